@@ -1,0 +1,68 @@
+import { defineConfig } from 'oxlint';
+
+// The layers from the ground up: code imports what stands in its own row or below, never above.
+const layers: string[][] = [
+  ['core'],
+  ['types'],
+  ['json-schema', 'units', 'rpc', 'project', 'diagnostics-log', 'services-frames'],
+  ['parameters', 'kinematics', 'filesystem'],
+  ['runtime'],
+  ['gltf', 'module-vm', 'compute-store', 'opencascade'],
+  ['*-plugin'],
+  ['desktop-runtime', 'desktop-services-host'],
+];
+const folders: Record<string, string> = {
+  core: 'libs',
+  types: 'libs',
+  'json-schema': 'libs',
+  'diagnostics-log': 'libs',
+  'services-frames': 'libs',
+  'desktop-services-host': 'libs',
+  '*-plugin': 'packages/plugins',
+};
+
+const importRules = layers.flatMap((row, level) => {
+  const above = layers.slice(level + 1).flat();
+  return row.map((name) => {
+    const folder =
+      name === '*-plugin' ? 'packages/plugins' : `${folders[name] ?? 'packages'}/${name}`;
+    const forbidden = above.flatMap((other) => [`@zorlen/${other}`, `@zorlen/${other}/**`]);
+    return {
+      files: [`${folder}/**/*.ts`],
+      rules: {
+        'no-restricted-imports': [
+          'error',
+          {
+            patterns: [
+              {
+                group: [...forbidden, '@zorlen/desktop-shell'],
+                message: 'It stands in a layer above this one (see ARCHITECTURE.md).',
+              },
+              ...(name === '*-plugin'
+                ? [
+                    {
+                      group: ['@zorlen/runtime/host'],
+                      message: 'Plug-ins know the contracts, not the host.',
+                    },
+                  ]
+                : []),
+            ],
+          },
+        ],
+      },
+    };
+  });
+});
+
+export default defineConfig({
+  plugins: ['typescript', 'unicorn', 'oxc', 'import', 'promise'],
+  categories: { correctness: 'error', suspicious: 'error' },
+  rules: {
+    'no-await-in-loop': 'off',
+    'no-shadow': 'off',
+    'unicorn/require-module-specifiers': 'off', // an entry stays an ES module before it exports
+    'import/no-unassigned-import': 'off',
+  },
+  ignorePatterns: ['**/fixtures/models/**'],
+  overrides: importRules as never,
+});

@@ -1,0 +1,62 @@
+// Brings what the commands need. It runs before them with whatever Node.js the machine has, so it
+// stays plain JavaScript that Node.js 20 reads; everything after it runs with the pinned one.
+import { execFileSync, spawnSync } from 'node:child_process';
+import { existsSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+
+installPackages();
+if (process.argv.includes('--test-programs')) installTestPrograms();
+
+function installPackages() {
+  const lock = join(root, 'package-lock.json');
+  // npm writes this file last, so it is missing after an install that was cut short.
+  const installed = join(root, 'node_modules', '.package-lock.json');
+  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs) return;
+  console.log('Installing packages …');
+  execFileSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32', // npm is a script there
+  });
+}
+
+function installTestPrograms() {
+  const missing = [
+    { names: ['chromium', 'google-chrome', 'microsoft-edge', 'brave-browser'], debian: 'chromium' },
+    { names: ['git-lfs'], debian: 'git-lfs' },
+  ].filter(({ names }) => !names.some(isOnPath));
+  if (missing.length === 0) return;
+
+  const packages = missing.map(({ debian }) => debian);
+  const mayInstall = process.getuid?.() === 0 && isOnPath('apt-get');
+  if (mayInstall) {
+    console.log(`Installing ${packages.join(', ')} for the tests …`);
+    const installed =
+      run('apt-get', ['update', '-qq']) &&
+      run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages]);
+    if (installed) return;
+  }
+  console.warn(
+    `Tests that need ${packages.join(' or ')} are skipped. To run them too: ` +
+      `sudo apt-get install ${packages.join(' ')}`,
+  );
+}
+
+function isOnPath(name) {
+  const folders = (process.env.PATH ?? '').split(process.platform === 'win32' ? ';' : ':');
+  const endings = process.platform === 'win32' ? ['.exe', '.cmd'] : [''];
+  return folders.some((folder) =>
+    endings.some((ending) => existsSync(join(folder, name + ending))),
+  );
+}
+
+function run(program, args) {
+  const { status } = spawnSync(program, args, {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  });
+  return status === 0;
+}
