@@ -1,1 +1,16 @@
-export {};
+export type {
+  AdmittedUnit,
+  DerivedUnit,
+  NumericProvenance,
+  NumericRepresentation,
+  ProviderDimension,
+  Quantity,
+  QuantityDiagnostic,
+  QuantityDiagnosticCode,
+  QuantityRefusal,
+  QuantityResult,
+  QuantitySpace,
+  QuantitySuccess,
+  SiDimension,
+  UnitExpression,
+} from './quantities.ts';
