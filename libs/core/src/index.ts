@@ -1,1 +1,40 @@
-export {};
+export { assertBoundedJson, cloneBoundedJson, type BoundedJsonLimits } from './bounded-json.ts';
+export { concatBytes, sameBytes } from './bytes.ts';
+export { canonicalJson } from './canonical-json.ts';
+export {
+  contentDigestOf,
+  isContentDigest,
+  md5Hex,
+  recordDigestOf,
+  sha256Hex,
+  type ContentDigest,
+} from './digests.ts';
+export { CodedError, codeOf, messageOf } from './errors.ts';
+export { randomUuid } from './ids.ts';
+export {
+  escapeSegment,
+  formatPointer,
+  isArrayIndex,
+  memberAt,
+  parsePointer,
+  resolvePointer,
+} from './json-pointer.ts';
+export { createSerialQueue, mapInLanes } from './lanes.ts';
+export { deepFreeze, getOwn, isPlainRecord, setOwn, type PlainRecord } from './records.ts';
+export {
+  assertRootedPath,
+  fileNameOf,
+  isAtOrBelow,
+  joinRootedPath,
+  parentPathOf,
+  VirtualPathError,
+} from './rooted-path.ts';
+export {
+  isEqual,
+  isJsonObject,
+  isJsonValue,
+  isWireJson,
+  type JsonObject,
+  type JsonValue,
+} from './strict-json.ts';
+export { Topic, type TopicOptions, type Unsubscribe } from './topic.ts';

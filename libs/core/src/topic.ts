@@ -1,0 +1,48 @@
+export type Unsubscribe = () => void;
+
+export interface TopicOptions {
+  /** Stands in the report of a handler that threw. */
+  readonly name: string;
+  readonly onError?: (error: unknown) => void;
+}
+
+/** Fans one event out to many handlers, in the order they subscribed. */
+export class Topic<Event> {
+  readonly name: string;
+  readonly #onError: (error: unknown) => void;
+  /** One object for each subscription, so that a handler may subscribe twice. */
+  readonly #subscriptions = new Set<{ readonly handler: (event: Event) => void }>();
+
+  constructor({ name, onError }: TopicOptions) {
+    this.name = name;
+    this.#onError = onError ?? ((error) => console.error(`[Topic:${name}] handler threw`, error));
+  }
+
+  get size(): number {
+    return this.#subscriptions.size;
+  }
+
+  subscribe(handler: (event: Event) => void): Unsubscribe {
+    const subscription = { handler };
+    this.#subscriptions.add(subscription);
+    return () => {
+      this.#subscriptions.delete(subscription);
+    };
+  }
+
+  /** Reaches those that were subscribed when it began and still are when their turn comes. */
+  emit(event: Event): void {
+    for (const subscription of Array.from(this.#subscriptions)) {
+      if (!this.#subscriptions.has(subscription)) continue;
+      try {
+        subscription.handler(event);
+      } catch (error) {
+        this.#onError(error);
+      }
+    }
+  }
+
+  dispose(): void {
+    this.#subscriptions.clear();
+  }
+}
