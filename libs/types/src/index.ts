@@ -14,3 +14,32 @@ export type {
   SiDimension,
   UnitExpression,
 } from './quantities.ts';
+export {
+  nativeKernelsFrameType,
+  zooProxyCredentialFrameType,
+  type ComputeMode,
+  type ForkContext,
+  type HostExitRecord,
+  type KernelHostBootFrame,
+  type KernelHostControlFrame,
+  type NativeKernelEntry,
+  type NativeKernelsFrame,
+  type ResourceLimitRecord,
+  type ZooProxyCredentialFrame,
+} from './kernel-host-frames.ts';
+export type {
+  ParameterBinding,
+  ParameterBindingDeclaration,
+  ParameterContext,
+  ParameterDeclaration,
+  ParameterDiagnostic,
+  ParameterGroup,
+  ParameterIdentity,
+  ParameterManifest,
+  ParameterProvenance,
+  ParameterRecord,
+  ParameterResolution,
+  ParameterScope,
+  ParameterSemantics,
+  ParameterSource,
+} from './parameters.ts';
