@@ -1,1 +1,1 @@
-export {};
+export type { MainToServicesFrame, ServicesConcern, ServicesToMainFrame } from './frames.ts';

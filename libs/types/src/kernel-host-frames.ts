@@ -1,0 +1,63 @@
+// What the main process and a kernel host tell each other outside the runtime protocol.
+
+/** What a page asks for when it wants a kernel host: text keys and values, checked before use. */
+export type ForkContext = Readonly<Record<string, string>>;
+
+export type ComputeMode = 'off' | 'memory' | 'durable';
+
+/**
+ * The first frame on a kernel host's parent port. `ports` names the ports that travel beside it, in
+ * their order: the requester's runtime connection, the project's files (absent for a host without a
+ * project) and the compute store (durable mode only).
+ */
+export interface KernelHostBootFrame {
+  readonly type: 'boot';
+  readonly computeMode: ComputeMode;
+  readonly ports: readonly ('runtime' | 'fileSystem' | 'computeStore')[];
+}
+
+export const zooProxyCredentialFrameType = 'zoo-proxy-credential';
+export const nativeKernelsFrameType = 'native-kernels';
+
+/** Where the remote modelling engine's proxy is, and the token to present there while one is held. */
+export interface ZooProxyCredentialFrame {
+  readonly type: typeof zooProxyCredentialFrameType;
+  readonly url: string;
+  readonly token?: string;
+}
+
+/** Which native kernels can run. A kernel host composes its runtime only once it holds this frame. */
+export interface NativeKernelsFrame {
+  readonly type: typeof nativeKernelsFrameType;
+  readonly store: string;
+  readonly kernels: readonly NativeKernelEntry[];
+}
+
+export type NativeKernelEntry = {
+  readonly kernel: string;
+  readonly package: string;
+  readonly extensions: readonly string[];
+} & ({ readonly closure: unknown } | { readonly refusal: string });
+
+/** Frames that may change while hosts run. The latest of each type also reaches hosts started later. */
+export type KernelHostControlFrame = ZooProxyCredentialFrame | NativeKernelsFrame;
+
+/** Why a host was ended for what it used. */
+export interface ResourceLimitRecord {
+  readonly limit: string;
+  /** A UCUM code, "By" for bytes. */
+  readonly unit: string;
+  readonly maximum: number;
+  readonly demand: { readonly kind: 'measured'; readonly value: number };
+  readonly origin: string;
+}
+
+/** How a kernel host ended. */
+export interface HostExitRecord {
+  readonly exitCode: number | null;
+  /** Whether it was let go, by its page or the main process, rather than ending by itself. */
+  readonly released: boolean;
+  readonly stderrTail?: string;
+  readonly exceeded?: ResourceLimitRecord;
+  readonly peakResidentBytes?: number;
+}
