@@ -43,3 +43,11 @@ export type {
   ParameterSemantics,
   ParameterSource,
 } from './parameters.ts';
+export {
+  kernelIssueCodes,
+  type ErrorLocation,
+  type FrameContext,
+  type KernelIssue,
+  type KernelIssueCode,
+  type StackFrame,
+} from './issues.ts';
