@@ -1,1 +1,18 @@
-export {};
+export type {
+  Channel,
+  Dialogs,
+  ForkOptions,
+  MessageBox,
+  PageFiles,
+  PortEvents,
+  Rectangle,
+  SaveDialog,
+  Shell,
+  ShellPort,
+  ShellWindow,
+  System,
+  Utility,
+  WindowOptions,
+  WindowState,
+} from './contract.ts';
+export type { PageBridge } from './page-bridge.ts';

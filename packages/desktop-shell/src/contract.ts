@@ -1,0 +1,189 @@
+import type { Readable } from 'node:stream';
+
+/** Listening, as every object of the shell offers it. */
+export interface Emitter<Events extends Record<keyof Events, unknown[]>> {
+  on<Name extends keyof Events>(event: Name, handler: (...args: Events[Name]) => void): this;
+  once<Name extends keyof Events>(event: Name, handler: (...args: Events[Name]) => void): this;
+  off<Name extends keyof Events>(event: Name, handler: (...args: Events[Name]) => void): this;
+}
+
+/**
+ * One end of a channel between any two processes, worker threads or pages.
+ *
+ * Messages arrive in order, as structured clones: bytes are copied, ports are handed over. They
+ * wait in memory until `start`. What was posted before `close` is still delivered. When the far end
+ * closes or dies, `close` comes exactly once, after the last message; a port's own `close()` is
+ * silent, and posting to a closed port does nothing.
+ */
+export interface ShellPort extends Emitter<PortEvents> {
+  postMessage(data: unknown, ports?: readonly ShellPort[]): void;
+  start(): void;
+  close(): void;
+}
+
+export interface PortEvents {
+  message: [message: { data: unknown; ports: ShellPort[] }];
+  close: [];
+}
+
+export interface Channel {
+  port1: ShellPort;
+  port2: ShellPort;
+}
+
+/** What the main process stands on. Only it holds a shell; utilities import `./utility`. */
+export interface Shell {
+  createChannel(): Channel;
+  forkUtility(entry: string, options: ForkOptions): Utility;
+  /** Admits a worker thread: start it with this `workerData`, and it has a parent port. */
+  inviteWorker(): { port: ShellPort; workerData: string };
+
+  /** Starts the server of the program's pages. The rest of the program names only routes. */
+  servePages(options: PageFiles): Promise<{ origin: string }>;
+  openWindow(options: WindowOptions): Promise<ShellWindow>;
+  /** Answers the pages' `invoke` on a channel; what `answer` throws reaches the page as an error. */
+  handle(channel: string, answer: (page: ShellWindow, value: unknown) => unknown): void;
+  /** Listens to the pages' `send` on a channel; returns the way to stop. */
+  on(channel: string, handler: (page: ShellWindow, value: unknown) => void): () => void;
+  /** Puts `headers(url, sent)` in place of the headers that pages send to these origins. */
+  rewriteRequests(
+    origins: readonly string[],
+    headers: (url: string, sent: Record<string, string>) => Promise<Record<string, string>>,
+  ): void;
+
+  readonly dialogs: Dialogs;
+  readonly system: System;
+
+  /** Ends the utilities, windows and servers. */
+  close(): Promise<void>;
+}
+
+export interface ForkOptions {
+  /** What the process is called in the system's lists. */
+  serviceName: string;
+  /** The whole environment; without it the utility gets that of the main process. */
+  env?: Record<string, string>;
+  execArgv?: readonly string[];
+}
+
+/** A Node.js process of the program. It ends with the main process, however that ends. */
+export interface Utility extends Emitter<{ exit: [code: number | null] }> {
+  readonly pid: number;
+  /** Keeps what is posted until the utility starts its `parentPort`. */
+  readonly port: ShellPort;
+  readonly stdout: Readable;
+  /** Ends after `exit` was told, with everything that the utility wrote. */
+  readonly stderr: Readable;
+  /** Ends the process at once, also in an endless loop; false when it is gone already. */
+  kill(): boolean;
+}
+
+export interface PageFiles {
+  /** The file for a path with its query, as the page asked for it; without one the answer is 404. */
+  fileFor(address: string): string | undefined;
+  headers(file: string): Record<string, string>;
+}
+
+export interface WindowOptions {
+  route: string;
+  /** The bundled script (a file) that runs in every document before the page's own ones. */
+  preload: string;
+  /** What the page reads as `arguments` of its bridge. */
+  arguments: readonly string[];
+  state?: WindowState;
+}
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface WindowState {
+  /** The bounds that the window has, or had last, while neither maximized nor full screen. */
+  bounds: Rectangle;
+  maximized: boolean;
+  fullScreen: boolean;
+}
+
+/**
+ * A window and the page in it. In a person's own browser the page works too, but there is no window
+ * to move, focus or end: those calls reject with `WindowUnavailableError`.
+ */
+export interface ShellWindow extends Emitter<WindowEvents> {
+  readonly id: number;
+  /** The route that the page shows or showed last. */
+  readonly route: string;
+  readonly title: string;
+  /** Waits for a page that is still loading; throws once the page is gone. */
+  post(channel: string, value: unknown, ports?: readonly ShellPort[]): void;
+  load(route: string): Promise<void>;
+  reload(): Promise<void>;
+  focus(): Promise<void>;
+  /** Does not ask the page. */
+  close(): Promise<void>;
+  /** The last known state once the window is closed. */
+  state(): Promise<WindowState>;
+  /** Ends the page's process, also when it hangs; `gone` follows. */
+  terminate(): Promise<void>;
+}
+
+export interface WindowEvents {
+  /** The page's process ended by itself or was ended; a reload brings the page back. */
+  gone: [details: { reason: string; exitCode?: number }];
+  'load-failed': [
+    failure: { errorCode?: number; errorDescription: string; url: string; isMainFrame: boolean },
+  ];
+  console: [line: { level: string; message: string; sourceId: string; lineNumber: number }];
+  unresponsive: [];
+  responsive: [];
+  /** Another document took the place of the one before; its ports are closed. */
+  navigated: [];
+  /** The person closes a window whose page keeps it open: let it save, then call `close()`. */
+  closing: [];
+  closed: [];
+}
+
+export interface Dialogs {
+  /** Shows the box and answers the chosen button's index; closing the box answers `cancel`. */
+  message(options: MessageBox): Promise<number>;
+  folder(options: { startIn?: string }): Promise<string | undefined>;
+  save(options: SaveDialog): Promise<string | undefined>;
+}
+
+export interface MessageBox {
+  type?: 'info' | 'question' | 'warning' | 'error';
+  title?: string;
+  message: string;
+  detail?: string;
+  buttons: readonly string[];
+  /** The button that Enter presses; the first one unless told. */
+  default?: number;
+  /** The button that closing means; the last one unless told. */
+  cancel?: number;
+  /** The window to show it in; without one it gets a window of its own. */
+  window?: ShellWindow;
+}
+
+export interface SaveDialog {
+  title?: string;
+  /** A file name, or a whole path to start at. */
+  suggested?: string;
+  filters?: readonly { name: string; extensions: readonly string[] }[];
+}
+
+export interface System {
+  copyText(text: string): Promise<void>;
+  openExternal(url: string): Promise<void>;
+  /** Shows the file in the system's file manager. */
+  revealFile(path: string): Promise<void>;
+  /** Keeps the computer awake until the returned function is called. */
+  keepAwake(): () => void;
+  /** The displays less their bars; empty where the system doesn't tell. */
+  workAreas(): Promise<Rectangle[]>;
+  /** Resident bytes by process; processes that are gone are left out. */
+  residentBytes(pids: readonly number[]): Promise<Map<number, number>>;
+  /** Starts the program again with these arguments once this process has ended. */
+  relaunch(args: readonly string[]): void;
+}

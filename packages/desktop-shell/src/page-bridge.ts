@@ -1,0 +1,19 @@
+/** A page's way to the main process, for the scripts of `src/preload`. */
+export interface PageBridge {
+  /** What `openWindow` was given. */
+  readonly arguments: readonly string[];
+  /** The main process was started with QIV_SHELL_DEBUG set to "1". */
+  readonly debug: boolean;
+  invoke(channel: string, value: unknown): Promise<unknown>;
+  send(channel: string, value: unknown): void;
+  /**
+   * Listens to what the main process posts. The ports fire `close` when their far end is gone. They
+   * lose that when the page transfers them, so hand them on as objects: in an event made with
+   * `new MessageEvent('message', { data, ports })`, not by `postMessage`.
+   */
+  on(channel: string, handler: (value: unknown, ports: readonly MessagePort[]) => void): () => void;
+  /** Gives the page's own scripts a read-only global. */
+  expose(name: string, value: unknown): void;
+  /** While a page has something to save, closing its window asks the main process first. */
+  holdWindow(hold: boolean): void;
+}
