@@ -95,3 +95,7 @@ export type {
   WatchRequest,
   WritePrecondition,
 } from './files.ts';
+export {
+  kittyCadBoundaryRepresentationExtension,
+  zorlenTopologyExtension,
+} from './gltf-extensions.ts';

@@ -1,0 +1,50 @@
+import type { GLTF } from '@gltf-transform/core';
+
+/** What a kernel hands to `writeGlb`: plain typed arrays and glTF records, Y up and in metres. */
+export interface GlbScene {
+  /** In output order: a node's place in the list is its glTF node index. */
+  readonly nodes: readonly GlbSceneNode[];
+  readonly images?: readonly GlbSceneImage[];
+  readonly textures?: readonly GLTF.ITexture[];
+  readonly samplers?: readonly GLTF.ISampler[];
+  readonly extensionsUsed?: readonly string[];
+  /** Bytes for root extensions; each becomes a buffer view that `extensions` finds under its key. */
+  readonly extraBufferViews?: readonly GlbExtraBufferView[];
+  /** Makes the root extensions, given the buffer view index of each extra buffer view. */
+  readonly extensions?: (bufferViews: Readonly<Record<string, number>>) => Record<string, unknown>;
+  /** Called once, before the file is put together; what it throws ends the write. */
+  readonly checkpoint?: () => void;
+}
+
+export interface GlbSceneNode {
+  readonly name: string;
+  readonly primitives: readonly GlbScenePrimitive[];
+  /** A column-major affine placement without shear. */
+  readonly matrix?: readonly number[];
+  readonly extras?: Record<string, unknown>;
+}
+
+export interface GlbScenePrimitive {
+  readonly mode: GLTF.MeshPrimitiveMode;
+  /** x, y, z for each vertex. */
+  readonly positions: Float32Array;
+  readonly normals?: Float32Array;
+  readonly indices?: Uint16Array | Uint32Array;
+  /** Sets of u, v for each vertex; the set's place in the list is its number. */
+  readonly texCoords?: readonly Float32Array[];
+  /** x, y, z, w for each vertex, w being the handedness -1 or 1. */
+  readonly tangents?: Float32Array;
+  readonly material: GLTF.IMaterial;
+  readonly extras?: Record<string, unknown>;
+}
+
+export interface GlbSceneImage {
+  readonly mimeType: string;
+  readonly data: Uint8Array;
+  readonly name?: string;
+}
+
+export interface GlbExtraBufferView {
+  readonly key: string;
+  readonly data: Uint8Array;
+}
