@@ -1,1 +1,7 @@
-export {};
+export { FileSystemError, isNotFoundError, refusal } from './errors.ts';
+export {
+  pathAuthorityRank,
+  qivPathPolicy,
+  reservedQivDirectory,
+  reservedQivPathClassification,
+} from './policy.ts';

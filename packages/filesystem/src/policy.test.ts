@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { qivPathPolicy, reservedQivPathClassification } from './policy.ts';
+
+const authored = { class: 'authored', versioned: true, agentAccess: 'read-write', watch: 'ui' };
+const repository = { class: 'repository', versioned: false, agentAccess: 'hidden', watch: 'none' };
+const records = { class: 'records', versioned: false, agentAccess: 'read-write', watch: 'ui' };
+
+test.each([
+  ['', authored],
+  ['src/part.kcl', authored],
+  ['.gitignore', authored],
+  ['.git', repository],
+  ['.git/sync-pending', repository],
+  ['.qiv', authored],
+  ['.qivx', authored],
+  ['.qiv/parameters/part.json', authored],
+  ['.qiv/artifacts/c1/part.stl', records],
+  ['.qiv/workspaces/old/part.kcl', records],
+])('classifies "%s"', (path, row) => {
+  expect(qivPathPolicy.classify(path)).toEqual(row);
+});
+
+test('keeps the row of unnamed members unchangeable', () => {
+  expect(qivPathPolicy.classify('.qiv/chats')).toBe(reservedQivPathClassification);
+  expect(Object.isFrozen(reservedQivPathClassification)).toBe(true);
+});

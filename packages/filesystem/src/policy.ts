@@ -1,0 +1,49 @@
+import { isAtOrBelow } from '@zorlen/core';
+import type { PathAccess, PathPolicy, PathPolicyRow } from '@zorlen/types';
+
+/** The application's own folder inside every project. */
+export const reservedQivDirectory = '.qiv';
+
+/** Members of ".qiv" that no row names: retired layouts, and families that this build doesn't know. */
+export const reservedQivPathClassification: PathPolicyRow = Object.freeze({
+  class: 'records',
+  versioned: false,
+  agentAccess: 'read-write',
+  watch: 'ui',
+});
+
+const authored: PathPolicyRow = Object.freeze({
+  class: 'authored',
+  versioned: true,
+  agentAccess: 'read-write',
+  watch: 'ui',
+});
+
+const repository: PathPolicyRow = Object.freeze({
+  class: 'repository',
+  versioned: false,
+  agentAccess: 'hidden',
+  watch: 'none',
+});
+
+/** The first folder that a path lies at or below decides. */
+const rows: readonly (readonly [folder: string, row: PathPolicyRow])[] = [
+  ['.git', repository],
+  [`${reservedQivDirectory}/parameters`, authored],
+  [`${reservedQivDirectory}/artifacts`, reservedQivPathClassification],
+];
+
+/** What each path of a project is. The folders of run checkouts lie beside the project, not in it. */
+export const qivPathPolicy: PathPolicy = {
+  classify(path) {
+    const named = rows.find(([folder]) => isAtOrBelow(path, folder));
+    if (named) return named[1];
+    // ".qiv" itself counts as authored: leaving it out would leave out the parameters inside it.
+    return path.startsWith(`${reservedQivDirectory}/`) ? reservedQivPathClassification : authored;
+  },
+};
+
+/** Orders the grants: a higher rank allows more. */
+export function pathAuthorityRank(access: PathAccess): number {
+  return { hidden: 0, 'read-only': 1, 'read-write': 2 }[access];
+}
