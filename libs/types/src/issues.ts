@@ -17,7 +17,7 @@ export interface KernelIssue {
   readonly stackFrames?: readonly StackFrame[];
   /** The stack as text, where it wasn't parsed or an engine has one of its own. */
   readonly stack?: string;
-  /** Facts of the issue's producer; `producer.kernelId` names it. */
+  /** Facts of the issue's producer; `producer` names the kernel that made it. */
   readonly details?: JsonObject;
 }
 
@@ -27,7 +27,7 @@ export const kernelIssueCodes = [
   'RUNTIME', // model code threw, or a failure has no code of its own
   'BUNDLER_FAILED',
   'GEOMETRY_INVALID',
-  'MECHANISM_INVALID',
+  'INVALID_ANNOTATION', // what the model says about its mechanism doesn't fit its geometry
   'REPRESENTATION_UNSUPPORTED',
   'RESOURCE_LIMIT',
   'LIBRARY_VERSION_MISMATCH',
