@@ -1,1 +1,31 @@
-export {};
+export {
+  createProjectIdentityActor,
+  formatProjectIdentity,
+  knownProjectIdentityResult,
+  parseProjectIdentityBytes,
+  projectIdentityMaxBytes,
+  projectIdentityPath,
+  projectIdentitySchema,
+  projectIdSchema,
+  resultFor,
+  type ProjectIdentityActor,
+  type ProjectIdentityInput,
+  type ProjectIdentityRecord,
+  type ProjectIdentityResult,
+  type ProjectIdentitySteps,
+} from './identity.ts';
+export {
+  checkProjectManifestReplacement,
+  convertLegacyProjectManifestBytes,
+  decodeProjectManifestBytes,
+  describeProjectManifestIssue,
+  legacyManifestSchemaUrl,
+  manifestReadIssue,
+  parseProjectManifestBytes,
+  projectManifestMaxBytes,
+  projectManifestPath,
+  projectManifestSchema,
+  projectManifestSchemaUrl,
+  type ProjectManifest,
+  type ProjectManifestIssue,
+} from './manifest.ts';
