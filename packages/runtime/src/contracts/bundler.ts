@@ -1,0 +1,54 @@
+import type { JsonObject } from '@zorlen/core';
+import type { z } from 'zod';
+import type { BundleResult, ExecuteResult, RegisteredModule } from './kernel-runtime.ts';
+import type { WorkerFileSystem } from './worker-file-system.ts';
+
+interface Abortable {
+  readonly signal: AbortSignal;
+}
+
+/** What a bundler's author declares. `Context` is what `initialize` gives to the other operations. */
+export interface BundlerDefinition<
+  OptionsSchema extends z.ZodType = z.ZodType,
+  Context = unknown,
+> extends BundlerImplementation<OptionsSchema, Context> {
+  readonly id: string;
+  /** File extensions without the leading dot, or how they follow from the options. */
+  readonly extensions:
+    | readonly string[]
+    | ((options: z.input<OptionsSchema> | undefined) => readonly string[]);
+  readonly permissions?: unknown;
+}
+
+/** What a kernel host runs. */
+export interface BundlerImplementation<
+  OptionsSchema extends z.ZodType = z.ZodType,
+  Context = unknown,
+> {
+  readonly optionsSchema?: OptionsSchema;
+  initialize(
+    options: z.output<OptionsSchema>,
+    services: { readonly filesystem: WorkerFileSystem },
+  ): Context | Promise<Context>;
+  bundle(
+    input: {
+      readonly entryPath: string;
+      /** Names that the code finds without importing them. */
+      readonly globals?: JsonObject;
+    },
+    services: Abortable,
+    context: Context,
+  ): Promise<BundleResult>;
+  execute(
+    input: { readonly code: string },
+    services: Abortable,
+    context: Context,
+  ): Promise<ExecuteResult>;
+  /** The next execution of this code runs it anew. */
+  forgetExecution(input: { readonly code: string }, context: Context): void;
+  registerModule(
+    input: { readonly name: string; readonly module: RegisteredModule },
+    context: Context,
+  ): void;
+  onDispose?(context: Context): void | Promise<void>;
+}

@@ -1,0 +1,28 @@
+import type { JsonObject, JsonValue } from '@zorlen/core';
+import type { RuntimeContent } from '../plugins/content/content-request.ts';
+
+/** One thing that a result was made from. The list's canonical text, in its order, names the result. */
+export type Dependency =
+  | {
+      readonly type: 'file';
+      readonly path: string;
+      /** Lower-case hexadecimal SHA-256, or "missing". */
+      readonly contentHash: string;
+    }
+  /** Stands in for the content of the files that the bundle read. */
+  | { readonly type: 'bundle'; readonly entryPath: string; readonly codeHash: string }
+  | { readonly type: 'kernel'; readonly id: string; readonly version: string }
+  | {
+      readonly type: 'middleware';
+      readonly id: string;
+      readonly version: string;
+      /** Its place in the whole list of middleware. */
+      readonly index: number;
+      readonly options: JsonObject;
+    }
+  | { readonly type: 'parameters'; readonly value: JsonObject }
+  | { readonly type: 'option'; readonly key: string; readonly value: JsonValue }
+  // What a render or an export asked for. It never decides how geometry is built.
+  | { readonly type: 'render-options'; readonly value: JsonObject }
+  | { readonly type: 'content'; readonly value: RuntimeContent }
+  | { readonly type: 'export'; readonly exportId: string; readonly options: JsonObject };

@@ -1,0 +1,141 @@
+import type { JsonObject } from '@zorlen/core';
+import type { KernelIssue } from '@zorlen/types';
+import type { ComputeCapability } from '../compute/contract.ts';
+import type { WorkerFileSystem } from './worker-file-system.ts';
+
+/**
+ * The services that every kernel operation receives, bound to that operation. Kernels are written
+ * against this record alone.
+ */
+export interface KernelRuntime {
+  /** Aborts when nobody wants the operation's result any more. */
+  readonly signal: AbortSignal;
+  /** Grows with each operation: what a kernel keeps for one operation is keyed by it. */
+  readonly operationId: number;
+  readonly filesystem: WorkerFileSystem;
+  /** What the host last read of each rooted path; look here before reading a file. */
+  readonly fileContentCache: ReadonlyMap<string, string | Uint8Array>;
+  readonly logger: KernelLogger;
+  readonly tracer: SpanTracer;
+  readonly bundler: BundlerFacade;
+  /** Runs a bundle's code. `fresh` makes the module run again, where the same code ran before. */
+  execute(code: string, options?: { readonly fresh?: boolean }): Promise<ExecuteResult>;
+  readonly compute: ComputeCapability;
+  /** The module that the host has compiled for an asset's URL; without one the kernel compiles its own. */
+  getCompiledWasmModule(url: string): WebAssembly.Module | undefined;
+  readonly realm: RealmResources;
+}
+
+export type LogLevel = 'trace' | 'debug' | 'info' | 'warn' | 'error';
+type Log = (message: string, options?: { readonly data?: unknown }) => void;
+
+export interface KernelLogger {
+  readonly trace: Log;
+  readonly debug: Log;
+  /** Level "info". */
+  readonly log: Log;
+  readonly warn: Log;
+  readonly error: Log;
+  custom(level: LogLevel, ...message: Parameters<Log>): void;
+}
+
+export interface WorkerLogEntry {
+  readonly level: LogLevel;
+  readonly message: string;
+  readonly origin: { readonly component?: string };
+  readonly data?: unknown;
+}
+
+export interface SpanTracer {
+  /** Span names are dotted: "kernel.bundle". */
+  startSpan(name: string, attributes?: SpanAttributes): Span;
+}
+
+export interface Span {
+  end(attributes?: SpanAttributes): void;
+}
+
+export type SpanAttributes = Readonly<Record<string, string | number | boolean>>;
+
+/** Bundles model code and offers kernel libraries to it. */
+export interface BundlerFacade {
+  /** Takes a rooted path. The result is kept until one of the files that it read changes. */
+  bundle(entryPath: string): Promise<BundleResult>;
+  resolveDependencies(entryPath: string): Promise<ResolvedSources>;
+  /** Keeps apart what several workers of one process register under one module name. */
+  readonly registryScope: string;
+  registerModule(name: string, module: RegisteredModule): void;
+}
+
+export type BundleResult = (
+  | {
+      readonly success: true;
+      readonly code: string;
+      /** Source map, version 3, as JSON text. */
+      readonly sourceMap?: string;
+    }
+  | { readonly success: false }
+) & {
+  /** The rooted paths that the bundle read; a failed one has them too. */
+  readonly dependencies: readonly string[];
+  /** The paths that it looked for in vain: creating one may change the bundle. */
+  readonly unresolvedPaths: readonly string[];
+  readonly issues: readonly KernelIssue[];
+};
+
+/** The files that a model is made from, and those that it looked for in vain. */
+export interface ResolvedSources {
+  readonly resolved: readonly string[];
+  readonly unresolved: readonly string[];
+}
+
+export type ExecuteResult =
+  | {
+      readonly success: true;
+      /** The module's exports. */
+      readonly value: Readonly<Record<string, unknown>>;
+      /** The name that stack frames of this run carry. */
+      readonly entryUrl: string;
+    }
+  | { readonly success: false; readonly issues: readonly KernelIssue[] };
+
+/** A library that model code imports by name. */
+export interface RegisteredModule {
+  /** The text of a module that exports the registered library. */
+  readonly code: string;
+  /** The name under which code without imports finds the library. */
+  readonly globalName?: string;
+  /** Yields the library when model code runs. */
+  readonly registryExpression?: string;
+  readonly version?: string;
+  /** The library's package, as package resolution knows it. */
+  readonly package?: JsonObject;
+}
+
+/** Heavy things that all workers of one process share, such as an engine's instance. */
+export interface RealmResources {
+  /**
+   * Waits for the group's resource, which `create` makes when nobody holds it yet. A group holds one
+   * key at a time: another one is refused until every holder has let go.
+   */
+  hold<Resource>(request: RealmHoldRequest<Resource>): Promise<RealmHold<Resource>>;
+}
+
+export interface RealmHoldRequest<Resource> {
+  readonly group: RealmGroup;
+  /** Tells incompatible variants of the resource apart. */
+  readonly key: string;
+  create(): Resource | Promise<Resource>;
+  dispose?(resource: Resource): void;
+}
+
+/** Declared once for each kind of resource. */
+export interface RealmGroup {
+  readonly name: string;
+}
+
+export interface RealmHold<Resource> {
+  readonly value: Resource;
+  /** Safe to call twice. The last holder's release disposes of the resource. */
+  release(): void;
+}

@@ -1,0 +1,32 @@
+/**
+ * How finely a view or an export is meshed: a preset that each kernel has its own values for, or
+ * explicit values. What a request leaves out is the kernel's default.
+ */
+export type TessellationRequest = string | ExplicitTessellation;
+
+export interface ExplicitTessellation {
+  /** Millimetres. */
+  readonly linearTolerance?: number;
+  /** Degrees. */
+  readonly angularTolerance?: number;
+  /** Of a full circle. */
+  readonly segments?: number;
+  /** Millimetres. */
+  readonly minimumSize?: number;
+  /** Degrees. */
+  readonly minimumAngle?: number;
+}
+
+/** What a mesh came out as, and by which values. */
+export interface TessellationReport {
+  readonly triangles: number;
+  readonly vertices: number;
+  /** Milliseconds. */
+  readonly elapsed: number;
+  /** The preset's name, or "explicit". */
+  readonly requested?: string;
+  readonly linearTolerance?: number;
+  readonly angularTolerance?: number;
+  readonly segments?: number;
+  readonly voxelSize?: number;
+}
