@@ -1,0 +1,282 @@
+// What the parts of the kernel worker share. Each part is a factory that is given this state and the small
+// interfaces of the parts that it calls; whatever only one part knows stays in that part.
+//
+// Everything runs on one thread. Handlers of notifications change records and schedule work; kernels, caches
+// and files are touched only inside the lane, one operation at a time.
+
+import type { JsonObject } from '@zorlen/core';
+import type { ActionDigest } from '../compute/contract.ts';
+import type { Dependency } from '../contracts/dependencies.ts';
+import type { GeometryFile } from '../contracts/document-protocol/values.ts';
+import type {
+  EvaluatedEvent,
+  EvaluatingEvent,
+  OperationErrorEvent,
+  ProgressEvent,
+  RenderedEvent,
+  RenderingEvent,
+  RuntimeState,
+} from '../contracts/document-protocol/notifications.ts';
+import type {
+  EvaluationOffers,
+  KernelEvaluateRequest,
+  KernelOperations,
+  NativeHandleSnapshot,
+} from '../contracts/kernel.ts';
+import type { BundleResult, SpanAttributes, WorkerLogEntry } from '../contracts/kernel-runtime.ts';
+import type { KernelRegistration } from '../contracts/registrations.ts';
+import type { KernelResult } from '../contracts/results.ts';
+import type { RuntimeContent, RuntimeContentRequest } from '../plugins/content/content-request.ts';
+
+export interface WorkerState {
+  /** Open documents; a closed one is removed at once. */
+  readonly documents: Map<string, DocumentRecord>;
+  /** Open views of all documents, by subscription id. */
+  readonly documentViews: Map<string, ViewRecord>;
+  /** What an "abort" may name: operation ids, and the request ids of renders. */
+  readonly documentOperations: Map<string, AbortController>;
+  /** Evaluations that exports wait for, until they are known and nobody holds them. */
+  readonly committedAdmissions: Set<PendingEvaluation>;
+  /** Evaluations that running exports read, with the number of those exports. */
+  readonly pinnedEvaluations: Map<Evaluation, number>;
+  /** The last build that its document let go of: opening the model again finds it. */
+  retainedEvaluation: EvaluationSlot | undefined;
+  /** Builds whose results are still to be stored, in the order of their evaluations. */
+  readonly pendingBuildPublications: Map<ActionDigest, EvaluationSlot[]>;
+  readonly sources: SourceCaches;
+}
+
+export function createWorkerState(): WorkerState {
+  return {
+    documents: new Map(),
+    documentViews: new Map(),
+    documentOperations: new Map(),
+    committedAdmissions: new Set(),
+    pinnedEvaluations: new Map(),
+    retainedEvaluation: undefined,
+    pendingBuildPublications: new Map(),
+    sources: {
+      fileHashCache: new Map(),
+      fileContentCache: new Map(),
+      bundles: new Map(),
+      supersededBundleCode: new Map(),
+      refusedReads: new Set(),
+    },
+  };
+}
+
+// Documents
+
+export interface DocumentRecord {
+  readonly id: string;
+  readonly file: GeometryFile;
+  /** The highest that was accepted. Only results of this intent are published. */
+  intent: number;
+  /** Of the latest evaluation that was asked for, and of the latest lasting one. */
+  inputs: DocumentInputs;
+  committedInputs: DocumentInputs;
+  readonly watch: boolean;
+  /** Nothing is published to a closed document. */
+  closed: boolean;
+  readonly views: Map<string, ViewRecord>;
+  /** Of its operations that are queued or running. */
+  readonly operations: Set<AbortController>;
+  /** The rooted paths whose change evaluates it again; the entry is always one of them. */
+  watchPaths: ReadonlySet<string>;
+  /** The latest evaluation, and the latest lasting one. */
+  current: Evaluation | undefined;
+  committed: Evaluation | undefined;
+  pendingCommitted: PendingEvaluation | undefined;
+  evaluationController: AbortController | undefined;
+}
+
+export interface DocumentInputs {
+  readonly parameters: JsonObject;
+  readonly evaluateOptions: JsonObject;
+}
+
+export interface ViewRecord {
+  readonly document: DocumentRecord;
+  /** The subscription id. */
+  readonly id: string;
+  /** Renders of an older request are not published. */
+  requestId: string;
+  readonly view: string | undefined;
+  instance: string | undefined;
+  options: JsonObject;
+  content: RuntimeContentRequest | undefined;
+  readonly operations: Set<AbortController>;
+}
+
+export interface Evaluation {
+  readonly id: string;
+  readonly intent: number;
+  readonly transient: boolean;
+  /** What the client was told. */
+  readonly result: EvaluationResult;
+  /** Absent when it failed. */
+  readonly artifact?: EvaluationArtifact;
+}
+
+export type EvaluationResult = WithoutDocument<EvaluatedEvent>;
+type WithoutDocument<Event> = Event extends unknown ? Omit<Event, 'documentId' | 'intent'> : never;
+
+/** A lasting evaluation that is still to come. */
+export interface PendingEvaluation {
+  readonly completion: PromiseWithResolvers<Evaluation>;
+  evaluation: Evaluation | undefined;
+  /** How many exports count on it. */
+  pins: number;
+}
+
+// Builds
+
+/** What a successful evaluation left for renders and exports. */
+export interface EvaluationArtifact {
+  readonly identity: RenderIdentity;
+  readonly offers: EvaluationOffers;
+  readonly slot: EvaluationSlot;
+}
+
+/** Names what a build, a render or an export was made from. */
+export interface RenderIdentity {
+  readonly file: GeometryFile;
+  readonly kernelId: string;
+  readonly kernelVersion: string;
+  readonly parameters: JsonObject;
+  readonly renderOptions: JsonObject;
+  readonly content: RuntimeContent;
+  readonly dependencies: readonly Dependency[];
+  readonly dependencyHash: string;
+  /** Equal for builds that give the same geometry, whatever is rendered of it. */
+  readonly nativeHandleKey: string;
+  /** Replaying it builds the geometry again; absent when the kernel's input isn't known exactly. */
+  readonly nativeBuildInput?: KernelEvaluateRequest;
+}
+
+/** Holds one build. The slot outlives the kernel's handle, and may get another one. */
+export interface EvaluationSlot {
+  /** The evaluation's id. */
+  readonly id: string;
+  readonly owner: OperationOwner;
+  readonly nativeHandleKey: string;
+  /** In the kernel's memory, from a build or a restore until it is released or found invalid. */
+  live: { readonly handle: unknown } | undefined;
+  /** Survives the handle. */
+  snapshot: HandleSnapshot | undefined;
+  /** Whether the result store has the build. While it is still to come, the handle stays. */
+  buildPublication: 'pending' | 'stored' | undefined;
+  pendingPublications: number;
+}
+
+export interface HandleSnapshot {
+  /** Takes the snapshot at the first call; nothing when the handle was released before that. */
+  read(): Promise<NativeHandleSnapshot | undefined>;
+}
+
+/** Whom a kernel is called for. */
+export interface OperationOwner {
+  readonly kind: 'document' | 'request';
+  readonly file: GeometryFile;
+  /** Absent when no kernel handles the file, or none could be chosen. */
+  readonly binding: KernelBinding | undefined;
+}
+
+export interface KernelBinding {
+  readonly kernelId: string;
+  readonly kernelVersion: string;
+  readonly entryPath: string;
+  readonly kernel: LoadedKernel;
+}
+
+export interface LoadedKernel {
+  readonly entry: KernelRegistration;
+  /** Absent until the first use. A start that fails leaves it so, and the next use tries again. */
+  started: { readonly operations: KernelOperations; readonly context: unknown } | undefined;
+}
+
+// Sources
+
+/** What the worker read, by rooted path. A path counts as observed when it has a hash. */
+export interface SourceCaches {
+  /** Lower-case hexadecimal SHA-256, or "missing". */
+  readonly fileHashCache: Map<string, string>;
+  readonly fileContentCache: Map<string, string | Uint8Array>;
+  /** The last bundle of each entry. */
+  readonly bundles: Map<string, CachedBundle>;
+  /** Of bundles that a change retired: their executed module stays until the next one differs. */
+  readonly supersededBundleCode: Map<string, string>;
+  /** Reads that were refused since the watched paths were last reconciled. */
+  readonly refusedReads: Set<string>;
+}
+
+export interface CachedBundle {
+  readonly result: BundleResult;
+  /** The canonical text of the globals that it was made with. */
+  readonly globalsKey: string;
+}
+
+// What the worker tells; the dispatcher turns it into messages for the client
+
+export interface WorkerEvents {
+  onEvaluating(event: EvaluatingEvent): void;
+  onEvaluated(event: EvaluatedEvent): void;
+  onRendering(event: RenderingEvent): void;
+  onRendered(event: RenderedEvent): void;
+  onDocumentProgressUpdate(event: ProgressEvent): void;
+  onDocumentError(event: OperationErrorEvent): void;
+  onDocumentStateChanged(state: RuntimeState): void;
+  onOperationSettled(settlement: OperationSettlement): void;
+  onLog(entry: WorkerLogEntry): void;
+}
+
+// The lane
+
+/** Runs whatever touches kernels, caches or files, one after the other in the order of admission. */
+export interface OperationLane {
+  /**
+   * Only an operation with a root is observed and reported as settled. A failure reaches the caller and
+   * doesn't stop the next operation.
+   */
+  enqueueOperation<Value>(
+    operation: () => Promise<Value>,
+    signal?: AbortSignal,
+    root?: OperationRoot,
+  ): Promise<Value>;
+  /** The operation that runs now. */
+  readonly running: RunningOperation | undefined;
+  /** Also for what runs outside an operation and needs a number of its own. */
+  nextOperationNumber(): number;
+  /** No operation runs or waits. */
+  readonly isIdle: boolean;
+  readonly isOpen: boolean;
+  /** Later operations fail; the admitted ones still run. */
+  close(): void;
+}
+
+export interface OperationRoot {
+  readonly operation: 'describe' | 'evaluate' | 'render' | 'export' | 'transcode';
+  readonly operationId: string;
+  readonly attributes?: SpanAttributes;
+}
+
+export interface RunningOperation {
+  readonly number: number;
+  readonly signal: AbortSignal;
+  readonly root: ActiveRoot | undefined;
+}
+
+/** An operation may note here what its settlement and its span shall tell. */
+export interface ActiveRoot extends OperationRoot {
+  result?: KernelResult<unknown>;
+  endAttributes?: SpanAttributes;
+}
+
+/** How an operation with a root ended. */
+export interface OperationSettlement {
+  readonly operation: OperationRoot['operation'];
+  readonly operationId: string;
+  readonly outcome: 'succeeded' | 'issue' | 'failed' | 'cancelled' | 'timed-out';
+  /** The first error issue's code, or the stable code of what was thrown. */
+  readonly errorType?: string;
+}
