@@ -1,7 +1,27 @@
-import type { Unsubscribe } from '@zorlen/core';
-import type { ChannelCloseInfo } from './channel-close.ts';
+import { CodedError, getOwn, isPlainRecord, type Unsubscribe } from '@zorlen/core';
+import { ChannelClosedError, Closing, type ChannelCloseInfo } from './channel-close.ts';
 import type { ChannelPort, TransferList } from './channel-port.ts';
+import { unrefTimer } from './liveness.ts';
+import { estimateOwnedBytes } from './owned-bytes.ts';
 import type { ProtocolSchemas } from './protocol-schemas.ts';
+import { defaultInitialStreamCredits, defaultMaxStreamOwnedBytes } from './stream-flow-control.ts';
+import { StreamWindow, type WindowLimits } from './stream-window.ts';
+import { createWarnings } from './warnings.ts';
+import {
+  isWireMessage,
+  toWireError,
+  unreadableAnswer,
+  wireVersion,
+  type NotifyFrame,
+  type RequestFrame,
+  type SubscribeFrame,
+  type WireMessage,
+} from './wire-frames.ts';
+import { validateWireFrame } from './wire-validation.ts';
+
+export const defaultKeepaliveInterval = 2000;
+/** Milliseconds that a goodbye may take to reach the far end before the port is closed over it. */
+export const byeFlushTimeout = 250;
 
 export interface ChannelServerOptions {
   readonly port: ChannelPort;
@@ -53,4 +73,240 @@ export interface ChannelServer {
   dispose(reason: string): void;
   /** Settles when the far end has taken the goodbye or is gone; waits `byeFlushTimeout` at most. */
   readonly closed: Promise<void>;
+}
+
+export function createChannelServer(options: ChannelServerOptions): ChannelServer {
+  return new WireServer(options);
+}
+
+interface RunningStream {
+  readonly controller: AbortController;
+  readonly window: StreamWindow;
+}
+
+class WireServer implements ChannelServer {
+  readonly closed: Promise<void>;
+  readonly #port: ChannelPort;
+  readonly #context: DispatchContext;
+  readonly #schemas: ProtocolSchemas | undefined;
+  readonly #impl: ChannelImplementation;
+  readonly #closing = new Closing();
+  readonly #stopWaiting: () => void;
+  readonly #calls = new Map<string, AbortController>();
+  readonly #streams = new Map<string, RunningStream>();
+  #windowLimits: WindowLimits = {
+    initialCredits: defaultInitialStreamCredits,
+    maxOwnedBytes: defaultMaxStreamOwnedBytes,
+  };
+  readonly #warnings = createWarnings();
+
+  constructor({
+    port,
+    sessionKey,
+    hello,
+    protocolSchemas,
+    impl,
+    ...options
+  }: ChannelServerOptions) {
+    this.#port = port;
+    this.#context = { sessionKey };
+    this.#schemas = protocolSchemas;
+    this.#impl = impl;
+    this.#post({ v: wireVersion, k: 'lh', o: 1, d: hello });
+
+    const keepalive = setInterval(
+      () => this.#post({ v: wireVersion, k: 'lk' }),
+      options.keepaliveInterval ?? defaultKeepaliveInterval,
+    );
+    unrefTimer(keepalive);
+    this.#closing.onClose((info) => {
+      clearInterval(keepalive);
+      const closed = new ChannelClosedError(info);
+      for (const controller of this.#calls.values()) controller.abort(closed);
+      for (const { controller } of this.#streams.values()) controller.abort(closed);
+    });
+
+    const farEndLeft = Promise.withResolvers<void>();
+    const leavePort = [
+      port.onMessage((message) => this.#onWire(message)),
+      port.onClose(() => {
+        this.#closing.settle({ code: 'PORT_CLOSED', reason: 'port-closed' });
+        farEndLeft.resolve();
+      }),
+    ];
+    this.#stopWaiting = farEndLeft.resolve;
+    this.closed = (async () => {
+      await farEndLeft.promise;
+      for (const leave of leavePort) leave();
+      port.close();
+    })();
+    this.closed.catch(() => undefined); // nobody needs to wait for it
+    port.start?.();
+  }
+
+  notify(name: string, args: unknown): void {
+    const { value, transferables } = unwrap(args);
+    this.#post({ v: wireVersion, k: 'nt', n: name, a: value }, transferables);
+  }
+
+  onClose(handler: (info: ChannelCloseInfo) => void): Unsubscribe {
+    return this.#closing.onClose(handler);
+  }
+
+  dispose(reason: string): void {
+    if (this.#closing.info) return;
+    try {
+      this.#post({ v: wireVersion, k: 'lb', r: reason });
+    } finally {
+      this.#closing.settle({ code: 'CLOSED', reason });
+      // A client that hears the goodbye closes its port, which proves that the goodbye arrived.
+      unrefTimer(setTimeout(this.#stopWaiting, byeFlushTimeout));
+    }
+  }
+
+  #post(frame: WireMessage, transfer?: TransferList): void {
+    if (!this.#closing.info) this.#port.postMessage(frame, transfer);
+  }
+
+  #onWire(message: unknown): void {
+    if (this.#closing.info) return;
+    if (!isWireMessage(message, this.#warnings.ofVersion)) {
+      this.#refuseUnreadable(message);
+      return;
+    }
+    switch (message.k) {
+      case 'rq':
+        return void this.#answer(message);
+      case 'ss':
+        return void this.#feed(message);
+      case 'su':
+        this.#calls.get(message.i)?.abort();
+        return this.#streams.get(message.i)?.controller.abort();
+      case 'fa':
+        return this.#streams.get(message.i)?.window.acknowledge();
+      case 'fw':
+        this.#windowLimits = { initialCredits: message.c, maxOwnedBytes: message.b };
+        return;
+      case 'nt':
+        return void this.#takeNotification(message);
+      default: // the rest is for clients
+    }
+  }
+
+  /** The caller or reader would otherwise wait for ever. */
+  #refuseUnreadable(raw: unknown): void {
+    const answer = unreadableAnswer(raw);
+    if (answer?.k === 'rq') this.#post({ v: wireVersion, k: 'rs', i: answer.i, o: 0, e: answer.e });
+    if (answer?.k === 'ss') this.#post({ v: wireVersion, k: 'se', i: answer.i, e: answer.e });
+  }
+
+  /** Answers once, also when the client has dropped the call. */
+  async #answer({ i: id, n: name, a: payload }: RequestFrame): Promise<void> {
+    const controller = new AbortController();
+    this.#calls.set(id, controller);
+    const progress = (report: unknown): void => {
+      if (this.#calls.has(id)) this.#post({ v: wireVersion, k: 'rp', i: id, d: report });
+    };
+    try {
+      const validator = this.#schemas && getOwn(this.#schemas.calls, name)?.args;
+      const args = validateWireFrame({ validator, site: 'server-call-args', entry: name, payload });
+      const context = { ...this.#context, progress };
+      const result = await this.#impl.call(context, name, args, controller.signal);
+      const { value, transferables } = unwrap(result);
+      this.#post({ v: wireVersion, k: 'rs', i: id, o: 1, d: value }, transferables);
+    } catch (error) {
+      this.#post({ v: wireVersion, k: 'rs', i: id, o: 0, e: toWireError(error) });
+    } finally {
+      this.#calls.delete(id);
+    }
+  }
+
+  async #feed({ i: id, n: name, a: payload }: SubscribeFrame): Promise<void> {
+    const controller = new AbortController();
+    const { signal } = controller;
+    const window = new StreamWindow(this.#windowLimits);
+    this.#streams.set(id, { controller, window });
+    const send = (event: unknown): void => {
+      const { value, transferables } = unwrap(event);
+      const mark = window.enter(estimateOwnedBytes(value)) ? { m: 1 as const } : {};
+      this.#post({ v: wireVersion, k: 'sn', i: id, d: value, ...mark }, transferables);
+    };
+    try {
+      if (!this.#impl.listen) {
+        throw new CodedError('STREAM_UNKNOWN', `This channel has no stream "${name}".`);
+      }
+      const validator = this.#schemas && getOwn(this.#schemas.listens, name)?.args;
+      const args = validateWireFrame({
+        validator,
+        site: 'server-listen-args',
+        entry: name,
+        payload,
+      });
+      const source = await this.#impl.listen(this.#context, name, args, signal);
+      await pump({ source, signal, window, send });
+      if (!signal.aborted) this.#post({ v: wireVersion, k: 'sc', i: id });
+    } catch (error) {
+      if (signal.aborted) return;
+      this.#post({ v: wireVersion, k: 'se', i: id, e: toWireError(error) });
+      controller.abort(error); // the source may have more to give
+    } finally {
+      this.#streams.delete(id);
+    }
+  }
+
+  async #takeNotification({ n: name, a: payload }: NotifyFrame): Promise<void> {
+    try {
+      const validator = this.#schemas && getOwn(this.#schemas.notifies, name);
+      const args = validateWireFrame({
+        validator,
+        site: 'server-notify-args',
+        entry: name,
+        payload,
+      });
+      await this.#impl.notify?.(this.#context, name, args);
+    } catch (error) {
+      console.error(`[rpc] notification "${name}" failed`, error); // there is nobody to answer
+    }
+  }
+}
+
+/** Sends what the source yields, never further ahead of the reader than the window allows. */
+async function pump({
+  source,
+  signal,
+  window,
+  send,
+}: {
+  readonly source: AsyncIterable<unknown>;
+  readonly signal: AbortSignal;
+  readonly window: StreamWindow;
+  readonly send: (event: unknown) => void;
+}): Promise<void> {
+  const events = source[Symbol.asyncIterator]();
+  const stop = (): void => {
+    window.abandon();
+    events.return?.().catch(() => undefined); // nobody is left to hear of it
+  };
+  signal.addEventListener('abort', stop, { once: true });
+  if (signal.aborted) stop();
+
+  while (!signal.aborted) {
+    const next = await events.next();
+    if (signal.aborted || next.done) return;
+    send(next.value);
+    await window.room();
+  }
+}
+
+function unwrap(payload: unknown): TransferEnvelope {
+  return isTransferEnvelope(payload) ? payload : { value: payload, transferables: [] };
+}
+
+function isTransferEnvelope(payload: unknown): payload is TransferEnvelope {
+  return (
+    isPlainRecord(payload) &&
+    Array.isArray(payload['transferables']) &&
+    Object.hasOwn(payload, 'value') &&
+    Object.keys(payload).length === 2
+  );
 }

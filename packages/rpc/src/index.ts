@@ -1,19 +1,48 @@
-export type {
-  CallOptions,
-  ChannelClient,
-  ChannelClientOptions,
-  ListenOptions,
+export {
+  answerBridgeCall,
+  bridgeAnswerSchema,
+  bridgeStreams,
+  bridgeWatchReadyFrame,
+  createBridgeCall,
+  isBridgeWatchReadyFrame,
+  type BridgeBroadcast,
+  type BridgeCall,
+  type BridgeCallOptions,
+  type WatchHandle,
+} from './bridge-call.ts';
+export {
+  bridgeErrorSchema,
+  deserializeBridgeError,
+  serializeBridgeError,
+  type BridgeError,
+} from './bridge-error.ts';
+export {
+  createChannelClient,
+  type CallOptions,
+  type ChannelClient,
+  type ChannelClientOptions,
+  type ListenOptions,
 } from './channel-client.ts';
-export type { ChannelCloseInfo } from './channel-close.ts';
-export type { ChannelPort, TransferList } from './channel-port.ts';
-export type {
-  CallContext,
-  ChannelImplementation,
-  ChannelServer,
-  ChannelServerOptions,
-  DispatchContext,
-  TransferEnvelope,
+export { ChannelClosedError, type ChannelCloseInfo } from './channel-close.ts';
+export {
+  wrapMessagePort,
+  wrapMessagePortMain,
+  type ChannelPort,
+  type MainMessagePort,
+  type TransferList,
+} from './channel-port.ts';
+export {
+  byeFlushTimeout,
+  createChannelServer,
+  defaultKeepaliveInterval,
+  type CallContext,
+  type ChannelImplementation,
+  type ChannelServer,
+  type ChannelServerOptions,
+  type DispatchContext,
+  type TransferEnvelope,
 } from './channel-server.ts';
+export { estimateOwnedBytes } from './owned-bytes.ts';
 export type {
   ArgumentsOf,
   CallName,
@@ -21,5 +50,9 @@ export type {
   NotifyName,
   ProtocolSchemas,
 } from './protocol-schemas.ts';
+export { createPushQueue, type PushQueue } from './push-queue.ts';
+export { relayBridgePorts, type RelayedMessage } from './relay-ports.ts';
 export type { StreamFlowControl } from './stream-flow-control.ts';
+export { extractTransferables } from './transferables.ts';
 export type { ProgressFrame, ResponseFrame, WireError, WireMessage } from './wire-frames.ts';
+export { WireValidationError } from './wire-validation.ts';

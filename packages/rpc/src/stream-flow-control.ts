@@ -7,3 +7,26 @@ export interface StreamFlowControl {
   /** Once the unread events hold this much, no further one is sent. */
   readonly maxOwnedBytes: number;
 }
+
+export const defaultInitialStreamCredits = 64;
+export const defaultMaxStreamFrameBytes = 64 * 1024 * 1024; // a large artifact in one piece
+export const defaultMaxStreamOwnedBytes = 64 * 1024 * 1024;
+
+export function resolveStreamFlowControl(
+  settings: { readonly [Name in keyof StreamFlowControl]?: number | undefined } = {},
+): StreamFlowControl {
+  const resolved = {
+    initialCredits: settings.initialCredits ?? defaultInitialStreamCredits,
+    maxFrameBytes: settings.maxFrameBytes ?? defaultMaxStreamFrameBytes,
+    maxOwnedBytes: settings.maxOwnedBytes ?? defaultMaxStreamOwnedBytes,
+  };
+  for (const [name, value] of Object.entries(resolved)) {
+    if (!Number.isSafeInteger(value) || value <= 0) {
+      throw new RangeError(`streamFlowControl.${name} must be a positive safe integer.`);
+    }
+  }
+  if (resolved.maxOwnedBytes < resolved.maxFrameBytes) {
+    throw new RangeError('streamFlowControl.maxOwnedBytes must be at least maxFrameBytes.');
+  }
+  return resolved;
+}

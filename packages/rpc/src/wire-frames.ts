@@ -1,3 +1,4 @@
+import { CodedError, codeOf, messageOf } from '@zorlen/core';
 import { z } from 'zod';
 
 export const wireVersion = 1;
@@ -64,3 +65,59 @@ export type KeepaliveFrame = FrameOf<'lk'>;
 export type ByeFrame = FrameOf<'lb'>;
 export type FlowAckFrame = FrameOf<'fa'>;
 export type FlowWindowFrame = FrameOf<'fw'>;
+
+export interface VersionMismatch {
+  readonly expected: typeof wireVersion;
+  readonly received: unknown;
+  readonly kind: FrameKind;
+}
+
+/** Whether the value is a readable frame. A known kind of another version is reported. */
+export function isWireMessage(
+  value: unknown,
+  onVersionMismatch?: (mismatch: VersionMismatch) => void,
+): value is WireMessage {
+  const result = wireMessageSchema.safeParse(value);
+  if (result.success) return true;
+  if (typeof value !== 'object' || value === null) return false;
+  const { v: received, k: kind } = value as { v?: unknown; k?: unknown };
+  const kindIsKnown = !result.error.issues.some(({ path }) => path[0] === 'k');
+  if (received !== wireVersion && kindIsKnown) {
+    onVersionMismatch?.({ expected: wireVersion, received, kind: kind as FrameKind });
+  }
+  return false;
+}
+
+/** The error that settles the call or stream for which an unreadable frame was meant. */
+export interface UnreadableAnswer {
+  readonly k: string;
+  readonly i: string;
+  readonly e: WireError;
+}
+
+/** Answers a frame that failed `isWireMessage`, unless it doesn't say what it was meant for. */
+export function unreadableAnswer(raw: unknown): UnreadableAnswer | undefined {
+  if (typeof raw !== 'object' || raw === null) return undefined;
+  const { v, k, i } = raw as { v?: unknown; k?: unknown; i?: unknown };
+  if (typeof k !== 'string' || typeof i !== 'string' || i === '') return undefined;
+  const e =
+    v === wireVersion
+      ? { m: `Unreadable "${k}" wire frame.`, c: 'FRAME_UNREADABLE' }
+      : { m: versionMessage(v), c: 'WIRE_VERSION_UNSUPPORTED' };
+  return { k, i, e };
+}
+
+export function toWireError(error: unknown): WireError {
+  return { m: messageOf(error), c: codeOf(error) ?? 'REMOTE_ERROR' };
+}
+
+export function fromWireError({ m, c }: WireError): CodedError {
+  return new CodedError(c, m);
+}
+
+export function versionMessage(received: unknown): string {
+  // A peer's record may hold anything under `toString`, so it isn't asked for its text.
+  const isObject = typeof received === 'object' && received !== null;
+  const text = isObject ? Object.prototype.toString.call(received) : String(received);
+  return `Wire version ${text} is not supported; expected ${wireVersion}.`;
+}
