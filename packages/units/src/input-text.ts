@@ -91,11 +91,18 @@ interface Separators {
   readonly group: string;
 }
 
+// Asking the platform takes longer than all the rest of reading a number.
+const separatorsByLocale = new Map<string, Separators>();
+
 export function localeSeparators(locale: string): QuantityResult<Separators> {
+  const known = separatorsByLocale.get(locale);
+  if (known) return success(known);
   try {
     const parts = new Intl.NumberFormat(locale).formatToParts(12345.6);
     const textOf = (type: string) => parts.find((part) => part.type === type)?.value;
-    return success({ decimal: textOf('decimal') ?? '.', group: textOf('group') ?? ',' });
+    const separators = { decimal: textOf('decimal') ?? '.', group: textOf('group') ?? ',' };
+    separatorsByLocale.set(locale, separators);
+    return success(separators);
   } catch {
     return invalid(
       'REPRESENTATION_UNSUPPORTED',
