@@ -1,27 +1,15 @@
-import { CodedError, codeOf } from '@zorlen/core';
+import { CodedError, codeOf, isPlainRecord } from '@zorlen/core';
 import type { ApplicationState } from '@zorlen/types';
 
-export interface FileSystemErrorOptions extends ErrorOptions {
-  readonly applicationState?: ApplicationState;
-}
-
 /** A failure or refusal with an errno code. It names paths as the caller spelled them, never absolute ones. */
-export class FileSystemError extends CodedError {
-  /** Whether a failed change may be on disk all the same; absent where nothing was to be changed. */
-  declare readonly applicationState?: ApplicationState;
-
-  constructor(code: string, message: string, options: FileSystemErrorOptions = {}) {
-    super(code, message, options);
-    if (options.applicationState) this.applicationState = options.applicationState;
-  }
-}
+export class FileSystemError extends CodedError {}
 
 /** "ELOOP: refusing to replace symbolic link: src/part.kcl" */
 export function refusal(
   code: string,
   reason: string,
   path: string,
-  options?: FileSystemErrorOptions,
+  options?: ErrorOptions,
 ): FileSystemError {
   return new FileSystemError(code, `${code}: ${reason}: ${path}`, options);
 }
@@ -30,4 +18,16 @@ export function refusal(
 export function isNotFoundError(error: unknown): boolean {
   const code = codeOf(error);
   return code === 'ENOENT' || code === 'ENOTDIR';
+}
+
+/** Marks a failed change with whether it may be on disk all the same. */
+export function withCheckedWriteApplicationState(
+  error: unknown,
+  applicationState: ApplicationState,
+): Error & { readonly applicationState: ApplicationState } {
+  const marked: Error & { metadata?: unknown } =
+    error instanceof Error ? error : new Error(String(error));
+  const metadata = isPlainRecord(marked.metadata) ? marked.metadata : {};
+  // Errors cross a port as a record that keeps their metadata, but none of their other fields.
+  return Object.assign(marked, { applicationState, metadata: { ...metadata, applicationState } });
 }

@@ -1,0 +1,46 @@
+import { createHash } from 'node:crypto';
+import { fstatSync } from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
+import { assertRootedPath, mapInLanes } from '@zorlen/core';
+import { streamChunkSize } from '../byte-stream.ts';
+import { isNotFoundError } from '../errors.ts';
+import type { RootFolder } from './root-folder.ts';
+import { onBehalfOf } from './system-errors.ts';
+
+/** More lanes read no faster: digests are computed on one thread. */
+const hashConcurrency = 8;
+
+/** The lower-case hexadecimal SHA-256 of each file, "missing" where there is none. */
+export async function hashFilesInside(
+  root: RootFolder,
+  paths: readonly string[],
+): Promise<Record<string, string>> {
+  for (const path of paths) assertRootedPath(path);
+  const distinct = Array.from(new Set(paths));
+  const digests = await mapInLanes(distinct, hashConcurrency, (path) => digestOf(root, path));
+  return Object.fromEntries(distinct.map((path, index) => [path, digests[index]!]));
+}
+
+async function digestOf(root: RootFolder, path: string): Promise<string> {
+  try {
+    await using handle = await root.openFile(path);
+    return await onBehalfOf(path, () => sha256Of(handle));
+  } catch (error) {
+    if (isNotFoundError(error)) return 'missing';
+    throw error;
+  }
+}
+
+/** Holds one chunk at a time, and needs no second read to see the end of a small file. */
+async function sha256Of(handle: FileHandle): Promise<string> {
+  const { size } = fstatSync(handle.fd);
+  const digest = createHash('sha256');
+  const chunk = Buffer.allocUnsafe(Math.min(size + 1, streamChunkSize));
+  let position = 0;
+  while (true) {
+    const { bytesRead } = await handle.read(chunk, 0, chunk.length, position);
+    digest.update(chunk.subarray(0, bytesRead));
+    position += bytesRead;
+    if (bytesRead === 0 || position === size) return digest.digest('hex');
+  }
+}

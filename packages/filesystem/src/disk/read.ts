@@ -1,0 +1,63 @@
+import { fstatSync } from 'node:fs';
+import type { FileHandle } from 'node:fs/promises';
+import type { ReadRange } from '@zorlen/types';
+import { pulledStream, readRangeOf, streamChunkSize } from '../byte-stream.ts';
+import type { RootFolder } from './root-folder.ts';
+import { onBehalfOf } from './system-errors.ts';
+
+/** The system reads no more than 2 GiB at once. */
+const MAX_READ_BYTES = 1024 * 1024 * 1024;
+
+export async function readFileInside(
+  root: RootFolder,
+  path: string,
+): Promise<Uint8Array<ArrayBuffer>> {
+  await using handle = await root.openFile(path);
+  return await onBehalfOf(path, () => readWhole(handle));
+}
+
+/** Reads to the end of the file, wherever that is by then. */
+export async function readWhole(handle: FileHandle): Promise<Uint8Array<ArrayBuffer>> {
+  const { size } = fstatSync(handle.fd);
+  let buffer = new ArrayBuffer(size + 1); // with room for the end to show in the same read
+  let filled = 0;
+  while (true) {
+    const room = Math.min(buffer.byteLength - filled, MAX_READ_BYTES);
+    const { bytesRead } = await handle.read(new Uint8Array(buffer, filled, room));
+    filled += bytesRead;
+    if (bytesRead === 0 || filled === size) return new Uint8Array(buffer.transfer(filled));
+    if (filled === buffer.byteLength)
+      buffer = buffer.transfer(filled + Math.max(filled, streamChunkSize));
+  }
+}
+
+/** The file is opened by the first pull and stays the same one until the stream ends. */
+export function streamFileInside(
+  root: RootFolder,
+  path: string,
+  options: ReadRange = {},
+): ReadableStream<Uint8Array> {
+  const { start, end } = readRangeOf(options);
+  let handle: FileHandle | undefined;
+  return pulledStream(
+    options.signal,
+    start,
+    (position) =>
+      onBehalfOf(path, async () => {
+        handle ??= await root.openFile(path);
+        return readChunk(handle, position, Math.min(streamChunkSize, end - position));
+      }),
+    async () => handle?.close(),
+  );
+}
+
+/** The bytes at a position: as many as asked for, fewer only at the end of the file. */
+export async function readChunk(
+  handle: FileHandle,
+  position: number,
+  length: number,
+): Promise<Uint8Array<ArrayBuffer>> {
+  const chunk = new Uint8Array(length);
+  const { bytesRead } = await handle.read(chunk, 0, length, position);
+  return bytesRead === length ? chunk : chunk.slice(0, bytesRead);
+}

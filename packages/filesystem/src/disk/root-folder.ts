@@ -1,0 +1,203 @@
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  open as openWithCallback,
+  readlinkSync,
+  realpathSync,
+  type Stats,
+} from 'node:fs';
+import { lstat, open, type FileHandle } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { assertRootedPath, codeOf, fileNameOf, parentPathOf } from '@zorlen/core';
+import type { PathPolicy } from '@zorlen/types';
+import { refusal } from '../errors.ts';
+import { pathAuthorityRank } from '../policy.ts';
+import { locate, pathWithin } from './location.ts';
+import { onBehalfOf, rootedError } from './system-errors.ts';
+
+export type Intent = 'read' | 'mutate';
+
+/** An entry that was proved to lie where its path may lead, and that stays the same one while it is held. */
+export interface HeldEntry extends Disposable {
+  /** A path that leads to this very entry, whatever becomes of its folders. */
+  readonly reach: string;
+  readonly realPath: string;
+  readonly stats: Stats;
+  /** Fails as stale when that couldn't be held to: nothing read through `reach` may be used then. */
+  confirm(): Promise<void>;
+}
+
+/** Keeps every access inside one folder's real location and away from what the policy hides. */
+export class RootFolder {
+  readonly base: string;
+  readonly realBase: string;
+  readonly #policy: PathPolicy | undefined;
+  readonly #holdsDescriptors: boolean;
+
+  /** On Linux a path can lead through a held descriptor; elsewhere entries are proved a second time. */
+  constructor(base: string, policy?: PathPolicy, holdsDescriptors = process.platform === 'linux') {
+    this.base = base;
+    this.realBase = realPathOfRoot(base);
+    this.#policy = policy;
+    this.#holdsDescriptors = holdsDescriptors;
+  }
+
+  /** The spelled absolute path, once it is known that it leads to a place that it may lead to. */
+  async resolve(path: string, intent: Intent = 'read'): Promise<string> {
+    const { spelled } = await this.#follow(path, intent);
+    return spelled;
+  }
+
+  /** Refuses a real location outside the root or one that the policy grants less than the spelled path. */
+  admit(path: string, realPath: string, intent: Intent): void {
+    const real = pathWithin(this.realBase, realPath);
+    if (real === undefined) throw refusal('ENOENT', 'no such file or directory', path);
+    const spelled = assertRootedPath(path);
+    if (!this.#policy || real === spelled) return;
+    const granted = this.#policy.classify(spelled).agentAccess;
+    if (granted === 'hidden') return; // consumer views hide it
+    const realGrant = this.#policy.classify(real).agentAccess;
+    if (realGrant === 'hidden') {
+      throw refusal('ELOOP', 'refusing to follow a symbolic link into a hidden path', path);
+    }
+    if (intent === 'mutate' && pathAuthorityRank(realGrant) < pathAuthorityRank(granted)) {
+      const reason = 'refusing to change a path whose real row grants less than its spelling';
+      throw refusal('ELOOP', reason, path);
+    }
+  }
+
+  /**
+   * Reads something of the entry that a path leads to. The work ends with `confirm`, and is done again
+   * when the entry was replaced meanwhile, as editors do with every save.
+   */
+  async read<Result>(path: string, work: (entry: HeldEntry) => Promise<Result>): Promise<Result> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await onBehalfOf(path, async () => {
+          using entry = await this.#hold(path, 'read');
+          return await work(entry);
+        });
+      } catch (error) {
+        if (codeOf(error) !== 'ESTALE' || attempt === 5) throw error;
+      }
+    }
+  }
+
+  /** Opens a regular file to read it. */
+  openFile(path: string): Promise<FileHandle> {
+    return this.read(path, async (entry) => {
+      if (entry.stats.isDirectory()) {
+        throw refusal('EISDIR', 'illegal operation on a directory', path);
+      }
+      if (!entry.stats.isFile()) throw refusal('EOPNOTSUPP', 'not a regular file', path);
+      const flags = constants.O_RDONLY | constants.O_NONBLOCK | O_NOFOLLOW_ANY;
+      const handle = await open(entry.reach, flags);
+      try {
+        if (!isSameEntry(fstatSync(handle.fd), entry.stats)) throw stale(path);
+        await entry.confirm();
+        return handle;
+      } catch (error) {
+        await handle.close();
+        throw error;
+      }
+    });
+  }
+
+  /** Changes the entry at a path, which is given as a path through its held folder. Links are not followed. */
+  async change<Result>(
+    path: string,
+    work: (entry: string, folder: HeldEntry) => Promise<Result>,
+  ): Promise<Result> {
+    const rooted = assertRootedPath(path);
+    if (rooted === '') throw refusal('EINVAL', 'the root itself stays as it is', path);
+    return onBehalfOf(path, async () => {
+      await this.#follow(path, 'mutate');
+      using folder = await this.#hold(parentPathOf(rooted), 'mutate');
+      return await work(join(folder.reach, fileNameOf(rooted)), folder);
+    });
+  }
+
+  async #follow(path: string, intent: Intent): Promise<{ spelled: string; real: string }> {
+    const spelled = join(this.base, assertRootedPath(path));
+    return onBehalfOf(path, async () => {
+      const { existing, missing } = await locate(spelled);
+      this.admit(path, existing, intent);
+      return { spelled, real: join(existing, missing) };
+    });
+  }
+
+  #hold(path: string, intent: Intent): Promise<HeldEntry> {
+    return this.#holdsDescriptors
+      ? this.#holdDescriptor(path, intent)
+      : this.#holdRealPath(path, intent);
+  }
+
+  async #holdDescriptor(path: string, intent: Intent): Promise<HeldEntry> {
+    const spelled = join(this.base, assertRootedPath(path));
+    const descriptor = await openDescriptor(spelled, O_PATH).catch(async (error: unknown) => {
+      await this.#follow(path, intent); // what is missing below a refused folder is refused, not missing
+      throw error;
+    });
+    const release = () => closeSync(descriptor);
+    try {
+      // None of this reaches the disk, so it needs no thread of its own.
+      const reach = `/proc/self/fd/${descriptor}`;
+      const realPath = readlinkSync(reach);
+      this.admit(path, realPath, intent);
+      return {
+        reach,
+        realPath,
+        stats: fstatSync(descriptor),
+        confirm: async () => undefined,
+        [Symbol.dispose]: release,
+      };
+    } catch (error) {
+      release();
+      throw error;
+    }
+  }
+
+  async #holdRealPath(path: string, intent: Intent): Promise<HeldEntry> {
+    const { real } = await this.#follow(path, intent);
+    const stats = await lstat(real);
+    return {
+      reach: real,
+      realPath: real,
+      stats,
+      confirm: async () => {
+        const now = await this.#follow(path, intent);
+        if (now.real !== real || !isSameEntry(await lstat(real), stats)) throw stale(path);
+      },
+      [Symbol.dispose]: () => undefined,
+    };
+  }
+}
+
+function realPathOfRoot(base: string): string {
+  try {
+    return realpathSync.native(base);
+  } catch (error) {
+    throw rootedError(error, '');
+  }
+}
+
+export function isSameEntry(
+  first: Pick<Stats, 'dev' | 'ino'>,
+  second: Pick<Stats, 'dev' | 'ino'>,
+): boolean {
+  return first.dev === second.dev && first.ino === second.ino;
+}
+
+function stale(path: string): Error {
+  return refusal('ESTALE', 'the entry changed while it was looked at', path);
+}
+
+const openDescriptor = promisify(openWithCallback);
+
+/** Holds an entry without opening it, so that no device or pipe notices. Node.js has no name for it. */
+const O_PATH = 0o10000000;
+
+/** Lets macOS refuse a real path that has become a link anywhere on its way. */
+const O_NOFOLLOW_ANY = process.platform === 'darwin' ? 0x20000000 : 0;
