@@ -1,1 +1,11 @@
-export {};
+export type { StructureFinding } from './structure/findings.ts';
+export {
+  expandImports,
+  type ExpandedSchema,
+  type SchemaResources,
+  type TypeOrigin,
+} from './structure/imports.ts';
+export { prepareInstanceCheck, type InstanceCheck } from './structure/instance-check.ts';
+export { roleOfMember, type SchemaRole } from './structure/keywords.ts';
+export { checkSchema } from './structure/schema-check.ts';
+export { numericTypes, type NumericType } from './structure/types.ts';

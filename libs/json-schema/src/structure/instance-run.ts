@@ -1,0 +1,104 @@
+import { formatPointer, type PlainRecord } from '@zorlen/core';
+import type { MatchPattern, Pattern } from '../patterns/index.ts';
+import { shown, type StructureFinding } from './findings.ts';
+
+/** Judges a value and adds what it finds to the run. */
+export type ValueCheck = (value: unknown, run: InstanceRun) => void;
+
+/** One check of one value: where it stands, and what was found so far. */
+export interface InstanceRun {
+  readonly matches: MatchPattern;
+  /** The keys from the root to the value being judged. */
+  readonly path: (string | number)[];
+  readonly findings: StructureFinding[];
+  /** Findings that hold whatever the other branches say, since a judgement is missing. */
+  readonly refusals: StructureFinding[];
+  /** The member that chose the schema of an inline choice, by the choice's value. */
+  readonly selectors: Map<object, string>;
+  openChecks: number;
+  allChecks: number;
+}
+
+export function startRun(matches: MatchPattern): InstanceRun {
+  return {
+    matches,
+    path: [],
+    findings: [],
+    refusals: [],
+    selectors: new Map(),
+    openChecks: 0,
+    allChecks: 0,
+  };
+}
+
+export function report(run: InstanceRun, code: StructureFinding['code'], message: string): void {
+  run.findings.push({ code, message, path: `#${formatPointer(run.path)}` });
+}
+
+export function isRecord(value: unknown): value is PlainRecord {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+export function checkMember(
+  check: ValueCheck,
+  container: PlainRecord | readonly unknown[],
+  key: string | number,
+  run: InstanceRun,
+): void {
+  run.path.push(key);
+  check((container as PlainRecord)[key], run);
+  run.path.pop();
+}
+
+/** What a check finds, without keeping it. */
+function probe(check: ValueCheck, value: unknown, run: InstanceRun): StructureFinding[] {
+  const earlier = run.findings.length;
+  check(value, run);
+  return run.findings.splice(earlier);
+}
+
+export function fits(check: ValueCheck, value: unknown, run: InstanceRun): boolean {
+  return probe(check, value, run).length === 0;
+}
+
+/** The same for a member, whose place matters to what it may hold. */
+export function memberFits(
+  check: ValueCheck,
+  container: PlainRecord | readonly unknown[],
+  key: string | number,
+  run: InstanceRun,
+): boolean {
+  const earlier = run.findings.length;
+  checkMember(check, container, key, run);
+  return run.findings.splice(earlier).length === 0;
+}
+
+const MAX_REASON_CHARACTERS = 200; // reasons have reasons, and schemas may double them at every step
+
+/** Why a value fits none of the checks, or nothing when it fits one. */
+export function misfitOf(
+  checks: readonly ValueCheck[],
+  value: unknown,
+  run: InstanceRun,
+): string | undefined {
+  const reasons: string[] = [];
+  for (const check of checks) {
+    const [finding] = probe(check, value, run);
+    if (finding === undefined) return undefined;
+    reasons.push(finding.message);
+  }
+  return reasons.slice(0, 5).join('; ').slice(0, MAX_REASON_CHARACTERS);
+}
+
+/** Whether a text matches. One that can't be judged in time is refused whatever the answer is used for. */
+export function isMatch(pattern: Pattern, text: string, run: InstanceRun): boolean {
+  const answer = run.matches(pattern, text);
+  if (answer === undefined) {
+    run.refusals.push({
+      code: 'INSTANCE_STRING_PATTERN_MISMATCH',
+      message: `${shown(text)} takes too long to check against the pattern ${shown(pattern.source)}`,
+      path: `#${formatPointer(run.path)}`,
+    });
+  }
+  return answer ?? true;
+}
