@@ -1,3 +1,4 @@
+import type { GLTF } from '@gltf-transform/core';
 import { formatShapeName, isLegacyGeneratedShapeName } from './shape-names.ts';
 import { claimUnique, type UsedNames } from './used-names.ts';
 
@@ -33,4 +34,39 @@ export function formatNodeSelector(nodeIndex: number): string {
 /** Selects a node's triangles or its edge lines. */
 export function formatPrimitiveSelector(nodeIndex: number, role: 'surface' | 'edges'): string {
   return `${formatNodeSelector(nodeIndex)}/${role}`;
+}
+
+/** Refuses component ids that would leave open which node or which name of the file they mean. */
+export function validateComponentIds(json: GLTF.IGLTF): void {
+  const {
+    nodes = [],
+    meshes = [],
+    materials = [],
+    images = [],
+    textures = [],
+    samplers = [],
+  } = json;
+  const named = [...nodes, ...meshes, ...materials, ...images, ...textures, ...samplers];
+  const names = new Set(named.map(({ name }) => name));
+  const ownerOf = new Map<unknown, number>();
+  for (const [index, node] of nodes.entries()) {
+    const primitives = node.mesh === undefined ? [] : (meshes[node.mesh]?.primitives ?? []);
+    const ids = new Set([node, ...primitives].map(({ extras }) => extras?.['qivComponentId']));
+    ids.delete(undefined);
+    for (const id of ids) {
+      if (typeof id !== 'string' || !/^[\w:-]+$/.test(id)) {
+        throw new TypeError(
+          `Invalid qivComponentId at node ${index}: expected ASCII letters, digits, _, : or -`,
+        );
+      }
+      const owner = ownerOf.get(id);
+      if (owner !== undefined) {
+        throw new TypeError(`Duplicate qivComponentId ${id} at nodes ${owner} and ${index}`);
+      }
+      if (names.has(id)) {
+        throw new TypeError(`qivComponentId ${id} at node ${index} collides with a glTF name`);
+      }
+      ownerOf.set(id, index);
+    }
+  }
 }

@@ -12,6 +12,9 @@ export {
   type FacePrimitiveExtras,
   type SurfacePrimitiveExtras,
 } from './cad-topology.ts';
+export { isClosedTriangleMesh } from './closed-mesh.ts';
+export { normalizeColor, srgbHexToLinearTuple } from './colors.ts';
+export { compactTriangleIndices } from './compact-triangles.ts';
 export {
   formatComponentId,
   formatNamedComponentId,
@@ -19,6 +22,8 @@ export {
   formatPrimitiveSelector,
   uniqueComponentId,
 } from './component-ids.ts';
+export { detectEdges } from './feature-edges.ts';
+export { readGlbJson, writeGlbJson } from './glb-chunks.ts';
 export type {
   GlbExtraBufferView,
   GlbScene,
@@ -26,10 +31,30 @@ export type {
   GlbSceneNode,
   GlbScenePrimitive,
 } from './glb-scene.ts';
+export { collectGltfExtensions } from './gltf-extension-names.ts';
+export { embedGltfResources } from './gltf-resources.ts';
+export {
+  needsSurfaceCoordinates,
+  validateGlbMaterial,
+  validateGlbResources,
+} from './material-checks.ts';
 export {
   formatShapeName,
   resolveShapeName,
   uniqueShapeName,
   type NameSource,
 } from './shape-names.ts';
+export { projectSurfaceCoordinates, type ProjectedMesh } from './surface-coordinates.ts';
+export { escapeSvgAttribute, formatSvgNumber, strokeDashArray } from './svg-text.ts';
 export type { UsedNames } from './used-names.ts';
+export {
+  createVertexTransform,
+  lengthScaleFromMillimeters,
+  normalizeSignedZero,
+  transformNormalArray,
+  transformVectorArrayChecked,
+  transformVertexArray,
+  type VertexTransformOptions,
+} from './vertex-transforms.ts';
+export type { MeshPart } from './weld.ts';
+export { createEmptyGlb, createEmptyGltf, writeGlb, writeGltfJson } from './write-glb.ts';

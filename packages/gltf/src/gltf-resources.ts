@@ -1,0 +1,20 @@
+import type { GLTF } from '@gltf-transform/core';
+import { getOwn } from '@zorlen/core';
+
+/** Puts the bytes of buffers and images into the glTF JSON itself, in place; others keep their URIs. */
+export function embedGltfResources(
+  json: GLTF.IGLTF,
+  resources: Readonly<Record<string, Uint8Array>>,
+): GLTF.IGLTF {
+  const entries: (GLTF.IBuffer | GLTF.IImage)[] = [...(json.buffers ?? []), ...(json.images ?? [])];
+  for (const entry of entries) {
+    const bytes = typeof entry?.uri === 'string' ? getOwn(resources, entry.uri) : undefined;
+    if (bytes === undefined) continue;
+    entry.uri = toDataUri(bytes, 'mimeType' in entry ? entry.mimeType : undefined);
+  }
+  return json;
+}
+
+export function toDataUri(bytes: Uint8Array, mimeType = 'application/octet-stream'): string {
+  return `data:${mimeType};base64,${bytes.toBase64()}`;
+}
