@@ -5,7 +5,7 @@ export {
   type SchemaResources,
   type TypeOrigin,
 } from './structure/imports.ts';
-export { prepareInstanceCheck, type InstanceCheck } from './structure/instance-check.ts';
+export { prepareInstanceCheck, type InstanceCheck } from './structure/instance/instance-check.ts';
 export { roleOfMember, type SchemaRole } from './structure/keywords.ts';
-export { checkSchema } from './structure/schema-check.ts';
+export { checkSchema } from './structure/schema/schema-check.ts';
 export { numericTypes, type NumericType } from './structure/types.ts';

@@ -1,12 +1,12 @@
 import { CodedError, type PlainRecord } from '@zorlen/core';
-import { withPatternLimits, type MatchPattern } from '../patterns/index.ts';
+import { withPatternLimits, type MatchPattern } from '../../patterns/index.ts';
 import { CheckTooLarge, createSchemaCompiler } from './compile-schema.ts';
-import { typeFinder } from './definitions.ts';
-import { isDeeperThan, MAX_DEPTH, type StructureFinding } from './findings.ts';
-import type { SchemaResources } from './imports.ts';
+import { typeFinder } from '../definitions.ts';
+import { isDeeperThan, MAX_DEPTH, type StructureFinding } from '../findings.ts';
+import type { SchemaResources } from '../imports.ts';
 import { report, startRun, type ValueCheck } from './instance-run.ts';
-import { isTypeDefinition } from './keywords.ts';
-import { openSchema } from './schema-check.ts';
+import { isTypeDefinition } from '../keywords.ts';
+import { openSchema } from '../schema/schema-check.ts';
 
 /** Gives all faults of a value; none when it fits the schema. */
 export type InstanceCheck = (value: unknown) => StructureFinding[];

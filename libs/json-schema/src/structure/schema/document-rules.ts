@@ -1,5 +1,5 @@
 import { getOwn } from '@zorlen/core';
-import { isTypeDefinition } from './keywords.ts';
+import { isTypeDefinition } from '../keywords.ts';
 import type { SchemaNode } from './schema-node.ts';
 
 /** What the root of a schema document has to say about the document. */

@@ -1,7 +1,7 @@
 import { getOwn, isPlainRecord } from '@zorlen/core';
-import { shown, type StructureFinding } from './findings.ts';
-import { ancestorsOf, propertiesOf } from './inheritance.ts';
-import { schemaListKeywords } from './keywords.ts';
+import { shown, type StructureFinding } from '../findings.ts';
+import { ancestorsOf, propertiesOf } from '../inheritance.ts';
+import { schemaListKeywords } from '../keywords.ts';
 import type { SchemaNode } from './schema-node.ts';
 
 /** What compound types are made of. */

@@ -1,5 +1,5 @@
-import { shown } from './findings.ts';
-import { ancestorsOf, baseReferences, propertiesOf } from './inheritance.ts';
+import { shown } from '../findings.ts';
+import { ancestorsOf, baseReferences, propertiesOf } from '../inheritance.ts';
 import type { SchemaNode } from './schema-node.ts';
 
 /** `abstract` and `$extends`. */

@@ -2,16 +2,16 @@ import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import { checkCompound } from './compound-rules.ts';
 import { checkConstants } from './constant-rules.ts';
 import { checkConstraints } from './constraint-rules.ts';
-import { typeFinder, type FindType } from './definitions.ts';
-import { isDeeperThan, MAX_DEPTH, type StructureFinding } from './findings.ts';
+import { typeFinder, type FindType } from '../definitions.ts';
+import { isDeeperThan, MAX_DEPTH, type StructureFinding } from '../findings.ts';
 import { checkInheritance } from './inheritance-rules.ts';
-import { expandImports, type ExpandedSchema, type SchemaResources } from './imports.ts';
+import { expandImports, type ExpandedSchema, type SchemaResources } from '../imports.ts';
 import {
   isTypeDefinition,
   nameMapKeywords,
   schemaKeywords,
   schemaListKeywords,
-} from './keywords.ts';
+} from '../keywords.ts';
 import { checkDocumentKeywords } from './document-rules.ts';
 import { findingAt, openNode, placeBelow, type SchemaPlace } from './schema-node.ts';
 import { checkType } from './type-rules.ts';

@@ -1,8 +1,8 @@
 import { getOwn, type PlainRecord } from '@zorlen/core';
-import { compilePattern } from '../patterns/index.ts';
-import { compareDecimals, isDecimalMultiple, isDecimalText } from './decimal-text.ts';
-import { equalityKey } from './equality.ts';
-import { shown, type StructureFinding } from './findings.ts';
+import { compilePattern } from '../../patterns/index.ts';
+import { compareDecimals, isDecimalMultiple, isDecimalText } from '../decimal-text.ts';
+import { equalityKey } from '../equality.ts';
+import { shown, type StructureFinding } from '../findings.ts';
 import { isMatch, report, type ValueCheck } from './instance-run.ts';
 import {
   isDate,
@@ -15,7 +15,7 @@ import {
   isUri,
   isUriReference,
   isUuid,
-} from './text-forms.ts';
+} from '../text-forms.ts';
 
 type Code = StructureFinding['code'];
 

@@ -1,6 +1,6 @@
 import { formatPointer, type PlainRecord } from '@zorlen/core';
-import type { MatchPattern, Pattern } from '../patterns/index.ts';
-import { shown, type StructureFinding } from './findings.ts';
+import type { MatchPattern, Pattern } from '../../patterns/index.ts';
+import { shown, type StructureFinding } from '../findings.ts';
 
 /** Judges a value and adds what it finds to the run. */
 export type ValueCheck = (value: unknown, run: InstanceRun) => void;

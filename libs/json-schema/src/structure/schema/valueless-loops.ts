@@ -1,6 +1,6 @@
 import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
-import { referenceOf, typeMembers, type FindType } from './definitions.ts';
-import { schemaListKeywords } from './keywords.ts';
+import { referenceOf, typeMembers, type FindType } from '../definitions.ts';
+import { schemaListKeywords } from '../keywords.ts';
 
 /**
  * The schemas that lead back to themselves without taking a step into the value, such as a type that is

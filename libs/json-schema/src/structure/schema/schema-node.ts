@@ -1,6 +1,6 @@
 import { formatPointer, type PlainRecord } from '@zorlen/core';
-import { builtInTypesOf, type FindType } from './definitions.ts';
-import type { StructureFinding } from './findings.ts';
+import { builtInTypesOf, type FindType } from '../definitions.ts';
+import type { StructureFinding } from '../findings.ts';
 
 /** One schema on the way through its document, as the rules see it. */
 export interface SchemaNode {

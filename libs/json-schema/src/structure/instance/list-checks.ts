@@ -1,7 +1,7 @@
 import { getOwn, type PlainRecord } from '@zorlen/core';
 import type { SchemaCompiler } from './compile-schema.ts';
-import { equalityKey } from './equality.ts';
-import { ancestorsOf, propertiesOf } from './inheritance.ts';
+import { equalityKey } from '../equality.ts';
+import { ancestorsOf, propertiesOf } from '../inheritance.ts';
 import {
   checkMember,
   memberFits,

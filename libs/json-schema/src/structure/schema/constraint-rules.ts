@@ -1,10 +1,10 @@
 import { getOwn, isPlainRecord } from '@zorlen/core';
-import { compilePattern } from '../patterns/pattern.ts';
-import { compareDecimals, isDecimalText } from './decimal-text.ts';
-import { builtInTypesOf } from './definitions.ts';
-import { shown } from './findings.ts';
+import { compilePattern } from '../../patterns/index.ts';
+import { compareDecimals, isDecimalText } from '../decimal-text.ts';
+import { builtInTypesOf } from '../definitions.ts';
+import { shown } from '../findings.ts';
 import type { SchemaNode } from './schema-node.ts';
-import { hasNumericForm, numericTypes } from './types.ts';
+import { hasNumericForm, numericTypes } from '../types.ts';
 
 interface Constraint {
   readonly types: readonly string[];
