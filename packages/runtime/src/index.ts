@@ -54,6 +54,12 @@ export type {
   MiddlewareState,
   PathDeclaration,
 } from './contracts/middleware.ts';
+export type {
+  BundlerRegistration,
+  CapabilityRegistration,
+  KernelRegistration,
+  TranscoderRegistration,
+} from './contracts/registrations.ts';
 export {
   createKernelError,
   createKernelSuccess,
@@ -99,9 +105,37 @@ export type {
   ResidentComputeStore,
   SceneDigest,
 } from './compute/contract.ts';
+export {
+  defineBundler,
+  defineKernel,
+  defineMiddlewareV2,
+  defineTranscoder,
+} from './plugins/capability-factories.ts';
+export type { KnownArtifact, RuntimeArtifact } from './plugins/content/artifacts.ts';
 export type {
   RuntimeContent,
   RuntimeContentDeclaration,
   RuntimeContentKey,
   RuntimeContentRequest,
 } from './plugins/content/content-request.ts';
+export {
+  definePlugin,
+  type PluginDefinition,
+  type PluginFactory,
+  type PluginInvocation,
+} from './plugins/define-plugin.ts';
+export {
+  attachRuntimePluginDefinition,
+  attachRuntimePluginFactoryOptions,
+  resolveRuntimePluginDefinition,
+  type CapabilityFactory,
+} from './plugins/plugin-capabilities.ts';
+export type { PluginInstance } from './plugins/plugin-instance.ts';
+export {
+  defineRuntime,
+  type ConfiguredRuntimeDefinition,
+  type PlainRuntimeDefinition,
+  type RuntimeCapabilities,
+  type RuntimeDefinition,
+} from './plugins/runtime-definition.ts';
+export { slicerOptionsSchema, type SlicerOptions } from './plugins/slicer-options.ts';

@@ -11,7 +11,7 @@ interface Abortable {
 export interface BundlerDefinition<
   OptionsSchema extends z.ZodType = z.ZodType,
   Context = unknown,
-> extends BundlerImplementation<OptionsSchema, Context> {
+> extends Omit<BundlerImplementation<OptionsSchema, Context>, 'extensions'> {
   readonly id: string;
   /** File extensions without the leading dot, or how they follow from the options. */
   readonly extensions:
@@ -25,6 +25,7 @@ export interface BundlerImplementation<
   OptionsSchema extends z.ZodType = z.ZodType,
   Context = unknown,
 > {
+  readonly extensions: readonly string[];
   readonly optionsSchema?: OptionsSchema;
   initialize(
     options: z.output<OptionsSchema>,

@@ -20,7 +20,7 @@ export interface KernelDefinition<
   OptionsSchema extends z.ZodType = z.ZodType,
 > extends KernelFacts<OptionsSchema> {
   /** May give a module's exports: `() => import('./operations.ts')`. */
-  operations(): Promise<KernelOperations>;
+  operations(): Promise<KernelOperations<unknown, unknown, z.output<OptionsSchema>>>;
 }
 
 export interface KernelFacts<OptionsSchema extends z.ZodType = z.ZodType> {
@@ -64,9 +64,9 @@ export interface KernelExportDeclaration {
  * A kernel's operations. A host runs one at a time, each with the services bound to it and the context
  * that `initialize` gave. They throw a `KernelBuildError` for what is wrong with a model.
  */
-export interface KernelOperations<Context = unknown, Handle = unknown> {
+export interface KernelOperations<Context = unknown, Handle = unknown, KernelOptions = unknown> {
   /** Runs once before the first other operation, and again when it failed. */
-  initialize(options: Options, runtime: KernelRuntime): Awaitable<Context>;
+  initialize(options: KernelOptions, runtime: KernelRuntime): Awaitable<Context>;
   /** Without it, a model depends on its entry file alone. */
   resolve?(
     input: KernelSourceRequest,

@@ -1,0 +1,52 @@
+import { z } from 'zod';
+
+const settingValue = z.union([z.number(), z.boolean(), z.string(), z.null()]);
+
+/** What Bambu Studio is asked to slice for: presets by name, or hints to find them by. */
+const bambuStudio = z.strictObject({
+  hints: z
+    .strictObject({
+      model: z.string(),
+      nozzleDiameter: z.number().positive().optional(),
+      preset: z.string().optional(),
+      plate: z.string().optional(),
+      materials: z.array(
+        z.strictObject({
+          slot: z.int(),
+          materialId: z.string().optional(),
+          profileId: z.string().optional(),
+        }),
+      ),
+    })
+    .optional(),
+  printer: z.string().optional(),
+  process: z.string().optional(),
+  filaments: z.array(z.string()).optional(),
+  plate: z.string().optional(),
+  /** By the keys of Bambu Studio's own preset files. */
+  settings: z.record(z.string(), z.union([settingValue, z.array(settingValue)])).optional(),
+});
+
+/**
+ * How a model is sliced. Print planning writes these options and the slicer reads them. Lengths are
+ * millimetres, temperatures degrees Celsius; without a value the quality preset or the slicer decides.
+ */
+export const slicerOptionsSchema = z.strictObject({
+  engine: z.enum(['reference', 'bambu-studio']).default('reference'),
+  bambuStudio: bambuStudio.optional(),
+  plate: z.string().optional(),
+  /** A quality preset: "standard" is one that every slicer has. */
+  preset: z.string().optional(),
+
+  // The reference slicer alone
+  layerHeight: z.number().positive().optional(),
+  lineWidth: z.number().positive().optional(),
+  filamentDiameter: z.number().positive().optional(),
+  wallCount: z.int().nonnegative().optional(),
+  /** The share of the inside that is filled. */
+  infillDensity: z.number().min(0).max(1).optional(),
+  nozzleTemperature: z.number().positive().optional(),
+  bedTemperature: z.number().nonnegative().optional(),
+});
+
+export type SlicerOptions = z.infer<typeof slicerOptionsSchema>;
