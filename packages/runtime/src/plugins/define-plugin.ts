@@ -38,7 +38,7 @@ export type PluginInvocation<Definition extends PluginDefinition> = {
   };
 };
 
-export const pluginInvocationOptionKeys: readonly string[] = ['preset', ...runtimePluginKinds];
+const pluginInvocationOptionKeys: readonly string[] = ['preset', ...runtimePluginKinds];
 
 /** Checks nothing yet: faults of the definition and of the call are told when the factory is called. */
 export function definePlugin<const Definition extends PluginDefinition>(

@@ -1,11 +1,11 @@
 import type { ParameterManifest, ParameterResolution } from '@zorlen/types';
 import { z } from 'zod';
-import { runtimeContentSchema } from '../../plugins/content/content-request.ts';
 import type { CapabilitiesManifest } from '../capabilities.ts';
 import type { RuntimeMemoryHandle } from '../memory-handle.ts';
 import type { ExportFile, KernelFailure } from '../results.ts';
 import {
   bytes,
+  contentRequest,
   deliveredFile,
   failure,
   geometryFile,
@@ -62,7 +62,7 @@ const exportDocument = {
     /** An export's id, or a format. */
     target: z.string(),
     options: optional(jsonObject),
-    content: optional(runtimeContentSchema),
+    content: optional(contentRequest),
   }),
   result: z.discriminatedUnion('success', [
     z.object({

@@ -1,11 +1,13 @@
 import { z } from 'zod';
 import type { RuntimeArtifact } from '../../plugins/content/artifacts.ts';
-import { runtimeContentSchema } from '../../plugins/content/content-request.ts';
+import type { SchemaWithDefaults } from '../capabilities.ts';
+import type { ViewInstance } from '../kernel.ts';
 import type { WorkerLogEntry } from '../kernel-runtime.ts';
 import type { OperationFacts } from '../operation-facts.ts';
 import { observationMode } from './calls.ts';
 import {
   binaryPayload,
+  contentRequest,
   failure,
   geometryFile,
   issues,
@@ -46,7 +48,7 @@ const update = z.object({
 const viewInputs = {
   instance: optional(z.string()),
   options: optional(jsonObject),
-  content: optional(runtimeContentSchema),
+  content: optional(contentRequest),
 };
 
 const openView = z.object({
@@ -80,21 +82,16 @@ const evaluating = z.object({
   abortGeneration: optional(z.number()),
 });
 
-const optionsOffer = z.object({
-  schema: recordOf<z.infer<typeof jsonObject>>(),
-  defaults: recordOf<z.infer<typeof jsonObject>>(),
-});
-
 const offer = {
   id: z.string(),
   title: z.string(),
   mimeType: z.string(),
-  options: optional(optionsOffer),
+  options: optional(recordOf<SchemaWithDefaults>()),
 };
 
 const viewOffer = z.object({
   ...offer,
-  instances: optional(listOf(z.object({ id: z.string(), title: z.string() }))),
+  instances: optional(listOf(recordOf<ViewInstance>())),
 });
 
 const exportOffer = z.object({ ...offer, extension: z.string() });

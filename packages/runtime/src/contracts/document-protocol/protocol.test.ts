@@ -52,21 +52,15 @@ test("a rendering keeps its producer's further facts", () => {
   expect(schemas.notifies.rendered.parse(event)).toEqual(event);
 });
 
-test.each([
-  ['an instance of a class', new Map()],
-  ['a function', { radius: () => 1 }],
-  ['a number that JSON cannot hold', { radius: Number.NaN }],
-])('a document is not opened with %s among its parameters', (_, parameters) => {
+test('what a person got wrong reaches the host, which can say so', () => {
   const request = {
     documentId: 'd',
-    file: { path: '', filename: 'main.ts' },
-    intent: 1,
-    parameters,
-    evaluateOptions: {},
-    watch: true,
+    subscriptionId: 's',
+    requestId: 'r',
+    options: { tessellation: Number.NaN },
+    content: { includeEdge: true },
   };
-  expect(schemas.notifies.open.safeParse(request).success).toBe(false);
-  expect(schemas.notifies.open.safeParse({ ...request, parameters: {} }).success).toBe(true);
+  expect(schemas.notifies.openView.parse(request)).toEqual(request);
 });
 
 test('a host of another version is refused by name', () => {

@@ -1,8 +1,10 @@
 // What the messages of the runtime document protocol are made of.
 
-import { isPlainRecord, isWireJson, type JsonObject } from '@zorlen/core';
+import { isPlainRecord, type JsonObject } from '@zorlen/core';
+import type { TransferEnvelope } from '@zorlen/rpc';
 import { kernelIssueCodes, type KernelIssue } from '@zorlen/types';
 import { z } from 'zod';
+import type { RuntimeContentRequest } from '../../plugins/content/content-request.ts';
 import type { SourceRevision } from '../results.ts';
 
 /**
@@ -20,16 +22,16 @@ export function listOf<Item>(
   return z.array(item);
 }
 
-/** Data that goes into a model, from a client that may be a page. */
-export const jsonObject = z.custom<JsonObject>(
-  (value) => isPlainRecord(value) && isWireJson(value),
-  'Expected a JSON object',
-);
-
-/** A record that the receiver knows by its own means, or only hands on. */
+/**
+ * A record that the receiver checks by its own means, or only hands on. Whatever a person may get wrong is
+ * such a record: refusing it here would drop a message that nobody answers.
+ */
 export function recordOf<Type extends object>(): z.ZodType<Type, Type> {
   return z.custom<Type>(isPlainRecord, 'Expected a record');
 }
+
+export const jsonObject = recordOf<JsonObject>();
+export const contentRequest = recordOf<RuntimeContentRequest>();
 
 export const bytes = z.custom<Uint8Array>((value) => value instanceof Uint8Array, 'Expected bytes');
 
@@ -69,7 +71,7 @@ export const kernelIssueSchema: z.ZodType<KernelIssue, KernelIssue> = z.object({
   location: optional(errorLocation),
   stackFrames: optional(listOf(stackFrame)),
   stack: optional(z.string()),
-  details: optional(recordOf<JsonObject>()),
+  details: optional(jsonObject),
 });
 
 export const issues = listOf(kernelIssueSchema);
@@ -82,10 +84,7 @@ export const binaryPayload = z.object({ key: z.string(), bytes });
 export type BinaryPayload = z.infer<typeof binaryPayload>;
 
 /** How a host publishes bytes: `value` travels in their place, the transferables move beside it. */
-export interface BinaryDelivery {
-  readonly value: BinaryPayload;
-  readonly transferables: readonly ArrayBuffer[];
-}
+export type BinaryDelivery = TransferEnvelope<BinaryPayload>;
 
 /** An `ExportFile` whose bytes are on their way. */
 export const deliveredFile = z.object({

@@ -75,13 +75,10 @@ export function validateRuntimeContentDeclarations(
 function declarationFault(declaration: unknown): string | undefined {
   if (!Array.isArray(declaration)) return 'must be an array';
   if (declaration.length === 0) return 'must not be empty';
-  const keys: unknown[] = [...declaration];
   const known: readonly unknown[] = runtimeContentProperties;
-  const unknown = keys.findIndex((key) => !known.includes(key));
-  const duplicate = keys.findIndex((key, index) => keys.indexOf(key) !== index);
-  // An element is judged in its turn: the first fault in the list is told.
-  if (unknown !== -1 && (duplicate === -1 || unknown < duplicate)) {
-    return `contains unknown key ${String(keys[unknown])}`;
+  for (const [index, key] of (declaration as unknown[]).entries()) {
+    if (!known.includes(key)) return `contains unknown key ${String(key)}`;
+    if (declaration.indexOf(key) !== index) return `contains duplicate key "${String(key)}"`;
   }
-  return duplicate === -1 ? undefined : `contains duplicate key "${String(keys[duplicate])}"`;
+  return undefined;
 }
