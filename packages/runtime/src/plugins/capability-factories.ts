@@ -1,14 +1,14 @@
 import type { z } from 'zod';
-import type { BundlerDefinition, BundlerImplementation } from '../contracts/bundler.ts';
+import type { BundlerDefinition } from '../contracts/bundler.ts';
 import type { KernelDefinition } from '../contracts/kernel.ts';
-import type { MiddlewareDefinition, MiddlewareImplementation } from '../contracts/middleware.ts';
+import type { MiddlewareContent, MiddlewareDefinition } from '../contracts/middleware.ts';
 import type {
   BundlerRegistration,
   CapabilityRegistration,
   KernelRegistration,
   TranscoderRegistration,
 } from '../contracts/registrations.ts';
-import type { TranscoderDefinition, TranscoderImplementation } from '../contracts/transcoder.ts';
+import type { TranscoderDefinition } from '../contracts/transcoder.ts';
 import { validateRuntimeContentDeclarations } from './content/content-request.ts';
 import {
   attachRuntimePluginDefinition,
@@ -29,45 +29,47 @@ export function defineKernel<OptionsSchema extends z.ZodType = z.ZodNever>(
 export function defineMiddlewareV2<OptionsSchema extends z.ZodType = z.ZodNever>(
   definition: MiddlewareDefinition<OptionsSchema>,
 ): CapabilityFactory<z.input<OptionsSchema>> {
-  const { id, permissions, ...rest } = definition;
-  const { views = {}, exports = {} } = definition.content ?? {};
+  const { id, content, mutates, resolve } = definition;
   validateRuntimeContentDeclarations(id, [
-    ...Object.entries(views).map(([type, keys]) => [`content.views.${type}`, keys] as const),
-    ...Object.entries(exports).map(
-      ([format, keys]) => [`content.exports.${format}`, keys] as const,
-    ),
+    ...declarationsUnder('content.views', content?.views),
+    ...declarationsUnder('content.exports', content?.exports),
   ]);
-  if (definition.mutates === false && definition.resolve !== undefined) {
+  if (mutates === false && resolve !== undefined) {
     throw new Error(`Middleware "${id}" cannot declare resolve when mutates is false.`);
   }
-  const implementation: MiddlewareImplementation<OptionsSchema> = { version: '1', ...rest };
-  return createFactory('Middleware', { id, permissions, ...rest }, (registration) =>
-    attachRuntimePluginDefinition(registration, () => implementation),
+  return createFactory('Middleware', definition, (registration, implementation) =>
+    attachRuntimePluginDefinition(registration, () => ({ version: '1', ...implementation })),
+  );
+}
+
+function declarationsUnder(path: string, byKey: MiddlewareContent[keyof MiddlewareContent] = {}) {
+  return Object.entries(byKey).map(
+    ([key, declaration]) => [`${path}.${key}`, declaration] as const,
   );
 }
 
 export function defineBundler<OptionsSchema extends z.ZodType = z.ZodNever, Context = unknown>(
   definition: BundlerDefinition<OptionsSchema, Context>,
 ): CapabilityFactory<z.input<OptionsSchema>, BundlerRegistration> {
-  const { id, permissions, extensions: declared, ...rest } = definition;
-  return createFactory('Bundler', { id, permissions, ...rest }, (registration, options) => {
+  const { extensions: declared } = definition;
+  return createFactory('Bundler', definition, (registration, implementation, options) => {
     const extensions = typeof declared === 'function' ? declared(options) : declared;
-    const implementation: BundlerImplementation<OptionsSchema, Context> = { ...rest, extensions };
-    return attachRuntimePluginDefinition({ ...registration, extensions }, () => implementation);
+    return attachRuntimePluginDefinition({ ...registration, extensions }, () => ({
+      ...implementation,
+      extensions,
+    }));
   });
 }
 
 export function defineTranscoder<OptionsSchema extends z.ZodType = z.ZodNever, Context = unknown>(
   definition: TranscoderDefinition<OptionsSchema, Context>,
 ): CapabilityFactory<z.input<OptionsSchema>, TranscoderRegistration> {
-  const { id, permissions, ...rest } = definition;
-  const implementation: TranscoderImplementation<OptionsSchema, Context> = rest;
   validateRuntimeContentDeclarations(
-    id,
+    definition.id,
     definition.edges.map(({ content }, index) => [`edges.${index}.content`, content]),
   );
   const edges = definition.edges.map(({ from, to }) => ({ from, to }));
-  return createFactory('Transcoder', { id, permissions, ...rest }, (registration) =>
+  return createFactory('Transcoder', definition, (registration, implementation) =>
     attachRuntimePluginDefinition({ ...registration, edges }, () => implementation),
   );
 }
@@ -78,13 +80,24 @@ interface CapabilityDefinition {
   readonly optionsSchema?: z.ZodType;
 }
 
-/** Options are accepted exactly when there is a schema for them; the host checks them with it. */
-function createFactory<Options, Registration extends CapabilityRegistration>(
+/**
+ * Options are accepted exactly when there is a schema for them; the host checks them with it. `complete` is
+ * given what every registration has, and the definition without it.
+ */
+function createFactory<
+  Definition extends CapabilityDefinition,
+  Options,
+  Registration extends CapabilityRegistration,
+>(
   role: string,
-  { id, permissions, optionsSchema }: CapabilityDefinition,
-  complete: (registration: CapabilityRegistration, options: Options | undefined) => Registration,
+  { id, permissions, ...implementation }: Definition,
+  complete: (
+    registration: CapabilityRegistration,
+    implementation: Omit<Definition, 'id' | 'permissions'>,
+    options: Options | undefined,
+  ) => Registration,
 ): CapabilityFactory<Options, Registration> {
-  const acceptsOptions = optionsSchema !== undefined;
+  const acceptsOptions = implementation.optionsSchema !== undefined;
   const factory: CapabilityFactory<Options, Registration> = (options) => {
     if (options !== undefined && !acceptsOptions) {
       throw new TypeError(`${role} "${id}" does not accept options.`);
@@ -94,7 +107,7 @@ function createFactory<Options, Registration extends CapabilityRegistration>(
       ...(permissions !== undefined && { permissions }),
       ...(options !== undefined && { options }),
     };
-    return complete(registration, options);
+    return complete(registration, implementation, options);
   };
   return attachRuntimePluginFactoryOptions(factory, acceptsOptions);
 }

@@ -97,18 +97,12 @@ export function normalizeRuntimeDefinition(
     return expandedCapabilitiesOf(plugin);
   });
   refuseHostOwned(expanded);
-  // An entry's kind tells the form of its registration: its factory stood under that kind.
-  const bucket = <Kind extends keyof RuntimeCapabilities>(kind: Kind) =>
-    normalizeCapabilityBucket({
-      kind,
-      expanded,
-      direct: definition[kind] ?? [],
-    }) as readonly CapabilityRegistration[] as RuntimeCapabilities[Kind];
+  const { kernels, middleware, bundlers, transcoders } = definition;
   return {
-    kernels: bucket('kernels'),
-    middleware: bucket('middleware'),
-    bundlers: bucket('bundlers'),
-    transcoders: bucket('transcoders'),
+    kernels: normalizeCapabilityBucket('kernels', expanded, kernels),
+    middleware: normalizeCapabilityBucket('middleware', expanded, middleware),
+    bundlers: normalizeCapabilityBucket('bundlers', expanded, bundlers),
+    transcoders: normalizeCapabilityBucket('transcoders', expanded, transcoders),
   };
 }
 
@@ -151,15 +145,11 @@ interface CapabilityOrigin {
   readonly path: string;
 }
 
-function normalizeCapabilityBucket({
-  kind,
-  expanded,
-  direct,
-}: {
-  readonly kind: keyof RuntimeCapabilities;
-  readonly expanded: readonly ExpandedCapabilityEntry[];
-  readonly direct: readonly CapabilityRegistration[];
-}): CapabilityRegistration[] {
+function normalizeCapabilityBucket<Registration extends CapabilityRegistration>(
+  kind: keyof RuntimeCapabilities,
+  expanded: readonly ExpandedCapabilityEntry[],
+  direct: readonly Registration[] = [],
+): Registration[] {
   const host = { packageName: '<host>', path: `direct.${kind}` };
   const entries = [
     ...expanded.filter((entry) => entry.kind === kind),
@@ -175,7 +165,8 @@ function normalizeCapabilityBucket({
     }
     origins.set(capability.id, origin);
   }
-  return entries.map(({ capability }) => capability);
+  // The kind tells the form of a registration: its factory stood under that kind.
+  return entries.map(({ capability }) => capability as Registration);
 }
 
 function describeCapabilityOrigin({ packageName, path }: CapabilityOrigin): string {
