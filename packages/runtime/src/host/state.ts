@@ -183,8 +183,6 @@ export interface OperationOwner {
 }
 
 export interface KernelBinding {
-  readonly kernelId: string;
-  readonly kernelVersion: string;
   readonly entryPath: string;
   readonly kernel: LoadedKernel;
 }
