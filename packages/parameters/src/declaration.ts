@@ -1,0 +1,57 @@
+import { cloneBoundedJson, deepFreeze, isPlainRecord } from '@zorlen/core';
+import type { ParameterDeclaration, ParameterSource } from '@zorlen/types';
+import { ParameterAdmissionError, refuse } from './admission-error.ts';
+import { deriveTables } from './derived-tables.ts';
+import { manifestProfile, parameterLimits, rootResource } from './dialect.ts';
+import { refuseAuthoredClaims, validateSchema } from './schema-documents.ts';
+import { prepareValueCheck } from './value-check.ts';
+
+/** Stands for the producer, whom bindings are checked without. */
+const admissionSource: ParameterSource = {
+  id: 'parameter-admission',
+  version: manifestProfile,
+  revision: 'admission',
+  capability: 'json-structure',
+};
+
+/** Checks everything about a declaration and gives a frozen copy, or throws a `ParameterAdmissionError`. */
+export function admitParameterDeclaration(value: unknown): ParameterDeclaration {
+  const declaration: unknown = cloneBoundedJson(value, parameterLimits);
+  assertDeclarationShape(declaration);
+  const { schema, resources = {}, defaults } = declaration;
+  const documents = [...Object.entries(resources), [rootResource, schema] as const];
+  for (const [uri, document] of documents) refuseAuthoredClaims(document, uri);
+  const { bindings } = deriveTables(declaration, admissionSource);
+  for (const [uri, document] of documents) validateSchema(document, resources, uri);
+  const [first, ...others] = prepareValueCheck(declaration, bindings)(defaults);
+  if (first) throw new ParameterAdmissionError([first, ...others]);
+  return deepFreeze(declaration);
+}
+
+function assertDeclarationShape(value: unknown): asserts value is ParameterDeclaration {
+  if (!isPlainRecord(value) || !isPlainRecord(value.schema) || value.defaults === undefined) {
+    return refuse('INVALID_SCHEMA', 'parameter declaration requires an object schema and defaults');
+  }
+  const { schema, defaults, resources = {}, bindings = {}, ...others } = value;
+  const [unknownMember] = Object.keys(others);
+  if (unknownMember !== undefined) {
+    refuse('INVALID_SCHEMA', `parameter declaration has no member ${unknownMember}`);
+  }
+  if (!isPlainRecord(resources)) {
+    return refuse('INVALID_SCHEMA', 'parameter resources must be an object');
+  }
+  for (const [resource, document] of Object.entries(resources)) {
+    if (URL.canParse(resource) && isPlainRecord(document)) continue;
+    const message = 'resource requires an absolute URI and object schema';
+    refuse('INVALID_REFERENCE', message, { resource });
+  }
+  const isBindingTable =
+    isPlainRecord(bindings) &&
+    Object.values(bindings).every(
+      (binding) =>
+        isPlainRecord(binding) &&
+        (binding.provenance === undefined || isPlainRecord(binding.provenance)),
+    );
+  if (!isBindingTable)
+    refuse('INVALID_ANNOTATION', 'parameter bindings must be objects by pointer');
+}

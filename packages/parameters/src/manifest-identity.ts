@@ -1,0 +1,92 @@
+import { escapeSegment, isContentDigest, isPlainRecord, type ContentDigest } from '@zorlen/core';
+import type {
+  ParameterContext,
+  ParameterResolution,
+  ParameterScope,
+  ParameterSource,
+} from '@zorlen/types';
+import { z } from 'zod';
+import { refuse } from './admission-error.ts';
+import { manifestProfile } from './dialect.ts';
+
+const sourceSchema = z.strictObject({
+  id: z.string().min(1),
+  version: z.string(),
+  revision: z.string().min(1),
+  capability: z.enum(['json-structure', 'none']),
+});
+
+const scopeSchema = z.discriminatedUnion('kind', [
+  z.strictObject({
+    kind: z.literal('source'),
+    authority: z.string(),
+    root: z.string(),
+    entry: z.string(),
+    checkout: z.string().optional(),
+  }),
+  z.strictObject({ kind: z.literal('provider'), provider: z.string(), configuration: z.string() }),
+]);
+
+const resolutionSchema = z.strictObject({
+  mode: z.enum(['default', 'declared-only']).optional(),
+  profile: z.literal(manifestProfile).optional(),
+  inferenceLanguage: z.string().optional(),
+  // Checked apart, so that a failure names them.
+  projectBindingDigest: z.unknown().optional(),
+  sourceUnitDigest: z.unknown().optional(),
+});
+
+export function admitSource(value: unknown): ParameterSource {
+  const pointer = '/source';
+  if (!isPlainRecord(value)) {
+    refuse('INVALID_SCHEMA', 'parameter source identity must be a record', { pointer });
+  }
+  if (!sourceSchema.safeParse(value).success) {
+    refuse('INVALID_SCHEMA', 'invalid parameter source identity', { pointer });
+  }
+  return value as unknown as ParameterSource;
+}
+
+export function admitScope(value: unknown): ParameterScope {
+  const pointer = '/scope';
+  if (!isPlainRecord(value)) {
+    refuse('INVALID_SCHEMA', 'parameter scope identity must be a record', { pointer });
+  }
+  if (!scopeSchema.safeParse(value).success) {
+    refuse('INVALID_SCHEMA', 'invalid parameter scope identity', { pointer });
+  }
+  return value as unknown as ParameterScope;
+}
+
+export function admitResolution(value: unknown): ParameterResolution {
+  const resolution = resolutionSchema.safeParse(value);
+  if (!resolution.success) {
+    const pointer = '/identity/resolution';
+    return refuse('INVALID_SCHEMA', 'invalid parameter resolution identity', { pointer });
+  }
+  for (const digest of ['projectBindingDigest', 'sourceUnitDigest'] as const) {
+    if (resolution.data[digest] === undefined) continue;
+    requireDigest(resolution.data[digest], `identity.resolution.${digest}`);
+  }
+  return value as ParameterResolution;
+}
+
+export function admitSourceFiles(value: unknown): ParameterContext['sourceFiles'] {
+  const pointer = '/identity/sourceFiles';
+  if (!isPlainRecord(value)) {
+    return refuse('INVALID_SCHEMA', 'source file identity must be a record', { pointer });
+  }
+  for (const [path, digest] of Object.entries(value)) {
+    if (path !== '' && (digest === 'missing' || isContentDigest(digest))) continue;
+    const message =
+      'source file identity requires non-empty paths and SHA-256 digests or missing markers';
+    refuse('INVALID_SCHEMA', message, { pointer: `${pointer}/${escapeSegment(path)}` });
+  }
+  return value as ParameterContext['sourceFiles'];
+}
+
+export function requireDigest(value: unknown, name: string): ContentDigest {
+  if (isContentDigest(value)) return value;
+  const pointer = `/${name.replaceAll('.', '/')}`;
+  return refuse('INVALID_SCHEMA', `${name} must be a SHA-256 content digest`, { pointer });
+}

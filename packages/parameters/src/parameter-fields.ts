@@ -1,0 +1,183 @@
+import {
+  escapeSegment,
+  formatPointer,
+  isArrayIndex,
+  isPlainRecord,
+  memberAt,
+  parsePointer,
+  resolvePointer,
+  type JsonObject,
+  type PlainRecord,
+} from '@zorlen/core';
+import { expandImports, type ExpandedSchema } from '@zorlen/json-schema';
+import { refuse } from './admission-error.ts';
+import { parameterLimits, rootResource } from './dialect.ts';
+
+/** A parameter schema with the documents that it may import. */
+export interface SchemaDocuments {
+  readonly schema: JsonObject;
+  readonly resources?: Readonly<Record<string, JsonObject>> | undefined;
+}
+
+/** A node of a schema document; what was imported has the place that it came from. */
+export interface SchemaPlace {
+  readonly resource: string;
+  readonly pointer: string;
+  readonly node: PlainRecord;
+}
+
+/** One place in the values that the schema describes. */
+export interface ParameterField {
+  /** JSON pointer into the values; "*" stands for every index of an array. */
+  readonly pointer: string;
+  /** Every schema node that speaks about the place: also what its type refers to, and its alternatives. */
+  readonly places: readonly SchemaPlace[];
+}
+
+/** A schema of a few kilobytes can describe billions of fields by referring to its types again and again. */
+const MAX_FIELDS = 50_000;
+
+/** Every field of a schema, containers before their members. A type within itself is entered only once. */
+export function* parameterFields(documents: SchemaDocuments): Generator<ParameterField> {
+  const expanded = expandImports(documents.schema, documents.resources);
+  const open: Level[] = [{ pointer: '', places: rootPlaces(expanded), above: undefined, depth: 0 }];
+  let count = 0;
+  for (let level = open.pop(); level !== undefined; level = open.pop()) {
+    const { pointer, places, depth } = level;
+    count += 1;
+    if (count > MAX_FIELDS) {
+      refuse('INVALID_SCHEMA', `parameter schema describes more than ${MAX_FIELDS} fields`);
+    }
+    yield { pointer, places };
+    if (depth === parameterLimits.maximumDepth) continue; // no value reaches further down
+    for (const segment of segmentsBelow(places)) {
+      const below = placesBelow(expanded, places, segment).filter(
+        ({ node }) => !isWithin(level, node),
+      );
+      if (below.length === 0) continue;
+      const place = `${pointer}/${escapeSegment(segment)}`;
+      open.push({ pointer: place, places: below, above: level, depth: depth + 1 });
+    }
+  }
+}
+
+interface Level extends ParameterField {
+  readonly above: Level | undefined;
+  readonly depth: number;
+}
+
+function isWithin(level: Level | undefined, node: PlainRecord): boolean {
+  for (let current = level; current !== undefined; current = current.above) {
+    if (current.places.some((place) => place.node === node)) return true;
+  }
+  return false;
+}
+
+/** The field at one pointer, or nothing. Unlike the list above, it reaches any depth of a recursive type. */
+export function parameterFieldAt(
+  documents: SchemaDocuments,
+  pointer: string,
+): ParameterField | undefined {
+  const segments = parsePointer(pointer);
+  if (!segments) return undefined;
+  const expanded = expandImports(documents.schema, documents.resources);
+  const places = segments.reduce(
+    (above, segment) => placesBelow(expanded, above, segment),
+    rootPlaces(expanded),
+  );
+  return places.length > 0 ? { pointer, places } : undefined;
+}
+
+function rootPlaces(expanded: ExpandedSchema): SchemaPlace[] {
+  return withRelatedPlaces(expanded, [
+    { resource: rootResource, pointer: '', node: expanded.document },
+  ]);
+}
+
+function segmentsBelow(places: readonly SchemaPlace[]): Set<string> {
+  return new Set(
+    places.flatMap(({ node }) => {
+      const properties = memberAt(node, 'properties');
+      const names = isPlainRecord(properties) ? Object.keys(properties) : [];
+      return Object.hasOwn(node, 'items') ? [...names, '*'] : names;
+    }),
+  );
+}
+
+function placesBelow(
+  expanded: ExpandedSchema,
+  places: readonly SchemaPlace[],
+  segment: string,
+): SchemaPlace[] {
+  const mayBeItem = segment === '*' || isArrayIndex(segment);
+  const starts = places.flatMap((place) => [
+    ...placeWithin(place, 'properties', segment),
+    ...(mayBeItem ? placeWithin(place, 'items') : []),
+  ]);
+  return withRelatedPlaces(expanded, starts);
+}
+
+/** Adds all that speaks about the same values: the types that are referred to, and combined schemas. */
+function withRelatedPlaces(
+  expanded: ExpandedSchema,
+  starts: readonly SchemaPlace[],
+): SchemaPlace[] {
+  const found = new Map(starts.map((place) => [place.node, place]));
+  // The table grows while it is walked.
+  for (const place of found.values()) {
+    for (const related of [...referredPlaces(expanded, place), ...combinedPlaces(place)]) {
+      if (!found.has(related.node)) found.set(related.node, related);
+    }
+  }
+  return [...found.values()];
+}
+
+function referredPlaces(expanded: ExpandedSchema, { node }: SchemaPlace): SchemaPlace[] {
+  return typesOf(node).flatMap((type) => {
+    const reference = memberAt(type, '$ref');
+    return typeof reference === 'string' ? (definitionPlace(expanded, reference) ?? []) : [];
+  });
+}
+
+function definitionPlace(
+  { document, origins }: ExpandedSchema,
+  reference: string,
+): SchemaPlace | undefined {
+  const pointer = percentDecoded(reference.slice(1));
+  const definition = resolvePointer(document, pointer);
+  if (isPlainRecord(definition)) {
+    return { resource: rootResource, pointer, ...origins.get(definition), node: definition };
+  }
+  // The root type is also known by the document's name.
+  const isRootType = pointer === formatPointer(['definitions', String(document.name)]);
+  return isRootType ? { resource: rootResource, pointer: '', node: document } : undefined;
+}
+
+function percentDecoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text; // malformed, so it finds nothing
+  }
+}
+
+function combinedPlaces(place: SchemaPlace): SchemaPlace[] {
+  return ['allOf', 'anyOf', 'oneOf'].flatMap((keyword) => {
+    const schemas = memberAt(place.node, keyword);
+    if (!Array.isArray(schemas)) return [];
+    return schemas.flatMap((_, index) => placeWithin(place, keyword, String(index)));
+  });
+}
+
+function placeWithin({ resource, pointer, node }: SchemaPlace, ...path: string[]): SchemaPlace[] {
+  const member = path.reduce<unknown>(memberAt, node);
+  if (!isPlainRecord(member)) return [];
+  return [{ resource, pointer: pointer + formatPointer(path), node: member }];
+}
+
+/** What a schema's `type` lists: names of types, and records with a `$ref`. */
+export function typesOf(node: PlainRecord): readonly unknown[] {
+  const type = memberAt(node, 'type');
+  if (type === undefined) return [];
+  return Array.isArray(type) ? type : [type];
+}

@@ -1,0 +1,50 @@
+import {
+  assertBoundedJson,
+  getOwn,
+  isPlainRecord,
+  setOwn,
+  type JsonObject,
+  type JsonValue,
+} from '@zorlen/core';
+import type { ParameterManifest } from '@zorlen/types';
+import { ParameterAdmissionError, refuse } from './admission-error.ts';
+import { parameterLimits } from './dialect.ts';
+import { prepareValueCheck, type ValueCheck } from './value-check.ts';
+
+/**
+ * Throws a `ParameterAdmissionError` unless a model can run with these values. Fields that are left out
+ * have their defaults, so the values are judged together with them.
+ */
+export function admitParameterValues(manifest: ParameterManifest, values: unknown): void {
+  assertBoundedJson(values, parameterLimits);
+  if (!isPlainRecord(values)) {
+    return refuse('INVALID_SCHEMA', 'parameter values must be an object');
+  }
+  if (Object.keys(values).length === 0) return;
+  const check = valueCheckOf(manifest);
+  const [first, ...others] = check(layOver(manifest.defaults, values as JsonObject));
+  // Values of another alternative may be complete on their own, but not fit beside the defaults.
+  if (first && check(values as JsonObject).length > 0) {
+    throw new ParameterAdmissionError([first, ...others]);
+  }
+}
+
+const preparedChecks = new WeakMap<ParameterManifest, ValueCheck>();
+
+function valueCheckOf(manifest: ParameterManifest): ValueCheck {
+  const prepared = preparedChecks.get(manifest);
+  if (prepared) return prepared;
+  const check = prepareValueCheck(manifest, manifest.bindings);
+  // Only what can't change any more keeps its check.
+  if (Object.isFrozen(manifest)) preparedChecks.set(manifest, check);
+  return check;
+}
+
+function layOver(defaults: JsonValue | undefined, values: JsonValue): JsonValue {
+  if (!isPlainRecord(defaults) || !isPlainRecord(values)) return values;
+  const merged = { ...defaults };
+  for (const [key, value] of Object.entries(values)) {
+    setOwn(merged, key, layOver(getOwn(defaults, key) as JsonValue, value as JsonValue));
+  }
+  return merged as JsonObject;
+}
