@@ -1,4 +1,5 @@
 import type { GLTF } from '@gltf-transform/core';
+import { isPlainRecord, type PlainRecord } from '@zorlen/core';
 import { MAX_GLB_LENGTH, padded } from './binary-plan.ts';
 
 const GLB_MAGIC = 0x46546c67; // "glTF"
@@ -26,13 +27,12 @@ export function assembleGlb(
 
 /** The JSON of a GLB, read without its binary data. */
 export function readGlbJson(glb: Uint8Array): GLTF.IGLTF {
-  const jsonEnd = jsonEndOf(glb);
-  const isWhole =
-    jsonEnd !== undefined &&
-    wordsOf(glb).getUint32(4, true) === 2 &&
-    wordsOf(glb).getUint32(8, true) === glb.length;
-  if (!isWhole) throw new Error('Invalid glTF 2.0 binary');
-  return parseJson(glb.subarray(JSON_START, jsonEnd)) as GLTF.IGLTF;
+  const chunks = splitGlb(glb);
+  const words = wordsOf(glb);
+  if (!chunks || words.getUint32(4, true) !== 2 || words.getUint32(8, true) !== glb.length) {
+    throw new Error('Invalid glTF 2.0 binary');
+  }
+  return parseChunk(chunks.json) as GLTF.IGLTF;
 }
 
 /** The GLB with another JSON; everything behind it stays as it is. */
@@ -44,30 +44,42 @@ export function writeGlbJson(glb: Uint8Array, json: GLTF.IGLTF): Uint8Array<Arra
   return written.glb;
 }
 
+export interface GlbChunks {
+  readonly json: PlainRecord;
+  readonly bin?: Uint8Array;
+}
+
+/** The chunks of bytes that may be anything. Gives nothing where they are no GLB, and never fails. */
+export function readGlbChunks(bytes: Uint8Array): GlbChunks | undefined {
+  const chunks = splitGlb(bytes);
+  if (chunks === undefined) return undefined;
+  try {
+    const json = parseChunk(chunks.json);
+    return isPlainRecord(json) ? { ...chunks, json } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
 /**
- * The JSON and the binary chunk of bytes that may be anything: nothing when they don't begin as a GLB.
- * A binary chunk that is cut off gives what there is of it.
+ * Finds the chunks' bytes, or nothing when there is no header with a whole JSON chunk behind it. Of a
+ * binary chunk that is cut off it gives what is there.
  */
-export function readGlbChunks(bytes: Uint8Array): { json: unknown; bin?: Uint8Array } | undefined {
-  const jsonEnd = jsonEndOf(bytes);
-  if (jsonEnd === undefined) return undefined;
-  const json = parseJson(bytes.subarray(JSON_START, jsonEnd));
-  const hasBin =
-    bytes.length >= jsonEnd + 8 && wordsOf(bytes).getUint32(jsonEnd + 4, true) === BIN_CHUNK;
-  if (!hasBin) return { json };
-  const binLength = wordsOf(bytes).getUint32(jsonEnd, true);
-  return { json, bin: bytes.subarray(jsonEnd + 8, jsonEnd + 8 + binLength) };
-}
-
-/** Where the JSON chunk ends, or nothing when the bytes don't begin with a GLB header and a whole one. */
-function jsonEndOf(bytes: Uint8Array): number | undefined {
+export function splitGlb(bytes: Uint8Array): { json: Uint8Array; bin?: Uint8Array } | undefined {
   if (bytes.length < JSON_START || !isGlb(bytes)) return undefined;
-  const end = JSON_START + wordsOf(bytes).getUint32(12, true);
-  const isJson = wordsOf(bytes).getUint32(16, true) === JSON_CHUNK;
-  return isJson && end <= bytes.length ? end : undefined;
+  const words = wordsOf(bytes);
+  const jsonEnd = JSON_START + words.getUint32(12, true);
+  if (words.getUint32(16, true) !== JSON_CHUNK || jsonEnd > bytes.length) return undefined;
+
+  const json = bytes.subarray(JSON_START, jsonEnd);
+  const binStart = jsonEnd + 8;
+  const hasBin = bytes.length >= binStart && words.getUint32(jsonEnd + 4, true) === BIN_CHUNK;
+  if (!hasBin) return { json };
+  return { json, bin: bytes.subarray(binStart, binStart + words.getUint32(jsonEnd, true)) };
 }
 
-function parseJson(chunk: Uint8Array): unknown {
+/** Parses a JSON chunk, the spaces at its end included. */
+export function parseChunk(chunk: Uint8Array): unknown {
   return JSON.parse(new TextDecoder().decode(chunk).trim());
 }
 

@@ -18,3 +18,8 @@ export function embedGltfResources(
 export function toDataUri(bytes: Uint8Array, mimeType = 'application/octet-stream'): string {
   return `data:${mimeType};base64,${bytes.toBase64()}`;
 }
+
+/** The text of a glTF file that people may open. */
+export function encodeGltfJson(json: GLTF.IGLTF): Uint8Array<ArrayBuffer> {
+  return new TextEncoder().encode(JSON.stringify(json, undefined, 2));
+}

@@ -23,7 +23,12 @@ export {
   uniqueComponentId,
 } from './component-ids.ts';
 export { detectEdges } from './feature-edges.ts';
-export { readGlbJson, writeGlbJson } from './glb-chunks.ts';
+export {
+  normalizeGltfGeometryNames,
+  type GeometryNameOptions,
+  type NamePolicy,
+} from './geometry-names.ts';
+export { readGlbChunks, readGlbJson, writeGlbJson, type GlbChunks } from './glb-chunks.ts';
 export type {
   GlbExtraBufferView,
   GlbScene,
@@ -38,14 +43,21 @@ export {
   validateGlbMaterial,
   validateGlbResources,
 } from './material-checks.ts';
+export { cadEdgeOverlayMaterialDefaults, cadMaterialDefaults } from './material-defaults.ts';
+export { resolveMaterialName, resolveSceneName } from './resolved-names.ts';
 export {
   formatShapeName,
   resolveShapeName,
   uniqueShapeName,
   type NameSource,
 } from './shape-names.ts';
+export {
+  markClosedGlbMeshesSingleSided,
+  markClosedMeshesSingleSided,
+} from './single-sided-materials.ts';
 export { projectSurfaceCoordinates, type ProjectedMesh } from './surface-coordinates.ts';
 export { escapeSvgAttribute, formatSvgNumber, strokeDashArray } from './svg-text.ts';
+export { addCadTopology, readCadTopology, withCadTopology } from './topology-extension.ts';
 export type { UsedNames } from './used-names.ts';
 export {
   createVertexTransform,

@@ -1,7 +1,7 @@
 import { buildGltf } from './build-gltf.ts';
 import { assembleGlb } from './glb-chunks.ts';
 import type { GlbScene } from './glb-scene.ts';
-import { toDataUri } from './gltf-resources.ts';
+import { encodeGltfJson, toDataUri } from './gltf-resources.ts';
 
 /**
  * Writes the scene as a GLB. Wrong geometry, placements, materials and component ids are refused with a
@@ -20,7 +20,7 @@ export function writeGltfJson(scene: GlbScene): Uint8Array<ArrayBuffer> {
   const bin = new Uint8Array(byteLength);
   writeBin(bin, 0);
   for (const buffer of json.buffers ?? []) buffer.uri = toDataUri(bin);
-  return new TextEncoder().encode(JSON.stringify(json, undefined, 2));
+  return encodeGltfJson(json);
 }
 
 /** The GLB of a model without geometry. */

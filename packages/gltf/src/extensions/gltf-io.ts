@@ -1,0 +1,28 @@
+import { VertexLayout, WebIO, type Document, type GLTF } from '@gltf-transform/core';
+import { ALL_EXTENSIONS } from '@gltf-transform/extensions';
+import { isGlb } from '../glb-chunks.ts';
+import { embedGltfResources, encodeGltfJson } from '../gltf-resources.ts';
+import { registerQivGltfExtensions } from './register.ts';
+
+// Documents are rewritten without losing what they hold, so every extension known is registered.
+const io = registerQivGltfExtensions(new WebIO())
+  .registerExtensions(ALL_EXTENSIONS)
+  .setVertexLayout(VertexLayout.SEPARATE);
+
+/** Reads a GLB or glTF JSON that needs no other file. */
+export async function readGltfDocument(bytes: Uint8Array): Promise<Document> {
+  // The library reads 32-bit words in place, which have to lie at multiples of four bytes.
+  if (isGlb(bytes))
+    return io.readBinary(bytes.byteOffset % 4 === 0 ? bytes : new Uint8Array(bytes));
+  const json = JSON.parse(new TextDecoder().decode(bytes)) as GLTF.IGLTF;
+  return io.readJSON({ json, resources: {} });
+}
+
+export async function writeGltfDocument(
+  document: Document,
+  format: 'glb' | 'gltf',
+): Promise<Uint8Array<ArrayBuffer>> {
+  if (format === 'glb') return io.writeBinary(document);
+  const { json, resources } = await io.writeJSON(document);
+  return encodeGltfJson(embedGltfResources(json, resources));
+}

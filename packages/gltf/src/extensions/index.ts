@@ -1,0 +1,8 @@
+export { readGltfDocument, writeGltfDocument } from './gltf-io.ts';
+export {
+  KittyCadBoundaryRepresentation,
+  KittyCadBrepNode,
+  KittyCadBrepRoot,
+} from './kitty-cad-boundary-representation.ts';
+export { registerQivGltfExtensions } from './register.ts';
+export { ZorlenTopology, ZorlenTopologyRoot } from './zorlen-topology.ts';
