@@ -28,15 +28,17 @@ export function admitParameterDeclaration(value: unknown): ParameterDeclaration 
   return deepFreeze(declaration);
 }
 
+const declarationMembers = ['schema', 'resources', 'defaults', 'bindings'];
+
 function assertDeclarationShape(value: unknown): asserts value is ParameterDeclaration {
   if (!isPlainRecord(value) || !isPlainRecord(value.schema) || value.defaults === undefined) {
     return refuse('INVALID_SCHEMA', 'parameter declaration requires an object schema and defaults');
   }
-  const { schema, defaults, resources = {}, bindings = {}, ...others } = value;
-  const [unknownMember] = Object.keys(others);
-  if (unknownMember !== undefined) {
-    refuse('INVALID_SCHEMA', `parameter declaration has no member ${unknownMember}`);
+  const foreign = Object.keys(value).find((member) => !declarationMembers.includes(member));
+  if (foreign !== undefined) {
+    refuse('INVALID_SCHEMA', `parameter declaration has no member ${foreign}`);
   }
+  const { resources = {}, bindings = {} } = value;
   if (!isPlainRecord(resources)) {
     return refuse('INVALID_SCHEMA', 'parameter resources must be an object');
   }
@@ -45,13 +47,11 @@ function assertDeclarationShape(value: unknown): asserts value is ParameterDecla
     const message = 'resource requires an absolute URI and object schema';
     refuse('INVALID_REFERENCE', message, { resource });
   }
-  const isBindingTable =
-    isPlainRecord(bindings) &&
-    Object.values(bindings).every(
-      (binding) =>
-        isPlainRecord(binding) &&
-        (binding.provenance === undefined || isPlainRecord(binding.provenance)),
-    );
-  if (!isBindingTable)
-    refuse('INVALID_ANNOTATION', 'parameter bindings must be objects by pointer');
+  if (!isPlainRecord(bindings) || !Object.values(bindings).every(isBindingRecord)) {
+    refuse('INVALID_ANNOTATION', 'parameter bindings must be objects by JSON pointer');
+  }
+}
+
+function isBindingRecord(value: unknown): boolean {
+  return isPlainRecord(value) && isPlainRecord(value.provenance ?? {});
 }

@@ -4,7 +4,6 @@ import {
   escapeSegment,
   isPlainRecord,
   memberAt,
-  type PlainRecord,
 } from '@zorlen/core';
 import type {
   ParameterContext,

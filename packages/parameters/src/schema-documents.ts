@@ -1,4 +1,4 @@
-import { escapeSegment, isPlainRecord, type JsonObject, type PlainRecord } from '@zorlen/core';
+import { escapeSegment, type JsonObject, type PlainRecord } from '@zorlen/core';
 import { checkSchema, roleOfMember, type SchemaRole } from '@zorlen/json-schema';
 import type { ParameterDiagnostic } from '@zorlen/types';
 import { ParameterAdmissionError, refuse } from './admission-error.ts';

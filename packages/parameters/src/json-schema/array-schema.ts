@@ -27,8 +27,10 @@ export function arraySchema(
     const bound = isClosed ? { maxItems: Math.min(length, Number(node.maxItems ?? length)) } : {};
     return { type: 'array', items: project(first, `${pointer}/items/0`), ...counts, ...bound };
   }
-  const { minItems, maxItems, ...furtherRules } = counts;
-  if (!isClosed || Number(minItems) !== length || Object.keys(furtherRules).length > 0) {
+  const hasFurtherRules = Object.keys(counts).some(
+    (key) => !['minItems', 'maxItems'].includes(key),
+  );
+  if (!isClosed || Number(node.minItems) !== length || hasFurtherRules) {
     return unsupported('a list whose items differ by position has a fixed length', pointer);
   }
   const names = leading.map((_, index) => `item${index}`);

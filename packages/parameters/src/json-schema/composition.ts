@@ -1,6 +1,6 @@
 import type { PlainRecord } from '@zorlen/core';
 import type { JsonType, ProjectSchema } from './authored-schema.ts';
-import { dependentConditionsOf } from './object-schema.ts';
+import { dependentSchemasOf } from './object-schema.ts';
 
 const listKeywords = ['allOf', 'anyOf', 'oneOf'];
 const schemaKeywords = ['not', 'if', 'then', 'else'];
@@ -28,9 +28,9 @@ export function compositionOf(
     if (node[keyword] === undefined) continue;
     combined[keyword] = project(node[keyword], `${pointer}/${keyword}`, types);
   }
-  const conditions = dependentConditionsOf(node, pointer, project);
-  if (conditions.length > 0) {
-    combined.allOf = [...((combined.allOf as unknown[] | undefined) ?? []), ...conditions];
+  const dependent = dependentSchemasOf(node, pointer, project);
+  if (dependent.length > 0) {
+    combined.allOf = [...((combined.allOf as unknown[] | undefined) ?? []), ...dependent];
   }
   return combined;
 }

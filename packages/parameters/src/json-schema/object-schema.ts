@@ -57,18 +57,19 @@ function projectMembers(schemas: unknown, pointer: string, project: ProjectSchem
   return projected;
 }
 
-/** Schemas for objects that have a certain member, as conditions: JSON Structure has no keyword for them. */
-export function dependentConditionsOf(
+/** The schemas that apply only to objects with a certain member. Each becomes: without the member, or so. */
+export function dependentSchemasOf(
   node: PlainRecord,
   pointer: string,
   project: ProjectSchema,
 ): PlainRecord[] {
   return dependenciesOf(node)
     .filter(([, needed]) => !Array.isArray(needed))
-    .map(([name, needed]) => ({
-      if: project({ type: 'object', required: [name] }, pointer),
-      then: project(needed, `${pointer}/dependencies/${escapeSegment(name)}`, ['object']),
-    }));
+    .map(([name, needed]) => {
+      const withMember = project({ type: 'object', required: [name] }, pointer);
+      const place = `${pointer}/dependencies/${escapeSegment(name)}`;
+      return { anyOf: [{ not: withMember }, project(needed, place, ['object'])] };
+    });
 }
 
 /** Names with what their presence asks for: a list of other names, or a schema. */
