@@ -1,3 +1,4 @@
+export { getCommonTypeFromArrayOfTypes, jsonSchemaFromJson } from './json-schema-from-json.ts';
 export type { StructureFinding } from './structure/findings.ts';
 export {
   expandImports,

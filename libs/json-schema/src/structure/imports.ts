@@ -7,7 +7,8 @@ import {
   type PlainRecord,
 } from '@zorlen/core';
 import { segmentsOfReference } from './definitions.ts';
-import { isDeeperThan, MAX_DEPTH, type StructureFinding } from './findings.ts';
+import { isDeeperThan, MAX_DEPTH } from '../depth.ts';
+import { type StructureFinding } from './findings.ts';
 import { isTypeDefinition, roleOfMember, type SchemaRole } from './keywords.ts';
 
 /** Documents that a schema may import, by their URI. Nothing else is ever looked up. */
@@ -46,7 +47,7 @@ const documentKeywords: ReadonlySet<string> = new Set([
 const MAX_IMPORT_STEPS = 32;
 
 /** Documents that import each other twice over would double with every step. */
-const MAX_COPIED_NODES = 200_000;
+const MAX_COPIED_NODES = 100_000;
 
 interface Expansion {
   readonly resources: SchemaResources;
@@ -202,6 +203,7 @@ interface Copier {
 
 function copyNamespace(copier: Copier, namespace: PlainRecord, pointer: string): PlainRecord {
   const copy: PlainRecord = {};
+  copier.expansion.copiedNodes += 1;
   for (const [name, member] of Object.entries(namespace)) {
     const place = `${pointer}/${escapeSegment(name)}`;
     const copied = isNamespace(member)

@@ -3,7 +3,8 @@ import { checkCompound } from './compound-rules.ts';
 import { checkConstants } from './constant-rules.ts';
 import { checkConstraints } from './constraint-rules.ts';
 import { typeFinder, type FindType } from '../definitions.ts';
-import { isDeeperThan, MAX_DEPTH, type StructureFinding } from '../findings.ts';
+import { isDeeperThan, MAX_DEPTH } from '../../depth.ts';
+import { type StructureFinding } from '../findings.ts';
 import { checkInheritance } from './inheritance-rules.ts';
 import { expandImports, type ExpandedSchema, type SchemaResources } from '../imports.ts';
 import {

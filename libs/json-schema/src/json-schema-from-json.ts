@@ -1,0 +1,62 @@
+import { setOwn, type JsonObject, type JsonValue } from '@zorlen/core';
+import { isDeeperThan, MAX_DEPTH } from './depth.ts';
+
+/**
+ * A draft-07 JSON Schema whose defaults are the example's values. Its objects take exactly the members of
+ * the example, and its lists items like the first one.
+ */
+export async function jsonSchemaFromJson(example: JsonValue): Promise<JsonObject> {
+  if (isDeeperThan(example, MAX_DEPTH)) {
+    throw new TypeError(`The example values have more than ${MAX_DEPTH} levels.`);
+  }
+  return {
+    $schema: 'http://json-schema.org/draft-07/schema#',
+    ...schemaOf(example),
+    title: 'Root',
+  };
+}
+
+function schemaOf(example: JsonValue): JsonObject {
+  if (example === null) return { type: 'null' };
+  if (typeof example !== 'object') return { type: typeof example, default: example };
+  if (isList(example)) {
+    const [first] = example;
+    return first === undefined ? { type: 'array' } : { type: 'array', items: schemaOf(first) };
+  }
+  const properties: Record<string, JsonValue> = {};
+  for (const [name, member] of Object.entries(example)) {
+    const schema = schemaOf(member);
+    const titled = schema['type'] === 'object' ? { ...schema, title: titleOf(name) } : schema;
+    setOwn<JsonValue>(properties, name, titled);
+  }
+  return {
+    type: 'object',
+    properties,
+    required: Object.keys(example).toSorted(),
+    additionalProperties: false,
+  };
+}
+
+function isList(value: object): value is readonly JsonValue[] {
+  return Array.isArray(value);
+}
+
+/** "boltHoles" and "bolt_holes" become "Bolt Holes". */
+function titleOf(propertyName: string): string {
+  return propertyName
+    .replaceAll(/(\p{Ll}|\d)(?=\p{Lu})/gu, '$1 ')
+    .split(/[\s_-]+/)
+    .filter((word) => word !== '')
+    .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
+    .join(' ');
+}
+
+/** The one JSON Schema type that covers all the given ones, or nothing. Absent entries don't count. */
+export function getCommonTypeFromArrayOfTypes(
+  types: readonly (string | undefined)[],
+): string | undefined {
+  const names = new Set(types.filter((type) => type !== undefined));
+  if (names.has('number')) names.delete('integer');
+  const [only] = names;
+  return names.size === 1 ? only : undefined;
+}
