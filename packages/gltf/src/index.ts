@@ -22,7 +22,19 @@ export {
   formatPrimitiveSelector,
   uniqueComponentId,
 } from './component-ids.ts';
+export { transformGltfExportBytes, type GltfExportOptions } from './export-transform.ts';
 export { detectEdges } from './feature-edges.ts';
+export {
+  axisVector,
+  gltfFrame,
+  modelingFrame,
+  resolveBasis,
+  resolveCoordinateTransform,
+  type CoordinateTransform,
+  type Frame,
+  type Quaternion,
+  type SignedAxis,
+} from './frames.ts';
 export {
   normalizeGltfGeometryNames,
   type GeometryNameOptions,

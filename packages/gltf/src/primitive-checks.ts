@@ -77,7 +77,7 @@ export class PrimitiveChecks {
       throw new TypeError('Attribute requires complete nonempty FLOAT vectors');
     }
     this.#finite.get(vectors, '', () => {
-      if (!isFinite(vectors)) throw new TypeError('Attribute must contain finite components');
+      if (!areFinite(vectors)) throw new TypeError('Attribute must contain finite components');
     });
   }
 
@@ -147,7 +147,7 @@ function isWholeVectors(vectors: unknown, size: number): boolean {
   return vectors instanceof Float32Array && vectors.length > 0 && vectors.length % size === 0;
 }
 
-function isFinite(values: Float32Array): boolean {
+function areFinite(values: Float32Array): boolean {
   let defect = 0;
   for (let index = 0; index < values.length; index += 1) defect += values[index]! - values[index]!;
   return defect === 0;

@@ -22,7 +22,18 @@ export async function writeGltfDocument(
   document: Document,
   format: 'glb' | 'gltf',
 ): Promise<Uint8Array<ArrayBuffer>> {
-  if (format === 'glb') return io.writeBinary(document);
+  if (format === 'glb') {
+    joinBuffers(document);
+    return io.writeBinary(document);
+  }
   const { json, resources } = await io.writeJSON(document);
   return encodeGltfJson(embedGltfResources(json, resources));
+}
+
+/** A GLB has room for one buffer. */
+function joinBuffers(document: Document): void {
+  const [buffer, ...others] = document.getRoot().listBuffers();
+  if (others.length === 0) return;
+  for (const accessor of document.getRoot().listAccessors()) accessor.setBuffer(buffer ?? null);
+  for (const other of others) other.dispose();
 }
