@@ -15,7 +15,27 @@ export {
   readHead,
   seemsBinary,
 } from './disk/facts.ts';
-export { FileSystemError, isNotFoundError, refusal } from './errors.ts';
+export { bufferToStream, streamChunkSize } from './byte-stream.ts';
+export {
+  applyChangesetToProvider,
+  changesetReceipt,
+  inHandBytes,
+  splitChangeset,
+  toBatchEntry,
+} from './changes/changeset.ts';
+export { occupancyOf, PhaseAdmission, type Footprint } from './changes/phase-admission.ts';
+export { batchTasks, runBatch } from './changes/run-batch.ts';
+export {
+  deleteNodeFileCheckedWithAuthority,
+  writeNodeFileCheckedWithAuthority,
+} from './disk/checked.ts';
+export { NodeFsProvider, type NodeFsProviderOptions } from './disk/provider.ts';
+export {
+  FileSystemError,
+  isNotFoundError,
+  refusal,
+  withCheckedWriteApplicationState,
+} from './errors.ts';
 export {
   pathAuthorityRank,
   qivPathPolicy,

@@ -1,9 +1,8 @@
 import { createHash } from 'node:crypto';
-import { fstatSync } from 'node:fs';
 import type { FileHandle } from 'node:fs/promises';
 import { assertRootedPath, mapInLanes } from '@zorlen/core';
-import { streamChunkSize } from '../byte-stream.ts';
 import { isNotFoundError } from '../errors.ts';
+import { chunksOf } from './read.ts';
 import type { RootFolder } from './root-folder.ts';
 import { onBehalfOf } from './system-errors.ts';
 
@@ -31,16 +30,8 @@ async function digestOf(root: RootFolder, path: string): Promise<string> {
   }
 }
 
-/** Holds one chunk at a time, and needs no second read to see the end of a small file. */
 async function sha256Of(handle: FileHandle): Promise<string> {
-  const { size } = fstatSync(handle.fd);
   const digest = createHash('sha256');
-  const chunk = Buffer.allocUnsafe(Math.min(size + 1, streamChunkSize));
-  let position = 0;
-  while (true) {
-    const { bytesRead } = await handle.read(chunk, 0, chunk.length, position);
-    digest.update(chunk.subarray(0, bytesRead));
-    position += bytesRead;
-    if (bytesRead === 0 || position === size) return digest.digest('hex');
-  }
+  for await (const chunk of chunksOf(handle)) digest.update(chunk);
+  return digest.digest('hex');
 }

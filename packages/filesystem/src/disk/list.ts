@@ -1,11 +1,12 @@
-import type { Dirent, Stats } from 'node:fs';
+import type { Dirent } from 'node:fs';
 import { lstat, opendir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { assertRootedPath, codeOf, joinRootedPath, mapInLanes } from '@zorlen/core';
-import type { DirectoryEntry, FileStat, NamedFileStat } from '@zorlen/types';
+import { assertRootedPath, joinRootedPath, mapInLanes } from '@zorlen/core';
+import type { DirectoryEntry, NamedFileStat } from '@zorlen/types';
 import { refusal } from '../errors.ts';
 import type { HeldEntry, RootFolder } from './root-folder.ts';
 import { isTemporarySibling } from './siblings.ts';
+import { isUnreachable, statEntry, statRow } from './stat.ts';
 
 /** Children examined at once: enough to keep the disk busy, few enough to leave others their turn. */
 const LISTING_LANES = 16;
@@ -32,23 +33,6 @@ export function listWithStats(root: RootFolder, path: string): Promise<NamedFile
     const row = stats.isSymbolicLink() ? await statEntry(root, childPath) : statRow(stats);
     return { name: child.name, ...row };
   });
-}
-
-/** Links are followed as far as resolution allows. */
-export function statEntry(root: RootFolder, path: string): Promise<FileStat> {
-  return root.read(path, async (entry) => {
-    await entry.confirm();
-    return statRow(entry.stats);
-  });
-}
-
-export function statRow(stats: Stats): FileStat {
-  const isFolder = stats.isDirectory();
-  return {
-    type: isFolder ? 'dir' : 'file',
-    size: isFolder ? 0 : stats.size,
-    mtimeMs: stats.mtimeMs,
-  };
 }
 
 export interface ListingAllowance {
@@ -96,7 +80,7 @@ function listAdmitted<Row>(
         root.admit(childPath, join(folder.realPath, child.name), 'read');
         return await rowOf(child, childPath, folder);
       } catch (error) {
-        if (unreachable.has(codeOf(error) ?? '')) return undefined;
+        if (isUnreachable(error)) return undefined;
         throw error;
       }
     });
@@ -104,9 +88,6 @@ function listAdmitted<Row>(
     return rows.filter((row) => row !== undefined);
   });
 }
-
-/** Links that lead nowhere, out of the root or in circles, and children that vanished meanwhile. */
-const unreachable = new Set(['ENOENT', 'ENOTDIR', 'ELOOP', 'EACCES', 'EPERM', 'ENAMETOOLONG']);
 
 function isListed({ name }: Dirent): boolean {
   return !isTemporarySibling(name) && isSpellable(name);

@@ -61,3 +61,16 @@ export async function readChunk(
   const { bytesRead } = await handle.read(chunk, 0, length, position);
   return bytesRead === length ? chunk : chunk.slice(0, bytesRead);
 }
+
+/** The file's bytes in one buffer that is filled anew for each chunk. Small files take a single read. */
+export async function* chunksOf(handle: FileHandle): AsyncGenerator<Buffer> {
+  const { size } = fstatSync(handle.fd);
+  const buffer = Buffer.allocUnsafe(Math.min(size + 1, streamChunkSize));
+  let position = 0;
+  do {
+    const { bytesRead } = await handle.read(buffer, 0, buffer.length, position);
+    if (bytesRead === 0) return;
+    position += bytesRead;
+    yield buffer.subarray(0, bytesRead);
+  } while (position !== size);
+}

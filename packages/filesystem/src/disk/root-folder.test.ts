@@ -7,9 +7,10 @@ import { describe, expect, onTestFinished, test } from 'vitest';
 import { fill, temporaryFolder } from '../fixtures/folders.ts';
 import { qivPathPolicy } from '../policy.ts';
 import { hashFilesInside } from './hash.ts';
-import { listBounded, listEntries, listNames, listWithStats, statEntry } from './list.ts';
+import { listBounded, listEntries, listNames, listWithStats } from './list.ts';
 import { readFileInside } from './read.ts';
 import { RootFolder } from './root-folder.ts';
+import { statEntry } from './stat.ts';
 
 async function projectWithLinks(): Promise<string> {
   const folder = await temporaryFolder();

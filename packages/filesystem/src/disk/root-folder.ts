@@ -114,9 +114,27 @@ export class RootFolder {
     if (rooted === '') throw refusal('EINVAL', 'the root itself stays as it is', path);
     return onBehalfOf(path, async () => {
       await this.#follow(path, 'mutate');
-      using folder = await this.#hold(parentPathOf(rooted), 'mutate');
+      using folder = await this.holdFolder(parentPathOf(rooted), 'mutate');
       return await work(join(folder.reach, fileNameOf(rooted)), folder);
     });
+  }
+
+  /** For work in a folder that takes several steps. Whoever holds it lets it go. */
+  async holdFolder(path: string, intent: Intent): Promise<HeldEntry> {
+    const folder = await onBehalfOf(path, () => this.#hold(path, intent));
+    if (folder.stats.isDirectory()) return folder;
+    folder[Symbol.dispose]();
+    throw refusal('ENOTDIR', 'not a directory', path);
+  }
+
+  /** Whether a path still leads to a folder that is held. */
+  async leadsTo(path: string, folder: HeldEntry): Promise<boolean> {
+    try {
+      using now = await this.#hold(path, 'mutate');
+      return now.realPath === folder.realPath && isSameEntry(now.stats, folder.stats);
+    } catch {
+      return false;
+    }
   }
 
   async #follow(path: string, intent: Intent): Promise<{ spelled: string; real: string }> {

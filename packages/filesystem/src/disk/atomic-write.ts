@@ -1,0 +1,118 @@
+// The steps by which a file changes from its old bytes to its new ones with nothing between, also when the
+// power goes: fill a sibling, sync it, rename it over the target, sync the folder.
+import { link, lstat, open, rename, rm, unlink, type FileHandle } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { codeOf } from '@zorlen/core';
+import { temporarySiblingOf } from './siblings.ts';
+
+/** Replaces a file of the application's own. Files of a project are written through their provider. */
+export async function writeFileAtomic(
+  target: string,
+  data: Uint8Array | string,
+  permissions?: number,
+): Promise<void> {
+  const sibling = temporarySiblingOf(target);
+  try {
+    await createSynced(sibling, permissions, (file) => file.writeFile(data));
+    await renameOver(sibling, target);
+    await syncName(target);
+  } finally {
+    await rm(sibling, { force: true }).catch(() => undefined); // must not hide the first failure
+  }
+}
+
+/** Creates a file, lets it be written and syncs it. Fails when something is at the path. */
+export async function createSynced<Result>(
+  path: string,
+  permissions: number | undefined,
+  write: (file: FileHandle) => Promise<Result>,
+): Promise<Result> {
+  await using file = await open(path, 'wx', permissions ?? 0o666);
+  const result = await write(file);
+  if (permissions !== undefined) await file.chmod(permissions); // the creation mask may have narrowed them
+  await file.sync();
+  return result;
+}
+
+/** Each attempt is preceded by the check, which fails when the target must stay as it is. */
+export async function renameOver(
+  from: string,
+  to: string,
+  check: () => Promise<void> = async () => undefined,
+): Promise<void> {
+  for (const pause of [...pausesWhileHeldOpen, undefined]) {
+    await check();
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      if (pause === undefined || !isHeldOpen(error)) throw error;
+      await wait(pause);
+    }
+  }
+}
+
+/** Renames an entry to a name that must be free, and answers whether it was. */
+export async function renameToFree(from: string, to: string): Promise<boolean> {
+  // A rename would replace a file that appeared a moment ago; a link never does.
+  const linked = (await lstat(from)).isFile() ? await linkIfFree(from, to) : 'unsupported';
+  if (linked === 'taken') return false;
+  if (linked === 'linked') {
+    await unlink(from).catch(async (error: unknown) => {
+      await unlink(to);
+      throw error;
+    });
+    return true;
+  }
+  if (await exists(to)) return false;
+  await rename(from, to);
+  return true;
+}
+
+async function linkIfFree(from: string, to: string): Promise<'linked' | 'taken' | 'unsupported'> {
+  try {
+    await link(from, to);
+    return 'linked';
+  } catch (error) {
+    const code = codeOf(error) ?? '';
+    if (code === 'EEXIST') return 'taken';
+    if (withoutLinks.has(code)) return 'unsupported';
+    throw error;
+  }
+}
+
+/** Makes the name of a file that was just put in place survive a power cut. */
+export async function syncName(path: string): Promise<void> {
+  // Windows can't sync a folder; there, syncing the file writes its name as well.
+  await (process.platform === 'win32' ? syncEntry(path, 'r+') : syncFolder(dirname(path)));
+}
+
+/** Makes all changes of names in a folder survive a power cut, where the platform can. */
+export async function syncFolder(folder: string): Promise<void> {
+  if (process.platform !== 'win32') await syncEntry(folder, 'r');
+}
+
+async function syncEntry(path: string, flags: string): Promise<void> {
+  await using handle = await open(path, flags);
+  await handle.sync();
+}
+
+async function exists(path: string): Promise<boolean> {
+  try {
+    await lstat(path);
+    return true;
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return false;
+    throw error;
+  }
+}
+
+/** Windows refuses a rename while a scanner or a viewer holds one of the files open. */
+function isHeldOpen(error: unknown): boolean {
+  return process.platform === 'win32' && ['EACCES', 'EBUSY', 'EPERM'].includes(codeOf(error) ?? '');
+}
+
+const pausesWhileHeldOpen = [10, 20, 50, 100, 200, 400]; // milliseconds
+
+/** What file systems without hard links answer. */
+const withoutLinks = new Set(['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EMLINK']);

@@ -1,0 +1,141 @@
+import { rmdir, unlink } from 'node:fs/promises';
+import { assertRootedPath } from '@zorlen/core';
+import type {
+  BatchEntry,
+  DirectoryEntry,
+  EntryReceipt,
+  FileMode,
+  FileStat,
+  FileSystemCapabilities,
+  FileSystemProvider,
+  NamedFileStat,
+  PathPolicy,
+  ReadRange,
+} from '@zorlen/types';
+import { applyPhase } from './batch.ts';
+import { offerCheckedOperations } from './checked.ts';
+import { makeFolder, moveEntry } from './entries.ts';
+import { fillWithBytes } from './fill.ts';
+import { hashFilesInside } from './hash.ts';
+import { listEntries, listNames, listWithStats } from './list.ts';
+import { Publisher } from './publish.ts';
+import { readFileInside, streamFileInside } from './read.ts';
+import { RootFolder } from './root-folder.ts';
+import { entryExists, lstatEntry, readFileMode, statEntry, writeFileMode } from './stat.ts';
+import { writeStreamInside } from './write.ts';
+
+export interface NodeFsProviderOptions {
+  readonly policy?: PathPolicy;
+  /** Answers the folder of the project's large-object store, whose objects batch writes may then name. */
+  readonly largeObjectStore?: () => string;
+}
+
+/** The files of one project folder on the local disk. */
+export class NodeFsProvider implements FileSystemProvider {
+  readonly capabilities: FileSystemCapabilities;
+  readonly #root: RootFolder;
+  readonly #publisher: Publisher;
+  readonly #largeObjectStore: (() => string) | undefined;
+
+  constructor(root: string, { policy, largeObjectStore }: NodeFsProviderOptions = {}) {
+    this.#root = new RootFolder(root, policy);
+    this.#publisher = new Publisher(this.#root);
+    this.#largeObjectStore = largeObjectStore;
+    this.capabilities = {
+      persistent: true,
+      writable: true,
+      quotaBased: false,
+      durability: 'transactional-rewrite',
+      trustworthyMtime: true,
+      externallyEdited: true,
+      movesInPlace: true,
+      ...(largeObjectStore && { largeObjectSources: true }),
+    };
+    offerCheckedOperations(this, this.#root, this.#publisher);
+  }
+
+  readFile(path: string): Promise<Uint8Array>;
+  readFile(path: string, encoding: 'utf8'): Promise<string>;
+  async readFile(path: string, encoding?: 'utf8'): Promise<Uint8Array | string> {
+    const bytes = await readFileInside(this.#root, path);
+    return encoding ? new TextDecoder().decode(bytes) : bytes;
+  }
+
+  readFileStream(path: string, options?: ReadRange): ReadableStream<Uint8Array> {
+    return streamFileInside(this.#root, path, options);
+  }
+
+  readdir(path: string): Promise<string[]> {
+    return listNames(this.#root, path);
+  }
+
+  readdirEntries(path: string): Promise<DirectoryEntry[]> {
+    return listEntries(this.#root, path);
+  }
+
+  readdirWithStats(path: string): Promise<NamedFileStat[]> {
+    return listWithStats(this.#root, path);
+  }
+
+  stat(path: string): Promise<FileStat> {
+    return statEntry(this.#root, path);
+  }
+
+  lstat(path: string): Promise<FileStat> {
+    return lstatEntry(this.#root, path);
+  }
+
+  exists(path: string): Promise<boolean> {
+    return entryExists(this.#root, path);
+  }
+
+  hashFiles(paths: readonly string[]): Promise<Record<string, string>> {
+    return hashFilesInside(this.#root, paths);
+  }
+
+  getFileMode(path: string): Promise<FileMode> {
+    return readFileMode(this.#root, path);
+  }
+
+  setFileMode(path: string, mode: FileMode): Promise<void> {
+    return writeFileMode(this.#root, path, mode);
+  }
+
+  async writeFile(path: string, data: Uint8Array | string): Promise<void> {
+    const bytes = typeof data === 'string' ? new TextEncoder().encode(data) : data.slice();
+    await this.#publisher.publishOne({ path, fillTemporary: fillWithBytes(bytes) });
+  }
+
+  writeFileStream(path: string, source: ReadableStream<Uint8Array>): Promise<void> {
+    return writeStreamInside(this.#root, this.#publisher, path, source);
+  }
+
+  async mkdir(path: string, options?: { readonly recursive?: boolean }): Promise<void> {
+    await makeFolder(this.#root, { path, ...options });
+  }
+
+  rmdir(path: string): Promise<void> {
+    return this.#root.change(path, (entry) => rmdir(entry));
+  }
+
+  unlink(path: string): Promise<void> {
+    return this.#root.change(path, (entry) => unlink(entry));
+  }
+
+  async rename(from: string, to: string): Promise<void> {
+    if (assertRootedPath(from) === assertRootedPath(to)) return;
+    await moveEntry(this.#root, { from, to, replace: true });
+  }
+
+  applyBatch(
+    entries: readonly BatchEntry[],
+    { signal }: { readonly signal?: AbortSignal } = {},
+  ): Promise<EntryReceipt[]> {
+    const target = {
+      root: this.#root,
+      publisher: this.#publisher,
+      largeObjectStore: this.#largeObjectStore,
+    };
+    return applyPhase(target, entries, signal);
+  }
+}
