@@ -102,7 +102,8 @@ function projectNode(node: PlainRecord, pointer: string, claims: Claims): PlainR
   };
   const projected: PlainRecord = {};
   for (const keyword of Object.keys(node)) {
-    if (droppedKeywords.has(keyword)) continue;
+    if (droppedKeywords.has(keyword) || (keyword === 'properties' && node.type === 'tuple'))
+      continue;
     projected[renamedKeywords[keyword] ?? keyword] = project(keyword);
   }
   Object.assign(projected, structureOf(node, project), quantityKeywordsOf(claims.get(pointer)));
