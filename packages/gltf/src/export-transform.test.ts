@@ -9,6 +9,14 @@ import type { GlbScene } from './glb-scene.ts';
 import { readCadTopology, withCadTopology } from './topology-extension.ts';
 import { writeGlb } from './write-glb.ts';
 
+vi.mock('@zorlen/kinematics', () => ({
+  admitMechanism: (mechanism: { links?: unknown }) =>
+    mechanism.links === undefined
+      ? { status: 'invalid', issues: [{ message: 'It has no links.' }] }
+      : { status: 'admitted', mechanism },
+  transformMechanism: (request: unknown) => ({ status: 'transformed', mechanism: request }),
+}));
+
 const positions = new Float32Array([1, 2, 3, 0, 0, 0, 0, 1, 0]);
 const faceGroups = [{ start: 0, count: 3, faceId: 0 }];
 const extras = { qivComponentId: 'c1', faceGroups, authored: true };
@@ -130,14 +138,6 @@ test('a transform keeps the topology only of components that are made from meshe
     assert.deepEqual(json.nodes?.[0]?.extras, isKept ? scene.nodes[0]?.extras : undefined);
   }
 });
-
-vi.mock('@zorlen/kinematics', () => ({
-  admitMechanism: (mechanism: { links?: unknown }) =>
-    mechanism.links === undefined
-      ? { status: 'invalid', issues: [{ message: 'It has no links.' }] }
-      : { status: 'admitted', mechanism },
-  transformMechanism: (request: unknown) => ({ status: 'transformed', mechanism: request }),
-}));
 
 test('a mechanism follows the vertices into their new frame, or fails the export', async () => {
   const options = { ...zUp, ...millimeters, format: 'glb', preserveMeshTopology: true } as const;

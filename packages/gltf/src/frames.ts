@@ -71,8 +71,9 @@ export function matrixToQuaternion(m: Matrix3): Quaternion {
     const s = 2 * Math.sqrt(trace + 1);
     return [(m[2][1] - m[1][2]) / s, (m[0][2] - m[2][0]) / s, (m[1][0] - m[0][1]) / s, s / 4];
   }
-  // Divide by the greatest component, which is far from zero.
-  const d = m[0][0] > m[1][1] ? (m[0][0] > m[2][2] ? 0 : 2) : m[1][1] > m[2][2] ? 1 : 2;
+  // Begins with the greatest component, so that nothing is divided by almost zero.
+  const diagonal = [m[0][0], m[1][1], m[2][2]];
+  const d = diagonal.lastIndexOf(Math.max(...diagonal)) as 0 | 1 | 2;
   const n = ((d + 1) % 3) as 0 | 1 | 2;
   const l = ((d + 2) % 3) as 0 | 1 | 2;
   const s = 2 * Math.sqrt(1 + m[d][d] - m[n][n] - m[l][l]);

@@ -10,6 +10,17 @@ export interface Bounds {
 const AXIS_TOLERANCE = 1e-6; // the dot product of two axes that still count as perpendicular
 const UNIT_TOLERANCE = 1e-3; // how far the length of a tangent may be from 1
 
+/** Whether that many corners make whole elements, by the numbers that glTF gives its modes. */
+const IS_COMPLETE: readonly ((corners: number) => boolean)[] = [
+  () => true, // points
+  (corners) => corners % 2 === 0, // lines
+  (corners) => corners >= 2, // line loop
+  (corners) => corners >= 2, // line strip
+  (corners) => corners % 3 === 0, // triangles
+  (corners) => corners >= 3, // triangle strip
+  (corners) => corners >= 3, // triangle fan
+];
+
 /** Refuses a placement that glTF can't express as translation, rotation and scale. Mirrors pass. */
 export function validateMatrix(matrix: readonly number[]): void {
   if (
@@ -54,7 +65,9 @@ export class PrimitiveChecks {
       this.#validateVectors(normals, 3);
     }
     if (indices !== undefined) this.#validateIndices(indices, vertexCount);
-    validateMode(primitive.mode, indices?.length || vertexCount);
+    if (!IS_COMPLETE[primitive.mode]?.(indices?.length || vertexCount)) {
+      throw new TypeError('Primitive mode requires complete topology elements');
+    }
     this.#validateTexCoords(primitive, vertexCount);
     this.#validateTangents(primitive, vertexCount);
     this.#passed.add(primitive);
@@ -169,17 +182,4 @@ function areTangents(tangents: Float32Array): boolean {
     if (!(Math.abs(length - 1) <= UNIT_TOLERANCE) || Math.abs(handedness) !== 1) return false;
   }
   return true;
-}
-
-function validateMode(mode: number, count: number): void {
-  const complete = [
-    () => true, // points
-    () => count % 2 === 0, // lines
-    () => count >= 2, // line loop
-    () => count >= 2, // line strip
-    () => count % 3 === 0, // triangles
-    () => count >= 3, // triangle strip
-    () => count >= 3, // triangle fan
-  ][mode];
-  if (!complete?.()) throw new TypeError('Primitive mode requires complete topology elements');
 }

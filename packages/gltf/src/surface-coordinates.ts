@@ -1,13 +1,14 @@
 import { computeNormal, dot, normalize, subtract, vectorAt, type Vector } from './vectors.ts';
 
-// How a picture lies on the sides of a model that stands Z up, seen from outside.
-const SIDES: readonly { normal: Vector; right: Vector; up: Vector }[] = [
-  { normal: [1, 0, 0], right: [0, 1, 0], up: [0, 0, 1] },
-  { normal: [-1, 0, 0], right: [0, -1, 0], up: [0, 0, 1] },
-  { normal: [0, 1, 0], right: [-1, 0, 0], up: [0, 0, 1] },
-  { normal: [0, -1, 0], right: [1, 0, 0], up: [0, 0, 1] },
-  { normal: [0, 0, 1], right: [1, 0, 0], up: [0, 1, 0] },
-  { normal: [0, 0, -1], right: [-1, 0, 0], up: [0, 1, 0] },
+// How a picture lies on the sides of a model that face +x, -x, +y, -y, +z and -z, seen from outside. The
+// model stands Z up.
+const SIDES: readonly { right: Vector; up: Vector }[] = [
+  { right: [0, 1, 0], up: [0, 0, 1] },
+  { right: [0, -1, 0], up: [0, 0, 1] },
+  { right: [-1, 0, 0], up: [0, 0, 1] },
+  { right: [1, 0, 0], up: [0, 0, 1] },
+  { right: [1, 0, 0], up: [0, 1, 0] },
+  { right: [-1, 0, 0], up: [0, 1, 0] },
 ];
 const TIE = 1e-4; // a face at 45 degrees belongs to one side, whatever the rounding of its triangles
 
@@ -54,7 +55,10 @@ function splitBySide(positions: ArrayLike<number>, indices: ArrayLike<number>) {
   const split = new Uint32Array(indices.length);
   for (let first = 0; first < indices.length; first += 3) {
     const triangle = [indices[first]!, indices[first + 1]!, indices[first + 2]!] as const;
-    const side = sideOf(positions, triangle);
+    const [a, b, c] = triangle;
+    const side = sideOf(
+      computeNormal(vectorAt(positions, a), vectorAt(positions, b), vectorAt(positions, c)),
+    );
     for (const [offset, vertex] of triangle.entries()) {
       const key = vertex * SIDES.length + side;
       const place = placeOf.get(key) ?? corners.push({ vertex, side }) - 1;
@@ -65,20 +69,10 @@ function splitBySide(positions: ArrayLike<number>, indices: ArrayLike<number>) {
   return { corners, indices: split };
 }
 
-function sideOf(
-  positions: ArrayLike<number>,
-  [a, b, c]: readonly [number, number, number],
-): number {
-  const normal = computeNormal(
-    vectorAt(positions, a),
-    vectorAt(positions, b),
-    vectorAt(positions, c),
-  );
-  let nearest = 0;
-  for (const [side, { normal: direction }] of SIDES.entries()) {
-    if (dot(normal, direction) > dot(normal, SIDES[nearest]!.normal) + TIE) nearest = side;
-  }
-  return nearest;
+function sideOf(normal: Vector): number {
+  const [x, y, z] = [Math.abs(normal[0]), Math.abs(normal[1]), Math.abs(normal[2])];
+  const axis = x + TIE > Math.max(y, z) ? 0 : y + TIE > z ? 1 : 2;
+  return axis * 2 + (normal[axis] < 0 ? 1 : 0);
 }
 
 /** The picture's axis to the right, laid onto the surface. */

@@ -100,6 +100,16 @@ test('the JSON chunk is padded with spaces to a multiple of four bytes', () => {
   }
 });
 
+test('lists the extensions that the scene uses, but not what extras call so', () => {
+  const material = {
+    extensions: { KHR_materials_unlit: {} },
+    extras: { extensions: { authored: {} } },
+  };
+  const scene = { ...sceneOf({ ...TRIANGLE, material }), extensionsUsed: ['KHR_texture_basisu'] };
+  const { extensionsUsed } = readGlbJson(writeGlb(scene));
+  assert.deepEqual(extensionsUsed, ['KHR_texture_basisu', 'KHR_materials_unlit']);
+});
+
 test('what primitives share is stored once', () => {
   const { positions } = TRIANGLE;
   const json = readGlbJson(
