@@ -1,3 +1,11 @@
+export { NodeAuthorityWriterError } from './authority/errors.ts';
+export { FileLock } from './authority/file-lock.ts';
+export {
+  NodeFsAuthorityHost,
+  resolveAuthorityRoot,
+  type AuthorityRoot,
+  type NodeFsClaim,
+} from './authority/host.ts';
 export {
   admitCapacityWrite,
   defaultRevisionReserveBytes,
