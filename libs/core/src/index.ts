@@ -10,6 +10,7 @@ export {
   type ContentDigest,
 } from './digests.ts';
 export { CodedError, codeOf, messageOf } from './errors.ts';
+export { matchesGlob } from './globs.ts';
 export { randomUuid } from './ids.ts';
 export {
   escapeSegment,
