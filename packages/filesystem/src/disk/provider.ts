@@ -17,7 +17,14 @@ import { offerCheckedOperations } from './checked.ts';
 import { makeFolder, moveEntry } from './entries.ts';
 import { fillWithBytes } from './fill.ts';
 import { hashFilesInside } from './hash.ts';
-import { listEntries, listNames, listWithStats } from './list.ts';
+import {
+  listBounded,
+  listEntries,
+  listNames,
+  listWithStats,
+  type ListingAllowance,
+} from './list.ts';
+import { createEntryObserver, type EntryObservation, type ObservationBudget } from './observe.ts';
 import { Publisher } from './publish.ts';
 import { readFileInside, streamFileInside } from './read.ts';
 import { RootFolder } from './root-folder.ts';
@@ -35,11 +42,13 @@ export class NodeFsProvider implements FileSystemProvider {
   readonly capabilities: FileSystemCapabilities;
   readonly #root: RootFolder;
   readonly #publisher: Publisher;
+  readonly #observer: ReturnType<typeof createEntryObserver>;
   readonly #largeObjectStore: (() => string) | undefined;
 
   constructor(root: string, { policy, largeObjectStore }: NodeFsProviderOptions = {}) {
     this.#root = new RootFolder(root, policy);
     this.#publisher = new Publisher(this.#root);
+    this.#observer = createEntryObserver({ root: this.#root.realBase });
     this.#largeObjectStore = largeObjectStore;
     this.capabilities = {
       persistent: true,
@@ -75,6 +84,16 @@ export class NodeFsProvider implements FileSystemProvider {
 
   readdirWithStats(path: string): Promise<NamedFileStat[]> {
     return listWithStats(this.#root, path);
+  }
+
+  /** Lists what is there, hidden or not, and fails when it is more than allowed. */
+  listBounded(path: string, allowance: ListingAllowance): Promise<DirectoryEntry[]> {
+    return listBounded(this.#root, path, allowance);
+  }
+
+  /** Tells what exactly is at a path, without following a link there. */
+  observe(path: string, budget: ObservationBudget): Promise<EntryObservation> {
+    return this.#observer.observe(path, budget);
   }
 
   stat(path: string): Promise<FileStat> {

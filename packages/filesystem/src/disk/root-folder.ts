@@ -1,19 +1,11 @@
-import {
-  closeSync,
-  constants,
-  fstatSync,
-  open as openWithCallback,
-  readlinkSync,
-  realpathSync,
-  type Stats,
-} from 'node:fs';
+import { closeSync, constants, fstatSync, readlinkSync, realpathSync, type Stats } from 'node:fs';
 import { lstat, open, type FileHandle } from 'node:fs/promises';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
 import { assertRootedPath, codeOf, fileNameOf, parentPathOf } from '@zorlen/core';
 import type { PathPolicy } from '@zorlen/types';
 import { refusal } from '../errors.ts';
 import { pathAuthorityRank } from '../policy.ts';
+import { descriptorsAreReachable, O_PATH, openDescriptor, reachOf } from './descriptors.ts';
 import { locate, pathWithin } from './location.ts';
 import { onBehalfOf, rootedError } from './system-errors.ts';
 
@@ -37,7 +29,7 @@ export class RootFolder {
   readonly #holdsDescriptors: boolean;
 
   /** On Linux a path can lead through a held descriptor; elsewhere entries are proved a second time. */
-  constructor(base: string, policy?: PathPolicy, holdsDescriptors = process.platform === 'linux') {
+  constructor(base: string, policy?: PathPolicy, holdsDescriptors = descriptorsAreReachable) {
     this.base = base;
     this.realBase = realPathOfRoot(base);
     this.#policy = policy;
@@ -161,7 +153,7 @@ export class RootFolder {
     const release = () => closeSync(descriptor);
     try {
       // None of this reaches the disk, so it needs no thread of its own.
-      const reach = `/proc/self/fd/${descriptor}`;
+      const reach = reachOf(descriptor);
       const realPath = readlinkSync(reach);
       this.admit(path, realPath, intent);
       return {
@@ -201,21 +193,18 @@ function realPathOfRoot(base: string): string {
   }
 }
 
-export function isSameEntry(
-  first: Pick<Stats, 'dev' | 'ino'>,
-  second: Pick<Stats, 'dev' | 'ino'>,
-): boolean {
+export function isSameEntry(first: EntryNumbers, second: EntryNumbers): boolean {
   return first.dev === second.dev && first.ino === second.ino;
+}
+
+interface EntryNumbers {
+  readonly dev: number | bigint;
+  readonly ino: number | bigint;
 }
 
 function stale(path: string): Error {
   return refusal('ESTALE', 'the entry changed while it was looked at', path);
 }
-
-const openDescriptor = promisify(openWithCallback);
-
-/** Holds an entry without opening it, so that no device or pipe notices. Node.js has no name for it. */
-const O_PATH = 0o10000000;
 
 /** Lets macOS refuse a real path that has become a link anywhere on its way. */
 const O_NOFOLLOW_ANY = process.platform === 'darwin' ? 0x20000000 : 0;

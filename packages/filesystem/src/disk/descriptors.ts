@@ -1,0 +1,18 @@
+import { open } from 'node:fs';
+import { promisify } from 'node:util';
+
+/** Linux lets a path lead through a descriptor to the held entry, wherever that has moved to since. */
+export const descriptorsAreReachable = process.platform === 'linux';
+
+export function reachOf(descriptor: number): string {
+  return `/proc/self/fd/${descriptor}`;
+}
+
+/**
+ * Opens a plain descriptor. Unlike a file handle it closes at once, without a turn of the system's threads,
+ * which halves the time of a short look.
+ */
+export const openDescriptor = promisify(open);
+
+/** Holds an entry without opening it, so that no device or pipe notices. Node.js has no name for it. */
+export const O_PATH = 0o10000000;
