@@ -179,13 +179,14 @@ test.for<[values: unknown, message: string | undefined]>([
   else expect((await findingOf(admit)).message).toBe(message);
 });
 
+const shapeOf = (kind: string, size: string) => ({
+  type: 'object',
+  properties: { kind: { type: 'string', const: kind }, [size]: { type: 'double' } },
+  required: ['kind', size],
+  additionalProperties: false,
+});
+
 test('takes values of another alternative than that of the defaults', async () => {
-  const shapeOf = (kind: string, size: string) => ({
-    type: 'object',
-    properties: { kind: { type: 'string', const: kind }, [size]: { type: 'double' } },
-    required: ['kind', size],
-    additionalProperties: false,
-  });
   const shape = { oneOf: [shapeOf('disc', 'radius'), shapeOf('square', 'side')] };
   const defaults = { shape: { kind: 'disc', radius: 1 } };
   const shapes = await compileParameterManifest(

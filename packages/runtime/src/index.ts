@@ -106,6 +106,22 @@ export type {
   SceneDigest,
 } from './compute/contract.ts';
 export {
+  defineConfiguration,
+  type ConfigurationDefinition,
+  type ConfigurationManifest,
+  type ConfigurationSource,
+} from './configuration/define-configuration.ts';
+export type { ConfigurationUi } from './configuration/form-layout.ts';
+export {
+  admitNativeConfigurationProjection,
+  type NativeConfigurationProjection,
+} from './configuration/native-projection.ts';
+export {
+  validateConfiguration,
+  type ConfigurationRequest,
+  type ConfigurationValidation,
+} from './configuration/validate-configuration.ts';
+export {
   defineBundler,
   defineKernel,
   defineMiddlewareV2,

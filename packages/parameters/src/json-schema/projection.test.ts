@@ -144,7 +144,7 @@ test.for<[schema: JsonObject, valid: JsonObject, invalid: JsonObject]>([
     { a: 'xy' },
   ],
   [{ anyOf: [{ required: ['a'] }, { required: ['b'] }] }, { b: 1 }, { c: 1 }],
-  [{ if: { required: ['a'] }, then: { required: ['b'] } }, { b: 1 }, { a: 1 }],
+  [JSON.parse('{"if":{"required":["a"]},"then":{"required":["b"]}}'), { b: 1 }, { a: 1 }],
   [
     { dependencies: { a: ['b'], c: { properties: { d: { type: 'string' } } } } },
     { d: 1 },
