@@ -6,6 +6,8 @@ export {
   type AuthorityRoot,
   type NodeFsClaim,
 } from './authority/host.ts';
+export { withOperations } from './bridge/operations.ts';
+export { withChangeSetWatch, type BridgeWatchOperations } from './bridge/watch-forms.ts';
 export {
   admitCapacityWrite,
   defaultRevisionReserveBytes,
