@@ -1,12 +1,7 @@
 export { getCommonTypeFromArrayOfTypes, jsonSchemaFromJson } from './json-schema-from-json.ts';
 export type { StructureFinding } from './structure/findings.ts';
-export {
-  expandImports,
-  type ExpandedSchema,
-  type SchemaResources,
-  type TypeOrigin,
-} from './structure/imports.ts';
+export { expandImports, type ExpandedSchema, type SchemaResources } from './structure/imports.ts';
 export { prepareInstanceCheck, type InstanceCheck } from './structure/instance/instance-check.ts';
 export { roleOfMember, type SchemaRole } from './structure/keywords.ts';
 export { checkSchema } from './structure/schema/schema-check.ts';
-export { numericTypes, type NumericType } from './structure/types.ts';
+export { numericTypes } from './structure/types.ts';

@@ -8,6 +8,8 @@ export type MatchPattern = (pattern: Pattern, text: string) => boolean | undefin
 const MAX_UNGUARDED_STEPS = 5_000_000;
 const MAX_MILLISECONDS = 500;
 
+const beyondBudget = new Error('The patterns need a time limit.');
+
 /**
  * Runs a check that matches texts against authored patterns, some of which may be made to run for ever.
  * Few patterns can, and only with long texts, so the check first runs as it is while the estimated steps
@@ -15,7 +17,6 @@ const MAX_MILLISECONDS = 500;
  * suffice either, it runs a last time without the matches that are beyond the budget.
  */
 export function withPatternLimits<T>(check: (matches: MatchPattern) => T): T {
-  const beyondBudget = new Error('The patterns need a time limit.');
   try {
     return check(
       withinBudget(() => {

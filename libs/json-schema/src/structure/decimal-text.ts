@@ -19,7 +19,11 @@ export function compareDecimals(first: string, second: string): number {
   return one.isNegative ? -order : order;
 }
 
+const MAX_DIVIDED_CHARACTERS = 1_000; // a division of millions of digits takes seconds
+
+/** Longer numbers than anybody measures count as no multiples. */
 export function isDecimalMultiple(text: string, step: string): boolean {
+  if (text.length + step.length > MAX_DIVIDED_CHARACTERS) return false;
   const [value, divisor] = [partsOf(text), partsOf(step)];
   const places = Math.max(value.fraction.length, divisor.fraction.length);
   return scaled(value, places) % scaled(divisor, places) === 0n;

@@ -1,7 +1,7 @@
 import type { PlainRecord } from '@zorlen/core';
 import { compositionChecks } from './composition-checks.ts';
 import type { FindType } from '../definitions.ts';
-import type { ValueCheck } from './instance-run.ts';
+import { CheckTooLarge, spend, spendOnText, type ValueCheck } from './instance-run.ts';
 import { listChecks } from './list-checks.ts';
 import { recordChecks } from './record-checks.ts';
 import { scalarChecks } from './scalar-checks.ts';
@@ -14,12 +14,8 @@ export interface SchemaCompiler {
   compile(schema: PlainRecord): ValueCheck;
 }
 
-/** A check that follows references for ever, or doubles its work at each, ends with this. */
-export class CheckTooLarge extends Error {}
-
 /** Each open check takes some frames of the stack, of which the caller has used up some too. */
 const MAX_OPEN_CHECKS = 600;
-const MAX_CHECKS = 5_000_000;
 
 export function createSchemaCompiler(findType: FindType): SchemaCompiler {
   const compiled = new Map<PlainRecord, ValueCheck>();
@@ -42,8 +38,9 @@ function createCheck(schema: PlainRecord, compiler: SchemaCompiler): ValueCheck 
   return (value, run) => {
     parts ??= checksOf(schema, compiler);
     run.openChecks += 1;
-    run.allChecks += 1;
-    if (run.openChecks > MAX_OPEN_CHECKS || run.allChecks > MAX_CHECKS) throw new CheckTooLarge();
+    if (run.openChecks > MAX_OPEN_CHECKS) throw new CheckTooLarge();
+    spend(run, 1);
+    if (typeof value === 'string') spendOnText(run, value);
 
     const earlierFindings = run.findings.length;
     parts.type?.(value, run);

@@ -1,11 +1,11 @@
 import { CodedError, type PlainRecord } from '@zorlen/core';
 import { withPatternLimits, type MatchPattern } from '../../patterns/index.ts';
-import { CheckTooLarge, createSchemaCompiler } from './compile-schema.ts';
+import { createSchemaCompiler } from './compile-schema.ts';
 import { typeFinder } from '../definitions.ts';
 import { isDeeperThan, MAX_DEPTH } from '../../depth.ts';
 import { type StructureFinding } from '../findings.ts';
 import type { SchemaResources } from '../imports.ts';
-import { report, startRun, type ValueCheck } from './instance-run.ts';
+import { CheckTooLarge, findingHere, report, startRun, type ValueCheck } from './instance-run.ts';
 import { isTypeDefinition } from '../keywords.ts';
 import { openSchema } from '../schema/schema-check.ts';
 
@@ -46,8 +46,8 @@ function runCheck(check: ValueCheck, value: unknown, matches: MatchPattern): Str
     return [...run.findings, ...run.refusals];
   } catch (error) {
     if (!(error instanceof CheckTooLarge)) throw error;
-    run.findings.length = 0; // some may be from alternatives that were still being tried
-    report(run, 'INSTANCE_MAX_DEPTH_EXCEEDED', 'the value is nested too deeply for its schema');
-    return run.findings;
+    // What was found so far may be from alternatives that were still being tried.
+    const message = 'the value is too deep, or its schema too entangled, to be checked';
+    return [findingHere(run, 'INSTANCE_MAX_DEPTH_EXCEEDED', message)];
   }
 }

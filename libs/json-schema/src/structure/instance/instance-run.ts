@@ -1,5 +1,6 @@
 import { formatPointer, type PlainRecord } from '@zorlen/core';
 import type { MatchPattern, Pattern } from '../../patterns/index.ts';
+import { equalityKey } from '../equality.ts';
 import { shown, type StructureFinding } from '../findings.ts';
 
 /** Judges a value and adds what it finds to the run. */
@@ -16,7 +17,7 @@ export interface InstanceRun {
   /** The member that chose the schema of an inline choice, by the choice's value. */
   readonly selectors: Map<object, string>;
   openChecks: number;
-  allChecks: number;
+  work: number;
 }
 
 export function startRun(matches: MatchPattern): InstanceRun {
@@ -27,16 +28,44 @@ export function startRun(matches: MatchPattern): InstanceRun {
     refusals: [],
     selectors: new Map(),
     openChecks: 0,
-    allChecks: 0,
+    work: 0,
   };
 }
 
-export function report(run: InstanceRun, code: StructureFinding['code'], message: string): void {
-  run.findings.push({ code, message, path: `#${formatPointer(run.path)}` });
+/** Ends a check that follows references for ever, or whose schema doubles the work at every step. */
+export class CheckTooLarge extends Error {}
+
+const MAX_WORK = 5_000_000; // about a second
+
+/** Counts what a check costs, in steps that take as long as a small check. */
+export function spend(run: InstanceRun, steps: number): void {
+  run.work += steps;
+  if (run.work > MAX_WORK) throw new CheckTooLarge();
 }
 
-export function isRecord(value: unknown): value is PlainRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
+export function spendOnText(run: InstanceRun, text: string): void {
+  spend(run, text.length / 64);
+}
+
+/** The key that equal values share. */
+export function keyOf(value: unknown, run: InstanceRun): unknown {
+  const key = equalityKey(value);
+  if (typeof key === 'string') spend(run, key.length / 8); // lists and objects are written out for it
+  return key;
+}
+
+export function report(run: InstanceRun, code: StructureFinding['code'], message: string): void {
+  spend(run, 10);
+  run.findings.push(findingHere(run, code, message));
+}
+
+/** A finding about the value that is being judged. */
+export function findingHere(
+  run: InstanceRun,
+  code: StructureFinding['code'],
+  message: string,
+): StructureFinding {
+  return { code, message, path: `#${formatPointer(run.path)}` };
 }
 
 export function checkMember(
@@ -94,11 +123,8 @@ export function misfitOf(
 export function isMatch(pattern: Pattern, text: string, run: InstanceRun): boolean {
   const answer = run.matches(pattern, text);
   if (answer === undefined) {
-    run.refusals.push({
-      code: 'INSTANCE_STRING_PATTERN_MISMATCH',
-      message: `${shown(text)} takes too long to check against the pattern ${shown(pattern.source)}`,
-      path: `#${formatPointer(run.path)}`,
-    });
+    const message = `${shown(text)} takes too long to check against the pattern ${shown(pattern.source)}`;
+    run.refusals.push(findingHere(run, 'INSTANCE_STRING_PATTERN_MISMATCH', message));
   }
   return answer ?? true;
 }

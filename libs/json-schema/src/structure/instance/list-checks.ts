@@ -1,9 +1,9 @@
 import { getOwn, type PlainRecord } from '@zorlen/core';
 import type { SchemaCompiler } from './compile-schema.ts';
-import { equalityKey } from '../equality.ts';
 import { ancestorsOf, propertiesOf } from '../inheritance.ts';
 import {
   checkMember,
+  keyOf,
   memberFits,
   report,
   type InstanceRun,
@@ -60,7 +60,7 @@ function uniqueChecks(schema: PlainRecord): ListCheck[] {
     (list, run) => {
       const met = new Set<unknown>();
       for (const [index, item] of list.entries()) {
-        const key = equalityKey(item);
+        const key = keyOf(item, run);
         if (met.has(key)) checkMember(reportDuplicate, list, index, run);
         met.add(key);
       }

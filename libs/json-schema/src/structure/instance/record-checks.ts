@@ -1,4 +1,4 @@
-import { getOwn, type PlainRecord } from '@zorlen/core';
+import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import { compilePattern } from '../../patterns/index.ts';
 import { choiceCheck } from './choice-check.ts';
 import type { SchemaCompiler } from './compile-schema.ts';
@@ -8,9 +8,9 @@ import {
   checkMember,
   fits,
   isMatch,
-  isRecord,
   memberFits,
   report,
+  spend,
   type InstanceRun,
   type ValueCheck,
 } from './instance-run.ts';
@@ -22,8 +22,10 @@ export type RecordCheck = (record: PlainRecord, run: InstanceRun, names: readonl
 export function recordChecks(schema: PlainRecord, compiler: SchemaCompiler): ValueCheck[] {
   const type = schema['type'];
   if (type === 'tuple') return [];
-  const lineage = [schema, ...(ancestorsOf(compiler.findType, schema) ?? [])];
-  const properties = propertiesOf(type === 'choice' ? [] : lineage);
+  // What a choice extends, its chosen schema extends too.
+  const bases = type === 'choice' ? undefined : ancestorsOf(compiler.findType, schema);
+  const lineage = [schema, ...(bases ?? [])];
+  const properties = propertiesOf(lineage);
   const checks = [
     ...memberChecks(schema, properties, compiler),
     ...patternChecks(schema, compiler),
@@ -37,8 +39,9 @@ export function recordChecks(schema: PlainRecord, compiler: SchemaCompiler): Val
   if (checks.length === 0) return [];
   return [
     (value, run) => {
-      if (!isRecord(value)) return;
+      if (!isPlainRecord(value)) return;
       const names = namesOf(value, properties, run);
+      spend(run, names.length);
       for (const check of checks) check(value, run, names);
     },
   ];

@@ -3,7 +3,7 @@ import { compilePattern } from '../../patterns/index.ts';
 import { compareDecimals, isDecimalMultiple, isDecimalText } from '../decimal-text.ts';
 import { equalityKey } from '../equality.ts';
 import { shown, type StructureFinding } from '../findings.ts';
-import { isMatch, report, type ValueCheck } from './instance-run.ts';
+import { isMatch, keyOf, report, type ValueCheck } from './instance-run.ts';
 import {
   isDate,
   isDateTime,
@@ -36,7 +36,7 @@ function constantChecks(schema: PlainRecord): ValueCheck[] {
   if (Object.hasOwn(schema, 'const')) {
     const constant = equalityKey(schema['const']);
     checks.push((value, run) => {
-      if (equalityKey(value) === constant) return;
+      if (keyOf(value, run) === constant) return;
       report(run, 'INSTANCE_CONST_MISMATCH', `${shown(value)} is not ${shown(schema['const'])}`);
     });
   }
@@ -45,7 +45,7 @@ function constantChecks(schema: PlainRecord): ValueCheck[] {
     const allowed = new Set(values.map(equalityKey));
     const list = values.slice(0, 10).map(shown).join(', ') + (values.length > 10 ? ', …' : '');
     checks.push((value, run) => {
-      if (allowed.has(equalityKey(value))) return;
+      if (allowed.has(keyOf(value, run))) return;
       report(run, 'INSTANCE_ENUM_MISMATCH', `${shown(value)} is none of ${list}`);
     });
   }

@@ -1,8 +1,8 @@
-import { getOwn, type PlainRecord } from '@zorlen/core';
+import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { SchemaCompiler } from './compile-schema.ts';
 import { referenceOf } from '../definitions.ts';
 import { shown, type StructureFinding } from '../findings.ts';
-import { isRecord, misfitOf, report, type ValueCheck } from './instance-run.ts';
+import { misfitOf, report, type ValueCheck } from './instance-run.ts';
 import { primitiveFault, primitiveTypes } from '../types.ts';
 
 /** The check of what `type` says: a built-in type, a defined one, or a union. */
@@ -32,7 +32,7 @@ function builtInCheck(type: string, schema: PlainRecord): ValueCheck {
   const code: StructureFinding['code'] = `INSTANCE_${type.toUpperCase()}_EXPECTED`;
   const wanted = isList ? 'a list' : 'an object';
   return (value, run) => {
-    if (isList ? Array.isArray(value) : isRecord(value)) return;
+    if (isList ? Array.isArray(value) : isPlainRecord(value)) return;
     report(run, code, `${shown(value)} is not ${wanted}`);
   };
 }

@@ -73,7 +73,7 @@ function checkExpandedSchema(expanded: ExpandedSchema): StructureFinding[] {
 
 function checkNamespace(check: SchemaCheck, namespace: unknown, place: SchemaPlace): void {
   if (!isPlainRecord(namespace)) {
-    const message = 'definitions hold types and namespaces, which are objects';
+    const message = 'it is neither a type nor a namespace of types';
     check.findings.push(findingAt(place, 'SCHEMA_INVALID_TYPE', message));
     return;
   }
