@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { exampleDocument } from './example-document.ts';
+import { exampleDocument } from './fixtures/example-document.ts';
 import { expandImports } from './imports.ts';
 import { prepareInstanceCheck } from './instance/instance-check.ts';
 import { checkSchema } from './schema/schema-check.ts';

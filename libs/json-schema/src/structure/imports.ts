@@ -6,9 +6,9 @@ import {
   setOwn,
   type PlainRecord,
 } from '@zorlen/core';
-import { segmentsOfReference } from './definitions.ts';
 import { isDeeperThan, MAX_DEPTH } from '../depth.ts';
-import { type StructureFinding } from './findings.ts';
+import { segmentsOfReference } from './definitions.ts';
+import type { StructureFinding } from './findings.ts';
 import { isTypeDefinition, roleOfMember, type SchemaRole } from './keywords.ts';
 
 /** Documents that a schema may import, by their URI. Nothing else is ever looked up. */

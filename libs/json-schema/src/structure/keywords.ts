@@ -19,7 +19,7 @@ export const schemaKeywords: ReadonlySet<string> = new Set([
 export const schemaListKeywords: ReadonlySet<string> = new Set(['allOf', 'anyOf', 'oneOf']);
 
 /** Keywords whose value is instance data or plain text: nothing in it is a schema. */
-export const dataKeywords: ReadonlySet<string> = new Set([
+const dataKeywords: ReadonlySet<string> = new Set([
   'const',
   'enum',
   'default',
@@ -68,6 +68,6 @@ export function isTypeDefinition(value: unknown): boolean {
   return isPlainRecord(value) && (Object.hasOwn(value, 'type') || hasComposition(value));
 }
 
-export function hasComposition(schema: object): boolean {
+function hasComposition(schema: object): boolean {
   return [...schemaListKeywords, 'not', 'if'].some((keyword) => Object.hasOwn(schema, keyword));
 }

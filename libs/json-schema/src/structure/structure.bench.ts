@@ -1,7 +1,7 @@
 // Prints what a schema of 500 fields costs to check and to prepare, and what a check of its values costs
 // with and without the preparation, also when patterns are among the fields.
-import { exampleDocument } from './example-document.ts';
 import { checkSchema, prepareInstanceCheck } from '../index.ts';
+import { exampleDocument } from './fixtures/example-document.ts';
 
 const FIELDS = 500;
 

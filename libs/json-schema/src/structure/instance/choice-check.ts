@@ -1,6 +1,6 @@
 import { getOwn, type PlainRecord } from '@zorlen/core';
-import type { SchemaCompiler } from './compile-schema.ts';
 import { shown } from '../findings.ts';
+import type { SchemaCompiler } from './compile-schema.ts';
 import { checkMember, report, type ValueCheck } from './instance-run.ts';
 import type { RecordCheck } from './record-checks.ts';
 

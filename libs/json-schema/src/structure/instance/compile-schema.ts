@@ -1,6 +1,6 @@
 import type { PlainRecord } from '@zorlen/core';
-import { compositionChecks } from './composition-checks.ts';
 import type { FindType } from '../definitions.ts';
+import { compositionChecks } from './composition-checks.ts';
 import { CheckTooLarge, spend, spendOnText, type ValueCheck } from './instance-run.ts';
 import { listChecks } from './list-checks.ts';
 import { recordChecks } from './record-checks.ts';

@@ -1,6 +1,6 @@
 /* oxlint-disable unicorn/no-thenable -- "then" is a keyword of schemas */
 import { describe, expect, test } from 'vitest';
-import { documentWithValue, exampleDocument } from '../example-document.ts';
+import { documentWithValue, exampleDocument } from '../fixtures/example-document.ts';
 import { prepareInstanceCheck } from './instance-check.ts';
 
 type Members = Record<string, unknown>;

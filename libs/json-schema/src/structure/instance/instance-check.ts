@@ -1,13 +1,13 @@
 import { CodedError, type PlainRecord } from '@zorlen/core';
-import { withPatternLimits, type MatchPattern } from '../../patterns/index.ts';
-import { createSchemaCompiler } from './compile-schema.ts';
-import { typeFinder } from '../definitions.ts';
 import { isDeeperThan, MAX_DEPTH } from '../../depth.ts';
-import { type StructureFinding } from '../findings.ts';
+import { withPatternLimits, type MatchPattern } from '../../patterns/index.ts';
+import { typeFinder } from '../definitions.ts';
+import type { StructureFinding } from '../findings.ts';
 import type { SchemaResources } from '../imports.ts';
-import { CheckTooLarge, findingHere, report, startRun, type ValueCheck } from './instance-run.ts';
 import { isTypeDefinition } from '../keywords.ts';
 import { openSchema } from '../schema/schema-check.ts';
+import { createSchemaCompiler } from './compile-schema.ts';
+import { CheckTooLarge, findingHere, report, startRun, type ValueCheck } from './instance-run.ts';
 
 /** Gives all faults of a value; none when it fits the schema. */
 export type InstanceCheck = (value: unknown) => StructureFinding[];

@@ -1,6 +1,6 @@
 import { getOwn, type PlainRecord } from '@zorlen/core';
-import type { SchemaCompiler } from './compile-schema.ts';
 import { ancestorsOf, propertiesOf } from '../inheritance.ts';
+import type { SchemaCompiler } from './compile-schema.ts';
 import {
   checkMember,
   keyOf,

@@ -1,9 +1,9 @@
 import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import { compilePattern } from '../../patterns/index.ts';
-import { choiceCheck } from './choice-check.ts';
-import type { SchemaCompiler } from './compile-schema.ts';
 import { shown, type StructureFinding } from '../findings.ts';
 import { ancestorsOf, propertiesOf } from '../inheritance.ts';
+import { choiceCheck } from './choice-check.ts';
+import type { SchemaCompiler } from './compile-schema.ts';
 import {
   checkMember,
   fits,

@@ -3,7 +3,6 @@ import { compilePattern } from '../../patterns/index.ts';
 import { compareDecimals, isDecimalMultiple, isDecimalText } from '../decimal-text.ts';
 import { equalityKey } from '../equality.ts';
 import { shown, type StructureFinding } from '../findings.ts';
-import { isMatch, keyOf, report, type ValueCheck } from './instance-run.ts';
 import {
   isDate,
   isDateTime,
@@ -16,6 +15,7 @@ import {
   isUriReference,
   isUuid,
 } from '../text-forms.ts';
+import { isMatch, keyOf, report, type ValueCheck } from './instance-run.ts';
 
 type Code = StructureFinding['code'];
 

@@ -1,9 +1,9 @@
 import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
-import type { SchemaCompiler } from './compile-schema.ts';
 import { referenceOf } from '../definitions.ts';
 import { shown, type StructureFinding } from '../findings.ts';
-import { misfitOf, report, type ValueCheck } from './instance-run.ts';
 import { primitiveFault, primitiveTypes } from '../types.ts';
+import type { SchemaCompiler } from './compile-schema.ts';
+import { misfitOf, report, type ValueCheck } from './instance-run.ts';
 
 /** The check of what `type` says: a built-in type, a defined one, or a union. */
 export function typeCheck(schema: PlainRecord, compiler: SchemaCompiler): ValueCheck | undefined {

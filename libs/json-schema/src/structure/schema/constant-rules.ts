@@ -1,8 +1,8 @@
 import { getOwn } from '@zorlen/core';
 import { equalityKey } from '../equality.ts';
 import { shown } from '../findings.ts';
-import type { SchemaNode } from './schema-node.ts';
 import { primitiveFault, primitiveTypes } from '../types.ts';
+import type { SchemaNode } from './schema-node.ts';
 
 /** `const` and `enum`, which are for one primitive type. */
 export function checkConstants(node: SchemaNode): void {

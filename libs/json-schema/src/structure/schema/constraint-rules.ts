@@ -3,8 +3,8 @@ import { compilePattern } from '../../patterns/index.ts';
 import { compareDecimals, isDecimalText } from '../decimal-text.ts';
 import { builtInTypesOf } from '../definitions.ts';
 import { shown } from '../findings.ts';
-import type { SchemaNode } from './schema-node.ts';
 import { hasNumericForm, numericTypes } from '../types.ts';
+import type { SchemaNode } from './schema-node.ts';
 
 interface Constraint {
   readonly types: readonly string[];

@@ -33,7 +33,9 @@ function checkRootReference({ schema, findType, report }: SchemaNode): void {
     report('SCHEMA_KEYWORD_INVALID_TYPE', '$root and type exclude each other', '$root');
   }
   const target = findType(schema['$root']);
-  if (target === undefined) report('SCHEMA_REF_NOT_FOUND', '$root names no type', '$root');
-  else if (target['abstract'] === true)
+  if (target === undefined) {
+    report('SCHEMA_REF_NOT_FOUND', '$root names no type', '$root');
+  } else if (target['abstract'] === true) {
     report('SCHEMA_TYPE_INVALID', 'an abstract type has no values', '$root');
+  }
 }

@@ -1,11 +1,7 @@
 import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
-import { checkCompound } from './compound-rules.ts';
-import { checkConstants } from './constant-rules.ts';
-import { checkConstraints } from './constraint-rules.ts';
-import { typeFinder, type FindType } from '../definitions.ts';
 import { isDeeperThan, MAX_DEPTH } from '../../depth.ts';
-import { type StructureFinding } from '../findings.ts';
-import { checkInheritance } from './inheritance-rules.ts';
+import { typeFinder, type FindType } from '../definitions.ts';
+import type { StructureFinding } from '../findings.ts';
 import { expandImports, type ExpandedSchema, type SchemaResources } from '../imports.ts';
 import {
   isTypeDefinition,
@@ -13,7 +9,11 @@ import {
   schemaKeywords,
   schemaListKeywords,
 } from '../keywords.ts';
+import { checkCompound } from './compound-rules.ts';
+import { checkConstants } from './constant-rules.ts';
+import { checkConstraints } from './constraint-rules.ts';
 import { checkDocumentKeywords } from './document-rules.ts';
+import { checkInheritance } from './inheritance-rules.ts';
 import { findingAt, openNode, placeBelow, type SchemaPlace } from './schema-node.ts';
 import { checkType } from './type-rules.ts';
 import { findValuelessLoops } from './valueless-loops.ts';

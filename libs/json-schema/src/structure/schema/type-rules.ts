@@ -1,8 +1,8 @@
 import { getOwn, isPlainRecord } from '@zorlen/core';
 import { shown } from '../findings.ts';
-import type { SchemaNode } from './schema-node.ts';
 import { isBinaryEncoding } from '../text-forms.ts';
 import { compoundTypes, primitiveTypes } from '../types.ts';
+import type { SchemaNode } from './schema-node.ts';
 
 /** `type` is the name of a built-in type, a reference to a defined one, or a union of both. */
 export function checkType(node: SchemaNode): void {
