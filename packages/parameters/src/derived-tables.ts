@@ -50,26 +50,26 @@ export function deriveTables(
   return { bindings, provenance, diagnostics };
 }
 
-/**
- * All fields that may have a binding. Where several templates match an array's item, the first one
- * governs it, so names and indices stand before "*".
- */
+/** All fields that may have a binding, in an order that the declaration's own doesn't influence. */
 function fieldsInTableOrder(declaration: ParameterDeclaration): ParameterField[] {
   const fields = new Map<string, ParameterField>();
-  for (const field of parameterFields(declaration)) fields.set(orderOf(field.pointer), field);
+  for (const field of parameterFields(declaration)) fields.set(field.pointer, field);
   for (const pointer of Object.keys(declaration.bindings ?? {})) {
     // Single items of an array, and the depths of recursive types, are known only when they are named.
-    if (fields.has(orderOf(pointer))) continue;
+    if (fields.has(pointer)) continue;
     const field = parameterFieldAt(declaration, pointer);
     if (!field) {
       const message = 'binding names no field of the parameter schema';
       return refuse('INVALID_REFERENCE', message, { instancePointer: pointer });
     }
-    fields.set(orderOf(pointer), field);
+    fields.set(pointer, field);
   }
-  return [...fields.keys()].toSorted().map((key) => fields.get(key)!);
+  return [...fields.values()].toSorted((one, other) =>
+    orderOf(one.pointer) < orderOf(other.pointer) ? -1 : 1,
+  );
 }
 
+/** Of several templates that match an item, the first governs it: "*" comes after names and indices. */
 function orderOf(pointer: string): string {
   return pointer.replaceAll(/\/\*(?=\/|$)/g, '/\uFFFF');
 }

@@ -93,7 +93,7 @@ function readManifest(value: unknown): ParameterManifest | undefined {
 }
 
 /** A bounded copy of a manifest, whose table of source files has a budget of its own. */
-export function cloneManifestJson<T>(value: T): T {
+function cloneManifestJson<T>(value: T): T {
   const sourceFiles = memberAt(memberAt(value, 'identity'), 'sourceFiles');
   return cloneBoundedJson(value, manifestLimits(admitSourceFiles(sourceFiles)));
 }
@@ -114,7 +114,7 @@ function assertContext(
 }
 
 /** Everything that the producer said has to be there still; the effective declaration may say more. */
-export function assertProducerValuePreserved(
+function assertProducerValuePreserved(
   producer: unknown,
   effective: unknown,
   pointer: string,

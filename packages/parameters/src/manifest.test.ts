@@ -95,10 +95,11 @@ test.for<[member: keyof ManifestInput, value: unknown, message: string, pointer:
 });
 
 test('a project of many files leaves the contract its whole budget', async () => {
-  const paths = Array.from({ length: 500_000 }, (_, index) => [`${index}`, 'missing'] as const);
+  const folder = 'long-name/'.repeat(100);
+  const files = Array.from({ length: 20_000 }, (_, index) => [folder + index, 'missing'] as const);
   const large = await compileParameterManifest({
     ...input,
-    sourceFiles: Object.fromEntries(paths),
+    sourceFiles: Object.fromEntries(files),
   });
   expect(isParameterManifestShape(large)).toBe(true);
 });

@@ -50,8 +50,8 @@ export function* parameterFields(documents: SchemaDocuments): Generator<Paramete
     }
     yield { pointer, places };
     if (depth === parameterLimits.maximumDepth) continue; // no value reaches further down
-    for (const segment of segmentsBelow(places)) {
-      const below = placesBelow(expanded, places, segment).filter(
+    for (const [segment, starts] of membersOf(places)) {
+      const below = withRelatedPlaces(expanded, starts).filter(
         ({ node }) => !isWithin(level, node),
       );
       if (below.length === 0) continue;
@@ -81,10 +81,12 @@ export function parameterFieldAt(
   const segments = parsePointer(pointer);
   if (!segments) return undefined;
   const expanded = expandImports(documents.schema, documents.resources);
-  const places = segments.reduce(
-    (above, segment) => placesBelow(expanded, above, segment),
-    rootPlaces(expanded),
-  );
+  let places = rootPlaces(expanded);
+  for (const segment of segments) {
+    const members = membersOf(places);
+    const items = isArrayIndex(segment) ? members.get('*') : undefined;
+    places = withRelatedPlaces(expanded, [...(members.get(segment) ?? []), ...(items ?? [])]);
+  }
   return places.length > 0 ? { pointer, places } : undefined;
 }
 
@@ -94,27 +96,20 @@ function rootPlaces(expanded: ExpandedSchema): SchemaPlace[] {
   ]);
 }
 
-function segmentsBelow(places: readonly SchemaPlace[]): Set<string> {
-  return new Set(
-    places.flatMap(({ node }) => {
-      const properties = memberAt(node, 'properties');
-      const names = isPlainRecord(properties) ? Object.keys(properties) : [];
-      return Object.hasOwn(node, 'items') ? [...names, '*'] : names;
-    }),
-  );
-}
-
-function placesBelow(
-  expanded: ExpandedSchema,
-  places: readonly SchemaPlace[],
-  segment: string,
-): SchemaPlace[] {
-  const mayBeItem = segment === '*' || isArrayIndex(segment);
-  const starts = places.flatMap((place) => [
-    ...placeWithin(place, 'properties', segment),
-    ...(mayBeItem ? placeWithin(place, 'items') : []),
-  ]);
-  return withRelatedPlaces(expanded, starts);
+/** The schemas of each property, by its name, and those of an array's items, by "*". */
+function membersOf(places: readonly SchemaPlace[]): Map<string, SchemaPlace[]> {
+  const members = new Map<string, SchemaPlace[]>();
+  const add = (segment: string, found: readonly SchemaPlace[]) => {
+    if (found.length > 0) members.set(segment, [...(members.get(segment) ?? []), ...found]);
+  };
+  for (const place of places) {
+    const properties = memberAt(place.node, 'properties');
+    for (const name of isPlainRecord(properties) ? Object.keys(properties) : []) {
+      add(name, placeWithin(place, 'properties', name));
+    }
+    add('*', placeWithin(place, 'items'));
+  }
+  return members;
 }
 
 /** Adds all that speaks about the same values: the types that are referred to, and combined schemas. */

@@ -6,7 +6,8 @@ const listKeywords = ['allOf', 'anyOf', 'oneOf'];
 const schemaKeywords = ['not', 'if', 'then', 'else'];
 
 export function combinesSchemas(node: PlainRecord): boolean {
-  return [...listKeywords, ...schemaKeywords].some((keyword) => node[keyword] !== undefined);
+  const keywords = [...listKeywords, ...schemaKeywords, 'dependentSchemas'];
+  return keywords.some((keyword) => node[keyword] !== undefined);
 }
 
 /** The schemas that a node combines. They judge its own values, so they know the types of these. */

@@ -4,6 +4,7 @@ import type { ParameterBinding, ParameterDiagnostic } from '@zorlen/types';
 import { rootResource } from '../dialect.ts';
 import type { SchemaDocuments } from '../parameter-fields.ts';
 import { typeKeywordsOf } from './legacy-types.ts';
+import { numberKeywords } from './typed-schema.ts';
 
 export interface LegacyProjection {
   readonly schema: JsonObject;
@@ -29,7 +30,7 @@ export function projectToLegacySchema(
 type Claims = ReadonlyMap<string, PlainRecord>;
 
 /** What the fields of each schema node agree on. */
-export function claimsBySchemaPointer(
+function claimsBySchemaPointer(
   bindings: Readonly<Record<string, ParameterBinding>>,
   diagnostics: ParameterDiagnostic[],
 ): Claims {
@@ -102,8 +103,7 @@ function projectNode(node: PlainRecord, pointer: string, claims: Claims): PlainR
   };
   const projected: PlainRecord = {};
   for (const keyword of Object.keys(node)) {
-    if (droppedKeywords.has(keyword) || (keyword === 'properties' && node.type === 'tuple'))
-      continue;
+    if (droppedKeywords.has(keyword) || isMisleading(node, keyword)) continue;
     projected[renamedKeywords[keyword] ?? keyword] = project(keyword);
   }
   Object.assign(projected, structureOf(node, project), quantityKeywordsOf(claims.get(pointer)));
@@ -114,6 +114,13 @@ function projectNode(node: PlainRecord, pointer: string, claims: Claims): PlainR
   if (apart.length === 0) return projected;
   if (apart.length === 1 && Object.keys(projected).length === 0) return apart[0]!;
   return { ...projected, allOf: [...((projected.allOf as unknown[] | undefined) ?? []), ...apart] };
+}
+
+/** Whether draft-07 would take the keyword for something else. */
+function isMisleading(node: PlainRecord, keyword: string): boolean {
+  if (keyword === 'properties') return node.type === 'tuple'; // its items, by name
+  if (keyword === 'additionalProperties') return node.$extends !== undefined; // it would rule out what is inherited
+  return numberKeywords.includes(keyword) && typeof node[keyword] === 'string'; // of numbers that are text
 }
 
 /** What would clash with the node's own keywords: draft-07 ignores all that stands beside a `$ref`. */

@@ -1,10 +1,11 @@
 import type { JsonObject, JsonValue, PlainRecord } from '@zorlen/core';
+import { jsonSchemaFromJson } from '@zorlen/json-schema';
 import { quantityKinds, quantityReferences } from '@zorlen/units';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
 import { ParameterAdmissionError } from '../admission-error.ts';
 import { compileParameterManifest } from '../manifest.ts';
-import { manifestInputOf } from '../test-declarations.ts';
+import { declarationOf, manifestInputOf } from '../test-declarations.ts';
 import {
   createProjection,
   projectJsonSchemaToParameterDeclaration,
@@ -95,6 +96,22 @@ test.for<[name: string, schema: z.ZodType, values: JsonValue[]]>([
       isValid: schema.safeParse(field).success,
     });
   }
+});
+
+test('reads what kernels derive from the defaults of a model', async () => {
+  const defaults = {
+    width: 10,
+    label: 'x',
+    hole: { depth: 2 },
+    points: [[1, 2]],
+    none: null,
+    list: [],
+  };
+  const schema = await jsonSchemaFromJson(defaults);
+  expect(admits(schema, defaults)).toBe(true);
+  expect(admits(schema, { ...defaults, width: 'wide' })).toBe(false);
+  expect(admits(schema, { ...defaults, points: [[1, 'x']] })).toBe(false);
+  expect(admits(schema, { ...defaults, more: 1 })).toBe(false);
 });
 
 test('reads what Python workers write', () => {
@@ -359,6 +376,51 @@ test('gives manifests a draft-07 schema that says the same', async () => {
   };
   const input = manifestInputOf(project(schema, { width: 2 }));
   expect((await compileParameterManifest(input)).legacyProjection).toEqual(schema);
+});
+
+test.for<[structure: JsonObject, legacy: JsonObject]>([
+  [{ type: 'decimal', minimum: '1' }, { type: 'string' }],
+  [{ type: ['int32', 'null'] }, { type: ['integer', 'null'], format: 'int32' }],
+  [{ type: 'datetime' }, { type: 'string', format: 'date-time' }],
+  [
+    { type: 'map', values: { type: 'string' }, maxEntries: 2 },
+    { type: 'object', additionalProperties: { type: 'string' }, maxProperties: 2 },
+  ],
+  [
+    { type: 'set', items: { type: 'float' } },
+    { type: 'array', items: { type: 'number', format: 'float' }, uniqueItems: true },
+  ],
+  [
+    { type: 'choice', choices: { a: { type: 'string' } } },
+    {
+      type: 'object',
+      properties: { a: { type: 'string' } },
+      additionalProperties: false,
+      minProperties: 1,
+      maxProperties: 1,
+    },
+  ],
+  [
+    {
+      type: 'object',
+      properties: { a: { type: 'any' }, b: { type: 'any' } },
+      required: [['a'], ['b']],
+    },
+    {
+      type: 'object',
+      properties: { a: {}, b: {} },
+      allOf: [{ oneOf: [{ required: ['a'] }, { required: ['b'] }] }],
+    },
+  ],
+  [
+    { type: 'object', $extends: '#/definitions/Base', additionalProperties: false },
+    { type: 'object', allOf: [{ $ref: '#/definitions/Base' }] },
+  ],
+])('writes %j as %j for readers of JSON Schema', async ([structure, legacy]) => {
+  const Base = { type: 'object', abstract: true, properties: { base: { type: 'string' } } };
+  const declaration = declarationOf({ field: structure }, { root: { definitions: { Base } } });
+  const { legacyProjection } = await compileParameterManifest(manifestInputOf(declaration));
+  expect(legacyProjection.properties).toEqual({ field: legacy });
 });
 
 test('tells that fields of one schema node disagree', async () => {

@@ -14,7 +14,13 @@ const textKeywords = [
   'contentEncoding',
   'contentMediaType',
 ];
-const numberKeywords = ['minimum', 'maximum', 'exclusiveMinimum', 'exclusiveMaximum', 'multipleOf'];
+export const numberKeywords = [
+  'minimum',
+  'maximum',
+  'exclusiveMinimum',
+  'exclusiveMaximum',
+  'multipleOf',
+];
 const typedKeywords = [...textKeywords, ...numberKeywords, ...arrayKeywords, ...objectKeywords];
 
 /** Whether a node itself says anything about its values, beside combining other schemas. */

@@ -12,7 +12,7 @@ export function materializeConfigurationJsonSchema(exported: unknown): JsonObjec
 }
 
 /** A copy of plain data. What JSON text can't hold is refused rather than dropped. */
-export function projectConverterJson(exported: unknown): unknown {
+function projectConverterJson(exported: unknown): unknown {
   const holder: { root?: unknown } = {};
   const reached = new Set<object>();
   const open = [{ source: exported, place: holder as PlainRecord, key: 'root' }];

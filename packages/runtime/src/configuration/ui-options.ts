@@ -64,7 +64,7 @@ const typesOfWidget: Readonly<Record<string, readonly string[]>> = {
   textarea: ['string'],
 };
 
-export function assertWidgetTypes(
+function assertWidgetTypes(
   widget: unknown,
   typeSets: readonly ReadonlySet<string>[],
   pointer: string,
