@@ -9,14 +9,14 @@ export class ParameterAdmissionError extends CodedError {
   constructor(diagnostics: readonly [ParameterDiagnostic, ...ParameterDiagnostic[]]) {
     const [first, ...others] = diagnostics;
     const more = others.length > 0 ? ` (and ${others.length} more)` : '';
-    super(first.code, `${first.message}${placeText(first)}${more}`);
+    super(first.code, `${placeText(first)}${first.message}${more}`);
     this.diagnostics = diagnostics;
   }
 }
 
 function placeText({ instancePointer, pointer }: ParameterDiagnostic): string {
   const place = instancePointer || pointer;
-  return place === '' ? '' : ` at ${place}`;
+  return place === '' ? '' : `${place}: `;
 }
 
 /** What a finding is about; without a resource, it is the declaration's own schema. */
