@@ -1,4 +1,5 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import {
   chmod,
   link,
@@ -12,6 +13,7 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { fill, temporaryFolder, textOf } from '../fixtures/folders.ts';
 import { qivPathPolicy } from '../policy.ts';
@@ -194,20 +196,30 @@ test('removes what crashed writers left behind, once for each folder', async () 
   expect(await readdir(folder)).toContain(orphan);
 });
 
-describe('renames', () => {
-  test('replaces a file, does nothing for the same path, and refuses a place inside itself', async () => {
-    await fill(folder, { 'a/file': 'a', b: 'b' });
-    await files.rename('a/file', 'b');
-    expect(await textOf(folder, 'b')).toBe('a');
-    await files.rename('b', './b');
-    for (const [from, to] of [
-      ['a', 'a/below'],
-      ['', 'b'],
-      ['b', ''],
-    ] as const) {
-      await expect(files.rename(from, to)).rejects.toMatchObject({ code: 'EINVAL' });
-    }
-  });
+test('a writer that is killed leaves whole files', async () => {
+  const program = join(import.meta.dirname, '../fixtures/write-forever.ts');
+  for (const milliseconds of [0, 3, 7, 12, 20]) {
+    const writer = spawn(process.execPath, [program, folder]);
+    await once(writer.stdout, 'data');
+    await wait(milliseconds);
+    writer.kill('SIGKILL');
+    await once(writer, 'exit');
+    expect(await textOf(folder, 'part.kcl')).toMatch(/^(\d)\1{999999}$/);
+  }
+});
+
+test('renames over a file, does nothing for the same path, and refuses places that cannot be', async () => {
+  await fill(folder, { 'a/file': 'a', b: 'b' });
+  await files.rename('a/file', 'b');
+  expect(await textOf(folder, 'b')).toBe('a');
+  await files.rename('b', './b');
+  for (const [from, to] of [
+    ['a', 'a/below'],
+    ['', 'b'],
+    ['b', ''],
+  ] as const) {
+    await expect(files.rename(from, to)).rejects.toMatchObject({ code: 'EINVAL' });
+  }
 });
 
 test('reads and sets whether a file is executable', async () => {
