@@ -39,12 +39,6 @@ export {
   deleteNodeFileCheckedWithAuthority,
   writeNodeFileCheckedWithAuthority,
 } from './disk/checked.ts';
-export { measureLanded } from './disk/landed.ts';
-export {
-  createEntryObserver,
-  type EntryObservation,
-  type ObservationBudget,
-} from './disk/observe.ts';
 export { NodeFsProvider, type NodeFsProviderOptions } from './disk/provider.ts';
 export {
   FileSystemError,

@@ -123,7 +123,7 @@ export class RootFolder {
   async leadsTo(path: string, folder: HeldEntry): Promise<boolean> {
     try {
       using now = await this.#hold(path, 'mutate');
-      return now.realPath === folder.realPath && isSameEntry(now.stats, folder.stats);
+      return isSameEntry(now.stats, folder.stats);
     } catch {
       return false;
     }
