@@ -1,3 +1,10 @@
+export {
+  checkedRenameLimits,
+  expectationsOf,
+  observeBounded,
+  regularFilesBelow,
+} from './authority/bounded-observation.ts';
+export { mkdirChecked, rmdirChecked } from './authority/checked-directories.ts';
 export { NodeAuthorityWriterError } from './authority/errors.ts';
 export { FileLock } from './authority/file-lock.ts';
 export {
@@ -6,7 +13,6 @@ export {
   type AuthorityRoot,
   type NodeFsClaim,
 } from './authority/host.ts';
-export { withOperations } from './bridge/operations.ts';
 export { withChangeSetWatch, type BridgeWatchOperations } from './bridge/watch-forms.ts';
 export {
   admitCapacityWrite,

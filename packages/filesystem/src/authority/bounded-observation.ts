@@ -1,0 +1,98 @@
+import { assertRootedPath, codeOf, joinRootedPath, sameBytes } from '@zorlen/core';
+import type { WritePrecondition } from '@zorlen/types';
+import type { ObservationBudget } from '../disk/observe.ts';
+import type { NodeFsProvider } from '../disk/provider.ts';
+import { refusal } from '../errors.ts';
+
+/** How much a checked operation looks at before it gives up. */
+export const checkedRenameLimits = {
+  entries: 10_000,
+  /** Of names and contents together; the contents are held in memory. */
+  bytes: 64 * 1024 * 1024,
+} as const;
+
+/** Shared by all observations of one operation. */
+export interface SharedBudget extends ObservationBudget {
+  /** The path that the operation is about. */
+  readonly from: string;
+}
+
+/** What was found at a path: a file's bytes, or null when nothing is there. */
+export type Observation = Uint8Array | 'directory' | 'symlink' | 'other' | null;
+
+export async function observeBounded(
+  provider: NodeFsProvider,
+  path: string,
+  budget: SharedBudget,
+): Promise<Observation> {
+  const found = await withinLimits(budget.from, () => provider.observe(path, budget));
+  if (found.kind === 'absent') return null;
+  return found.kind === 'file' ? found.bytes : found.kind;
+}
+
+/** Finds everything below a folder that is no folder itself; links count as files. */
+export async function regularFilesBelow(
+  provider: NodeFsProvider,
+  directory: string,
+  { signal, budget }: { readonly signal: AbortSignal; readonly budget: SharedBudget },
+): Promise<string[]> {
+  const files: string[] = [];
+  const folders = [assertRootedPath(directory)];
+  let remainingEntries = checkedRenameLimits.entries;
+  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
+    signal.throwIfAborted();
+    const path = folder;
+    const children = await withinLimits(directory, () =>
+      provider.listBounded(path, {
+        maximumEntries: remainingEntries,
+        maximumBytes: budget.bytes,
+      }),
+    );
+    remainingEntries -= children.length;
+    for (const { name, kind } of children) {
+      budget.bytes -= Buffer.byteLength(name);
+      (kind === 'dir' ? folders : files).push(joinRootedPath(path, name));
+    }
+  }
+  return files;
+}
+
+/** An expectation on contents, or on the entry itself, which only a rename that follows no links can keep. */
+export type RenamePrecondition =
+  | Extract<WritePrecondition, { readonly expected: unknown }>
+  | { readonly path: string; readonly expectedEntry: unknown };
+
+/** The contents that preconditions expect by path, null where they expect no file. */
+export function expectationsOf(
+  preconditions: readonly RenamePrecondition[],
+  operation: string,
+): Map<string, Uint8Array | null> {
+  const expectations = new Map<string, Uint8Array | null>();
+  for (const precondition of preconditions) {
+    const path = assertRootedPath(precondition.path);
+    if ('expectedEntry' in precondition) {
+      throw new TypeError('Entry expectations require the no-follow checked rename path.');
+    }
+    const { expected } = precondition;
+    const known = expectations.get(path);
+    if (known !== undefined && !isSameContent(known, expected)) {
+      throw new TypeError(`Checked ${operation} aliases disagree for '${path}'.`);
+    }
+    expectations.set(path, expected);
+  }
+  return expectations;
+}
+
+function isSameContent(first: Uint8Array | null, second: Uint8Array | null): boolean {
+  return first && second ? sameBytes(first, second) : first === second;
+}
+
+async function withinLimits<Result>(from: string, look: () => Promise<Result>): Promise<Result> {
+  try {
+    return await look();
+  } catch (error) {
+    const code = codeOf(error);
+    if (code !== 'EFBIG' && code !== 'EOVERFLOW') throw error;
+    throw refusal('EFBIG', 'too large to be checked', from, { cause: error });
+  }
+}
