@@ -12,13 +12,7 @@ export {
   type WatchHandleSource,
 } from './bridge/watch-handles.ts';
 export { bufferToStream, streamChunkSize } from './byte-stream.ts';
-export {
-  applyChangesetToProvider,
-  changesetReceipt,
-  inHandBytes,
-  splitChangeset,
-  toBatchEntry,
-} from './changes/changeset.ts';
+export { applyChangesetToProvider, inHandBytes, splitChangeset } from './changes/changeset.ts';
 export { admitCapacityWrite, measureCapacityDomain } from './disk/capacity.ts';
 export { seemsBinary } from './disk/facts.ts';
 export {

@@ -32,15 +32,7 @@ export {
   seemsBinary,
 } from './disk/facts.ts';
 export { bufferToStream, streamChunkSize } from './byte-stream.ts';
-export {
-  applyChangesetToProvider,
-  changesetReceipt,
-  inHandBytes,
-  splitChangeset,
-  toBatchEntry,
-} from './changes/changeset.ts';
-export { occupancyOf, PhaseAdmission, type Footprint } from './changes/phase-admission.ts';
-export { batchTasks, runBatch } from './changes/run-batch.ts';
+export { applyChangesetToProvider, inHandBytes, splitChangeset } from './changes/changeset.ts';
 export {
   deleteNodeFileCheckedWithAuthority,
   writeNodeFileCheckedWithAuthority,

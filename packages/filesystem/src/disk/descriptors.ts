@@ -2,7 +2,7 @@ import { existsSync, open } from 'node:fs';
 import { promisify } from 'node:util';
 
 /** Linux lets a path lead through a descriptor to the held entry, wherever that has moved to since. */
-export const descriptorsAreReachable = process.platform === 'linux' && existsSync(`/proc/self/fd`);
+export const descriptorsAreReachable = process.platform === 'linux' && existsSync('/proc/self/fd');
 
 export function reachOf(descriptor: number): string {
   return `/proc/self/fd/${descriptor}`;

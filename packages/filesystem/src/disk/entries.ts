@@ -95,13 +95,12 @@ export async function moveEntry(
   return root.change(to, (target, targetFolder) =>
     root.change(from, async (entry, folder) => {
       const kind = (await lstat(entry)).isDirectory() ? 'dir' : 'file';
-      if (replace) await rename(entry, target);
-      else if (!(await renameToFree(entry, target)))
+      if (replace) {
+        await rename(entry, target);
+      } else if (!(await renameToFree(entry, target))) {
         throw refusal('EEXIST', 'file already exists', to);
-      return {
-        kind,
-        folders: [folder.realPath, targetFolder.realPath],
-      };
+      }
+      return { kind, folders: [folder.realPath, targetFolder.realPath] };
     }),
   );
 }
