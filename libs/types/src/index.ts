@@ -99,3 +99,18 @@ export {
   kittyCadBoundaryRepresentationExtension,
   zorlenTopologyExtension,
 } from './gltf-extensions.ts';
+export type {
+  CouplingCurve,
+  JointPlace,
+  MechanismAnimation,
+  MechanismCoupling,
+  MechanismDocument,
+  MechanismIssue,
+  MechanismIssueCode,
+  MechanismJoint,
+  MechanismKeyframe,
+  MechanismLink,
+  MechanismUnits,
+  MechanismVector,
+  MotionLimits,
+} from './mechanisms.ts';
