@@ -1,0 +1,352 @@
+import { randomUuid, Topic, type Unsubscribe } from '@zorlen/core';
+import type { CapabilitiesManifest, CapabilityRoute } from '../contracts/capabilities.ts';
+import { signalDocumentAbort } from '../contracts/document-abort.ts';
+import type {
+  DescribeRequest,
+  DescribeResult,
+  ObservationMode,
+  SourceSnapshot,
+} from '../contracts/document-protocol/calls.ts';
+import type { RuntimeState, TelemetryBatch } from '../contracts/document-protocol/notifications.ts';
+import type { WorkerLogEntry } from '../contracts/kernel-runtime.ts';
+import type { RuntimeMemoryHandle } from '../contracts/memory-handle.ts';
+import { OperationAbortedError, OperationTimeoutError } from '../contracts/operation-errors.ts';
+import type { TranscodeResult } from '../contracts/results.ts';
+import { bestRouteFor, entryFormatOf, type RouteRequest } from './capability-routes.ts';
+import { DocumentSession } from './documents/document-session.ts';
+import type { RuntimeDocument } from './documents/runtime-document.ts';
+import { HostRecovery } from './host-recovery.ts';
+import { ClientOperationObserver } from './operations/operation-observer.ts';
+import type { OperationResult, TerminationReason } from './operations/operation-outcome.ts';
+import type { AttemptFacts } from './operations/operation-record.ts';
+import type {
+  DescribeInput,
+  OpenInput,
+  RuntimeClient,
+  RuntimeClientEvents,
+  SnapshotInput,
+  TranscodeInput,
+} from './runtime-client.ts';
+import { normalizeRuntimeSource, withStagedFiles } from './runtime-source.ts';
+import { RuntimeTerminatedError } from './runtime-terminated-error.ts';
+import { takeFiles } from './taken-files.ts';
+import { after } from './timers.ts';
+import { leaveToTermination } from './transports/leave-to-termination.ts';
+import type {
+  RuntimeChannel,
+  RuntimeCloseRecord,
+  RuntimeTransport,
+} from './transports/runtime-transport.ts';
+import { onAbort, subscribe, waitWithAbort, type WaitOptions } from './waiting.ts';
+
+export interface RuntimeClientOptions {
+  readonly transport: RuntimeTransport;
+  /** The runtime's configuration, which the host checks. */
+  readonly config?: unknown;
+}
+
+export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClient {
+  return new HostClient(options);
+}
+
+/** A call that has a deadline and a record. */
+interface ObservedCall<Result> extends WaitOptions {
+  readonly operation: 'describe' | 'transcode';
+  readonly facts?: AttemptFacts;
+  readonly timeout: number;
+  readonly timeoutMessage: string;
+  send(channel: RuntimeChannel, operationId: string, signal: AbortSignal): Promise<Result>;
+}
+
+class HostClient implements RuntimeClient {
+  readonly #transport: RuntimeTransport;
+  readonly #config: unknown;
+  readonly #observer: ClientOperationObserver;
+  readonly #documents: DocumentSession;
+  readonly #recovery: HostRecovery;
+  /** Aborted with the error that every later call gets. */
+  readonly #termination = new AbortController();
+  readonly #topics = {
+    capabilities: new Topic<CapabilitiesManifest>({ name: 'runtime-capabilities' }),
+    state: new Topic<RuntimeState>({ name: 'runtime-state' }),
+    log: new Topic<readonly WorkerLogEntry[]>({ name: 'runtime-log' }),
+    telemetry: new Topic<TelemetryBatch>({ name: 'runtime-telemetry' }),
+    error: new Topic<unknown>({ name: 'runtime-error' }),
+  };
+  #connection: Promise<RuntimeChannel> | undefined;
+  #hearsHost = false;
+  #capabilities: CapabilitiesManifest | undefined;
+  #operationTimeout = 0;
+  #transcodeTimeout = 0;
+
+  constructor({ transport, config }: RuntimeClientOptions) {
+    this.#transport = transport;
+    this.#config = config;
+    this.#observer = new ClientOperationObserver(transport.label);
+    const { operationTimeoutRecovery: recovery, memoryHandle } = transport;
+    this.#recovery = new HostRecovery(() => {
+      if (recovery.kind === 'terminable') recovery.terminate();
+    });
+    const abortWord = memoryHandle?.signalBuffer && new Int32Array(memoryHandle.signalBuffer);
+    this.#documents = new DocumentSession({
+      observer: this.#observer,
+      operationTimeout: () => this.#operationTimeout,
+      onTimeout: (operationId) => this.#recovery.expectAnswer(operationId),
+      onTerminal: (operationId) => this.#onAnswer(operationId),
+      signalAbort: (target, reason) => {
+        if (abortWord) signalDocumentAbort(abortWord, target, reason);
+      },
+      takeBytes: (payload) => transport.takeBytes(payload),
+      describe: (file, signal) => this.#describe({ file }, signal),
+      entryFormat: (filename) => this.#entryFormat(filename),
+      exportRoute: (format) => this.bestRouteFor(format),
+    });
+    void transport.closed.then((close) => this.#end(close));
+  }
+  get capabilities(): CapabilitiesManifest | undefined {
+    return this.#capabilities;
+  }
+
+  async connect(): Promise<void> {
+    await this.#connected();
+  }
+
+  open({ source, stage, signal, ...inputs }: OpenInput): RuntimeDocument {
+    this.#termination.signal.throwIfAborted();
+    const document = this.#documents.open(
+      {
+        parameters: {},
+        evaluateOptions: {},
+        watch: true,
+        ...inputs,
+        ...withStagedFiles(normalizeRuntimeSource(source), stage),
+      },
+      signal,
+    );
+    this.#connected().catch(() => undefined); // the document tells
+    return document;
+  }
+
+  async describe({ source, signal, ...request }: DescribeInput): Promise<DescribeResult> {
+    return this.#describe({ ...request, ...normalizeRuntimeSource(source) }, signal);
+  }
+
+  async transcode({ signal, ...request }: TranscodeInput): Promise<TranscodeResult> {
+    const { from, to } = request;
+    return this.#run({
+      operation: 'transcode',
+      facts: { format: to, sourceFormat: from, plugin: this.bestRouteFor(to)?.transcoderId },
+      timeout: this.#transcodeTimeout,
+      timeoutMessage: 'Transcoding timed out.',
+      signal,
+      send: async (channel, operationId, signal) => {
+        const answer = await channel.call('transcode', { ...request, operationId }, { signal });
+        if (!answer.success) return answer;
+        return { ...answer, data: await takeFiles(answer.data, this.#transport.takeBytes) };
+      },
+    });
+  }
+
+  async snapshotSource({ source, signal, ...request }: SnapshotInput): Promise<SourceSnapshot> {
+    const located = normalizeRuntimeSource(source);
+    const channel = await waitWithAbort(this.#connected(), signal);
+    const answer = channel
+      .call('snapshotSource', { ...request, ...located }, { signal })
+      .catch(leaveToTermination);
+    return waitWithAbort(this.#untilTermination(answer), signal);
+  }
+
+  bestRouteFor(format: string, request?: RouteRequest): CapabilityRoute | undefined {
+    return this.#capabilities && bestRouteFor(this.#capabilities, format, request);
+  }
+
+  on<Name extends keyof RuntimeClientEvents>(
+    event: Name,
+    handler: (...args: RuntimeClientEvents[Name]) => void,
+    settings?: WaitOptions,
+  ): Unsubscribe {
+    this.#termination.signal.throwIfAborted();
+    const { begins, records, lateRecords } = this.#observer;
+    const topics = {
+      ...this.#topics,
+      operation: records,
+      'operation-late': lateRecords,
+      'operation-begin': begins,
+    };
+    const deliver = handler as (...args: unknown[]) => void;
+    if (event === 'state') {
+      return subscribe(topics.state, ({ state, detail }) => deliver(state, detail), settings);
+    }
+    return subscribe(topics[event] as Topic<unknown>, deliver, settings);
+  }
+
+  observe(mode: ObservationMode): void {
+    this.#observer.observing = mode === 'facts';
+    this.#documents.link.tell('observe', { mode });
+  }
+
+  setOperationTimeout(milliseconds: number): void {
+    this.#checkTimeout(milliseconds, 'Operation');
+    this.#operationTimeout = milliseconds;
+  }
+
+  setTranscodeTimeout(milliseconds: number): void {
+    this.#checkTimeout(milliseconds, 'Transcode');
+    this.#transcodeTimeout = milliseconds;
+  }
+
+  async terminate(): Promise<void> {
+    if (this.#termination.signal.aborted) return;
+    this.#end();
+    await this.#transport.close();
+  }
+  #connected(): Promise<RuntimeChannel> {
+    const { signal } = this.#termination;
+    if (!signal.aborted) this.#connection ??= this.#initialize();
+    return this.#untilTermination(this.#connection ?? Promise.reject(signal.reason));
+  }
+
+  async #initialize(): Promise<RuntimeChannel> {
+    const { memoryHandle } = this.#transport;
+    try {
+      const channel = await this.#transport.open().catch(leaveToTermination);
+      this.#hearHost(channel);
+      const { capabilities } = await channel
+        .call(
+          'initialize',
+          { config: this.#config, ...(memoryHandle && { memoryHandle }) },
+          { transfer: portsOf(memoryHandle) },
+        )
+        .catch(leaveToTermination);
+      this.#termination.signal.throwIfAborted();
+      this.#capabilities = capabilities;
+      this.#topics.capabilities.emit(capabilities);
+      this.#documents.connect(channel);
+      return channel;
+    } catch (error) {
+      this.#connection = undefined;
+      this.#documents.terminate(error, { type: 'rejected', error });
+      this.#topics.error.emit(error);
+      throw error;
+    }
+  }
+
+  #hearHost(channel: RuntimeChannel): void {
+    if (this.#hearsHost) return; // an earlier attempt came this far
+    this.#hearsHost = true;
+    channel.onNotify('state', (state) => this.#topics.state.emit(state));
+    channel.onNotify('log', ({ entries }) => this.#topics.log.emit(entries));
+    channel.onNotify('telemetry', (batch) => this.#topics.telemetry.emit(batch));
+    channel.onNotify('operationFacts', ({ operationId, facts }) =>
+      this.#observer.receiveFacts(operationId, facts),
+    );
+  }
+
+  #describe(
+    request: Omit<DescribeRequest, 'operationId'>,
+    signal: AbortSignal | undefined,
+  ): Promise<DescribeResult> {
+    return this.#run({
+      operation: 'describe',
+      facts: { entryFormat: this.#entryFormat(request.file.filename) },
+      timeout: this.#operationTimeout,
+      timeoutMessage: 'Document description timed out.',
+      signal,
+      send: (channel, operationId, signal) =>
+        channel.call('describe', { ...request, operationId }, { signal }),
+    });
+  }
+
+  /** A deadline ends only the wait: what the host still answers shows that it doesn't hang. */
+  async #run<Result extends OperationResult & { readonly kernelId?: string }>(
+    call: ObservedCall<Result>,
+  ): Promise<Result> {
+    const { operation, facts, timeout, signal } = call;
+    const channel = await waitWithAbort(this.#connected(), signal);
+    if (signal?.aborted) throw new OperationAbortedError();
+
+    const operationId = `${operation}:${randomUuid()}`;
+    const attempt = this.#observer.begin({ ...facts, operation, operationId });
+    const result = Promise.withResolvers<Result>();
+    const cancellation = new AbortController();
+    const answer = call.send(channel, operationId, cancellation.signal);
+    answer
+      .finally(() => this.#onAnswer(operationId))
+      .catch(leaveToTermination)
+      .then(result.resolve, result.reject);
+    const stopWaiting = [
+      onAbort(signal, () => {
+        result.reject(new OperationAbortedError());
+        cancellation.abort();
+      }),
+      onAbort(this.#termination.signal, () => result.reject(this.#termination.signal.reason)),
+    ];
+    if (timeout > 0) {
+      const expire = (): void => {
+        result.reject(new OperationTimeoutError(operation, call.timeoutMessage));
+        this.#recovery.expectAnswer(operationId);
+      };
+      stopWaiting.push(after(timeout, expire));
+    }
+    try {
+      const answered = await result.promise;
+      if (attempt) attempt.kernel = answered.kernelId;
+      this.#observer.settle(attempt, { type: 'result', result: answered });
+      return answered;
+    } catch (error) {
+      this.#observer.settle(attempt, { type: 'rejected', error });
+      throw error;
+    } finally {
+      for (const stop of stopWaiting) stop();
+    }
+  }
+
+  #onAnswer(operationId: string): void {
+    this.#recovery.answered(operationId);
+    this.#observer.terminal(operationId);
+  }
+
+  #untilTermination<Value>(pending: Promise<Value>): Promise<Value> {
+    const { signal } = this.#termination;
+    return waitWithAbort(pending, signal, () => signal.reason);
+  }
+
+  #entryFormat(filename: string): string | undefined {
+    const kernels = this.#capabilities?.registrations.filter(({ kind }) => kind === 'kernel');
+    return (
+      kernels &&
+      entryFormatOf(
+        filename,
+        kernels.flatMap(({ extensions }) => extensions),
+      )
+    );
+  }
+
+  #checkTimeout(milliseconds: number, kind: 'Operation' | 'Transcode'): void {
+    if (!Number.isFinite(milliseconds) || milliseconds < 0) {
+      throw new TypeError(`${kind} timeout must be a finite nonnegative number.`);
+    }
+    if (milliseconds > 0 && this.#transport.operationTimeoutRecovery.kind === 'unsupported') {
+      throw new TypeError(
+        `This transport cannot enforce a wall-clock ${kind.toLowerCase()} deadline.`,
+      );
+    }
+  }
+
+  #end(close?: RuntimeCloseRecord): void {
+    if (this.#termination.signal.aborted) return;
+    const error = new RuntimeTerminatedError(close);
+    this.#termination.abort(error);
+    this.#recovery.stop();
+    const reason: TerminationReason = close
+      ? { type: 'transport-closed', close }
+      : { type: 'terminated-by-caller' };
+    this.#documents.terminate(error, reason);
+    this.#observer.dispose();
+    for (const topic of Object.values(this.#topics)) topic.dispose();
+  }
+}
+
+function portsOf({ fileSystemPort, computeStorePort }: RuntimeMemoryHandle = {}): object[] {
+  return [fileSystemPort, computeStorePort].filter((port) => port !== undefined);
+}

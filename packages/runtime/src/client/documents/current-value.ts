@@ -1,0 +1,58 @@
+import { Topic, type Unsubscribe } from '@zorlen/core';
+import { subscribe, type WaitOptions } from '../waiting.ts';
+
+/** A value that subscribers hear of when it changes, and once when they come. */
+export class CurrentValue<Value> {
+  readonly #changes: Topic<Value>;
+  #current: Value | undefined;
+
+  constructor(name: string, initial?: Value) {
+    this.#changes = new Topic({ name });
+    this.#current = initial;
+  }
+
+  get current(): Value | undefined {
+    return this.#current;
+  }
+
+  get isWatched(): boolean {
+    return this.#changes.size > 0;
+  }
+
+  set(value: Value): void {
+    if (value === this.#current) return;
+    this.#current = value;
+    this.#changes.emit(value);
+  }
+
+  /** Nobody hears of it. */
+  clear(): void {
+    this.#current = undefined;
+  }
+
+  /** The value of this moment comes right after the call has returned, if it still holds then. */
+  subscribe(handler: (value: Value) => void, options: WaitOptions = {}): Unsubscribe {
+    const { current } = this;
+    let stands = true;
+    const leave = subscribe(this.#changes, handler, options);
+    if (current !== undefined) {
+      queueMicrotask(() => {
+        if (!stands || options.signal?.aborted || this.#current !== current) return;
+        try {
+          handler(current);
+        } catch {
+          // A handler's fault is its own, as with every later value.
+        }
+      });
+    }
+    return () => {
+      stands = false;
+      leave();
+    };
+  }
+
+  dispose(): void {
+    this.#changes.dispose();
+    this.clear();
+  }
+}

@@ -1,0 +1,43 @@
+import { CodedError, messageOf } from '@zorlen/core';
+import type {
+  DeliveredRendering,
+  RenderedEvent,
+} from '../../contracts/document-protocol/notifications.ts';
+import type { BinaryPayload } from '../../contracts/document-protocol/values.ts';
+import { asKnownArtifact, type RuntimeArtifact } from '../../plugins/content/artifacts.ts';
+
+/** What a host rendered isn't what its media type promises. */
+export class ArtifactContentInvalidError extends CodedError {
+  readonly mimeType: string;
+
+  constructor(mimeType: string, cause: unknown) {
+    super(
+      'ARTIFACT_CONTENT_INVALID',
+      `The host rendered no valid ${mimeType}: ${messageOf(cause)}`,
+      { cause },
+    );
+    this.mimeType = mimeType;
+  }
+}
+
+/** A rendering with its bytes; one that failed has none. */
+export async function takeRendering(
+  event: DeliveredRendering,
+  takeBytes: (payload: BinaryPayload) => Promise<Uint8Array>,
+): Promise<RenderedEvent> {
+  if (!event.success) return event;
+  const { content } = event.artifact;
+  const artifact = {
+    ...event.artifact,
+    content: typeof content === 'string' ? content : await takeBytes(content),
+  };
+  return { ...event, artifact: checkedArtifact(artifact) };
+}
+
+function checkedArtifact(artifact: RuntimeArtifact): RuntimeArtifact {
+  try {
+    return asKnownArtifact(artifact) ?? artifact;
+  } catch (error) {
+    throw new ArtifactContentInvalidError(artifact.mimeType, error);
+  }
+}
