@@ -1,0 +1,17 @@
+import { randomBytes } from 'node:crypto';
+
+/**
+ * The two ends of a channel have one random name, followed by 0 or 1. Whoever knows an end's name may
+ * connect to the other one, once.
+ */
+export function newChannelName(): string {
+  return randomBytes(16).toString('hex');
+}
+
+export function endsOf(channel: string): [string, string] {
+  return [`${channel}0`, `${channel}1`];
+}
+
+export function farEndOf(end: string): string {
+  return end.slice(0, -1) + (end.endsWith('0') ? '1' : '0');
+}

@@ -1,0 +1,41 @@
+import type { Channel, ShellPort } from '../contract.ts';
+import { encodeFrame } from '../wire/frames.ts';
+import { LateLink } from '../wire/links.ts';
+import type { Invitation } from './invitation.ts';
+import { LocalPorts } from './local-ports.ts';
+import type { FromGuest, ToGuest } from './main-ports.ts';
+import { dialSocket, listenOnSocket, newSocketAddress } from './process-sockets.ts';
+
+/** Makes this process or worker thread one that the main process invited. */
+export function joinMainProcess({ mainAddress, folder, key, parentEnd }: Invitation): {
+  parentPort: ShellPort;
+  createChannel(): Channel;
+} {
+  const toMain = new LateLink();
+  const tell = (message: FromGuest) => toMain.send(encodeFrame(message));
+  const ports = new LocalPorts({
+    report: tell,
+    dial: (address, end, receiver) => dialSocket(address, { end }, receiver),
+  });
+
+  const address = newSocketAddress(folder);
+  listenOnSocket(address, (hello, linkTo) => {
+    if ('end' in hello) ports.accept(hello.end, linkTo);
+  });
+  const receiver = {
+    receive: ({ data }: { data: unknown }) => void obey(data as ToGuest),
+    closed: () => {}, // the main process has ended, and its watch ends this one
+  };
+  void dialSocket(mainAddress, { key, address }, receiver).then((link) => toMain.connected(link));
+
+  return { parentPort: ports.open(parentEnd), createChannel: () => ports.createChannel() };
+
+  async function obey(message: ToGuest): Promise<void> {
+    if (message.type !== 'listen') {
+      ports.obey(message);
+      return;
+    }
+    const { listenForPages } = await import('./page-listener.ts'); // few utilities meet a page
+    tell({ type: 'listening', address: await listenForPages(message.origin, ports) });
+  }
+}

@@ -1,0 +1,9 @@
+/** With this, one process or worker thread joins the main process. */
+export interface Invitation {
+  mainAddress: string;
+  folder: string;
+  key: string;
+  parentEnd: string;
+}
+
+export const INVITATION_VARIABLE = 'QIV_SHELL_INVITATION';

@@ -1,0 +1,84 @@
+import type { Link, LinkReceiver } from '../wire/links.ts';
+import { endsOf, farEndOf, newChannelName } from './end-names.ts';
+import { Port } from './port.ts';
+import type { Notice, Report } from './registry.ts';
+
+export interface PortTransport {
+  report(report: Report): void;
+  /** Connects to the far end `end` at an address; rejects when nobody is there. */
+  dial(address: string, end: string, receiver: LinkReceiver): Promise<Link>;
+}
+
+/** The port ends that this process or worker thread holds. */
+export class LocalPorts {
+  readonly #transport: PortTransport;
+  readonly #ports = new Map<string, Port>();
+
+  constructor(transport: PortTransport) {
+    this.#transport = transport;
+  }
+
+  createChannel(): { port1: Port; port2: Port } {
+    const channel = newChannelName();
+    this.report({ type: 'create', channel });
+    const [end1, end2] = endsOf(channel);
+    return { port1: this.open(end1), port2: this.open(end2) };
+  }
+
+  /** Takes over an end that came in a message. */
+  adopt(end: string): Port {
+    const port = this.open(end);
+    this.report({ type: 'hold', end });
+    return port;
+  }
+
+  open(end: string): Port {
+    const port = new Port(this, end);
+    this.#ports.set(end, port);
+    return port;
+  }
+
+  forget(end: string): void {
+    this.#ports.delete(end);
+  }
+
+  report(report: Report): void {
+    this.#transport.report(report);
+  }
+
+  obey(notice: Notice): void {
+    if (notice.type === 'dial') void this.#dial(notice);
+    else this.#ports.get(notice.end)?.farEndLost();
+  }
+
+  /** Whether an end waits for its connection. */
+  expects(end: string): boolean {
+    return this.#ports.get(end)?.isWaiting ?? false;
+  }
+
+  /** Takes the connection that the far end of `end` dialled. */
+  accept(end: string, linkTo: (receiver: LinkReceiver) => Link): void {
+    const link = linkTo(this.#receiverOf(end));
+    if (this.expects(end)) this.#ports.get(end)!.connected(link);
+    else link.end();
+  }
+
+  async #dial({ end, address }: Notice & { type: 'dial' }): Promise<void> {
+    try {
+      const link = await this.#transport.dial(address, farEndOf(end), this.#receiverOf(end));
+      // Before any message leaves: from here on the connection tells the far end of our death.
+      this.report({ type: 'linked', end });
+      this.accept(end, () => link);
+    } catch {
+      this.#ports.get(end)?.farEndLost();
+    }
+  }
+
+  // An end that is handed over while in use gets another port, so it is looked up each time.
+  #receiverOf(end: string): LinkReceiver {
+    return {
+      receive: (message) => this.#ports.get(end)?.receive(message),
+      closed: () => this.#ports.get(end)?.farEndClosed(),
+    };
+  }
+}

@@ -1,0 +1,124 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import type { Server } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ShellPort } from '../contract.ts';
+import { encodeFrame } from '../wire/frames.ts';
+import { LateLink } from '../wire/links.ts';
+import type { Link, LinkReceiver } from '../wire/links.ts';
+import { newChannelName } from './end-names.ts';
+import { LocalPorts } from './local-ports.ts';
+import type { Invitation } from './invitation.ts';
+import { listenForPages } from './page-listener.ts';
+import { dialSocket, listenOnSocket, newSocketAddress } from './process-sockets.ts';
+import { PortRegistry } from './registry.ts';
+import type { Holder, Notice, Report } from './registry.ts';
+
+export type ToGuest = Notice | { type: 'listen'; origin: string }; // for the pages' connections
+export type FromGuest = Report | { type: 'listening'; address: string };
+
+/** The main process's own ports, and its knowledge of everybody's. */
+export class MainPorts {
+  readonly registry = new PortRegistry();
+  readonly local: LocalPorts;
+  readonly #folder = mkdtempSync(join(tmpdir(), 'qiv-')); // only its owner may enter it
+  readonly #address = newSocketAddress(this.#folder);
+  readonly #server: Server;
+  readonly #guests = new Map<string, Guest>(); // by key, until they join
+  #pageAddress: Promise<string> | undefined;
+  pageOrigin = '';
+
+  constructor() {
+    const self: Holder = {
+      tell: (notice) => queueMicrotask(() => this.local.obey(notice)),
+      address: () => this.#address,
+      pageAddress: () => (this.#pageAddress ??= listenForPages(this.pageOrigin, this.local)),
+    };
+    this.local = new LocalPorts({
+      report: (report) => this.registry.report(self, report),
+      dial: (address, end, receiver) => dialSocket(address, { end }, receiver),
+    });
+    this.#server = listenOnSocket(this.#address, (hello, linkTo) => {
+      if ('end' in hello) this.local.accept(hello.end, linkTo);
+      else this.#join(hello, linkTo);
+    });
+  }
+
+  /** Makes a parent port for a process or worker thread that is about to start. */
+  invite(): { port: ShellPort; invitation: Invitation; dismiss(): void } {
+    const key = newChannelName();
+    const guest = new Guest(() => this.pageOrigin);
+    this.#guests.set(key, guest);
+    const { port1, port2 } = this.local.createChannel();
+    const parentEnd = port2.handOver();
+    this.registry.give(parentEnd, guest);
+    return {
+      port: port1,
+      invitation: { mainAddress: this.#address, folder: this.#folder, key, parentEnd },
+      dismiss: () => {
+        this.#guests.delete(key);
+        this.registry.holderGone(guest);
+      },
+    };
+  }
+
+  close(): void {
+    this.#server.close();
+    rmSync(this.#folder, { recursive: true, force: true });
+  }
+
+  #join(
+    { key, address }: { key: string; address: string },
+    linkTo: (receiver: LinkReceiver) => Link,
+  ): void {
+    const guest = this.#guests.get(key);
+    if (!guest) return;
+    this.#guests.delete(key);
+    const link = linkTo({
+      receive: ({ data }) => {
+        const message = data as FromGuest;
+        if (message.type === 'listening') guest.listening(message.address);
+        else this.registry.report(guest, message);
+      },
+      closed: () => this.registry.holderGone(guest),
+    });
+    guest.joined(link, address);
+  }
+}
+
+/** An invited process or worker thread. */
+class Guest implements Holder {
+  readonly #pageOrigin: () => string;
+  readonly #link = new LateLink();
+  #address = '';
+  #pageAddress: PromiseWithResolvers<string> | undefined;
+
+  constructor(pageOrigin: () => string) {
+    this.#pageOrigin = pageOrigin;
+  }
+
+  joined(link: Link, address: string): void {
+    this.#address = address;
+    this.#link.connected(link);
+  }
+
+  tell(message: ToGuest): void {
+    this.#link.send(encodeFrame(message));
+  }
+
+  address(): string {
+    return this.#address;
+  }
+
+  pageAddress(): Promise<string> {
+    if (!this.#pageAddress) {
+      this.#pageAddress = Promise.withResolvers();
+      this.tell({ type: 'listen', origin: this.#pageOrigin() });
+    }
+    return this.#pageAddress.promise;
+  }
+
+  listening(address: string): void {
+    this.#pageAddress?.resolve(address);
+  }
+}

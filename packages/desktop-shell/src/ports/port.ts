@@ -1,0 +1,199 @@
+import type { PortEvents, ShellPort } from '../contract.ts';
+import { TypedEmitter } from '../emitter.ts';
+import { encodeData, frameOf } from '../wire/frames.ts';
+import type { Frame, Message } from '../wire/frames.ts';
+import type { Link } from '../wire/links.ts';
+import type { LocalPorts } from './local-ports.ts';
+
+/**
+ * - unused: its name is all there is, so handing it over means sending the name
+ * - waiting: used, but the connection to the far end doesn't stand yet
+ * - open: connected
+ * - closing: closed here while what was posted still waits for the connection
+ * - closed
+ * - moved: handed over
+ */
+type State = 'unused' | 'waiting' | 'open' | 'closing' | 'closed' | 'moved';
+
+export class Port extends TypedEmitter<PortEvents> implements ShellPort {
+  readonly #ports: LocalPorts;
+  readonly #end: string;
+  #state: State = 'unused';
+  #link: Link | undefined;
+  #outbox: Frame[] = [];
+  #inbox = new Set<Message>(); // a queue: sets keep their order
+  #started = false;
+  #farEndGone = false;
+  #owesClose = false;
+
+  constructor(ports: LocalPorts, end: string) {
+    super();
+    this.#ports = ports;
+    this.#end = end;
+  }
+
+  override on<Name extends keyof PortEvents>(
+    event: Name,
+    handler: (...args: PortEvents[Name]) => void,
+  ): this {
+    // The far end may be gone before anybody listens.
+    if (event === 'close') queueMicrotask(() => this.#announceClose());
+    return super.on(event, handler);
+  }
+
+  postMessage(data: unknown, ports: readonly ShellPort[] = []): void {
+    if (this.#state === 'moved') throw new Error('The port was handed over, so it cannot post.');
+    const carried = ports.map((port) => this.#asCarried(port));
+    const { json, parts } = encodeData(data); // throws before any port has moved
+    if (this.#state === 'closing' || this.#state === 'closed') {
+      for (const port of carried) port.close();
+      return;
+    }
+    this.#attach();
+    const names = carried.map((port) => port.handOver());
+    for (const end of names) this.#ports.report({ type: 'ship', end, via: this.#end });
+    // The sender may change its bytes before they have left.
+    const frame = frameOf({ json, parts: parts.map((part) => new Uint8Array(part)) }, names);
+    if (this.#link) this.#link.send(frame);
+    else this.#outbox.push(frame);
+  }
+
+  start(): void {
+    if (this.#started) return;
+    this.#started = true;
+    this.#attach();
+    queueMicrotask(() => this.#deliverWaiting());
+  }
+
+  close(): void {
+    if (this.#state === 'closing' || this.#state === 'closed' || this.#state === 'moved') return;
+    if (this.#outbox.length > 0) {
+      this.#state = 'closing';
+    } else {
+      this.#link?.end();
+      this.#drop();
+    }
+  }
+
+  /** Gives the name under which another process, thread or page takes the port over. */
+  handOver(): string {
+    const isInUse = this.#state === 'waiting' || this.#state === 'open';
+    const name = isInUse ? this.#forwardedName() : this.#end;
+    if (this.#state === 'unused') this.#ports.forget(this.#end);
+    this.#state = 'moved';
+    return name;
+  }
+
+  /** The connection stands. */
+  connected(link: Link): void {
+    for (const frame of this.#outbox.splice(0)) link.send(frame);
+    if (this.#state === 'waiting') {
+      this.#state = 'open';
+      this.#link = link;
+    } else {
+      link.end();
+      this.#drop();
+    }
+  }
+
+  get isWaiting(): boolean {
+    return this.#state === 'waiting' || this.#state === 'closing';
+  }
+
+  receive(message: Message): void {
+    if (this.#state !== 'open') return;
+    this.#inbox.add(message);
+    if (this.#started) this.#deliverWaiting();
+  }
+
+  /** The far end is gone, and everything that it sent has come. */
+  farEndClosed(): void {
+    this.#farEndGone = true;
+    if (this.#inbox.size === 0) this.#finish();
+  }
+
+  /** The far end closed before the two were connected. */
+  farEndLost(): void {
+    if (this.#state !== 'open') this.farEndClosed();
+  }
+
+  #attach(): void {
+    if (this.#state !== 'unused') return;
+    this.#state = 'waiting';
+    this.#ports.report({ type: 'attach', end: this.#end });
+  }
+
+  #asCarried(port: ShellPort): Port {
+    if (!(port instanceof Port) || port === this) {
+      throw new DOMException('This port cannot be posted here.', 'DataCloneError');
+    }
+    const wasClosedHere = port.#state === 'closed' && !port.#farEndGone;
+    if (port.#state === 'moved' || port.#state === 'closing' || wasClosedHere) {
+      throw new DOMException('The port is closed or was handed over.', 'DataCloneError');
+    }
+    return port;
+  }
+
+  // The connection can't leave this process, so an heir keeps it and passes everything on.
+  #forwardedName(): string {
+    const heir = this.#ports.open(this.#end);
+    heir.#state = this.#state;
+    heir.#link = this.#link;
+    heir.#outbox = this.#outbox;
+    heir.#inbox = this.#inbox;
+    heir.#farEndGone = this.#farEndGone;
+    this.#inbox = new Set();
+
+    const { port1, port2 } = this.#ports.createChannel();
+    forward(heir, port1);
+    forward(port1, heir);
+    return port2.handOver();
+  }
+
+  #deliverWaiting(): void {
+    for (const message of this.#inbox) {
+      this.#inbox.delete(message);
+      this.#deliver(message);
+      if (this.#state !== 'open') return; // the handler closed the port or handed it over
+    }
+    if (this.#farEndGone) this.#finish();
+  }
+
+  #deliver({ data, ports }: Message): void {
+    try {
+      this.emit('message', { data, ports: ports.map((end) => this.#ports.adopt(end)) });
+    } catch (error) {
+      // The process learns of it as of any uncaught error, and the messages behind it still come.
+      queueMicrotask(() => {
+        throw error;
+      });
+    }
+  }
+
+  #finish(): void {
+    if (this.#state === 'closed' || this.#state === 'moved') return;
+    this.#owesClose = this.#state !== 'closing';
+    this.#drop();
+    this.#announceClose();
+  }
+
+  #drop(): void {
+    this.#state = 'closed';
+    this.#inbox.clear();
+    this.#outbox = [];
+    this.#ports.forget(this.#end);
+    this.#ports.report({ type: 'drop', end: this.#end });
+  }
+
+  #announceClose(): void {
+    if (!this.#owesClose || this.listenerCount('close') === 0) return;
+    this.#owesClose = false;
+    this.emit('close');
+  }
+}
+
+function forward(from: Port, to: Port): void {
+  from.on('message', ({ data, ports }) => to.postMessage(data, ports));
+  from.on('close', () => to.close());
+  from.start();
+}

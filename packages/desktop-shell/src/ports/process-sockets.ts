@@ -1,0 +1,54 @@
+import { randomBytes } from 'node:crypto';
+import { connect, createServer } from 'node:net';
+import type { Server } from 'node:net';
+import { join } from 'node:path';
+import { encodeFrame } from '../wire/frames.ts';
+import type { Link, LinkReceiver } from '../wire/links.ts';
+import { linkSocket } from '../wire/socket-link.ts';
+
+/** The first message on a socket between two processes or threads: what it is for. */
+export type Hello =
+  | { end: string } // the port end that the caller wants to reach
+  | { key: string; address: string }; // to the main process only: an invited process reports
+
+/** Takes the caller in by giving its link a receiver; otherwise it is refused. */
+export type Welcome = (hello: Hello, linkTo: (receiver: LinkReceiver) => Link) => void;
+
+/** An address that nobody can guess; on Windows everybody may try to open a pipe. */
+export function newSocketAddress(folder: string): string {
+  return process.platform === 'win32'
+    ? `\\\\.\\pipe\\qiv-${randomBytes(16).toString('hex')}`
+    : join(folder, randomBytes(4).toString('hex')); // short: a socket's path has 100 bytes
+}
+
+export function listenOnSocket(address: string, welcome: Welcome): Server {
+  const server = createServer((socket) => {
+    let receiver: LinkReceiver | undefined;
+    const link = linkSocket(socket, {
+      receive(message) {
+        if (receiver) {
+          receiver.receive(message);
+          return;
+        }
+        welcome(message.data as Hello, (taker) => {
+          receiver = taker;
+          return link;
+        });
+        if (!receiver) socket.destroy();
+      },
+      closed: () => receiver?.closed(),
+    });
+  });
+  return server.listen(address);
+}
+
+export function dialSocket(address: string, hello: Hello, receiver: LinkReceiver): Promise<Link> {
+  return new Promise((resolve, reject) => {
+    const socket = connect(address, () => {
+      const link = linkSocket(socket, receiver);
+      link.send(encodeFrame(hello));
+      resolve(link);
+    });
+    socket.once('error', reject);
+  });
+}

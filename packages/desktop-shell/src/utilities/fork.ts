@@ -1,0 +1,58 @@
+import { spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
+import { PassThrough } from 'node:stream';
+import type { Readable } from 'node:stream';
+import type { ForkOptions, ShellPort, Utility } from '../contract.ts';
+import { TypedEmitter } from '../emitter.ts';
+import { INVITATION_VARIABLE } from '../ports/invitation.ts';
+import type { MainPorts } from '../ports/main-ports.ts';
+
+export function forkUtility(ports: MainPorts, entry: string, options: ForkOptions): Utility {
+  const { port, invitation, dismiss } = ports.invite();
+  const child = spawn(
+    process.execPath,
+    [`--title=${options.serviceName}`, ...(options.execArgv ?? []), entry],
+    {
+      env: {
+        ...(options.env ?? process.env),
+        [INVITATION_VARIABLE]: JSON.stringify(invitation),
+      },
+      stdio: ['ignore', 'pipe', 'pipe', 'pipe'], // the last one is the child's lifeline
+    },
+  );
+  child.on('error', () => {}); // a missing process id tells the same, and at once
+  if (child.pid === undefined) {
+    dismiss();
+    throw new Error(`The system could not start the process "${options.serviceName}".`);
+  }
+  child.once('exit', dismiss);
+  return new ForkedUtility(child, port);
+}
+
+class ForkedUtility extends TypedEmitter<{ exit: [code: number | null] }> implements Utility {
+  readonly #child: ChildProcess;
+  readonly pid: number;
+  readonly port: ShellPort;
+  readonly stdout: Readable;
+  readonly stderr = new PassThrough();
+
+  constructor(child: ChildProcess, port: ShellPort) {
+    super();
+    this.#child = child;
+    this.pid = child.pid!;
+    this.port = port;
+    this.stdout = child.stdout!;
+
+    // The system may report the end of standard error before the exit.
+    const stderr = child.stderr!.pipe(this.stderr, { end: false });
+    child.once('exit', (code) => {
+      this.emit('exit', code);
+      if (child.stderr!.readableEnded) stderr.end();
+      else child.stderr!.once('end', () => stderr.end());
+    });
+  }
+
+  kill(): boolean {
+    return this.#child.kill('SIGKILL');
+  }
+}

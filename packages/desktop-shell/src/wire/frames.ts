@@ -1,0 +1,96 @@
+import { decodeValue, encodeValue } from './values.ts';
+import type { EncodedValue, PlainValue } from './values.ts';
+
+/** A message on its way out: a text first, then raw bytes. */
+export interface Frame {
+  head: string;
+  parts: readonly Uint8Array[];
+}
+
+/** A message that came, with the names of the ports that it brings. */
+export interface Message {
+  data: unknown;
+  ports: readonly string[];
+}
+
+type Head = [partLengths: number[], ports: string[], value: PlainValue];
+
+// Whatever a peer announces is believed up to these bounds, so that a broken one can't take all memory.
+const MAX_HEAD_LENGTH = 2 ** 28; // half of the longest text that V8 can hold
+export const MAX_HEAD_BYTES = 4 * MAX_HEAD_LENGTH;
+const MAX_PART_BYTES = 2 ** 31; // a page can't allocate more at once
+
+export function encodeFrame(data: unknown): Frame {
+  return frameOf(encodeData(data), []);
+}
+
+/** The first half of `encodeFrame`: throws when the data can't be posted. */
+export function encodeData(data: unknown): EncodedValue {
+  const encoded = encodeValue(data);
+  const bytes = sumOf(encoded.parts.map((part) => part.byteLength));
+  if (encoded.json.length > MAX_HEAD_LENGTH || bytes > MAX_PART_BYTES) {
+    throw new DOMException('The message is too large to post.', 'DataCloneError');
+  }
+  return encoded;
+}
+
+export function frameOf({ json, parts }: EncodedValue, ports: readonly string[]): Frame {
+  const lengths = parts.map((part) => part.byteLength);
+  return { head: `[${JSON.stringify(lengths)},${JSON.stringify(ports)},${json}]`, parts };
+}
+
+/** Puts frames together again from their heads and from bytes in any pieces. */
+export class FrameReader {
+  readonly #deliver: (message: Message) => void;
+  #head: Head | undefined;
+  #parts: Uint8Array<ArrayBuffer>[] = [];
+  #filled = 0; // bytes of the last part
+
+  constructor(deliver: (message: Message) => void) {
+    this.#deliver = deliver;
+  }
+
+  readHead(text: string): void {
+    if (this.#head) throw new Error('A frame began inside another one.');
+    const head = JSON.parse(text) as Head;
+    if (!(sumOf(head[0]) <= MAX_PART_BYTES)) throw new Error('A frame announces too many bytes.');
+    this.#head = head;
+    this.#openPart();
+  }
+
+  get wantsBytes(): boolean {
+    return this.#head !== undefined;
+  }
+
+  /** Answers how many of the bytes belonged to the frame that `readHead` began. */
+  readBytes(bytes: Uint8Array): number {
+    let used = 0;
+    while (this.#head && used < bytes.length) {
+      const part = this.#parts.at(-1)!;
+      const piece = bytes.subarray(used, used + part.length - this.#filled);
+      part.set(piece, this.#filled);
+      this.#filled += piece.length;
+      used += piece.length;
+      if (this.#filled === part.length) this.#openPart();
+    }
+    return used;
+  }
+
+  #openPart(): void {
+    const [lengths, ports, value] = this.#head!;
+    this.#filled = 0;
+    while (this.#parts.length < lengths.length) {
+      const length = lengths[this.#parts.length]!;
+      this.#parts.push(new Uint8Array(length));
+      if (length > 0) return;
+    }
+    const parts = this.#parts;
+    this.#head = undefined;
+    this.#parts = [];
+    this.#deliver({ data: decodeValue(value, parts), ports });
+  }
+}
+
+function sumOf(lengths: readonly number[]): number {
+  return lengths.reduce((sum, length) => sum + length, 0);
+}
