@@ -91,6 +91,42 @@ test('when the host dies, everybody hears how', async () => {
   await expect(client.connect()).rejects.toEqual(error);
 });
 
+test('a client that is terminated tells its waiters, and nothing to the host', async () => {
+  const { client, host } = startClient();
+  const document = client.open({ source: modelOf(), parameters: { silent: true } });
+  const waiting = [document.evaluation(), document.view().read(), document.export('stl')];
+  await client.connect();
+  await client.terminate();
+  await client.terminate();
+  const reason = terminated('RuntimeClient has been terminated.', { causeKind: 'explicit' });
+  expect(await Promise.allSettled(waiting)).toEqual(
+    waiting.map(() => ({ status: 'rejected', reason })),
+  );
+  expect([...host.told('close'), ...host.told('closeView'), ...host.told('abort')]).toEqual([]);
+});
+
+test('operations are recorded with what the host observed of them', async () => {
+  const { client } = startClient();
+  const records: unknown[] = [];
+  client.on('operation', (record) => records.push(record));
+  client.observe('facts');
+  await client.connect();
+  const document = client.open({ source: modelOf() });
+  await document.evaluation();
+  await expect.poll(() => records).toHaveLength(1);
+  expect(records).toEqual([
+    expect.objectContaining({
+      operationId: expect.stringMatching(/^evaluate:/),
+      kernel: 'cube',
+      entryFormat: 'cube',
+      transport: 'test:client',
+      outcome: { type: 'succeeded' },
+      facts: 'joined',
+      worker: expect.objectContaining({ execution: 1 }),
+    }),
+  ]);
+});
+
 test('a host that answers after a deadline lives on', async () => {
   const { client } = startClient();
   await client.connect();

@@ -157,3 +157,19 @@ test('exports that nobody waits for are stopped, and their bytes released all th
   expect([...host.told('closeView'), ...host.told('close')]).toHaveLength(2);
   await expect.poll(() => (host.letThrough(), host.told('binaryMaterialised').length)).toBe(4);
 });
+
+test('an export fails whole when one of its files cannot be taken, and releases the others', async () => {
+  let taken = 0;
+  const beforeTaking = async () => {
+    taken += 1;
+    if (taken === 2) throw new Error('no memory is left');
+  };
+  const { client, host } = startClient({ beforeTaking });
+  const document = client.open({ source: modelOf() });
+  const result = document.export('glb', { options: { files: 3 } });
+  await expect(result).rejects.toThrow('no memory is left');
+  expect(host.told('binaryMaterialised')).toHaveLength(2);
+  await expect(document.export('glb', { options: { files: 0 } })).rejects.toThrow(
+    'Export payload was not materialised.',
+  );
+});
