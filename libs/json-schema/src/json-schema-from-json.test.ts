@@ -1,9 +1,11 @@
+import type { JsonObject, JsonValue } from '@zorlen/core';
 import { expect, test } from 'vitest';
+import { validateJsonSchemaValue } from './json-schema-value.ts';
 import { getCommonTypeFromArrayOfTypes, jsonSchemaFromJson } from './json-schema-from-json.ts';
 
 test('an example becomes a closed and complete schema with its values as defaults', async () => {
   const example = JSON.parse(
-    '{"width": 10, "label": "x", "boltSize": {"h": 2.5}, "tags": ["a", 1], "none": null, "__proto__": true, "empty": []}',
+    '{"width": 10, "label": "x", "boltSize": {"h": 2.5}, "tags": ["a", "b"], "none": null, "__proto__": true, "empty": []}',
   );
   const schema = await jsonSchemaFromJson(example);
   expect(schema).toEqual({
@@ -30,6 +32,20 @@ test('an example becomes a closed and complete schema with its values as default
   });
   expect(Object.keys(schema).at(0)).toBe('$schema');
   expect(Object.keys(schema).at(-1)).toBe('title');
+});
+
+test.for<[list: JsonValue, items: JsonObject | undefined]>([
+  [[1, 2.5], { type: 'number', default: 1 }],
+  [[1, 'a'], undefined],
+  [[1, null], undefined],
+  [[[1, 2], []], { type: 'array', items: { type: 'number', default: 1 } }],
+  [[[1], ['a']], undefined],
+  [[{ x: 1 }, { x: 1, y: 2 }], undefined],
+  [[{ x: 1 }, { toString: 1 }], undefined],
+])('%j passes its own schema', async ([list, items]) => {
+  const schema = await jsonSchemaFromJson({ list });
+  expect(schema).toHaveProperty('properties.list', { type: 'array', ...(items && { items }) });
+  expect(validateJsonSchemaValue(schema, { list })).toBe(true);
 });
 
 test('an example of 10,000 levels is refused', async () => {

@@ -1,9 +1,9 @@
-import { setOwn, type JsonObject, type JsonValue } from '@zorlen/core';
+import { getOwn, setOwn, type JsonObject, type JsonValue } from '@zorlen/core';
 import { isDeeperThan, MAX_DEPTH } from './depth.ts';
 
 /**
  * A draft-07 JSON Schema whose defaults are the example's values. Its objects take exactly the members of
- * the example, and its lists items like the first one.
+ * the example, and its lists items like the first one, or any when the example's differ.
  */
 export async function jsonSchemaFromJson(example: JsonValue): Promise<JsonObject> {
   if (isDeeperThan(example, MAX_DEPTH)) {
@@ -20,8 +20,10 @@ function schemaOf(example: JsonValue): JsonObject {
   if (example === null) return { type: 'null' };
   if (typeof example !== 'object') return { type: typeof example, default: example };
   if (isList(example)) {
-    const [first] = example;
-    return first === undefined ? { type: 'array' } : { type: 'array', items: schemaOf(first) };
+    const [first, ...others] = example;
+    const items = first === undefined ? undefined : schemaOf(first);
+    const fitAll = items !== undefined && others.every((item) => fits(item, items));
+    return fitAll ? { type: 'array', items } : { type: 'array' };
   }
   const properties: Record<string, JsonValue> = {};
   for (const [name, member] of Object.entries(example)) {
@@ -35,6 +37,28 @@ function schemaOf(example: JsonValue): JsonObject {
     required: Object.keys(example).toSorted(),
     additionalProperties: false,
   };
+}
+
+/** Whether the value passes a schema that was made from another one. */
+function fits(value: JsonValue, { type, items, properties }: JsonObject): boolean {
+  if (value === null) return type === 'null';
+  if (typeof value !== 'object') return type === typeof value;
+  if (isList(value)) {
+    return (
+      type === 'array' &&
+      (items === undefined || value.every((item) => fits(item, items as JsonObject)))
+    );
+  }
+  if (type !== 'object') return false;
+  const schemas = properties as Readonly<Record<string, JsonObject>>;
+  const members = Object.entries(value);
+  return (
+    members.length === Object.keys(schemas).length &&
+    members.every(([name, member]) => {
+      const schema = getOwn(schemas, name);
+      return schema !== undefined && fits(member, schema);
+    })
+  );
 }
 
 function isList(value: object): value is readonly JsonValue[] {
