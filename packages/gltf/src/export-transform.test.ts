@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import type { Volume } from '@gltf-transform/extensions';
-import { test, vi } from 'vitest';
+import { test } from 'vitest';
 import type { CadTopologyPayload } from './cad-topology.ts';
 import { transformGltfExportBytes, type GltfExportOptions } from './export-transform.ts';
 import { readGltfDocument } from './extensions/index.ts';
@@ -8,14 +8,6 @@ import { readGlbChunks, readGlbJson } from './glb-chunks.ts';
 import type { GlbScene } from './glb-scene.ts';
 import { readCadTopology, withCadTopology } from './topology-extension.ts';
 import { writeGlb } from './write-glb.ts';
-
-vi.mock('@zorlen/kinematics', () => ({
-  admitMechanism: (mechanism: { links?: unknown }) =>
-    mechanism.links === undefined
-      ? { status: 'invalid', issues: [{ message: 'It has no links.' }] }
-      : { status: 'admitted', mechanism },
-  transformMechanism: (request: unknown) => ({ status: 'transformed', mechanism: request }),
-}));
 
 const positions = new Float32Array([1, 2, 3, 0, 0, 0, 0, 1, 0]);
 const faceGroups = [{ start: 0, count: 3, faceId: 0 }];
@@ -146,16 +138,23 @@ test('a mechanism follows the vertices into their new frame, or fails the export
       writeGlb(withCadTopology(scene, { ...topologyOf(false), mechanism })),
       options,
     );
-  const mechanism = { units: { length: 'm', angle: 'deg' }, links: {} };
+  const hinge = { type: 'revolute', parent: 'base', child: 'lid' };
+  const mechanism = {
+    schemaVersion: 1,
+    units: { length: 'm', angle: 'deg' },
+    root: 'base',
+    links: { base: { components: ['c1'] }, lid: { components: [] } },
+    joints: { hinge: { ...hinge, origin: [0.001, 0.002, 0.003], axis: [0, 1, 0] } },
+  };
   const exported = await exportWith(mechanism);
   assert.deepEqual(readCadTopology(readGlbChunks(exported)!)?.['mechanism'], {
-    mechanism,
+    ...mechanism,
     units: { length: 'mm', angle: 'deg' },
-    matrix: [1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1],
+    joints: { hinge: { ...hinge, origin: [1, -3, 2], axis: [0, 0, 1] } },
   });
   await assert.rejects(
-    exportWith({}),
-    new Error('Cannot preserve mesh mechanism: It has no links.'),
+    exportWith({ ...mechanism, root: 'lamp' }),
+    new Error('Cannot preserve mesh mechanism: Root "lamp" is not a declared link.'),
   );
 });
 

@@ -81,11 +81,11 @@ test.for<[name: string, MechanismDocument, MechanismUnits, Matrix | undefined]>(
 });
 
 test('limits that a driven joint just keeps still hold in another unit', () => {
-  const joints = { a: rod, b: rod, c: { ...rod, limits: { upper: 9 } } };
+  const joints = { a: rod, b: rod, c: { ...rod, limits: { upper: 11 } } };
   const mechanism = rowOf(joints, {
     couplings: [
-      { driver: 'a', follower: 'b', ratio: 3, offset: 4 },
-      { driver: 'b', follower: 'c', ratio: 2, offset: 1 }, // 9, but 2 × 0.004 + 0.001 > 0.009
+      { driver: 'a', follower: 'b', ratio: 3, offset: 1 },
+      { driver: 'b', follower: 'c', ratio: 2, offset: 9 }, // at 11, but 2 × 0.001 + 0.009 > 0.011
     ],
   });
   const result = transformMechanism({ mechanism, units: { length: 'm', angle: 'deg' } });
