@@ -1,0 +1,36 @@
+import { messageOf } from '@zorlen/core';
+import type { KernelIssue } from '@zorlen/types';
+import { deriveLocationFromFrames } from './error-location.ts';
+import { createFrameClassifier } from './frame-classifiers.ts';
+import { resolveSourcePath } from './source-names.ts';
+import { parseStackTrace } from './stack-trace.ts';
+
+export interface ModelRun {
+  readonly kernelId: string;
+  /** Of the bundle that ran, as far as the run came. */
+  readonly sourceMap?: string | undefined;
+  readonly entryUrl?: string | undefined;
+}
+
+/** Tells where in the person's own source a throw of model code came from. */
+export function createModelIssue(
+  error: unknown,
+  { kernelId, sourceMap, entryUrl }: ModelRun,
+): KernelIssue {
+  const stackFrames = parseStackTrace(error, {
+    classifyFrame: createFrameClassifier(),
+    sourceMap,
+    lastEntryName: entryUrl,
+    resolveSourcePath,
+  });
+  const location = deriveLocationFromFrames(stackFrames, sourceMap, resolveSourcePath);
+  return {
+    message: messageOf(error),
+    code: 'RUNTIME',
+    type: 'runtime',
+    severity: 'error',
+    stackFrames,
+    ...(location && { location }),
+    details: { producer: { kernelId } },
+  };
+}

@@ -1,0 +1,64 @@
+import type { StackFrame } from '@zorlen/types';
+import { applySourceMapToFrames } from './bundle-frames.ts';
+import { defaultClassifyFrame, type FrameClassifier } from './frame-classifiers.ts';
+
+export interface StackTraceOptions {
+  readonly classifyFrame?: FrameClassifier;
+  /** The source map of the bundle that ran, as JSON text. */
+  readonly sourceMap?: string | undefined;
+  /** The name under which it ran. */
+  readonly lastEntryName?: string | undefined;
+  /** From a source of the map to the project's path. */
+  readonly resolveSourcePath?: (source: string) => string;
+}
+
+/** The calls that led to an error, innermost first, with those of the bundle traced back to its sources. */
+export function parseStackTrace(
+  error: unknown,
+  {
+    classifyFrame = defaultClassifyFrame,
+    sourceMap,
+    lastEntryName,
+    resolveSourcePath,
+  }: StackTraceOptions = {},
+): readonly StackFrame[] {
+  const stack = error instanceof Error && typeof error.stack === 'string' ? error.stack : '';
+  const frames = stack.split('\n').flatMap((line): StackFrame[] => {
+    const frame = parseStackLine(line);
+    return frame ? [{ ...frame, context: classifyFrame(frame.fileName) }] : [];
+  });
+  return applySourceMapToFrames({
+    frames,
+    sourceMapJson: sourceMap,
+    resolveSourcePathFn: resolveSourcePath,
+    lastEntryName,
+  });
+}
+
+// Messages stand in the same text and may be long: no step looks at a character more than a few times.
+
+function parseStackLine(line: string): Omit<StackFrame, 'context'> | undefined {
+  const position = /:(\d+):(\d+)(\)?)$/.exec(line);
+  if (!position) return undefined;
+  const [, lineNumber, columnNumber, parenthesis] = position;
+  const place = parsePlace(line.slice(0, position.index), parenthesis === ')');
+  return place && { ...place, lineNumber: Number(lineNumber), columnNumber: Number(columnNumber) };
+}
+
+function parsePlace(text: string, inParentheses: boolean) {
+  const call = /^\s*at\s+(\S.*)$/.exec(text)?.[1];
+  if (inParentheses) {
+    // "at extrude (file:///tmp/model.mjs"
+    const [, name, fileName] = /^(.*?\S)\s+\((.+)$/.exec(call ?? '') ?? [];
+    if (name === undefined || fileName === undefined) return undefined;
+    return { functionName: name.replace(/^Proxy\./, ''), fileName };
+  }
+  // "at file:///tmp/model.mjs", with "async" where a module waited
+  if (call !== undefined) {
+    return { functionName: '<anonymous>', fileName: call.replace(/^async\s+/, '') };
+  }
+  // "extrude@file:///tmp/model.mjs"
+  const [, functionName, fileName] = /^(.*)@(.+)$/.exec(text) ?? [];
+  if (functionName === undefined || fileName === undefined) return undefined;
+  return { functionName, fileName };
+}
