@@ -9,11 +9,7 @@ export function moveFollowers(plan: MechanismPlan, coordinates: Float64Array): v
 }
 
 /** One coordinate in document units, from those that drive it. */
-export function coordinateValue(
-  plan: MechanismPlan,
-  coordinates: Float64Array,
-  dof: number,
-): number {
+function coordinateValue(plan: MechanismPlan, coordinates: Float64Array, dof: number): number {
   const step = plan.steps[dof];
   if (!step) return plan.gain[dof]! * coordinates[plan.source[dof]!]! + plan.bias[dof]!;
   const driver = coordinates[step.driver]!;
@@ -26,7 +22,7 @@ export function coordinateValue(
 }
 
 /** Where a driver is among the samples of its curve, which starts again after each period. */
-export function curvePosition(driver: number, period: number, samples: number): number {
+function curvePosition(driver: number, period: number, samples: number): number {
   const turns = driver / period;
   return ((turns - Math.floor(turns)) * samples) % samples; // a hair below 0 rounds to a full turn
 }

@@ -1,11 +1,11 @@
 import type { MechanismDocument, MechanismIssue } from '@zorlen/types';
-import { analyzeMechanism } from './analysis.ts';
+import { analyzeMechanism, type MechanismRefusal } from './analysis.ts';
 import { moveFollowers } from './coordinates.ts';
 import { isAtLimit, stopAtLimits } from './limits.ts';
 import type { MechanismPlan } from './plan.ts';
 import { drivenFollower, unknownDof } from './relations.ts';
 import { checkCoordinates } from './shape/check-coordinates.ts';
-import { writeTransforms } from './transforms.ts';
+import { writeTransforms } from './link-transforms.ts';
 
 export interface MechanismPose {
   /**
@@ -18,7 +18,7 @@ export interface MechanismPose {
 }
 
 export type PoseResult =
-  | { readonly status: 'invalid'; readonly issues: readonly MechanismIssue[] }
+  | MechanismRefusal
   | {
       readonly status: 'posed';
       readonly pose: MechanismPose;

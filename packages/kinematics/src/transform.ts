@@ -142,13 +142,13 @@ function transformLimits(
   });
 }
 
-function transformCoupling(coupling: MechanismCoupling, changes: Changes): MechanismCoupling {
+function transformCoupling(coupling: MechanismCoupling, changes: Changes): object {
   const driver = changes.get(coupling.driver)!;
   const follower = changes.get(coupling.follower)!;
   const ends = { driver: driver.id, follower: follower.id };
   if ('ratio' in coupling) {
     const ratio = coupling.ratio * (follower.factor / driver.factor);
-    return { ...ends, ratio, offset: (coupling.offset ?? 0) * follower.factor };
+    return { ...ends, ratio, offset: coupling.offset && coupling.offset * follower.factor };
   }
   const { driverPeriod, values } = coupling.curve;
   const [first, ...others] = values.map((value) => value * follower.factor);
@@ -157,7 +157,7 @@ function transformCoupling(coupling: MechanismCoupling, changes: Changes): Mecha
     curve: {
       driverPeriod: driverPeriod * Math.abs(driver.factor),
       // A driver that runs the other way meets the samples in reverse, but still starts at the first.
-      values: [first!, ...(driver.factor < 0 ? others.toReversed() : others)],
+      values: [first, ...(driver.factor < 0 ? others.toReversed() : others)],
     },
   };
 }

@@ -43,11 +43,7 @@ function writeJointMotion(plan: MechanismPlan, coordinates: Float64Array, joint:
 }
 
 /** Writes the turn about a vector by its length in radians, right-handed. */
-export function writeRotation(
-  vector: ArrayLike<number>,
-  target: Float64Array,
-  offset: number,
-): void {
+function writeRotation(vector: ArrayLike<number>, target: Float64Array, offset: number): void {
   const x = vector[0]!;
   const y = vector[1]!;
   const z = vector[2]!;
