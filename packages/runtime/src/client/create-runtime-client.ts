@@ -4,6 +4,7 @@ import { signalDocumentAbort } from '../contracts/document-abort.ts';
 import type {
   DescribeRequest,
   DescribeResult,
+  InitializeRequest,
   ObservationMode,
   SourceSnapshot,
 } from '../contracts/document-protocol/calls.ts';
@@ -52,9 +53,10 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
 /** A call that has a deadline and a record. */
 interface ObservedCall<Result> extends WaitOptions {
   readonly operation: 'describe' | 'transcode';
-  readonly facts?: AttemptFacts;
   readonly timeout: number;
   readonly timeoutMessage: string;
+  /** Asked when the host is connected. */
+  facts(): AttemptFacts;
   send(channel: RuntimeChannel, operationId: string, signal: AbortSignal): Promise<Result>;
 }
 
@@ -135,10 +137,14 @@ class HostClient implements RuntimeClient {
     const { from, to } = request;
     return this.#run({
       operation: 'transcode',
-      facts: { format: to, sourceFormat: from, plugin: this.bestRouteFor(to)?.transcoderId },
       timeout: this.#transcodeTimeout,
       timeoutMessage: 'Transcoding timed out.',
       signal,
+      facts: () => ({
+        format: to,
+        sourceFormat: from,
+        plugin: this.bestRouteFor(to)?.transcoderId,
+      }),
       send: async (channel, operationId, signal) => {
         const answer = await channel.call('transcode', { ...request, operationId }, { signal });
         if (!answer.success) return answer;
@@ -211,12 +217,13 @@ class HostClient implements RuntimeClient {
     try {
       const channel = await this.#transport.open().catch(leaveToTermination);
       this.#hearHost(channel);
+      const request: InitializeRequest = {
+        config: this.#config,
+        observation: this.#observer.observing ? 'facts' : 'off',
+        ...(memoryHandle && { memoryHandle }),
+      };
       const { capabilities } = await channel
-        .call(
-          'initialize',
-          { config: this.#config, ...(memoryHandle && { memoryHandle }) },
-          { transfer: portsOf(memoryHandle) },
-        )
+        .call('initialize', request, { transfer: portsOf(memoryHandle) })
         .catch(leaveToTermination);
       this.#termination.signal.throwIfAborted();
       this.#capabilities = capabilities;
@@ -248,10 +255,10 @@ class HostClient implements RuntimeClient {
   ): Promise<DescribeResult> {
     return this.#run({
       operation: 'describe',
-      facts: { entryFormat: this.#entryFormat(request.file.filename) },
       timeout: this.#operationTimeout,
       timeoutMessage: 'Document description timed out.',
       signal,
+      facts: () => ({ entryFormat: this.#entryFormat(request.file.filename) }),
       send: (channel, operationId, signal) =>
         channel.call('describe', { ...request, operationId }, { signal }),
     });
@@ -261,43 +268,45 @@ class HostClient implements RuntimeClient {
   async #run<Result extends OperationResult & { readonly kernelId?: string }>(
     call: ObservedCall<Result>,
   ): Promise<Result> {
-    const { operation, facts, timeout, signal } = call;
+    const { operation, timeout, signal } = call;
     const channel = await waitWithAbort(this.#connected(), signal);
     if (signal?.aborted) throw new OperationAbortedError();
 
     const operationId = `${operation}:${randomUuid()}`;
-    const attempt = this.#observer.begin({ ...facts, operation, operationId });
+    const attempt = this.#observer.begin({ ...call.facts(), operation, operationId });
     const result = Promise.withResolvers<Result>();
+    const succeed = (answer: Result): void => {
+      if (attempt) attempt.kernel = answer.kernelId;
+      this.#observer.settle(attempt, { type: 'result', result: answer });
+      result.resolve(answer);
+    };
+    const fail = (error: unknown): void => {
+      this.#observer.settle(attempt, { type: 'rejected', error });
+      result.reject(error);
+    };
+
     const cancellation = new AbortController();
-    const answer = call.send(channel, operationId, cancellation.signal);
-    answer
+    call
+      .send(channel, operationId, cancellation.signal)
       .finally(() => this.#onAnswer(operationId))
       .catch(leaveToTermination)
-      .then(result.resolve, result.reject);
+      .then(succeed, fail);
     const stopWaiting = [
       onAbort(signal, () => {
-        result.reject(new OperationAbortedError());
+        fail(new OperationAbortedError());
         cancellation.abort();
       }),
-      onAbort(this.#termination.signal, () => result.reject(this.#termination.signal.reason)),
+      onAbort(this.#termination.signal, () => fail(this.#termination.signal.reason)),
+      timeout > 0 &&
+        after(timeout, () => {
+          fail(new OperationTimeoutError(operation, call.timeoutMessage));
+          this.#recovery.expectAnswer(operationId);
+        }),
     ];
-    if (timeout > 0) {
-      const expire = (): void => {
-        result.reject(new OperationTimeoutError(operation, call.timeoutMessage));
-        this.#recovery.expectAnswer(operationId);
-      };
-      stopWaiting.push(after(timeout, expire));
-    }
     try {
-      const answered = await result.promise;
-      if (attempt) attempt.kernel = answered.kernelId;
-      this.#observer.settle(attempt, { type: 'result', result: answered });
-      return answered;
-    } catch (error) {
-      this.#observer.settle(attempt, { type: 'rejected', error });
-      throw error;
+      return await result.promise;
     } finally {
-      for (const stop of stopWaiting) stop();
+      for (const stop of stopWaiting) if (stop) stop();
     }
   }
 

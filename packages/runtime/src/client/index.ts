@@ -1,4 +1,8 @@
 // The client of kernel hosts, for pages and for other processes. It loads no `node:` module.
+//
+//   const client = utilityRuntimeClient({ port: await requestRuntimePort(bridge, context) });
+//   const document = client.open({ source: { path: 'parts/gear.ts' } });
+//   document.view().on('rendered', show);
 
 export { OperationAbortedError, OperationTimeoutError } from '../contracts/operation-errors.ts';
 export type { RouteRequest } from './capability-routes.ts';

@@ -59,6 +59,15 @@ test('a caller can leave a host that is silent', async () => {
   expect(host.told('initialize')).toEqual([]);
 });
 
+test('a host that ends before it says hello has failed to start', async () => {
+  const { client, host } = startClient({ version: 'none' });
+  const connecting = client.connect();
+  host.release('test');
+  await expect(connecting).rejects.toEqual(
+    terminated(expect.stringContaining('The runtime host failed to start')),
+  );
+});
+
 test('a host of another version is refused by name', async () => {
   const { client } = startClient({ version: 99 });
   await expect(client.connect()).rejects.toThrow('expected 1, received 99');

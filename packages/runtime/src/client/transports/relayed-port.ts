@@ -9,12 +9,8 @@ export interface RuntimeBridge {
   readonly relayTag: { readonly runtime: string; readonly hostExit: string };
 }
 
-/** The page's window, as far as relayed messages arrive there. */
-export interface RelayTarget {
-  readonly origin: string;
-  addEventListener(type: 'message', listener: (event: MessageEvent) => void): void;
-  removeEventListener(type: 'message', listener: (event: MessageEvent) => void): void;
-}
+/** The page's window, where relayed messages arrive. */
+export type RelayTarget = EventTarget & { readonly origin: string };
 
 type HostRelease = (reason: string) => void;
 type HostExitSubscription = (listener: (exit: HostExitRecord) => void) => void;
@@ -77,11 +73,12 @@ function hearOnce(
   members: Readonly<Record<string, string>>,
   handler: (value: PlainRecord, ports: readonly MessagePort[]) => void,
 ): void {
-  const listener = (event: MessageEvent): void => {
-    const value = relayedValue(event, tag, page.origin);
+  const listener = (event: Event): void => {
+    const { ports } = event as MessageEvent;
+    const value = relayedValue(event as MessageEvent, tag, page.origin);
     if (!value || Object.entries(members).some(([name, text]) => value[name] !== text)) return;
     page.removeEventListener('message', listener);
-    handler(value, event.ports as unknown as readonly MessagePort[]);
+    handler(value, ports as unknown as readonly MessagePort[]);
   };
   page.addEventListener('message', listener);
 }
