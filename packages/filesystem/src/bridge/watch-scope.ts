@@ -42,6 +42,16 @@ export class WatchScope {
     return prefix === '' || this.isAboveWatched(prefix) || this.isPathMatched(prefix);
   }
 
+  /** Whether the watch listens to everything below the path. */
+  isTreeMatched(path: string): boolean {
+    return this.#isRecursive && this.isPathMatched(path);
+  }
+
+  /** Whether the path is a watched one or on the way there. */
+  leadsToWatched(path: string): boolean {
+    return this.#watched.has(path) || this.#above.has(path);
+  }
+
   /** Whether a watched path lies below the folder. */
   isAboveWatched(folder: string): boolean {
     return this.#above.has(folder);

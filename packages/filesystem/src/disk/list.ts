@@ -73,7 +73,8 @@ function listAdmitted<Row>(
 ): Promise<Row[]> {
   return root.read(path, async (folder) => {
     const children = await readdir(folder.reach, { withFileTypes: true });
-    const rows = await mapInLanes(children.filter(isListed), LISTING_LANES, async (child) => {
+    const listed = children.filter(({ name }) => isListed(name));
+    const rows = await mapInLanes(listed, LISTING_LANES, async (child) => {
       const childPath = joinRootedPath(assertRootedPath(path), child.name);
       try {
         // A folder reached through a link can hold what the policy hides under its real path.
@@ -89,7 +90,8 @@ function listAdmitted<Row>(
   });
 }
 
-function isListed({ name }: Dirent): boolean {
+/** Whether consumers hear of entries with this name. */
+export function isListed(name: string): boolean {
   return !isTemporarySibling(name) && isSpellable(name);
 }
 

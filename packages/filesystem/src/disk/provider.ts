@@ -2,7 +2,9 @@ import { rmdir, unlink } from 'node:fs/promises';
 import { assertRootedPath } from '@zorlen/core';
 import type {
   BatchEntry,
+  ChangeSetWatchRequest,
   DirectoryEntry,
+  EndWatch,
   EntryReceipt,
   FileMode,
   FileStat,
@@ -11,7 +13,11 @@ import type {
   NamedFileStat,
   PathPolicy,
   ReadRange,
+  WatchChangeSet,
+  WatchEvent,
+  WatchRequest,
 } from '@zorlen/types';
+import { WatchRegistry } from '../bridge/watch-registry.ts';
 import { applyPhase } from './batch.ts';
 import { offerCheckedOperations } from './checked.ts';
 import { makeFolder, moveEntry } from './entries.ts';
@@ -29,6 +35,7 @@ import { Publisher } from './publish.ts';
 import { readFileInside, streamFileInside } from './read.ts';
 import { RootFolder } from './root-folder.ts';
 import { entryExists, lstatEntry, readFileMode, statEntry, writeFileMode } from './stat.ts';
+import { Watches } from './watches.ts';
 import { writeStreamInside } from './write.ts';
 
 export interface NodeFsProviderOptions {
@@ -44,12 +51,15 @@ export class NodeFsProvider implements FileSystemProvider {
   readonly #publisher: Publisher;
   readonly #observer: ReturnType<typeof createEntryObserver>;
   readonly #largeObjectStore: (() => string) | undefined;
+  readonly #watches: Watches;
+  readonly #changeSets = new WatchRegistry((request, handler) => this.watch(request, handler));
 
   constructor(root: string, { policy, largeObjectStore }: NodeFsProviderOptions = {}) {
     this.#root = new RootFolder(root, policy);
     this.#publisher = new Publisher(this.#root);
     this.#observer = createEntryObserver({ root: this.#root.realBase });
     this.#largeObjectStore = largeObjectStore;
+    this.#watches = new Watches(this.#root);
     this.capabilities = {
       persistent: true,
       writable: true,
@@ -156,5 +166,21 @@ export class NodeFsProvider implements FileSystemProvider {
       largeObjectStore: this.#largeObjectStore,
     };
     return applyPhase(target, entries, signal);
+  }
+
+  watch(request: WatchRequest, handler: (event: WatchEvent) => void): Promise<EndWatch> {
+    return this.#watches.open(request, handler);
+  }
+
+  watchChangeSets(
+    request: ChangeSetWatchRequest,
+    handler: (set: WatchChangeSet) => void,
+  ): Promise<EndWatch> {
+    return this.#changeSets.watchChangeSets(request, handler);
+  }
+
+  /** Ends the watches. What failed while they followed changes is told now. */
+  dispose(): Promise<void> {
+    return this.#watches.close();
   }
 }

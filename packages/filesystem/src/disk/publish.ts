@@ -3,13 +3,13 @@ import { lstat, open, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { assertRootedPath, fileNameOf, mapInLanes, parentPathOf } from '@zorlen/core';
 import type { EntryReceipt, FileMode } from '@zorlen/types';
-import { isNotFoundError, refusal, withCheckedWriteApplicationState } from '../errors.ts';
+import { refusal, withCheckedWriteApplicationState } from '../errors.ts';
 import { renameOver, renameToFree } from './atomic-write.ts';
 import type { Fill, Filled } from './fill.ts';
 import { failedReceipt, mayBeApplied, notVerified, potentiallyApplied } from './outcomes.ts';
 import { isSameEntry, type HeldEntry, type RootFolder } from './root-folder.ts';
 import { sweepTemporarySiblings, temporarySiblingOf } from './siblings.ts';
-import { permissionsOf } from './stat.ts';
+import { lstatIfAny, permissionsOf } from './stat.ts';
 import { TargetFolders } from './target-folders.ts';
 
 export interface FileWrite {
@@ -198,13 +198,4 @@ async function verifyPublished(
 async function isInPlace(target: string, written: Stats): Promise<boolean> {
   const found = await lstatIfAny(target).catch(() => undefined);
   return found !== undefined && isSameEntry(found, written);
-}
-
-async function lstatIfAny(path: string): Promise<Stats | undefined> {
-  try {
-    return await lstat(path);
-  } catch (error) {
-    if (isNotFoundError(error)) return undefined;
-    throw error;
-  }
 }

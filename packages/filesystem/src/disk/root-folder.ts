@@ -60,6 +60,11 @@ export class RootFolder {
     }
   }
 
+  /** Whether watches tell of changes at the path. */
+  isReported(path: string): boolean {
+    return this.#policy?.classify(path).watch !== 'none';
+  }
+
   /**
    * Reads something of the entry that a path leads to. The work ends with `confirm`, and is done again
    * when the entry was replaced meanwhile, as editors do with every save.
