@@ -1,1 +1,52 @@
-export {};
+// What kernels share beside the services that each operation receives.
+
+export { TraceMap as SourceMapReader } from '@jridgewell/trace-mapping';
+export { deriveLocationFromFrames } from '../diagnostics/error-location.ts';
+export { createFrameClassifier, type FrameClassifier } from '../diagnostics/frame-classifiers.ts';
+export {
+  applyLibrarySourceMaps,
+  demangleStackFrames,
+  type LibrarySourcePattern,
+} from '../diagnostics/library-frames.ts';
+export { createModelIssue, type ModelRun } from '../diagnostics/model-issue.ts';
+export { resolveSourcePath, toVmEntryPath } from '../diagnostics/source-names.ts';
+export { parseStackTrace, type StackTraceOptions } from '../diagnostics/stack-trace.ts';
+export {
+  checkAbort,
+  clearAbortContext,
+  isRenderAbortedError,
+  RenderAbortedError,
+  setAbortContext,
+  type AbortContext,
+} from './abort-check.ts';
+export {
+  loadBinaryFile,
+  loadTextFile,
+  loadWasmBinary,
+  registerAssetIntegrity,
+} from './asset-files.ts';
+export { asBuffer, createExportFile, lookupMimeType, nonemptyExportFiles } from './export-files.ts';
+export {
+  convertRawIssuesToKernelIssues,
+  enrichIssueLocation,
+  KernelBuildError,
+  logKernelIssues,
+  type RawIssue,
+} from './kernel-issues.ts';
+export { registerKernelModule, type KernelModule, type KernelPackage } from './kernel-modules.ts';
+export { createLibraryFacade } from './library-facade.ts';
+export {
+  createKernelLibraryTracer,
+  type KernelLibraryTracer,
+  type LibraryTraceMode,
+  type LibraryTracePolicy,
+  type LibraryTracerOptions,
+} from './library-tracer.ts';
+export { createKernelParameterDeclaration, extractDefaultParameters } from './model-parameters.ts';
+export {
+  bindKernelModuleCode,
+  portableKernelModuleCode,
+  releaseKernelModuleScope,
+} from './module-registry.ts';
+export { realmResources } from './realm-resources.ts';
+export { compileWasmStreaming } from './wasm-compilation.ts';
