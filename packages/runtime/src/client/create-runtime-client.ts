@@ -1,4 +1,4 @@
-import { randomUuid, Topic, type Unsubscribe } from '@zorlen/core';
+import { Topic, type Unsubscribe } from '@zorlen/core';
 import type { CapabilitiesManifest, CapabilityRoute } from '../contracts/capabilities.ts';
 import { signalDocumentAbort } from '../contracts/document-abort.ts';
 import type {
@@ -11,15 +11,15 @@ import type {
 import type { RuntimeState, TelemetryBatch } from '../contracts/document-protocol/notifications.ts';
 import type { WorkerLogEntry } from '../contracts/kernel-runtime.ts';
 import type { RuntimeMemoryHandle } from '../contracts/memory-handle.ts';
-import { OperationAbortedError, OperationTimeoutError } from '../contracts/operation-errors.ts';
+import { OperationAbortedError } from '../contracts/operation-errors.ts';
 import type { TranscodeResult } from '../contracts/results.ts';
 import { bestRouteFor, entryFormatOf, type RouteRequest } from './capability-routes.ts';
 import { DocumentSession } from './documents/document-session.ts';
 import type { RuntimeDocument } from './documents/runtime-document.ts';
 import { HostRecovery } from './host-recovery.ts';
+import { runObservedCall, type ObservedCall, type OperationWatch } from './observed-call.ts';
 import { ClientOperationObserver } from './operations/operation-observer.ts';
-import type { OperationResult, TerminationReason } from './operations/operation-outcome.ts';
-import type { AttemptFacts } from './operations/operation-record.ts';
+import type { TerminationReason } from './operations/operation-outcome.ts';
 import type {
   DescribeInput,
   OpenInput,
@@ -31,14 +31,13 @@ import type {
 import { normalizeRuntimeSource, withStagedFiles } from './runtime-source.ts';
 import { RuntimeTerminatedError } from './runtime-terminated-error.ts';
 import { takeFiles } from './taken-files.ts';
-import { after } from './timers.ts';
 import { leaveToTermination } from './transports/leave-to-termination.ts';
 import type {
   RuntimeChannel,
   RuntimeCloseRecord,
   RuntimeTransport,
 } from './transports/runtime-transport.ts';
-import { onAbort, subscribe, waitWithAbort, type WaitOptions } from './waiting.ts';
+import { subscribe, waitWithAbort, type WaitOptions } from './waiting.ts';
 
 export interface RuntimeClientOptions {
   readonly transport: RuntimeTransport;
@@ -50,20 +49,11 @@ export function createRuntimeClient(options: RuntimeClientOptions): RuntimeClien
   return new HostClient(options);
 }
 
-/** A call that has a deadline and a record. */
-interface ObservedCall<Result> extends WaitOptions {
-  readonly operation: 'describe' | 'transcode';
-  readonly timeout: number;
-  readonly timeoutMessage: string;
-  /** Asked when the host is connected. */
-  facts(): AttemptFacts;
-  send(channel: RuntimeChannel, operationId: string, signal: AbortSignal): Promise<Result>;
-}
-
 class HostClient implements RuntimeClient {
   readonly #transport: RuntimeTransport;
   readonly #config: unknown;
   readonly #observer: ClientOperationObserver;
+  readonly #watch: OperationWatch;
   readonly #documents: DocumentSession;
   readonly #recovery: HostRecovery;
   /** Aborted with the error that every later call gets. */
@@ -89,22 +79,30 @@ class HostClient implements RuntimeClient {
     this.#recovery = new HostRecovery(() => {
       if (recovery.kind === 'terminable') recovery.terminate();
     });
+    this.#watch = {
+      observer: this.#observer,
+      termination: this.#termination.signal,
+      onTimeout: (operationId) => this.#recovery.expectAnswer(operationId),
+      onTerminal: (operationId) => {
+        this.#recovery.answered(operationId);
+        this.#observer.terminal(operationId);
+      },
+    };
     const abortWord = memoryHandle?.signalBuffer && new Int32Array(memoryHandle.signalBuffer);
     this.#documents = new DocumentSession({
-      observer: this.#observer,
+      ...this.#watch,
       operationTimeout: () => this.#operationTimeout,
-      onTimeout: (operationId) => this.#recovery.expectAnswer(operationId),
-      onTerminal: (operationId) => this.#onAnswer(operationId),
       signalAbort: (target, reason) => {
         if (abortWord) signalDocumentAbort(abortWord, target, reason);
       },
-      takeBytes: (payload) => transport.takeBytes(payload),
+      takeBytes: transport.takeBytes,
       describe: (file, signal) => this.#describe({ file }, signal),
       entryFormat: (filename) => this.#entryFormat(filename),
       exportRoute: (format) => this.bestRouteFor(format),
     });
     void transport.closed.then((close) => this.#end(close));
   }
+
   get capabilities(): CapabilitiesManifest | undefined {
     return this.#capabilities;
   }
@@ -135,27 +133,25 @@ class HostClient implements RuntimeClient {
 
   async transcode({ signal, ...request }: TranscodeInput): Promise<TranscodeResult> {
     const { from, to } = request;
-    return this.#run({
+    const channel = await this.#connectedFor(signal);
+    const call: ObservedCall<TranscodeResult> = {
       operation: 'transcode',
+      facts: { format: to, sourceFormat: from, plugin: this.bestRouteFor(to)?.transcoderId },
       timeout: this.#transcodeTimeout,
       timeoutMessage: 'Transcoding timed out.',
       signal,
-      facts: () => ({
-        format: to,
-        sourceFormat: from,
-        plugin: this.bestRouteFor(to)?.transcoderId,
-      }),
-      send: async (channel, operationId, signal) => {
+      send: async (operationId, signal) => {
         const answer = await channel.call('transcode', { ...request, operationId }, { signal });
         if (!answer.success) return answer;
         return { ...answer, data: await takeFiles(answer.data, this.#transport.takeBytes) };
       },
-    });
+    };
+    return runObservedCall(call, this.#watch);
   }
 
   async snapshotSource({ source, signal, ...request }: SnapshotInput): Promise<SourceSnapshot> {
     const located = normalizeRuntimeSource(source);
-    const channel = await waitWithAbort(this.#connected(), signal);
+    const channel = await this.#connectedFor(signal);
     const answer = channel
       .call('snapshotSource', { ...request, ...located }, { signal })
       .catch(leaveToTermination);
@@ -206,6 +202,7 @@ class HostClient implements RuntimeClient {
     this.#end();
     await this.#transport.close();
   }
+
   #connected(): Promise<RuntimeChannel> {
     const { signal } = this.#termination;
     if (!signal.aborted) this.#connection ??= this.#initialize();
@@ -249,70 +246,27 @@ class HostClient implements RuntimeClient {
     );
   }
 
-  #describe(
+  async #describe(
     request: Omit<DescribeRequest, 'operationId'>,
     signal: AbortSignal | undefined,
   ): Promise<DescribeResult> {
-    return this.#run({
+    const channel = await this.#connectedFor(signal);
+    const call: ObservedCall<DescribeResult> = {
       operation: 'describe',
+      facts: { entryFormat: this.#entryFormat(request.file.filename) },
       timeout: this.#operationTimeout,
       timeoutMessage: 'Document description timed out.',
       signal,
-      facts: () => ({ entryFormat: this.#entryFormat(request.file.filename) }),
-      send: (channel, operationId, signal) =>
+      send: (operationId, signal) =>
         channel.call('describe', { ...request, operationId }, { signal }),
-    });
+    };
+    return runObservedCall(call, this.#watch);
   }
 
-  /** A deadline ends only the wait: what the host still answers shows that it doesn't hang. */
-  async #run<Result extends OperationResult & { readonly kernelId?: string }>(
-    call: ObservedCall<Result>,
-  ): Promise<Result> {
-    const { operation, timeout, signal } = call;
+  async #connectedFor(signal: AbortSignal | undefined): Promise<RuntimeChannel> {
     const channel = await waitWithAbort(this.#connected(), signal);
     if (signal?.aborted) throw new OperationAbortedError();
-
-    const operationId = `${operation}:${randomUuid()}`;
-    const attempt = this.#observer.begin({ ...call.facts(), operation, operationId });
-    const result = Promise.withResolvers<Result>();
-    const succeed = (answer: Result): void => {
-      if (attempt) attempt.kernel = answer.kernelId;
-      this.#observer.settle(attempt, { type: 'result', result: answer });
-      result.resolve(answer);
-    };
-    const fail = (error: unknown): void => {
-      this.#observer.settle(attempt, { type: 'rejected', error });
-      result.reject(error);
-    };
-
-    const cancellation = new AbortController();
-    call
-      .send(channel, operationId, cancellation.signal)
-      .finally(() => this.#onAnswer(operationId))
-      .catch(leaveToTermination)
-      .then(succeed, fail);
-    const stopWaiting = [
-      onAbort(signal, () => {
-        fail(new OperationAbortedError());
-        cancellation.abort();
-      }),
-      onAbort(this.#termination.signal, () => fail(this.#termination.signal.reason)),
-      timeout > 0 &&
-        after(timeout, () => {
-          fail(new OperationTimeoutError(operation, call.timeoutMessage));
-          this.#recovery.expectAnswer(operationId);
-        }),
-    ];
-    try {
-      return await result.promise;
-    } finally {
-      for (const stop of stopWaiting) if (stop) stop();
-    }
-  }
-
-  #onAnswer(operationId: string): void {
-    this.#recovery.answered(operationId);
-    this.#observer.terminal(operationId);
+    return channel;
   }
 
   #untilTermination<Value>(pending: Promise<Value>): Promise<Value> {
@@ -321,14 +275,9 @@ class HostClient implements RuntimeClient {
   }
 
   #entryFormat(filename: string): string | undefined {
-    const kernels = this.#capabilities?.registrations.filter(({ kind }) => kind === 'kernel');
-    return (
-      kernels &&
-      entryFormatOf(
-        filename,
-        kernels.flatMap(({ extensions }) => extensions),
-      )
-    );
+    const kernels = this.#capabilities?.registrations.filter(({ kind }) => kind === 'kernel') ?? [];
+    const extensions = kernels.flatMap((kernel) => kernel.extensions);
+    return entryFormatOf(filename, extensions);
   }
 
   #checkTimeout(milliseconds: number, kind: 'Operation' | 'Transcode'): void {

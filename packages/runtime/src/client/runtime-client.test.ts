@@ -100,6 +100,19 @@ test('when the host dies, everybody hears how', async () => {
   await expect(client.connect()).rejects.toEqual(error);
 });
 
+test('an operation that its caller leaves was not answered late', async () => {
+  const { client } = startClient();
+  await client.connect();
+  const heard: unknown[] = [];
+  client.on('operation-late', (record) => heard.push(record));
+  client.on('operation', ({ outcome }) => heard.push(outcome.type));
+  const signal = AbortSignal.timeout(10);
+  const left = client.describe({ source: modelOf({ delay: 30 }), signal });
+  await expect(left).rejects.toMatchObject({ code: 'OPERATION_ABORTED' });
+  await client.describe({ source: modelOf({ delay: 30 }) });
+  expect(heard).toEqual(['cancelled', 'succeeded']);
+});
+
 test('a client that is terminated tells its waiters, and nothing to the host', async () => {
   const { client, host } = startClient();
   const document = client.open({ source: modelOf(), parameters: { silent: true } });
@@ -171,6 +184,20 @@ test('a host that stays silent after a deadline is ended', async () => {
     }),
   );
   expect(await exit).toMatchObject({ released: true });
+});
+
+test('a host is not ended for a view that it had no time for', async () => {
+  const { client, host } = startClient();
+  await client.connect();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  client.setOperationTimeout(1000);
+  client.open({ source: modelOf(), parameters: { delay: 60_000 } }).view();
+  await expect.poll(() => host.heard('evaluating')).toBe(1);
+  vi.advanceTimersByTime(1000);
+  await expect.poll(() => host.heard('errorEvent')).toBe(1); // it has stopped the evaluation
+  vi.advanceTimersByTime(operationTimeoutRecoveryGrace);
+  expect(await client.describe({ source: modelOf() })).toMatchObject({ success: true });
 });
 
 test.each([Number.NaN, Infinity, -1])('%d is no timeout', (timeout) => {

@@ -1,11 +1,12 @@
 import type { z } from 'zod';
-import type { BinaryPayload, deliveredFile } from '../contracts/document-protocol/values.ts';
+import type { deliveredFile } from '../contracts/document-protocol/values.ts';
 import type { ExportFile } from '../contracts/results.ts';
+import type { TakeBytes } from './transports/runtime-transport.ts';
 
 /** The files with their bytes. All are taken even if one fails, so that the host can release them. */
 export async function takeFiles(
   files: readonly z.infer<typeof deliveredFile>[],
-  takeBytes: (payload: BinaryPayload) => Promise<Uint8Array>,
+  takeBytes: TakeBytes,
 ): Promise<ExportFile[]> {
   const taken = await Promise.allSettled(files.map(({ bytes }) => takeBytes(bytes)));
   return files.map((file, index) => {

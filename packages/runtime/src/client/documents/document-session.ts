@@ -6,16 +6,16 @@ import {
 } from '../../contracts/document-abort.ts';
 import type { DescribeResult } from '../../contracts/document-protocol/calls.ts';
 import type { DeliveredRendering } from '../../contracts/document-protocol/notifications.ts';
-import type { BinaryPayload, GeometryFile } from '../../contracts/document-protocol/values.ts';
+import type { GeometryFile } from '../../contracts/document-protocol/values.ts';
+import type { OperationWatch } from '../observed-call.ts';
 import {
   evaluateOperationId,
   isPendingOperationId,
   renderOperationId,
 } from '../operations/operation-ids.ts';
-import type { ClientOperationObserver } from '../operations/operation-observer.ts';
 import type { SettleReason } from '../operations/operation-outcome.ts';
 import { after } from '../timers.ts';
-import type { RuntimeChannel } from '../transports/runtime-transport.ts';
+import type { RuntimeChannel, TakeBytes } from '../transports/runtime-transport.ts';
 import type { OpenView } from './open-view.ts';
 import { HostLink } from './host-link.ts';
 import { takeRendering } from './rendering.ts';
@@ -23,20 +23,15 @@ import type { RuntimeDocument } from './runtime-document.ts';
 import { OpenDocument, type DocumentInput } from './open-document.ts';
 
 /** What the documents need of their client. */
-export interface SessionSettings {
-  readonly observer: ClientOperationObserver;
+export interface SessionSettings extends OperationWatch {
   /** Milliseconds, 0 for none; read at every deadline. */
   operationTimeout(): number;
-  /** A deadline passed: now the host has to answer for the operation, or it hangs. */
-  onTimeout(operationId: string): void;
-  /** The host has answered for the operation. */
-  onTerminal(operationId: string): void;
   /** Stops native work, which reads no messages, if the host shares memory with this process. */
   signalAbort(
     target: DocumentAbortTarget,
     reason: Exclude<AbortReason, typeof abortReason.cancelled>,
   ): void;
-  takeBytes(payload: BinaryPayload): Promise<Uint8Array>;
+  readonly takeBytes: TakeBytes;
   describe(file: GeometryFile, signal: AbortSignal): Promise<DescribeResult>;
   entryFormat(filename: string): string | undefined;
   exportRoute(target: string): CapabilityRoute | undefined;

@@ -3,8 +3,8 @@ import type {
   DeliveredRendering,
   RenderedEvent,
 } from '../../contracts/document-protocol/notifications.ts';
-import type { BinaryPayload } from '../../contracts/document-protocol/values.ts';
 import { asKnownArtifact, type RuntimeArtifact } from '../../plugins/content/artifacts.ts';
+import type { TakeBytes } from '../transports/runtime-transport.ts';
 
 /** What a host rendered isn't what its media type promises. */
 export class ArtifactContentInvalidError extends CodedError {
@@ -23,7 +23,7 @@ export class ArtifactContentInvalidError extends CodedError {
 /** A rendering with its bytes; one that failed has none. */
 export async function takeRendering(
   event: DeliveredRendering,
-  takeBytes: (payload: BinaryPayload) => Promise<Uint8Array>,
+  takeBytes: TakeBytes,
 ): Promise<RenderedEvent> {
   if (!event.success) return event;
   const { content } = event.artifact;

@@ -5,6 +5,9 @@ import type { RuntimeMemoryHandle } from '../../contracts/memory-handle.ts';
 
 export type RuntimeChannel = ChannelClient<RuntimeDocumentProtocol>;
 
+/** Gives the bytes of a result, and lets the host release them. */
+export type TakeBytes = (payload: BinaryPayload) => Promise<Uint8Array>;
+
 /** What a runtime client runs on: the way to one kernel host. */
 export interface RuntimeTransport {
   /** Names it in the records of operations. */
@@ -13,8 +16,7 @@ export interface RuntimeTransport {
   readonly memoryHandle?: RuntimeMemoryHandle;
   /** Gives the same channel each time, once the host is there. */
   open(): Promise<RuntimeChannel>;
-  /** Gives the bytes of a result and lets the host release them. */
-  takeBytes(payload: BinaryPayload): Promise<Uint8Array>;
+  readonly takeBytes: TakeBytes;
   /** Settles whenever the channel has closed, as soon as it is known why. */
   readonly closed: Promise<RuntimeCloseRecord>;
   /** Only a host that can be killed admits deadlines: one that hangs would never recover. */

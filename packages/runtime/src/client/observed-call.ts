@@ -1,0 +1,77 @@
+import { randomUuid } from '@zorlen/core';
+import { OperationAbortedError, OperationTimeoutError } from '../contracts/operation-errors.ts';
+import type { ClientOperationObserver } from './operations/operation-observer.ts';
+import type { OperationResult } from './operations/operation-outcome.ts';
+import type { AttemptFacts } from './operations/operation-record.ts';
+import { after } from './timers.ts';
+import { leaveToTermination } from './transports/leave-to-termination.ts';
+import { onAbort, type WaitOptions } from './waiting.ts';
+
+/** A call that has a deadline and a record. */
+export interface ObservedCall<Result> extends WaitOptions {
+  readonly operation: 'describe' | 'transcode';
+  readonly facts: AttemptFacts;
+  /** Milliseconds, 0 for none. */
+  readonly timeout: number;
+  readonly timeoutMessage: string;
+  send(operationId: string, signal: AbortSignal): Promise<Result>;
+}
+
+/** Who has to know how operations go. */
+export interface OperationWatch {
+  readonly observer: ClientOperationObserver;
+  /** Aborted with the error that every caller gets when the client ends. */
+  readonly termination: AbortSignal;
+  /** A deadline passed: now the host has to answer for the operation, or it hangs. */
+  onTimeout(operationId: string): void;
+  /** The host has answered for the operation. */
+  onTerminal(operationId: string): void;
+}
+
+/** A deadline ends only the wait. The call goes on, for its answer shows that the host doesn't hang. */
+export async function runObservedCall<
+  Result extends OperationResult & { readonly kernelId?: string },
+>(call: ObservedCall<Result>, watch: OperationWatch): Promise<Result> {
+  const { operation, facts, timeout, signal } = call;
+  const { observer, termination } = watch;
+  const operationId = `${operation}:${randomUuid()}`;
+  const attempt = observer.begin({ ...facts, operation, operationId });
+  const result = Promise.withResolvers<Result>();
+  const succeed = (answer: Result): void => {
+    if (attempt) attempt.kernel = answer.kernelId;
+    observer.settle(attempt, { type: 'result', result: answer });
+    result.resolve(answer);
+  };
+  const fail = (error: unknown): void => {
+    observer.settle(attempt, { type: 'rejected', error });
+    result.reject(error);
+  };
+
+  const cancellation = new AbortController();
+  call
+    .send(operationId, cancellation.signal)
+    .catch(leaveToTermination)
+    .finally(() => {
+      if (!cancellation.signal.aborted) watch.onTerminal(operationId);
+    })
+    .then(succeed, fail);
+  const stopWaiting = [
+    onAbort(signal, () => {
+      fail(new OperationAbortedError());
+      cancellation.abort();
+    }),
+    onAbort(termination, () => fail(termination.reason)),
+  ];
+  if (timeout > 0) {
+    const expire = (): void => {
+      fail(new OperationTimeoutError(operation, call.timeoutMessage));
+      watch.onTimeout(operationId);
+    };
+    stopWaiting.push(after(timeout, expire));
+  }
+  try {
+    return await result.promise;
+  } finally {
+    for (const stop of stopWaiting) stop();
+  }
+}
