@@ -12,6 +12,8 @@ test.for<[line: string, functionName: string, fileName: string, line: number, co
   ['    at foo (file:///tmp/entry-1:10:5)', 'foo', 'file:///tmp/entry-1', 10, 5],
   ['    at Proxy.extrude (file:///tmp/a.mjs:1:2)', 'extrude', 'file:///tmp/a.mjs', 1, 2],
   ['    at new Lid [as make] (/a b/(c).js:1:2)', 'new Lid [as make]', '/a b/(c).js', 1, 2],
+  ['    at cube (eval at bind (/a.js:1:2), <anonymous>:3:7)', 'cube', '<anonymous>', 3, 7],
+  ['    at eval at bind (/a.js:1:2), <anonymous>:3:7', '<anonymous>', '<anonymous>', 3, 7],
   ['    at file:///tmp/entry-1:10:5', '<anonymous>', 'file:///tmp/entry-1', 10, 5],
   ['    at async file:///tmp/entry-1:10:5', '<anonymous>', 'file:///tmp/entry-1', 10, 5],
   ['    at file:///node_modules/@a/b.js:1:2', '<anonymous>', 'file:///node_modules/@a/b.js', 1, 2],

@@ -51,14 +51,23 @@ function parsePlace(text: string, inParentheses: boolean) {
     // "at extrude (file:///tmp/model.mjs"
     const [, name, fileName] = /^(.*?\S)\s+\((.+)$/.exec(call ?? '') ?? [];
     if (name === undefined || fileName === undefined) return undefined;
-    return { functionName: name.replace(/^Proxy\./, ''), fileName };
+    return { functionName: name.replace(/^Proxy\./, ''), fileName: withoutEvalCaller(fileName) };
   }
   // "at file:///tmp/model.mjs", with "async" where a module waited
   if (call !== undefined) {
-    return { functionName: '<anonymous>', fileName: call.replace(/^async\s+/, '') };
+    const fileName = withoutEvalCaller(call.replace(/^async\s+/, ''));
+    return { functionName: '<anonymous>', fileName };
   }
   // "extrude@file:///tmp/model.mjs"
   const [, functionName, fileName] = /^(.*)@(.+)$/.exec(text) ?? [];
   if (functionName === undefined || fileName === undefined) return undefined;
   return { functionName, fileName };
+}
+
+/**
+ * Bindings of native libraries build functions from text. Those run in "<anonymous>", not in the file that
+ * built them: "eval at bind (file:///tmp/lib.mjs:1:2), <anonymous>".
+ */
+function withoutEvalCaller(fileName: string): string {
+  return fileName.replace(/^eval at .*, /, '');
 }

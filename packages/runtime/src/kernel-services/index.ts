@@ -43,10 +43,6 @@ export {
   type LibraryTracerOptions,
 } from './library-tracer.ts';
 export { createKernelParameterDeclaration, extractDefaultParameters } from './model-parameters.ts';
-export {
-  bindKernelModuleCode,
-  portableKernelModuleCode,
-  releaseKernelModuleScope,
-} from './module-registry.ts';
+export { bindKernelModuleCode, portableKernelModuleCode } from './module-registry.ts';
 export { realmResources } from './realm-resources.ts';
 export { compileWasmStreaming } from './wasm-compilation.ts';

@@ -9,7 +9,7 @@ import type { ParameterDeclaration } from '@zorlen/types';
 export function extractDefaultParameters(exports: unknown): JsonObject {
   for (const holder of [exports, memberOf(exports, 'default')]) {
     const defaults = memberOf(holder, 'defaultParams');
-    if (isPlainRecord(defaults)) return JSON.parse(JSON.stringify(defaults, dropUnheldNumbers));
+    if (isPlainRecord(defaults)) return JSON.parse(JSON.stringify(defaults, withoutInfinities));
   }
   return {};
 }
@@ -19,7 +19,7 @@ function memberOf(holder: unknown, key: string): unknown {
 }
 
 /** JSON would turn them into null, which is a value. */
-function dropUnheldNumbers(_key: string, value: unknown): unknown {
+function withoutInfinities(_key: string, value: unknown): unknown {
   return typeof value === 'number' && !Number.isFinite(value) ? undefined : value;
 }
 

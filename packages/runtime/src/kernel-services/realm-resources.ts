@@ -51,7 +51,8 @@ export const realmResources: RealmResources = {
   async hold<Resource>(request: RealmHoldRequest<Resource>): Promise<RealmHold<Resource>> {
     const { group, key } = request;
     const state = stateOf(group);
-    while (state.entry && state.entry.key !== key) await refuseWhenMade(group, state, key);
+    while (state.entry && state.entry.key !== key)
+      await refuseWhenMade(state, state.entry, request);
     const entry = (state.entry ??= startCreation(request));
     entry.holders += 1;
     try {
@@ -74,16 +75,19 @@ export const realmResources: RealmResources = {
 };
 
 /** Waits while another variant is being made. Its failure, or its holders' release, makes room. */
-async function refuseWhenMade(group: RealmGroup, state: GroupState, requestedKey: string) {
-  const { entry } = state;
-  const isMade = await entry?.value.then(
+async function refuseWhenMade(
+  state: GroupState,
+  entry: HeldEntry,
+  { group: { name }, key }: Pick<RealmHoldRequest<never>, 'group' | 'key'>,
+): Promise<void> {
+  const isMade = await entry.value.then(
     () => true,
     () => false,
   );
-  if (!entry || !isMade || state.entry !== entry) return;
+  if (!isMade || state.entry !== entry) return;
   throw new RealmRefusalError(
-    `This realm already holds "${entry.key}" for "${group.name}" and cannot also hold "${requestedKey}".`,
-    { reason: 'build', group: group.name, heldKey: entry.key, requestedKey },
+    `This realm already holds "${entry.key}" for "${name}" and cannot also hold "${key}".`,
+    { reason: 'build', group: name, heldKey: entry.key, requestedKey: key },
   );
 }
 
