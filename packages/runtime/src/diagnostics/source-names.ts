@@ -9,8 +9,7 @@ export function toVmEntryPath(entryPath: string): string {
   return entryPath.replace(/^(?:\.?\/)+/, '');
 }
 
-/** Spells the name under which a bundle ran and the file names of its frames alike. */
+/** Spells the URL under which a bundle ran and the file names of its frames alike. */
 export function normalizeEntryName(name: string): string {
-  // macOS runs files of its temporary folder, /var/folders, under the folder's real name.
-  return name.replace(/^file:\/\//, '').replace(/^\/private\//, '/');
+  return name.replace(/^file:\/\//, '');
 }

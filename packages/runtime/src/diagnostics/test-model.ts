@@ -12,6 +12,7 @@ export async function runModel(files: Readonly<Record<string, string>>) {
     bundle: true,
     write: false,
     format: 'esm',
+    minifyWhitespace: true,
     sourcemap: 'external',
     outdir: '/',
     plugins: [
