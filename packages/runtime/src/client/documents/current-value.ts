@@ -6,9 +6,8 @@ export class CurrentValue<Value> {
   readonly #changes: Topic<Value>;
   #current: Value | undefined;
 
-  constructor(name: string, initial?: Value) {
+  constructor(name: string) {
     this.#changes = new Topic({ name });
-    this.#current = initial;
   }
 
   get current(): Value | undefined {
@@ -41,7 +40,7 @@ export class CurrentValue<Value> {
         try {
           handler(current);
         } catch {
-          // A handler's fault is its own, as with every later value.
+          // Let out of here, a handler's fault would end the process.
         }
       });
     }

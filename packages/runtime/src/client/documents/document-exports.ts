@@ -35,6 +35,7 @@ export class DocumentExports {
   }
 
   async run(target: string, { signal, ...request }: ExportOptions): Promise<DocumentExportResult> {
+    if (signal?.aborted) throw new OperationAbortedError();
     const running = this.#begin(target);
     const { operationId } = running;
     void this.#exchange(running, {

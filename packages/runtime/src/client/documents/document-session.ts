@@ -16,11 +16,11 @@ import {
 import type { SettleReason } from '../operations/operation-outcome.ts';
 import { after } from '../timers.ts';
 import type { RuntimeChannel, TakeBytes } from '../transports/runtime-transport.ts';
-import type { OpenView } from './open-view.ts';
 import { HostLink } from './host-link.ts';
+import { OpenDocument, type DocumentInput } from './open-document.ts';
+import type { OpenView } from './open-view.ts';
 import { takeRendering } from './rendering.ts';
 import type { RuntimeDocument } from './runtime-document.ts';
-import { OpenDocument, type DocumentInput } from './open-document.ts';
 
 /** What the documents need of their client. */
 export interface SessionSettings extends OperationWatch {

@@ -1,5 +1,5 @@
-import type { z } from 'zod';
 import type { ArgumentsOf, CallName, NotifyName } from '@zorlen/rpc';
+import type { z } from 'zod';
 import type { RuntimeDocumentProtocol } from '../../contracts/document-protocol/protocol.ts';
 import { leaveToTermination } from '../transports/leave-to-termination.ts';
 import type { RuntimeChannel } from '../transports/runtime-transport.ts';

@@ -83,7 +83,7 @@ function hearOnce(
   page.addEventListener('message', listener);
 }
 
-/** Other windows can post here too; the bridge's events come from this page's own scripts. */
+/** Other windows can post here too. The bridge's messages come from this page or its own scripts. */
 function relayedValue(
   { data, isTrusted, origin }: MessageEvent,
   tag: string,
