@@ -3,7 +3,7 @@ const longestDelay = 2 ** 31 - 1;
 
 /** Runs the task later, and keeps no process alive for it. The answer calls it off. */
 export function after(milliseconds: number, task: () => void): () => void {
-  const timer: unknown = setTimeout(task, Math.min(milliseconds, longestDelay));
-  (timer as { unref?: () => void }).unref?.(); // a page's timers are numbers
-  return () => clearTimeout(timer as NodeJS.Timeout);
+  const timer = setTimeout(task, Math.min(milliseconds, longestDelay));
+  (timer as unknown as { unref?: () => void }).unref?.(); // a page's timers are numbers
+  return () => clearTimeout(timer);
 }
