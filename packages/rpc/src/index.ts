@@ -10,12 +10,7 @@ export {
   type BridgeCallOptions,
   type WatchHandle,
 } from './bridge-call.ts';
-export {
-  bridgeErrorSchema,
-  deserializeBridgeError,
-  serializeBridgeError,
-  type BridgeError,
-} from './bridge-error.ts';
+export { serializeBridgeError, type BridgeError } from './bridge-error.ts';
 export {
   createChannelClient,
   type CallOptions,
@@ -42,7 +37,6 @@ export {
   type DispatchContext,
   type TransferEnvelope,
 } from './channel-server.ts';
-export { estimateOwnedBytes } from './owned-bytes.ts';
 export type {
   ArgumentsOf,
   CallName,
