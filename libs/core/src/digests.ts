@@ -8,10 +8,13 @@ export type ContentDigest = `sha256:${string}`;
 
 // Digests have to be answered at once, and a page's own digests are asynchronous. Node.js has fast
 // synchronous ones, reached in a way that leaves no `node:` import for the page's bundler to stumble on.
+interface NodeCrypto {
+  hash(algorithm: 'md5' | 'sha256', bytes: Uint8Array, form: 'hex'): string;
+}
 const { process } = globalThis as {
-  process?: { getBuiltinModule?: (id: 'node:crypto') => typeof import('node:crypto') };
+  process?: { getBuiltinModule?: (id: string) => unknown };
 };
-const node = process?.getBuiltinModule?.('node:crypto');
+const node = process?.getBuiltinModule?.('node:crypto') as NodeCrypto | undefined;
 
 /** The SHA-256 of the bytes in lower-case hexadecimal. */
 export function sha256Hex(bytes: Uint8Array): string {

@@ -16,6 +16,10 @@ export type {
 } from './quantities.ts';
 export {
   nativeKernelsFrameType,
+  runtimeConnectChannel,
+  runtimeHostExitTag,
+  runtimePortTag,
+  runtimeReleaseChannel,
   zooProxyCredentialFrameType,
   type ComputeMode,
   type ForkContext,

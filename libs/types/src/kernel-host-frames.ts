@@ -1,5 +1,14 @@
 // What the main process and a kernel host tell each other outside the runtime protocol.
 
+/**
+ * The channel on which a page asks the main process for a kernel host. What belongs to the request has
+ * the same name with an ending: the answer with its port, the host's end, and letting it go.
+ */
+export const runtimeConnectChannel = 'zorlen:connect-runtime';
+export const runtimePortTag = `${runtimeConnectChannel}:port`;
+export const runtimeHostExitTag = `${runtimeConnectChannel}:host-exit`;
+export const runtimeReleaseChannel = `${runtimeConnectChannel}:release`;
+
 /** What a page asks for when it wants a kernel host: text keys and values, checked before use. */
 export type ForkContext = Readonly<Record<string, string>>;
 
