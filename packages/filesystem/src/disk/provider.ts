@@ -23,6 +23,7 @@ import { offerCheckedOperations } from './checked.ts';
 import { makeFolder, moveEntry } from './entries.ts';
 import { fillWithBytes } from './fill.ts';
 import { hashFilesInside } from './hash.ts';
+import { copyImportFiles, type ImportCopy } from './import-copy.ts';
 import {
   listBounded,
   listEntries,
@@ -166,6 +167,14 @@ export class NodeFsProvider implements FileSystemProvider {
       largeObjectStore: this.#largeObjectStore,
     };
     return applyPhase(target, entries, signal);
+  }
+
+  /** Copies files that a person chose elsewhere into the project. */
+  copyImportFiles(
+    copies: readonly ImportCopy[],
+    { signal }: { readonly signal?: AbortSignal } = {},
+  ): Promise<EntryReceipt[]> {
+    return copyImportFiles(this.#publisher, copies, signal);
   }
 
   watch(request: WatchRequest, handler: (event: WatchEvent) => void): Promise<EndWatch> {

@@ -212,4 +212,4 @@ function stale(path: string): Error {
 }
 
 /** Lets macOS refuse a real path that has become a link anywhere on its way. */
-const O_NOFOLLOW_ANY = process.platform === 'darwin' ? 0x20000000 : 0;
+export const O_NOFOLLOW_ANY = process.platform === 'darwin' ? 0x20000000 : 0;
