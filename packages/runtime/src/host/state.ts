@@ -23,7 +23,12 @@ import type {
   KernelOperations,
   NativeHandleSnapshot,
 } from '../contracts/kernel.ts';
-import type { BundleResult, SpanAttributes, WorkerLogEntry } from '../contracts/kernel-runtime.ts';
+import type {
+  BundleResult,
+  RegisteredModule,
+  SpanAttributes,
+  WorkerLogEntry,
+} from '../contracts/kernel-runtime.ts';
 import type { KernelRegistration } from '../contracts/registrations.ts';
 import type { KernelResult } from '../contracts/results.ts';
 import type { RuntimeContent, RuntimeContentRequest } from '../plugins/content/content-request.ts';
@@ -44,6 +49,8 @@ export interface WorkerState {
   /** Builds whose results are still to be stored, in the order of their evaluations. */
   readonly pendingBuildPublications: Map<ActionDigest, EvaluationSlot[]>;
   readonly sources: SourceCaches;
+  /** What kernels offer to model code, by module name. A bundler gets all of it when it starts. */
+  readonly registeredModules: Map<string, RegisteredModule>;
 }
 
 export function createWorkerState(): WorkerState {
@@ -62,6 +69,7 @@ export function createWorkerState(): WorkerState {
       supersededBundleCode: new Map(),
       refusedReads: new Set(),
     },
+    registeredModules: new Map(),
   };
 }
 

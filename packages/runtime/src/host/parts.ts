@@ -1,0 +1,203 @@
+// The parts of the kernel worker as they see each other. Each is made by a factory of its own file, which is
+// given the shared state (state.ts) and those of these interfaces that it calls; kernel-worker.ts joins them.
+
+import type { JsonObject } from '@zorlen/core';
+import type { ParameterManifest, ParameterResolution } from '@zorlen/types';
+import type { BundlerImplementation } from '../contracts/bundler.ts';
+import type { CapabilitiesManifest } from '../contracts/capabilities.ts';
+import type { Dependency } from '../contracts/dependencies.ts';
+import type { ExportOffer, ViewOffer } from '../contracts/document-protocol/notifications.ts';
+import type { GeometryFile } from '../contracts/document-protocol/values.ts';
+import type { EvaluationOffers, KernelOperations } from '../contracts/kernel.ts';
+import type { KernelLogger, KernelRuntime, SpanTracer } from '../contracts/kernel-runtime.ts';
+import type { MiddlewareImplementation } from '../contracts/middleware.ts';
+import type { KernelRegistration } from '../contracts/registrations.ts';
+import type { KernelFailure, KernelResult, TranscodeResult } from '../contracts/results.ts';
+import type {
+  ImplementationAsset,
+  TranscodeRequest,
+  TranscoderEdge,
+  TranscoderImplementation,
+} from '../contracts/transcoder.ts';
+import type { WorkerFileSystem } from '../contracts/worker-file-system.ts';
+import type { RuntimeCapabilities } from '../plugins/runtime-definition.ts';
+import type { KernelBinding, OperationOwner } from './state.ts';
+
+// What every part may use
+
+/** `createRuntimeServices` (services.ts) */
+export interface RuntimeServices {
+  readonly logger: KernelLogger;
+  readonly tracer: SpanTracer;
+  /** The project's files, not cached. Throws until the worker is initialised. */
+  readonly filesystem: WorkerFileSystem;
+  /** The same for bundlers: each file is probed once in an operation and read once until it changes. */
+  readonly bundlerFilesystem: WorkerFileSystem;
+  /** Made once for each middleware, with the name that it had then. */
+  getMiddlewareLogger(id: string, name: string): KernelLogger;
+  /** What one kernel operation is given. Without a signal, that of the operation that runs now. */
+  createRuntime(signal?: AbortSignal): KernelRuntime;
+}
+
+// Kernels
+
+/** `createKernelRegistry` (kernel-registry.ts) */
+export interface KernelRegistry {
+  /** Takes the place of all earlier kernels. Refuses duplicate ids. */
+  load(kernels: readonly KernelRegistration[]): void;
+  readonly kernels: readonly KernelRegistration[];
+  /** Never throws: why a selection failed is remembered, and told by `startedKernel`. */
+  resolveKernelBinding(
+    entryPath: string,
+    runtime: KernelRuntime,
+  ): Promise<KernelBinding | undefined>;
+  /**
+   * The owner's kernel, which starts at its first use. Throws a `KernelBuildError` when the owner has none:
+   * its issue says why.
+   */
+  startedKernel(owner: OperationOwner, runtime: KernelRuntime): Promise<StartedKernel>;
+  /** Disposes of every kernel that was started. A failure is logged. */
+  onCleanup(): Promise<void>;
+}
+
+export interface StartedKernel {
+  readonly operations: KernelOperations;
+  readonly context: unknown;
+}
+
+/** `createDocumentOffers` (offers.ts): what the owner's kernel offers after an evaluation. */
+export interface DocumentOffers {
+  /** Built when the plug-ins are loaded. */
+  readonly capabilitiesManifest: CapabilitiesManifest;
+  getDocumentViewOffers(owner: OperationOwner, offers?: EvaluationOffers): readonly ViewOffer[];
+  getDocumentExportOffers(owner: OperationOwner, offers?: EvaluationOffers): readonly ExportOffer[];
+  /** `target` is an export's id or a format. */
+  resolveDocumentExportTarget(
+    owner: OperationOwner,
+    offers: EvaluationOffers | undefined,
+    target: string,
+  ): { readonly success: true; readonly format: string; readonly exportId: string } | KernelFailure;
+  selectDocumentView(
+    owner: OperationOwner,
+    offers: EvaluationOffers | undefined,
+    requested: { readonly view?: string | undefined; readonly instance?: string | undefined },
+  ): { readonly success: true; readonly selection: ViewSelection } | KernelFailure;
+}
+
+export interface ViewSelection {
+  readonly view: string;
+  readonly mimeType: string;
+  readonly instance?: string;
+}
+
+// Options (option-admission.ts): plain functions of the owner's kernel
+
+export type AdmittedOptions =
+  | { readonly success: true; readonly options: Readonly<Record<string, unknown>> }
+  | KernelFailure;
+
+export interface OptionAdmission {
+  /** By the schema of the selected view. */
+  validateRenderOptions(
+    options: JsonObject | undefined,
+    owner: OperationOwner,
+    view: string,
+  ): AdmittedOptions;
+  validateExportOptions(
+    options: JsonObject | undefined,
+    owner: OperationOwner,
+    exportId: string,
+  ): AdmittedOptions;
+  /** What of the options shapes the geometry; `input` is empty when the kernel declares no such options. */
+  resolveCreateOptions(
+    renderOptions: JsonObject | undefined,
+    exportOptions: JsonObject | undefined,
+    owner: OperationOwner,
+  ):
+    | {
+        readonly success: true;
+        readonly input: { readonly options?: Readonly<Record<string, unknown>> };
+      }
+    | KernelFailure;
+}
+
+// Plug-ins
+
+/** `createPluginLoading` (plugins.ts) */
+export interface PluginLoading {
+  /** Refuses duplicate ids and edges; then loads middleware and transcoders, and notes the bundlers. */
+  configureRuntimePlugins(capabilities: Omit<RuntimeCapabilities, 'kernels'>): Promise<void>;
+  /** In the order of the runtime definition. */
+  readonly middleware: readonly ResolvedMiddleware[];
+  /** By id, in the order in which they were loaded. */
+  readonly transcoders: ReadonlyMap<string, LoadedTranscoder>;
+  /** Each once, in the order in which they started. */
+  readonly startedBundlers: readonly StartedBundler[];
+  /** Starts the bundler at its first use, and gives it all of `WorkerState.registeredModules`. */
+  ensureBundlerForExtension(extension: string): Promise<StartedBundler>;
+  /** The first that has started; else starts one. */
+  ensureAnyBundler(): Promise<StartedBundler>;
+  initializeTranscoder(transcoder: LoadedTranscoder): Promise<unknown>;
+  /** Disposes of what was started and forgets assets. Failures are logged. */
+  dispose(): Promise<void>;
+}
+
+export interface ResolvedMiddleware {
+  readonly id: string;
+  readonly middleware: MiddlewareImplementation;
+  readonly options: Readonly<Record<string, unknown>>;
+  readonly enabled: boolean;
+}
+
+export interface StartedBundler {
+  readonly id: string;
+  readonly implementation: BundlerImplementation;
+  readonly context: unknown;
+}
+
+export interface LoadedTranscoder {
+  readonly id: string;
+  readonly implementation: TranscoderImplementation;
+  /** Those that no earlier transcoder has. */
+  readonly edges: readonly TranscoderEdge[];
+  readonly options: unknown;
+  readonly implementationAssets: readonly ImplementationAsset[];
+}
+
+/** `createTranscoding` (transcode.ts) */
+export interface Transcoding {
+  transcode(request: TranscodeRequest, signal?: AbortSignal): Promise<TranscodeResult>;
+  transcodeInLane(request: TranscodeRequest): Promise<TranscodeResult>;
+}
+
+// Parameters
+
+/** `createParameterExtraction` (parameters.ts) */
+export interface ParameterExtraction {
+  /** Runs in the lane. Without an owner it makes one. */
+  getParametersInLane(
+    file: GeometryFile,
+    request: {
+      readonly owner?: OperationOwner;
+      readonly resolution?: ParameterResolution | undefined;
+    },
+  ): Promise<KernelResult<ParameterManifest>>;
+  /** What middleware reads besides the model's own files, in ascending order. */
+  discoverSnapshotMiddlewarePaths(owner: OperationOwner): Promise<readonly string[]>;
+}
+
+// Sources
+
+/** `createOwners` (owners.ts) */
+export interface Owners {
+  createOperationOwner(file: GeometryFile, kind: OperationOwner['kind']): Promise<OperationOwner>;
+}
+
+/** `createDependencyDiscovery` (dependencies.ts). build-identity.ts names and hashes what it finds. */
+export interface DependencyDiscovery {
+  /**
+   * The kernel, the files and the middleware that describing the model depends on, and evaluating it
+   * besides its parameters and options.
+   */
+  sourceDependencies(owner: OperationOwner, runtime: KernelRuntime): Promise<readonly Dependency[]>;
+}
