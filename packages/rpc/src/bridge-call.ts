@@ -1,4 +1,4 @@
-import { CodedError, Topic, type Unsubscribe } from '@zorlen/core';
+import { CodedError, messageOf, Topic, type Unsubscribe } from '@zorlen/core';
 import { z } from 'zod';
 import { bridgeErrorSchema, deserializeBridgeError, serializeBridgeError } from './bridge-error.ts';
 import type { CallOptions, ChannelClient } from './channel-client.ts';
@@ -107,23 +107,21 @@ class ChannelBridge implements BridgeCall {
   startWatch(request: unknown, handler: (frame: unknown) => void): WatchHandle {
     const subscription = new AbortController();
     const ready = Promise.withResolvers<void>();
-    const frames = new Topic<unknown>({ name: 'bridge-watch' }); // a throwing handler misses one frame, not all
+    // A topic, so that a handler that throws misses one frame and not the rest.
+    const frames = new Topic<unknown>({ name: 'bridge-watch' });
     frames.subscribe(handler);
+    const { signal } = subscription;
+    const stream = this.#client.listen(bridgeStreams.watch, { request }, { signal });
     const follow = async (): Promise<void> => {
       try {
-        const { signal } = subscription;
-        for await (const frame of this.#client.listen(
-          bridgeStreams.watch,
-          { request },
-          { signal },
-        )) {
+        for await (const frame of stream) {
           if (signal.aborted) break;
           if (isBridgeWatchReadyFrame(frame)) ready.resolve();
           else frames.emit(frame);
         }
         ready.reject(new Error('Bridge watch closed before registration'));
       } catch (thrown) {
-        const error = thrown instanceof Error ? thrown : new Error(String(thrown));
+        const error = thrown instanceof Error ? thrown : new Error(messageOf(thrown));
         ready.reject(error);
         throw error;
       }
@@ -152,10 +150,9 @@ class ChannelBridge implements BridgeCall {
   async #hearBroadcasts(): Promise<void> {
     this.#hearsBroadcasts = true;
     const { signal } = this.#disposal;
+    const stream = this.#client.listen(bridgeStreams.broadcast, undefined, { signal });
     try {
-      for await (const item of this.#client.listen(bridgeStreams.broadcast, undefined, {
-        signal,
-      })) {
+      for await (const item of stream) {
         const { eventName, event } = item as BridgeBroadcast;
         this.#events.emit(eventName, event);
       }

@@ -295,7 +295,8 @@ class WireClient implements ChannelClient {
       try {
         this.#post(frame, transfer);
       } catch (error) {
-        console.error('[rpc] a queued notification could not be sent', error); // its caller is long gone
+        // The caller of `notify` is long gone.
+        console.error('[rpc] a queued notification could not be sent', error);
       }
     }
   }

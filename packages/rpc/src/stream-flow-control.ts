@@ -9,7 +9,8 @@ export interface StreamFlowControl {
 }
 
 export const defaultInitialStreamCredits = 64;
-export const defaultMaxStreamFrameBytes = 64 * 1024 * 1024; // a large artifact in one piece
+// Streams carry events and chunks; whole artifacts travel as results, which have no such bound.
+export const defaultMaxStreamFrameBytes = 64 * 1024 * 1024;
 export const defaultMaxStreamOwnedBytes = 64 * 1024 * 1024;
 
 export function resolveStreamFlowControl(
