@@ -1,0 +1,60 @@
+import type { JsonObject } from '@zorlen/core';
+import type { RegisteredModule } from '@zorlen/runtime';
+import type { Message } from 'esbuild';
+import type { BundlerSourceSession } from '../sources/source-session.ts';
+import { isBuildFailure } from './bundler-issues.ts';
+import { bannerName, createBannerPlugin } from './commonjs-banner.ts';
+import { discardBundlerEngine, initializeBundlerEngine } from './engine.ts';
+import { createSourcePlugin } from './source-plugin.ts';
+
+export interface BundleRequest {
+  readonly session: BundlerSourceSession;
+  readonly entryPath: string;
+  readonly modules: ReadonlyMap<string, RegisteredModule>;
+  /** Names that the code finds without importing them. */
+  readonly globals?: JsonObject | undefined;
+  /** Only the imports matter. */
+  readonly detect?: boolean;
+}
+
+export interface BuiltBundle {
+  readonly code: string;
+  readonly sourceMap: string;
+  readonly warnings: readonly Message[];
+}
+
+/**
+ * Runs the engine once. The code is printed without comments and layout, and its source map apart from it:
+ * sources that differ in nothing else give the same code.
+ */
+export async function buildBundle(request: BundleRequest): Promise<BuiltBundle> {
+  const { session, entryPath, modules, globals = {}, detect } = request;
+  const engine = await initializeBundlerEngine();
+  try {
+    const { outputFiles, warnings } = await engine.build({
+      entryPoints: [`./${entryPath}`],
+      plugins: [createBannerPlugin(modules), createSourcePlugin(session, detect)],
+      inject: [bannerName],
+      define: Object.fromEntries(
+        Object.entries(globals).map(([name, value]) => [name, JSON.stringify(value)]),
+      ),
+      bundle: true,
+      write: false,
+      outfile: 'model.js',
+      format: 'esm',
+      target: 'es2024', // what the host's Node.js can't run yet is rewritten, decorators among it
+      platform: 'neutral',
+      jsx: 'automatic',
+      charset: 'utf8',
+      sourcemap: 'external',
+      minifyWhitespace: true,
+      legalComments: 'none',
+      logLevel: 'silent',
+    });
+    const [sourceMap = '', code = ''] = outputFiles.map(({ text }) => text);
+    return { code, sourceMap, warnings };
+  } catch (error) {
+    if (!isBuildFailure(error)) await discardBundlerEngine();
+    throw error;
+  }
+}

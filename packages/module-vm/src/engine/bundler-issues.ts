@@ -1,0 +1,53 @@
+import { messageOf } from '@zorlen/core';
+import { resolveSourcePath } from '@zorlen/runtime/kernel-services';
+import type { ErrorLocation, KernelIssue } from '@zorlen/types';
+import type { BuildFailure, Location, Message } from 'esbuild';
+import type { PackageIssue } from '../packages/package-issue.ts';
+
+type Severity = KernelIssue['severity'];
+
+/** Whether the engine did its work and found faults in the sources. */
+export function isBuildFailure(error: unknown): error is BuildFailure {
+  return error instanceof Error && 'errors' in error && 'warnings' in error;
+}
+
+export function issuesFromError(error: unknown): KernelIssue[] {
+  return isBuildFailure(error)
+    ? [...issuesFromMessages(error.errors, 'error'), ...issuesFromWarnings(error.warnings)]
+    : [bundlerIssue('error', messageOf(error))];
+}
+
+/** The person can mend their own files only. */
+export function issuesFromWarnings(warnings: readonly Message[]): KernelIssue[] {
+  const own = warnings.filter(({ location }) => location?.file.startsWith('project:') !== false);
+  return issuesFromMessages(own, 'warning');
+}
+
+export function issueFromPackage(issue: PackageIssue): KernelIssue {
+  return { ...bundlerIssue('warning', issue.message), details: { package: issue } };
+}
+
+function issuesFromMessages(messages: readonly Message[], severity: Severity): KernelIssue[] {
+  return messages.map(({ text, location, detail }) => ({
+    ...bundlerIssue(severity, text),
+    ...(location && { location: toErrorLocation(location) }),
+    ...(detail && { details: { package: detail as PackageIssue } }),
+  }));
+}
+
+function bundlerIssue(severity: Severity, message: string): KernelIssue {
+  return { message, code: 'BUNDLER_FAILED', type: 'compilation', severity };
+}
+
+function toErrorLocation({ file, line, column, length, lineText }: Location): ErrorLocation {
+  // The engine counts bytes, editors count UTF-16 units.
+  const bytes = new TextEncoder().encode(lineText);
+  const columnAt = (end: number) => new TextDecoder().decode(bytes.subarray(0, end)).length + 1;
+  return {
+    fileName: resolveSourcePath(file),
+    startLineNumber: line,
+    startColumn: columnAt(column),
+    endLineNumber: line,
+    endColumn: columnAt(column + length),
+  };
+}

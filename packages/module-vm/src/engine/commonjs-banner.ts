@@ -1,0 +1,40 @@
+import type { RegisteredModule } from '@zorlen/runtime';
+import type { Plugin } from 'esbuild';
+
+export const bannerName = 'banner:commonjs';
+
+/** Injected rather than put in front: the engine keeps apart what the model gives the same names. */
+export function createBannerPlugin(modules: ReadonlyMap<string, RegisteredModule>): Plugin {
+  return {
+    name: 'banner',
+    setup(build) {
+      build.onResolve({ filter: new RegExp(`^${bannerName}$`) }, () => ({
+        path: bannerName,
+        namespace: 'banner',
+        sideEffects: false,
+      }));
+      build.onLoad({ filter: /.*/, namespace: 'banner' }, () => ({
+        contents: commonJsBanner(modules.values()),
+      }));
+    },
+  };
+}
+
+/**
+ * What script-style code finds without importing it: the kernels' libraries under their global names, and
+ * `exports` and `module`, which such code may assign to.
+ */
+export function commonJsBanner(modules: Iterable<RegisteredModule>): string {
+  const libraries = new Map<string, string>();
+  for (const { globalName, registryExpression } of modules) {
+    if (globalName === undefined || registryExpression === undefined) continue;
+    // As a call without effects, it stays out of bundles that don't use the name.
+    const library = `/* @__PURE__ */ (() => ${registryExpression})()`;
+    libraries.set(globalName, `export const ${globalName} = ${library};`);
+  }
+  return [
+    ...[...libraries.values()].toSorted(),
+    'export const exports = {};',
+    'export const module = { exports };\n',
+  ].join('\n');
+}

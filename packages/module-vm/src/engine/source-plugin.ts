@@ -1,0 +1,74 @@
+import { messageOf } from '@zorlen/core';
+import type { OnLoadArgs, OnLoadResult, OnResolveArgs, OnResolveResult, Plugin } from 'esbuild';
+import { loaderOf } from '../sources/intents.ts';
+import type { LoadableSource } from '../sources/source-resolution.ts';
+import type { BundlerSourceSession } from '../sources/source-session.ts';
+
+/**
+ * Lets the engine find and read all sources through the session. To detect what a model imports, the
+ * contents of its other assets aren't needed.
+ */
+export function createSourcePlugin(session: BundlerSourceSession, detect = false): Plugin {
+  return {
+    name: 'model-sources',
+    setup(build) {
+      build.onResolve({ filter: /.*/ }, (args) => resolveInSession(session, args));
+      build.onLoad({ filter: /.*/, namespace: 'external' }, requireExternal);
+      build.onLoad({ filter: /.*/ }, (args) => loadFromSession(session, args, detect));
+    },
+  };
+}
+
+async function resolveInSession(
+  session: BundlerSourceSession,
+  { path, importer, kind, with: attributes, pluginData }: OnResolveArgs,
+): Promise<OnResolveResult> {
+  const required = kind === 'require-call';
+  try {
+    const resolution = await session.resolve({
+      specifier: path,
+      importer,
+      resolveDirectory: pluginData as string | undefined, // from the importer's load answer
+      attributes,
+      required,
+    });
+    switch (resolution.kind) {
+      case 'external':
+        return required ? { path, namespace: 'external' } : { path, external: true };
+      case 'unsupported':
+        return { errors: [{ text: resolution.message, detail: resolution.issue }] };
+      default:
+        return {
+          path: resolution.id,
+          namespace: resolution.kind,
+          pluginData: resolution,
+          ...(resolution.kind === 'project' && { suffix: resolution.suffix }),
+        };
+    }
+  } catch (error) {
+    return { errors: [{ text: `Failed to resolve '${path}': ${messageOf(error)}` }] };
+  }
+}
+
+/** Modules have no `require` of their own, so packages that use it get the module in this way. */
+function requireExternal({ path }: OnLoadArgs): OnLoadResult {
+  return { contents: `module.exports = process.getBuiltinModule(${JSON.stringify(path)});` };
+}
+
+async function loadFromSession(
+  session: BundlerSourceSession,
+  { path, pluginData }: OnLoadArgs,
+  detect: boolean,
+): Promise<OnLoadResult> {
+  const source = pluginData as LoadableSource | undefined;
+  if (!source) return { errors: [{ text: `Missing source resolution for '${path}'.` }] };
+  if (detect && 'intent' in source && source.intent !== 'script' && source.intent !== 'json') {
+    return { contents: '' };
+  }
+  try {
+    const { contents, intent, resolveDirectory } = await session.load(source);
+    return { contents, loader: loaderOf(path, intent), pluginData: resolveDirectory };
+  } catch (error) {
+    return { errors: [{ text: `Failed to load '${path}': ${messageOf(error)}` }] };
+  }
+}

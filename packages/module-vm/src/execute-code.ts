@@ -1,0 +1,42 @@
+import { messageOf } from '@zorlen/core';
+import type { ExecuteResult } from '@zorlen/runtime';
+
+export interface ExecutedModule {
+  readonly value: Readonly<Record<string, unknown>>;
+  readonly entryUrl: string;
+}
+
+/**
+ * Runs code as a module of its own, each time anew. No module is ever freed again, so whoever has run the
+ * same code before should keep its exports.
+ */
+export async function executeCode(
+  code: string,
+  signal: AbortSignal = new AbortController().signal,
+): Promise<ExecuteResult> {
+  try {
+    signal.throwIfAborted();
+    const module = await load(code);
+    signal.throwIfAborted();
+    return { success: true, ...module };
+  } catch (error) {
+    const issue = { code: 'RUNTIME', type: 'runtime', severity: 'error' } as const;
+    return { success: false, issues: [{ message: messageOf(error), ...issue }] };
+  }
+}
+
+async function load(code: string): Promise<ExecutedModule> {
+  if (!globalThis.process) return executeCodeFromObjectUrl(code);
+  const { executeCodeFromFile } = await import('./execute-from-file.ts');
+  return executeCodeFromFile(code);
+}
+
+/** In a page, which has no files. */
+async function executeCodeFromObjectUrl(code: string): Promise<ExecutedModule> {
+  const entryUrl = URL.createObjectURL(new Blob([code], { type: 'application/javascript' }));
+  try {
+    return { value: await import(entryUrl), entryUrl };
+  } finally {
+    URL.revokeObjectURL(entryUrl);
+  }
+}

@@ -1,0 +1,25 @@
+import { open, realpath, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { ExecutedModule } from './execute-code.ts';
+
+const executeFilePrefix = 'qiv-model-';
+let executions = 0;
+
+export async function executeCodeFromFile(code: string): Promise<ExecutedModule> {
+  executions += 1;
+  const random = Math.random().toString(36).slice(2, 10);
+  const name = `${executeFilePrefix}${process.pid}-${executions}-${random}.mjs`;
+  const path = join(await realpath(tmpdir()), name); // stack frames carry the folder's real name
+  const entryUrl = pathToFileURL(path).href;
+
+  // Others may write to the folder too: nothing that is there already is used, and nobody else reads it.
+  const file = await open(path, 'wx', 0o600);
+  try {
+    await file.writeFile(code).finally(() => file.close());
+    return { value: await import(entryUrl), entryUrl };
+  } finally {
+    await rm(path, { force: true }).catch(() => undefined); // the model has run all the same
+  }
+}

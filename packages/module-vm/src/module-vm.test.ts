@@ -1,0 +1,303 @@
+import {
+  createModelIssue,
+  portableKernelModuleCode,
+  registerKernelModule,
+} from '@zorlen/runtime/kernel-services';
+import { expect, test } from 'vitest';
+import { projectOf, type ProjectFiles } from './fixtures/project-of.ts';
+import { createBundlerModuleVm, type ModuleVm } from './module-vm.ts';
+
+const { signal } = new AbortController();
+
+async function vmOf(files: ProjectFiles): Promise<ModuleVm> {
+  return createBundlerModuleVm({ filesystem: await projectOf(files), acquisition: 'locked' });
+}
+
+/** Bundles and runs a project's main.js, or the first of its files. */
+async function run(files: ProjectFiles, vm?: ModuleVm) {
+  vm ??= await vmOf(files);
+  const [entryPath = ''] = Object.keys(files);
+  const bundle = await vm.bundle({ entryPath }, signal);
+  if (!bundle.success) throw new Error(bundle.issues.map(({ message }) => message).join('\n'));
+  const result = await vm.execute(bundle.code, signal);
+  if (!result.success) throw new Error(result.issues[0]?.message);
+  return { ...bundle, ...result, exports: result.value as Record<string, any> };
+}
+
+test('a model is made from all that it imports', async () => {
+  const { exports, dependencies, unresolvedPaths } = await run({
+    'src/lamp.tsx': `
+      import { height } from './sizes.js';
+      import shade from '../shapes/shade';
+      import table from './table.json';
+      import notes from './notes.md';
+      import scan from './scan.xyz';
+      import scanText from './scan.xyz' with { type: 'text' };
+      export const all: unknown = { height, shade, table, notes, scan, scanText };`,
+    'src/sizes.ts': 'export const height: number = 12;',
+    'shapes/shade/index.js': 'export default "round";',
+    'src/table.json': '{ "rows": 2 }',
+    'src/notes.md': '# Lamp',
+    'src/scan.xyz': new Uint8Array([49, 50]),
+  });
+  expect(exports['all']).toEqual({
+    height: 12,
+    shade: 'round',
+    table: { rows: 2 },
+    notes: '# Lamp',
+    scan: new Uint8Array([49, 50]),
+    scanText: '12',
+  });
+  expect(dependencies).toEqual([
+    'shapes/shade/index.js',
+    'src/lamp.tsx',
+    'src/notes.md',
+    'src/scan.xyz',
+    'src/sizes.ts',
+    'src/table.json',
+  ]);
+  // Only what would be taken before the file that was found.
+  expect(unresolvedPaths).toEqual([
+    'shapes/shade',
+    'shapes/shade.cjs',
+    'shapes/shade.js',
+    'shapes/shade.json',
+    'shapes/shade.jsx',
+    'shapes/shade.mjs',
+    'shapes/shade.ts',
+    'shapes/shade.tsx',
+    'shapes/shade/index.ts',
+    'shapes/shade/index.tsx',
+    'src/sizes.js',
+  ]);
+});
+
+for (const [title, source, exported] of [
+  ['a function', 'function main() {}', ['main']],
+  [
+    'several constants',
+    'const main = 1;\nlet defaultParams = {}; // last',
+    ['defaultParams', 'main'],
+  ],
+  ['a CommonJS script', 'const main = 1; module.exports = { main };', ['main']],
+  [
+    'what is exported already',
+    'export const main = 1;\nvar defaultParams = 2;',
+    ['defaultParams', 'main'],
+  ],
+  ['what a list exports', 'const main = 1; export { main };', ['main']],
+  ['"main" beside a default export', 'function main() {} export default 1;', ['default']],
+  ['a comment', '// function main(p) builds it\nexport const a = 1;', ['a']],
+  ['an inner function', 'export function a() { function main() {} }', ['a']],
+  ['a string', 'export const a = `\nfunction main() {}`;', ['a']],
+] as const) {
+  test(`exports what kernels look for: ${title}`, async () => {
+    expect(Object.keys((await run({ 'main.js': source })).value)).toEqual(exported);
+    const typed = `type Never = never;\n${source}`;
+    expect(Object.keys((await run({ 'main.ts': typed })).value)).toEqual(exported);
+  });
+}
+
+const solids = { cube: (size: number) => ({ size, madeBy: 'the library' }) };
+
+async function vmWithSolids(files: ProjectFiles, registryScope = 'worker-1') {
+  const vm = await vmOf(files);
+  const { registerModule } = vm;
+  const library = { name: '@lattice/solids', version: '2.0.0' };
+  registerKernelModule(
+    { bundler: { registryScope, registerModule } },
+    { name: 'solids', exports: solids, globalName: 'solids', package: library },
+  );
+  return vm;
+}
+
+test('model code reaches a kernel library in every way, and none of the library is in the bundle', async () => {
+  for (const source of [
+    `import { cube } from 'solids'; export const main = cube;`,
+    `import solids from 'solids'; export const main = solids.cube;`,
+    `const { cube } = require('solids'); const main = cube; module.exports = { main };`,
+    `const main = solids.cube;`,
+    `const solids = require('solids'); const main = solids.cube;`, // the name is taken by the model itself
+  ]) {
+    const files = { 'main.js': source };
+    const { code, exports } = await run(files, await vmWithSolids(files));
+    expect(exports['main']).toBe(solids.cube);
+    expect(code).not.toContain('the library');
+  }
+});
+
+async function portableCodeOf(source: string, registryScope: string, others: number) {
+  const files = { 'main.js': source, 'old.js': 'exports.twice = (n) => 2 * n;' };
+  const vm = await vmWithSolids(files, registryScope);
+  for (let index = 0; index < others; index += 1) {
+    vm.registerModule(`other-${index}`, {
+      code: '',
+      globalName: `o${index}`,
+      registryExpression: '1',
+    });
+  }
+  const { code, sourceMap } = await run(files, vm);
+  expect(code).not.toContain('sourceMappingURL');
+  expect(sourceMap).toContain('mappings');
+  return portableKernelModuleCode(code, { registryScope });
+}
+
+test('the code stays the same where only comments, layout or the worker differ', async () => {
+  const first = await portableCodeOf(
+    `import { twice } from './old.js'; export const main = () => solids.cube(twice(2));`,
+    'worker-1',
+    0,
+  );
+  const second = await portableCodeOf(
+    `/*! A cube. */
+    import { twice } from './old.js';
+    export const main = () =>
+      // of four millimetres
+      solids.cube(twice(/* half */ 2));`,
+    'worker-2',
+    3,
+  );
+  expect(second).toBe(first);
+});
+
+test('a package gets the file that is meant for the way it is imported', async () => {
+  const lock = { packages: { '': { dependencies: { old: '1', dual: '1' } } } };
+  const { exports, dependencies, issues } = await run({
+    'main.ts': `
+      import { readFileSync } from 'node:fs';
+      import old from 'old';
+      import dual from 'dual';
+      import own from '#own';
+      export const all = { old, dual, own, readFileSync };`,
+    'own.ts': 'export default "own";',
+    'package.json':
+      '{ "dependencies": { "dual": "1", "old": "1" }, "imports": { "#own": "./own.ts" } }',
+    'package-lock.json': JSON.stringify(lock),
+    'node_modules/old/index.js': `
+      const fs = require('fs');
+      module.exports = [require('dual'), require('./part'), typeof fs.readFileSync];`,
+    'node_modules/old/part.js': 'module.exports = true;',
+    'node_modules/dual/package.json':
+      '{ "exports": { "require": "./d.cjs", "import": "./d.mjs" } }',
+    'node_modules/dual/d.cjs': 'module.exports = "required";',
+    'node_modules/dual/d.mjs': 'export default "imported";',
+  });
+  const { readFileSync } = await import('node:fs');
+  expect(exports['all']).toEqual({
+    old: ['required', true, 'function'],
+    dual: 'imported',
+    own: 'own',
+    readFileSync,
+  });
+  expect(dependencies).toEqual(
+    expect.arrayContaining(['package.json', 'package-lock.json', 'node_modules/old/part.js']),
+  );
+  expect(issues).toEqual([]);
+});
+
+test('every fault of the sources is told with its place, and the paths to watch', async () => {
+  const vm = await vmOf({
+    'src/main.js': `
+import { a } from './helper';
+const size = '42 €'; import './missing.js';
+import '../../outside.js';
+import '/etc/hosts';
+import 'not installed';`,
+    'src/helper.ts': 'export const b = 1;',
+  });
+  const bundle = await vm.bundle({ entryPath: 'src/main.js' }, signal);
+  expect(bundle).toMatchObject({ success: false, dependencies: ['src/helper.ts', 'src/main.js'] });
+  expect(bundle.unresolvedPaths).toEqual(
+    expect.arrayContaining(['src/helper', 'src/missing.js', 'src/missing.ts']),
+  );
+  expect(bundle.issues).toMatchObject([
+    {
+      message: expect.stringContaining("Failed to load 'src/missing.js': ENOENT"),
+      code: 'BUNDLER_FAILED',
+      type: 'compilation',
+      severity: 'error',
+      location: {
+        fileName: 'src/main.js',
+        startLineNumber: 3,
+        startColumn: 29,
+        endLineNumber: 3,
+        endColumn: 43,
+      },
+    },
+    { message: expect.stringContaining('The path leaves its root') },
+    { message: expect.stringContaining('The path leaves its root') },
+    { message: expect.stringContaining('is not a valid package specifier') },
+  ]);
+
+  const broken = await (
+    await vmOf({ 'main.ts': 'let a = 1;\nlet b = ;' })
+  ).bundle({ entryPath: 'main.ts' }, signal);
+  expect(broken.issues).toMatchObject([
+    {
+      message: 'Unexpected ";"',
+      location: { fileName: 'main.ts', startLineNumber: 2, startColumn: 9 },
+    },
+  ]);
+  const missing = await vm.bundle({ entryPath: 'lost.js' }, signal);
+  expect(missing).toMatchObject({
+    success: false,
+    unresolvedPaths: expect.arrayContaining(['lost.js']),
+  });
+});
+
+test('a throw of model code points at the line in the file that threw', async () => {
+  const { exports, sourceMap, entryUrl } = await run({
+    'main.ts': `import { check } from './check.ts';\n\nexport const main = () => check(-1);`,
+    'check.ts': `export function check(size: number) {\n  if (size < 0) throw new Error('Too small');\n}`,
+  });
+  const error = await Promise.try(exports['main']).catch((error: unknown) => error);
+  const issue = createModelIssue(error, { kernelId: 'lattice', sourceMap, entryUrl });
+  expect(issue).toMatchObject({
+    message: 'Too small',
+    location: { fileName: 'check.ts', startLineNumber: 2, startColumn: 23 },
+  });
+  expect(issue.stackFrames?.[1]).toMatchObject({ fileName: 'main.ts', lineNumber: 3 });
+});
+
+test('code runs once until its execution is forgotten or failed', async () => {
+  const vm = await vmOf({});
+  const code = 'globalThis.runs = (globalThis.runs ?? 0) + 1; export const run = globalThis.runs;';
+  const runs = async () => {
+    const result = await vm.execute(code, signal);
+    return result.success && result.value['run'];
+  };
+  expect([await runs(), await runs()]).toEqual([1, 1]);
+  vm.forgetExecution(code);
+  expect(await runs()).toBe(2);
+});
+
+test('an abort is thrown, during a bundle too', async () => {
+  const controller = new AbortController();
+  const filesystem = await projectOf({ 'main.js': 'import "./a.js"', 'a.js': '' });
+  const readFile = filesystem.readFile.bind(filesystem);
+  filesystem.readFile = (path: string) => {
+    controller.abort(new Error('Superseded'));
+    return readFile(path, 'utf8') as Promise<never>;
+  };
+  const vm = createBundlerModuleVm({ filesystem });
+  await expect(vm.bundle({ entryPath: 'main.js' }, controller.signal)).rejects.toThrow(
+    'Superseded',
+  );
+  await expect(vm.bundle({ entryPath: 'main.js' }, controller.signal)).rejects.toThrow(
+    'Superseded',
+  );
+});
+
+test('detecting imports loads no assets and no packages', async () => {
+  const filesystem = await projectOf({
+    'main.ts': `
+      import { cube } from '@lattice/solids/primitives';
+      import './part.js';
+      import scan from './missing.stl';
+      export const main = () => cube(scan);`,
+    'part.js': `import gears from 'gears'; import fs from 'node:fs'; import './nowhere.js';`,
+  });
+  const vm = createBundlerModuleVm({ filesystem });
+  vm.registerModule('gears', { code: '' });
+  await expect(vm.detectModules('main.ts', signal)).resolves.toEqual(['@lattice/solids', 'gears']);
+});

@@ -1,0 +1,100 @@
+import { assertRootedPath, type JsonObject } from '@zorlen/core';
+import type { BundleResult, ExecuteResult, RegisteredModule } from '@zorlen/runtime';
+import { buildBundle } from './engine/build-bundle.ts';
+import { issueFromPackage, issuesFromError, issuesFromWarnings } from './engine/bundler-issues.ts';
+import { executeCode } from './execute-code.ts';
+import { PackageArtifactCache } from './packages/package-artifact-cache.ts';
+import { BundlerSourceSession } from './sources/source-session.ts';
+import type { VmFileSystem } from './vm-file-system.ts';
+
+export interface ModuleVmOptions {
+  readonly filesystem: VmFileSystem;
+  /** "locked": packages come from the project's lock file only. */
+  readonly acquisition?: 'open' | 'locked' | undefined;
+  readonly artifacts?: PackageArtifactCache;
+}
+
+/** Bundles a project's scripts and runs the bundles. */
+export interface ModuleVm {
+  /** Whatever is wrong with the sources is answered; only an abort is thrown. */
+  bundle(request: BundleRequest, signal: AbortSignal): Promise<BundleResult>;
+  /** The names of the packages and kernel libraries that a model imports, found without downloading any. */
+  detectModules(entryPath: string, signal: AbortSignal): Promise<readonly string[]>;
+  /** Code that ran before gives the exports it gave then. */
+  execute(code: string, signal: AbortSignal): Promise<ExecuteResult>;
+  /** The next execution of the code runs it anew. */
+  forgetExecution(code: string): void;
+  /** Offers a kernel's library to model code. */
+  registerModule(name: string, module: RegisteredModule): void;
+  dispose(): void;
+}
+
+export interface BundleRequest {
+  readonly entryPath: string;
+  /** Names that the code finds without importing them. */
+  readonly globals?: JsonObject;
+}
+
+export function createBundlerModuleVm({
+  filesystem,
+  acquisition = 'open',
+  artifacts = new PackageArtifactCache(filesystem),
+}: ModuleVmOptions): ModuleVm {
+  const modules = new Map<string, RegisteredModule>();
+  // No module is ever freed again, so none runs twice for the same code.
+  const executed = new Map<string, ExecuteResult>();
+
+  const beginSession = (entryPath: string, locked: boolean, signal: AbortSignal) =>
+    new BundlerSourceSession({ filesystem, artifacts, modules, locked, entryPath, signal });
+
+  return {
+    async bundle({ entryPath: entry, globals }, signal) {
+      signal.throwIfAborted();
+      const entryPath = assertRootedPath(entry);
+      const session = beginSession(entryPath, acquisition === 'locked', signal);
+      const outcome = await buildBundle({ session, entryPath, modules, globals }).then(
+        ({ code, sourceMap, warnings }) =>
+          ({ success: true, code, sourceMap, issues: issuesFromWarnings(warnings) }) as const,
+        (error: unknown) => ({ success: false, issues: issuesFromError(error) }) as const,
+      );
+      signal.throwIfAborted();
+      const { dependencies, unresolvedPaths, issues } = session.complete();
+      return {
+        ...outcome,
+        dependencies,
+        unresolvedPaths,
+        issues: [...outcome.issues, ...issues.map(issueFromPackage)],
+      };
+    },
+
+    async detectModules(entry, signal) {
+      const entryPath = assertRootedPath(entry);
+      const session = beginSession(entryPath, true, signal);
+      // A model that can't be bundled yet still tells what it imports.
+      await buildBundle({ session, entryPath, modules, detect: true }).catch(() => undefined);
+      signal.throwIfAborted();
+      return session.complete().detectedModules;
+    },
+
+    async execute(code, signal) {
+      const known = executed.get(code);
+      if (known) return known;
+      const result = await executeCode(code, signal);
+      if (result.success) executed.set(code, result);
+      return result;
+    },
+
+    forgetExecution(code) {
+      executed.delete(code);
+    },
+
+    registerModule(name, module) {
+      modules.set(name, module);
+    },
+
+    dispose() {
+      artifacts.dispose();
+      executed.clear();
+    },
+  };
+}

@@ -1,0 +1,186 @@
+import { isPlainRecord, sha256Hex } from '@zorlen/core';
+import type { VmFileSystem } from '../vm-file-system.ts';
+import { downloadPackage, packageCdns, type PackageCdn } from './package-cdns.ts';
+
+/** A package as one module, pinned by its digest. */
+export interface PackageArtifactIdentity {
+  readonly cachePath: string;
+  readonly exactVersion: string;
+  /** SHA-256 in lower-case hexadecimal. */
+  readonly bytesHash: string;
+  readonly resolutionMetadata: {
+    readonly requestedSpecifier: string;
+    readonly provider: PackageCdn['provider'];
+    readonly resolvedUrl: string;
+  };
+}
+
+interface Acquisition {
+  readonly controller: AbortController;
+  readonly result: Promise<PackageArtifactIdentity>;
+  waiters: number;
+}
+
+const artifactRoot = '.qiv/packages';
+const retryDelayMilliseconds = 30_000;
+const maximumFailures = 256;
+const fetchTimeoutMilliseconds = 30_000;
+
+/**
+ * The packages of projects that have no lock file. Each is downloaded once, as a module that holds all of
+ * it, and stays the same until it is removed from the project's folder.
+ */
+export class PackageArtifactCache {
+  readonly #filesystem: VmFileSystem;
+  readonly #cdns: readonly PackageCdn[];
+  readonly #pending = new Map<string, Acquisition>();
+  readonly #failures = new Map<string, { readonly at: number; readonly error: Error }>();
+
+  constructor(filesystem: VmFileSystem, cdns = packageCdns) {
+    this.#filesystem = filesystem;
+    this.#cdns = cdns;
+  }
+
+  async ensure(specifier: string, signal: AbortSignal): Promise<PackageArtifactIdentity> {
+    signal.throwIfAborted();
+    const pending = this.#pending.get(specifier);
+    if (pending) return this.#waitFor(specifier, pending, signal);
+
+    const failure = this.#failures.get(specifier);
+    if (failure && Date.now() - failure.at < retryDelayMilliseconds) throw failure.error;
+    const controller = new AbortController();
+    const result = this.#acquire(specifier, controller.signal);
+    const started = { controller, result, waiters: 0 };
+    this.#pending.set(specifier, started);
+    return this.#waitFor(specifier, started, signal);
+  }
+
+  /** What is on disk stays valid for the next cache. */
+  dispose(): void {
+    for (const { controller } of this.#pending.values()) controller.abort();
+    this.#pending.clear();
+    this.#failures.clear();
+  }
+
+  /** The last caller that leaves ends the acquisition, finished or not. */
+  async #waitFor(
+    specifier: string,
+    acquisition: Acquisition,
+    signal: AbortSignal,
+  ): Promise<PackageArtifactIdentity> {
+    acquisition.waiters += 1;
+    try {
+      return await untilAborted(acquisition.result, signal);
+    } finally {
+      acquisition.waiters -= 1;
+      if (acquisition.waiters === 0) {
+        this.#pending.delete(specifier);
+        acquisition.controller.abort();
+      }
+    }
+  }
+
+  async #acquire(specifier: string, signal: AbortSignal): Promise<PackageArtifactIdentity> {
+    const hit = await this.#readHit(specifier);
+    if (hit) return hit;
+
+    let cause: unknown;
+    for (const cdn of this.#cdns) {
+      try {
+        const identity = await this.#acquireFrom(cdn, specifier, signal);
+        this.#failures.delete(specifier);
+        return identity;
+      } catch (error) {
+        signal.throwIfAborted();
+        cause = error;
+      }
+    }
+    const error = new Error(`Failed to acquire package '${specifier}'.`, { cause });
+    this.#rememberFailure(specifier, error);
+    throw error;
+  }
+
+  /** Whatever is missing, damaged or changed counts as a miss: the next download puts it right. */
+  async #readHit(specifier: string): Promise<PackageArtifactIdentity | undefined> {
+    try {
+      const text = await this.#filesystem.readFile(requestPathOf(specifier), 'utf8');
+      const identity = parseRequestManifest(text);
+      if (identity?.resolutionMetadata.requestedSpecifier !== specifier) return undefined;
+      const artifact = await this.#filesystem.readFile(identity.cachePath);
+      return sha256Hex(artifact) === identity.bytesHash ? identity : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  async #acquireFrom(
+    cdn: PackageCdn,
+    specifier: string,
+    acquisition: AbortSignal,
+  ): Promise<PackageArtifactIdentity> {
+    const timeout = AbortSignal.timeout(fetchTimeoutMilliseconds);
+    const signal = AbortSignal.any([acquisition, timeout]);
+    const { code, exactVersion, resolvedUrl } = await downloadPackage(cdn, specifier, signal);
+    const bytesHash = sha256Hex(new TextEncoder().encode(code));
+    const identity: PackageArtifactIdentity = {
+      cachePath: `${artifactRoot}/artifacts/${bytesHash}.mjs`,
+      exactVersion,
+      bytesHash,
+      resolutionMetadata: {
+        requestedSpecifier: specifier,
+        provider: cdn.provider,
+        resolvedUrl,
+      },
+    };
+    signal.throwIfAborted();
+    await this.#filesystem.writeFile(identity.cachePath, code);
+    signal.throwIfAborted();
+    // Last, so that a manifest never names an artifact that isn't there yet.
+    const manifest = JSON.stringify({ schemaVersion: 1, ...identity });
+    await this.#filesystem.writeFile(requestPathOf(specifier), manifest);
+    return identity;
+  }
+
+  #rememberFailure(specifier: string, error: Error): void {
+    const [oldest] = this.#failures.keys();
+    if (this.#failures.size >= maximumFailures && oldest !== undefined) {
+      this.#failures.delete(oldest);
+    }
+    this.#failures.set(specifier, { at: Date.now(), error });
+  }
+}
+
+function requestPathOf(specifier: string): string {
+  const digest = sha256Hex(new TextEncoder().encode(specifier));
+  return `${artifactRoot}/requests/${digest}.json`;
+}
+
+function parseRequestManifest(text: string): PackageArtifactIdentity | undefined {
+  const manifest: unknown = JSON.parse(text);
+  if (!isPlainRecord(manifest)) return undefined;
+  const { schemaVersion, resolutionMetadata, ...identity } = manifest;
+  if (schemaVersion !== 1 || !isPlainRecord(resolutionMetadata)) return undefined;
+  const texts = [
+    identity['cachePath'],
+    identity['exactVersion'],
+    identity['bytesHash'],
+    resolutionMetadata['requestedSpecifier'],
+    resolutionMetadata['resolvedUrl'],
+  ];
+  const isKnown = packageCdns.some(({ provider }) => provider === resolutionMetadata['provider']);
+  if (!isKnown || texts.some((value) => typeof value !== 'string')) return undefined;
+  return { ...identity, resolutionMetadata } as unknown as PackageArtifactIdentity;
+}
+
+/** The result, unless the caller gives up first. */
+function untilAborted<Result>(result: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const leave = () => {
+      const reason: unknown = signal.reason;
+      reject(reason instanceof Error ? reason : new DOMException('Aborted', 'AbortError'));
+    };
+    signal.addEventListener('abort', leave, { once: true });
+    const stay = () => signal.removeEventListener('abort', leave);
+    result.then(resolve, reject).finally(stay);
+  });
+}

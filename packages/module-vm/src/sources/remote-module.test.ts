@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { serveModules } from '../fixtures/module-server.ts';
+import { projectOf } from '../fixtures/project-of.ts';
+import { createBundlerModuleVm } from '../module-vm.ts';
+
+const { signal } = new AbortController();
+
+async function bundleOf(source: string) {
+  const vm = createBundlerModuleVm({ filesystem: await projectOf({ 'main.js': source }) });
+  const bundle = await vm.bundle({ entryPath: 'main.js' }, signal);
+  return { vm, bundle, messages: bundle.issues.map(({ message }) => message) };
+}
+
+test('remote modules bring their own imports, also after a redirect', async () => {
+  const served: Record<string, string> = {
+    '/gears/2.1.0/index.js': `import teeth from './teeth.json'; import { r } from '/r.ts'; export { teeth, r };`,
+    '/gears/2.1.0/teeth.json': '[12, 24]',
+    '/r.ts': 'export const r: number = 5;',
+  };
+  const origin = await serveModules(({ url = '' }, response) => {
+    if (url === '/gears') response.writeHead(302, { location: '/gears/2.1.0/index.js' });
+    response.end(served[url]);
+  });
+  const { vm, bundle } = await bundleOf(`export * from '${origin}/gears';`);
+  const result = bundle.success && (await vm.execute(bundle.code, signal));
+  expect(result).toMatchObject({ success: true, value: { teeth: [12, 24], r: 5 } });
+});
+
+test('a remote module that is longer than allowed is not read to its end', async () => {
+  let written = 0;
+  const origin = await serveModules(({ url }, response) => {
+    if (url === '/declared') response.setHeader('content-length', 2 ** 40);
+    const chunk = Buffer.alloc(1024 * 1024, ' ');
+    const write = (): void => {
+      if (response.destroyed) return;
+      written += chunk.length;
+      response.write(chunk, () => setImmediate(write));
+    };
+    write();
+  });
+  for (const path of ['endless', 'declared']) {
+    const url = `${origin}/${path}`;
+    const { messages } = await bundleOf(`import '${url}';`);
+    expect(messages).toEqual([
+      `Failed to load '${url}': Remote module '${url}' exceeds 16777216 bytes.`,
+    ]);
+  }
+  expect(written).toBeLessThan(64 * 1024 * 1024);
+});
+
+test('what is not there or could be changed on its way is refused', async () => {
+  const origin = await serveModules((_, response) => {
+    response.writeHead(404, 'Gone away').end();
+  });
+  const { messages } = await bundleOf(`import '${origin}/a'; import 'http://example.com/b.js';`);
+  expect(messages).toEqual([
+    `Failed to load '${origin}/a': Failed to fetch '${origin}/a': 404 Gone away`,
+    "Failed to resolve 'http://example.com/b.js': Modules are loaded over HTTPS only, not from 'http://example.com/b.js'.",
+  ]);
+});

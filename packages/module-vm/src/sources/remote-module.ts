@@ -1,0 +1,31 @@
+import { assertSafeSource, readBody } from '../downloads/module-download.ts';
+import { intentOf } from './intents.ts';
+import type { ImportAttributes, LoadedSource, RemoteSource } from './source-resolution.ts';
+
+const remoteMaximumBytes = 16 * 1024 * 1024; // far above any module, and small enough to hold
+const remoteTimeoutMilliseconds = 15_000;
+
+export function resolveRemoteModule(url: URL, attributes?: ImportAttributes): RemoteSource {
+  assertSafeSource(url);
+  const intent = intentOf(url.pathname, attributes, 'script'); // "/three@0.180.0" has no extension
+  return { kind: 'remote', id: url.href, url: url.href, intent };
+}
+
+export async function loadRemoteModule(
+  { url, intent }: RemoteSource,
+  signal: AbortSignal,
+): Promise<LoadedSource> {
+  const timeout = AbortSignal.timeout(remoteTimeoutMilliseconds);
+  const response = await fetch(url, { signal: AbortSignal.any([signal, timeout]) });
+  if (!response.ok) {
+    await response.body?.cancel();
+    throw new Error(`Failed to fetch '${url}': ${response.status} ${response.statusText}`);
+  }
+  const resolveDirectory = response.url || url; // a redirect moves the module's own imports along
+  assertSafeSource(new URL(resolveDirectory));
+  const contents = await readBody(response, {
+    maximumBytes: remoteMaximumBytes,
+    refusal: `Remote module '${url}' exceeds ${remoteMaximumBytes} bytes.`,
+  });
+  return { contents, intent, resolveDirectory };
+}

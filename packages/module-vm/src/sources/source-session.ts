@@ -1,0 +1,284 @@
+import { assertRootedPath, joinRootedPath, messageOf, parentPathOf } from '@zorlen/core';
+import type { RegisteredModule } from '@zorlen/runtime';
+import { compareWithLock, readBuiltinIdentity } from '../packages/builtin-version.ts';
+import type { PackageArtifactCache } from '../packages/package-artifact-cache.ts';
+import type { PackageIssue } from '../packages/package-issue.ts';
+import { isInPackage, packageNameAt, parsePackageSpecifier } from '../packages/package-names.ts';
+import {
+  lockPath,
+  manifestPath,
+  readProjectPackages,
+  type ProjectPackages,
+} from '../packages/project-packages.ts';
+import {
+  importConditions,
+  requireConditions,
+  resolve,
+  type PackageResolution,
+} from '../packages/resolve-package.ts';
+import { isFile, type VmFileSystem } from '../vm-file-system.ts';
+import { addAutomaticExports } from './automatic-exports.ts';
+import { intentOf, loaderOf } from './intents.ts';
+import { probeProjectPath } from './project-path.ts';
+import { loadRemoteModule, resolveRemoteModule } from './remote-module.ts';
+import type {
+  BuiltinSource,
+  LoadableSource,
+  LoadedSource,
+  PackageSource,
+  ProjectSource,
+  SourceRequest,
+  SourceResolution,
+  UnsupportedSource,
+} from './source-resolution.ts';
+
+export interface SourceSessionOptions {
+  readonly filesystem: VmFileSystem;
+  readonly artifacts: PackageArtifactCache;
+  /** The kernels' libraries by the name that model code imports. */
+  readonly modules: ReadonlyMap<string, RegisteredModule>;
+  /** Whether packages come from the project's lock file only. */
+  readonly locked: boolean;
+  readonly entryPath: string;
+  readonly signal: AbortSignal;
+}
+
+/** What a bundle was made from. The lists of texts are sorted. */
+export interface SourceSessionReport {
+  /** The packages and kernel libraries that the sources import. */
+  readonly detectedModules: readonly string[];
+  readonly dependencies: readonly string[];
+  readonly unresolvedPaths: readonly string[];
+  /** Problems that didn't stop the bundle, at most one for each package. */
+  readonly issues: readonly PackageIssue[];
+}
+
+/** What kernels look for in a model. */
+const automaticExports = ['main', 'getParameterDefinitions', 'defaultParams'];
+
+/**
+ * Answers for one bundle where its imports lead and what they contain, and records what the bundle depends
+ * on and what it looked for in vain.
+ */
+export class BundlerSourceSession {
+  readonly #options: SourceSessionOptions;
+  readonly #detectedModules = new Set<string>();
+  readonly #dependencies = new Set<string>();
+  readonly #unresolvedPaths = new Set<string>();
+  /** By package name; the first one stays. */
+  readonly #issues = new Map<string, PackageIssue>();
+  #project: Promise<ProjectPackages> | undefined;
+  #completed = false;
+
+  constructor(options: SourceSessionOptions) {
+    this.#options = options;
+  }
+
+  async resolve(request: SourceRequest): Promise<SourceResolution> {
+    const { specifier, importer, resolveDirectory = parentPathOf(importer), attributes } = request;
+    if (this.#options.modules.has(specifier)) return this.#resolveBuiltin(specifier);
+
+    const isRelative = /^(?:\.{0,2}\/|\.{1,2}$)/.test(specifier);
+    if (isRelative && isUrl(resolveDirectory)) {
+      return resolveRemoteModule(new URL(specifier, resolveDirectory), attributes);
+    }
+    if (isRelative) return this.#resolveProjectPath(request, resolveDirectory);
+    if (isUrl(specifier)) return resolveRemoteModule(new URL(specifier), attributes);
+    if (specifier.startsWith('#')) {
+      this.#dependencies.add(manifestPath);
+      return this.#resolveInstalled(request);
+    }
+    if (isHostModule(specifier)) return { kind: 'external', specifier };
+    return this.#resolveBare(request);
+  }
+
+  async load(source: LoadableSource): Promise<LoadedSource> {
+    this.#options.signal.throwIfAborted();
+    switch (source.kind) {
+      case 'builtin':
+        return this.#loadBuiltin(source);
+      case 'remote':
+        return loadRemoteModule(source, this.#options.signal);
+      default:
+        return this.#loadFile(source);
+    }
+  }
+
+  complete(): SourceSessionReport {
+    if (this.#completed) throw new Error('Bundler source session has already completed.');
+    this.#completed = true;
+    return {
+      detectedModules: [...this.#detectedModules].toSorted(),
+      dependencies: [...this.#dependencies].toSorted(),
+      unresolvedPaths: [...this.#unresolvedPaths].toSorted(),
+      issues: [...this.#issues.values()],
+    };
+  }
+
+  async #resolveBuiltin(name: string): Promise<BuiltinSource> {
+    this.#detectedModules.add(name);
+    const identity = readBuiltinIdentity(this.#options.modules.get(name)?.package);
+    const lock = identity && (await this.#getProject()).lock;
+    if (lock) {
+      this.#dependencies.add(lockPath);
+      this.#record(compareWithLock(identity, lock));
+    }
+    return { kind: 'builtin', id: name, name };
+  }
+
+  async #resolveProjectPath(
+    { specifier, attributes }: SourceRequest,
+    folder: string,
+  ): Promise<ProjectSource | PackageSource> {
+    const { filesystem } = this.#options;
+    const isAbsolute = specifier.startsWith('/'); // refused: it means the disk, not the project
+    const written = assertRootedPath(isAbsolute ? specifier : joinRootedPath(folder, specifier));
+    const [path, suffix] = (await isFile(filesystem, written)) ? [written, ''] : cutSuffix(written);
+
+    const inPackage = isInPackage(path);
+    const probed = await probeProjectPath(filesystem, path, inPackage);
+    const found = { id: probed.path, path: probed.path, intent: intentOf(probed.path, attributes) };
+    if (inPackage) return { kind: 'package', name: packageNameAt(path), ...found };
+
+    if (probed.path !== path) this.#unresolvedPaths.add(path);
+    for (const candidate of probed.candidates) {
+      if (candidate === probed.path) break; // what comes after it would change nothing
+      this.#unresolvedPaths.add(candidate);
+    }
+    return { kind: 'project', suffix, ...found };
+  }
+
+  async #resolveBare(
+    request: SourceRequest,
+  ): Promise<PackageSource | ProjectSource | UnsupportedSource> {
+    const { specifier } = request;
+    const { name } = parsePackageSpecifier(specifier);
+    this.#detectedModules.add(name);
+    const { lock, issue } = await this.#getProject();
+    if (lock === undefined && issue === undefined) return this.#resolveUnlocked(specifier, name);
+
+    this.#dependencies.add(manifestPath);
+    this.#dependencies.add(lockPath);
+    return issue ? refuse(specifier, issue) : this.#resolveInstalled(request);
+  }
+
+  /** Without a lock file, the package comes as one module that holds all of it. */
+  async #resolveUnlocked(
+    specifier: string,
+    name: string,
+  ): Promise<PackageSource | UnsupportedSource> {
+    const { artifacts, locked, signal } = this.#options;
+    this.#unresolvedPaths.add(lockPath); // installing the packages makes another bundle
+    const issue = { code: 'package-not-locked', name, path: lockPath } as const;
+    if (locked) {
+      const message = `'${name}' is not available because the project has no package-lock.json. Run Install to lock and install it.`;
+      return refuse(specifier, { ...issue, message });
+    }
+    const { cachePath, exactVersion, resolutionMetadata } = await artifacts.ensure(
+      specifier,
+      signal,
+    );
+    this.#record({
+      ...issue,
+      message: `'${name}' was loaded as a CDN bundle because the project has no package-lock.json. Run Install to lock and install it.`,
+    });
+    return {
+      kind: 'package',
+      id: cachePath,
+      path: cachePath,
+      name,
+      version: exactVersion,
+      intent: 'script',
+      url: resolutionMetadata.resolvedUrl,
+    };
+  }
+
+  async #resolveInstalled({
+    specifier,
+    importer,
+    attributes,
+    required,
+  }: SourceRequest): Promise<PackageSource | ProjectSource | UnsupportedSource> {
+    let found: PackageResolution;
+    try {
+      found = await resolve({
+        filesystem: this.#options.filesystem,
+        specifier,
+        importer: isUrl(importer) ? '' : importer,
+        conditions: required ? requireConditions : importConditions,
+      });
+    } catch (error) {
+      return { kind: 'unsupported', id: specifier, message: messageOf(error) };
+    }
+    if (found.kind === 'issue') {
+      this.#unresolvedPaths.add(`${found.issue.path}/package.json`); // installing it writes this last
+      return refuse(specifier, found.issue);
+    }
+    const { path, packageName = packageNameAt(path), packageVersion: version } = found;
+    const file = { id: path, path, intent: intentOf(path, attributes) };
+    return isInPackage(path)
+      ? { kind: 'package', name: packageName, version, ...file }
+      : { kind: 'project', suffix: '', ...file };
+  }
+
+  #loadBuiltin({ name }: BuiltinSource): LoadedSource {
+    const module = this.#options.modules.get(name);
+    if (module === undefined) throw new Error(`Built-in module '${name}' not found.`);
+    return { contents: module.code, intent: 'script' };
+  }
+
+  async #loadFile(source: ProjectSource | PackageSource): Promise<LoadedSource> {
+    const { path, intent } = source;
+    const resolveDirectory = (source.kind === 'package' && source.url) || parentPathOf(path);
+    let contents = await this.#readFile(source);
+    this.#dependencies.add(path);
+    if (path === this.#options.entryPath && typeof contents === 'string' && intent === 'script') {
+      contents = await addAutomaticExports(contents, automaticExports, loaderOf(path, intent));
+    }
+    return { contents, intent, resolveDirectory };
+  }
+
+  async #readFile({
+    kind,
+    path,
+    intent,
+  }: ProjectSource | PackageSource): Promise<string | Uint8Array> {
+    const { filesystem } = this.#options;
+    try {
+      const isText = intent === 'script' || intent === 'json';
+      return await (isText ? filesystem.readFile(path, 'utf8') : filesystem.readFile(path));
+    } catch (error) {
+      if (kind === 'project') this.#unresolvedPaths.add(path);
+      throw error;
+    }
+  }
+
+  /** The package files are read at most once for a bundle, and only when it imports a package. */
+  #getProject(): Promise<ProjectPackages> {
+    return (this.#project ??= readProjectPackages(this.#options.filesystem));
+  }
+
+  #record(issue: PackageIssue | undefined): void {
+    if (issue?.name !== undefined && !this.#issues.has(issue.name)) {
+      this.#issues.set(issue.name, issue);
+    }
+  }
+}
+
+function refuse(specifier: string, issue: PackageIssue): UnsupportedSource {
+  return { kind: 'unsupported', id: specifier, message: issue.message, issue };
+}
+
+function cutSuffix(path: string): [path: string, suffix: string] {
+  const end = path.search(/[?#]/);
+  return end === -1 ? [path, ''] : [path.slice(0, end), path.slice(end)];
+}
+
+function isUrl(text: string): boolean {
+  return /^https?:\/\//.test(text);
+}
+
+/** Whether Node.js has the module itself: "fs", "node:path". */
+function isHostModule(specifier: string): boolean {
+  return globalThis.process?.getBuiltinModule?.(specifier) !== undefined;
+}

@@ -1,0 +1,32 @@
+import { isPlainRecord, type PlainRecord } from '@zorlen/core';
+import type { EntryKind, FileSystemProvider } from '@zorlen/types';
+
+/** The project's files as modules are found and read in them. Every path is a rooted project path. */
+export interface VmFileSystem extends Pick<
+  FileSystemProvider,
+  'exists' | 'readFile' | 'writeFile'
+> {
+  /** Without it, whatever exists counts as a file. */
+  stat?(path: string): Promise<{ readonly type: EntryKind }>;
+}
+
+export async function isFile(filesystem: VmFileSystem, path: string): Promise<boolean> {
+  if (!(await filesystem.exists(path))) return false;
+  return filesystem.stat === undefined || (await filesystem.stat(path)).type === 'file';
+}
+
+export async function firstFile(
+  filesystem: VmFileSystem,
+  candidates: readonly string[],
+): Promise<string | undefined> {
+  for (const candidate of candidates) {
+    if (await isFile(filesystem, candidate)) return candidate;
+  }
+  return undefined;
+}
+
+/** The record that a JSON file holds. Fails when the file can't be read or is no JSON. */
+export async function readJsonRecord(filesystem: VmFileSystem, path: string): Promise<PlainRecord> {
+  const value: unknown = JSON.parse(await filesystem.readFile(path, 'utf8'));
+  return isPlainRecord(value) ? value : {};
+}
