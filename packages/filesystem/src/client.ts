@@ -1,16 +1,5 @@
-export { watchEventsOfChangeSet, watchEventsOfChangeSetFor } from './bridge/change-sets.ts';
-export {
-  eventChannel,
-  watchByChangeSets,
-  type EventChannel,
-  type EventChannelConnection,
-} from './bridge/event-channel.ts';
-export type { BridgeEventFrame, BridgeWatchRequest, ComputeEvent } from './bridge/watch-forms.ts';
-export {
-  steppingDown,
-  watchByScopedForms,
-  type WatchHandleSource,
-} from './bridge/watch-handles.ts';
+export { watchEventsOfChangeSetFor } from './bridge/change-sets.ts';
+export { watchByChangeSets, type EventChannel } from './bridge/event-channel.ts';
 export { bufferToStream, streamChunkSize } from './byte-stream.ts';
 export { applyChangesetToProvider, inHandBytes, splitChangeset } from './changes/changeset.ts';
 export { admitCapacityWrite, measureCapacityDomain } from './disk/capacity.ts';

@@ -1,42 +1,14 @@
-export {
-  checkedRenameLimits,
-  expectationsOf,
-  observeBounded,
-  regularFilesBelow,
-} from './authority/bounded-observation.ts';
-export { mkdirChecked, rmdirChecked } from './authority/checked-directories.ts';
-export { NodeAuthorityWriterError } from './authority/errors.ts';
 export { FileLock } from './authority/file-lock.ts';
-export {
-  NodeFsAuthorityHost,
-  resolveAuthorityRoot,
-  type AuthorityRoot,
-  type NodeFsClaim,
-} from './authority/host.ts';
-export { withChangeSetWatch, type BridgeWatchOperations } from './bridge/watch-forms.ts';
-export {
-  admitCapacityWrite,
-  defaultRevisionReserveBytes,
-  measureCapacityDomain,
-  revisionReserveFloorBytes,
-  type CapacityDecision,
-  type CapacityDomain,
-  type CapacityMeasurement,
-  type CapacityWrite,
-} from './disk/capacity.ts';
-export {
-  getFileContentMetadata,
-  measureContentFacts,
-  readDirectoryEntries,
-  readHead,
-  seemsBinary,
-} from './disk/facts.ts';
+export { NodeFsAuthorityHost } from './authority/host.ts';
 export { bufferToStream, streamChunkSize } from './byte-stream.ts';
 export { applyChangesetToProvider, inHandBytes, splitChangeset } from './changes/changeset.ts';
+export { admitCapacityWrite, measureCapacityDomain } from './disk/capacity.ts';
 export {
   deleteNodeFileCheckedWithAuthority,
   writeNodeFileCheckedWithAuthority,
 } from './disk/checked.ts';
+export { seemsBinary } from './disk/facts.ts';
+export type { ImportGrant } from './disk/import-source.ts';
 export { NodeFsProvider, type NodeFsProviderOptions } from './disk/provider.ts';
 export {
   FileSystemError,

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { fstatSync, lstatSync, type Stats } from 'node:fs';
 import { open, type FileHandle } from 'node:fs/promises';
 import { text } from 'node:stream/consumers';
+import { messageOf } from '@zorlen/core';
 import { isSameEntry } from '../disk/root-folder.ts';
 import { NodeAuthorityWriterError } from './errors.ts';
 
@@ -81,7 +82,10 @@ async function lockDescriptor(descriptor: number): Promise<void> {
     stdio: ['ignore', 'ignore', 'pipe', descriptor],
     timeout: LOCK_TOOL_TIMEOUT,
   });
-  const [[status], complaint] = await Promise.all([once(tool, 'close'), text(tool.stderr!)]);
+  const [status, complaint] = await Promise.all([
+    once(tool, 'close').then(([status]) => status as number | null),
+    text(tool.stderr!),
+  ]).catch((error: unknown) => [null, messageOf(error)] as const); // there is no such tool
   if (status === 0) return;
   if (status === CONFLICT) {
     throw new NodeAuthorityWriterError(

@@ -2,19 +2,15 @@ import { parentPathOf, Topic } from '@zorlen/core';
 import type {
   ChangeSetWatchRequest,
   EndWatch,
+  FileSystemProvider,
   WatchChangeEntry,
   WatchChangeSet,
   WatchEvent,
-  WatchRequest,
 } from '@zorlen/types';
 import { scopeChangeSet } from './change-sets.ts';
 import { WatchScope } from './watch-scope.ts';
 
-/** Opens a watch of per-path events. */
-export type OpenWatch = (
-  request: WatchRequest,
-  handler: (event: WatchEvent) => void,
-) => Promise<EndWatch>;
+type OpenWatch = NonNullable<FileSystemProvider['watch']>;
 
 /** Serves any number of change-set watches of one root from a single watch of all of it. */
 export class WatchRegistry {

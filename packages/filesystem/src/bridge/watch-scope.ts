@@ -32,9 +32,10 @@ export class WatchScope {
 
   /** Whether the path is watched, the globs aside. */
   isPathMatched(path: string): boolean {
-    if (this.#watched.has(path)) return true;
-    const above = this.#isRecursive ? ancestorsOf(path) : ancestorsOf(path).slice(0, 1);
-    return above.some((folder) => this.#watched.has(folder));
+    for (let folder = path; !this.#watched.has(folder); folder = parentPathOf(folder)) {
+      if (folder === '' || (folder !== path && !this.#isRecursive)) return false;
+    }
+    return true;
   }
 
   /** Whether a change of anything at or below the prefix may concern the watch. */

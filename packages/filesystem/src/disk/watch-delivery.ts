@@ -1,6 +1,10 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { WatchEvent } from '@zorlen/types';
 
 const reset: WatchEvent = { type: 'reset' };
+
+/** Subscribers post events to other processes, and a moved folder can bring thousands. */
+const EVENTS_OF_A_TURN = 1000;
 
 /**
  * Hands a watch its events in the order of the notifications, however long each took to look into. What can't
@@ -26,7 +30,10 @@ export class WatchDelivery {
     events.catch(() => undefined); // its turn to fail comes below
     this.#continue(async () => {
       try {
-        for (const event of await events) this.emit(event);
+        for (const [index, event] of (await events).entries()) {
+          if (index > 0 && index % EVENTS_OF_A_TURN === 0) await nextTurn();
+          this.emit(event);
+        }
       } catch (error) {
         this.emit(reset);
         throw error;
