@@ -56,6 +56,8 @@ export interface KernelRegistry {
    * its issue says why.
    */
   startedKernel(owner: OperationOwner, runtime: KernelRuntime): Promise<StartedKernel>;
+  /** The kernel that was called last, for samples of its heap. */
+  readonly latestKernel: StartedKernel | undefined;
   /** Disposes of every kernel that was started. A failure is logged. */
   onCleanup(): Promise<void>;
 }
