@@ -1,5 +1,5 @@
 import { constants, type Stats } from 'node:fs';
-import { lstat, open, unlink } from 'node:fs/promises';
+import { open, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { assertRootedPath, fileNameOf, mapInLanes, parentPathOf } from '@zorlen/core';
 import type { EntryReceipt, FileMode } from '@zorlen/types';
@@ -151,16 +151,17 @@ async function putInPlace(
   temporary: string,
   target: string,
 ): Promise<Stats> {
+  const changedParent = () =>
+    refusal('ELOOP', 'refusing to replace a file through a changed parent', path);
   const admit = async () => {
-    if (!(await root.leadsTo(parentPathOf(assertRootedPath(path)), folder))) {
-      throw refusal('ELOOP', 'refusing to replace a file through a changed parent', path);
-    }
+    if (!(await root.leadsTo(parentPathOf(assertRootedPath(path)), folder))) throw changedParent();
     if ((await lstatIfAny(target))?.isSymbolicLink()) {
       throw refusal('ELOOP', 'refusing to replace symbolic link', path);
     }
     await beforeReplace?.();
   };
-  const written = await lstat(temporary);
+  const written = await lstatIfAny(temporary);
+  if (!written) throw changedParent(); // the sibling went with its folder
   try {
     if (!create) {
       await renameOver(temporary, target, admit);

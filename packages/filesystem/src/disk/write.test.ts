@@ -18,6 +18,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { fill, temporaryFolder, textOf } from '../fixtures/folders.ts';
 import { qivPathPolicy } from '../policy.ts';
 import { writeFileAtomic } from './atomic-write.ts';
+import { descriptorsAreReachable } from './descriptors.ts';
 import { fillWithBytes } from './fill.ts';
 import { NodeFsProvider } from './provider.ts';
 import { Publisher, type FileWrite } from './publish.ts';
@@ -126,7 +127,9 @@ describe('while others change the folder', () => {
       'refusing to replace a file through a changed parent',
     );
     expect(await textOf(folder, 'aside/part.kcl')).toBe('old');
-    expect(await readdir(join(folder, 'aside'))).toEqual(['part.kcl']);
+    if (descriptorsAreReachable) {
+      expect(await readdir(join(folder, 'aside'))).toEqual(['part.kcl']);
+    }
     expect(await readdir(join(folder, 'other'))).toEqual([]);
   });
 
