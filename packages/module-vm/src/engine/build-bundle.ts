@@ -23,38 +23,49 @@ export interface BuiltBundle {
   readonly warnings: readonly Message[];
 }
 
-/**
- * Runs the engine once. The code is printed without comments and layout, and its source map apart from it:
- * sources that differ in nothing else give the same code.
- */
+/** Fails with what is wrong with the sources, or when the engine doesn't work even after a new start. */
 export async function buildBundle(request: BundleRequest): Promise<BuiltBundle> {
-  const { session, entryPath, modules, globals = {}, detect } = request;
-  const engine = await initializeBundlerEngine();
   try {
-    const { outputFiles, warnings } = await engine.build({
-      entryPoints: [`./${entryPath}`],
-      plugins: [createBannerPlugin(modules), createSourcePlugin(session, detect)],
-      inject: [bannerName],
-      define: Object.fromEntries(
-        Object.entries(globals).map(([name, value]) => [name, JSON.stringify(value)]),
-      ),
-      bundle: true,
-      write: false,
-      outfile: 'model.js',
-      format: 'esm',
-      target: 'es2024', // what the host's Node.js can't run yet is rewritten, decorators among it
-      platform: 'neutral',
-      jsx: 'automatic',
-      charset: 'utf8',
-      sourcemap: 'external',
-      minifyWhitespace: true,
-      legalComments: 'none',
-      logLevel: 'silent',
-    });
-    const [sourceMap = '', code = ''] = outputFiles.map(({ text }) => text);
-    return { code, sourceMap, warnings };
+    return await runEngine(request);
   } catch (error) {
-    if (!isBuildFailure(error)) await discardBundlerEngine();
-    throw error;
+    if (isBuildFailure(error)) throw error;
+    await discardBundlerEngine(); // its process may have been killed since the last bundle
+    return runEngine(request);
   }
+}
+
+/**
+ * The code is printed without comments and layout, and its source map apart from it: sources that differ in
+ * nothing else give the same code.
+ */
+async function runEngine({
+  session,
+  entryPath,
+  modules,
+  globals = {},
+  detect,
+}: BundleRequest): Promise<BuiltBundle> {
+  const engine = await initializeBundlerEngine();
+  const { outputFiles, warnings } = await engine.build({
+    entryPoints: [`./${entryPath}`],
+    plugins: [createBannerPlugin(modules), createSourcePlugin(session, detect)],
+    inject: [bannerName],
+    define: Object.fromEntries(
+      Object.entries(globals).map(([name, value]) => [name, JSON.stringify(value)]),
+    ),
+    bundle: true,
+    write: false,
+    outfile: 'model.js',
+    format: 'esm',
+    target: 'es2024', // what the host's Node.js can't run yet is rewritten, decorators among it
+    platform: 'neutral',
+    jsx: 'automatic',
+    charset: 'utf8',
+    sourcemap: 'external',
+    minifyWhitespace: true,
+    legalComments: 'none',
+    logLevel: 'silent',
+  });
+  const [sourceMap = '', code = ''] = outputFiles.map(({ text }) => text);
+  return { code, sourceMap, warnings };
 }
