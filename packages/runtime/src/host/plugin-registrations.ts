@@ -1,7 +1,12 @@
+import { messageOf } from '@zorlen/core';
 import type { z } from 'zod';
+import type { KernelLogger } from '../contracts/kernel-runtime.ts';
 
 /** Registrations of one role are told apart by their ids alone. */
-export function assertUniqueIds(role: string, registrations: readonly { readonly id: string }[]) {
+export function assertUniqueIds(
+  role: string,
+  registrations: readonly { readonly id: string }[],
+): void {
   const seen = new Set<string>();
   for (const { id } of registrations) {
     if (seen.has(id)) throw new Error(`Duplicate ${role} id: ${id}`);
@@ -15,4 +20,25 @@ export async function parseOptions(
   options: unknown = {},
 ): Promise<unknown> {
   return schema ? schema.parseAsync(options) : options;
+}
+
+export interface StartedPlugin {
+  readonly id: string;
+  readonly implementation: { onDispose?(context: unknown): void | Promise<void> };
+  readonly context: unknown;
+}
+
+/** One that fails to let go doesn't keep the others from it. */
+export async function disposeEach(
+  role: 'Bundler' | 'Transcoder',
+  plugins: readonly StartedPlugin[],
+  logger: KernelLogger,
+): Promise<void> {
+  for (const { id, implementation, context } of plugins) {
+    try {
+      await implementation.onDispose?.(context);
+    } catch (error) {
+      logger.warn(`${role} disposal failed`, { data: { id, error: messageOf(error) } });
+    }
+  }
 }
