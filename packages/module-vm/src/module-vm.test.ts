@@ -175,6 +175,7 @@ test('a package gets the file that is meant for the way it is imported', async (
     'package-lock.json': JSON.stringify(lock),
     'node_modules/old/index.js': `
       const fs = require('fs');
+      if (typeof fs === 'null') throw new Error('The engine warns of this.');
       module.exports = [require('dual'), require('./part'), typeof fs.readFileSync];`,
     'node_modules/old/part.js': 'module.exports = true;',
     'node_modules/dual/package.json':
@@ -243,6 +244,13 @@ import 'not installed';`,
     success: false,
     unresolvedPaths: expect.arrayContaining(['lost.js']),
   });
+});
+
+test("what is suspicious in the person's own files is a warning", async () => {
+  const { issues } = await run({ 'main.js': `export const a = typeof b === 'null';` });
+  expect(issues).toMatchObject([
+    { severity: 'warning', location: { fileName: 'main.js', startLineNumber: 1, startColumn: 31 } },
+  ]);
 });
 
 test('a throw of model code points at the line in the file that threw', async () => {

@@ -7,7 +7,7 @@ import { bannerName, createBannerPlugin } from './commonjs-banner.ts';
 import { discardBundlerEngine, initializeBundlerEngine } from './engine.ts';
 import { createSourcePlugin } from './source-plugin.ts';
 
-export interface BundleRequest {
+export interface BuildRequest {
   readonly session: BundlerSourceSession;
   readonly entryPath: string;
   readonly modules: ReadonlyMap<string, RegisteredModule>;
@@ -24,7 +24,7 @@ export interface BuiltBundle {
 }
 
 /** Fails with what is wrong with the sources, or when the engine doesn't work even after a new start. */
-export async function buildBundle(request: BundleRequest): Promise<BuiltBundle> {
+export async function buildBundle(request: BuildRequest): Promise<BuiltBundle> {
   try {
     return await runEngine(request);
   } catch (error) {
@@ -44,7 +44,7 @@ async function runEngine({
   modules,
   globals = {},
   detect,
-}: BundleRequest): Promise<BuiltBundle> {
+}: BuildRequest): Promise<BuiltBundle> {
   const engine = await initializeBundlerEngine();
   const { outputFiles, warnings } = await engine.build({
     entryPoints: [`./${entryPath}`],

@@ -19,7 +19,7 @@ export function issuesFromError(error: unknown): KernelIssue[] {
 
 /** The person can mend their own files only. */
 export function issuesFromWarnings(warnings: readonly Message[]): KernelIssue[] {
-  const own = warnings.filter(({ location }) => location?.file.startsWith('project:') !== false);
+  const own = warnings.filter(({ location }) => !location || location.file.startsWith('project:'));
   return issuesFromMessages(own, 'warning');
 }
 

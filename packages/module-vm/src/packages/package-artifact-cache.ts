@@ -1,4 +1,4 @@
-import { isPlainRecord, sha256Hex } from '@zorlen/core';
+import { sha256Hex } from '@zorlen/core';
 import type { VmFileSystem } from '../vm-file-system.ts';
 import { downloadPackage, packageCdns, type PackageCdn } from './package-cdns.ts';
 
@@ -156,20 +156,19 @@ function requestPathOf(specifier: string): string {
 }
 
 function parseRequestManifest(text: string): PackageArtifactIdentity | undefined {
-  const manifest: unknown = JSON.parse(text);
-  if (!isPlainRecord(manifest)) return undefined;
-  const { schemaVersion, resolutionMetadata, ...identity } = manifest;
-  if (schemaVersion !== 1 || !isPlainRecord(resolutionMetadata)) return undefined;
-  const texts = [
-    identity['cachePath'],
-    identity['exactVersion'],
-    identity['bytesHash'],
-    resolutionMetadata['requestedSpecifier'],
-    resolutionMetadata['resolvedUrl'],
-  ];
-  const isKnown = packageCdns.some(({ provider }) => provider === resolutionMetadata['provider']);
-  if (!isKnown || texts.some((value) => typeof value !== 'string')) return undefined;
-  return { ...identity, resolutionMetadata } as unknown as PackageArtifactIdentity;
+  const manifest = JSON.parse(text) as Partial<PackageArtifactIdentity> & {
+    schemaVersion: unknown;
+  };
+  const { schemaVersion, cachePath, exactVersion, bytesHash, resolutionMetadata } = manifest;
+  const { requestedSpecifier, provider, resolvedUrl } = resolutionMetadata ?? {};
+  const texts = [cachePath, exactVersion, bytesHash, requestedSpecifier, resolvedUrl];
+  const isValid =
+    schemaVersion === 1 &&
+    texts.every((value) => typeof value === 'string') &&
+    packageCdns.some((cdn) => cdn.provider === provider);
+  return isValid
+    ? ({ cachePath, exactVersion, bytesHash, resolutionMetadata } as PackageArtifactIdentity)
+    : undefined;
 }
 
 /** The result, unless the caller gives up first. */

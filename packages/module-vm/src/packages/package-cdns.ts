@@ -1,5 +1,5 @@
 import valid from 'semver/functions/valid.js';
-import { assertSafeSource, readBody } from '../downloads/module-download.ts';
+import { assertSafeSource, readBody } from '../module-download.ts';
 import { parsePackageSpecifier } from './package-names.ts';
 
 /** A public server that gives out registry packages as script modules. */

@@ -30,7 +30,7 @@ export type PackageResolution =
       readonly packageName?: string;
       readonly packageVersion?: string;
     }
-  | { readonly kind: 'issue'; readonly issue: PackageIssue };
+  | { readonly kind: 'issue'; readonly issue: Required<PackageIssue> };
 
 /** Packages are found as Node.js finds them, which runs the model code. */
 export const importConditions: Conditions = new Set(['import', 'node', 'default']);
@@ -85,7 +85,7 @@ async function resolvePackage(request: PackageResolveRequest): Promise<PackageRe
   return { ...found, path };
 }
 
-function notInstalled(name: string): PackageIssue {
+function notInstalled(name: string): Required<PackageIssue> {
   return {
     code: 'package-not-installed',
     message: `Package '${name}' is not installed in node_modules. Run Install (or \`npm ci\`) to install package-lock.json.`,

@@ -1,4 +1,4 @@
-import { assertSafeSource, readBody } from '../downloads/module-download.ts';
+import { assertSafeSource, readBody } from '../module-download.ts';
 import { intentOf } from './intents.ts';
 import type { ImportAttributes, LoadedSource, RemoteSource } from './source-resolution.ts';
 
