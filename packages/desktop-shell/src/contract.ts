@@ -108,8 +108,8 @@ export interface WindowState {
 }
 
 /**
- * A window and the page in it. In a person's own browser the page works too, but there is no window
- * to move, focus or end: those calls reject with `WindowUnavailableError`.
+ * A window and the page in it. In a person's own browser the page works too, but nobody can focus,
+ * measure or end its window: `focus`, `state` and `terminate` reject there.
  */
 export interface ShellWindow extends Emitter<WindowEvents> {
   readonly id: number;

@@ -16,3 +16,6 @@ export type {
   WindowState,
 } from './contract.ts';
 export type { PageBridge } from './page-bridge.ts';
+export { openShell } from './shell.ts';
+export { singleInstance } from './single-instance.ts';
+export type { ShellOptions } from './windows.ts';

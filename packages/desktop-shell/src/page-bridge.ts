@@ -17,3 +17,6 @@ export interface PageBridge {
   /** While a page has something to save, closing its window asks the main process first. */
   holdWindow(hold: boolean): void;
 }
+
+/** The bridge of the page in which a script of `src/preload` runs; nothing anywhere else. */
+export const bridge = (globalThis as unknown as { qivShell: PageBridge }).qivShell;

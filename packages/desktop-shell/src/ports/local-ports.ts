@@ -1,7 +1,7 @@
 import type { Link, LinkReceiver } from '../wire/links.ts';
 import { endsOf, farEndOf, newChannelName } from './end-names.ts';
 import { Port } from './port.ts';
-import type { Notice, Report } from './registry.ts';
+import type { Notice, Report } from './notices.ts';
 
 export interface PortTransport {
   report(report: Report): void;
@@ -36,6 +36,10 @@ export class LocalPorts {
     const port = new Port(this, end);
     this.#ports.set(end, port);
     return port;
+  }
+
+  closeAll(): void {
+    for (const port of this.#ports.values()) port.close();
   }
 
   forget(end: string): void {

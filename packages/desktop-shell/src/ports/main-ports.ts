@@ -12,7 +12,8 @@ import type { Invitation } from './invitation.ts';
 import { listenForPages } from './page-listener.ts';
 import { dialSocket, listenOnSocket, newSocketAddress } from './process-sockets.ts';
 import { PortRegistry } from './registry.ts';
-import type { Holder, Notice, Report } from './registry.ts';
+import type { Holder } from './registry.ts';
+import type { Notice, Report } from './notices.ts';
 
 export type ToGuest = Notice | { type: 'listen'; origin: string }; // for the pages' connections
 export type FromGuest = Report | { type: 'listening'; address: string };
@@ -40,7 +41,7 @@ export class MainPorts {
     });
     this.#server = listenOnSocket(this.#address, (hello, linkTo) => {
       if ('end' in hello) this.local.accept(hello.end, linkTo);
-      else this.#join(hello, linkTo);
+      else if ('key' in hello) this.#join(hello, linkTo);
     });
   }
 

@@ -11,6 +11,7 @@ export async function listenForPages(origin: string, ports: LocalPorts): Promise
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject).listen(0, '127.0.0.1', resolve);
   });
+  server.unref();
   const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
 
   server.on('upgrade', (request, socket, head) => {

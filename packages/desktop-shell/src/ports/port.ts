@@ -1,8 +1,9 @@
 import type { PortEvents, ShellPort } from '../contract.ts';
 import { TypedEmitter } from '../emitter.ts';
-import { encodeData, frameOf } from '../wire/frames.ts';
+import { encodeData, frameOf, withOwnBytes } from '../wire/frames.ts';
 import type { Frame, Message } from '../wire/frames.ts';
 import type { Link } from '../wire/links.ts';
+import { runHandler } from '../wire/run-handler.ts';
 import type { LocalPorts } from './local-ports.ts';
 
 /**
@@ -43,8 +44,10 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
 
   postMessage(data: unknown, ports: readonly ShellPort[] = []): void {
     if (this.#state === 'moved') throw new Error('The port was handed over, so it cannot post.');
-    const carried = ports.map((port) => this.#asCarried(port));
-    const { json, parts } = encodeData(data); // throws before any port has moved
+    const carried = movablePorts(ports);
+    if (carried.includes(this))
+      throw new DOMException('A port cannot post itself.', 'DataCloneError');
+    const value = encodeData(data); // throws before any port has moved
     if (this.#state === 'closing' || this.#state === 'closed') {
       for (const port of carried) port.close();
       return;
@@ -52,8 +55,7 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
     this.#attach();
     const names = carried.map((port) => port.handOver());
     for (const end of names) this.#ports.report({ type: 'ship', end, via: this.#end });
-    // The sender may change its bytes before they have left.
-    const frame = frameOf({ json, parts: parts.map((part) => new Uint8Array(part)) }, names);
+    const frame = frameOf(withOwnBytes(value), names);
     if (this.#link) this.#link.send(frame);
     else this.#outbox.push(frame);
   }
@@ -73,6 +75,11 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
       this.#link?.end();
       this.#drop();
     }
+  }
+
+  get isMovable(): boolean {
+    const wasClosedHere = this.#state === 'closed' && !this.#farEndGone;
+    return this.#state !== 'moved' && this.#state !== 'closing' && !wasClosedHere;
   }
 
   /** Gives the name under which another process, thread or page takes the port over. */
@@ -123,17 +130,6 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
     this.#ports.report({ type: 'attach', end: this.#end });
   }
 
-  #asCarried(port: ShellPort): Port {
-    if (!(port instanceof Port) || port === this) {
-      throw new DOMException('This port cannot be posted here.', 'DataCloneError');
-    }
-    const wasClosedHere = port.#state === 'closed' && !port.#farEndGone;
-    if (port.#state === 'moved' || port.#state === 'closing' || wasClosedHere) {
-      throw new DOMException('The port is closed or was handed over.', 'DataCloneError');
-    }
-    return port;
-  }
-
   // The connection can't leave this process, so an heir keeps it and passes everything on.
   #forwardedName(): string {
     const heir = this.#ports.open(this.#end);
@@ -160,14 +156,8 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
   }
 
   #deliver({ data, ports }: Message): void {
-    try {
-      this.emit('message', { data, ports: ports.map((end) => this.#ports.adopt(end)) });
-    } catch (error) {
-      // The process learns of it as of any uncaught error, and the messages behind it still come.
-      queueMicrotask(() => {
-        throw error;
-      });
-    }
+    const message = { data, ports: ports.map((end) => this.#ports.adopt(end)) };
+    runHandler(() => this.emit('message', message));
   }
 
   #finish(): void {
@@ -190,6 +180,14 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
     this.#owesClose = false;
     this.emit('close');
   }
+}
+
+/** Refuses ports that can't be handed over, before any of them has moved. */
+export function movablePorts(ports: readonly ShellPort[]): Port[] {
+  return ports.map((port) => {
+    if (port instanceof Port && port.isMovable) return port;
+    throw new DOMException('The port is closed or was handed over.', 'DataCloneError');
+  });
 }
 
 function forward(from: Port, to: Port): void {

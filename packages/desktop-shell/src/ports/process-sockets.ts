@@ -8,8 +8,9 @@ import { linkSocket } from '../wire/socket-link.ts';
 
 /** The first message on a socket between two processes or threads: what it is for. */
 export type Hello =
-  | { end: string } // the port end that the caller wants to reach
-  | { key: string; address: string }; // to the main process only: an invited process reports
+  | { end: string } // to the holder of this port end: connect us
+  | { key: string; address: string } // to the main process: you invited me
+  | { args: string[] }; // to the first instance of the program: I was started as well
 
 /** Takes the caller in by giving its link a receiver; otherwise it is refused. */
 export type Welcome = (hello: Hello, linkTo: (receiver: LinkReceiver) => Link) => void;

@@ -1,16 +1,5 @@
 import { endsOf } from './end-names.ts';
-
-/** What a process, worker thread or page tells the registry about the port ends that it holds. */
-export type Report =
-  | { type: 'create'; channel: string }
-  | { type: 'attach'; end: string } // its first use
-  | { type: 'linked'; end: string } // the connection stands; from here on it tells the rest itself
-  | { type: 'ship'; end: string; via: string } // it left in a message on another port
-  | { type: 'hold'; end: string } // it came in a message
-  | { type: 'drop'; end: string }; // it is closed
-
-/** What the registry tells a holder. */
-export type Notice = { type: 'dial'; end: string; address: string } | { type: 'gone'; end: string }; // the far end closed before a connection stood
+import type { Notice, Report } from './notices.ts';
 
 /** A process, worker thread or page, as the registry sees it. */
 export interface Holder {
@@ -55,7 +44,6 @@ export class PortRegistry {
         break;
       case 'drop':
         this.#drop(end);
-        break;
     }
   }
 
@@ -67,6 +55,12 @@ export class PortRegistry {
       holder.tell({ type: 'gone', end: name });
     }
     if (end) Object.assign(end, { holder, receiver: undefined });
+  }
+
+  /** Closes an end that was handed over to nobody. */
+  discard(name: string): void {
+    const end = this.#ends.get(name);
+    if (end) this.#drop(end);
   }
 
   isHeldBy(holder: Holder, name: string): boolean {

@@ -1,3 +1,4 @@
+import { runHandler } from './run-handler.ts';
 import { decodeValue, encodeValue } from './values.ts';
 import type { EncodedValue, PlainValue } from './values.ts';
 
@@ -7,10 +8,11 @@ export interface Frame {
   parts: readonly Uint8Array[];
 }
 
-/** A message that came, with the names of the ports that it brings. */
+/** A message that came. */
 export interface Message {
   data: unknown;
-  ports: readonly string[];
+  parts: readonly Uint8Array<ArrayBuffer>[]; // all bytes in the data, which nobody else uses
+  ports: readonly string[]; // the names of the ports that it brings
 }
 
 type Head = [partLengths: number[], ports: string[], value: PlainValue];
@@ -32,6 +34,11 @@ export function encodeData(data: unknown): EncodedValue {
     throw new DOMException('The message is too large to post.', 'DataCloneError');
   }
   return encoded;
+}
+
+/** For senders whose caller may change the bytes before they have left. */
+export function withOwnBytes({ json, parts }: EncodedValue): EncodedValue {
+  return { json, parts: parts.map((part) => new Uint8Array(part)) };
 }
 
 export function frameOf({ json, parts }: EncodedValue, ports: readonly string[]): Frame {
@@ -87,7 +94,8 @@ export class FrameReader {
     const parts = this.#parts;
     this.#head = undefined;
     this.#parts = [];
-    this.#deliver({ data: decodeValue(value, parts), ports });
+    const message = { data: decodeValue(value, parts), parts, ports };
+    runHandler(() => this.#deliver(message));
   }
 }
 

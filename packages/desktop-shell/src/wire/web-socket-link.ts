@@ -4,6 +4,9 @@ import type { Link, LinkReceiver } from './links.ts';
 // A page's thread gets other events between two pieces.
 const PIECE_BYTES = 1024 * 1024;
 
+// A page can set no header, so its tickets travel as subprotocols behind this one.
+export const PROTOCOL = 'qiv';
+
 /** What the browser's WebSocket and that of `ws` have in common. */
 export interface WebSocketLike {
   binaryType: string;
@@ -11,6 +14,19 @@ export interface WebSocketLike {
   close(): void;
   addEventListener(type: 'message', listener: (event: { data: unknown }) => void): void;
   addEventListener(type: 'close' | 'error', listener: () => void): void;
+}
+
+export function dialWebSocket(
+  address: string,
+  tickets: readonly string[],
+  receiver: LinkReceiver,
+): Promise<Link> {
+  return new Promise((resolve, reject) => {
+    const socket = new WebSocket(address, [PROTOCOL, ...tickets]);
+    const link = linkWebSocket(socket, receiver);
+    socket.addEventListener('open', () => resolve(link));
+    socket.addEventListener('close', reject);
+  });
 }
 
 /** Frames on a WebSocket: a text message with the head, then binary ones with the bytes. */

@@ -2,6 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
 import { MAX_HEAD_BYTES } from './frames.ts';
+import { PROTOCOL } from './web-socket-link.ts';
 import type { WebSocketLike } from './web-socket-link.ts';
 
 /** A page's request to turn a connection into a WebSocket. */
@@ -10,9 +11,6 @@ export interface Upgrade {
   socket: Duplex;
   head: Buffer;
 }
-
-// A page can set no header, so its tickets travel as subprotocols behind this one.
-const PROTOCOL = 'qiv';
 
 const server = new WebSocketServer({
   noServer: true,

@@ -1,0 +1,153 @@
+import type { WindowState } from '../contract.ts';
+import { WindowPage } from '../pages/window-page.ts';
+import type { PageSurroundings } from '../pages/window-page.ts';
+import type { Browser } from './browser.ts';
+import type { BrowserSession, Fields } from './browser-pipe.ts';
+import { listenToConsole } from './console-lines.ts';
+
+const STATE_MILLISECONDS = 2000; // the protocol doesn't tell when a window moves
+
+/** A window of the browser that this program drives. */
+export class BrowserWindow extends WindowPage {
+  readonly #browser: Browser;
+  readonly #page: BrowserSession;
+  #state: WindowState = {
+    bounds: { x: 0, y: 0, width: 0, height: 0 },
+    maximized: false,
+    fullScreen: false,
+  };
+  #stateTimer: NodeJS.Timeout | undefined;
+  #isNavigating = false; // the page is about to be replaced, and not the window closed
+  #mayLeave = false; // the main process wants it replaced
+
+  constructor(pages: PageSurroundings, route: string, browser: Browser, page: BrowserSession) {
+    super(pages, route);
+    this.#browser = browser;
+    this.#page = page;
+    this.#listen();
+  }
+
+  /** Shows the page; the address may hold its key, which stands in no command line this way. */
+  async open(address: string, state: WindowState | undefined): Promise<void> {
+    await Promise.all(
+      ['Page', 'Runtime', 'Log'].map((domain) => this.#page.send(`${domain}.enable`)),
+    );
+    if (state) await this.#apply(state);
+    await this.#readState();
+    this.#stateTimer = setInterval(() => {
+      this.#readState().catch(() => {}); // the window has just closed
+    }, STATE_MILLISECONDS).unref();
+    await this.#navigate(address);
+  }
+
+  async load(route: string): Promise<void> {
+    this.route = route;
+    await this.#navigate(this.#browser.pageOrigin + route);
+  }
+
+  async reload(): Promise<void> {
+    this.#mayLeave = true;
+    await this.#page.send('Page.reload');
+  }
+
+  async focus(): Promise<void> {
+    await this.#page.send('Page.bringToFront');
+  }
+
+  async close(): Promise<void> {
+    if (this.isClosed) return;
+    const closed = new Promise<void>((resolve) => {
+      this.once('closed', resolve);
+    });
+    await this.#browser.pipe.browser.send('Target.closeTarget', { targetId: this.#page.targetId });
+    await closed;
+  }
+
+  async state(): Promise<WindowState> {
+    if (!this.isClosed) await this.#readState();
+    return this.#state;
+  }
+
+  async terminate(): Promise<void> {
+    await this.#page.send('Page.crash').catch(() => {}); // a dead page answers nothing
+  }
+
+  async #navigate(url: string): Promise<void> {
+    this.#mayLeave = true;
+    await this.#page.send('Page.navigate', { url });
+  }
+
+  async #apply({ bounds, maximized, fullScreen }: WindowState): Promise<void> {
+    const { x: left, y: top, width, height } = bounds;
+    await this.#setBounds({ left, top, width, height });
+    // The browser takes a state and bounds only one after the other.
+    if (maximized) await this.#setBounds({ windowState: 'maximized' });
+    if (fullScreen) await this.#setBounds({ windowState: 'fullscreen' });
+  }
+
+  async #setBounds(bounds: Fields): Promise<void> {
+    const { targetId } = this.#page;
+    const { windowId } = await this.#browser.pipe.browser.send('Browser.getWindowForTarget', {
+      targetId,
+    });
+    await this.#browser.pipe.browser.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+
+  async #readState(): Promise<void> {
+    const { targetId } = this.#page;
+    const { bounds } = await this.#browser.pipe.browser.send('Browser.getWindowForTarget', {
+      targetId,
+    });
+    const { left: x, top: y, width, height, windowState } = bounds;
+    const isNormal = windowState === 'normal';
+    this.#state = {
+      bounds: isNormal ? { x, y, width, height } : this.#state.bounds,
+      maximized: windowState === 'maximized',
+      fullScreen: windowState === 'fullscreen',
+    };
+  }
+
+  #listen(): void {
+    const page = this.#page;
+    listenToConsole(page, (line) => this.emit('console', line));
+    page.on('changed', ({ title, url }) => {
+      this.title = title;
+      const isRoute = url.startsWith(`${this.#browser.pageOrigin}/`) && !url.includes('#~k=');
+      if (isRoute) this.route = url.slice(this.#browser.pageOrigin.length);
+    });
+    page.on('crashed', ({ status, errorCode }) => {
+      this.pageGone({ reason: status, exitCode: errorCode });
+    });
+    page.on('destroyed', () => {
+      clearInterval(this.#stateTimer);
+      this.windowClosed();
+    });
+    this.#listenToNavigation();
+  }
+
+  #listenToNavigation(): void {
+    const page = this.#page;
+    const isMain = ({ frameId }: Fields) => frameId === page.targetId;
+    const leaves = (event: Fields) => {
+      if (isMain(event)) this.#isNavigating = true;
+    };
+    page.on('Page.frameRequestedNavigation', leaves); // by the page
+    page.on('Page.frameStartedNavigating', leaves); // by the person
+    page.on('Page.frameStoppedLoading', (event) => {
+      if (isMain(event)) this.#isNavigating = this.#mayLeave = false;
+    });
+    page.on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.unreachableUrl) return;
+      const errorDescription = 'The page could not be reached.';
+      const isMainFrame = frame.id === page.targetId;
+      this.emit('load-failed', { errorDescription, url: frame.unreachableUrl, isMainFrame });
+    });
+    // The page holds its window. It stands still until this is answered.
+    page.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return;
+      void page.send('Page.handleJavaScriptDialog', { accept: this.#mayLeave });
+      if (!this.#isNavigating) this.emit('closing');
+      this.#isNavigating = false;
+    });
+  }
+}

@@ -1,0 +1,136 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { Rectangle } from '../contract.ts';
+import { BLANK_PAGE } from '../pages/page-server.ts';
+import type { BrowserPipe, BrowserSession, Fields } from './browser-pipe.ts';
+import { launchBrowser, windowArguments } from './launch-browser.ts';
+import type { BrowserOptions, RunningBrowser } from './launch-browser.ts';
+
+/** The browser process that shows all windows of this program. */
+export class Browser {
+  readonly pipe: BrowserPipe;
+  readonly pageOrigin: string;
+  readonly #running: RunningBrowser;
+  readonly #options: BrowserOptions;
+  readonly #blankPage: string;
+  readonly #windows = new Map<string, BrowserSession>(); // by target, as the protocol calls them
+  readonly #taken = new Set<string>();
+  readonly #awaited: PromiseWithResolvers<BrowserSession>[] = [];
+  #unused: BrowserSession | undefined; // the first window, until somebody takes it
+
+  /** Gives nothing when none of the programs can show a window here. */
+  static async launch(
+    programs: readonly string[],
+    options: BrowserOptions,
+    pageOrigin: string,
+  ): Promise<Browser | undefined> {
+    const running = await launchBrowser(programs, options, pageOrigin + BLANK_PAGE);
+    if (!running) return undefined;
+    const browser = new Browser(running, options, pageOrigin);
+    const firstWindow = browser.#nextWindow();
+    await browser.pipe.browser.send('Target.setDiscoverTargets', { discover: true });
+    browser.#unused = await firstWindow;
+    for (const permission of ['clipboard-write', 'window-management'])
+      await browser.#allow(permission);
+    return browser;
+  }
+
+  private constructor(running: RunningBrowser, options: BrowserOptions, pageOrigin: string) {
+    this.#running = running;
+    this.#options = options;
+    this.pageOrigin = pageOrigin;
+    this.#blankPage = pageOrigin + BLANK_PAGE;
+    this.pipe = running.pipe;
+    const { browser } = this.pipe;
+    browser.on('Target.targetCreated', ({ targetInfo }) => this.#notice(targetInfo));
+    browser.on('Target.targetInfoChanged', ({ targetInfo }) => this.#notice(targetInfo));
+    browser.on('Target.targetCrashed', (details) => {
+      this.#windows.get(details['targetId'])?.emit('crashed', details);
+    });
+    browser.on('Target.targetDestroyed', ({ targetId }) => {
+      this.#windows.get(targetId)?.emit('destroyed', {});
+      this.#windows.delete(targetId);
+    });
+    this.onExit(() => {
+      for (const window of this.#windows.values()) window.emit('destroyed', {});
+      const error = new Error('The browser ended before it opened a window.');
+      for (const window of this.#awaited.splice(0)) window.reject(error);
+    });
+  }
+
+  onExit(handler: () => void): void {
+    this.#running.child.once('exit', handler);
+  }
+
+  /** Gives a window with the blank page. */
+  async takeWindow(): Promise<BrowserSession> {
+    const window = this.#unused ?? (await this.#openAnother());
+    this.#unused = undefined;
+    return window;
+  }
+
+  async workAreas(): Promise<Rectangle[]> {
+    const [window] = this.#windows.values();
+    const { result } = await window!.send('Runtime.evaluate', {
+      expression: `getScreenDetails().then(({ screens }) => screens.map((screen) => ({
+        x: screen.availLeft,
+        y: screen.availTop,
+        width: screen.availWidth,
+        height: screen.availHeight,
+      })))`,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    return result.value ?? [];
+  }
+
+  async close(): Promise<void> {
+    const { child } = this.#running;
+    if (child.exitCode !== null || child.signalCode !== null) return;
+    const exit = once(child, 'exit');
+    this.pipe.browser.send('Browser.close').catch(() => {});
+    await exit;
+  }
+
+  async #allow(permission: string): Promise<void> {
+    await this.pipe.browser.send('Browser.setPermission', {
+      permission: { name: permission },
+      setting: 'granted',
+      origin: this.pageOrigin,
+    });
+  }
+
+  async #openAnother(): Promise<BrowserSession> {
+    const window = this.#nextWindow();
+    if (this.#options.headless) {
+      await this.pipe.browser.send('Target.createTarget', { url: this.#blankPage });
+    } else {
+      // A window that the protocol opens has tabs and an address bar.
+      spawn(this.#running.program, windowArguments(this.#options, this.#blankPage), {
+        stdio: 'ignore',
+      });
+    }
+    return window;
+  }
+
+  #nextWindow(): Promise<BrowserSession> {
+    const window = Promise.withResolvers<BrowserSession>();
+    this.#awaited.push(window);
+    return window.promise;
+  }
+
+  #notice(info: Fields): void {
+    const { targetId, type, url } = info;
+    this.#windows.get(targetId)?.emit('changed', info);
+    const isNew = type === 'page' && url === this.#blankPage && !this.#taken.has(targetId);
+    if (!isNew || this.#awaited.length === 0) return;
+    this.#taken.add(targetId);
+    this.#awaited.shift()!.resolve(this.#attach(targetId));
+  }
+
+  async #attach(targetId: string): Promise<BrowserSession> {
+    const window = await this.pipe.attach(targetId);
+    this.#windows.set(targetId, window);
+    return window;
+  }
+}

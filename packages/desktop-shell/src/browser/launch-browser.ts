@@ -1,0 +1,60 @@
+import { spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
+import { setTimeout as delay } from 'node:timers/promises';
+import { BrowserPipe } from './browser-pipe.ts';
+
+const ANSWER_MILLISECONDS = 10_000;
+
+export interface BrowserOptions {
+  profile: string;
+  headless: boolean;
+}
+
+export interface RunningBrowser {
+  program: string;
+  child: ChildProcess;
+  pipe: BrowserPipe;
+}
+
+/** Starts the first of the programs that is a browser and can be driven, with a window of `page`. */
+export async function launchBrowser(
+  programs: readonly string[],
+  options: BrowserOptions,
+  page: string,
+): Promise<RunningBrowser | undefined> {
+  for (const program of programs) {
+    const child = spawn(program, ['--remote-debugging-pipe', ...windowArguments(options, page)], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    });
+    child.on('error', () => {}); // then it has no process id
+    const pipe = new BrowserPipe(child);
+    if (child.pid !== undefined && (await answers(pipe))) return { program, child, pipe };
+    child.kill('SIGKILL');
+  }
+  return undefined;
+}
+
+/** Also opens a further window: a second start hands its arguments to the running browser. */
+export function windowArguments({ profile, headless }: BrowserOptions, page: string): string[] {
+  return [
+    `--user-data-dir=${profile}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-quic',
+    '--class=Qiv',
+    '--enable-unsafe-swiftshader', // 3D on computers without a GPU; only our own pages run here
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), // it can't be had as root
+    ...(headless ? ['--headless=new', page] : [`--app=${page}`]),
+  ];
+}
+
+async function answers(pipe: BrowserPipe): Promise<boolean> {
+  const answer = pipe.browser.send('Browser.getVersion').then(
+    () => true,
+    () => false,
+  );
+  return Promise.race([answer, delay(ANSWER_MILLISECONDS, false, { ref: false })]);
+}

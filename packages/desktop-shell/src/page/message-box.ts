@@ -1,0 +1,16 @@
+import type { BoxContent } from '../pages/protocol.ts';
+import { make, makeButton, showModal } from './modal.ts';
+
+/** Answers the chosen button's index, or nothing when the person closed the box. */
+export function showMessageBox(box: BoxContent): Promise<number | undefined> {
+  return showModal<number>((dialog, finish) => {
+    const buttons = box.buttons.map((label, index) => makeButton(label, () => finish(index)));
+    const main = buttons[box.default ?? 0];
+    main?.classList.add('main');
+    main?.toggleAttribute('autofocus', true);
+
+    const footer = make('footer');
+    footer.append(...buttons);
+    dialog.append(make('h1', box.message), make('p', box.detail), footer);
+  });
+}

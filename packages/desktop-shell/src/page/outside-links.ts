@@ -1,0 +1,20 @@
+import type { Bridge } from './bridge.ts';
+
+/** Gives every address outside the program to the person's own browser. */
+export function openLinksOutside(bridge: Bridge): void {
+  const openOutside = (address: string | URL) => {
+    bridge.send('~open-external', new URL(address, location.href).href);
+  };
+  window.open = (address) => {
+    if (address) openOutside(address);
+    return null;
+  };
+  document.addEventListener('click', (event) => {
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
+    if (!link?.href || event.defaultPrevented) return;
+    const leaves = link.target === '_blank' || new URL(link.href).origin !== location.origin;
+    if (!leaves || link.hasAttribute('download')) return;
+    event.preventDefault();
+    openOutside(link.href);
+  });
+}

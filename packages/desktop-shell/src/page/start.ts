@@ -1,0 +1,79 @@
+import type { Boot, BoxContent, PathQuestion } from '../pages/protocol.ts';
+import { dialWebSocket } from '../wire/web-socket-link.ts';
+import { Bridge } from './bridge.ts';
+import { answerMain } from './answer-main.ts';
+import { showMessageBox } from './message-box.ts';
+import { openLinksOutside } from './outside-links.ts';
+import { showPathChooser } from './path-chooser.ts';
+import type { ListFolder } from './path-chooser.ts';
+
+// The first script of every document. The parser stands still until it has run, so that the page's
+// own scripts find the bridge and what the preload script exposed.
+
+const KEY = 'qiv.key'; // in sessionStorage, which belongs to this window and outlives a reload
+
+if (window === window.top) startPage();
+
+function startPage(): void {
+  const boot = swapKey(takeKeyFromAddress() ?? sessionStorage.getItem(KEY));
+  if (!boot) {
+    document.write('<p>Qiv opens this page in a window of its own.</p>');
+    window.stop();
+    return;
+  }
+  sessionStorage.setItem(KEY, boot.key);
+
+  const bridge = connectBridge(boot);
+  openLinksOutside(bridge);
+  answerQuestions(bridge);
+  if (boot.preload) {
+    bridge.expose('qivShell', bridge);
+    document.write(`<script src="${boot.preload}"></script>`);
+  }
+}
+
+function takeKeyFromAddress(): string | undefined {
+  const key = /^#~k=([0-9a-f]+)$/.exec(location.hash)?.[1];
+  if (key) history.replaceState(null, '', location.pathname + location.search);
+  return key;
+}
+
+function swapKey(key: string | null): Boot | undefined {
+  const request = new XMLHttpRequest();
+  request.open('POST', '/~shell/boot', false); // at once: see above
+  request.setRequestHeader('x-qiv-key', key ?? '');
+  request.send();
+  return request.status === 200 ? (JSON.parse(request.responseText) as Boot) : undefined;
+}
+
+function connectBridge(boot: Boot): Bridge {
+  const bridge = new Bridge({
+    arguments: boot.arguments,
+    debug: boot.debug,
+    dial: (address, end, receiver) => dialWebSocket(address, [end], receiver),
+    holdWindow,
+  });
+  void dialWebSocket(`ws://${location.host}/~shell/bridge`, [boot.key, boot.document], bridge).then(
+    (link) => bridge.toMain.connected(link),
+  );
+  return bridge;
+}
+
+function answerQuestions(bridge: Bridge): void {
+  const listFolder = (path: string) => bridge.invoke('~list-folder', path);
+  answerMain(bridge, '~message-box', (box) => showMessageBox(box as BoxContent));
+  answerMain(bridge, '~choose-path', (question) =>
+    showPathChooser(question as PathQuestion, listFolder as ListFolder),
+  );
+  bridge.on('~load', (route) => location.replace(route as string));
+  answerMain(bridge, '~copy-text', (text) => navigator.clipboard.writeText(text as string));
+}
+
+function holdWindow(hold: boolean): void {
+  if (hold) addEventListener('beforeunload', preventUnload);
+  else removeEventListener('beforeunload', preventUnload);
+}
+
+function preventUnload(event: Event): void {
+  event.preventDefault();
+}

@@ -1,0 +1,35 @@
+import { randomUUID } from 'node:crypto';
+import type { ShellWindow, WindowEvents } from '../contract.ts';
+import type { PageChannels } from './page-channels.ts';
+
+const FAILURES: (keyof WindowEvents)[] = ['gone', 'navigated'];
+
+/**
+ * Has the page's bridge do something. Gives nothing when the person closes the window, and rejects
+ * when the page is lost otherwise.
+ */
+export function askPage(
+  channels: PageChannels,
+  page: ShellWindow,
+  channel: string,
+  value: unknown,
+): Promise<unknown> {
+  const id = randomUUID();
+  const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+  const fail = () => reject(new Error('The page went away before it answered.'));
+  const stopListening = channels.on('~answer', (from, answer) => {
+    const { id: answered, value, error } = answer as Record<string, unknown>;
+    if (from !== page || answered !== id) return;
+    if (typeof error === 'string') reject(new Error(error));
+    else resolve(value);
+  });
+  const cancel = () => resolve(undefined);
+  for (const event of FAILURES) page.once(event, fail);
+  page.once('closed', cancel);
+  page.post(channel, { id, value });
+  return promise.finally(() => {
+    stopListening();
+    for (const event of FAILURES) page.off(event, fail);
+    page.off('closed', cancel);
+  });
+}

@@ -1,0 +1,190 @@
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage, Server, ServerResponse } from 'node:http';
+import type { PageFiles } from '../contract.ts';
+import { linkWebSocket } from '../wire/web-socket-link.ts';
+import { acceptWebSocket, refuse, ticketsOf } from '../wire/web-socket-server.ts';
+import type { Upgrade } from '../wire/web-socket-server.ts';
+import { listenOnSavedPort } from './page-listeners.ts';
+import type { PageListeners } from './page-listeners.ts';
+import { buildPageScript } from './page-script.ts';
+import type { Boot } from './protocol.ts';
+import { serveFile } from './static-files.ts';
+import type { WindowPage } from './window-page.ts';
+
+/** What a window's documents learn when they start. */
+export interface PageStart {
+  arguments: readonly string[];
+  preload?: string; // a file
+}
+
+interface AdmittedWindow extends PageStart {
+  page: WindowPage;
+  key: string;
+  keyWasShown: boolean; // in an address, so it works once
+  document: string; // the ticket of the newest document
+}
+
+export const BLANK_PAGE = '/~shell/blank';
+export const DIALOG_PAGE = '/~shell/dialog';
+
+const BRIDGE_SCRIPT = '/~shell/bridge.js';
+const BRIDGE_TAG = `<script src="${BRIDGE_SCRIPT}"></script>`;
+const HTML = '<!doctype html><title>Qiv</title>';
+const ownPages: Record<string, string> = { [BLANK_PAGE]: HTML, [DIALOG_PAGE]: HTML + BRIDGE_TAG };
+
+// Pages of other origins may neither read nor frame ours, and ours may share memory with workers.
+const pageHeaders = {
+  'cross-origin-opener-policy': 'same-origin',
+  'cross-origin-embedder-policy': 'require-corp',
+  'cross-origin-resource-policy': 'same-origin',
+  'content-security-policy': "frame-ancestors 'none'",
+  'cache-control': 'no-cache',
+  'referrer-policy': 'no-referrer',
+  'x-content-type-options': 'nosniff',
+};
+
+/**
+ * Serves the pages on the loopback interface, where every website and every user of this computer
+ * can call. Its files are no secret; everything else takes the key of a window.
+ */
+export class PageServer {
+  readonly origin: string;
+  files: PageFiles = { fileFor: () => undefined, headers: () => ({}) }; // until the program has some
+  readonly #host: string;
+  readonly #servers: Server[];
+  readonly #script = buildPageScript();
+  readonly #preloads: string[] = [];
+  readonly #windows = new Map<string, AdmittedWindow>(); // by key
+
+  static async start(dataFolder: string): Promise<PageServer> {
+    return new PageServer(await listenOnSavedPort(dataFolder));
+  }
+
+  private constructor({ port, servers }: PageListeners) {
+    this.#host = `qiv.localhost:${port}`;
+    this.origin = `http://${this.#host}`;
+    this.#servers = servers;
+    for (const server of servers) {
+      server.on('request', (request, response) => void this.#answer(request, response));
+      server.on('upgrade', (request, socket, head) => this.#connect({ request, socket, head }));
+    }
+  }
+
+  /** Lets a window's page in; gives the address to open, which works once. */
+  admit(page: WindowPage, start: PageStart): string {
+    const key = newSecret();
+    this.#windows.set(key, { ...start, page, key, keyWasShown: true, document: newSecret() });
+    page.once('closed', () => {
+      for (const [key, window] of this.#windows)
+        if (window.page === page) this.#windows.delete(key);
+    });
+    return `${this.origin}${page.route}#~k=${key}`;
+  }
+
+  close(): void {
+    for (const server of this.#servers) {
+      server.close();
+      server.closeAllConnections();
+    }
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    for (const [name, value] of Object.entries(pageHeaders)) response.setHeader(name, value);
+    if (!this.#isOwnRequest(request)) {
+      response.writeHead(403).end();
+      return;
+    }
+    try {
+      const { pathname, search } = new URL(request.url!, this.origin);
+      if (pathname === '/~shell/boot') this.#boot(request, response);
+      else if (request.method !== 'GET') response.writeHead(405).end();
+      else if (pathname.startsWith('/~shell/')) await this.#serveOwn(pathname, response);
+      else await this.#serveProgramFile(pathname + search, response);
+    } catch {
+      if (response.headersSent) response.destroy();
+      else response.writeHead(404).end();
+    }
+  }
+
+  // A website that had its name resolve to this computer sends its own name as the host.
+  #isOwnRequest({ headers }: IncomingMessage): boolean {
+    const site = headers['sec-fetch-site'] ?? 'none';
+    return headers.host === this.#host && (site === 'none' || site === 'same-origin');
+  }
+
+  /** Swaps a window's key for a new one, and gives its next document what it needs. */
+  #boot(request: IncomingMessage, response: ServerResponse): void {
+    const window = this.#windows.get(String(request.headers['x-qiv-key']));
+    if (request.method !== 'POST' || !window) {
+      response.writeHead(403).end();
+      return;
+    }
+    if (window.keyWasShown) {
+      this.#windows.delete(window.key);
+      Object.assign(window, { key: newSecret(), keyWasShown: false });
+      this.#windows.set(window.key, window);
+    }
+    window.document = newSecret();
+    const boot: Boot = {
+      key: window.key,
+      document: window.document,
+      arguments: window.arguments,
+      debug: process.env['QIV_SHELL_DEBUG'] === '1',
+      preload: window.preload ? this.#addressOfPreload(window.preload) : '',
+    };
+    response.setHeader('content-type', 'application/json');
+    response.end(JSON.stringify(boot));
+  }
+
+  #addressOfPreload(file: string): string {
+    if (!this.#preloads.includes(file)) this.#preloads.push(file);
+    return `/~shell/preload/${this.#preloads.indexOf(file)}`;
+  }
+
+  async #serveOwn(path: string, response: ServerResponse): Promise<void> {
+    const preload = this.#preloads[Number(/^\/~shell\/preload\/(\d+)$/.exec(path)?.[1])];
+    if (preload) {
+      await serveFile(response, preload);
+      return;
+    }
+    const isScript = path === BRIDGE_SCRIPT;
+    const text = isScript ? this.#script : ownPages[path];
+    if (text === undefined) {
+      response.writeHead(404).end();
+      return;
+    }
+    response.setHeader('content-type', `text/${isScript ? 'javascript' : 'html'}; charset=utf-8`);
+    response.end(text);
+  }
+
+  async #serveProgramFile(address: string, response: ServerResponse): Promise<void> {
+    const file = this.files.fileFor(address);
+    if (!file) {
+      response.writeHead(404).end();
+      return;
+    }
+    for (const [name, value] of Object.entries(this.files.headers(file))) {
+      response.setHeader(name, value);
+    }
+    await serveFile(response, file, BRIDGE_TAG);
+  }
+
+  #connect(upgrade: Upgrade): void {
+    const { request, socket } = upgrade;
+    const [key = '', document] = ticketsOf(request);
+    const window = this.#windows.get(key);
+    const isOwn = this.#isOwnRequest(request) && request.headers.origin === this.origin;
+    if (!isOwn || request.url !== '/~shell/bridge' || !window || window.document !== document) {
+      refuse(socket);
+      return;
+    }
+    window.document = newSecret();
+    acceptWebSocket(upgrade, (webSocket) => {
+      window.page.accept((receiver) => linkWebSocket(webSocket, receiver));
+    });
+  }
+}
+
+function newSecret(): string {
+  return randomBytes(24).toString('hex');
+}

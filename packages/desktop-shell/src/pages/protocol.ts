@@ -1,0 +1,52 @@
+import type { Notice, Report } from '../ports/notices.ts';
+
+/** What a page's bridge tells the main process. */
+export type FromPage =
+  | Report
+  | { type: 'invoke'; id: number; channel: string; value: unknown }
+  | { type: 'send'; channel: string; value: unknown }
+  | { type: 'pong' };
+
+/** What the main process tells a page's bridge. */
+export type ToPage =
+  | Notice
+  | { type: 'answer'; id: number; value: unknown }
+  | { type: 'refusal'; id: number; message: string }
+  | { type: 'post'; channel: string; value: unknown } // ports come beside it
+  | { type: 'ping' };
+
+/** What a page learns when it swaps its key for a new one. */
+export interface Boot {
+  key: string;
+  document: string; // the ticket of this document's connection, good once
+  arguments: readonly string[];
+  debug: boolean;
+  preload: string; // its address
+}
+
+// What the main process asks of a page itself, with `askPage`.
+
+export interface BoxContent {
+  message: string;
+  detail?: string;
+  buttons: readonly string[];
+  default?: number;
+}
+
+/** A folder to choose, or with `fileName` a file to save. */
+export interface PathQuestion {
+  title: string;
+  startIn: string;
+  fileName?: string;
+}
+
+export interface ChosenPath {
+  folder: string;
+  fileName: string;
+}
+
+export interface FolderListing {
+  path: string;
+  parent: string;
+  folders: string[]; // their names
+}

@@ -1,0 +1,171 @@
+import type { ShellPort, ShellWindow, WindowEvents, WindowState } from '../contract.ts';
+import { TypedEmitter } from '../emitter.ts';
+import { movablePorts } from '../ports/port.ts';
+import type { Holder, PortRegistry } from '../ports/registry.ts';
+import { encodeData, encodeFrame, frameOf, withOwnBytes } from '../wire/frames.ts';
+import type { Frame } from '../wire/frames.ts';
+import type { Link, LinkReceiver } from '../wire/links.ts';
+import { HangWatch } from './hang-watch.ts';
+import type { PageChannels } from './page-channels.ts';
+import type { FromPage, ToPage } from './protocol.ts';
+
+/** One loaded document and its connection. */
+interface PageDocument {
+  holder: Holder;
+  link: Link;
+}
+
+export interface PageSurroundings {
+  registry: PortRegistry;
+  channels: PageChannels;
+}
+
+/** The page of a window, whatever kind of window it is in. */
+export abstract class WindowPage extends TypedEmitter<WindowEvents> implements ShellWindow {
+  static #lastId = 0;
+
+  readonly id = ++WindowPage.#lastId;
+  route: string;
+  title = '';
+  readonly #registry: PortRegistry;
+  readonly #channels: PageChannels;
+  readonly #hangWatch: HangWatch;
+  #document: PageDocument | undefined;
+  #waiting: { frame: Frame; ends: string[] }[] = []; // for a document to connect
+  #hadDocument = false;
+  #isGone = false;
+  #isClosed = false;
+
+  constructor({ registry, channels }: PageSurroundings, route: string) {
+    super();
+    this.#registry = registry;
+    this.#channels = channels;
+    this.route = route;
+    this.#hangWatch = new HangWatch(
+      () => this.#document?.link.send(encodeFrame({ type: 'ping' } satisfies ToPage)),
+      (hangs) => this.emit(hangs ? 'unresponsive' : 'responsive'),
+    );
+  }
+
+  abstract load(route: string): Promise<void>;
+  abstract reload(): Promise<void>;
+  abstract focus(): Promise<void>;
+  abstract close(): Promise<void>;
+  abstract state(): Promise<WindowState>;
+  abstract terminate(): Promise<void>;
+
+  post(channel: string, value: unknown, ports: readonly ShellPort[] = []): void {
+    if (this.#isGone) throw new Error('The page is gone.');
+    const movable = movablePorts(ports);
+    const message = withOwnBytes(encodeData({ type: 'post', channel, value } satisfies ToPage));
+    const ends = movable.map((port) => port.handOver());
+    this.#waiting.push({ frame: frameOf(message, ends), ends });
+    this.#deliverWaiting();
+  }
+
+  /** A document of this window connects; it takes the place of the one before. */
+  accept(linkTo: (receiver: LinkReceiver) => Link): void {
+    const holder: Holder = { tell: (notice) => link.send(encodeFrame(notice)) };
+    const link = linkTo({
+      receive: ({ data }) => this.#hear(document, data as FromPage),
+      closed: () => this.#disconnected(document),
+    });
+    const document = { holder, link };
+
+    this.#dropDocument();
+    this.#document = document;
+    this.#isGone = false;
+    this.#deliverWaiting();
+    this.connected();
+    if (this.#hadDocument) this.emit('navigated');
+    this.#hadDocument = true;
+  }
+
+  get isAnswering(): boolean {
+    return this.#document !== undefined && !this.#hangWatch.hangs;
+  }
+
+  protected get isClosed(): boolean {
+    return this.#isClosed;
+  }
+
+  protected connected(): void {}
+
+  /** The document's connection ended: it was left or reloaded, crashed or closed. */
+  protected disconnected(): void {}
+
+  protected pageGone(details: { reason: string; exitCode?: number }): void {
+    this.#leave();
+    this.emit('gone', details);
+  }
+
+  protected windowClosed(): void {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    this.#hangWatch.stop();
+    this.#leave();
+    this.emit('closed');
+  }
+
+  #leave(): void {
+    this.#isGone = true;
+    this.#dropDocument();
+    for (const { ends } of this.#waiting.splice(0)) {
+      for (const end of ends) this.#registry.discard(end);
+    }
+  }
+
+  #deliverWaiting(): void {
+    if (!this.#document) return;
+    const { holder, link } = this.#document;
+    for (const { frame, ends } of this.#waiting.splice(0)) {
+      for (const end of ends) this.#registry.give(end, holder);
+      link.send(frame);
+    }
+  }
+
+  #disconnected(document: PageDocument): void {
+    if (this.#document !== document) return;
+    this.#dropDocument();
+    this.disconnected();
+  }
+
+  #dropDocument(): void {
+    if (!this.#document) return;
+    this.#document.link.end();
+    this.#registry.holderGone(this.#document.holder);
+    this.#document = undefined;
+  }
+
+  #hear({ holder, link }: PageDocument, message: FromPage): void {
+    switch (message.type) {
+      case 'invoke':
+        void this.#answer(link, message);
+        break;
+      case 'send':
+        this.#channels.sent(this, message.channel, message.value);
+        break;
+      case 'pong':
+        this.#hangWatch.answered();
+        break;
+      case 'attach':
+      case 'linked':
+      case 'drop':
+        // A page may speak only for the port ends that it was given.
+        if (this.#registry.isHeldBy(holder, message.end)) this.#registry.report(holder, message);
+    }
+  }
+
+  async #answer(link: Link, { id, channel, value }: FromPage & { type: 'invoke' }): Promise<void> {
+    const tell = (message: ToPage) => link.send(frameOf(withOwnBytes(encodeData(message)), []));
+    try {
+      tell({ type: 'answer', id, value: await this.#channels.invoked(this, channel, value) });
+    } catch (error) {
+      tell({
+        type: 'refusal',
+        id,
+        message: error instanceof Error ? error.message : String(error),
+      });
+    }
+  }
+}

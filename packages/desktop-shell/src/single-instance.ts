@@ -1,0 +1,88 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as delay } from 'node:timers/promises';
+import { dialSocket, listenOnSocket, newSocketAddress } from './ports/process-sockets.ts';
+import { encodeFrame } from './wire/frames.ts';
+
+const PATIENCE_MILLISECONDS = 10_000; // the other start may be just beginning or ending
+const RETRY_MILLISECONDS = 30;
+
+let lock: DatabaseSync | undefined; // the system releases it when this process ends, however it ends
+
+/**
+ * Makes this process the only one that works with the folder, and answers true. When there is one
+ * already, that one gets the arguments, and the answer is false.
+ */
+export async function singleInstance(
+  folder: string,
+  args: string[],
+  onSecond: (args: string[]) => void,
+): Promise<boolean> {
+  mkdirSync(folder, { recursive: true });
+  const addressFile = join(folder, 'instance-address');
+  const end = Date.now() + PATIENCE_MILLISECONDS;
+  while (Date.now() < end) {
+    lock = tryToLock(join(folder, 'instance-lock'));
+    if (lock) {
+      listenForOthers(folder, addressFile, onSecond);
+      return true;
+    }
+    if (await handOver(addressFile, args)) return false;
+    await delay(RETRY_MILLISECONDS);
+  }
+  throw new Error('Qiv is running already, but it does not answer.');
+}
+
+function tryToLock(file: string): DatabaseSync | undefined {
+  const database = new DatabaseSync(file, { timeout: 0 });
+  try {
+    database.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
+    return database;
+  } catch {
+    database.close();
+    return undefined;
+  }
+}
+
+function listenForOthers(
+  folder: string,
+  addressFile: string,
+  onSecond: (args: string[]) => void,
+): void {
+  const previous = readAddress(addressFile);
+  // A killed process leaves its socket's file behind; pipes leave none.
+  if (previous && process.platform !== 'win32') rmSync(previous, { force: true });
+
+  const address = newSocketAddress(folder);
+  const server = listenOnSocket(address, (hello, linkTo) => {
+    if (!('args' in hello)) return;
+    const link = linkTo({ receive() {}, closed() {} });
+    link.send(encodeFrame('taken'));
+    link.end();
+    onSecond(hello.args);
+  });
+  server.unref();
+  writeFileSync(addressFile, address);
+}
+
+/** Answers whether the running process has taken the arguments. */
+async function handOver(addressFile: string, args: string[]): Promise<boolean> {
+  const address = readAddress(addressFile);
+  if (!address) return false;
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const receiver = { receive: () => resolve(true), closed: () => resolve(false) };
+  const link = await dialSocket(address, { args }, receiver).catch(() => undefined);
+  if (!link) return false;
+  const wasTaken = await promise;
+  link.end();
+  return wasTaken;
+}
+
+function readAddress(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8') || undefined;
+  } catch {
+    return undefined;
+  }
+}

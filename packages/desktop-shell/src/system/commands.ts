@@ -1,0 +1,31 @@
+import { execFile, spawn } from 'node:child_process';
+
+export type Command = readonly [program: string, ...args: string[]];
+
+/** What a command printed, and whether it succeeded; nothing when it isn't installed. */
+export function outputOf([program, ...args]: Command): Promise<
+  { text: string; succeeded: boolean } | undefined
+> {
+  return new Promise((resolve) => {
+    execFile(program, args, { encoding: 'utf8' }, (error, text) => {
+      resolve(error?.code === 'ENOENT' ? undefined : { text, succeeded: !error });
+    });
+  });
+}
+
+/** Tries the commands until one succeeds. */
+export async function runFirst(commands: readonly Command[], input = ''): Promise<void> {
+  for (const command of commands) if (await succeeds(command, input)) return;
+  const names = commands.map(([program]) => program).join(' or ');
+  throw new Error(`This needs ${names}, and none of them worked.`);
+}
+
+function succeeds([program, ...args]: Command, input: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    // Its output is nobody's: what keeps the clipboard goes on in the background.
+    const child = spawn(program, args, { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true });
+    child.stdin.on('error', () => {}).end(input); // not every command reads it
+    child.once('error', () => resolve(false));
+    child.once('exit', (code) => resolve(code === 0));
+  });
+}

@@ -1,0 +1,31 @@
+import type { System } from '../contract.ts';
+import { runFirst } from './commands.ts';
+import { keepAwake } from './keep-awake.ts';
+import { platform } from './platform.ts';
+import { relaunch } from './relaunch.ts';
+
+/** What the system needs the pages or their browser for. */
+export interface PageHelp extends Pick<System, 'copyText' | 'workAreas'> {
+  warn(message: string): void;
+}
+
+export function createSystem({ copyText, workAreas, warn }: PageHelp): System {
+  return {
+    copyText: (text) => copyText(text).catch(() => runFirst(platform.copyText, text)),
+    openExternal,
+    revealFile: (path) => runFirst(platform.revealFile(path)),
+    keepAwake: () => keepAwake(warn),
+    workAreas,
+    residentBytes: platform.residentBytes,
+    relaunch,
+  };
+}
+
+async function openExternal(url: string): Promise<void> {
+  const { protocol } = new URL(url);
+  // Other addresses can start programs.
+  if (!['http:', 'https:', 'mailto:'].includes(protocol)) {
+    throw new Error(`Qiv opens web and mail addresses outside, but no "${protocol}" ones.`);
+  }
+  await runFirst(platform.openUrl(url));
+}

@@ -1,0 +1,152 @@
+import { join } from 'node:path';
+import { BrowserWindow } from './browser/browser-window.ts';
+import { Browser } from './browser/browser.ts';
+import { rewriteHeaders } from './browser/header-rewrites.ts';
+import type { HeaderRewrite } from './browser/header-rewrites.ts';
+import type { PageFiles, Rectangle, ShellWindow, WindowOptions, WindowState } from './contract.ts';
+import { askPage } from './pages/ask-page.ts';
+import { LinkWindow } from './pages/link-window.ts';
+import { PageChannels } from './pages/page-channels.ts';
+import { DIALOG_PAGE, PageServer } from './pages/page-server.ts';
+import type { PageStart } from './pages/page-server.ts';
+import type { PageSurroundings, WindowPage } from './pages/window-page.ts';
+import type { MainPorts } from './ports/main-ports.ts';
+import { runFirst } from './system/commands.ts';
+import { platform } from './system/platform.ts';
+
+export interface ShellOptions {
+  /** Keeps the browser's profile and the pages' port, so one process at a time may use it. */
+  dataFolder: string;
+  /** The person's choice; without it, or when it doesn't work, any browser that can be driven. */
+  browserProgram?: string;
+  headless?: boolean;
+  /** Told what this computer can't do. */
+  warn?(message: string): void;
+}
+
+/** The pages of the program, and the browser that shows them where there is one. */
+export class Windows {
+  readonly channels = new PageChannels();
+  readonly #ports: MainPorts;
+  readonly #pages: PageSurroundings;
+  readonly #options: ShellOptions;
+  readonly #open = new Set<WindowPage>();
+  readonly #rewrites: HeaderRewrite[] = [];
+  #server: Promise<PageServer> | undefined;
+  #browser: Promise<Browser | undefined> | undefined;
+
+  constructor(ports: MainPorts, options: ShellOptions) {
+    this.#ports = ports;
+    this.#pages = { registry: ports.registry, channels: this.channels };
+    this.#options = options;
+  }
+
+  async serve(files: PageFiles): Promise<{ origin: string }> {
+    const server = await this.#startServer();
+    server.files = files;
+    return { origin: server.origin };
+  }
+
+  async open(options: WindowOptions): Promise<ShellWindow> {
+    const browser = await this.#startBrowser();
+    return browser ? this.#openWindow(browser, options) : this.#offerLink(options);
+  }
+
+  rewriteRequests(rewrite: HeaderRewrite): void {
+    this.#rewrites.push(rewrite);
+  }
+
+  /** Has the bridge of a page do something: of the wanted one, or of any, or of one made for it. */
+  async ask(channel: string, question: unknown, wanted?: ShellWindow): Promise<unknown> {
+    const page = this.#livingPage(wanted);
+    if (page) return askPage(this.channels, page, channel, question);
+
+    const browser = await this.#startBrowser();
+    if (!browser) throw new Error('There is no window to ask in.');
+    const window = await this.#openWindow(browser, { route: DIALOG_PAGE, arguments: [] });
+    try {
+      return await askPage(this.channels, window, channel, question);
+    } finally {
+      await window.close();
+    }
+  }
+
+  async copyText(text: string): Promise<void> {
+    const page = this.#livingPage();
+    if (!page) throw new Error('There is no page that could copy.');
+    await askPage(this.channels, page, '~copy-text', text);
+  }
+
+  async workAreas(): Promise<Rectangle[]> {
+    const browser = await this.#startBrowser();
+    return browser ? browser.workAreas() : [];
+  }
+
+  async close(): Promise<void> {
+    const browser = await this.#browser;
+    await browser?.close();
+    for (const page of this.#open) await page.close();
+    (await this.#server)?.close();
+  }
+
+  async #openWindow(
+    browser: Browser,
+    { route, state, ...start }: PageStart & { route: string; state?: WindowState },
+  ): Promise<WindowPage> {
+    const server = await this.#startServer();
+    const page = new BrowserWindow(this.#pages, route, browser, await browser.takeWindow());
+    this.#keep(page);
+    await page.open(server.admit(page, start), state);
+    return page;
+  }
+
+  async #offerLink({ route, preload, arguments: args }: WindowOptions): Promise<WindowPage> {
+    const server = await this.#startServer();
+    const page = new LinkWindow(this.#pages, route);
+    this.#keep(page);
+    const address = server.admit(page, { preload, arguments: args });
+    console.log(`Open Qiv in your browser (the link works once): ${address}`);
+    if (platform.hasDisplay()) await runFirst(platform.openUrl(address)).catch(() => {});
+    return page;
+  }
+
+  #livingPage(wanted?: ShellWindow): WindowPage | undefined {
+    const living = [...this.#open].filter((page) => page.isAnswering);
+    return living.find((page) => page === wanted) ?? living.at(-1);
+  }
+
+  #keep(page: WindowPage): void {
+    this.#open.add(page);
+    page.once('closed', () => this.#open.delete(page));
+  }
+
+  async #startServer(): Promise<PageServer> {
+    this.#server ??= PageServer.start(this.#options.dataFolder);
+    const server = await this.#server;
+    this.#ports.pageOrigin = server.origin;
+    return server;
+  }
+
+  /** Gives nothing where no browser can be driven or no window can appear. */
+  async #startBrowser(): Promise<Browser | undefined> {
+    this.#browser ??= this.#launchBrowser();
+    return this.#browser;
+  }
+
+  async #launchBrowser(): Promise<Browser | undefined> {
+    const { dataFolder, browserProgram, headless = false } = this.#options;
+    if (!headless && !platform.hasDisplay()) return undefined;
+    const { origin } = await this.#startServer();
+    const programs = [...(browserProgram ? [browserProgram] : []), ...platform.browsers];
+    const profile = join(dataFolder, 'browser');
+    const browser = await Browser.launch(programs, { profile, headless }, origin);
+    if (!browser) return undefined;
+    browser.onExit(() => {
+      this.#browser = undefined; // it ends with its last window
+    });
+    if (this.#rewrites.length > 0) {
+      await rewriteHeaders(browser.pipe.browser, origin, this.#rewrites);
+    }
+    return browser;
+  }
+}
