@@ -37,6 +37,8 @@ export interface MiddlewareImplementation<OptionsSchema extends z.ZodType = z.Zo
   /** Part of what names a build. */
   readonly version: string;
   readonly optionsSchema?: OptionsSchema;
+  /** What its hooks may keep in `runtime.state`; each member may be absent. */
+  readonly stateSchema?: z.ZodObject;
   /** True when absent. */
   readonly enabled?: boolean;
   /** False: it changes no result, so results don't depend on its files. */

@@ -1,3 +1,4 @@
+import type { JsonObject } from '@zorlen/core';
 import type { z } from 'zod';
 import type { RuntimeContentDeclaration } from '../plugins/content/content-request.ts';
 import type { KernelLogger, SpanTracer } from './kernel-runtime.ts';
@@ -56,6 +57,8 @@ export interface TranscoderEdge {
   readonly from: string;
   readonly to: string;
   readonly optionsSchema?: z.ZodType;
+  /** The options that a kernel exports the source with, whatever its callers choose. */
+  readonly pinnedSourceOptions?: JsonObject;
   /** What the converted files can carry over. */
   readonly content?: RuntimeContentDeclaration;
 }
