@@ -80,6 +80,6 @@ function isClosed(catchall: z.core.$ZodType | undefined): boolean {
 }
 
 /** What the schema library keeps of how a schema was declared. */
-function definitionOf(schema: z.core.$ZodType): z.core.$ZodTypes['_zod']['def'] {
+export function definitionOf(schema: z.core.$ZodType): z.core.$ZodTypes['_zod']['def'] {
   return (schema as unknown as { def: z.core.$ZodTypes['_zod']['def'] }).def;
 }
