@@ -22,3 +22,6 @@ export {
   reservedQivDirectory,
   reservedQivPathClassification,
 } from './policy.ts';
+export { composeView, type ConsumerView, type ViewOptions } from './view/compose-view.ts';
+export type { ViewBase } from './view/layers.ts';
+export type { OverlayNode, OverlayUnit, ViewOverlay } from './view/overlay.ts';

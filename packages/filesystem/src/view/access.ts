@@ -1,0 +1,39 @@
+import { assertRootedPath } from '@zorlen/core';
+import type { PathPolicy } from '@zorlen/types';
+import { refusal } from '../errors.ts';
+
+/** What one consumer may do with which paths. */
+export class ViewAccess {
+  readonly consumer: string;
+  readonly #policy: PathPolicy;
+  readonly #isMasked: boolean;
+
+  constructor(consumer: string, policy: PathPolicy, isMasked: boolean) {
+    this.consumer = consumer;
+    this.#policy = policy;
+    this.#isMasked = isMasked;
+  }
+
+  /** The canonical path, unless the consumer may not know of it. */
+  readable(path: string): string {
+    const rooted = assertRootedPath(path);
+    if (!this.isHidden(rooted)) return rooted;
+    throw refusal('ENOENT', `the ${this.consumer} view has no such path`, path);
+  }
+
+  /** The canonical path, unless the consumer may not change it. */
+  writable(path: string): string {
+    const rooted = assertRootedPath(path);
+    if (this.mayChange(rooted)) return rooted;
+    throw refusal('EACCES', `the ${this.consumer} view may not change this path`, path);
+  }
+
+  isHidden(rooted: string): boolean {
+    return this.#policy.classify(rooted).agentAccess === 'hidden';
+  }
+
+  mayChange(rooted: string): boolean {
+    const { agentAccess } = this.#policy.classify(rooted);
+    return this.#isMasked ? agentAccess === 'read-write' : agentAccess !== 'hidden';
+  }
+}

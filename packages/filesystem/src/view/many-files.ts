@@ -1,0 +1,82 @@
+// Questions about many paths at once. Those of the project reach the base in one call, those of overlays never.
+import { codeOf, sha256Hex } from '@zorlen/core';
+import type { FactsOptions, IndexedFacts } from '@zorlen/types';
+import { isNotFoundError } from '../errors.ts';
+import type { Place, ViewLayers } from './layers.ts';
+import { measureFacts } from './measure-facts.ts';
+import { overlayFacts, readOverlayFile, type ViewOverlay } from './overlay.ts';
+
+export async function hashFilesOf(
+  layers: ViewLayers,
+  spelled: readonly string[],
+): Promise<Record<string, string>> {
+  const places = await layers.findAll(spelled);
+  const paths = projectPaths(places);
+  const ofProject = paths.length > 0 ? await layers.base.hashFiles(paths) : {};
+  const digests = places.map(async ({ spelled, path, route }) => {
+    const digest = route.kind === 'overlay' ? digestOf(route.overlay, path) : ofProject[path]!;
+    return [spelled, await digest] as const;
+  });
+  return Object.fromEntries(await Promise.all(digests));
+}
+
+export async function factsOf(
+  layers: ViewLayers,
+  spelled: readonly string[],
+  { listed, ...options }: FactsOptions = {},
+): Promise<Map<string, IndexedFacts>> {
+  const places = await layers.findAll(spelled);
+  const hints = listed?.filter((_, index) => isOfProject(places[index]!));
+  const ofProject = await factsOfProject(layers, projectPaths(places), {
+    ...options,
+    ...(hints && { listed: hints }),
+  });
+  const facts = new Map<string, IndexedFacts>();
+  for (const { spelled, path, route } of places) {
+    const found =
+      route.kind === 'overlay' ? overlayFacts(route.overlay.node(path)) : ofProject.get(path);
+    if (found) facts.set(spelled, found);
+  }
+  return facts;
+}
+
+export async function pendingPathsOf(
+  layers: ViewLayers,
+  spelled: readonly string[],
+): Promise<string[]> {
+  const places = await layers.findAll(spelled);
+  const paths = projectPaths(places);
+  const pending = new Set(paths.length > 0 ? await layers.base.pendingPaths!(paths) : []);
+  return places.filter(({ path }) => pending.has(path)).map(({ spelled }) => spelled);
+}
+
+async function factsOfProject(
+  { base }: ViewLayers,
+  paths: readonly string[],
+  options: FactsOptions,
+): Promise<Map<string, IndexedFacts>> {
+  if (paths.length === 0) return new Map();
+  try {
+    if (base.facts) return await base.facts(paths, options);
+  } catch (error) {
+    if (codeOf(error) !== 'ENOTSUP') throw error;
+  }
+  return measureFacts(base, paths, options);
+}
+
+async function digestOf(overlay: ViewOverlay, path: string): Promise<string> {
+  try {
+    return sha256Hex(await readOverlayFile(overlay, path));
+  } catch (error) {
+    if (isNotFoundError(error)) return 'missing';
+    throw error;
+  }
+}
+
+function projectPaths(places: readonly Place[]): string[] {
+  return places.filter(isOfProject).map(({ path }) => path);
+}
+
+function isOfProject({ route }: Place): boolean {
+  return route.kind !== 'overlay';
+}

@@ -1,0 +1,70 @@
+import { joinRootedPath } from '@zorlen/core';
+import type {
+  Changeset,
+  ChangesetEntry,
+  ChangesetReceipt,
+  DirectoryEntry,
+  FileSystemProvider,
+} from '@zorlen/types';
+import { readDirectoryEntries } from '../disk/facts.ts';
+import { FileSystemError, isNotFoundError, refusal } from '../errors.ts';
+import type { ViewAccess } from './access.ts';
+
+/** Applies a changeset only when the consumer may make all of its changes. */
+export async function maskedApply(
+  base: FileSystemProvider,
+  access: ViewAccess,
+  apply: (changeset: Changeset) => Promise<ChangesetReceipt>,
+  changeset: Changeset,
+): Promise<ChangesetReceipt> {
+  if (changeset.lifecycle) {
+    const message = `EPERM: the ${access.consumer} view may not apply a lifecycle changeset.`;
+    throw new FileSystemError('EPERM', message);
+  }
+  const entries = changeset.entries.map((entry): ChangesetEntry =>
+    entry.op === 'move'
+      ? { ...entry, from: access.writable(entry.from), to: access.writable(entry.to) }
+      : { ...entry, path: access.writable(entry.path) },
+  );
+  await Promise.all(
+    entries.map(async (entry) => {
+      if (entry.op === 'move') await assertTreeMayMove(base, access, entry.from, entry.to);
+      if (entry.op === 'delete' && entry.recursive) {
+        await assertTreeMayMove(base, access, entry.path);
+      }
+    }),
+  );
+  return apply({ ...changeset, entries });
+}
+
+/**
+ * Refuses to take along what the consumer may not change one by one: neither where it is nor where it would
+ * come to lie.
+ */
+export async function assertTreeMayMove(
+  base: FileSystemProvider,
+  access: ViewAccess,
+  folder: string,
+  destination = folder,
+): Promise<void> {
+  for (const { name, kind } of await childrenOf(base, folder)) {
+    const path = joinRootedPath(folder, name);
+    const newPath = joinRootedPath(destination, name);
+    if (!access.mayChange(path) || !access.mayChange(newPath)) {
+      const reason = `the ${access.consumer} view may not change everything in this folder`;
+      throw refusal('EACCES', reason, folder);
+    }
+    if (kind === 'dir') await assertTreeMayMove(base, access, path, newPath);
+  }
+}
+
+/** Only what is missing holds nothing: a folder that can't be listed may hold anything. */
+async function childrenOf(base: FileSystemProvider, folder: string): Promise<DirectoryEntry[]> {
+  try {
+    const { type } = await base.lstat(folder);
+    return type === 'dir' ? await readDirectoryEntries(base, folder) : []; // links stay links
+  } catch (error) {
+    if (isNotFoundError(error)) return [];
+    throw error;
+  }
+}
