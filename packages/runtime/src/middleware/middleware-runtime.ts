@@ -1,0 +1,49 @@
+import type { PlainRecord } from '@zorlen/core';
+import type { z } from 'zod';
+import type { Dependency } from '../contracts/dependencies.ts';
+import type { KernelLogger, KernelRuntime } from '../contracts/kernel-runtime.ts';
+import type { MiddlewareRuntime, MiddlewareState } from '../contracts/middleware.ts';
+import type { ResolvedMiddleware } from '../host/parts.ts';
+import { mergeRecords } from './merge-records.ts';
+
+/** The operation that a middleware takes part in. */
+export interface MiddlewareOperation {
+  readonly runtime: Pick<KernelRuntime, 'signal' | 'tracer' | 'filesystem' | 'compute'>;
+  readonly dependencies: readonly Dependency[];
+  readonly dependencyHash: string;
+}
+
+export function createMiddlewareRuntime(
+  { middleware, options }: ResolvedMiddleware,
+  { runtime, dependencies, dependencyHash }: MiddlewareOperation,
+  logger: KernelLogger,
+): MiddlewareRuntime {
+  const { signal, tracer, filesystem, compute } = runtime;
+  return {
+    signal,
+    tracer,
+    logger,
+    filesystem,
+    compute,
+    state: createMiddlewareState(middleware.stateSchema),
+    options,
+    dependencies,
+    dependencyHash,
+  };
+}
+
+/** An update that the schema refuses throws and changes nothing. */
+export function createMiddlewareState(schema?: z.ZodObject): MiddlewareState {
+  const partial = schema?.partial();
+  let value: PlainRecord = {};
+  return {
+    get value() {
+      return value;
+    },
+    update(changes) {
+      const merged = mergeRecords(value, changes);
+      partial?.parse(merged);
+      value = merged;
+    },
+  };
+}
