@@ -1,5 +1,11 @@
 export { watchEventsOfChangeSetFor } from './bridge/change-sets.ts';
 export { watchByChangeSets, type EventChannel } from './bridge/event-channel.ts';
+export { RootedFileSystemError, type FileSystemBridgeHello } from './bridge/protocol.ts';
+export {
+  createFileSystemBridgeProxy,
+  createTransferredFileSystemBridgeProxy,
+  type FileSystemBridge,
+} from './bridge/proxy.ts';
 export { bufferToStream, streamChunkSize } from './byte-stream.ts';
 export { applyChangesetToProvider, inHandBytes, splitChangeset } from './changes/changeset.ts';
 export { admitCapacityWrite, measureCapacityDomain } from './disk/capacity.ts';
@@ -10,3 +16,6 @@ export {
   refusal,
   withCheckedWriteApplicationState,
 } from './errors.ts';
+export { NodeFsChannel, NodeFsChannelClosedError } from './served/channel.ts';
+export { NodeFsProviderClient, type NodeFsProviderClientOptions } from './served/client.ts';
+export { toNodeFsPort, type NodeFsPort } from './served/port.ts';

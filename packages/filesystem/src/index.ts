@@ -1,5 +1,6 @@
 export { FileLock } from './authority/file-lock.ts';
 export { NodeFsAuthorityHost } from './authority/host.ts';
+export { serveRuntimeFileSystem } from './bridge/serve.ts';
 export { bufferToStream, streamChunkSize } from './byte-stream.ts';
 export { applyChangesetToProvider, inHandBytes, splitChangeset } from './changes/changeset.ts';
 export { admitCapacityWrite, measureCapacityDomain } from './disk/capacity.ts';
@@ -25,3 +26,14 @@ export {
 export { composeView, type ConsumerView, type ViewOptions } from './view/compose-view.ts';
 export type { ViewBase } from './view/layers.ts';
 export type { OverlayNode, OverlayUnit, ViewOverlay } from './view/overlay.ts';
+export { NodeFsChannel, NodeFsChannelClosedError } from './served/channel.ts';
+export { NodeFsProviderClient, type NodeFsProviderClientOptions } from './served/client.ts';
+export { InternalAuthority, type InternalAuthorityOptions } from './served/internal-authority.ts';
+export { repositoryLargeObjectStore } from './served/large-object-store.ts';
+export { toNodeFsPort, type NodeFsPort } from './served/port.ts';
+export type { RootClaimScope } from './served/root-claim.ts';
+export {
+  serveNodeFsProvider,
+  type NodeFsServer,
+  type NodeFsServerOptions,
+} from './served/server.ts';

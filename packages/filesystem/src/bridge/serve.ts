@@ -1,0 +1,113 @@
+import { codeOf } from '@zorlen/core';
+import {
+  answerBridgeCall,
+  bridgeStreams,
+  bridgeWatchReadyFrame,
+  createChannelServer,
+  createPushQueue,
+  type ChannelPort,
+} from '@zorlen/rpc';
+import { FileSystemError } from '../errors.ts';
+import { keepApplicationState } from './application-state.ts';
+import type { FileSystemBridgeHandlers, LongCall } from './calls.ts';
+import { withHostContentCalls } from './content-calls.ts';
+import { joinLongCall } from './long-calls.ts';
+import {
+  fileSystemBridgeProtocol,
+  fileSystemBridgeVersion,
+  type FileSystemBridgeHello,
+} from './protocol.ts';
+import {
+  withChangeSetWatch,
+  type BridgeWatchOperations,
+  type BridgeWatchRequest,
+} from './watch-forms.ts';
+
+/** Lets the process at the other end of the port work with the handlers' files until it is disposed. */
+export function serveRuntimeFileSystem(
+  handlers: FileSystemBridgeHandlers,
+  port: ChannelPort,
+): { dispose(): void } {
+  const served: Served = withChangeSetWatch(withHostContentCalls(handlers));
+  const open = async () =>
+    createChannelServer({
+      port,
+      sessionKey: 'runtime-filesystem',
+      hello: await helloOf(served),
+      protocolSchemas: fileSystemBridgeProtocol,
+      impl: {
+        call: ({ progress }, name, args, signal) =>
+          answerBridgeCall(() =>
+            operate(served, name, args as unknown[], { signal, onProgress: progress }),
+          ),
+        listen(_context, name, args) {
+          if (name !== bridgeStreams.watch) throw notOffered(name);
+          return follow(served, args as WatchArguments);
+        },
+      },
+    });
+  const server = open();
+  return {
+    dispose: () => void server.then((opened) => opened.dispose('The file system is closed.')),
+  };
+}
+
+interface WatchArguments {
+  readonly request: BridgeWatchRequest;
+}
+
+type Served = Omit<FileSystemBridgeHandlers, 'watch'> & Partial<BridgeWatchOperations>;
+
+async function helloOf(served: Served): Promise<FileSystemBridgeHello> {
+  const { capabilities, hashFiles, stat, watch } = served;
+  const protocolVersion = fileSystemBridgeVersion;
+  if (!capabilities || !stat) return { protocolVersion, state: 'unrooted' };
+  try {
+    await stat('');
+  } catch (error) {
+    return { protocolVersion, state: 'unavailable', error: { code: codeOf(error) ?? 'EIO' } };
+  }
+  const watchable = watch !== undefined;
+  const hashable = hashFiles !== undefined;
+  return { protocolVersion, state: 'ready', capabilities, watchable, hashable };
+}
+
+async function operate(
+  served: Served,
+  method: string,
+  args: readonly unknown[],
+  longCall: Required<LongCall>,
+): Promise<unknown> {
+  // Handlers have more members than the protocol lets others call.
+  const isOffered = Object.hasOwn(fileSystemBridgeProtocol.calls, method);
+  const operation: unknown = isOffered ? Reflect.get(served, method) : undefined;
+  if (typeof operation !== 'function') throw notOffered(method);
+  try {
+    return await Reflect.apply(operation, served, joinLongCall(method, args, longCall));
+  } catch (error) {
+    throw keepApplicationState(error);
+  }
+}
+
+async function follow(
+  served: Served,
+  { request }: WatchArguments,
+): Promise<AsyncIterable<unknown>> {
+  if (!served.watch) throw notOffered('watch');
+  const frames = createPushQueue<unknown>(() => void end());
+  const endWatch = await served.watch(request, (frame) => frames.push(frame));
+  frames.push(bridgeWatchReadyFrame);
+  return frames.iterable;
+
+  async function end(): Promise<void> {
+    try {
+      await endWatch();
+    } catch (error) {
+      console.error('[filesystem-bridge] A watch did not end well.', error);
+    }
+  }
+}
+
+function notOffered(method: string): FileSystemError {
+  return new FileSystemError('ENOTSUP', `This file system offers no "${method}".`);
+}
