@@ -3,6 +3,7 @@
 
 import type { JsonObject } from '@zorlen/core';
 import type { ParameterManifest, ParameterResolution } from '@zorlen/types';
+import type { ComputeCapability } from '../compute/contract.ts';
 import type { BundlerImplementation } from '../contracts/bundler.ts';
 import type { CapabilitiesManifest } from '../contracts/capabilities.ts';
 import type { Dependency } from '../contracts/dependencies.ts';
@@ -29,7 +30,7 @@ import type { KernelBinding, OperationOwner } from './state.ts';
 export interface RuntimeServices {
   readonly logger: KernelLogger;
   readonly tracer: SpanTracer;
-  /** The project's files, not cached. Throws until the worker is initialised. */
+  /** The project's files, not cached. */
   readonly filesystem: WorkerFileSystem;
   /** The same for bundlers: each file is probed once in an operation and read once until it changes. */
   readonly bundlerFilesystem: WorkerFileSystem;
@@ -190,16 +191,23 @@ export interface ParameterExtraction {
 
 // Sources
 
-/** `createOwners` (owners.ts) */
-export interface Owners {
-  createOperationOwner(file: GeometryFile, kind: OperationOwner['kind']): Promise<OperationOwner>;
-}
-
 /** `createDependencyDiscovery` (dependencies.ts). build-identity.ts names and hashes what it finds. */
 export interface DependencyDiscovery {
   /**
-   * The kernel, the files and the middleware that describing the model depends on, and evaluating it
-   * besides its parameters and options.
+   * The kernel and the files that describing the model depends on, and evaluating it besides its parameters
+   * and options. Throws a `KernelBuildError` when no kernel handles the file.
    */
   sourceDependencies(owner: OperationOwner, runtime: KernelRuntime): Promise<readonly Dependency[]>;
+}
+
+// Computed results
+
+/** Where operations find results that were computed before. New ones are stored while the worker is idle. */
+export interface ComputeHost {
+  capability(signal: AbortSignal, operationId: string): ComputeCapability;
+  /** Storing may go on, or has to make room for an operation. */
+  permitPublication(): void;
+  interruptPublication(): void;
+  notifyIdle(): void;
+  dispose(): Promise<void>;
 }

@@ -29,9 +29,10 @@ import type {
   SpanAttributes,
   WorkerLogEntry,
 } from '../contracts/kernel-runtime.ts';
+import type { OperationFacts } from '../contracts/operation-facts.ts';
 import type { KernelRegistration } from '../contracts/registrations.ts';
 import type { KernelResult } from '../contracts/results.ts';
-import type { RuntimeContent, RuntimeContentRequest } from '../plugins/content/content-request.ts';
+import type { RuntimeContentRequest } from '../plugins/content/content-request.ts';
 
 export interface WorkerState {
   /** Open documents; a closed one is removed at once. */
@@ -40,11 +41,9 @@ export interface WorkerState {
   readonly documentViews: Map<string, ViewRecord>;
   /** What an "abort" may name: operation ids, and the request ids of renders. */
   readonly documentOperations: Map<string, AbortController>;
-  /** Evaluations that exports wait for, until they are known and nobody holds them. */
-  readonly committedAdmissions: Set<PendingEvaluation>;
   /** Evaluations that running exports read, with the number of those exports. */
   readonly pinnedEvaluations: Map<Evaluation, number>;
-  /** The last build that its document let go of: opening the model again finds it. */
+  /** The last build, which outlives its document while its result is being stored or is stored. */
   retainedEvaluation: EvaluationSlot | undefined;
   /** Builds whose results are still to be stored, in the order of their evaluations. */
   readonly pendingBuildPublications: Map<ActionDigest, EvaluationSlot[]>;
@@ -58,7 +57,6 @@ export function createWorkerState(): WorkerState {
     documents: new Map(),
     documentViews: new Map(),
     documentOperations: new Map(),
-    committedAdmissions: new Set(),
     pinnedEvaluations: new Map(),
     retainedEvaluation: undefined,
     pendingBuildPublications: new Map(),
@@ -67,7 +65,6 @@ export function createWorkerState(): WorkerState {
       fileContentCache: new Map(),
       bundles: new Map(),
       supersededBundleCode: new Map(),
-      refusedReads: new Set(),
     },
     registeredModules: new Map(),
   };
@@ -94,8 +91,9 @@ export interface DocumentRecord {
   /** The latest evaluation, and the latest lasting one. */
   current: Evaluation | undefined;
   committed: Evaluation | undefined;
+  /** The same while they are still to come. */
+  pending: PendingEvaluation | undefined;
   pendingCommitted: PendingEvaluation | undefined;
-  evaluationController: AbortController | undefined;
 }
 
 export interface DocumentInputs {
@@ -120,20 +118,20 @@ export interface Evaluation {
   readonly id: string;
   readonly intent: number;
   readonly transient: boolean;
+  readonly inputs: DocumentInputs;
   /** What the client was told. */
   readonly result: EvaluationResult;
   /** Absent when it failed. */
-  readonly artifact?: EvaluationArtifact;
+  readonly artifact: EvaluationArtifact | undefined;
 }
 
 export type EvaluationResult = WithoutDocument<EvaluatedEvent>;
 type WithoutDocument<Event> = Event extends unknown ? Omit<Event, 'documentId' | 'intent'> : never;
 
-/** A lasting evaluation that is still to come. */
 export interface PendingEvaluation {
+  readonly controller: AbortController;
   readonly completion: PromiseWithResolvers<Evaluation>;
-  evaluation: Evaluation | undefined;
-  /** How many exports count on it. */
+  /** How many exports count on it: it is finished for them when nobody else wants it any more. */
   pins: number;
 }
 
@@ -141,33 +139,21 @@ export interface PendingEvaluation {
 
 /** What a successful evaluation left for renders and exports. */
 export interface EvaluationArtifact {
-  readonly identity: RenderIdentity;
-  readonly offers: EvaluationOffers;
   readonly slot: EvaluationSlot;
+  readonly offers: EvaluationOffers;
+  /** What the build depends on besides the kernel's input. */
+  readonly sources: readonly Dependency[];
+  /** The build that a view or an export with other build options last needed. */
+  variant: EvaluationSlot | undefined;
 }
 
-/** Names what a build, a render or an export was made from. */
-export interface RenderIdentity {
-  readonly file: GeometryFile;
-  readonly kernelId: string;
-  readonly kernelVersion: string;
-  readonly parameters: JsonObject;
-  readonly renderOptions: JsonObject;
-  readonly content: RuntimeContent;
-  readonly dependencies: readonly Dependency[];
-  readonly dependencyHash: string;
+/** One build of a model. It outlives the kernel's handle, and may get another one. */
+export interface EvaluationSlot {
+  readonly owner: OperationOwner;
   /** Equal for builds that give the same geometry, whatever is rendered of it. */
   readonly nativeHandleKey: string;
   /** Replaying it builds the geometry again; absent when the kernel's input isn't known exactly. */
-  readonly nativeBuildInput?: KernelEvaluateRequest;
-}
-
-/** Holds one build. The slot outlives the kernel's handle, and may get another one. */
-export interface EvaluationSlot {
-  /** The evaluation's id. */
-  readonly id: string;
-  readonly owner: OperationOwner;
-  readonly nativeHandleKey: string;
+  buildInput: KernelEvaluateRequest | undefined;
   /** In the kernel's memory, from a build or a restore until it is released or found invalid. */
   live: { readonly handle: unknown } | undefined;
   /** Survives the handle. */
@@ -212,14 +198,12 @@ export interface SourceCaches {
   readonly bundles: Map<string, CachedBundle>;
   /** Of bundles that a change retired: their executed module stays until the next one differs. */
   readonly supersededBundleCode: Map<string, string>;
-  /** Reads that were refused since the watched paths were last reconciled. */
-  readonly refusedReads: Set<string>;
 }
 
 export interface CachedBundle {
   readonly result: BundleResult;
-  /** The canonical text of the globals that it was made with. */
-  readonly globalsKey: string;
+  /** The number of the operation that made it. */
+  readonly operation: number | undefined;
 }
 
 // What the worker tells; the dispatcher turns it into messages for the client
@@ -232,7 +216,8 @@ export interface WorkerEvents {
   onDocumentProgressUpdate(event: ProgressEvent): void;
   onDocumentError(event: OperationErrorEvent): void;
   onDocumentStateChanged(state: RuntimeState): void;
-  onOperationSettled(settlement: OperationSettlement): void;
+  /** The facts are there when operations are observed; they follow the operation's answer. */
+  onOperationSettled(settlement: OperationSettlement, facts?: OperationFacts): void;
   onLog(entry: WorkerLogEntry): void;
 }
 
@@ -264,6 +249,8 @@ export interface OperationRoot {
   readonly operation: 'describe' | 'evaluate' | 'render' | 'export' | 'transcode';
   readonly operationId: string;
   readonly attributes?: SpanAttributes;
+  /** Hears what the operation is doing now. */
+  readonly onPhase?: (phase: string) => void;
 }
 
 export interface RunningOperation {
@@ -276,6 +263,8 @@ export interface RunningOperation {
 export interface ActiveRoot extends OperationRoot {
   result?: KernelResult<unknown>;
   endAttributes?: SpanAttributes;
+  /** A kernel had to be started for it. */
+  startedKernel?: true;
 }
 
 /** How an operation with a root ended. */

@@ -1,0 +1,94 @@
+import { assertRootedPath, sha256Hex } from '@zorlen/core';
+import type { Dependency } from '../contracts/dependencies.ts';
+import type { BundlerFacade, KernelRuntime, ResolvedSources } from '../contracts/kernel-runtime.ts';
+import { portableKernelModuleCode } from '../kernel-services/module-registry.ts';
+import { coverByBundle } from './build-identity.ts';
+import type { DependencyDiscovery, KernelRegistry, StartedKernel } from './parts.ts';
+import type { SourceRevisions } from './source-revisions.ts';
+
+export function createDependencyDiscovery({
+  registry,
+  revisions,
+}: {
+  readonly registry: Pick<KernelRegistry, 'startedKernel'>;
+  readonly revisions: Pick<SourceRevisions, 'hashesOf'>;
+}): DependencyDiscovery {
+  return {
+    async sourceDependencies(owner, runtime) {
+      const kernel = await registry.startedKernel(owner, runtime);
+      const { entryPath, kernel: loaded } = owner.binding!;
+      const { resolved, unresolved, byBundler } = await resolveSources(kernel, entryPath, runtime);
+      const hashes = await revisions.hashesOf([...resolved, ...unresolved]);
+      const fileAt = (path: string) =>
+        ({ type: 'file', path, contentHash: hashes.get(path)! }) as const;
+
+      const files = resolved.map(fileAt);
+      const { id, version, sourceIdentity } = loaded.entry;
+      const bundle =
+        byBundler && sourceIdentity === 'bundle'
+          ? await bundleDependencyFor(runtime.bundler, entryPath, resolved)
+          : undefined;
+      if (bundle) coverByBundle(files);
+      return [
+        { type: 'kernel', id, version },
+        ...files,
+        ...unresolved.map(fileAt),
+        ...(bundle ? [bundle] : []),
+      ];
+    },
+  };
+}
+
+interface FoundSources extends ResolvedSources {
+  /** The kernel left it to the bundler to find them. */
+  readonly byBundler: boolean;
+}
+
+async function resolveSources(
+  { operations, context }: StartedKernel,
+  entryPath: string,
+  runtime: KernelRuntime,
+): Promise<FoundSources> {
+  let byBundler = false;
+  const bundler: BundlerFacade = {
+    ...runtime.bundler,
+    resolveDependencies(path) {
+      byBundler = true;
+      return runtime.bundler.resolveDependencies(path);
+    },
+  };
+  const found = await operations.resolve?.({ entryPath }, { ...runtime, bundler }, context);
+  const resolved = new Set([entryPath, ...(found?.resolved ?? []).map(assertRootedPath)]);
+  const unresolved = new Set((found?.unresolved ?? []).map(assertRootedPath));
+  return {
+    resolved: [...resolved],
+    unresolved: [...unresolved.difference(resolved)],
+    byBundler,
+  };
+}
+
+const codeHashes = new WeakMap<object, string>();
+
+/**
+ * The bundle in place of the files that it read, which must be exactly those that the kernel resolved. An edit
+ * that leaves the bundle as it was, such as one of a comment, then leaves the build as it was.
+ */
+async function bundleDependencyFor(
+  bundler: BundlerFacade,
+  entryPath: string,
+  resolved: readonly string[],
+): Promise<Extract<Dependency, { type: 'bundle' }> | undefined> {
+  const result = await bundler.bundle(entryPath);
+  if (!result.success) return undefined;
+  const bundled = new Set(result.dependencies.map(assertRootedPath));
+  if (bundled.size !== resolved.length || !resolved.every((path) => bundled.has(path))) {
+    return undefined;
+  }
+  let codeHash = codeHashes.get(result);
+  if (codeHash === undefined) {
+    const code = portableKernelModuleCode(result.code, bundler);
+    codeHash = sha256Hex(new TextEncoder().encode(code));
+    codeHashes.set(result, codeHash);
+  }
+  return { type: 'bundle', entryPath, codeHash };
+}

@@ -1,0 +1,116 @@
+import { messageOf } from '@zorlen/core';
+import type { GeometryFile } from '../contracts/document-protocol/values.ts';
+import { canonicalGeometryFile, entryPathOf } from './geometry-file.ts';
+import type { NativeAborts } from './native-aborts.ts';
+import type { NativeHandles } from './native-handles.ts';
+import type {
+  DependencyDiscovery,
+  DocumentOffers,
+  KernelRegistry,
+  RuntimeServices,
+} from './parts.ts';
+import type { SourceRevisions } from './source-revisions.ts';
+import { writeFilesAndInvalidate } from './staged-writes.ts';
+import type {
+  OperationLane,
+  OperationOwner,
+  OperationRoot,
+  WorkerEvents,
+  WorkerState,
+} from './state.ts';
+
+/** What describing, evaluating, rendering and exporting work with. */
+export interface DocumentWork {
+  readonly state: WorkerState;
+  readonly lane: OperationLane;
+  readonly events: WorkerEvents;
+  readonly services: RuntimeServices;
+  readonly registry: KernelRegistry;
+  readonly offers: DocumentOffers;
+  readonly revisions: SourceRevisions;
+  readonly dependencies: DependencyDiscovery;
+  readonly handles: NativeHandles;
+  readonly aborts: NativeAborts;
+}
+
+/** Takes the files that a request brought along. */
+export function writeStage(
+  { state, services }: Pick<DocumentWork, 'state' | 'services'>,
+  stage: Readonly<Record<string, Uint8Array>>,
+): Promise<void> {
+  const { filesystem } = services;
+  return writeFilesAndInvalidate(stage, { filesystem, sources: state.sources });
+}
+
+export async function createOperationOwner(
+  { registry, services }: Pick<DocumentWork, 'registry' | 'services'>,
+  geometryFile: GeometryFile,
+  kind: OperationOwner['kind'],
+): Promise<OperationOwner> {
+  const file = canonicalGeometryFile(geometryFile);
+  const binding = await registry.resolveKernelBinding(entryPathOf(file), services.createRuntime());
+  return { kind, file, binding };
+}
+
+/**
+ * Lets an abort reach the operation by any of its names, and the end of whatever it belongs to. The answer
+ * takes it out again.
+ */
+export function enterOperation(
+  { documentOperations }: Pick<WorkerState, 'documentOperations'>,
+  controller: AbortController,
+  {
+    names,
+    owners,
+  }: {
+    readonly names: readonly string[];
+    readonly owners: readonly { readonly operations: Set<AbortController> }[];
+  },
+): () => void {
+  for (const name of names) documentOperations.set(name, controller);
+  for (const { operations } of owners) operations.add(controller);
+  return () => {
+    for (const name of names) {
+      if (documentOperations.get(name) === controller) documentOperations.delete(name);
+    }
+    for (const { operations } of owners) operations.delete(controller);
+  };
+}
+
+export interface AnnouncedOperation {
+  readonly root: OperationRoot;
+  readonly controller: AbortController;
+  run(): Promise<unknown>;
+  onError(error: unknown): void;
+  onFinally(): void;
+}
+
+/** Runs an operation whose end the client hears of by notifications alone. */
+export function runAnnounced(
+  { lane, services }: Pick<DocumentWork, 'lane' | 'services'>,
+  { root, controller, run, onError, onFinally }: AnnouncedOperation,
+): void {
+  const report = (error: unknown) => {
+    try {
+      onError(error);
+    } catch (failure) {
+      const data = { error: messageOf(failure) };
+      services.logger.warn('Failed to report a document operation error', { data });
+    }
+  };
+  const running = lane.enqueueOperation(
+    async () => {
+      try {
+        return await run();
+      } catch (error) {
+        report(error);
+        throw error; // the lane tells how the operation ended
+      } finally {
+        onFinally();
+      }
+    },
+    controller.signal,
+    root,
+  );
+  running.catch(() => undefined); // reported, or refused since the worker closes with its documents
+}

@@ -1,0 +1,208 @@
+import type { KernelIssue } from '@zorlen/types';
+import { evaluateOperationId } from '../client/operations/operation-ids.ts';
+import { OperationAbortedError } from '../contracts/operation-errors.ts';
+import type { KernelResult } from '../contracts/results.ts';
+import { filesOf, nativeHandleKeyOf, sourceRevisionOf } from './build-identity.ts';
+import { isCurrent, whileWanted, type Claim } from './currency.ts';
+import {
+  createOperationOwner,
+  enterOperation,
+  runAnnounced,
+  writeStage,
+  type DocumentWork,
+} from './document-work.ts';
+import { entryPathOf } from './geometry-file.ts';
+import type { NativeAbortTarget } from './native-aborts.ts';
+import { createEvaluationSlot } from './native-handles.ts';
+import { resolveCreateOptions } from './option-admission.ts';
+import { errorToRuntimeIssues, withModelFaults } from './runtime-issues.ts';
+import type {
+  DocumentInputs,
+  DocumentRecord,
+  Evaluation,
+  EvaluationArtifact,
+  EvaluationResult,
+  PendingEvaluation,
+} from './state.ts';
+import { isTimeout } from './stop-reasons.ts';
+import type { Views } from './views.ts';
+
+export interface Evaluations {
+  /** Evaluates the inputs that the document has now. An older evaluation that is still to come ends. */
+  scheduleDocumentEvaluation(document: DocumentRecord, request?: EvaluationRequest): void;
+}
+
+export interface EvaluationRequest {
+  readonly transient?: boolean | undefined;
+  readonly stage?: Readonly<Record<string, Uint8Array>> | undefined;
+}
+
+interface Attempt extends Claim {
+  /** Also the sequence of its native work. */
+  readonly id: string;
+  readonly inputs: DocumentInputs;
+  readonly transient: boolean;
+  /** The request's own files are written before anything is read. */
+  readonly staged: Promise<void> | undefined;
+  readonly pending: PendingEvaluation;
+}
+
+export function createEvaluations(
+  work: DocumentWork,
+  views: Pick<Views, 'scheduleDocumentView'>,
+): Evaluations {
+  const { state, lane, events, aborts } = work;
+
+  const evaluate = (attempt: Attempt): Promise<EvaluationResult> => {
+    const { document, intent, id, controller } = whileWanted(attempt, attempt);
+    const onBegin = ({ abortSequence, ...generation }: NativeAbortTarget) => {
+      const evaluationId = String(abortSequence);
+      events.onDocumentStateChanged({ state: 'evaluating' });
+      events.onEvaluating({ documentId: document.id, intent, evaluationId, ...generation });
+    };
+    return aborts.run({ sequence: Number(id), controller, onBegin }, async () => {
+      const built = await withModelFaults(() => buildModel(work, attempt));
+      return publish(attempt, whileWanted(attempt, built));
+    });
+  };
+
+  /** Exports get what they wait for; the client and the views only what is still current. */
+  const publish = (attempt: Attempt, built: KernelResult<EvaluationArtifact>): EvaluationResult => {
+    const { document, intent, id, transient, inputs, pending } = attempt;
+    const result = resultOf(work, attempt, built);
+    const artifact = built.success ? built.data : undefined;
+    const evaluation: Evaluation = { id, intent, transient, inputs, result, artifact };
+    if (pending.pins > 0) state.pinnedEvaluations.set(evaluation, pending.pins);
+    pending.completion.resolve(evaluation);
+    if (!isCurrent(attempt)) return result;
+
+    document.current = evaluation;
+    if (!transient) document.committed = evaluation;
+    state.retainedEvaluation = artifact?.slot ?? state.retainedEvaluation;
+    events.onEvaluated({ documentId: document.id, intent, ...result });
+    events.onDocumentStateChanged(
+      result.success ? { state: 'ready' } : { state: 'error', detail: summaryOf(result.issues) },
+    );
+    for (const view of document.views.values()) views.scheduleDocumentView(view, evaluation);
+    return result;
+  };
+
+  const fail = (attempt: Attempt, operationId: string, error: unknown): void => {
+    const { document, intent, id, controller, pending } = attempt;
+    if (!controller.signal.aborted) {
+      publish(attempt, { success: false, issues: errorToRuntimeIssues(error) });
+      return;
+    }
+    pending.completion.reject(error);
+    if (!isTimeout(controller.signal)) return;
+    events.onDocumentError({
+      scope: 'operation',
+      documentId: document.id,
+      intent,
+      evaluationId: id,
+      operationId,
+      code: 'OPERATION_TIMEOUT',
+      phase: 'evaluate',
+      message: 'Document evaluation timed out.',
+    });
+  };
+
+  return {
+    scheduleDocumentEvaluation(document, { transient = false, stage } = {}) {
+      const { pending: older } = document;
+      if (older?.pins === 0) older.controller.abort(new OperationAbortedError());
+
+      const controller = new AbortController();
+      const pending: PendingEvaluation = {
+        controller,
+        completion: Promise.withResolvers(),
+        pins: 0,
+      };
+      pending.completion.promise.catch(() => undefined); // mostly nobody waits for it
+      document.pending = pending;
+      if (!transient) document.pendingCommitted = pending;
+
+      // Written in any case: a newer request counts on the files of the older ones.
+      const staged = stage && lane.enqueueOperation(() => writeStage(work, stage));
+      staged?.catch(() => undefined); // the evaluation fails with it
+      const { intent, inputs } = document;
+      const id = String(aborts.nextSequence());
+      const attempt = { document, intent, controller, id, inputs, transient, staged, pending };
+      const operationId = evaluateOperationId(document.id, id);
+      const leave = enterOperation(state, controller, { names: [operationId], owners: [document] });
+      runAnnounced(work, {
+        root: {
+          operation: 'evaluate',
+          operationId,
+          onPhase: (phase) =>
+            events.onDocumentProgressUpdate({
+              documentId: document.id,
+              intent,
+              evaluationId: id,
+              operationId,
+              phase,
+            }),
+        },
+        controller,
+        run: () => evaluate(attempt),
+        onError: (error) => fail(attempt, operationId, error),
+        onFinally() {
+          leave();
+          if (document.pending === pending) document.pending = undefined;
+          if (document.pendingCommitted === pending) document.pendingCommitted = undefined;
+        },
+      });
+    },
+  };
+}
+
+/** Nothing is read before the kernel is known, and nothing goes on that nobody waits for. */
+async function buildModel(
+  work: DocumentWork,
+  attempt: Attempt,
+): Promise<KernelResult<EvaluationArtifact>> {
+  const { document, inputs, staged } = attempt;
+  const { parameters, evaluateOptions } = inputs;
+  const wanted = <Value>(value: Value): Value => whileWanted(attempt, value);
+
+  wanted(await staged);
+  wanted(await work.revisions.revalidateRetainedFiles());
+  const owner = wanted(await createOperationOwner(work, document.file, 'document'));
+  const runtime = work.services.createRuntime();
+  const sources = wanted(await work.dependencies.sourceDependencies(owner, runtime));
+  document.watchPaths = new Set(filesOf(sources).map(({ path }) => path));
+
+  const created = resolveCreateOptions(evaluateOptions, undefined, owner);
+  if (!created.success) return created;
+  const key = nativeHandleKeyOf(sources, parameters, created.input.options);
+  const slot = createEvaluationSlot(owner, key);
+  const input = { entryPath: entryPathOf(document.file), parameters, ...created.input };
+  const built = wanted(await work.handles.build(slot, input, runtime));
+  work.handles.bindNativeHandleSlots(slot, built);
+  if (!built.success) return built;
+  const data = { slot, offers: built, sources, variant: undefined };
+  return { success: true, issues: built.issues, data };
+}
+
+function resultOf(
+  { offers }: Pick<DocumentWork, 'offers'>,
+  { id, transient, document }: Attempt,
+  built: KernelResult<EvaluationArtifact>,
+): EvaluationResult {
+  if (!built.success) return { success: false, id, transient, issues: built.issues };
+  const { slot, offers: offered, sources } = built.data;
+  return {
+    success: true,
+    id,
+    transient,
+    issues: built.issues,
+    kernelId: slot.owner.binding!.kernel.entry.id,
+    sourceRevision: sourceRevisionOf(entryPathOf(document.file), sources),
+    views: offers.getDocumentViewOffers(slot.owner, offered),
+    exports: offers.getDocumentExportOffers(slot.owner, offered),
+  };
+}
+
+function summaryOf(issues: readonly KernelIssue[]): string {
+  return issues.map(({ message }) => message).join('\n');
+}

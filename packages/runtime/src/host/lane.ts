@@ -1,0 +1,101 @@
+import { createSerialQueue } from '@zorlen/core';
+import type { OperationFacts } from '../contracts/operation-facts.ts';
+import { settleOperation, type WorkEnd } from './settlement.ts';
+import type { ActiveRoot, OperationLane, OperationSettlement, RunningOperation } from './state.ts';
+import type { WorkerTracer } from './tracing.ts';
+
+export interface LaneOptions {
+  readonly tracer: WorkerTracer;
+  /** Whether operations that are admitted now are measured. */
+  isObserving(): boolean;
+  /** An operation is about to wait or run: work that can wait longer makes room for it. */
+  onAdmitted(): void;
+  onSettled(settlement: OperationSettlement, facts: OperationFacts | undefined): void;
+  /** Runs after each operation, before the next one. */
+  afterEach(): Promise<void>;
+  /** No operation runs or waits any more. */
+  onIdle(): void;
+}
+
+const neverAborted = new AbortController().signal;
+
+export function createOperationLane(options: LaneOptions): OperationLane {
+  const inOrder = createSerialQueue();
+  let isOpen = true;
+  let admitted = 0;
+  let lastNumber = 0;
+  let running: RunningOperation | undefined;
+
+  /** Tells how the operation ended before its caller hears of it. */
+  const runRooted = async <Value>(
+    operation: () => Promise<Value>,
+    root: ActiveRoot,
+    { signal, queue }: { readonly signal: AbortSignal; readonly queue: number | undefined },
+  ): Promise<Value> => {
+    const { operation: name, operationId, attributes } = root;
+    const span = options.tracer.startRootSpan(name, { ...attributes, 'operation.id': operationId });
+    const start = performance.now();
+    let end: WorkEnd | undefined;
+    try {
+      const value = await operation();
+      end = { value };
+      return value;
+    } catch (error) {
+      end = { error };
+      throw error;
+    } finally {
+      const settlement = settleOperation(root, end!, signal);
+      const { outcome, errorType } = settlement;
+      span.end({
+        ...root.endAttributes,
+        'operation.outcome': outcome,
+        ...(errorType !== undefined && { 'error.type': errorType }),
+      });
+      const execution = performance.now() - start;
+      const cold = root.startedKernel === true;
+      options.onSettled(
+        settlement,
+        queue === undefined ? undefined : { queue, execution, cold, reuse: 'off' },
+      );
+    }
+  };
+
+  return {
+    async enqueueOperation(operation, signal = neverAborted, root) {
+      if (!isOpen) throw new Error('Runtime worker is closing');
+      admitted += 1;
+      const admittedAt = options.isObserving() ? performance.now() : undefined;
+      options.onAdmitted();
+      return inOrder(async () => {
+        const active = root && { ...root };
+        const queue = admittedAt === undefined ? undefined : performance.now() - admittedAt;
+        lastNumber += 1;
+        running = { number: lastNumber, signal, root: active };
+        try {
+          return await (active ? runRooted(operation, active, { signal, queue }) : operation());
+        } finally {
+          running = undefined;
+          await options.afterEach();
+          admitted -= 1;
+          if (admitted === 0) options.onIdle();
+        }
+      });
+    },
+    get running() {
+      return running;
+    },
+    nextOperationNumber() {
+      lastNumber += 1;
+      return lastNumber;
+    },
+    get isIdle() {
+      return admitted === 0;
+    },
+    get isOpen() {
+      return isOpen;
+    },
+    close() {
+      isOpen = false;
+    },
+  };
+}

@@ -1,0 +1,37 @@
+import { messageOf } from '@zorlen/core';
+import type { KernelIssue, KernelIssueCode } from '@zorlen/types';
+import type { KernelFailure } from '../contracts/results.ts';
+import { carriedIssues } from './carried-issues.ts';
+
+/** What a person is told of anything thrown. */
+export function errorToRuntimeIssues(error: unknown): readonly KernelIssue[] {
+  const stack = error instanceof Error ? error.stack : undefined;
+  return (
+    carriedIssues(error) ?? [
+      {
+        message: messageOf(error),
+        code: 'RUNTIME',
+        type: 'runtime',
+        severity: 'error',
+        ...(stack !== undefined && { stack }),
+      },
+    ]
+  );
+}
+
+export function runtimeFailure(code: KernelIssueCode, message: string): KernelFailure {
+  return { success: false, issues: [{ message, code, type: 'runtime', severity: 'error' }] };
+}
+
+/** A model's own faults are results; whatever else is thrown goes on. */
+export async function withModelFaults<Result>(
+  work: () => Promise<Result>,
+): Promise<Result | KernelFailure> {
+  try {
+    return await work();
+  } catch (error) {
+    const issues = carriedIssues(error);
+    if (issues) return { success: false, issues };
+    throw error;
+  }
+}

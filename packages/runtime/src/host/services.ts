@@ -1,0 +1,77 @@
+import { randomUuid } from '@zorlen/core';
+import type { KernelLogger, KernelRuntime, WorkerLogEntry } from '../contracts/kernel-runtime.ts';
+import type { RuntimeMemoryHandle } from '../contracts/memory-handle.ts';
+import type { WorkerFileSystem } from '../contracts/worker-file-system.ts';
+import { realmResources } from '../kernel-services/realm-resources.ts';
+import { createBundlerFacade, executeCode, type Bundling } from './bundler-facade.ts';
+import { createBundlerFilesystem } from './bundler-filesystem.ts';
+import { createLogger } from './logging.ts';
+import type { ComputeHost, PluginLoading, RuntimeServices } from './parts.ts';
+import type { OperationLane, WorkerState } from './state.ts';
+import type { WorkerTracer } from './tracing.ts';
+
+export interface ServiceParts {
+  readonly state: Pick<WorkerState, 'sources' | 'registeredModules'>;
+  readonly lane: OperationLane;
+  readonly tracer: WorkerTracer;
+  readonly filesystem: WorkerFileSystem;
+  readonly compute: ComputeHost;
+  readonly compiledWasmModules: NonNullable<RuntimeMemoryHandle['compiledWasmModules']>;
+  /** Keeps this worker's modules apart from those of other workers in the process. */
+  readonly registryScope: string;
+  onLog(entry: WorkerLogEntry): void;
+  /** The bundlers need these services themselves before they can serve. */
+  plugins(): PluginLoading;
+}
+
+const neverAborted = new AbortController().signal;
+
+/** What the worker offers to its own parts, and through `createRuntime` to kernels. */
+export function createRuntimeServices(parts: ServiceParts): RuntimeServices {
+  const { state, lane, tracer, filesystem, compute, registryScope } = parts;
+  const logger = createLogger(parts.onLog, 'kernel-worker');
+  const middlewareLoggers = new Map<string, KernelLogger>();
+
+  return {
+    logger,
+    tracer,
+    filesystem,
+    bundlerFilesystem: createBundlerFilesystem(filesystem, state.sources, lane),
+    getMiddlewareLogger(id, name) {
+      const known = middlewareLoggers.get(id) ?? createLogger(parts.onLog, name);
+      middlewareLoggers.set(id, known);
+      return known;
+    },
+    createRuntime(signal = lane.running?.signal ?? neverAborted): KernelRuntime {
+      const bundling: Bundling = { state, lane, tracer, registryScope, plugins: parts.plugins() };
+      return {
+        signal,
+        operationId: lane.running?.number ?? lane.nextOperationNumber(),
+        filesystem,
+        logger,
+        fileContentCache: state.sources.fileContentCache,
+        bundler: createBundlerFacade(bundling, signal),
+        execute: (code, options) => executeCode(bundling, { code, ...options }, signal),
+        tracer,
+        compute: compute.capability(signal, randomUuid()),
+        getCompiledWasmModule: (url) => findCompiledModule(parts.compiledWasmModules, url, logger),
+        realm: realmResources,
+      };
+    },
+  };
+}
+
+function findCompiledModule(
+  modules: ServiceParts['compiledWasmModules'],
+  url: string,
+  logger: KernelLogger,
+): WebAssembly.Module | undefined {
+  const module = modules.get(url);
+  if (!module && modules.size > 0) {
+    logger.warn(
+      `No host-compiled WebAssembly module matches '${url}'; the kernel will compile its own.`,
+      { data: { requested: url, supplied: [...modules.keys()] } },
+    );
+  }
+  return module;
+}
