@@ -4,6 +4,7 @@ import { basename, join } from 'node:path';
 import { assertRootedPath, codeOf } from '@zorlen/core';
 import { refusal } from '../errors.ts';
 import { descriptorsAreReachable, reachOf } from './descriptors.ts';
+import type { ImportPage, ImportRange, ImportRow } from './import-page.ts';
 import { readChunk } from './read.ts';
 import { isSameEntry, O_NOFOLLOW_ANY } from './root-folder.ts';
 import { onBehalfOf } from './system-errors.ts';
@@ -15,20 +16,6 @@ export interface ImportGrant {
   readonly kind: 'file' | 'directory';
   /** Device and inode when it was chosen, as decimal strings. */
   readonly identity: { readonly dev: string; readonly ino: string };
-}
-
-export interface ImportRow {
-  readonly name: string;
-  readonly kind: 'symlink' | 'dir' | 'file' | 'other';
-  /** Of a file; 0 for anything else. */
-  readonly size: number;
-  readonly mtimeMs: number;
-}
-
-export interface ImportPage {
-  readonly rows: readonly ImportRow[];
-  /** Whether there are entries after those of the page. */
-  readonly more: boolean;
 }
 
 const PAGE_ENTRIES = 1024;
@@ -59,11 +46,6 @@ export function listImportSource(
     }
     return page;
   });
-}
-
-export interface ImportRange {
-  readonly position: number;
-  readonly maximumBytes: number;
 }
 
 /** The bytes of a chosen file at a position; fewer than asked for at its end. */

@@ -1,0 +1,98 @@
+import { CodedError } from '@zorlen/core';
+import {
+  ChannelClosedError,
+  createBridgeCall,
+  createChannelClient,
+  wrapMessagePort,
+  type BridgeCall,
+  type ChannelClient,
+} from '@zorlen/rpc';
+import type { EndWatch } from '@zorlen/types';
+import type { NodeFsPort } from './port.ts';
+import {
+  nodeFsProtocol,
+  type NodeFsAnswers,
+  type NodeFsHost,
+  type NodeFsOperation,
+  type NodeFsRequestOf,
+  type NodeFsWatchRequest,
+} from './protocol.ts';
+
+/** Nothing more comes over the channel. What was asked last may have been done. */
+export class NodeFsChannelClosedError extends CodedError {
+  constructor(options?: ErrorOptions) {
+    super('NODE_FS_CHANNEL_CLOSED', 'The filesystem channel is closed.', options);
+  }
+}
+
+/** A connection to the process that holds project folders. The clients of all its roots share it. */
+export class NodeFsChannel {
+  readonly #client: ChannelClient<typeof nodeFsProtocol>;
+  readonly #bridge: BridgeCall<typeof nodeFsProtocol>;
+
+  constructor(port: NodeFsPort) {
+    this.#client = createChannelClient({
+      port: wrapMessagePort(port as MessagePort), // it needs no more of a port than this one has
+      protocolSchemas: nodeFsProtocol,
+    });
+    this.#bridge = createBridgeCall(this.#client);
+  }
+
+  async request<Op extends NodeFsOperation>(
+    request: NodeFsRequestOf<Op>,
+    { signal }: { readonly signal?: AbortSignal | undefined } = {},
+  ): Promise<NodeFsAnswers[Op]> {
+    try {
+      const transfer: object[] = []; // callers keep their bytes
+      const answer = await this.#bridge.call('request', request, { signal, transfer });
+      return answer as NodeFsAnswers[Op];
+    } catch (error) {
+      throw hostError(error);
+    }
+  }
+
+  /** Settles once the watch is open. When the channel closes under it, `onLost` is called. */
+  async watch(
+    request: NodeFsWatchRequest,
+    handler: (event: unknown) => void,
+    onLost: () => void,
+  ): Promise<EndWatch> {
+    const watch = this.#bridge.startWatch(request, handler);
+    try {
+      await watch.ready;
+    } catch (error) {
+      throw hostError(error);
+    }
+    let isEnded = false;
+    const tellLoss = (): void => {
+      if (!isEnded) onLost();
+    };
+    watch.closed.then(tellLoss, tellLoss);
+    return () => {
+      isEnded = true;
+      watch.unsubscribe();
+    };
+  }
+
+  async describeHost(): Promise<NodeFsHost> {
+    try {
+      return await this.#client.ready;
+    } catch (error) {
+      throw hostError(error);
+    }
+  }
+
+  close(): void {
+    this.#client.close();
+  }
+}
+
+/** Errors cross with their metadata, which is where a failed change says whether it may have landed. */
+function hostError(error: unknown): unknown {
+  if (error instanceof ChannelClosedError) return new NodeFsChannelClosedError({ cause: error });
+  const { metadata } = Object(error) as { metadata?: { applicationState?: unknown } };
+  const applicationState = metadata?.applicationState;
+  return applicationState === undefined
+    ? error
+    : Object.assign(error as Error, { applicationState });
+}

@@ -1,0 +1,319 @@
+import { assertRootedPath } from '@zorlen/core';
+import type {
+  BatchEntry,
+  ChangeSetWatchRequest,
+  CheckedDelete,
+  CheckedResult,
+  CheckedWrite,
+  DirectoryEntry,
+  EndWatch,
+  EntryReceipt,
+  FactsOptions,
+  FileMode,
+  FileStat,
+  FileSystemCapabilities,
+  FileSystemProvider,
+  IndexedFacts,
+  NamedFileStat,
+  ReadRange,
+  WatchChangeSet,
+  WatchEvent,
+  WatchRequest,
+} from '@zorlen/types';
+import { pulledStream, readRangeOf, streamChunkSize } from '../byte-stream.ts';
+import type { ImportPage, ImportRange } from '../disk/import-page.ts';
+import { FileSystemError, withCheckedWriteApplicationState } from '../errors.ts';
+import type { NodeFsChannel } from './channel.ts';
+import {
+  maximumHashFilesPaths,
+  type NodeFsAnswers,
+  type NodeFsOperation,
+  type NodeFsRequestOf,
+} from './protocol.ts';
+import { fromWireReceipt } from './receipts.ts';
+
+export interface NodeFsProviderClientOptions {
+  /** The host has a large-object store for this root, so batch writes may name its objects. */
+  readonly largeObjectSources?: boolean;
+  /**
+   * Whether the host's disk keeps an executable bit. Left out, the answer is that of this machine; in another
+   * process than the host, pass what `describeHost` tells.
+   */
+  readonly fileModes?: boolean;
+}
+
+type Fields<Op extends NodeFsOperation> = Omit<NodeFsRequestOf<Op>, 'root' | 'op'>;
+
+/** The files of one project folder that another process holds. */
+export class NodeFsProviderClient implements FileSystemProvider {
+  readonly id: string;
+  readonly capabilities: FileSystemCapabilities;
+  readonly getFileMode?: (path: string) => Promise<FileMode>;
+  readonly setFileMode?: (path: string, mode: FileMode) => Promise<void>;
+  readonly #channel: NodeFsChannel;
+  readonly #root: string;
+
+  /** The root is the folder's absolute path, as whoever admitted it resolved it. */
+  constructor(
+    channel: NodeFsChannel,
+    root: string,
+    { largeObjectSources = false, fileModes = localFileModes() }: NodeFsProviderClientOptions = {},
+  ) {
+    this.#channel = channel;
+    this.#root = root;
+    this.id = `node-fs:${root}`;
+    this.capabilities = {
+      persistent: true,
+      writable: true,
+      quotaBased: false,
+      durability: 'transactional-rewrite',
+      trustworthyMtime: true,
+      externallyEdited: true,
+      movesInPlace: true,
+      ...(largeObjectSources && { largeObjectSources }),
+    };
+    if (!fileModes) return;
+    this.getFileMode = (path) => this.#ask('getFileMode', at(path));
+    this.setFileMode = (path, mode) => this.#ask('setFileMode', { ...at(path), mode });
+  }
+
+  readFile(path: string): Promise<Uint8Array>;
+  readFile(path: string, encoding: 'utf8'): Promise<string>;
+  async readFile(path: string, encoding?: 'utf8'): Promise<Uint8Array | string> {
+    const bytes = await this.#ask('readFile', at(path));
+    return encoding ? new TextDecoder().decode(bytes) : bytes;
+  }
+
+  /** Asks for one range with each pull, so neither side ever holds more of the file. */
+  readFileStream(path: string, options: ReadRange = {}): ReadableStream<Uint8Array> {
+    const { start, end } = readRangeOf(options);
+    const file = at(path);
+    let isAtEnd = false;
+    return pulledStream(options.signal, start, async (position) => {
+      const length = Math.min(streamChunkSize, end - position);
+      if (isAtEnd || length <= 0) return new Uint8Array();
+      const chunk = await this.#ask('readFileRange', { ...file, position, length });
+      isAtEnd = chunk.length < length;
+      return chunk;
+    });
+  }
+
+  async readdir(path: string): Promise<string[]> {
+    return this.#ask('readdir', at(path));
+  }
+
+  async readdirEntries(path: string): Promise<DirectoryEntry[]> {
+    return this.#ask('readdirEntries', at(path));
+  }
+
+  async readdirWithStats(path: string): Promise<NamedFileStat[]> {
+    return this.#ask('readdirWithStats', at(path));
+  }
+
+  async stat(path: string): Promise<FileStat> {
+    return this.#ask('stat', at(path));
+  }
+
+  async lstat(path: string): Promise<FileStat> {
+    return this.#ask('lstat', at(path));
+  }
+
+  async exists(path: string): Promise<boolean> {
+    return this.#ask('exists', at(path));
+  }
+
+  /** Long lists go in pages, one after the other. */
+  async hashFiles(paths: readonly string[]): Promise<Record<string, string>> {
+    const rooted = paths.map(assertRootedPath);
+    const digests: Record<string, string>[] = [];
+    for (let start = 0; start < rooted.length; start += maximumHashFilesPaths) {
+      const page = rooted.slice(start, start + maximumHashFilesPaths);
+      digests.push(await this.#ask('hashFiles', { paths: page }));
+    }
+    return Object.fromEntries(digests.flatMap((page) => Object.entries(page)));
+  }
+
+  async facts(
+    paths: readonly string[],
+    options: FactsOptions = {},
+  ): Promise<Map<string, IndexedFacts>> {
+    const { signal, listed: _, ...measure } = options; // the host looks for itself
+    return this.#ask('facts', { paths: paths.map(assertRootedPath), ...measure }, signal);
+  }
+
+  async writeFile(path: string, data: Uint8Array | string): Promise<void> {
+    const bytes = typeof data === 'string' ? new TextEncoder().encode(data) : data;
+    await this.#ask('writeFile', { ...at(path), data: bytes });
+  }
+
+  async mkdir(path: string, options?: { readonly recursive?: boolean }): Promise<void> {
+    await this.#ask('mkdir', { ...at(path), ...options });
+  }
+
+  async rmdir(path: string): Promise<void> {
+    await this.#ask('rmdir', at(path));
+  }
+
+  async unlink(path: string): Promise<void> {
+    await this.#ask('unlink', at(path));
+  }
+
+  async rename(from: string, to: string): Promise<void> {
+    await this.#ask('rename', { from: assertRootedPath(from), to: assertRootedPath(to) });
+  }
+
+  async writeFileChecked({ data, ...write }: CheckedWrite): Promise<CheckedResult> {
+    const fields = { ...checkedFields(write), data };
+    return orUnknownOutcome('write', () => this.#ask('writeFileChecked', fields));
+  }
+
+  async deleteFileChecked(deletion: CheckedDelete): Promise<CheckedResult> {
+    const fields = checkedFields(deletion);
+    return orUnknownOutcome('delete', () => this.#ask('deleteFileChecked', fields));
+  }
+
+  /** The host applies the phase whole: an abort is heeded only before it is sent. */
+  async applyBatch(
+    entries: readonly BatchEntry[],
+    { signal }: { readonly signal?: AbortSignal } = {},
+  ): Promise<EntryReceipt[]> {
+    if (signal?.aborted) {
+      return entries.map(() => ({ outcome: 'failed', error: signal.reason as unknown }));
+    }
+    const fields = { entries: await Promise.all(entries.map(toSentEntry)) };
+    try {
+      const receipts = await this.#ask('applyBatch', fields);
+      return receipts.map(fromWireReceipt);
+    } catch (error) {
+      return entries.map(() => ({ outcome: outcomeOfRejection(error), error }));
+    }
+  }
+
+  /** Copies files that the person chose elsewhere. None of their bytes pass through here. */
+  async copyFromImportGrant(
+    grant: string,
+    entries: readonly ImportEntry[],
+  ): Promise<EntryReceipt[]> {
+    const copies = entries.map((entry) => ({ ...entry, path: assertRootedPath(entry.path) }));
+    try {
+      return await this.#ask('importCopy', { grant, entries: copies });
+    } catch (error) {
+      return entries.map(() => ({
+        outcome: outcomeOfRejection(error),
+        error: { message: String(error) },
+      }));
+    }
+  }
+
+  /** Lists a folder that the person chose elsewhere, beginning with the entry at the offset. */
+  async listImportSource(grant: string, path: string, offset = 0): Promise<ImportPage> {
+    return this.#ask('listImport', { grant, path, offset });
+  }
+
+  async readImportSource(grant: string, path: string, range: ImportRange): Promise<Uint8Array> {
+    return this.#ask('readImport', { grant, path, ...range });
+  }
+
+  watch(request: WatchRequest, handler: (event: WatchEvent) => void): Promise<EndWatch> {
+    return this.#channel.watch(
+      { ...request, root: this.#root, changeSets: false },
+      (event) => handler(event as WatchEvent),
+      () => handler({ type: 'reset' }),
+    );
+  }
+
+  watchChangeSets(
+    request: ChangeSetWatchRequest,
+    handler: (set: WatchChangeSet) => void,
+  ): Promise<EndWatch> {
+    let generation = 0;
+    return this.#channel.watch(
+      { ...request, root: this.#root, changeSets: true },
+      (event) => {
+        const set = event as WatchChangeSet;
+        generation = set.generation;
+        handler(set);
+      },
+      () => handler({ generation, entries: [], touchedDirectories: [], reset: { prefix: '' } }),
+    );
+  }
+
+  #ask<Op extends NodeFsOperation>(
+    op: Op,
+    fields: Fields<Op>,
+    signal?: AbortSignal,
+  ): Promise<NodeFsAnswers[Op]> {
+    const request = { root: this.#root, op, ...fields } as unknown as NodeFsRequestOf<Op>;
+    return this.#channel.request<Op>(request, { signal });
+  }
+}
+
+export interface ImportEntry {
+  /** The file's path inside the chosen source. */
+  readonly from: string;
+  /** Where it goes. */
+  readonly path: string;
+  /** The size at which it was listed. */
+  readonly size: number;
+}
+
+function at(path: string): { readonly path: string } {
+  return { path: assertRootedPath(path) };
+}
+
+function checkedFields({ path, preconditions }: CheckedDelete): Fields<'deleteFileChecked'> {
+  return {
+    ...at(path),
+    preconditions: preconditions.map((expected) => ({ ...expected, ...at(expected.path) })),
+  };
+}
+
+/** A blob's bytes cross either way, and not every port takes blobs. */
+async function toSentEntry(
+  entry: BatchEntry,
+): Promise<NodeFsRequestOf<'applyBatch'>['entries'][number]> {
+  switch (entry.op) {
+    case 'move':
+      return { ...entry, from: assertRootedPath(entry.from), to: assertRootedPath(entry.to) };
+    case 'write': {
+      const { data } = entry;
+      return {
+        ...entry,
+        ...at(entry.path),
+        data: data instanceof Blob ? await data.bytes() : data,
+      };
+    }
+    default:
+      return { ...entry, ...at(entry.path) };
+  }
+}
+
+/** The host says of its own refusals what became of the change. Any other failure is a lost reply. */
+async function orUnknownOutcome(
+  what: 'write' | 'delete',
+  change: () => Promise<CheckedResult>,
+): Promise<CheckedResult> {
+  try {
+    return await change();
+  } catch (error) {
+    if (applicationStateOf(error) !== undefined) throw error;
+    const message = `Checked ${what} outcome is unknown because its reply was unavailable.`;
+    throw withCheckedWriteApplicationState(
+      new FileSystemError('CHECKED_WRITE_POTENTIALLY_APPLIED', message, { cause: error }),
+      'potentially-applied',
+    );
+  }
+}
+
+function outcomeOfRejection(error: unknown): 'failed' | 'uncertain' {
+  return applicationStateOf(error) === 'known-not-applied' ? 'failed' : 'uncertain';
+}
+
+function applicationStateOf(error: unknown): unknown {
+  return (Object(error) as { applicationState?: unknown }).applicationState;
+}
+
+function localFileModes(): boolean {
+  const { process } = globalThis as { process?: { platform?: string } };
+  return process?.platform !== 'win32';
+}

@@ -1,0 +1,104 @@
+import { resolve } from 'node:path';
+import { NodeFsAuthorityHost } from '../authority/host.ts';
+import { FileSystemError } from '../errors.ts';
+import { qivPathPolicy } from '../policy.ts';
+import { composeView, type ConsumerView } from '../view/compose-view.ts';
+import { NodeFsChannel } from './channel.ts';
+import { NodeFsProviderClient } from './client.ts';
+import { toNodeFsPort, type NodeFsPort } from './port.ts';
+import { serveNodeFsProvider, type NodeFsServer, type NodeFsServerOptions } from './server.ts';
+
+export interface InternalAuthorityOptions {
+  /** Where the locks of the writers are kept, outside of every root. */
+  readonly directory: string;
+  /** Tells the roots that are served without being admitted one by one. */
+  readonly isTrustedRoot?: (root: string) => boolean;
+}
+
+interface Admission {
+  readonly root: string;
+  readonly largeObjectStore?: string;
+}
+
+/** Makes this process the one that writes project folders. Everybody else gets a client from here. */
+export class InternalAuthority {
+  readonly #host: NodeFsAuthorityHost;
+  readonly #isTrustedRoot: (root: string) => boolean;
+  readonly #admissions = new Set<Admission>();
+  readonly #server: NodeFsServer;
+  readonly #channel: NodeFsChannel;
+
+  constructor({ directory, isTrustedRoot = () => false }: InternalAuthorityOptions) {
+    this.#host = new NodeFsAuthorityHost(directory);
+    this.#isTrustedRoot = isTrustedRoot;
+    const { port1, port2 } = new MessageChannel();
+    this.#server = this.serve(toNodeFsPort(port1));
+    this.#channel = new NodeFsChannel(toNodeFsPort(port2));
+  }
+
+  /**
+   * Has a folder served until the answer is called. Batch writes may name the objects of its large-object
+   * store.
+   */
+  admit(root: string, options: Omit<Admission, 'root'> = {}): () => void {
+    const admission = { ...options, root: resolve(root) };
+    this.#admissions.add(admission);
+    return () => void this.#admissions.delete(admission);
+  }
+
+  isInternalRoot(root: string): boolean {
+    return this.#admissionsOf(root).length > 0 || this.#isTrustedRoot(root);
+  }
+
+  open(root: string): NodeFsProviderClient {
+    if (!this.isInternalRoot(root)) {
+      const message = `The desktop services host refused an unadmitted filesystem root: ${root}`;
+      throw new FileSystemError('EACCES', message);
+    }
+    const largeObjectSources = this.#largeObjectStoreOf(root) !== undefined;
+    return new NodeFsProviderClient(this.#channel, resolve(root), { largeObjectSources });
+  }
+
+  /** What a kernel host sees of a root. */
+  executorViewFor(root: string): ConsumerView {
+    const base = this.open(root);
+    return composeView({ base, consumer: 'executor', policy: qivPathPolicy, masked: true });
+  }
+
+  /** Serves the same roots over a port of another process. Whoever brought the port closes the server. */
+  serve(port: NodeFsPort, options: Pick<NodeFsServerOptions, 'importSource'> = {}): NodeFsServer {
+    return serveNodeFsProvider(port, {
+      ...options,
+      allowRoot: (root) => this.isInternalRoot(root),
+      authority: this.#host,
+      policy: qivPathPolicy,
+      largeObjectStore: (root) => {
+        const store = this.#largeObjectStoreOf(root);
+        if (store !== undefined) return store;
+        throw new FileSystemError('ENOTSUP', 'ENOTSUP: this root has no large-object store.');
+      },
+    });
+  }
+
+  /** Holds a whole root for an operation of this process. Nobody else writes there meanwhile. */
+  run: NodeFsServer['run'] = (claim, operation) => this.#server.run(claim, operation);
+
+  /** Ends every client. */
+  async close(): Promise<void> {
+    try {
+      await this.#server.close();
+    } finally {
+      this.#channel.close();
+    }
+  }
+
+  #largeObjectStoreOf(root: string): string | undefined {
+    return this.#admissionsOf(root).findLast(({ largeObjectStore }) => largeObjectStore)
+      ?.largeObjectStore;
+  }
+
+  #admissionsOf(root: string): Admission[] {
+    const path = resolve(root);
+    return Array.from(this.#admissions).filter((admission) => admission.root === path);
+  }
+}

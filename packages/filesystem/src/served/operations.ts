@@ -1,0 +1,118 @@
+import { concatBytes } from '@zorlen/core';
+import {
+  deleteNodeFileCheckedWithAuthority,
+  writeNodeFileCheckedWithAuthority,
+  type ClaimWriter,
+} from '../disk/checked.ts';
+import { listImportSource, readImportSource, type ImportGrant } from '../disk/import-source.ts';
+import type { NodeFsProvider } from '../disk/provider.ts';
+import { measureFacts } from '../view/measure-facts.ts';
+import type { NodeFsAnswers, NodeFsOperation, NodeFsRequest, NodeFsRequestOf } from './protocol.ts';
+import { wireReceipt } from './receipts.ts';
+
+export interface OperationContext {
+  readonly files: NodeFsProvider;
+  /** Aborted when the caller drops the request. */
+  readonly signal: AbortSignal;
+  /** Finds what the person at this connection chose to import from. */
+  readonly importSource: (grant: string) => Promise<ImportGrant>;
+}
+
+/** Holds a claim on what the operation changes. */
+interface ChangeContext extends OperationContext {
+  readonly writer: ClaimWriter;
+}
+
+type ChangeOperation =
+  | 'applyBatch'
+  | 'deleteFileChecked'
+  | 'importCopy'
+  | 'mkdir'
+  | 'rename'
+  | 'rmdir'
+  | 'setFileMode'
+  | 'unlink'
+  | 'writeFile'
+  | 'writeFileChecked';
+
+export type NodeFsChange = NodeFsRequestOf<ChangeOperation>;
+export type NodeFsRead = Exclude<NodeFsRequest, NodeFsChange>;
+
+type Handlers<Op extends NodeFsOperation, Context> = {
+  readonly [Name in Op]: (
+    context: Context,
+    request: NodeFsRequestOf<Name>,
+  ) => Promise<NodeFsAnswers[Name]>;
+};
+
+const reads: Handlers<Exclude<NodeFsOperation, ChangeOperation>, OperationContext> = {
+  readFile: ({ files }, { path }) => files.readFile(path),
+  readFileRange: async ({ files }, { path, position, length }) =>
+    concatBytes(await Array.fromAsync(files.readFileStream(path, { position, length }))),
+  readdir: ({ files }, { path }) => files.readdir(path),
+  readdirEntries: ({ files }, { path }) => files.readdirEntries(path),
+  readdirWithStats: ({ files }, { path }) => files.readdirWithStats(path),
+  stat: ({ files }, { path }) => files.stat(path),
+  lstat: ({ files }, { path }) => files.lstat(path),
+  exists: ({ files }, { path }) => files.exists(path),
+  getFileMode: ({ files }, { path }) => files.getFileMode(path),
+  hashFiles: ({ files }, { paths }) => files.hashFiles(paths),
+  facts: ({ files, signal }, { paths, ...options }) =>
+    measureFacts(files, paths, { ...options, signal }),
+  listImport: async ({ importSource }, { grant, path, offset }) =>
+    listImportSource(await importSource(grant), path, offset),
+  readImport: async ({ importSource }, { grant, path, ...range }) =>
+    readImportSource(await importSource(grant), path, range),
+};
+
+const changes: Handlers<ChangeOperation, ChangeContext> = {
+  writeFile: ({ files }, { path, data }) => files.writeFile(path, data),
+  setFileMode: ({ files }, { path, mode }) => files.setFileMode(path, mode),
+  mkdir: ({ files }, { path, ...options }) => files.mkdir(path, options),
+  rmdir: ({ files }, { path }) => files.rmdir(path),
+  unlink: ({ files }, { path }) => files.unlink(path),
+  rename: ({ files }, { from, to }) => files.rename(from, to),
+  writeFileChecked: ({ files, writer }, write) =>
+    writeNodeFileCheckedWithAuthority(files, write, writer),
+  deleteFileChecked: ({ files, writer }, deletion) =>
+    deleteNodeFileCheckedWithAuthority(files, deletion, writer),
+  applyBatch: async ({ files }, { entries }) => {
+    const receipts = await files.applyBatch(entries);
+    return receipts.map(wireReceipt);
+  },
+  importCopy: async ({ files, importSource }, { grant, entries }) => {
+    const source = await importSource(grant);
+    const receipts = await files.copyImportFiles(entries.map((entry) => ({ ...entry, source })));
+    return receipts.map(wireReceipt);
+  },
+};
+
+export function isChange(request: NodeFsRequest): request is NodeFsChange {
+  return Object.hasOwn(changes, request.op);
+}
+
+export function performRead(context: OperationContext, request: NodeFsRead): Promise<unknown> {
+  const read = reads[request.op] as (...input: unknown[]) => Promise<unknown>;
+  return read(context, request);
+}
+
+export function performChange(context: ChangeContext, request: NodeFsChange): Promise<unknown> {
+  const change = changes[request.op] as (...input: unknown[]) => Promise<unknown>;
+  return change(context, request);
+}
+
+/** The paths that a change needs to itself. */
+export function changedPaths(request: NodeFsChange): string[] {
+  switch (request.op) {
+    case 'rename':
+      return [request.from, request.to];
+    case 'importCopy':
+      return request.entries.map(({ path }) => path);
+    case 'applyBatch':
+      return request.entries.flatMap((entry) =>
+        entry.op === 'move' ? [entry.from, entry.to] : [entry.path],
+      );
+    default:
+      return [request.path];
+  }
+}

@@ -1,0 +1,163 @@
+import { bridgeAnswerSchema, type ProtocolSchemas } from '@zorlen/rpc';
+import type {
+  CheckedResult,
+  DirectoryEntry,
+  EntryReceipt,
+  FileMode,
+  FileStat,
+  IndexedFacts,
+  NamedFileStat,
+} from '@zorlen/types';
+import { z } from 'zod';
+import { streamChunkSize } from '../byte-stream.ts';
+import type { ImportPage } from '../disk/import-page.ts';
+
+/** The longest list of files that one request has digested. */
+export const maximumHashFilesPaths = 1024;
+
+const path = z.string();
+const bytes = z.custom<Uint8Array>((value) => value instanceof Uint8Array, 'Expected bytes');
+const count = z.int().nonnegative();
+const fileMode = z.literal(['100644', '100755']);
+const entryKind = z.literal(['dir', 'file']);
+const flag = z.exactOptional(z.boolean());
+const largeObject = z.object({ oid: z.string(), size: count });
+
+const batchEntry = z.discriminatedUnion('op', [
+  z.object({
+    op: z.literal('write'),
+    path,
+    data: z.union([bytes, largeObject]),
+    mode: z.exactOptional(fileMode),
+    create: flag,
+  }),
+  z.object({ op: z.literal('append'), path, data: bytes }),
+  z.object({ op: z.literal('delete'), path, kind: z.exactOptional(entryKind), recursive: flag }),
+  z.object({ op: z.literal('move'), from: path, to: path, replace: flag }),
+  z.object({ op: z.literal('mkdir'), path, recursive: flag }),
+]);
+
+const preconditions = z
+  .array(
+    z.union([
+      z.object({ path, expectedSha256: z.string() }),
+      z.object({ path, expected: bytes.nullable() }),
+    ]),
+  )
+  .readonly();
+
+const globs = z.exactOptional(z.array(z.string()).readonly());
+
+function operation<const Op extends string, Fields extends z.ZodRawShape>(op: Op, fields: Fields) {
+  return z.object({ root: z.string(), op: z.literal(op), ...fields });
+}
+
+/** Everything that one project folder is asked over a port. `root` is its absolute path on the host. */
+const nodeFsRequest = z.discriminatedUnion('op', [
+  operation('readFile', { path }),
+  operation('readFileRange', { path, position: count, length: count.max(streamChunkSize) }),
+  operation('readdir', { path }),
+  operation('readdirEntries', { path }),
+  operation('readdirWithStats', { path }),
+  operation('stat', { path }),
+  operation('lstat', { path }),
+  operation('exists', { path }),
+  operation('getFileMode', { path }),
+  operation('hashFiles', { paths: z.array(path).max(maximumHashFilesPaths).readonly() }),
+  operation('facts', {
+    paths: z.array(path).readonly(),
+    lineCount: flag,
+    byteCap: z.exactOptional(z.number()),
+  }),
+
+  operation('writeFile', { path, data: bytes }),
+  operation('setFileMode', { path, mode: fileMode }),
+  operation('mkdir', { path, recursive: flag }),
+  operation('rmdir', { path }),
+  operation('unlink', { path }),
+  operation('rename', { from: path, to: path }),
+  operation('writeFileChecked', { path, data: bytes, preconditions }),
+  operation('deleteFileChecked', { path, preconditions }),
+  operation('applyBatch', { entries: z.array(batchEntry).readonly() }),
+
+  // A grant names a file or folder that the person at this connection chose to import from.
+  operation('listImport', { grant: z.string(), path, offset: count }),
+  operation('readImport', {
+    grant: z.string(),
+    path,
+    position: count,
+    maximumBytes: count.max(streamChunkSize),
+  }),
+  operation('importCopy', {
+    grant: z.string(),
+    entries: z.array(z.object({ from: path, path, size: count })).readonly(),
+  }),
+]);
+
+export type NodeFsRequest = z.infer<typeof nodeFsRequest>;
+export type NodeFsOperation = NodeFsRequest['op'];
+export type NodeFsRequestOf<Op extends NodeFsOperation> = Extract<NodeFsRequest, { op: Op }>;
+
+export interface NodeFsAnswers {
+  readFile: Uint8Array;
+  /** Shorter than asked for only at the end of the file. */
+  readFileRange: Uint8Array;
+  readdir: string[];
+  readdirEntries: DirectoryEntry[];
+  readdirWithStats: NamedFileStat[];
+  stat: FileStat;
+  lstat: FileStat;
+  exists: boolean;
+  getFileMode: FileMode;
+  hashFiles: Record<string, string>;
+  facts: Map<string, IndexedFacts>;
+  writeFile: void;
+  setFileMode: void;
+  mkdir: void;
+  rmdir: void;
+  unlink: void;
+  rename: void;
+  writeFileChecked: CheckedResult;
+  deleteFileChecked: CheckedResult;
+  applyBatch: WireReceipt[];
+  listImport: ImportPage;
+  readImport: Uint8Array;
+  importCopy: WireReceipt[];
+}
+
+/** A receipt whose error is a record, as errors lose their fields on the way. */
+export type WireReceipt = Omit<EntryReceipt, 'error'> & { readonly error?: WireReceiptError };
+
+export interface WireReceiptError {
+  readonly message: string;
+  readonly code?: string;
+  readonly name?: string;
+}
+
+const watchRequest = z.object({
+  root: z.string(),
+  /** Whole change sets in place of single events. */
+  changeSets: z.boolean(),
+  paths: z.array(path).readonly(),
+  recursive: flag,
+  includes: globs,
+  excludes: globs,
+  coalesce: z.exactOptional(z.unknown()),
+});
+
+export type NodeFsWatchRequest = z.infer<typeof watchRequest>;
+
+/** What a host says of itself first. */
+const nodeFsHost = z.object({
+  /** Whether its disk keeps an executable bit. */
+  fileModes: z.boolean(),
+});
+
+export type NodeFsHost = z.infer<typeof nodeFsHost>;
+
+export const nodeFsProtocol = {
+  hello: nodeFsHost,
+  calls: { request: { args: nodeFsRequest, result: bridgeAnswerSchema(z.unknown()) } },
+  listens: { watch: { args: z.object({ request: watchRequest }), event: z.unknown() } },
+  notifies: {},
+} satisfies ProtocolSchemas;

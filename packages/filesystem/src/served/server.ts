@@ -1,0 +1,287 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { realpath } from 'node:fs/promises';
+import {
+  answerBridgeCall,
+  bridgeWatchReadyFrame,
+  createChannelServer,
+  createPushQueue,
+  wrapMessagePort,
+  type ChannelServer,
+} from '@zorlen/rpc';
+import type { PathPolicy } from '@zorlen/types';
+import { NodeAuthorityWriterError } from '../authority/errors.ts';
+import { resolveAuthorityRoot, type NodeFsAuthorityHost } from '../authority/host.ts';
+import type { ClaimWriter } from '../disk/checked.ts';
+import type { ImportGrant } from '../disk/import-source.ts';
+import { NodeFsProvider } from '../disk/provider.ts';
+import { FileSystemError, withCheckedWriteApplicationState } from '../errors.ts';
+import {
+  changedPaths,
+  isChange,
+  performChange,
+  performRead,
+  type NodeFsChange,
+  type NodeFsRead,
+  type OperationContext,
+} from './operations.ts';
+import type { NodeFsPort } from './port.ts';
+import { nodeFsProtocol, type NodeFsRequest, type NodeFsWatchRequest } from './protocol.ts';
+import { runInScope, type RootClaimScope } from './root-claim.ts';
+
+export interface NodeFsServerOptions {
+  /** Takes an absolute path. It is asked for every request, so a root can be withdrawn at any time. */
+  readonly allowRoot: (root: string) => boolean | Promise<boolean>;
+  /** Without one there are no claims and no checked changes. */
+  readonly authority?: NodeFsAuthorityHost;
+  readonly policy?: PathPolicy;
+  /** The folder of a root's large-object store. */
+  readonly largeObjectStore?: (root: string) => string;
+  /** What a grant names, if it was given to the person at this connection. */
+  readonly importSource?: (grant: string) => Promise<ImportGrant | undefined>;
+}
+
+export interface NodeFsServer {
+  /** Holds a whole root for an operation of this process. Nobody else writes there meanwhile. */
+  run<Result>(
+    claim: { readonly root: string; readonly signal: AbortSignal },
+    operation: (scope: RootClaimScope) => Promise<Result>,
+  ): Promise<Result>;
+  /** Settles once the work that was accepted is done and everything is released. The port stays open. */
+  close(): Promise<void>;
+}
+
+/** Serves project folders to the clients at the other end of a port. */
+export function serveNodeFsProvider(port: NodeFsPort, options: NodeFsServerOptions): NodeFsServer {
+  return new ProviderServer(port, options);
+}
+
+/** A claim that the current operation is inside, as long as it is live. */
+interface ClaimContext {
+  isLive: boolean;
+  readonly server: ProviderServer;
+  readonly authority: NodeFsAuthorityHost;
+}
+
+const claimsAround = new AsyncLocalStorage<readonly ClaimContext[]>();
+
+class ProviderServer implements NodeFsServer {
+  readonly #options: NodeFsServerOptions;
+  readonly #channel: ChannelServer;
+  readonly #detach: (() => Promise<void>) | undefined;
+  readonly #providers = new Map<string, NodeFsProvider>();
+  readonly #accepted = new Set<Promise<unknown>>();
+  readonly #closing = new AbortController();
+  #disposal: Promise<void> | undefined;
+
+  constructor(port: NodeFsPort, options: NodeFsServerOptions) {
+    this.#options = options;
+    this.#detach = options.authority?.attach();
+    this.#channel = createChannelServer({
+      port: { ...wrapMessagePort(port as MessagePort), close: () => undefined }, // it is its owner's
+      sessionKey: 'nodeFs',
+      hello: { fileModes: process.platform !== 'win32' },
+      protocolSchemas: nodeFsProtocol,
+      impl: {
+        call: (_, __, request, signal) =>
+          this.#accept(() => this.#answer(request as NodeFsRequest, signal)),
+        listen: (_, __, args) =>
+          this.#accept(() => this.#watch((args as { request: NodeFsWatchRequest }).request)),
+      },
+    });
+  }
+
+  run<Result>(
+    claim: { readonly root: string; readonly signal: AbortSignal },
+    operation: (scope: RootClaimScope) => Promise<Result>,
+  ): Promise<Result> {
+    return this.#accept(() => this.#run(claim.root, claim.signal, operation));
+  }
+
+  async #run<Result>(
+    root: string,
+    callerSignal: AbortSignal,
+    operation: (scope: RootClaimScope) => Promise<Result>,
+  ): Promise<Result> {
+    const { authority } = this.#options;
+    const around = claimsAround.getStore() ?? [];
+    if (around.some((claim) => claim.isLive && this.#sharesClaimsWith(claim))) throw nestedClaim();
+    if (!authority) throw unsupportedClaim();
+    this.#assertServing();
+    callerSignal.throwIfAborted();
+    const signal = AbortSignal.any([this.#closing.signal, callerSignal]);
+    if ((await realpath(root)) !== root) throw notCanonical(root);
+    const files = await this.#providerFor(root);
+
+    const work = (writer: ClaimWriter): Promise<Result> => {
+      const context: ClaimContext = { isLive: true, server: this, authority };
+      const runOperation = async (scope: RootClaimScope): Promise<Result> => {
+        try {
+          return await operation(scope);
+        } finally {
+          context.isLive = false;
+        }
+      };
+      return claimsAround.run([...around, context], () =>
+        runInScope({ root, files, writer, signal }, runOperation),
+      );
+    };
+    return authority.claim({ root, paths: [''] }, work, signal);
+  }
+
+  #sharesClaimsWith({ server, authority }: ClaimContext): boolean {
+    return server === this || authority === this.#options.authority;
+  }
+
+  async close(): Promise<void> {
+    const around = claimsAround.getStore() ?? [];
+    if (around.some((claim) => claim.isLive && claim.server === this)) {
+      throw new NodeAuthorityWriterError(
+        'AUTHORITY_CLOSE_IN_CLAIM',
+        'This filesystem server cannot close from inside one of its own root claims. Close it after the run settles.',
+      );
+    }
+    this.#disposal ??= this.#dispose();
+    return this.#disposal;
+  }
+
+  async #dispose(): Promise<void> {
+    this.#channel.dispose('The filesystem server closes.');
+    this.#closing.abort(inactive());
+    while (this.#accepted.size > 0) await Promise.allSettled(this.#accepted);
+
+    const releases = Array.from(this.#providers.values(), (files) => files.dispose());
+    this.#providers.clear();
+    const released = await Promise.allSettled(releases);
+    const detached = await Promise.allSettled([this.#detach?.()]);
+    const failures = [...released, ...detached].flatMap((result) =>
+      result.status === 'rejected' ? [result.reason as unknown] : [],
+    );
+    if (failures.length === 1) throw failures[0];
+    if (failures.length > 1) {
+      const message = 'Multiple node filesystem resources failed to dispose.';
+      throw new AggregateError(failures, message);
+    }
+  }
+
+  async #answer(request: NodeFsRequest, signal: AbortSignal): Promise<unknown> {
+    const answer = await answerBridgeCall(() =>
+      isChange(request) ? this.#change(request, signal) : this.#read(request, signal),
+    );
+    const value = answer.status === 'done' && answer.value;
+    return { value: answer, transferables: value instanceof Uint8Array ? [value.buffer] : [] };
+  }
+
+  async #read(request: NodeFsRead, signal: AbortSignal): Promise<unknown> {
+    const files = await this.#providerFor(request.root);
+    return performRead(this.#contextOf(files, signal), request);
+  }
+
+  /** Says of what fails before the change begins that nothing was changed. */
+  async #change(request: NodeFsChange, signal: AbortSignal): Promise<unknown> {
+    let hasBegun = false;
+    try {
+      const files = await this.#providerFor(request.root);
+      const change = (writer: ClaimWriter): Promise<unknown> => {
+        hasBegun = true;
+        return performChange({ ...this.#contextOf(files, signal), writer }, request);
+      };
+      const { authority } = this.#options;
+      if (!authority) return await change(withoutClaim);
+      const claim = { root: request.root, paths: changedPaths(request) };
+      return await authority.claim(claim, change, this.#closing.signal);
+    } catch (error) {
+      throw hasBegun ? error : withCheckedWriteApplicationState(error, 'known-not-applied');
+    }
+  }
+
+  async #watch({
+    root,
+    changeSets,
+    ...request
+  }: NodeFsWatchRequest): Promise<AsyncIterable<unknown>> {
+    const files = await this.#providerFor(root);
+    const frames = createPushQueue<unknown>(() => void end());
+    const push = (event: unknown): void => frames.push(event);
+    const end = await (changeSets
+      ? files.watchChangeSets(request, push)
+      : files.watch(request, push));
+    frames.push(bridgeWatchReadyFrame);
+    return frames.iterable;
+  }
+
+  /** Every request proves anew that the root may be served. */
+  async #providerFor(root: string): Promise<NodeFsProvider> {
+    const { allowRoot, authority, policy, largeObjectStore } = this.#options;
+    if (!(await allowRoot(root))) {
+      const message = `Refusing to serve an unadmitted filesystem root: ${root}`;
+      throw new FileSystemError('EACCES', message);
+    }
+    if (authority) await resolveAuthorityRoot(authority, root, () => this.#assertServing());
+    return this.#providers.getOrInsertComputed(
+      root,
+      () =>
+        new NodeFsProvider(root, {
+          ...(policy && { policy }),
+          ...(largeObjectStore && { largeObjectStore: () => largeObjectStore(root) }),
+        }),
+    );
+  }
+
+  #contextOf(files: NodeFsProvider, signal: AbortSignal): OperationContext {
+    return { files, signal, importSource: (grant) => this.#importSource(grant) };
+  }
+
+  async #importSource(grant: string): Promise<ImportGrant> {
+    const source = await this.#options.importSource?.(grant);
+    if (source) return source;
+    const error = new FileSystemError('EACCES', 'EACCES: the import source was not chosen here.');
+    throw withCheckedWriteApplicationState(error, 'known-not-applied');
+  }
+
+  #accept<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = work();
+    this.#accepted.add(result);
+    const forget = (): void => void this.#accepted.delete(result);
+    result.then(forget, forget);
+    return result;
+  }
+
+  #assertServing(): void {
+    this.#closing.signal.throwIfAborted();
+  }
+}
+
+const withoutClaim: ClaimWriter = {
+  assertCurrent() {
+    const message = 'Checked changes need a filesystem authority.';
+    throw new FileSystemError('CHECKED_WRITE_UNSUPPORTED', message);
+  },
+};
+
+function inactive(): Error {
+  return new NodeAuthorityWriterError(
+    'AUTHORITY_HOST_INACTIVE',
+    'Node filesystem server is no longer accepting requests.',
+  );
+}
+
+function nestedClaim(): Error {
+  return new NodeAuthorityWriterError(
+    'AUTHORITY_CLAIM_NESTED',
+    'A filesystem root claim is already held by this operation. Use its scope instead of calling run again.',
+  );
+}
+
+function unsupportedClaim(): Error {
+  return new NodeAuthorityWriterError(
+    'AUTHORITY_CLAIM_UNSUPPORTED',
+    'Filesystem root claims require a node filesystem authority owner. Compose this server with a NodeFsAuthorityHost.',
+  );
+}
+
+function notCanonical(root: string): Error {
+  return new NodeAuthorityWriterError(
+    'AUTHORITY_ROOT_NOT_CANONICAL',
+    `Filesystem root claims require the canonical root spelling; '${root}' is not it.`,
+  );
+}
