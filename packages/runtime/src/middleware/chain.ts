@@ -6,23 +6,26 @@ import { createMiddlewareRuntime, type MiddlewareOperation } from './middleware-
 type Hook = 'wrapDescribe' | 'wrapEvaluate' | 'wrapRender' | 'wrapExport';
 type HandlerOf<Name extends Hook> = Parameters<NonNullable<MiddlewareImplementation[Name]>>[1];
 
-/** Puts the middleware around an operation of the kernel, the first one outermost. */
+export interface MiddlewareChain extends MiddlewareOperation {
+  /** The first is the outermost. */
+  readonly middleware: readonly ResolvedMiddleware[];
+  getMiddlewareLogger(id: string, name: string): KernelLogger;
+}
+
+/** Puts middleware around an operation of a kernel. */
 export function wrapWithMiddleware<Name extends Hook>(
   hook: Name,
   handler: HandlerOf<Name>,
-  middleware: readonly ResolvedMiddleware[],
-  operation: MiddlewareOperation,
-  getLogger: (id: string, name: string) => KernelLogger,
+  chain: MiddlewareChain,
 ): HandlerOf<Name> {
   type Wrap = (...args: [unknown, unknown, unknown]) => unknown;
-  return middleware.reduceRight<unknown>((next, entry) => {
-    const implementation = entry.middleware;
-    const wrap = implementation[hook] as Wrap | undefined;
+  return chain.middleware.reduceRight<unknown>((next, entry) => {
+    const { id, middleware } = entry;
+    const wrap = middleware[hook] as Wrap | undefined;
     if (!wrap) return next;
     return (input: unknown) => {
-      const logger = getLogger(entry.id, implementation.name);
-      const runtime = createMiddlewareRuntime(entry, operation, logger);
-      return wrap.call(implementation, input, next, runtime);
+      const logger = chain.getMiddlewareLogger(id, middleware.name);
+      return wrap.call(middleware, input, next, createMiddlewareRuntime(entry, chain, logger));
     };
   }, handler) as HandlerOf<Name>;
 }

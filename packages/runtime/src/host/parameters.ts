@@ -1,0 +1,183 @@
+import { canonicalJson, recordDigestOf, type JsonObject } from '@zorlen/core';
+import type { ManifestExpectation } from '@zorlen/parameters';
+import type { ParameterDeclaration, ParameterManifest, ParameterResolution } from '@zorlen/types';
+import type { KernelSourceRequest } from '../contracts/kernel.ts';
+import type { KernelRuntime } from '../contracts/kernel-runtime.ts';
+import type { DescribeLayerResult } from '../contracts/middleware.ts';
+import { createKernelSuccess, type KernelResult } from '../contracts/results.ts';
+import { KernelBuildError } from '../kernel-services/kernel-issues.ts';
+import { wrapWithMiddleware, type MiddlewareChain } from '../middleware/chain.ts';
+import { discoverMiddlewarePaths } from '../middleware/middleware-paths.ts';
+import { computeDependencyHash, sourceRevisionOf } from './build-identity.ts';
+import { createOperationOwner } from './document-work.ts';
+import { entryPathOf } from './geometry-file.ts';
+import type {
+  DependencyDiscovery,
+  KernelRegistry,
+  ParameterExtraction,
+  PluginLoading,
+  RuntimeServices,
+} from './parts.ts';
+import { withModelFaults } from './runtime-issues.ts';
+import { withinSpan } from './spans.ts';
+import type { KernelBinding, OperationOwner } from './state.ts';
+
+export interface ParameterParts {
+  readonly services: RuntimeServices;
+  readonly registry: KernelRegistry;
+  readonly plugins: Pick<PluginLoading, 'middleware'>;
+  readonly dependencies: DependencyDiscovery;
+}
+
+/**
+ * Describes the parameters of models. The kernel declares them; middleware may add to what it said, but
+ * neither replace it nor claim that it was made from something else.
+ */
+export function createParameterExtraction(parts: ParameterParts): ParameterExtraction {
+  const { services, registry, plugins } = parts;
+  const admitEffectiveManifest = createManifestAdmission();
+
+  const extract = async (
+    owner: OperationOwner,
+    resolution: ParameterResolution,
+  ): Promise<KernelResult<ParameterManifest>> => {
+    const runtime = services.createRuntime();
+    const chain = await prepareChain(parts, owner, runtime);
+    const binding = owner.binding!; // without one, nothing was prepared
+    const context = trustedContext(binding, chain, resolution);
+
+    let declared: ParameterManifest | undefined;
+    const describeByKernel = (input: KernelSourceRequest): Promise<DescribeLayerResult> =>
+      withModelFaults(async () => {
+        const described = await callKernel(parts, owner, input, runtime);
+        if (!described.success) return described;
+        declared = await compileDeclaration(described.data.parameters, context);
+        return createKernelSuccess({ parameters: declared }, described.issues);
+      });
+    const describe = wrapWithMiddleware('wrapDescribe', describeByKernel, chain);
+    const result = await describe({ entryPath: binding.entryPath });
+    if (!result.success) return result;
+    if (!declared) throw new Error('Middleware described a model without asking its kernel.');
+    const { schema, resources, defaults, bindingDeclarations: bindings } = declared;
+    const manifest = await admitEffectiveManifest(result.data.parameters, {
+      ...context,
+      producerDeclaration: { schema, resources, defaults, bindings },
+    });
+    return createKernelSuccess(manifest, result.issues);
+  };
+
+  return {
+    async getParametersInLane(file, { owner: given, resolution = {} }) {
+      const owner = given ?? (await createOperationOwner(parts, file, 'request'));
+      const result = await withModelFaults(() => extract(owner, resolution));
+      if (!owner.binding && !result.success) {
+        const loadedKernels = registry.kernels.map(({ id }) => id);
+        services.logger.warn(`getParameters failed: ${result.issues[0]?.message}`, {
+          data: { entryPath: entryPathOf(owner.file), loadedKernels },
+        });
+      }
+      return result;
+    },
+
+    discoverSnapshotMiddlewarePaths: ({ file }) =>
+      discoverMiddlewarePaths(
+        { entryPath: entryPathOf(file) },
+        plugins.middleware,
+        services.createRuntime(),
+        services.getMiddlewareLogger,
+      ),
+  };
+}
+
+async function prepareChain(
+  { dependencies, plugins, services }: ParameterParts,
+  owner: OperationOwner,
+  runtime: KernelRuntime,
+): Promise<MiddlewareChain> {
+  const sources = await dependencies.sourceDependencies(owner, runtime);
+  return {
+    middleware: plugins.middleware.filter(
+      ({ enabled, middleware }) => enabled && middleware.wrapDescribe,
+    ),
+    runtime,
+    dependencies: sources,
+    dependencyHash: computeDependencyHash(sources),
+    getMiddlewareLogger: services.getMiddlewareLogger,
+  };
+}
+
+type TrustedContext = Omit<ManifestExpectation, 'producerDeclaration'>;
+
+/** Known before anybody describes the model: nobody who does can choose it. */
+function trustedContext(
+  { entryPath, kernel }: KernelBinding,
+  { runtime, dependencies, dependencyHash, middleware }: MiddlewareChain,
+  resolution: ParameterResolution,
+): TrustedContext {
+  const { id, version } = kernel.entry;
+  const dependency = `sha256:${dependencyHash}` as const;
+  return {
+    scope: { kind: 'source', authority: runtime.filesystem.id, root: '', entry: entryPath },
+    source: { id, version, revision: dependency, capability: 'json-structure' },
+    identity: {
+      dependency,
+      middleware: recordDigestOf(
+        middleware.map((entry) => [entry.id, entry.middleware.version, entry.options]),
+      ),
+      resolution,
+      sourceFiles: sourceRevisionOf(entryPath, dependencies).files,
+    },
+  };
+}
+
+function callKernel(
+  { services, registry }: ParameterParts,
+  owner: OperationOwner,
+  input: KernelSourceRequest,
+  runtime: KernelRuntime,
+): Promise<KernelResult<{ readonly parameters: ParameterDeclaration }>> {
+  const attributes = { phase: 'extractingParams' };
+  return withinSpan(services.tracer, 'kernel.extract-params', attributes, async () => {
+    const { operations, context } = await registry.startedKernel(owner, runtime);
+    return operations.describe(input, runtime, context);
+  });
+}
+
+/** A host that only shows geometry starts without its tables of units. */
+const loadParameterContracts = () => import('@zorlen/parameters');
+
+async function compileDeclaration(
+  declaration: ParameterDeclaration,
+  { scope, source, identity }: TrustedContext,
+): Promise<ParameterManifest> {
+  const { compileParameterManifest, ParameterAdmissionError } = await loadParameterContracts();
+  try {
+    return await compileParameterManifest({ declaration, scope, source, ...identity });
+  } catch (error) {
+    const message =
+      error instanceof Error ? error.message : 'Parameter declaration admission failed';
+    const details = error instanceof ParameterAdmissionError && {
+      details: { diagnostics: error.diagnostics as unknown as JsonObject[] },
+    };
+    throw new KernelBuildError(
+      [{ message, code: 'RUNTIME', type: 'kernel', severity: 'error', ...details }],
+      { cause: error },
+    );
+  }
+}
+
+/** Admitting compiles a manifest anew. Mostly it is the one from before, whose revision tells. */
+function createManifestAdmission() {
+  let latest: { readonly key: string; readonly manifest: ParameterManifest } | undefined;
+  return async (
+    candidate: ParameterManifest,
+    expectation: ManifestExpectation,
+  ): Promise<ParameterManifest> => {
+    const key = canonicalJson({ revision: candidate.revision, expectation });
+    if (latest?.key === key) return latest.manifest;
+    const { admitParameterManifest } = await loadParameterContracts();
+    const manifest = await admitParameterManifest(candidate, expectation);
+    latest = { key, manifest };
+    return manifest;
+  };
+}
