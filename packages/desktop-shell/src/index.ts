@@ -12,6 +12,7 @@ export type {
   ShellWindow,
   System,
   Utility,
+  WindowEvents,
   WindowOptions,
   WindowState,
 } from './contract.ts';
