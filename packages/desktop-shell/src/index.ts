@@ -1,6 +1,7 @@
 export type {
   Channel,
   Dialogs,
+  Emitter,
   ForkOptions,
   MessageBox,
   PageFiles,
@@ -12,6 +13,7 @@ export type {
   ShellWindow,
   System,
   Utility,
+  WindowEvents,
   WindowEvents,
   WindowOptions,
   WindowState,

@@ -83,5 +83,6 @@ export class MemoryWindow extends WindowPage {
       return link;
     });
     this.#playPage(bridge);
+    bridge.ready();
   }
 }

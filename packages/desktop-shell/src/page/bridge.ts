@@ -30,6 +30,8 @@ export class Bridge implements PageBridge, LinkReceiver {
   readonly #handlers = new Map<string, Set<Handler>>();
   readonly #calls = new Map<number, PromiseWithResolvers<unknown>>();
   #lastCall = 0;
+  #posts: { channel: string; value: unknown; ports: MessagePort[] }[] = [];
+  #isReady = false;
 
   constructor(options: BridgeOptions) {
     this.arguments = options.arguments;
@@ -60,6 +62,12 @@ export class Bridge implements PageBridge, LinkReceiver {
     Object.defineProperty(globalThis, name, { value, enumerable: true });
   }
 
+  /** The document's scripts have run, so whoever wants to listen does. */
+  ready(): void {
+    this.#isReady = true;
+    this.#deliverPosts();
+  }
+
   receive({ data, ports }: Message): void {
     const message = data as ToPage;
     switch (message.type) {
@@ -76,10 +84,8 @@ export class Bridge implements PageBridge, LinkReceiver {
         this.#settled(message.id)?.reject(new Error(message.message));
         break;
       case 'post':
-        this.#deliver(
-          message,
-          ports.map((end) => this.#takePort(end)),
-        );
+        this.#posts.push({ ...message, ports: ports.map((end) => this.#takePort(end)) });
+        if (this.#isReady) this.#deliverPosts();
         break;
       case 'ping':
         this.#tell({ type: 'pong' });
@@ -107,10 +113,12 @@ export class Bridge implements PageBridge, LinkReceiver {
     return call;
   }
 
-  #deliver({ channel, value }: ToPage & { type: 'post' }, ports: readonly MessagePort[]): void {
-    const handlers = this.#handlers.get(channel) ?? new Set();
-    for (const handler of handlers) runHandler(() => handler(value, ports));
-    if (handlers.size === 0) for (const port of ports) port.close();
+  #deliverPosts(): void {
+    for (const { channel, value, ports } of this.#posts.splice(0)) {
+      const handlers = this.#handlers.get(channel) ?? new Set();
+      for (const handler of handlers) runHandler(() => handler(value, ports));
+      if (handlers.size === 0) for (const port of ports) port.close();
+    }
   }
 
   #takePort(end: string): MessagePort {

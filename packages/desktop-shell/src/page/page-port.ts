@@ -17,6 +17,7 @@ export class PagePort implements LinkReceiver {
   readonly #lastMessage = crypto.randomUUID();
   #unseen = 0; // messages that the page hasn't received yet
   #farEndGone = false;
+  #closedHere = false;
 
   constructor(onEnd: () => void) {
     const { port1, port2 } = new MessageChannel();
@@ -26,8 +27,8 @@ export class PagePort implements LinkReceiver {
 
     port1.addEventListener('message', ({ data, ports }) => {
       if (data === this.#lastMessage) {
-        this.link.end();
-        this.#onEnd();
+        this.#closedHere = true;
+        this.link.end(this.#onEnd);
         return;
       }
       for (const port of ports) port.close();
@@ -65,6 +66,7 @@ export class PagePort implements LinkReceiver {
   #closeWhenSeen(): void {
     if (!this.#farEndGone || this.#unseen > 0) return;
     this.#onEnd();
+    if (this.#closedHere) return;
     // The page's own handlers of the last message come first.
     setTimeout(() => {
       this.given.dispatchEvent(this.#closeEvent);

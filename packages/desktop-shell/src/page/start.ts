@@ -24,6 +24,7 @@ function startPage(): void {
   sessionStorage.setItem(KEY, boot.key);
 
   const bridge = connectBridge(boot);
+  document.addEventListener('DOMContentLoaded', () => bridge.ready());
   openLinksOutside(bridge);
   answerQuestions(bridge);
   if (boot.preload) {

@@ -13,6 +13,13 @@ if (typeof invitation !== 'string') {
 if (isMainThread) {
   delete process.env[INVITATION_VARIABLE]; // not for the programs that this process starts
   endWithMainProcess();
+  for (const output of [process.stdout, process.stderr]) writeAtOnce(output);
 }
 
 export const { parentPort, createChannel } = joinMainProcess(JSON.parse(invitation) as Invitation);
+
+// Otherwise what a process writes right before its exit gets lost.
+function writeAtOnce(output: NodeJS.WriteStream): void {
+  const { _handle: pipe } = output as { _handle?: { setBlocking?(blocking: boolean): void } };
+  pipe?.setBlocking?.(true);
+}

@@ -17,21 +17,26 @@ export interface LinkReceiver {
 export class LateLink implements Link {
   #link: Link | undefined;
   #waiting: Frame[] = [];
-  #ended = false;
+  #onEnd: (() => void) | undefined;
 
   send(frame: Frame): void {
     if (this.#link) this.#link.send(frame);
     else this.#waiting.push(frame);
   }
 
-  end(): void {
-    this.#ended = true;
-    this.#link?.end();
+  /** `then` runs once nothing waits for the connection any more. */
+  end(then: () => void = () => {}): void {
+    if (this.#waiting.length > 0) {
+      this.#onEnd = then;
+    } else {
+      this.#link?.end();
+      then();
+    }
   }
 
   connected(link: Link): void {
     this.#link = link;
     for (const frame of this.#waiting.splice(0)) link.send(frame);
-    if (this.#ended) link.end();
+    if (this.#onEnd) this.end(this.#onEnd);
   }
 }
