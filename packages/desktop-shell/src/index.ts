@@ -14,7 +14,6 @@ export type {
   System,
   Utility,
   WindowEvents,
-  WindowEvents,
   WindowOptions,
   WindowState,
 } from './contract.ts';

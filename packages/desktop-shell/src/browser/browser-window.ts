@@ -69,7 +69,12 @@ export class BrowserWindow extends WindowPage {
   }
 
   async terminate(): Promise<void> {
-    await this.#page.send('Page.crash').catch(() => {}); // a dead page answers nothing
+    if (this.isGone) return;
+    const gone = new Promise<void>((resolve) => {
+      this.once('gone', () => resolve());
+    });
+    this.#page.send('Page.crash').catch(() => {}); // a dead page doesn't answer
+    await gone;
   }
 
   async #navigate(url: string): Promise<void> {

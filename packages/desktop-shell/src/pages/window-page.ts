@@ -85,6 +85,11 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     return this.#document !== undefined && !this.#hangWatch.hangs;
   }
 
+  /** Its process has ended, or its window is closed. */
+  protected get isGone(): boolean {
+    return this.#isGone;
+  }
+
   protected get isClosed(): boolean {
     return this.#isClosed;
   }
