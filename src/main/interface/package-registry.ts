@@ -1,0 +1,17 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+
+const ANSWER_MILLISECONDS = 5000; // the first window waits for it
+
+/** The origin of the package registry that npm is set to here; nothing where npm doesn't tell. */
+export async function packageRegistryOrigin(): Promise<string | undefined> {
+  try {
+    const { stdout } = await promisify(execFile)('npm', ['config', 'get', 'registry'], {
+      timeout: ANSWER_MILLISECONDS,
+      shell: process.platform === 'win32', // npm is a script there
+    });
+    return new URL(stdout.trim()).origin;
+  } catch {
+    return undefined;
+  }
+}
