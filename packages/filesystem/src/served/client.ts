@@ -1,10 +1,11 @@
-import { assertRootedPath } from '@zorlen/core';
+import { assertRootedPath, joinRootedPath } from '@zorlen/core';
 import type {
   BatchEntry,
   ChangeSetWatchRequest,
   CheckedDelete,
   CheckedResult,
   CheckedWrite,
+  CopyTreeOptions,
   DirectoryEntry,
   EndWatch,
   EntryReceipt,
@@ -23,6 +24,7 @@ import type {
 import { pulledStream, readRangeOf, streamChunkSize } from '../byte-stream.ts';
 import type { ImportPage, ImportRange } from '../disk/import-page.ts';
 import { FileSystemError, withCheckedWriteApplicationState } from '../errors.ts';
+import { walkTree } from '../view/walk-tree.ts';
 import type { NodeFsChannel } from './channel.ts';
 import {
   maximumHashFilesPaths,
@@ -160,6 +162,27 @@ export class NodeFsProviderClient implements FileSystemProvider {
 
   async rename(from: string, to: string): Promise<void> {
     await this.#ask('rename', { from: assertRootedPath(from), to: assertRootedPath(to) });
+  }
+
+  /** The host copies the files, one after the other. Links to folders are left out. */
+  async copyTree(
+    source: string,
+    target: string,
+    { admits, signal }: CopyTreeOptions = {},
+  ): Promise<void> {
+    const [from, to] = [assertRootedPath(source), assertRootedPath(target)];
+    await this.readdir(from); // fails unless there is a folder
+    const rows = await walkTree(this, from, {
+      ...(admits && { admits }),
+      ...(signal && { signal }),
+    });
+    await this.mkdir(to, { recursive: true });
+    for (const { path, type } of rows) {
+      signal?.throwIfAborted();
+      const copy = joinRootedPath(to, path);
+      if (type === 'dir') await this.mkdir(copy, { recursive: true });
+      else await this.#ask('copyFile', { from: joinRootedPath(from, path), to: copy });
+    }
   }
 
   async writeFileChecked({ data, ...write }: CheckedWrite): Promise<CheckedResult> {

@@ -25,6 +25,7 @@ interface ChangeContext extends OperationContext {
 
 type ChangeOperation =
   | 'applyBatch'
+  | 'copyFile'
   | 'deleteFileChecked'
   | 'importCopy'
   | 'mkdir'
@@ -72,6 +73,10 @@ const changes: Handlers<ChangeOperation, ChangeContext> = {
   rmdir: ({ files }, { path }) => files.rmdir(path),
   unlink: ({ files }, { path }) => files.unlink(path),
   rename: ({ files }, { from, to }) => files.rename(from, to),
+  copyFile: async ({ files }, { from, to }) => {
+    await files.writeFileStream(to, files.readFileStream(from));
+    await files.setFileMode(to, await files.getFileMode(from));
+  },
   writeFileChecked: ({ files, writer }, write) =>
     writeNodeFileCheckedWithAuthority(files, write, writer),
   deleteFileChecked: ({ files, writer }, deletion) =>
@@ -106,6 +111,8 @@ export function changedPaths(request: NodeFsChange): string[] {
   switch (request.op) {
     case 'rename':
       return [request.from, request.to];
+    case 'copyFile':
+      return [request.to];
     case 'importCopy':
       return request.entries.map(({ path }) => path);
     case 'applyBatch':

@@ -76,6 +76,7 @@ const nodeFsRequest = z.discriminatedUnion('op', [
   operation('rmdir', { path }),
   operation('unlink', { path }),
   operation('rename', { from: path, to: path }),
+  operation('copyFile', { from: path, to: path }),
   operation('writeFileChecked', { path, data: bytes, preconditions }),
   operation('deleteFileChecked', { path, preconditions }),
   operation('applyBatch', { entries: z.array(batchEntry).readonly() }),
@@ -117,6 +118,7 @@ export interface NodeFsAnswers {
   rmdir: void;
   unlink: void;
   rename: void;
+  copyFile: void;
   writeFileChecked: CheckedResult;
   deleteFileChecked: CheckedResult;
   applyBatch: WireReceipt[];

@@ -209,13 +209,16 @@ class ProviderServer implements NodeFsServer {
     return frames.iterable;
   }
 
-  /** Every request proves anew that the root may be served. */
+  /** A root may be withdrawn at any time, so every request asks for it anew. */
   async #providerFor(root: string): Promise<NodeFsProvider> {
     const { allowRoot, authority, policy, largeObjectStore } = this.#options;
     if (!(await allowRoot(root))) {
       const message = `Refusing to serve an unadmitted filesystem root: ${root}`;
       throw new FileSystemError('EACCES', message);
     }
+    this.#assertServing();
+    const known = this.#providers.get(root);
+    if (known) return known; // its claims check the root again, reads would take twice as long for it
     if (authority) await resolveAuthorityRoot(authority, root, () => this.#assertServing());
     return this.#providers.getOrInsertComputed(
       root,

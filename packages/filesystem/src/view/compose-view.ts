@@ -67,7 +67,10 @@ export function composeView({
     },
     async readdirEntries(path) {
       const { project, added } = await listMerged(layers, path, (own) => base.readdirEntries(own));
-      return [...project, ...added.map(({ type, ...row }) => ({ ...row, kind: type }))];
+      return [
+        ...project,
+        ...added.map(({ name, type, provenance }) => ({ name, kind: type, provenance })),
+      ];
     },
     async readdirWithStats(path) {
       const { project, added } = await listMerged(layers, path, (own) =>

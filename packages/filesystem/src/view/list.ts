@@ -1,17 +1,17 @@
 import { joinRootedPath } from '@zorlen/core';
-import type { FileStat, MountProvenance } from '@zorlen/types';
+import type { NamedFileStat } from '@zorlen/types';
 import { isNotFoundError } from '../errors.ts';
 import { projectProvenance, type ViewLayers, type ViewRoute } from './layers.ts';
-import { overlayChildren, overlayStat } from './overlay.ts';
+import { overlayChildren, overlayStat, type Proven } from './overlay.ts';
 
 interface Named {
   readonly name: string;
 }
 
 export interface MergedListing<Row> {
-  readonly project: (Row & { readonly provenance: MountProvenance })[];
+  readonly project: Proven<Row>[];
   /** What the overlays add to it. */
-  readonly added: (Named & FileStat)[];
+  readonly added: Proven<NamedFileStat>[];
 }
 
 /** Lists a folder, the project's own entries by `listProject`. Each name comes once. */
@@ -25,7 +25,7 @@ export async function listMerged<Row extends Named>(
   const project = await withProvenance(layers, folder, rows);
 
   const names = new Set(project.map(({ name }) => name));
-  const added: MergedListing<Row>['added'] = [];
+  const added: Proven<NamedFileStat>[] = [];
   for (const overlay of overlaysOf(route)) {
     for (const name of overlayChildren(overlay, folder)) {
       const path = joinRootedPath(folder, name);
@@ -52,7 +52,7 @@ async function withProvenance<Row extends Named>(
   layers: ViewLayers,
   folder: string,
   rows: readonly Row[],
-): Promise<MergedListing<Row>['project']> {
+): Promise<Proven<Row>[]> {
   const pathOf = ({ name }: Row) => joinRootedPath(folder, name);
   const visible = rows.filter((row) => !layers.access.isHidden(pathOf(row)));
   if (!layers.isReachedByOverlays(folder)) {

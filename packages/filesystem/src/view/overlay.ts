@@ -23,6 +23,9 @@ export type OverlayNode =
   | { readonly type: 'dir'; readonly children: readonly string[] }
   | ({ readonly type: 'file'; readonly size: number } & ContentFacts);
 
+/** Something that tells where it comes from. */
+export type Proven<Value> = Value & { readonly provenance: MountProvenance };
+
 export function overlayChildren(overlay: ViewOverlay, path: string): readonly string[] {
   const node = nodeAt(overlay, path);
   if (node.type === 'dir') return node.children;
@@ -41,7 +44,7 @@ export async function readOverlayFile(
   throw new FileSystemError('EIO', `EIO: ${path} did not match its declared length.`);
 }
 
-export function overlayStat(overlay: ViewOverlay, path: string): FileStat {
+export function overlayStat(overlay: ViewOverlay, path: string): Proven<FileStat> {
   const node = nodeAt(overlay, path);
   return {
     type: node.type,

@@ -1,12 +1,15 @@
 import { joinRootedPath, mapInLanes } from '@zorlen/core';
-import type { FileIndex, FileIndexRow, FileSystemProvider, NamedFileStat } from '@zorlen/types';
+import type { FileIndex, FileIndexRow, FileSystemProvider } from '@zorlen/types';
 import { isNotFoundError } from '../errors.ts';
 
 const WALKING_LANES = 8;
 
 type ListableFiles = Required<Pick<FileSystemProvider, 'lstat' | 'readdirWithStats'>>;
 
-/** Finds everything below a folder where no index knows it, in the order of the paths. Links aren't followed. */
+/**
+ * Finds everything below a folder where no index knows it, in the order of the paths. Links to folders are left
+ * out: they may lead round in circles.
+ */
 export async function walkTree(
   files: ListableFiles,
   root: string,
@@ -16,23 +19,35 @@ export async function walkTree(
   for (let folders = ['']; folders.length > 0;) {
     const listings = await mapInLanes(folders, WALKING_LANES, async (folder) => {
       signal?.throwIfAborted();
-      const rows = await listFolder(files, folder === '' ? root : joinRootedPath(root, folder));
-      return rows.map(({ name, ...row }) => ({ path: joinRootedPath(folder, name), ...row }));
+      const rows = await orNothing(files.readdirWithStats(pathBelow(root, folder)));
+      return (rows ?? []).map(({ name, ...row }) => ({
+        path: joinRootedPath(folder, name),
+        ...row,
+      }));
     });
     const rows = listings.flat().filter(({ path, type }) => admits(path, type));
-    found.push(...rows);
-    folders = rows.filter(({ type }) => type === 'dir').map(({ path }) => path);
+    const isInTree = await mapInLanes(rows, WALKING_LANES, async ({ path, type }) => {
+      if (type === 'file') return true;
+      const entry = await orNothing(files.lstat(pathBelow(root, path)));
+      return entry?.type === 'dir';
+    });
+    const inTree = rows.filter((_, index) => isInTree[index]);
+    found.push(...inTree);
+    folders = inTree.filter(({ type }) => type === 'dir').map(({ path }) => path);
   }
   return found.toSorted((first, second) => (first.path < second.path ? -1 : 1));
 }
 
+function pathBelow(root: string, path: string): string {
+  return path === '' ? root : joinRootedPath(root, path);
+}
+
 /** What vanished since it was listed holds nothing. */
-async function listFolder(files: ListableFiles, folder: string): Promise<NamedFileStat[]> {
+async function orNothing<Result>(question: Promise<Result>): Promise<Result | undefined> {
   try {
-    const { type } = await files.lstat(folder);
-    return type === 'dir' ? await files.readdirWithStats(folder) : [];
+    return await question;
   } catch (error) {
-    if (isNotFoundError(error)) return [];
+    if (isNotFoundError(error)) return undefined;
     throw error;
   }
 }
