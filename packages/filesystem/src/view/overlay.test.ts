@@ -11,6 +11,7 @@ import type { ViewOverlay } from './overlay.ts';
 const root = '.agents/skills';
 const skills = { 'mill/SKILL.md': 'one\ntwo', 'mill/logo': '\0', 'lathe/SKILL.md': 'ä' };
 const encoded = (text: string) => new TextEncoder().encode(text);
+const digest = (text: string) => sha256Hex(encoded(text));
 
 /** Serves texts; each folder at the root is a unit. */
 function overlayOf(texts: Record<string, string>): ViewOverlay {
@@ -89,7 +90,6 @@ test('serves an overlay where the project has nothing', async () => {
 test('answers for both at once, and leaves the base alone where it has no say', async () => {
   const { view, hashFiles } = await setUp({ a: 'a\n', b: '' });
   const [skill, logo] = [`./${root}/mill/SKILL.md`, `${root}/mill/logo`];
-  const digest = (text: string) => sha256Hex(encoded(text));
   expect(await view.hashFiles([skill, `${root}/mill/none`])).toEqual({
     [skill]: digest('one\ntwo'),
     [`${root}/mill/none`]: 'missing',

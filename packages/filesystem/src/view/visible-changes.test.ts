@@ -48,7 +48,6 @@ test('keeps of a set what is visible', () => {
 });
 
 test('drops a set of hidden changes, and passes one of visible changes as it is', () => {
-  const changed = (path: string) => ({ op: 'changed', kind: 'file', path }) as const;
   expect(visibleSet(setOf([changed('hidden/a')]), isHidden)).toBeUndefined();
   const set = setOf([changed('a'), changed('b')]);
   expect(visibleSet(set, isHidden)).toBe(set);
@@ -58,7 +57,6 @@ test('drops a set of hidden changes, and passes one of visible changes as it is'
 });
 
 test('tells a reset of something hidden as one of the nearest visible folder', () => {
-  const reset = (prefix: string) => ({ ...setOf([]), reset: { prefix } });
   expect(visibleSet(reset('src/hidden/a'), isHidden)).toEqual(reset('src'));
   expect(visibleSet(reset('hidden'), isHidden)).toEqual(reset(''));
   const visible = reset('src');
@@ -73,4 +71,12 @@ function setOf(entries: WatchChangeEntry[]): WatchChangeSet {
     touchedDirectories: ['', 'hidden'],
     segments: [{ path: 'hidden/s' }],
   };
+}
+
+function changed(path: string): WatchChangeEntry {
+  return { op: 'changed', kind: 'file', path };
+}
+
+function reset(prefix: string): WatchChangeSet {
+  return { ...setOf([]), reset: { prefix } };
 }
