@@ -30,16 +30,14 @@ export async function handleFor(
   const created = resolveCreateOptions(renderOptions, chosen.exportOptions, owner);
   if (!created.success) return created;
 
-  const { parameters } = inputs;
-  const entryPath = entryPathOf(owner.file);
-  const pinned = sourceRevisionOf(entryPath, sources);
-  const key = nativeHandleKeyOf(sources, parameters, created.input.options);
+  const pinned = sourceRevisionOf(entryPathOf(owner.file), sources);
+  const key = nativeHandleKeyOf(sources, inputs.parameters, created.input.options);
   const known = [slot, artifact.variant].find((build) => build?.nativeHandleKey === key);
-  if (known) return handles.materialize(known, runtime, pinned);
+  if (known || !slot.buildInput) return handles.materialize(known ?? slot, runtime, pinned);
 
   if (!(await revisions.pinnedSourceStillMatches(pinned))) return sourceChanged();
   const variant = createEvaluationSlot(owner, key);
-  const built = await handles.build(variant, { entryPath, parameters, ...created.input }, runtime);
+  const built = await handles.build(variant, { ...slot.buildInput, ...created.input }, runtime);
   handles.bindNativeHandleSlots(variant, built);
   if (!built.success) return built;
   artifact.variant = variant;

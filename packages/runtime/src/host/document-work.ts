@@ -1,5 +1,9 @@
 import { messageOf } from '@zorlen/core';
+import type { Dependency } from '../contracts/dependencies.ts';
 import type { GeometryFile } from '../contracts/document-protocol/values.ts';
+import type { KernelRuntime } from '../contracts/kernel-runtime.ts';
+import type { MiddlewareChain } from '../middleware/chain.ts';
+import { computeDependencyHash } from './build-identity.ts';
 import { canonicalGeometryFile, entryPathOf } from './geometry-file.ts';
 import type { NativeAborts } from './native-aborts.ts';
 import type { NativeHandles } from './native-handles.ts';
@@ -7,7 +11,10 @@ import type {
   DependencyDiscovery,
   DocumentOffers,
   KernelRegistry,
+  PluginLoading,
+  ResolvedMiddleware,
   RuntimeServices,
+  Transcoding,
 } from './parts.ts';
 import type { SourceRevisions } from './source-revisions.ts';
 import { writeFilesAndInvalidate } from './staged-writes.ts';
@@ -26,7 +33,9 @@ export interface DocumentWork {
   readonly events: WorkerEvents;
   readonly services: RuntimeServices;
   readonly registry: KernelRegistry;
+  readonly plugins: PluginLoading;
   readonly offers: DocumentOffers;
+  readonly transcoding: Transcoding;
   readonly revisions: SourceRevisions;
   readonly dependencies: DependencyDiscovery;
   readonly handles: NativeHandles;
@@ -50,6 +59,18 @@ export async function createOperationOwner(
   const file = canonicalGeometryFile(geometryFile);
   const binding = await registry.resolveKernelBinding(entryPathOf(file), services.createRuntime());
   return { kind, file, binding };
+}
+
+/** Middleware for one operation, whose result is made from the dependencies. */
+export function createChain(
+  { services }: Pick<DocumentWork, 'services'>,
+  middleware: readonly ResolvedMiddleware[],
+  runtime: KernelRuntime,
+  dependencies: readonly Dependency[],
+): MiddlewareChain {
+  const { getMiddlewareLogger } = services;
+  const dependencyHash = computeDependencyHash(dependencies);
+  return { middleware, runtime, dependencies, dependencyHash, getMiddlewareLogger };
 }
 
 /**

@@ -29,9 +29,9 @@ export function createDocuments(
     for (const id of document.views.keys()) state.documentViews.delete(id);
     document.views.clear();
     document.watchPaths = new Set();
-    const closed = new Error(`Document ${document.id} closed.`);
+    const closed = new OperationAbortedError(undefined, `Document ${document.id} closed.`);
     document.pendingCommitted?.completion.reject(closed);
-    for (const controller of document.operations) controller.abort(new OperationAbortedError());
+    for (const controller of document.operations) controller.abort(closed);
   };
 
   return {
@@ -79,11 +79,7 @@ export function createDocuments(
       const document = state.documents.get(documentId);
       if (!document) return;
       close(document);
-      const slot = (document.current ?? document.committed)?.artifact?.slot;
-      if (slot && slot === state.retainedEvaluation && slot.buildPublication === undefined) {
-        // 
-      }
-      // The lane releases whatever nothing needs any more when an operation has ended.
+      // When an operation has ended, the lane releases what nothing needs any more.
       lane.enqueueOperation(async () => undefined).catch(() => undefined);
     },
 

@@ -2,9 +2,11 @@ import type { KernelIssue } from '@zorlen/types';
 import { evaluateOperationId } from '../client/operations/operation-ids.ts';
 import { OperationAbortedError } from '../contracts/operation-errors.ts';
 import type { KernelResult } from '../contracts/results.ts';
+import { wrapWithMiddleware } from '../middleware/chain.ts';
 import { filesOf, nativeHandleKeyOf, sourceRevisionOf } from './build-identity.ts';
 import { isCurrent, whileWanted, type Claim } from './currency.ts';
 import {
+  createChain,
   createOperationOwner,
   enterOperation,
   runAnnounced,
@@ -72,6 +74,7 @@ export function createEvaluations(
     const result = resultOf(work, attempt, built);
     const artifact = built.success ? built.data : undefined;
     const evaluation: Evaluation = { id, intent, transient, inputs, result, artifact };
+    pending.evaluation = evaluation;
     if (pending.pins > 0) state.pinnedEvaluations.set(evaluation, pending.pins);
     pending.completion.resolve(evaluation);
     if (!isCurrent(attempt)) return result;
@@ -88,12 +91,11 @@ export function createEvaluations(
   };
 
   const fail = (attempt: Attempt, operationId: string, error: unknown): void => {
-    const { document, intent, id, controller, pending } = attempt;
+    const { document, intent, id, controller } = attempt;
     if (!controller.signal.aborted) {
       publish(attempt, { success: false, issues: errorToRuntimeIssues(error) });
       return;
     }
-    pending.completion.reject(error);
     if (!isTimeout(controller.signal)) return;
     events.onDocumentError({
       scope: 'operation',
@@ -116,6 +118,7 @@ export function createEvaluations(
       const pending: PendingEvaluation = {
         controller,
         completion: Promise.withResolvers(),
+        evaluation: undefined,
         pins: 0,
       };
       pending.completion.promise.catch(() => undefined); // mostly nobody waits for it
@@ -148,6 +151,7 @@ export function createEvaluations(
         onError: (error) => fail(attempt, operationId, error),
         onFinally() {
           leave();
+          pending.completion.reject(controller.signal.reason); // unless it has come
           if (document.pending === pending) document.pending = undefined;
           if (document.pendingCommitted === pending) document.pendingCommitted = undefined;
         },
@@ -176,8 +180,14 @@ async function buildModel(
   if (!created.success) return created;
   const key = nativeHandleKeyOf(sources, parameters, created.input.options);
   const slot = createEvaluationSlot(owner, key);
+  const middleware = work.plugins.middleware.filter(({ enabled }) => enabled);
+  const evaluateModel = wrapWithMiddleware(
+    'wrapEvaluate',
+    (input) => work.handles.build(slot, input, runtime),
+    createChain(work, middleware, runtime, [...sources, { type: 'parameters', value: parameters }]),
+  );
   const input = { entryPath: entryPathOf(document.file), parameters, ...created.input };
-  const built = wanted(await work.handles.build(slot, input, runtime));
+  const built = wanted(await evaluateModel(input));
   work.handles.bindNativeHandleSlots(slot, built);
   if (!built.success) return built;
   const data = { slot, offers: built, sources, variant: undefined };

@@ -91,11 +91,9 @@ export function createOperationLane(options: LaneOptions): OperationLane {
     get isIdle() {
       return admitted === 0;
     },
-    get isOpen() {
-      return isOpen;
-    },
     close() {
       isOpen = false;
+      return inOrder(() => undefined);
     },
   };
 }

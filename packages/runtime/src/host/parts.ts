@@ -169,7 +169,11 @@ export interface LoadedTranscoder {
 
 /** `createTranscoding` (transcode.ts) */
 export interface Transcoding {
-  transcode(request: TranscodeRequest, signal?: AbortSignal): Promise<TranscodeResult>;
+  transcode(
+    request: TranscodeRequest & { readonly operationId: string },
+    signal?: AbortSignal,
+  ): Promise<TranscodeResult>;
+  /** For an operation that already runs. */
   transcodeInLane(request: TranscodeRequest): Promise<TranscodeResult>;
 }
 

@@ -1,5 +1,8 @@
 import { createKernelSuccess, type KernelResult } from '../contracts/results.ts';
+import type { KernelRenderRequest } from '../contracts/kernel.ts';
+import { wrapWithMiddleware } from '../middleware/chain.ts';
 import {
+  middlewareFor,
   supportedContent,
   validateRuntimeContent,
   viewTarget,
@@ -7,7 +10,7 @@ import {
 import type { RuntimeArtifact } from '../plugins/content/artifacts.ts';
 import { handleFor } from './build-handles.ts';
 import { whileWanted, type Claim } from './currency.ts';
-import type { DocumentWork } from './document-work.ts';
+import { createChain, type DocumentWork } from './document-work.ts';
 import type { NativeOperation } from './native-aborts.ts';
 import { validateRenderOptions } from './option-admission.ts';
 import { withModelFaults } from './runtime-issues.ts';
@@ -25,7 +28,7 @@ export async function renderView(
   claim: RenderClaim,
   onNativeWork: NativeOperation['onBegin'],
 ): Promise<KernelResult<Rendering>> {
-  const { services, registry, offers, aborts } = work;
+  const { services, registry, plugins, offers, aborts } = work;
   const { evaluation, view } = whileWanted(claim, claim).render;
   const { artifact, inputs, result } = evaluation;
   if (!artifact) return { success: false, issues: result.issues };
@@ -36,37 +39,43 @@ export async function renderView(
   const { mimeType, ...selection } = selected.selection;
   const admitted = validateRenderOptions(view.options, owner, selection.view);
   if (!admitted.success) return admitted;
-  const supported = supportedContent(viewTarget(owner.binding!.kernel.entry, selection.view), []);
+  const target = viewTarget(owner.binding!.kernel.entry, selection.view);
+  const supported = supportedContent(target, plugins.middleware);
   const carried = validateRuntimeContent('render', supported, view.content);
   if (!carried.success) return carried;
 
   const runtime = services.createRuntime();
-  const source = { inputs, artifact };
-  const options = { renderOptions: view.options };
-  const render = async (): Promise<KernelResult<Rendering>> => {
-    const built = whileWanted(claim, await handleFor(work, source, options, runtime));
-    if (!built.success) return built;
-    const { operations, context } = await registry.startedKernel(owner, runtime);
-    const { issues, ...rendered } = await operations.render(
-      {
-        ...selection,
-        handle: built.handle,
-        options: admitted.options,
-        content: carried.content,
-      },
-      runtime,
-      context,
-    );
-    const data = { view: selection.view, artifact: { mimeType, ...rendered } };
-    return createKernelSuccess(data, issues);
-  };
-  const rendered = await aborts.run(
-    {
-      sequence: aborts.nextSequence(),
-      controller: claim.controller,
-      onBegin: onNativeWork,
-    },
-    () => withModelFaults(render),
+  const chain = createChain(
+    work,
+    middlewareFor(target, carried.content, plugins.middleware),
+    runtime,
+    [
+      ...artifact.sources,
+      { type: 'render-options', value: view.options },
+      { type: 'content', value: carried.content },
+    ],
   );
-  return whileWanted(claim, rendered);
+  const renderByKernel = (input: KernelRenderRequest) =>
+    withModelFaults(async () => {
+      const { operations, context } = await registry.startedKernel(owner, runtime);
+      const { issues, ...rendered } = await operations.render(input, runtime, context);
+      return createKernelSuccess(rendered, issues);
+    });
+  const render = wrapWithMiddleware('wrapRender', renderByKernel, chain);
+  const operation = {
+    sequence: aborts.nextSequence(),
+    controller: claim.controller,
+    onBegin: onNativeWork,
+  };
+  const rendered = await aborts.run(operation, async () => {
+    const options = { renderOptions: view.options };
+    const built = whileWanted(claim, await handleFor(work, { inputs, artifact }, options, runtime));
+    if (!built.success) return built;
+    const { handle } = built;
+    return render({ ...selection, handle, options: admitted.options, content: carried.content });
+  });
+  whileWanted(claim, rendered);
+  if (!rendered.success) return rendered;
+  const { data, issues } = rendered;
+  return createKernelSuccess({ view: selection.view, artifact: { mimeType, ...data } }, issues);
 }

@@ -16,6 +16,7 @@ import type {
   RenderedEvent,
   RenderingEvent,
   RuntimeState,
+  TelemetrySpan,
 } from '../contracts/document-protocol/notifications.ts';
 import type {
   EvaluationOffers,
@@ -131,6 +132,8 @@ type WithoutDocument<Event> = Event extends unknown ? Omit<Event, 'documentId' |
 export interface PendingEvaluation {
   readonly controller: AbortController;
   readonly completion: PromiseWithResolvers<Evaluation>;
+  /** Once it has come. */
+  evaluation: Evaluation | undefined;
   /** How many exports count on it: it is finished for them when nobody else wants it any more. */
   pins: number;
 }
@@ -219,6 +222,7 @@ export interface WorkerEvents {
   /** The facts are there when operations are observed; they follow the operation's answer. */
   onOperationSettled(settlement: OperationSettlement, facts?: OperationFacts): void;
   onLog(entry: WorkerLogEntry): void;
+  onTelemetry(spans: readonly TelemetrySpan[]): void;
 }
 
 // The lane
@@ -240,9 +244,8 @@ export interface OperationLane {
   nextOperationNumber(): number;
   /** No operation runs or waits. */
   readonly isIdle: boolean;
-  readonly isOpen: boolean;
-  /** Later operations fail; the admitted ones still run. */
-  close(): void;
+  /** Later operations fail. Settles when those that were admitted have ended. */
+  close(): Promise<void>;
 }
 
 export interface OperationRoot {

@@ -1,0 +1,10 @@
+import type { ComputeHost } from './parts.ts';
+
+/** Every operation computes anew. */
+export const computeOff: ComputeHost = {
+  capability: () => ({ status: 'off' }),
+  permitPublication() {},
+  interruptPublication() {},
+  notifyIdle() {},
+  async dispose() {},
+};
