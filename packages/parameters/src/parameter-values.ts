@@ -1,6 +1,7 @@
 import {
   assertBoundedJson,
   getOwn,
+  isAtOrBelow,
   isPlainRecord,
   setOwn,
   type JsonObject,
@@ -29,6 +30,20 @@ export function admitParameterValues(manifest: ParameterManifest, values: unknow
   }
 }
 
+/** Throws when the model can't take one of these fields' values. What the others hold doesn't matter. */
+export function admitFieldValues(
+  manifest: ParameterManifest,
+  values: JsonObject,
+  pointers: readonly string[],
+): void {
+  const [first, ...others] = valueCheckOf(manifest)(layOver(manifest.defaults, values))
+    .filter(({ pointer, instancePointer = pointer }) =>
+      pointers.some((field) => isAtOrBelow(instancePointer, field)),
+    )
+    .map((finding) => ({ ...finding, message: finding.message.replace('default value: ', '') }));
+  if (first) throw new ParameterAdmissionError([first, ...others]);
+}
+
 const preparedChecks = new WeakMap<ParameterManifest, ValueCheck>();
 
 function valueCheckOf(manifest: ParameterManifest): ValueCheck {
@@ -40,7 +55,8 @@ function valueCheckOf(manifest: ParameterManifest): ValueCheck {
   return check;
 }
 
-function layOver(defaults: JsonValue | undefined, values: JsonValue): JsonValue {
+/** The values that a model runs with: lists and single values replace the defaults, objects complete them. */
+export function layOver(defaults: JsonValue | undefined, values: JsonValue): JsonValue {
   if (!isPlainRecord(defaults) || !isPlainRecord(values)) return values;
   const merged = { ...defaults };
   for (const [key, value] of Object.entries(values)) {

@@ -1,0 +1,68 @@
+import { escapeSegment, getOwn, type JsonObject, type JsonValue } from '@zorlen/core';
+import type { ParameterGroup, ParameterManifest, ParameterRecord } from '@zorlen/types';
+import { resolveParameterBinding } from '../binding-lookup.ts';
+import { layOver } from '../parameter-values.ts';
+import { projectParameterField } from '../values/field-projection.ts';
+import { valueAtPointer } from '../values/pointers.ts';
+import { schemaNodeAt } from '../values/schema-node.ts';
+
+/** What an agent reads of one parameter. */
+export interface ParameterRow {
+  /** The value in force. */
+  readonly value?: JsonValue;
+  readonly default?: JsonValue;
+  /** The UCUM code of the unit that the value is in. */
+  readonly unit?: string;
+  /** Nobody declared the unit: it was guessed from the field's name. */
+  readonly unitInferred?: true;
+  readonly constraints?: JsonObject;
+  readonly enum?: readonly JsonValue[];
+  readonly description?: string;
+}
+
+/** A model's parameters as a flat table by JSON pointer, with the values of the record's active group. */
+export function projectParameterValues(
+  manifest: ParameterManifest,
+  { activeGroup, groups }: ParameterRecord,
+): Record<string, ParameterRow> {
+  const group = getOwn(groups, activeGroup) ?? { values: {} };
+  // Templates of list items have no row; the items themselves have.
+  const bound = Object.keys(manifest.bindings).filter((key) => /^\/(?!.*\*)/.test(key));
+  const fields = new Set([...leafPointers(layOver(manifest.defaults, group.values)), ...bound]);
+  const rows = Array.from(fields)
+    .toSorted()
+    .map((pointer) => [pointer, rowOf(manifest, pointer, group)] as const);
+  return Object.fromEntries(rows);
+}
+
+/** The pointers of all single values, and of lists and objects that hold nothing. */
+function leafPointers(value: JsonValue, pointer = ''): string[] {
+  if (typeof value !== 'object' || value === null) return [pointer];
+  const members = Object.entries(value);
+  if (members.length === 0) return pointer === '' ? [] : [pointer];
+  return members.flatMap(([key, member]) =>
+    leafPointers(member, `${pointer}/${escapeSegment(key)}`),
+  );
+}
+
+function rowOf(manifest: ParameterManifest, pointer: string, group: ParameterGroup): ParameterRow {
+  const { nativeUnit, constraints, inferredFields } = projectParameterField(
+    manifest,
+    pointer,
+    group,
+  );
+  const { default: fallback, ...others } = constraints;
+  const value = valueAtPointer(group.values, pointer) ?? fallback;
+  const unit = nativeUnit === '1' ? undefined : nativeUnit;
+  const isOwnUnit = unit === undefined || unit === resolveParameterBinding(manifest, pointer)?.unit;
+  const node = schemaNodeAt(manifest.schema, pointer);
+  return {
+    ...(value !== undefined && { value }),
+    ...(fallback !== undefined && isOwnUnit && { default: fallback }),
+    ...(unit !== undefined && { unit }),
+    ...(inferredFields.includes('unit') && { unitInferred: true }),
+    ...(Object.keys(others).length > 0 && { constraints: others }),
+    ...(Array.isArray(node?.enum) && { enum: node.enum as JsonValue[] }),
+    ...(typeof node?.description === 'string' && { description: node.description }),
+  };
+}

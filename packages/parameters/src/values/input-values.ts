@@ -1,0 +1,68 @@
+import { getOwn, type JsonObject } from '@zorlen/core';
+import type { ParameterGroup, ParameterManifest, ParameterRecord } from '@zorlen/types';
+import { formatStoredQuantity } from '@zorlen/units';
+import { resolveParameterBinding } from '../binding-lookup.ts';
+import { ParameterEditError } from '../edit-error.ts';
+import { admitParameterValues } from '../parameter-values.ts';
+import { nativeUnitValue, unsupported } from './native-values.ts';
+import { concretePointers, setPointer, valueAtPointer } from './pointers.ts';
+
+/** The values in force, as input: a number in a unit of the project's choice becomes text with that unit. */
+export function parameterRecordInputValues({ activeGroup, groups }: ParameterRecord): JsonObject {
+  const { values = {}, units = {}, sourceUnits = {} } = getOwn(groups, activeGroup) ?? {};
+  let input: JsonObject = values;
+  for (const pointer of Object.keys(sourceUnits)) {
+    const value = valueAtPointer(values, pointer);
+    const unit = getOwn(units, pointer);
+    if (typeof value !== 'number' || unit === undefined) continue;
+    input = setPointer(input, pointer, formatStoredQuantity(value, unit));
+  }
+  return input;
+}
+
+/** The values of a group with every number in the unit that the model's producer declared. */
+export function producerNativeValues(
+  manifest: ParameterManifest,
+  { units = {}, sourceUnits = {} }: ParameterGroup,
+  values: JsonObject,
+): JsonObject {
+  let native = values;
+  for (const pointer of Object.keys(sourceUnits)) {
+    const binding = resolveParameterBinding(manifest, pointer);
+    const unit = getOwn(units, pointer);
+    if (binding?.sourceUnitCapability === undefined || unit === undefined) {
+      throw sourceUnitRebindRequired(pointer);
+    }
+    const value = valueAtPointer(native, pointer) ?? null;
+    if (value === null) continue; // nothing is nothing in every unit
+    native = setPointer(native, pointer, nativeUnitValue(binding, value, unit));
+  }
+  return native;
+}
+
+export function sourceUnitRebindRequired(pointer: string): ParameterEditError {
+  const message = `The model takes ${pointer} in its own unit only. Set the field's source unit to that one.`;
+  return new ParameterEditError('SOURCE_UNIT_REBIND_REQUIRED', message);
+}
+
+/** The values that a model runs with, from input whose texts may name units. */
+export function resolveParameterInputValues(
+  manifest: ParameterManifest,
+  values: JsonObject,
+): JsonObject {
+  let executable = values;
+  for (const [template, templateBinding] of Object.entries(manifest.bindings)) {
+    for (const pointer of concretePointers(executable, template)) {
+      const value = valueAtPointer(executable, pointer);
+      if (value === undefined) continue;
+      const binding = resolveParameterBinding(manifest, pointer) ?? templateBinding;
+      if (binding.representation === 'decimal') {
+        throw unsupported('Decimal parameter data is preserved but cannot be executed exactly.');
+      }
+      if (typeof value !== 'string' || binding.unit === undefined) continue;
+      executable = setPointer(executable, pointer, nativeUnitValue(binding, value, binding.unit));
+    }
+  }
+  admitParameterValues(manifest, executable);
+  return executable;
+}
