@@ -17,7 +17,7 @@ export function createDescribe(
       signal?.throwIfAborted();
       await work.revisions.revalidateRetainedFiles();
       const owner = await createOperationOwner(work, file, 'request');
-      const described = await getParametersInLane(owner.file, { owner, resolution });
+      const described = await getParametersInLane(owner, resolution);
       const kernelId = owner.binding?.kernel.entry.id;
       if (!described.success) return { ...described, ...(kernelId !== undefined && { kernelId }) };
       const { data: parameters, issues } = described;

@@ -1,7 +1,7 @@
 import { getOwn } from '@zorlen/core';
 import type { KernelIssueCode } from '@zorlen/types';
 import type { z } from 'zod';
-import type { CapabilitiesManifest, CapabilityRoute } from '../contracts/capabilities.ts';
+import type { CapabilityRoute } from '../contracts/capabilities.ts';
 import type { EvaluationOffers, KernelExportDeclaration } from '../contracts/kernel.ts';
 import { createKernelError, type KernelFailure } from '../contracts/results.ts';
 import { buildCapabilitiesManifest } from './capabilities-manifest.ts';
@@ -14,16 +14,13 @@ export function createDocumentOffers(
   registry: Pick<KernelRegistry, 'kernels'>,
   plugins: Pick<PluginLoading, 'middleware' | 'transcoders'>,
 ): DocumentOffers {
-  let manifest: CapabilitiesManifest | undefined;
-  const getManifest = () => (manifest ??= buildCapabilitiesManifest(registry.kernels, plugins));
+  const capabilitiesManifest = buildCapabilitiesManifest(registry.kernels, plugins);
   return {
-    get capabilitiesManifest() {
-      return getManifest();
-    },
+    capabilitiesManifest,
     getDocumentViewOffers,
     getDocumentExportOffers,
     resolveDocumentExportTarget: (owner, offers, target) =>
-      resolveExportTarget(owner, offers, target, getManifest().routes),
+      resolveExportTarget(owner, offers, target, capabilitiesManifest.routes),
     selectDocumentView,
   };
 }

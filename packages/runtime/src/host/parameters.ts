@@ -8,8 +8,8 @@ import { createKernelSuccess, type KernelResult } from '../contracts/results.ts'
 import { KernelBuildError } from '../kernel-services/kernel-issues.ts';
 import { wrapWithMiddleware, type MiddlewareChain } from '../middleware/chain.ts';
 import { discoverMiddlewarePaths } from '../middleware/middleware-paths.ts';
-import { computeDependencyHash, sourceRevisionOf } from './build-identity.ts';
-import { createOperationOwner } from './document-work.ts';
+import { sourceRevisionOf } from './build-identity.ts';
+import { createChain } from './document-work.ts';
 import { entryPathOf } from './geometry-file.ts';
 import type {
   DependencyDiscovery,
@@ -42,8 +42,12 @@ export function createParameterExtraction(parts: ParameterParts): ParameterExtra
     resolution: ParameterResolution,
   ): Promise<KernelResult<ParameterManifest>> => {
     const runtime = services.createRuntime();
-    const chain = await prepareChain(parts, owner, runtime);
-    const binding = owner.binding!; // without one, nothing was prepared
+    const sources = await parts.dependencies.sourceDependencies(owner, runtime);
+    const middleware = plugins.middleware.filter(
+      (entry) => entry.enabled && entry.middleware.wrapDescribe,
+    );
+    const chain = createChain(parts, middleware, runtime, sources);
+    const binding = owner.binding!; // without one there were no sources
     const context = trustedContext(binding, chain, resolution);
 
     let declared: ParameterManifest | undefined;
@@ -67,8 +71,7 @@ export function createParameterExtraction(parts: ParameterParts): ParameterExtra
   };
 
   return {
-    async getParametersInLane(file, { owner: given, resolution = {} }) {
-      const owner = given ?? (await createOperationOwner(parts, file, 'request'));
+    async getParametersInLane(owner, resolution = {}) {
       const result = await withModelFaults(() => extract(owner, resolution));
       if (!owner.binding && !result.success) {
         const loadedKernels = registry.kernels.map(({ id }) => id);
@@ -86,23 +89,6 @@ export function createParameterExtraction(parts: ParameterParts): ParameterExtra
         services.createRuntime(),
         services.getMiddlewareLogger,
       ),
-  };
-}
-
-async function prepareChain(
-  { dependencies, plugins, services }: ParameterParts,
-  owner: OperationOwner,
-  runtime: KernelRuntime,
-): Promise<MiddlewareChain> {
-  const sources = await dependencies.sourceDependencies(owner, runtime);
-  return {
-    middleware: plugins.middleware.filter(
-      ({ enabled, middleware }) => enabled && middleware.wrapDescribe,
-    ),
-    runtime,
-    dependencies: sources,
-    dependencyHash: computeDependencyHash(sources),
-    getMiddlewareLogger: services.getMiddlewareLogger,
   };
 }
 

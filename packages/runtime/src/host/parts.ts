@@ -181,13 +181,10 @@ export interface Transcoding {
 
 /** `createParameterExtraction` (parameters.ts) */
 export interface ParameterExtraction {
-  /** Runs in the lane. Without an owner it makes one. */
+  /** Runs in the lane. */
   getParametersInLane(
-    file: GeometryFile,
-    request: {
-      readonly owner?: OperationOwner;
-      readonly resolution?: ParameterResolution | undefined;
-    },
+    owner: OperationOwner,
+    resolution?: ParameterResolution,
   ): Promise<KernelResult<ParameterManifest>>;
   /** What middleware reads besides the model's own files, in ascending order. */
   discoverSnapshotMiddlewarePaths(owner: OperationOwner): Promise<readonly string[]>;
