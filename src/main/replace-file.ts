@@ -1,0 +1,11 @@
+import { renameSync, writeFileSync } from 'node:fs';
+
+/**
+ * Replaces a small file of the application before the next line runs, for records that have to be on
+ * disk when the process ends. Everything else is written with `writeFileAtomic`.
+ */
+export function replaceFileSync(path: string, text: string): void {
+  const sibling = `${path}.tmp`;
+  writeFileSync(sibling, text, { flush: true });
+  renameSync(sibling, path);
+}

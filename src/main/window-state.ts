@@ -1,0 +1,63 @@
+import { readFile } from 'node:fs/promises';
+import { isPlainRecord } from '@zorlen/core';
+import type { Rectangle, WindowState } from '@zorlen/desktop-shell';
+import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+
+/** How the main window was left, fitted to the displays of today; nothing opens it at its default place. */
+export async function readWindowState(
+  storePath: string,
+  workAreas: readonly Rectangle[],
+): Promise<WindowState | undefined> {
+  const stored = await readJson(storePath);
+  if (!isPlainRecord(stored) || !isRectangle(stored['bounds'])) return undefined;
+  const bounds = fitToDisplays(stored['bounds'], workAreas);
+  return (
+    bounds && {
+      bounds,
+      maximized: stored['maximized'] === true,
+      fullScreen: stored['fullScreen'] === true,
+    }
+  );
+}
+
+export async function writeWindowState(storePath: string, state: WindowState): Promise<void> {
+  await writeFileAtomic(storePath, JSON.stringify(state));
+}
+
+/**
+ * Moves and shrinks a window into the display that shows the middle of its top edge, where a person grabs
+ * it. Without such a display nobody could reach the window.
+ */
+export function fitToDisplays(
+  bounds: Rectangle,
+  workAreas: readonly Rectangle[],
+): Rectangle | undefined {
+  const grabX = bounds.x + bounds.width / 2;
+  const area = workAreas.find(
+    ({ x, y, width, height }) =>
+      grabX >= x && grabX < x + width && bounds.y >= y && bounds.y < y + height,
+  );
+  if (!area) return undefined;
+  const width = Math.min(bounds.width, area.width);
+  const height = Math.min(bounds.height, area.height);
+  return {
+    x: Math.min(Math.max(bounds.x, area.x), area.x + area.width - width),
+    y: Math.min(Math.max(bounds.y, area.y), area.y + area.height - height),
+    width,
+    height,
+  };
+}
+
+async function readJson(path: string): Promise<unknown> {
+  try {
+    return JSON.parse(await readFile(path, 'utf8'));
+  } catch {
+    return undefined; // never saved, reset or broken
+  }
+}
+
+function isRectangle(value: unknown): value is Rectangle {
+  if (!isPlainRecord(value)) return false;
+  const { x, y, width, height } = value;
+  return [x, y, width, height].every(Number.isFinite) && Number(width) > 0 && Number(height) > 0;
+}
