@@ -1,24 +1,44 @@
-import { assertRootedPath, sha256Hex } from '@zorlen/core';
+import { assertRootedPath, sha256Hex, type JsonObject } from '@zorlen/core';
 import type { Dependency } from '../contracts/dependencies.ts';
 import type { BundlerFacade, KernelRuntime, ResolvedSources } from '../contracts/kernel-runtime.ts';
 import { portableKernelModuleCode } from '../kernel-services/module-registry.ts';
+import { discoverMiddlewarePaths } from '../middleware/middleware-paths.ts';
 import { coverByBundle } from './build-identity.ts';
-import type { DependencyDiscovery, KernelRegistry, StartedKernel } from './parts.ts';
+import type {
+  DependencyDiscovery,
+  KernelRegistry,
+  PluginLoading,
+  ResolvedMiddleware,
+  RuntimeServices,
+  StartedKernel,
+} from './parts.ts';
 import type { SourceRevisions } from './source-revisions.ts';
 
 export function createDependencyDiscovery({
   registry,
+  plugins,
+  services,
   revisions,
 }: {
   readonly registry: Pick<KernelRegistry, 'startedKernel'>;
+  readonly plugins: Pick<PluginLoading, 'middleware'>;
+  readonly services: Pick<RuntimeServices, 'getMiddlewareLogger'>;
   readonly revisions: Pick<SourceRevisions, 'hashesOf'>;
 }): DependencyDiscovery {
   return {
-    async sourceDependencies(owner, runtime) {
+    async sourceDependencies(owner, runtime, hook) {
       const kernel = await registry.startedKernel(owner, runtime);
       const { entryPath, kernel: loaded } = owner.binding!;
       const { resolved, unresolved, byBundler } = await resolveSources(kernel, entryPath, runtime);
-      const hashes = await revisions.hashesOf([...resolved, ...unresolved]);
+      const middleware = hook ? changingMiddleware(plugins.middleware, hook) : [];
+      const read = await discoverMiddlewarePaths(
+        { entryPath },
+        middleware.map(([, entry]) => entry),
+        runtime,
+        services.getMiddlewareLogger,
+      );
+      const others = new Set([...unresolved, ...read]).difference(new Set(resolved));
+      const hashes = await revisions.hashesOf([...resolved, ...others]);
       const fileAt = (path: string) =>
         ({ type: 'file', path, contentHash: hashes.get(path)! }) as const;
 
@@ -32,11 +52,34 @@ export function createDependencyDiscovery({
       return [
         { type: 'kernel', id, version },
         ...files,
-        ...unresolved.map(fileAt),
+        ...[...others].map(fileAt),
         ...(bundle ? [bundle] : []),
+        ...middleware.map(describeMiddleware),
       ];
     },
   };
+}
+
+type Listed = readonly [index: number, entry: ResolvedMiddleware];
+
+function changingMiddleware(
+  middleware: readonly ResolvedMiddleware[],
+  hook: 'wrapDescribe' | 'wrapEvaluate',
+): Listed[] {
+  return [...middleware.entries()].filter(
+    ([
+      ,
+      {
+        enabled,
+        middleware: { [hook]: wrap, mutates },
+      },
+    ]) => enabled && wrap && mutates !== false,
+  );
+}
+
+function describeMiddleware([index, { id, middleware, options }]: Listed): Dependency {
+  const { version } = middleware;
+  return { type: 'middleware', id, version, index, options: options as JsonObject };
 }
 
 interface FoundSources extends ResolvedSources {

@@ -173,7 +173,9 @@ async function buildModel(
   wanted(await work.revisions.revalidateRetainedFiles());
   const owner = wanted(await createOperationOwner(work, document.file, 'document'));
   const runtime = work.services.createRuntime();
-  const sources = wanted(await work.dependencies.sourceDependencies(owner, runtime));
+  const sources = wanted(
+    await work.dependencies.sourceDependencies(owner, runtime, 'wrapEvaluate'),
+  );
   document.watchPaths = new Set(filesOf(sources).map(({ path }) => path));
 
   const created = resolveCreateOptions(evaluateOptions, undefined, owner);

@@ -121,7 +121,7 @@ export async function startKernelWorker(options: KernelWorkerOptions): Promise<K
     offers: createDocumentOffers(registry, plugins),
     transcoding: createTranscoding({ lane, plugins, services }),
     revisions,
-    dependencies: createDependencyDiscovery({ registry, revisions }),
+    dependencies: createDependencyDiscovery({ registry, plugins, services, revisions }),
     handles: createNativeHandles({ registry, services, handles: owned, revisions }),
     aborts: createNativeAborts(signalBuffer),
   };

@@ -60,6 +60,7 @@ export function createOwnedHandles(
 }
 
 function reachableSlots(state: WorkerState): ReadonlySet<EvaluationSlot | undefined> {
+  const { retainedEvaluation: retained } = state;
   const documents = [...state.documents.values()];
   const evaluations = [
     ...documents.flatMap(({ current, committed }) => [current, committed]),
@@ -70,7 +71,7 @@ function reachableSlots(state: WorkerState): ReadonlySet<EvaluationSlot | undefi
       evaluation?.artifact?.slot,
       evaluation?.artifact?.variant,
     ]),
-    state.retainedEvaluation,
+    retained?.buildPublication && retained,
     ...[...state.pendingBuildPublications.values()].flat(),
   ]);
 }

@@ -42,7 +42,7 @@ export function createParameterExtraction(parts: ParameterParts): ParameterExtra
     resolution: ParameterResolution,
   ): Promise<KernelResult<ParameterManifest>> => {
     const runtime = services.createRuntime();
-    const sources = await parts.dependencies.sourceDependencies(owner, runtime);
+    const sources = await parts.dependencies.sourceDependencies(owner, runtime, 'wrapDescribe');
     const middleware = plugins.middleware.filter(
       (entry) => entry.enabled && entry.middleware.wrapDescribe,
     );
@@ -97,7 +97,7 @@ type TrustedContext = Omit<ManifestExpectation, 'producerDeclaration'>;
 /** Known before anybody describes the model: nobody who does can choose it. */
 function trustedContext(
   { entryPath, kernel }: KernelBinding,
-  { runtime, dependencies, dependencyHash, middleware }: MiddlewareChain,
+  { runtime, dependencies, dependencyHash }: MiddlewareChain,
   resolution: ParameterResolution,
 ): TrustedContext {
   const { id, version } = kernel.entry;
@@ -107,9 +107,7 @@ function trustedContext(
     source: { id, version, revision: dependency, capability: 'json-structure' },
     identity: {
       dependency,
-      middleware: recordDigestOf(
-        middleware.map((entry) => [entry.id, entry.middleware.version, entry.options]),
-      ),
+      middleware: recordDigestOf(dependencies.filter(({ type }) => type === 'middleware')),
       resolution,
       sourceFiles: sourceRevisionOf(entryPath, dependencies).files,
     },

@@ -195,10 +195,15 @@ export interface ParameterExtraction {
 /** `createDependencyDiscovery` (dependencies.ts). build-identity.ts names and hashes what it finds. */
 export interface DependencyDiscovery {
   /**
-   * The kernel and the files that describing the model depends on, and evaluating it besides its parameters
-   * and options. Throws a `KernelBuildError` when no kernel handles the file.
+   * The kernel and the files that the model is made from, and with a hook what middleware adds to them there.
+   * Evaluations depend on parameters and options besides. Throws a `KernelBuildError` when no kernel handles
+   * the file.
    */
-  sourceDependencies(owner: OperationOwner, runtime: KernelRuntime): Promise<readonly Dependency[]>;
+  sourceDependencies(
+    owner: OperationOwner,
+    runtime: KernelRuntime,
+    hook?: 'wrapDescribe' | 'wrapEvaluate',
+  ): Promise<readonly Dependency[]>;
 }
 
 // Computed results
