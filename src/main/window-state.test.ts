@@ -16,12 +16,9 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-const rectangle = (x: number, y: number, width: number, height: number) => ({
-  x,
-  y,
-  width,
-  height,
-});
+type Place = readonly [x: number, y: number, width: number, height: number];
+
+const rectangle = ([x, y, width, height]: Place) => ({ x, y, width, height });
 
 for (const [behaviour, bounds, fitted] of [
   ['keeps its place on the second display', [1200, 40, 900, 600], [1440, 40, 900, 600]],
@@ -33,14 +30,14 @@ for (const [behaviour, bounds, fitted] of [
 ] as const) {
   test(`a window ${behaviour}`, () => {
     assert.deepEqual(
-      fitToDisplays(rectangle(...bounds), [laptop, monitor]),
-      fitted && rectangle(...fitted),
+      fitToDisplays(rectangle(bounds), [laptop, monitor]),
+      fitted && rectangle(fitted),
     );
   });
 }
 
 test('a window opens as it was left', async () => {
-  const state = { bounds: rectangle(1500, 10, 900, 600), maximized: true, fullScreen: false };
+  const state = { bounds: rectangle([1500, 10, 900, 600]), maximized: true, fullScreen: false };
   await writeWindowState(storePath, state);
   assert.deepEqual(await readWindowState(storePath, [laptop, monitor]), state);
   assert.equal(await readWindowState(storePath, [laptop]), undefined);
@@ -60,7 +57,7 @@ test('what was not written by us opens the window at its default place', async (
   }
   writeFileSync(storePath, '{"bounds":{"x":0,"y":30,"width":900,"height":600},"maximized":"true"}');
   assert.deepEqual(await readWindowState(storePath, [laptop]), {
-    bounds: rectangle(0, 30, 900, 600),
+    bounds: rectangle([0, 30, 900, 600]),
     maximized: false,
     fullScreen: false,
   });

@@ -1,0 +1,38 @@
+/** How far a start came. A later launch compares them by their place here. */
+export const bootStages = [
+  'main-started',
+  'stores-open', // the person's folders and the saved window are read
+  'hosts-ready', // pages can ask for kernel hosts
+  'window-open',
+  'home-ready', // the page works
+] as const;
+export type BootStage = (typeof bootStages)[number];
+
+/** "safe-auto" after launches that failed, "safe-requested" when the person asked for it. */
+export const launchModes = ['normal', 'safe-auto', 'safe-requested'] as const;
+export type LaunchMode = (typeof launchModes)[number];
+
+export const launchEnds = ['clean', 'user-closed-window'] as const;
+export type LaunchEnd = (typeof launchEnds)[number];
+
+export interface LaunchRecord {
+  readonly launchId: string;
+  readonly mode: LaunchMode;
+  readonly stage: BootStage;
+  /** The launch missed its start deadline before its page worked. */
+  readonly deadlinePassed: boolean;
+  readonly ended?: LaunchEnd;
+  readonly gpuProcessGone?: true;
+}
+
+export type LaunchOutcome = 'healthy' | 'unhealthy' | 'inconclusive';
+
+/** Judges a launch when the next one begins. */
+export function classifyLaunch(launch: LaunchRecord): LaunchOutcome {
+  const { stage, deadlinePassed, ended, gpuProcessGone } = launch;
+  if (stage === 'home-ready') {
+    return deadlinePassed || gpuProcessGone ? 'inconclusive' : 'healthy';
+  }
+  // A person may quit a start that takes its usual time. One that crashed or hung was broken.
+  return deadlinePassed || ended === undefined ? 'unhealthy' : 'inconclusive';
+}
