@@ -27,11 +27,13 @@ export function srgbHexToLinearTuple(
   alpha: number,
 ): [red: number, green: number, blue: number, alpha: number] {
   const rgb = Number.parseInt(normalizeColor(hex).color.slice(1), 16);
-  return [toLinear(rgb >> 16), toLinear((rgb >> 8) & 0xff), toLinear(rgb & 0xff), alpha];
+  const channels = [rgb >> 16, (rgb >> 8) & 0xff, rgb & 0xff];
+  const [red = 0, green = 0, blue = 0] = channels.map((channel) => srgbToLinear(channel / 255));
+  return [red, green, blue, alpha];
 }
 
-function toLinear(channel: number): number {
-  const value = channel / 255;
+/** One channel of a colour, from 0 to 1. */
+export function srgbToLinear(value: number): number {
   return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
 }
 

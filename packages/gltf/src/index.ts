@@ -13,7 +13,7 @@ export {
   type SurfacePrimitiveExtras,
 } from './cad-topology.ts';
 export { isClosedTriangleMesh } from './closed-mesh.ts';
-export { normalizeColor, srgbHexToLinearTuple } from './colors.ts';
+export { normalizeColor, srgbHexToLinearTuple, srgbToLinear } from './colors.ts';
 export { compactTriangleIndices } from './compact-triangles.ts';
 export {
   formatComponentId,
@@ -55,7 +55,15 @@ export {
   validateGlbMaterial,
   validateGlbResources,
 } from './material-checks.ts';
-export { cadEdgeOverlayMaterialDefaults, cadMaterialDefaults } from './material-defaults.ts';
+export {
+  cadEdgeOverlayMaterialDefaults,
+  cadMaterialDefaults,
+  createLineMaterial,
+  createSurfaceMaterial,
+  type LinearColor,
+} from './material-defaults.ts';
+export { measureMeshTopology, type MeshTopology } from './mesh-topology.ts';
+export { computeMinMax, type Bounds } from './primitive-checks.ts';
 export { resolveMaterialName, resolveSceneName } from './resolved-names.ts';
 export {
   formatShapeName,
@@ -71,6 +79,7 @@ export { projectSurfaceCoordinates, type ProjectedMesh } from './surface-coordin
 export { escapeSvgAttribute, formatSvgNumber, strokeDashArray } from './svg-text.ts';
 export { addCadTopology, readCadTopology, withCadTopology } from './topology-extension.ts';
 export type { UsedNames } from './used-names.ts';
+export { computeNormal, type Vector } from './vectors.ts';
 export {
   createVertexTransform,
   lengthScaleFromMillimeters,

@@ -6,6 +6,10 @@ export function vectorAt(values: ArrayLike<number>, index: number): Vector {
   return [values[index * 3]!, values[index * 3 + 1]!, values[index * 3 + 2]!];
 }
 
+export function add(a: Vector, b: Vector): Vector {
+  return [a[0] + b[0], a[1] + b[1], a[2] + b[2]];
+}
+
 export function subtract(a: Vector, b: Vector): Vector {
   return [a[0] - b[0], a[1] - b[1], a[2] - b[2]];
 }
