@@ -34,7 +34,7 @@ for (const [message, code, signal] of [
   ['Superseded', 'globalThis.abortRun();', duringRun.signal],
 ] as const) {
   test(`a failed run is answered as an issue: ${message}`, async () => {
-    await expect(executeCode(code, signal)).resolves.toEqual({
+    await expect(executeCode(code, signal)).resolves.toMatchObject({
       success: false,
       issues: [
         {

@@ -1,10 +1,10 @@
 import { messageOf } from '@zorlen/core';
 import type { ExecuteResult } from '@zorlen/runtime';
 
-export interface ExecutedModule {
-  readonly value: Readonly<Record<string, unknown>>;
-  readonly entryUrl: string;
-}
+export type ExecutedModule = { readonly entryUrl: string } & (
+  | { readonly value: Readonly<Record<string, unknown>> }
+  | { readonly error: unknown }
+);
 
 /**
  * Runs code as a module of its own, each time anew. No module is ever freed again, so whoever has run the
@@ -18,11 +18,17 @@ export async function executeCode(
     signal.throwIfAborted();
     const module = await load(code);
     signal.throwIfAborted();
-    return { success: true, ...module };
+    return 'error' in module
+      ? { ...failure(module.error), thrown: module }
+      : { success: true, ...module };
   } catch (error) {
-    const issue = { code: 'RUNTIME', type: 'runtime', severity: 'error' } as const;
-    return { success: false, issues: [{ message: messageOf(error), ...issue }] };
+    return failure(error);
   }
+}
+
+function failure(error: unknown) {
+  const issue = { code: 'RUNTIME', type: 'runtime', severity: 'error' } as const;
+  return { success: false, issues: [{ message: messageOf(error), ...issue }] } as const;
 }
 
 async function load(code: string): Promise<ExecutedModule> {
@@ -35,8 +41,16 @@ async function load(code: string): Promise<ExecutedModule> {
 async function executeCodeFromObjectUrl(code: string): Promise<ExecutedModule> {
   const entryUrl = URL.createObjectURL(new Blob([code], { type: 'application/javascript' }));
   try {
-    return { value: await import(entryUrl), entryUrl };
+    return await importModule(entryUrl);
   } finally {
     URL.revokeObjectURL(entryUrl);
   }
+}
+
+/** Gives what the module exports, or what it threw. */
+export function importModule(entryUrl: string): Promise<ExecutedModule> {
+  return import(entryUrl).then(
+    (value) => ({ entryUrl, value }),
+    (error: unknown) => ({ entryUrl, error }),
+  );
 }

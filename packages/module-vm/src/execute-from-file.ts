@@ -2,7 +2,7 @@ import { open, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { ExecutedModule } from './execute-code.ts';
+import { importModule, type ExecutedModule } from './execute-code.ts';
 
 const executeFilePrefix = 'qiv-model-';
 let executions = 0;
@@ -18,7 +18,7 @@ export async function executeCodeFromFile(code: string): Promise<ExecutedModule>
   const file = await open(path, 'wx', 0o600);
   try {
     await file.writeFile(code).finally(() => file.close());
-    return { value: await import(entryUrl), entryUrl };
+    return await importModule(entryUrl);
   } finally {
     await rm(path, { force: true }).catch(() => undefined); // the model has run all the same
   }

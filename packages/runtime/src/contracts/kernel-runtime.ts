@@ -97,7 +97,12 @@ export type ExecuteResult =
       /** The name that stack frames of this run carry. */
       readonly entryUrl: string;
     }
-  | { readonly success: false; readonly issues: readonly KernelIssue[] };
+  | {
+      readonly success: false;
+      readonly issues: readonly KernelIssue[];
+      /** What the code itself threw. */
+      readonly thrown?: { readonly error: unknown; readonly entryUrl: string };
+    };
 
 /** A library that model code imports by name. */
 export interface RegisteredModule {

@@ -1,0 +1,96 @@
+import type { JsonObject } from '@zorlen/core';
+import {
+  resolveRuntimePluginDefinition,
+  type KernelOperations,
+  type KernelRegistration,
+  type KernelRuntime,
+  type NativeHandleSnapshot,
+  type PluginInstance,
+  type RuntimeContent,
+} from '@zorlen/runtime';
+import { realmResources } from '@zorlen/runtime/kernel-services';
+import { adaptInlineFileSystem } from '@zorlen/runtime/memory-file-system';
+import { projectOf, type ProjectFiles } from '../fixtures/project-of.ts';
+import { createBundlerModuleVm } from '../module-vm.ts';
+
+interface Presentation {
+  readonly options?: JsonObject;
+  readonly content?: RuntimeContent;
+}
+
+/**
+ * Starts a plug-in's kernel over a project in memory, for tests of the kernel by itself: it has real bundles and
+ * runs, but no kernel host, so the caller passes the handles on.
+ */
+export async function startKernel<Handle>(plugin: PluginInstance, files: ProjectFiles) {
+  const [registration] = plugin.capabilities.kernels as readonly KernelRegistration[];
+  if (!registration) throw new Error(`${plugin.meta.name} has no kernel.`);
+  const runtime = await createKernelRuntime(files);
+  const kernel = await resolveRuntimePluginDefinition<KernelOperations<unknown, Handle>>(
+    'kernel',
+    registration,
+  );
+  const context = await kernel.initialize(registration.options, runtime);
+  return {
+    runtime,
+    describe: (entryPath: string) => kernel.describe({ entryPath }, runtime, context),
+    async evaluate(entryPath: string, parameters: JsonObject = {}): Promise<Handle> {
+      return (await kernel.evaluate({ entryPath, parameters }, runtime, context)).handle;
+    },
+    render(handle: Handle, { options = {}, content = {} }: Presentation = {}) {
+      const [view = '', { optionsSchema }] = Object.entries(registration.views)[0]!;
+      const admitted = (optionsSchema?.parse(options) ?? {}) as JsonObject;
+      return kernel.render({ handle, view, options: admitted, content }, runtime, context);
+    },
+    export(exportId: string, handle: Handle, { options = {}, content = {} }: Presentation = {}) {
+      const schema = registration.exports[exportId]?.optionsSchema;
+      const admitted = (schema?.parse(options) ?? {}) as JsonObject;
+      return kernel.export({ exportId, handle, options: admitted, content }, runtime, context);
+    },
+    serialize: (handle: Handle) => kernel.serializeHandle?.({ handle }, runtime, context),
+    restore: (serialized: NativeHandleSnapshot) =>
+      kernel.deserializeHandle?.({ serialized }, runtime, context),
+  };
+}
+
+let runtimes = 0;
+const ignore = () => undefined;
+
+async function createKernelRuntime(files: ProjectFiles): Promise<KernelRuntime> {
+  runtimes += 1;
+  const { signal } = new AbortController();
+  const filesystem = await projectOf(files);
+  const vm = createBundlerModuleVm({ filesystem, acquisition: 'locked' });
+  const bundle = (entryPath: string) => vm.bundle({ entryPath }, signal);
+  return {
+    signal,
+    operationId: 1,
+    filesystem: adaptInlineFileSystem(filesystem),
+    fileContentCache: new Map(),
+    logger: {
+      trace: ignore,
+      debug: ignore,
+      log: ignore,
+      warn: ignore,
+      error: ignore,
+      custom: ignore,
+    },
+    tracer: { startSpan: () => ({ end: ignore }) },
+    bundler: {
+      bundle,
+      async resolveDependencies(entryPath) {
+        const { dependencies, unresolvedPaths } = await bundle(entryPath);
+        return { resolved: dependencies, unresolved: unresolvedPaths };
+      },
+      registryScope: `test-${runtimes}`,
+      registerModule: vm.registerModule,
+    },
+    execute(code, { fresh = false } = {}) {
+      if (fresh) vm.forgetExecution(code);
+      return vm.execute(code, signal);
+    },
+    compute: { status: 'off' },
+    getCompiledWasmModule: ignore,
+    realm: realmResources,
+  };
+}
