@@ -141,6 +141,12 @@ export {
   type PluginInvocation,
 } from './plugins/define-plugin.ts';
 export {
+  meshExportOptionsSchema,
+  meshViewOptionsSchema,
+  type MeshExportOptions,
+  type MeshViewOptions,
+} from './plugins/mesh-options.ts';
+export {
   attachRuntimePluginDefinition,
   attachRuntimePluginFactoryOptions,
   resolveRuntimePluginDefinition,

@@ -6,15 +6,15 @@ export type TessellationRequest = string | ExplicitTessellation;
 
 export interface ExplicitTessellation {
   /** Millimetres. */
-  readonly linearTolerance?: number;
+  readonly linearTolerance?: number | undefined;
   /** Degrees. */
-  readonly angularTolerance?: number;
+  readonly angularTolerance?: number | undefined;
   /** Of a full circle. */
-  readonly segments?: number;
+  readonly segments?: number | undefined;
   /** Millimetres. */
-  readonly minimumSize?: number;
+  readonly minimumSize?: number | undefined;
   /** Degrees. */
-  readonly minimumAngle?: number;
+  readonly minimumAngle?: number | undefined;
 }
 
 /** What a mesh came out as, and by which values. */

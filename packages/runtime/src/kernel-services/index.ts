@@ -42,7 +42,20 @@ export {
   type LibraryTracePolicy,
   type LibraryTracerOptions,
 } from './library-tracer.ts';
-export { createKernelParameterDeclaration, extractDefaultParameters } from './model-parameters.ts';
+export {
+  describeModelModule,
+  executeModel,
+  loadModelModule,
+  type ModelExports,
+  type ModelModule,
+  type ModelSource,
+} from './model-module.ts';
+export {
+  createKernelParameterDeclaration,
+  declareDefaultParameters,
+  extractDefaultParameters,
+  type DeclarationIdentity,
+} from './model-parameters.ts';
 export { bindKernelModuleCode, portableKernelModuleCode } from './module-registry.ts';
 export { realmResources } from './realm-resources.ts';
 export { compileWasmStreaming } from './wasm-compilation.ts';

@@ -1,6 +1,5 @@
-import { jsonSchemaFromJson } from '@zorlen/json-schema';
 import { expect, test } from 'vitest';
-import { createKernelParameterDeclaration, extractDefaultParameters } from './model-parameters.ts';
+import { declareDefaultParameters, extractDefaultParameters } from './model-parameters.ts';
 
 test.for<[where: string, exports: unknown, defaults: object]>([
   ['a named export', { defaultParams: { width: 1 }, main() {} }, { width: 1 }],
@@ -21,8 +20,7 @@ test('default parameters of every kind make a declaration', async () => {
   const defaults = extractDefaultParameters({ defaultParams });
   expect(defaults).toEqual({ holes: [1, 'a'], size: { w: 2.5 } });
   const identity = { id: 'urn:zorlen:lattice:parameters', name: 'LatticeParameters' };
-  const schema = await jsonSchemaFromJson(defaults);
-  expect(createKernelParameterDeclaration(defaults, schema, identity)).toMatchObject({
+  expect(await declareDefaultParameters(defaults, identity)).toMatchObject({
     defaults,
     schema: { $id: identity.id, name: identity.name, required: ['holes', 'size'] },
   });

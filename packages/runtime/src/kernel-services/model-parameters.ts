@@ -1,4 +1,5 @@
 import { isPlainRecord, type JsonObject } from '@zorlen/core';
+import { jsonSchemaFromJson } from '@zorlen/json-schema';
 import { projectJsonSchemaToParameterDeclaration } from '@zorlen/parameters';
 import type { ParameterDeclaration } from '@zorlen/types';
 
@@ -23,11 +24,25 @@ function withoutInfinities(_key: string, value: unknown): unknown {
   return typeof value === 'number' && !Number.isFinite(value) ? undefined : value;
 }
 
-/** What `describe` answers, from default values and their JSON Schema. The id is a URN. */
+export interface DeclarationIdentity {
+  /** A URN. */
+  readonly id: string;
+  readonly name: string;
+}
+
+/** What `describe` answers for a model that says nothing of its parameters but their default values. */
+export async function declareDefaultParameters(
+  defaults: JsonObject,
+  identity: DeclarationIdentity,
+): Promise<ParameterDeclaration> {
+  return createKernelParameterDeclaration(defaults, await jsonSchemaFromJson(defaults), identity);
+}
+
+/** What `describe` answers, from default values and their JSON Schema. */
 export function createKernelParameterDeclaration(
   defaults: JsonObject,
   schema: JsonObject,
-  { id, name }: { readonly id: string; readonly name: string },
+  { id, name }: DeclarationIdentity,
 ): ParameterDeclaration {
   return projectJsonSchemaToParameterDeclaration({
     schema,

@@ -1,0 +1,81 @@
+import type { KernelIssue, ParameterDeclaration } from '@zorlen/types';
+import type { ExecuteResult, KernelRuntime } from '../contracts/kernel-runtime.ts';
+import { createKernelError, createKernelSuccess, type KernelResult } from '../contracts/results.ts';
+import { createModelIssue } from '../diagnostics/model-issue.ts';
+import { toVmEntryPath } from '../diagnostics/source-names.ts';
+import { enrichIssueLocation } from './kernel-issues.ts';
+
+/** A script model that has run as far as the functions that it exports. */
+export interface ModelModule {
+  readonly exports: ModelExports;
+  /** Can be run again without the bundler. */
+  readonly code: string;
+  readonly sourceMap: string | undefined;
+  readonly entryUrl: string;
+}
+
+export type ModelExports = Readonly<Record<string, unknown>>;
+
+export interface ModelSource {
+  readonly kernelId: string;
+  readonly entryPath: string;
+}
+
+type ModuleServices = Pick<KernelRuntime, 'bundler' | 'execute'>;
+
+/** Bundles a script model and runs it, by default to build it. Whatever is wrong with its sources is answered. */
+export async function loadModelModule(
+  { kernelId, entryPath }: ModelSource,
+  runtime: ModuleServices,
+  execute: (code: string) => Promise<ExecuteResult> = (code) => executeModel(code, runtime),
+): Promise<KernelResult<ModelModule>> {
+  const bundle = await runtime.bundler.bundle(entryPath);
+  if (!bundle.success) return failure(entryPath, bundle.issues);
+  const { code, sourceMap } = bundle;
+  const run = await execute(code);
+  if (!run.success) {
+    const { thrown, issues } = run;
+    const located = thrown && createModelIssue(thrown.error, { kernelId, sourceMap, ...thrown });
+    return failure(entryPath, located ? [located] : issues);
+  }
+  return createKernelSuccess({ exports: run.value, code, sourceMap, entryUrl: run.entryUrl });
+}
+
+const usedModules = new WeakSet<ModelExports>();
+
+/**
+ * Runs a model's code to build the model once. A module that has built before may still hold what it made, such
+ * as a list that grows with each call, so it isn't used again. One that was only described is: none is ever freed.
+ */
+export async function executeModel(
+  code: string,
+  { execute }: Pick<KernelRuntime, 'execute'>,
+): Promise<ExecuteResult> {
+  const last = await execute(code);
+  const isUsed = last.success && usedModules.has(last.value);
+  const run = isUsed ? await execute(code, { fresh: true }) : last;
+  if (run.success) usedModules.add(run.value);
+  return run;
+}
+
+/** The `describe` of a script kernel, which tells the parameters by what a model exports. Never throws. */
+export async function describeModelModule(
+  source: ModelSource,
+  runtime: ModuleServices,
+  declare: (exports: ModelExports) => Promise<ParameterDeclaration>,
+): Promise<KernelResult<{ readonly parameters: ParameterDeclaration }>> {
+  try {
+    const model = await loadModelModule(source, runtime, runtime.execute);
+    if (!model.success) return model;
+    return createKernelSuccess({ parameters: await declare(model.data.exports) });
+  } catch (error) {
+    const message = error instanceof Error ? error.message : 'Failed to extract parameters';
+    return failure(source.entryPath, [
+      { message, code: 'RUNTIME', type: 'runtime', severity: 'error' },
+    ]);
+  }
+}
+
+function failure(entryPath: string, issues: readonly KernelIssue[]) {
+  return createKernelError(enrichIssueLocation(issues, toVmEntryPath(entryPath)));
+}
