@@ -1,0 +1,219 @@
+import { readGlbJson } from '@zorlen/gltf';
+import { startKernel } from '@zorlen/module-vm/testing';
+import type { NativeHandleSnapshot } from '@zorlen/runtime';
+import { KernelBuildError } from '@zorlen/runtime/kernel-services';
+import { expect, test } from 'vitest';
+import { jscad } from './index.ts';
+import type { JscadHandle } from './parts.ts';
+
+const start = (files: Readonly<Record<string, string>>) => startKernel<JscadHandle>(jscad(), files);
+
+/** Evaluates a model whose function "main" has this body, in which the library's members have their names. */
+async function evaluate(body: string) {
+  const kernel = await start({
+    'model.js': `
+      const { booleans, colors, geometries, primitives, transforms } = require('@jscad/modeling');
+      const main = () => { ${body} };
+      module.exports = { main };`,
+  });
+  return { ...kernel, handle: await kernel.evaluate('model.js') };
+}
+
+/** What a GLB holds: each node's primitives with their mode, their vertex count and the size of their box. */
+function read(glb: unknown) {
+  const { nodes = [], meshes = [], accessors = [] } = readGlbJson(glb as Uint8Array);
+  return nodes.map(({ name, mesh }) => ({
+    name,
+    primitives: meshes[mesh!]!.primitives.map(({ mode, attributes }) => {
+      const { count, min = [], max = [] } = accessors[attributes['POSITION']!]!;
+      const size = max.map((most, axis) => Number((most - min[axis]!).toFixed(6)));
+      return { mode, count, size };
+    }),
+  }));
+}
+
+test('shapes are shown in the order in which a model returns them, each with a name of its own', async () => {
+  const { handle, render } = await evaluate(`
+    const lid = transforms.translate([9, 0, 0], Object.assign(primitives.cuboid({ size: [1, 2, 3] }), { name: 'Lid' }));
+    const outline = primitives.rectangle({ size: [4, 2] });
+    const path = geometries.path2.fromPoints({ closed: true }, [[0, 0], [3, 0], [3, 1]]);
+    return [lid, 5, [[lid], outline, null], geometries.geom3.create(), path];`);
+  expect(handle.parts.map(({ name, index }) => [name, index])).toEqual([
+    ['Lid', 0],
+    ['Lid 2', 1],
+    ['Shape 3', 2],
+    ['Shape 4', 3],
+    ['Shape 5', 4],
+  ]);
+
+  // Y up and in metres
+  const { content, tessellation, issues } = await render(handle, {
+    content: { includeEdges: true },
+  });
+  const solid = [
+    { mode: 4, count: 36, size: [0.001, 0.003, 0.002] },
+    { mode: 1, count: 24, size: [0.001, 0.003, 0.002] },
+  ];
+  expect(read(content)).toEqual([
+    { name: 'Lid', primitives: solid },
+    { name: 'Lid 2', primitives: solid },
+    { name: 'Shape 3', primitives: [{ mode: 1, count: 8, size: [0.004, 0, 0.002] }] },
+    { name: 'Shape 5', primitives: [{ mode: 1, count: 6, size: [0.003, 0, 0.001] }] },
+  ]);
+  expect(tessellation).toMatchObject({ requested: 'medium', triangles: 24, vertices: 72 });
+  expect(issues).toEqual([]);
+});
+
+test('a model that returns nothing is empty', async () => {
+  const { handle, ...kernel } = await evaluate('');
+  expect(handle).toEqual({ parts: [] });
+  const rendered = await kernel.render(handle);
+  expect(read(rendered.content)).toEqual([]);
+  expect(rendered.tessellation).toBeUndefined();
+  const { files } = await kernel.export('glb', handle);
+  expect(files.map(({ name, bytes }) => [name, read(bytes)])).toEqual([['model.glb', []]]);
+});
+
+test('an export has the axes and the unit that it is asked for', async () => {
+  const { handle, ...kernel } = await evaluate('return primitives.cuboid({ size: [1, 2, 3] });');
+  const options = { coordinateSystem: 'z-up', unit: { length: 'millimeter' } };
+  const { files } = await kernel.export('glb', handle, { options });
+  expect(files).toMatchObject([{ name: 'model.glb', mimeType: 'model/gltf-binary' }]);
+  const primitives = [{ mode: 4, count: 36, size: [1, 2, 3] }];
+  expect(read(files[0]!.bytes)).toEqual([{ name: 'Shape 1', primitives }]);
+  await expect(kernel.export('stl', handle)).rejects.toThrow(
+    "Export format 'stl' is not supported by JSCAD. Supported formats: glb.",
+  );
+});
+
+test('other segment counts build the model anew, and hold wherever it leaves them open', async () => {
+  const kernel = await start({
+    'wheels.jscad.ts': `
+      import { primitives } from '@jscad/modeling';
+      import { circle } from '@jscad/modeling/primitives';
+
+      const shapes: object[] = [];
+      export function main(parameters: { radius: number }) {
+        parameters.radius *= 2;
+        const { radius } = parameters;
+        shapes.push(
+          circle({ radius }),
+          jscadModeling.primitives.circle({ radius }),
+          primitives.circle({ radius, segments: 12 }),
+          primitives.torus({ outerSegments: 8 }),
+        );
+        return shapes;
+      }`,
+  });
+  await kernel.evaluate('wheels.jscad.ts', { radius: 3 });
+  const handle = await kernel.evaluate('wheels.jscad.ts', { radius: 5 });
+  for (const [tessellation, segments] of [
+    ['medium', 32],
+    ['high', 64],
+    [{ angularTolerance: 7 }, 52],
+    [{ segments: 2000 }, 720],
+    [{ linearTolerance: 1 }, 32],
+  ] as const) {
+    const { content, ...rendered } = await kernel.render(handle, { options: { tessellation } });
+    const requested = typeof tessellation === 'string' ? tessellation : 'explicit';
+    expect(rendered.tessellation).toMatchObject({ requested, segments });
+    const shapes = read(content).map(({ primitives }) => primitives[0]!);
+    expect(shapes.map(({ count }) => count)).toEqual([
+      segments * 2,
+      segments * 2,
+      12 * 2,
+      segments * 8 * 6,
+    ]);
+    expect(shapes[0]!.size).toEqual([0.02, 0, 0.02]);
+  }
+});
+
+test('a snapshot gives the same parts to another worker, which can run their model again', async () => {
+  const { handle, ...first } = await evaluate(`
+    const { cube, cylinder, circle, arc } = primitives;
+    const nut = booleans.subtract(cube({ size: 10 }), cylinder({ radius: 3, height: 20 }));
+    const turned = transforms.rotate([0.3, 0.4, 0.5], colors.colorize([1, 0, 0], nut));
+    geometries.geom3.toPolygons(turned); // applies the turn
+    return [Object.assign(turned, { name: 'Nut' }), circle(), arc({ endAngle: 1 })];`);
+  const snapshot = (await first.serialize(handle))!;
+  const other = await start({});
+  const restored = (await other.restore(snapshot))!;
+  expect(await other.serialize(restored)).toEqual(snapshot);
+  for (const tessellation of ['medium', 'low']) {
+    const expected = await first.render(handle, { options: { tessellation } });
+    const { content, issues } = await other.render(restored, { options: { tessellation } });
+    expect([read(content), issues]).toEqual([read(expected.content), []]);
+  }
+
+  const { parts } = snapshot as { parts: NativeHandleSnapshot };
+  const withoutProgram = (await other.restore(parts))!;
+  const rendered = await other.render(withoutProgram, { options: { tessellation: 'high' } });
+  expect(read(rendered.content)).toEqual(read((await first.render(handle)).content));
+  expect(rendered.tessellation).toBeUndefined();
+});
+
+const entry = 'Invalid JSCAD serialized handle entry 0';
+const binary = 'Invalid JSCAD serialized handle compact binary at entry 0 (geom2)';
+test.for<[snapshot: NativeHandleSnapshot, message: string]>([
+  ['x', 'Invalid JSCAD serialized handle: expected an array of compact-binary entries.'],
+  [[1], `${entry}: expected an object.`],
+  [[{ type: 'x' }], `${entry}: unsupported type "x"; expected geom2, geom3, or path2.`],
+  [
+    [{ type: 'geom2', data: new Uint8Array(10) }],
+    `${binary}: byte length 10 is not divisible by 4.`,
+  ],
+  [
+    [{ type: 'geom2', data: [0] }],
+    `${binary}: expected a Float32Array, an ArrayBuffer or a view over one, but found an array.`,
+  ],
+  [[{ type: 'geom2', data: new Uint8Array(4).fill(1) }], 'invalid compact binary data'],
+])('refuses what is no snapshot: %j', async ([snapshot, message]) => {
+  const { restore } = await start({});
+  expect(() => restore(snapshot)).toThrow(message);
+});
+
+test.for<
+  [fault: string, files: Record<string, string>, location: object | undefined, message: string]
+>([
+  [
+    'a syntax error',
+    { 'a.js': 'const main = ;' },
+    { startLineNumber: 1, startColumn: 14 },
+    'Unexpected ";"',
+  ],
+  ['a missing import', { 'a.js': "\nimport './b.js';" }, { startLineNumber: 2 }, 'b.js'],
+  [
+    'a throw while the model loads',
+    { 'a.js': 'const a = 1;\n  a.b.c = 2;\nfunction main() {}' },
+    { startLineNumber: 2 },
+    'Cannot set properties of undefined',
+  ],
+  [
+    'a throw in a helper',
+    {
+      'a.js': `import { lid } from './lid.js';\nconst main = () => lid(2);`,
+      'lid.js': `import { primitives } from '@jscad/modeling';\nexport const lid = (size) =>\n  primitives.cube({ size: [size] });`,
+    },
+    { fileName: 'lid.js', startLineNumber: 3 },
+    'size must be positive',
+  ],
+  [
+    'no function "main"',
+    { 'a.js': 'export const size = 2;' },
+    undefined,
+    'The model exports no function "main" that returns its shapes.',
+  ],
+  [
+    'a thrown text',
+    { 'a.js': 'const main = () => { throw "Too small"; }' },
+    undefined,
+    'Too small',
+  ],
+])('a model fails where its fault is: %s', async ([, files, location, message]) => {
+  const { evaluate } = await start(files);
+  const error: unknown = await evaluate('a.js').catch((error: unknown) => error);
+  expect(error).toBeInstanceOf(KernelBuildError);
+  const [issue] = (error as KernelBuildError).issues;
+  expect(issue).toMatchObject({ message: expect.stringContaining(message), severity: 'error' });
+  if (location) expect(issue!.location).toMatchObject({ fileName: 'a.js', ...location });
+});

@@ -1,0 +1,107 @@
+import type {
+  KernelEvaluateRequest,
+  KernelEvaluateResult,
+  KernelExportRequest,
+  KernelExportResult,
+  KernelRenderRequest,
+  KernelRenderResult,
+  KernelRuntime,
+  KernelSourceRequest,
+  MeshExportOptions,
+  MeshViewOptions,
+} from '@zorlen/runtime';
+import {
+  createExportFile,
+  createModelIssue,
+  describeModelModule,
+  loadModelModule,
+} from '@zorlen/runtime/kernel-services';
+import { JscadBuildError } from './build-error.ts';
+import { withDefaultSegments, type SegmentedModeling } from './default-segments.ts';
+import { kernelId } from './identity.ts';
+import { loadModeling } from './modeling.ts';
+import { registerJscadModules } from './modules.ts';
+import { declareParameters } from './parameters.ts';
+import { createPartsGlb } from './parts-glb.ts';
+import { normalizeJscadParts, type JscadHandle } from './parts.ts';
+import { partsAt, runMain } from './program.ts';
+import { resolveJscadTessellation } from './tessellation.ts';
+
+export { deserializeHandle, serializeHandle } from './snapshot.ts';
+export { exportModel as export };
+
+export async function initialize(
+  _options: unknown,
+  runtime: KernelRuntime,
+): Promise<SegmentedModeling> {
+  const context = withDefaultSegments(await loadModeling());
+  registerJscadModules(runtime, context.modeling);
+  runtime.logger.debug('JSCAD kernel initialized');
+  return context;
+}
+
+/** A model is made from all that its entry imports. */
+export function resolve({ entryPath }: KernelSourceRequest, runtime: KernelRuntime) {
+  return runtime.bundler.resolveDependencies(entryPath);
+}
+
+export function describe({ entryPath }: KernelSourceRequest, runtime: KernelRuntime) {
+  return describeModelModule({ kernelId, entryPath }, runtime, declareParameters);
+}
+
+export async function evaluate(
+  { entryPath, parameters }: KernelEvaluateRequest,
+  runtime: KernelRuntime,
+  { modeling, withSegments }: SegmentedModeling,
+): Promise<KernelEvaluateResult<JscadHandle>> {
+  const model = await loadModelModule({ kernelId, entryPath }, runtime);
+  if (!model.success) throw new JscadBuildError(model.issues);
+  const { exports, code, ...run } = model.data;
+  try {
+    const returned = await withSegments(undefined, () => runMain(exports, parameters));
+    if (returned === undefined || returned === null) return { handle: { parts: [] } };
+    const parts = normalizeJscadParts(returned, modeling);
+    return { handle: { parts, program: { code, parameters } } };
+  } catch (error) {
+    throw new JscadBuildError([createModelIssue(error, { kernelId, ...run })], {
+      cause: error,
+    });
+  }
+}
+
+export async function render(
+  { handle, options, content }: KernelRenderRequest<JscadHandle>,
+  runtime: KernelRuntime,
+  context: SegmentedModeling,
+): Promise<KernelRenderResult> {
+  const start = performance.now();
+  const tessellation = resolveJscadTessellation((options as MeshViewOptions).tessellation);
+  const parts = await partsAt(handle, tessellation.segments, runtime, context);
+  const { glb, issues, triangles, vertices } = createPartsGlb(context.modeling, parts, {
+    includeEdges: content?.includeEdges === true,
+  });
+  if (!handle.program) return { content: glb, issues };
+  const elapsed = performance.now() - start;
+  return { content: glb, issues, tessellation: { ...tessellation, triangles, vertices, elapsed } };
+}
+
+async function exportModel(
+  { exportId, handle, options, content }: KernelExportRequest<JscadHandle>,
+  runtime: KernelRuntime,
+  context: SegmentedModeling,
+): Promise<KernelExportResult> {
+  if (exportId !== 'glb') {
+    throw new Error(
+      `Export format '${exportId}' is not supported by JSCAD. Supported formats: glb.`,
+    );
+  }
+  const { tessellation, coordinateSystem, unit } = options as MeshExportOptions;
+  const { segments } = resolveJscadTessellation(tessellation);
+  const parts = await partsAt(handle, segments, runtime, context);
+  const { glb, issues } = createPartsGlb(context.modeling, parts, {
+    coordinateSystem,
+    unit,
+    includeEdges: content?.includeEdges === true,
+  });
+  return { files: [createExportFile('glb', 'model.glb', glb)], issues };
+}

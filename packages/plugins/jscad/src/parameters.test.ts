@@ -1,0 +1,93 @@
+import { startKernel } from '@zorlen/module-vm/testing';
+import { expect, test } from 'vitest';
+import { jscad } from './index.ts';
+
+async function describe(source: string) {
+  return (await startKernel(jscad(), { 'a.js': source })).describe('a.js');
+}
+
+const definitions = `[
+  { name: 'size', type: 'group', caption: 'Size' },
+  { name: 'width', type: 'float', initial: 12.5, min: 1, max: 20, step: 0.5, caption: 'Width' },
+  { name: 'holes', type: 'int', min: 2 },
+  { name: 'label', initial: 'Lid' },
+  { name: 'rounded', type: 'checkbox', checked: true },
+  { name: 'metal', type: 'choice', values: ['fe', 'cu'], captions: ['Iron', 'Copper'], initial: 'cu' },
+  { name: 'size', type: 'choice', values: [3, 4] },
+]`;
+
+test('a model defines its parameters, and its default values count no more', async () => {
+  const described = await describe(`
+    const getParameterDefinitions = () => ${definitions};
+    const defaultParams = { width: 1 };
+    module.exports = { getParameterDefinitions, defaultParams };`);
+  expect(described).toMatchObject({
+    success: true,
+    data: {
+      parameters: {
+        defaults: { width: 12.5, holes: 2, label: 'Lid', rounded: true, metal: 'cu', size: 3 },
+        schema: {
+          $id: 'urn:zorlen:jscad:parameters',
+          name: 'JscadParameters',
+          additionalProperties: false,
+          properties: {
+            width: { type: 'number', title: 'Width', minimum: 1, maximum: 20 },
+            holes: { type: 'integer', minimum: 2 },
+            metal: {
+              oneOf: [
+                { const: 'fe', title: 'Iron' },
+                { const: 'cu', title: 'Copper' },
+              ],
+            },
+          },
+        },
+      },
+    },
+  });
+});
+
+for (const [exported, source, defaults] of [
+  ['default values', 'const defaultParams = { size: { height: 2 } };', { size: { height: 2 } }],
+  [
+    'default values beside "main"',
+    'export default { defaultParams: { a: 1 }, main() {} };',
+    { a: 1 },
+  ],
+  ['nothing', 'const main = () => [];', {}],
+] as const) {
+  test(`a model's parameters are told by ${exported}`, async () => {
+    expect(await describe(source)).toMatchObject({ data: { parameters: { defaults } } });
+  });
+}
+
+const start = { startLineNumber: 1, startColumn: 1 };
+const invalid = 'JSCAD getParameterDefinitions() must return valid parameter definitions.';
+for (const [fault, source, message, location] of [
+  [
+    'an unknown type',
+    `const getParameterDefinitions = () => [{ name: 'a', type: 'color' }];`,
+    invalid,
+    start,
+  ],
+  ['no list', 'const getParameterDefinitions = () => ({});', invalid, start],
+  ['a throw', '\nconst getParameterDefinitions = () => { throw new Error("No"); };', 'No', start],
+  [
+    'a thrown text',
+    'const getParameterDefinitions = () => { throw "No"; };',
+    'Failed to extract parameters',
+    start,
+  ],
+  [
+    'a syntax error',
+    '\nconst = 1;',
+    'Expected identifier but found "="',
+    { startLineNumber: 2, startColumn: 7 },
+  ],
+] as const) {
+  test(`a description fails for ${fault}`, async () => {
+    expect(await describe(source)).toMatchObject({
+      success: false,
+      issues: [{ message, location: { fileName: 'a.js', ...location } }],
+    });
+  });
+}

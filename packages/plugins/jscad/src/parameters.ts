@@ -1,0 +1,99 @@
+import type { JsonObject, JsonValue } from '@zorlen/core';
+import {
+  createKernelParameterDeclaration,
+  declareDefaultParameters,
+  extractDefaultParameters,
+  type ModelExports,
+} from '@zorlen/runtime/kernel-services';
+import type { ParameterDeclaration } from '@zorlen/types';
+import { z } from 'zod';
+import { exportOf } from './program.ts';
+
+const identity = { id: 'urn:zorlen:jscad:parameters', name: 'JscadParameters' };
+
+/** Models define their parameters in a function, or only export default values. */
+export async function declareParameters(exports: ModelExports): Promise<ParameterDeclaration> {
+  const define = exportOf(exports, 'getParameterDefinitions');
+  if (typeof define !== 'function') {
+    return declareDefaultParameters(extractDefaultParameters(exports), identity);
+  }
+  const { success, data } = z.array(parameterDefinition).safeParse(define());
+  if (!success) {
+    throw new TypeError('JSCAD getParameterDefinitions() must return valid parameter definitions.');
+  }
+  const properties = Object.fromEntries(
+    data
+      .filter(({ type }) => type !== 'group')
+      .map((definition) => [definition.name, schemaOf(definition)]),
+  );
+  const defaults = Object.fromEntries(
+    Object.entries(properties).map(([name, schema]) => [name, schema.default]),
+  );
+  const required = Object.keys(properties).toSorted();
+  return createKernelParameterDeclaration(
+    defaults,
+    { type: 'object', properties, required, additionalProperties: false },
+    identity,
+  );
+}
+
+const parameterDefinition = z.looseObject({
+  name: z.string(),
+  /** A group is a heading. */
+  type: z
+    .enum(['int', 'float', 'number', 'text', 'choice', 'checkbox', 'slider', 'group'])
+    .optional(),
+  caption: z.string().optional(),
+  min: z.number().optional(),
+  max: z.number().optional(),
+  step: z.number().optional(),
+  values: z.array(z.json()).optional(),
+  captions: z.array(z.string()).optional(),
+  checked: z.boolean().optional(),
+  initial: z.json().optional(),
+});
+
+type ParameterDefinition = z.output<typeof parameterDefinition>;
+type ParameterSchema = JsonObject & { readonly default: JsonValue };
+
+function schemaOf(definition: ParameterDefinition): ParameterSchema {
+  const { caption } = definition;
+  return { ...valueSchemaOf(definition), ...(caption !== undefined && { title: caption }) };
+}
+
+/** A slider's step counts from its minimum, for which schemas have no word: it is left out. */
+function valueSchemaOf({
+  type,
+  initial,
+  min,
+  max,
+  values = [],
+  captions = [],
+  checked,
+}: ParameterDefinition): ParameterSchema {
+  switch (type) {
+    case 'int':
+    case 'float':
+    case 'number':
+    case 'slider':
+      return {
+        type: type === 'int' ? 'integer' : 'number',
+        default: initial ?? min ?? 0,
+        ...(min !== undefined && { minimum: min }),
+        ...(max !== undefined && { maximum: max }),
+      };
+    case 'checkbox':
+      return { type: 'boolean', default: checked ?? initial ?? false };
+    case 'choice':
+      return {
+        oneOf: values.map((value, index) => ({
+          const: value,
+          title: captions[index] ?? String(value),
+        })),
+        default: values.find((value) => value === initial) ?? values[0] ?? null,
+      };
+    default:
+      // Of those without a type, the initial value tells it.
+      return { type: typeof (initial ?? ''), default: initial ?? '' };
+  }
+}

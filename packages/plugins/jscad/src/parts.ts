@@ -1,0 +1,57 @@
+import { isPlainRecord, type JsonObject } from '@zorlen/core';
+import { resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
+import { shapeTypeOf, type Modeling, type Shape } from './modeling.ts';
+
+/** What an evaluation leaves for renders and exports. */
+export interface JscadHandle {
+  readonly parts: readonly JscadPart[];
+  /** Makes the parts again with other segment counts. */
+  readonly program?: JscadProgram;
+}
+
+export interface JscadPart {
+  readonly shape: Shape;
+  /** Unique among the parts. */
+  readonly name: string;
+  readonly index: number;
+  /** As the model says it. */
+  readonly sourceName?: string;
+}
+
+export interface JscadProgram {
+  readonly code: string;
+  readonly parameters: JsonObject;
+}
+
+/** The shapes in what a model returned, depth first. Anything else is left out. */
+export function normalizeJscadParts(returned: unknown, modeling: Modeling): JscadPart[] {
+  const usedNames: UsedNames = new Map();
+  const candidates = [returned].flat(Infinity).map(toCandidate);
+  return candidates.filter(hasShape(modeling)).map(({ shape, sourceName }, index) => {
+    const name = resolveShapeName({ index, name: sourceName, source: 'authored' });
+    return {
+      shape,
+      name: uniqueShapeName(name, usedNames),
+      index,
+      ...(sourceName !== undefined && { sourceName }),
+    };
+  });
+}
+
+interface Candidate<Value> {
+  readonly shape: Value;
+  readonly sourceName: string | undefined;
+}
+
+/** The library keeps a shape's further members when it moves it, so a model may give the shape a name. */
+function toCandidate(value: unknown): Candidate<unknown> {
+  const { shape, sourceName } =
+    isPlainRecord(value) && 'shape' in value ? value : { shape: value, sourceName: undefined };
+  const name = sourceName ?? (isPlainRecord(shape) ? shape['name'] : undefined);
+  return { shape, sourceName: typeof name === 'string' ? name : undefined };
+}
+
+function hasShape(modeling: Modeling) {
+  return (candidate: Candidate<unknown>): candidate is Candidate<Shape> =>
+    shapeTypeOf(modeling, candidate.shape) !== undefined;
+}

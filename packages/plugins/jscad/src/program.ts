@@ -1,0 +1,41 @@
+import { isPlainRecord, messageOf, type JsonObject } from '@zorlen/core';
+import type { KernelRuntime } from '@zorlen/runtime';
+import { executeModel, type ModelExports } from '@zorlen/runtime/kernel-services';
+import { JscadBuildError } from './build-error.ts';
+import { LIBRARY_SEGMENTS, type SegmentedModeling } from './default-segments.ts';
+import { normalizeJscadParts, type JscadHandle, type JscadPart } from './parts.ts';
+
+/** What a model exports under a name, itself or in its default export. */
+export function exportOf(exports: ModelExports, name: string): unknown {
+  const { default: byDefault } = exports;
+  return exports[name] ?? (isPlainRecord(byDefault) ? byDefault[name] : undefined);
+}
+
+/** Calls the model's function "main", or its default export. */
+export async function runMain(exports: ModelExports, parameters: JsonObject): Promise<unknown> {
+  const main = exportOf(exports, 'main') ?? exports['default'];
+  if (typeof main !== 'function') {
+    throw new TypeError('The model exports no function "main" that returns its shapes.');
+  }
+  // A model that changes its parameters must find the same ones when it runs again.
+  return main(structuredClone(parameters));
+}
+
+/** The parts with as many segments to a circle, wherever the model leaves that open. */
+export async function partsAt(
+  { parts, program }: JscadHandle,
+  segments: number,
+  runtime: Pick<KernelRuntime, 'execute'>,
+  { modeling, withSegments }: SegmentedModeling,
+): Promise<readonly JscadPart[]> {
+  if (!program || segments === LIBRARY_SEGMENTS) return parts;
+  const run = await executeModel(program.code, runtime);
+  if (!run.success) throw new JscadBuildError(run.issues);
+  try {
+    const returned = await withSegments(segments, () => runMain(run.value, program.parameters));
+    return normalizeJscadParts(returned ?? [], modeling);
+  } catch (error) {
+    const issue = { code: 'RUNTIME', type: 'runtime', severity: 'error' } as const;
+    throw new JscadBuildError([{ message: messageOf(error), ...issue }], { cause: error });
+  }
+}

@@ -1,0 +1,55 @@
+import { computeNormal, isClosedTriangleMesh } from '@zorlen/gltf';
+import type { Modeling, Solid } from './modeling.ts';
+
+/** Every three vertices are a triangle with its own normal, Z up and in millimetres. */
+export interface SolidMesh {
+  readonly positions: Float32Array;
+  readonly normals: Float32Array;
+  /** The triangles enclose a volume, and face outwards. */
+  readonly isClosed: boolean;
+}
+
+/**
+ * Meshes a solid so that neighbouring triangles share their corners. Booleans leave corners of one face in the
+ * middle of another's edge. The library splits such edges, but looks for the corners within a fixed distance,
+ * after it has rounded them to a grid that grows with the solid: it misses hundreds of them on a plate with six
+ * holes. So solids are meshed at a size at which that distance is four steps of the grid.
+ */
+export function normalizeJscadShapeForRenderMesh(modeling: Modeling, solid: Solid): SolidMesh {
+  const { scaled, factor } = scaleToGrid(modeling, solid, modeling.maths.constants.EPS / 4);
+  // The library's types have the function's file in its place.
+  const generalize = modeling.modifiers
+    .generalize as unknown as typeof modeling.modifiers.generalize.generalize;
+  const { polygons } = generalize({ snap: true, triangulate: true }, scaled);
+
+  const positions = new Float32Array(polygons.length * 9);
+  const normals = new Float32Array(polygons.length * 9);
+  for (const [triangle, { vertices }] of polygons.entries()) {
+    const [a, b, c] = vertices as [Vertex, Vertex, Vertex];
+    const normal = computeNormal(a, b, c);
+    // A triangle without area shows nothing, but a file must give it a direction.
+    const direction = normal.some((component) => component !== 0) ? normal : [0, 0, 1];
+    for (const [corner, vertex] of [a, b, c].entries()) {
+      const place = triangle * 9 + corner * 3;
+      positions.set([vertex[0] / factor, vertex[1] / factor, vertex[2] / factor], place);
+      normals.set(direction, place);
+    }
+  }
+  return { positions, normals, isClosed: isClosedTriangleMesh([{ positions }]) };
+}
+
+type Vertex = [x: number, y: number, z: number];
+
+/**
+ * A copy of the solid at the size at which the library rounds it to a grid of about this width. As a power of
+ * two, the factor changes no digit of a coordinate.
+ */
+export function scaleToGrid(
+  { geometries, measurements, transforms }: Modeling,
+  solid: Solid,
+  width: number,
+): { readonly scaled: Solid; readonly factor: number } {
+  const copy = geometries.geom3.clone(solid); // measuring moves the corners of what it is given
+  const factor = 2 ** Math.round(Math.log2(width / measurements.measureEpsilon(copy)));
+  return { scaled: transforms.scale([factor, factor, factor], copy), factor };
+}
