@@ -40,10 +40,18 @@ interface PageStorage {
   estimate?(): Promise<{ readonly quota?: number; readonly usage?: number }>;
 }
 
+interface Volumes {
+  statfs(path: string): Promise<Record<'bavail' | 'blocks' | 'bsize', number>>;
+}
+
+// Not imported: pages load this file too, and neither their bundler nor their types know Node.js.
+const { process } = globalThis as {
+  process?: { getBuiltinModule?(id: 'node:fs/promises'): Volumes };
+};
+
 async function measureVolume(path: string): Promise<CapacityMeasurement> {
   try {
-    // Not imported: pages load this file too, and their bundler knows no `node:` module.
-    const { statfs } = process.getBuiltinModule('node:fs/promises');
+    const { statfs } = process!.getBuiltinModule!('node:fs/promises');
     const { bavail, blocks, bsize } = await statfs(path);
     return { outcome: 'measured', freeBytes: bavail * bsize, totalBytes: blocks * bsize };
   } catch (error) {
