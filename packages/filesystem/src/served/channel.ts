@@ -8,6 +8,7 @@ import {
   type ChannelClient,
 } from '@zorlen/rpc';
 import type { EndWatch } from '@zorlen/types';
+import { keepApplicationState } from '../bridge/application-state.ts';
 import type { NodeFsPort } from './port.ts';
 import {
   nodeFsProtocol,
@@ -87,12 +88,8 @@ export class NodeFsChannel {
   }
 }
 
-/** Errors cross with their metadata, which is where a failed change says whether it may have landed. */
 function hostError(error: unknown): unknown {
-  if (error instanceof ChannelClosedError) return new NodeFsChannelClosedError({ cause: error });
-  const { metadata } = Object(error) as { metadata?: { applicationState?: unknown } };
-  const applicationState = metadata?.applicationState;
-  return applicationState === undefined
-    ? error
-    : Object.assign(error as Error, { applicationState });
+  return error instanceof ChannelClosedError
+    ? new NodeFsChannelClosedError({ cause: error })
+    : keepApplicationState(error);
 }

@@ -165,20 +165,13 @@ export class NodeFsProviderClient implements FileSystemProvider {
   }
 
   /** The host copies the files, one after the other. Links to folders are left out. */
-  async copyTree(
-    source: string,
-    target: string,
-    { admits, signal }: CopyTreeOptions = {},
-  ): Promise<void> {
+  async copyTree(source: string, target: string, options: CopyTreeOptions = {}): Promise<void> {
     const [from, to] = [assertRootedPath(source), assertRootedPath(target)];
     await this.readdir(from); // fails unless there is a folder
-    const rows = await walkTree(this, from, {
-      ...(admits && { admits }),
-      ...(signal && { signal }),
-    });
+    const rows = await walkTree(this, from, options);
     await this.mkdir(to, { recursive: true });
     for (const { path, type } of rows) {
-      signal?.throwIfAborted();
+      options.signal?.throwIfAborted();
       const copy = joinRootedPath(to, path);
       if (type === 'dir') await this.mkdir(copy, { recursive: true });
       else await this.#ask('copyFile', { from: joinRootedPath(from, path), to: copy });

@@ -48,8 +48,10 @@ type Handlers<Op extends NodeFsOperation, Context> = {
 
 const reads: Handlers<Exclude<NodeFsOperation, ChangeOperation>, OperationContext> = {
   readFile: ({ files }, { path }) => files.readFile(path),
-  readFileRange: async ({ files }, { path, position, length }) =>
-    concatBytes(await Array.fromAsync(files.readFileStream(path, { position, length }))),
+  readFileRange: async ({ files }, { path, position, length }) => {
+    const chunks = await Array.fromAsync(files.readFileStream(path, { position, length }));
+    return chunks.length === 1 ? chunks[0]! : concatBytes(chunks);
+  },
   readdir: ({ files }, { path }) => files.readdir(path),
   readdirEntries: ({ files }, { path }) => files.readdirEntries(path),
   readdirWithStats: ({ files }, { path }) => files.readdirWithStats(path),

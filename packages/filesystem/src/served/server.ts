@@ -1,4 +1,3 @@
-import { AsyncLocalStorage } from 'node:async_hooks';
 import { realpath } from 'node:fs/promises';
 import {
   answerBridgeCall,
@@ -26,7 +25,7 @@ import {
 } from './operations.ts';
 import type { NodeFsPort } from './port.ts';
 import { nodeFsProtocol, type NodeFsRequest, type NodeFsWatchRequest } from './protocol.ts';
-import { runInScope, type RootClaimScope } from './root-claim.ts';
+import { claimRefusal, isInsideClaim, runInClaim, type RootClaimScope } from './root-claim.ts';
 
 export interface NodeFsServerOptions {
   /** Takes an absolute path. It is asked for every request, so a root can be withdrawn at any time. */
@@ -54,15 +53,6 @@ export interface NodeFsServer {
 export function serveNodeFsProvider(port: NodeFsPort, options: NodeFsServerOptions): NodeFsServer {
   return new ProviderServer(port, options);
 }
-
-/** A claim that the current operation is inside, as long as it is live. */
-interface ClaimContext {
-  isLive: boolean;
-  readonly server: ProviderServer;
-  readonly authority: NodeFsAuthorityHost;
-}
-
-const claimsAround = new AsyncLocalStorage<readonly ClaimContext[]>();
 
 class ProviderServer implements NodeFsServer {
   readonly #options: NodeFsServerOptions;
@@ -103,42 +93,31 @@ class ProviderServer implements NodeFsServer {
     operation: (scope: RootClaimScope) => Promise<Result>,
   ): Promise<Result> {
     const { authority } = this.#options;
-    const around = claimsAround.getStore() ?? [];
-    if (around.some((claim) => claim.isLive && this.#sharesClaimsWith(claim))) throw nestedClaim();
-    if (!authority) throw unsupportedClaim();
+    if (isInsideClaim((held) => held.server === this || held.authority === authority)) {
+      throw claimRefusal('AUTHORITY_CLAIM_NESTED');
+    }
+    if (!authority) throw claimRefusal('AUTHORITY_CLAIM_UNSUPPORTED');
     this.#assertServing();
     callerSignal.throwIfAborted();
     const signal = AbortSignal.any([this.#closing.signal, callerSignal]);
-    if ((await realpath(root)) !== root) throw notCanonical(root);
-    const files = await this.#providerFor(root);
-
-    const work = (writer: ClaimWriter): Promise<Result> => {
-      const context: ClaimContext = { isLive: true, server: this, authority };
-      const runOperation = async (scope: RootClaimScope): Promise<Result> => {
-        try {
-          return await operation(scope);
-        } finally {
-          context.isLive = false;
-        }
-      };
-      return claimsAround.run([...around, context], () =>
-        runInScope({ root, files, writer, signal }, runOperation),
+    if ((await realpath(root)) !== root) {
+      throw new NodeAuthorityWriterError(
+        'AUTHORITY_ROOT_NOT_CANONICAL',
+        `Filesystem root claims require the canonical root spelling; '${root}' is not it.`,
       );
-    };
-    return authority.claim({ root, paths: [''] }, work, signal);
-  }
-
-  #sharesClaimsWith({ server, authority }: ClaimContext): boolean {
-    return server === this || authority === this.#options.authority;
+    }
+    const files = await this.#providerFor(root);
+    const holder = { server: this, authority };
+    return authority.claim(
+      { root, paths: [''] },
+      (writer) => runInClaim(holder, { root, signal, files, writer }, operation),
+      signal,
+    );
   }
 
   async close(): Promise<void> {
-    const around = claimsAround.getStore() ?? [];
-    if (around.some((claim) => claim.isLive && claim.server === this)) {
-      throw new NodeAuthorityWriterError(
-        'AUTHORITY_CLOSE_IN_CLAIM',
-        'This filesystem server cannot close from inside one of its own root claims. Close it after the run settles.',
-      );
+    if (isInsideClaim(({ server }) => server === this)) {
+      throw claimRefusal('AUTHORITY_CLOSE_IN_CLAIM');
     }
     this.#disposal ??= this.#dispose();
     return this.#disposal;
@@ -146,7 +125,12 @@ class ProviderServer implements NodeFsServer {
 
   async #dispose(): Promise<void> {
     this.#channel.dispose('The filesystem server closes.');
-    this.#closing.abort(inactive());
+    this.#closing.abort(
+      new NodeAuthorityWriterError(
+        'AUTHORITY_HOST_INACTIVE',
+        'Node filesystem server is no longer accepting requests.',
+      ),
+    );
     while (this.#accepted.size > 0) await Promise.allSettled(this.#accepted);
 
     const releases = Array.from(this.#providers.values(), (files) => files.dispose());
@@ -260,31 +244,3 @@ const withoutClaim: ClaimWriter = {
     throw new FileSystemError('CHECKED_WRITE_UNSUPPORTED', message);
   },
 };
-
-function inactive(): Error {
-  return new NodeAuthorityWriterError(
-    'AUTHORITY_HOST_INACTIVE',
-    'Node filesystem server is no longer accepting requests.',
-  );
-}
-
-function nestedClaim(): Error {
-  return new NodeAuthorityWriterError(
-    'AUTHORITY_CLAIM_NESTED',
-    'A filesystem root claim is already held by this operation. Use its scope instead of calling run again.',
-  );
-}
-
-function unsupportedClaim(): Error {
-  return new NodeAuthorityWriterError(
-    'AUTHORITY_CLAIM_UNSUPPORTED',
-    'Filesystem root claims require a node filesystem authority owner. Compose this server with a NodeFsAuthorityHost.',
-  );
-}
-
-function notCanonical(root: string): Error {
-  return new NodeAuthorityWriterError(
-    'AUTHORITY_ROOT_NOT_CANONICAL',
-    `Filesystem root claims require the canonical root spelling; '${root}' is not it.`,
-  );
-}
