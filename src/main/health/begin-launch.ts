@@ -33,7 +33,11 @@ export function beginLaunch({
   const sameBuild = ledgerBefore?.build === build ? ledgerBefore : undefined;
   const previous = sameBuild?.last;
   const previousOutcome = previous && classifyLaunch(previous);
-  const unhealthyCount = countAfter(previous, sameBuild?.unhealthyCount ?? 0);
+  const unhealthyCount = countAfter(
+    sameBuild?.unhealthyCount ?? 0,
+    previousOutcome,
+    previous?.mode,
+  );
   const mode = modeOf(safeModeRequested, unhealthyCount);
 
   const autoInstall = ledgerBefore?.autoInstall;
@@ -54,16 +58,15 @@ export function beginLaunch({
   };
 }
 
-function countAfter(launch: LaunchRecord | undefined, count: number): number {
-  switch (launch && classifyLaunch(launch)) {
-    case 'unhealthy':
-      return count + 1;
-    case 'healthy':
-      // That safe mode works doesn't clear the build: one more failure leads back to it.
-      return launch?.mode === 'normal' ? 0 : Math.min(count, 1);
-    default:
-      return count;
-  }
+function countAfter(
+  count: number,
+  outcome: LaunchOutcome | undefined,
+  mode: LaunchMode | undefined,
+): number {
+  if (outcome === 'unhealthy') return count + 1;
+  if (outcome !== 'healthy') return count;
+  // That safe mode works doesn't clear the build: one more failure leads back to it.
+  return mode === 'normal' ? 0 : Math.min(count, 1);
 }
 
 function modeOf(safeModeRequested: boolean, unhealthyCount: number): LaunchMode {
