@@ -21,3 +21,4 @@ export {
 } from './parameter-fields.ts';
 export { isNumericType } from './semantic-binding.ts';
 export { admitParameterValues } from './parameter-values.ts';
+export { resolveParameterInputValues } from './values/input-values.ts';

@@ -66,15 +66,10 @@ function changingMiddleware(
   middleware: readonly ResolvedMiddleware[],
   hook: 'wrapDescribe' | 'wrapEvaluate',
 ): Listed[] {
-  return [...middleware.entries()].filter(
-    ([
-      ,
-      {
-        enabled,
-        middleware: { [hook]: wrap, mutates },
-      },
-    ]) => enabled && wrap && mutates !== false,
-  );
+  return [...middleware.entries()].filter(([, entry]) => {
+    const { [hook]: wrap, mutates } = entry.middleware;
+    return entry.enabled && wrap && mutates !== false;
+  });
 }
 
 function describeMiddleware([index, { id, middleware, options }]: Listed): Dependency {

@@ -16,7 +16,9 @@ export async function unitlessTextParameter(
   schema: PlainRecord,
   values: unknown,
 ): Promise<PlacedText | undefined> {
-  const candidates = [...unitTextsForNumbers(values, schema)];
+  const candidates = textsForNumbers(schema, values).filter(({ text }) =>
+    numberWithUnit.test(text),
+  );
   if (candidates.length === 0) return undefined;
   const { resolveParameterBinding } = await import('@zorlen/parameters');
   const { validateJsonSchemaValue } = await import('@zorlen/json-schema/json-schema-value');
@@ -30,25 +32,23 @@ export async function unitlessTextParameter(
 
 /** "12 mm", "-.5in", "1/2 \"" and "90°", but neither "1e3" nor "12 / 3". */
 const numberWithUnit =
-  /^\s*[+-]?[\d.,]*\d[.,]?(?:e[+-]?\d+)?(?:\/\d+)?\s*(?!e[+-]?\d)[\p{L}°%'"′″[]/iu;
+  /^\s*[+-]?[\d.,]*\d[.,]?(?:e[+-]?\d+)?(?:\/\d+)?\s*(?!e[+-]?\d)[\p{L}°%"'′″[]/iu;
 
-function* unitTextsForNumbers(
-  value: unknown,
+/** The texts that stand where the schema describes a number, in the order of the values. */
+export function textsForNumbers(
   node: PlainRecord | undefined,
+  value: unknown,
   pointer = '',
-): Generator<PlacedText & { readonly node: PlainRecord }> {
+): (PlacedText & { readonly node: PlainRecord })[] {
+  if (!node) return [];
   if (typeof value === 'string') {
-    if (node && describesNumber(node) && numberWithUnit.test(value)) {
-      yield { pointer, text: value, node };
-    }
-    return;
+    return describesNumber(node) ? [{ pointer, text: value, node }] : [];
   }
   const isArray = Array.isArray(value);
-  if (!isArray && !isPlainRecord(value)) return;
-  for (const [key, member] of Object.entries(value)) {
-    const child = childSchema(node, key, isArray);
-    yield* unitTextsForNumbers(member, child, `${pointer}/${escapeSegment(key)}`);
-  }
+  if (!isArray && !isPlainRecord(value)) return [];
+  return Object.entries(value).flatMap(([key, member]) =>
+    textsForNumbers(childSchema(node, key, isArray), member, `${pointer}/${escapeSegment(key)}`),
+  );
 }
 
 function describesNumber({ type, ...node }: PlainRecord): boolean {
@@ -59,12 +59,7 @@ function describesNumber({ type, ...node }: PlainRecord): boolean {
 }
 
 /** The schema of a member: the node's own, else the first that one of its branches has. */
-function childSchema(
-  node: PlainRecord | undefined,
-  key: string,
-  isArray: boolean,
-): PlainRecord | undefined {
-  if (!node) return undefined;
+function childSchema(node: PlainRecord, key: string, isArray: boolean): PlainRecord | undefined {
   const { items, properties } = node;
   const own =
     isArray && !Array.isArray(items) ? items : memberAt(isArray ? items : properties, key);
