@@ -137,10 +137,14 @@ export class NodeFsProviderClient implements FileSystemProvider {
 
   async facts(
     paths: readonly string[],
-    options: FactsOptions = {},
+    { signal, lineCount, byteCap }: FactsOptions = {},
   ): Promise<Map<string, IndexedFacts>> {
-    const { signal, listed: _, ...measure } = options; // the host looks for itself
-    return this.#ask('facts', { paths: paths.map(assertRootedPath), ...measure }, signal);
+    const fields = {
+      paths: paths.map(assertRootedPath),
+      ...(lineCount !== undefined && { lineCount }),
+      ...(byteCap !== undefined && { byteCap }),
+    };
+    return this.#ask('facts', fields, signal);
   }
 
   async writeFile(path: string, data: Uint8Array | string): Promise<void> {
