@@ -15,6 +15,7 @@ import type { LoadedKernel } from './state.ts';
 /** Knows the kernels of the runtime, finds the one for a file and starts it when a model needs it. */
 export function createKernelRegistry(
   services: Pick<RuntimeServices, 'logger' | 'tracer'>,
+  onStart?: () => void,
 ): KernelRegistry {
   let loaded: readonly LoadedKernel[] = [];
   let latest: LoadedKernel | undefined;
@@ -48,6 +49,7 @@ export function createKernelRegistry(
       const { kernel } = binding;
       latest = kernel;
       if (!kernel.started) {
+        onStart?.();
         services.logger.trace(`Initializing kernel: ${kernel.entry.id}`);
         kernel.started = await startKernel(kernel.entry, runtime);
       }

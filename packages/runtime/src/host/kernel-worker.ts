@@ -87,7 +87,9 @@ export async function startKernelWorker(options: KernelWorkerOptions): Promise<K
     plugins: () => plugins,
   });
   const plugins = createPluginLoading(state, services);
-  const registry = createKernelRegistry(services);
+  const registry = createKernelRegistry(services, () => {
+    if (lane.running?.root) lane.running.root.startedKernel = true;
+  });
   const owned = createOwnedHandles(state, { registry, services });
 
   const cleanup = async () => {
