@@ -74,6 +74,15 @@ test('a model that returns nothing is empty', async () => {
   expect(files.map(({ name, bytes }) => [name, read(bytes)])).toEqual([['model.glb', []]]);
 });
 
+test("a shape that can't be shown is named", async () => {
+  const { handle, render } = await evaluate(`
+    const broken = { name: 'Lid', polygons: [{}], transforms: [] };
+    return [primitives.cube(), broken];`);
+  await expect(render(handle)).rejects.toMatchObject({
+    issues: [{ message: expect.stringMatching(/^JSCAD part 'Lid' can't be shown: ./) }],
+  });
+});
+
 test('an export has the axes and the unit that it is asked for', async () => {
   const { handle, ...kernel } = await evaluate('return primitives.cuboid({ size: [1, 2, 3] });');
   const options = { coordinateSystem: 'z-up', unit: { length: 'millimeter' } };
