@@ -1,5 +1,5 @@
-import { serializeBridgeError } from '@zorlen/rpc';
-import type { Changeset, ChangesetReceipt } from '@zorlen/types';
+import type { Changeset } from '@zorlen/types';
+import { wireReceipt } from '../served/receipts.ts';
 import type { FileSystemBridgeHandlers } from './calls.ts';
 import { hostGrep, type GrepSource } from './grep.ts';
 import {
@@ -40,7 +40,10 @@ export function withHostContentCalls(
     ...Object.fromEntries(missing),
     readFile,
     ...(handlers.apply && {
-      apply: async (changeset: Changeset) => wireReceipt(await handlers.apply!(changeset)),
+      async apply(changeset: Changeset) {
+        const receipt = await handlers.apply!(changeset);
+        return { ...receipt, entries: receipt.entries.map(wireReceipt) };
+      },
     }),
   });
 }
@@ -64,12 +67,4 @@ function derivedIndexCalls(
       return { files: files.length, directories: rows.length - files.length, bytes };
     },
   };
-}
-
-/** Errors lose their codes on the way, unless they cross as records. */
-function wireReceipt(receipt: ChangesetReceipt): ChangesetReceipt {
-  const entries = receipt.entries.map((entry) =>
-    entry.error === undefined ? entry : { ...entry, error: serializeBridgeError(entry.error) },
-  );
-  return { ...receipt, entries };
 }

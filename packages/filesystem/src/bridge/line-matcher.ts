@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads';
-import { createSerialQueue, messageOf } from '@zorlen/core';
+import { messageOf } from '@zorlen/core';
 import { FileSystemError } from '../errors.ts';
 import type { GrepMatch } from './calls.ts';
 import type { MatchBounds } from './match-lines.ts';
@@ -50,78 +50,87 @@ export interface LineMatcher {
  * one thread. After the first failure the matcher is of no more use.
  */
 export async function boundedLineMatcher({
-  expression,
+  expression: { source, flags },
   openChannel = openMatcherThread,
   ...bounds
 }: LineMatcherOptions): Promise<LineMatcher> {
-  const { source, flags } = expression;
-  const conversation = new Conversation(openChannel);
-  const inTurn = createSerialQueue();
-  let lastId = -1;
-
-  await conversation.ask(
-    { type: 'compile', source, flags },
-    (answer) => ('type' in answer ? answer : undefined),
-    matcherStartDeadline,
-    'The grep matcher did not start in time.',
-  );
+  const matcher = new Matcher(openChannel);
+  await matcher.ask('ready', {
+    request: { type: 'compile', source, flags },
+    deadline: matcherStartDeadline,
+    lateness: 'The grep matcher did not start in time.',
+  });
+  let nextId = 0;
   return {
-    match: (path, text) =>
-      inTurn(() => {
-        const id = ++lastId;
-        return conversation.ask(
-          { type: 'match', id, path, text, ...bounds },
-          (answer) => ('id' in answer && answer.id === id ? answer.matches : undefined),
-          grepMatchDeadline,
-          `The grep pattern took longer than ${grepMatchDeadline} ms on ${path}; its matcher was stopped.`,
-        );
-      }),
-    close: () => conversation.end(new FileSystemError('ECANCELED', 'The grep has ended.')),
+    async match(path, text) {
+      const id = nextId++;
+      const answer = await matcher.ask(id, {
+        request: { type: 'match', id, path, text, ...bounds },
+        deadline: grepMatchDeadline,
+        lateness: `The grep pattern took longer than ${grepMatchDeadline} ms on ${path}; its matcher was stopped.`,
+      });
+      return 'matches' in answer ? answer.matches : [];
+    },
+    close: () => matcher.end(new FileSystemError('ECANCELED', 'The grep has ended.')),
   };
 }
 
-/** One question at a time to a matcher, which is ended when an answer takes too long. */
-class Conversation {
+interface Question {
+  readonly request: MatcherRequest;
+  readonly deadline: number;
+  /** What is wrong when the answer takes longer. */
+  readonly lateness: string;
+}
+
+/**
+ * Works on one question at a time, in the order they were asked. The next ones are sent ahead: waiting for each
+ * answer first takes longer than most matches.
+ */
+class Matcher {
   readonly #channel: MatcherChannel;
+  readonly #waiting = new Map<number | 'ready', Question & PromiseWithResolvers<MatcherAnswer>>();
+  #clock: NodeJS.Timeout | undefined;
   #failure: Error | undefined;
-  #onAnswer: ((answer: MatcherAnswer) => void) | undefined;
-  #reject: ((failure: Error) => void) | undefined;
 
   constructor(openChannel: OpenMatcherChannel) {
     this.#channel = openChannel({
-      onMessage: (answer) => this.#onAnswer?.(answer),
+      onMessage: (answer) => this.#settle(answer),
       onError: (error) =>
         this.end(new FileSystemError('EIO', `The grep matcher stopped: ${messageOf(error)}`)),
     });
   }
 
-  async ask<Result>(
-    request: MatcherRequest,
-    read: (answer: MatcherAnswer) => Result | undefined,
-    deadline: number,
-    lateness: string,
-  ): Promise<Result> {
+  async ask(id: number | 'ready', question: Question): Promise<MatcherAnswer> {
     if (this.#failure) throw this.#failure;
-    const { promise, resolve, reject } = Promise.withResolvers<Result>();
-    const timer = setTimeout(() => this.end(new FileSystemError('ETIMEDOUT', lateness)), deadline);
-    this.#reject = reject;
-    this.#onAnswer = (answer) => {
-      const result = read(answer);
-      if (result !== undefined) resolve(result);
-    };
-    try {
-      this.#channel.post(request);
-      return await promise;
-    } finally {
-      clearTimeout(timer);
-    }
+    const answer = Promise.withResolvers<MatcherAnswer>();
+    this.#waiting.set(id, { ...question, ...answer });
+    this.#channel.post(question.request);
+    if (this.#waiting.size === 1) this.#startClock();
+    return answer.promise;
   }
 
   end(failure: Error): void {
     if (this.#failure) return;
     this.#failure = failure;
+    clearTimeout(this.#clock);
     this.#channel.terminate();
-    this.#reject?.(failure);
+    for (const { reject } of this.#waiting.values()) reject(failure);
+  }
+
+  #settle(answer: MatcherAnswer): void {
+    const id = 'id' in answer ? answer.id : answer.type;
+    this.#waiting.get(id)?.resolve(answer);
+    this.#waiting.delete(id);
+    this.#startClock();
+  }
+
+  /** Only the first question is being worked on. */
+  #startClock(): void {
+    clearTimeout(this.#clock);
+    const [first] = this.#waiting.values();
+    if (!first || this.#failure) return;
+    const { deadline, lateness } = first;
+    this.#clock = setTimeout(() => this.end(new FileSystemError('ETIMEDOUT', lateness)), deadline);
   }
 }
 

@@ -1,0 +1,269 @@
+import { rm } from 'node:fs/promises';
+import { Worker } from 'node:worker_threads';
+import { createChannelClient, createChannelServer, wrapMessagePort } from '@zorlen/rpc';
+import type { WatchEvent } from '@zorlen/types';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { NodeFsProvider } from '../disk/provider.ts';
+import { isNotFoundError, withCheckedWriteApplicationState } from '../errors.ts';
+import { fill, temporaryFolder, textOf } from '../fixtures/folders.ts';
+import { fileSystemBridgeActivity } from './activity.ts';
+import type { FileSystemBridgeHandlers } from './calls.ts';
+import { watchByChangeSets } from './event-channel.ts';
+import { createFileSystemBridgeProxy } from './proxy.ts';
+import { serveRuntimeFileSystem } from './serve.ts';
+
+afterEach(() => vi.restoreAllMocks());
+
+/** A project that another thread holds, and that thread. */
+async function openProject(entries: Parameters<typeof fill>[1]) {
+  const root = await temporaryFolder();
+  await fill(root, entries);
+  const { port1, port2 } = new MessageChannel();
+  const thread = new Worker(new URL('fixtures/project-thread.ts', import.meta.url), {
+    workerData: { port: port2, root, directory: await temporaryFolder() },
+    transferList: [port2],
+  });
+  const bridge = createFileSystemBridgeProxy({ port: wrapMessagePort(port1) });
+  onTestFinished(async () => {
+    bridge.dispose();
+    await thread.terminate();
+  });
+  await bridge.ready;
+  return { root, thread, bridge };
+}
+
+/** Handlers that are served in this very thread. */
+function serve(handlers: FileSystemBridgeHandlers) {
+  const { port1, port2 } = new MessageChannel();
+  const server = serveRuntimeFileSystem(handlers, wrapMessagePort(port2));
+  const bridge = createFileSystemBridgeProxy({ port: wrapMessagePort(port1) });
+  onTestFinished(() => bridge.dispose());
+  return { bridge, server, farPort: port2 };
+}
+
+test('another thread reads, searches and changes a project', async () => {
+  const { root, bridge } = await openProject({
+    'src/bracket.kcl': 'width = 40\nheight = 2\n',
+    'src/lattice.kcl': 'Width = 7',
+    '.git/config': 'width = secret',
+  });
+  expect(bridge.hello.payload).toMatchObject({ state: 'ready', watchable: true, hashable: true });
+
+  expect(await bridge.readFile('src/lattice.kcl', 'utf8')).toBe('Width = 7');
+  expect(await bridge.readFile('src/lattice.kcl')).toEqual(new TextEncoder().encode('Width = 7'));
+  expect(await bridge.readdir('')).toEqual(['src']);
+  expect(await bridge.exists('.git/config')).toBe(false);
+  expect(await bridge.stat('src')).toMatchObject({ type: 'dir' });
+  expect(await bridge.readMany(['src/lattice.kcl', 'none'])).toEqual([
+    expect.any(Uint8Array),
+    null,
+  ]);
+  const range = bridge.readFileStream('src/bracket.kcl', { position: 2, length: 3 });
+  expect(await new Response(range).text()).toBe('dth');
+
+  expect(await bridge.glob('**/*.kcl')).toEqual(['src/bracket.kcl', 'src/lattice.kcl']);
+  const { matches, ...summary } = await bridge.grep('width', { path: 'src', context: 1 });
+  expect(matches).toEqual([
+    {
+      path: 'src/bracket.kcl',
+      line: 1,
+      column: 1,
+      text: 'width = 40',
+      before: [],
+      after: ['height = 2'],
+    },
+    { path: 'src/lattice.kcl', line: 1, column: 1, text: 'Width = 7', before: [], after: [] },
+  ]);
+  expect(summary).toEqual({ filesSearched: 2, filesSkipped: 0, truncated: false });
+
+  await bridge.mkdir('out/parts', { recursive: true });
+  await bridge.writeFile('out/a.txt', 'one');
+  await bridge.rename('out/a.txt', 'out/b.txt');
+  expect(await textOf(root, 'out/b.txt')).toBe('one');
+
+  const missing: unknown = await bridge.readFile('src/none.kcl').catch((error: unknown) => error);
+  expect(missing).toMatchObject({ message: expect.stringContaining('src/none.kcl') });
+  expect(isNotFoundError(missing)).toBe(true);
+});
+
+test('a writer keeps its bytes, unless it gives them away', async () => {
+  const { root, bridge } = await openProject({});
+  const crossings = vi.fn();
+  onTestFinished(
+    fileSystemBridgeActivity.subscribe((event) => event.kind === 'write' && crossings(event)),
+  );
+  const bytes = new TextEncoder().encode('abc');
+  await bridge.writeFile('kept', bytes);
+  expect(bytes).toHaveLength(3);
+  await bridge.writeFile('given', bytes, { transfer: 'owned' });
+  expect(bytes).toHaveLength(0);
+  expect([await textOf(root, 'kept'), await textOf(root, 'given')]).toEqual(['abc', 'abc']);
+  expect(crossings.mock.calls).toMatchObject([
+    [{ method: 'writeFile', payloads: [['kept', 3]], isHandedOver: false }],
+    [{ method: 'writeFile', payloads: [['given', 3]], isHandedOver: true }],
+  ]);
+});
+
+test('changes are checked and applied at the far side, which tells what became of each', async () => {
+  const { root, bridge } = await openProject({ a: 'old', 'qiv.json': '{}' });
+  const preconditions = [{ path: 'a', expected: new TextEncoder().encode('older') }];
+  const data = new TextEncoder().encode('new');
+  expect(await bridge.writeFileChecked({ path: 'a', data, preconditions })).toMatchObject({
+    status: 'conflict',
+    conflicts: [{ path: 'a', actual: new TextEncoder().encode('old') }],
+  });
+  expect([data.length, preconditions[0]!.expected.length]).toEqual([3, 5]);
+
+  const receipt = await bridge.apply({
+    entries: [
+      { op: 'write', path: 'text', data: 'x' },
+      { op: 'write', path: 'bytes', data },
+      { op: 'write', path: 'stream', data: new Blob(['abc']).stream() },
+      { op: 'write', path: 'blob', data: new Blob(['abcd']) },
+      { op: 'write', path: 'a', data: 'x', create: true },
+    ],
+  });
+  expect(receipt).toMatchObject({ state: 'partially-applied', applied: 4, failed: 1 });
+  expect(receipt.entries.at(-1)!.error).toBeInstanceOf(Error);
+  expect(receipt.entries.at(-1)!.error).toMatchObject({ code: 'EEXIST' });
+  expect(await Promise.all(['bytes', 'stream', 'blob'].map((path) => textOf(root, path)))).toEqual([
+    'new',
+    'abc',
+    'abcd',
+  ]);
+
+  const largeObject = {
+    op: 'write',
+    path: 'big.step',
+    data: { oid: 'f'.repeat(64), size: 9 },
+  } as const;
+  await expect(bridge.apply({ entries: [largeObject] })).rejects.toMatchObject({
+    code: 'EINVAL',
+    message: 'big.step: a large-object source cannot cross the filesystem bridge.',
+  });
+  const signal = AbortSignal.abort(new Error('enough'));
+  await expect(bridge.apply({ entries: [], signal })).rejects.toThrow('enough');
+});
+
+test('a failed change tells whether it may have landed', async () => {
+  const refused = withCheckedWriteApplicationState(new Error('no'), 'known-not-applied');
+  const { bridge, farPort } = serve({
+    deleteFileChecked: () => Promise.reject(refused),
+    writeFileChecked: () => new Promise(() => undefined),
+  });
+  const change = { path: 'a', preconditions: [{ path: 'a', expected: null }] };
+  await expect(bridge.deleteFileChecked(change)).rejects.toMatchObject({
+    message: 'no',
+    applicationState: 'known-not-applied',
+  });
+  const write = bridge.writeFileChecked({ ...change, data: new Uint8Array() });
+  farPort.close();
+  await expect(write).rejects.toMatchObject({
+    code: 'CHANNEL_CLOSED',
+    applicationState: 'potentially-applied',
+  });
+});
+
+test('watches of all forms hear of changes, and of the loss of the far side', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { root, thread, bridge } = await openProject({ 'src/a': '1' });
+  const heard: WatchEvent[] = [];
+  const others = vi.fn();
+  const request = { paths: ['src'] };
+  const watches = [
+    watchByChangeSets(bridge.eventChannel, request, (event) => heard.push(event)),
+    bridge.watchReady(request, others),
+    bridge.watchChangeSets(request, others),
+  ];
+  await Promise.all(watches.map(({ ready }) => ready));
+  await fill(root, { 'src/a': '2' });
+  const change = { type: 'change', path: 'src/a', kind: 'file' };
+  await vi.waitFor(() => {
+    expect(heard).toContainEqual({ type: 'change', path: 'src/a' });
+    expect(others).toHaveBeenCalledWith(change);
+    expect(others).toHaveBeenCalledWith(expect.objectContaining({ generation: 1 }));
+  });
+
+  heard.length = 0;
+  await thread.terminate();
+  await vi.waitFor(() => expect(heard).toEqual([{ type: 'reset' }]));
+  await expect(bridge.readdir('')).rejects.toMatchObject({ code: 'CHANNEL_CLOSED' });
+});
+
+test.each([10, 12])('a far side of version %d is refused', async (protocolVersion) => {
+  const { port1, port2 } = new MessageChannel();
+  const call = vi.fn();
+  createChannelServer({
+    port: wrapMessagePort(port2),
+    sessionKey: 'other',
+    hello: { protocolVersion, state: 'ready' },
+    impl: { call },
+  });
+  const bridge = createFileSystemBridgeProxy({ port: wrapMessagePort(port1) });
+  const early = bridge.readdir('');
+  await expect(bridge.ready).rejects.toThrow(
+    `Filesystem bridge protocol version mismatch: expected 11, received ${protocolVersion}.`,
+  );
+  await expect(early).rejects.toMatchObject({ code: 'CHANNEL_CLOSED' });
+  expect(call).not.toHaveBeenCalled();
+});
+
+test('the hello tells when there are no files to serve', async () => {
+  const root = await temporaryFolder();
+  const files = new NodeFsProvider(root);
+  await rm(root, { recursive: true });
+  const gone = serve(files).bridge;
+  await gone.ready;
+  expect(gone.hello.payload).toMatchObject({ state: 'unavailable', error: { code: 'ENOENT' } });
+
+  const { bridge } = serve({});
+  expect(() => bridge.hello).toThrow('has not said hello');
+  await bridge.ready;
+  expect(bridge.hello.payload).toMatchObject({ state: 'unrooted' });
+  await expect(bridge.readFile('a')).rejects.toMatchObject({ code: 'ENOTSUP' });
+});
+
+test('the far side runs nothing but the calls of the protocol, and checks what they are given', async () => {
+  const dispose = vi.fn();
+  const { port1, port2 } = new MessageChannel();
+  const handlers = { dispose, readdir: async () => ['a'], apply: vi.fn() };
+  serveRuntimeFileSystem(handlers, wrapMessagePort(port2));
+  const client = createChannelClient({ port: wrapMessagePort(port1) });
+  onTestFinished(() => client.close());
+  for (const name of ['dispose', 'constructor', 'stat']) {
+    const error = { code: 'ENOTSUP', message: `This file system offers no "${name}".` };
+    expect(await client.call(name, ['a'])).toMatchObject({ status: 'failed', error });
+  }
+  const badEntry = { op: 'write', path: 'a', data: { not: 'bytes' } };
+  for (const args of [undefined, [{}], [{ entries: [badEntry] }]]) {
+    await expect(client.call('apply', args)).rejects.toMatchObject({
+      code: 'WIRE_VALIDATION_FAILED',
+    });
+  }
+  expect(await client.call('readdir', [''])).toEqual({ status: 'done', value: ['a'] });
+  expect([dispose.mock.calls, handlers.apply.mock.calls]).toEqual([[], []]);
+});
+
+test('a long call reports its progress, and ends at both sides when it is aborted', async () => {
+  const started = Promise.withResolvers<AbortSignal>();
+  const { bridge, server } = serve({
+    readMany: (_paths, { signal, onProgress } = {}) => {
+      onProgress!({ done: 1, total: 2, bytes: 3 });
+      started.resolve(signal!);
+      return new Promise(() => undefined);
+    },
+  });
+  const onProgress = vi.fn();
+  const controller = new AbortController();
+  const read = bridge.readMany(['a', 'b'], { signal: controller.signal, onProgress });
+  const farSignal = await started.promise;
+  await vi.waitFor(() =>
+    expect(onProgress.mock.calls).toEqual([[{ done: 1, total: 2, bytes: 3 }]]),
+  );
+  controller.abort(new Error('enough'));
+  await expect(read).rejects.toThrow('enough');
+  await vi.waitFor(() => expect(farSignal.aborted).toBe(true));
+
+  server.dispose();
+  await expect(bridge.readMany([])).rejects.toMatchObject({ code: 'CHANNEL_CLOSED' });
+});
