@@ -61,7 +61,7 @@ test('lists and hears only what the consumer may know of', async () => {
   await fill(folder, { 'src/b/round': { link: '..' } });
   expect(await view.statTree('src')).toMatchObject([
     { path: 'b', type: 'dir' },
-    { path: 'b/c', type: 'file', size: 1, provenance },
+    { path: 'b/c', type: 'file', size: 1 },
   ]);
 
   const events: WatchEvent[] = [];

@@ -1,3 +1,4 @@
+import { joinRootedPath } from '@zorlen/core';
 import type { FileSystemProvider, PathPolicy, WatchRequest } from '@zorlen/types';
 import { ViewAccess } from './access.ts';
 import { changesTo } from './changes.ts';
@@ -82,7 +83,15 @@ export function composeView({
     hashFiles: (paths) => hashFilesOf(layers, paths),
     facts: (paths, options) => factsOf(layers, paths, options),
     ...(base.pendingPaths && { pendingPaths: (paths) => pendingPathsOf(layers, paths) }),
-    statTree: async (folder, options) => walkTree(view, access.readable(folder), options),
+    async statTree(spelled, { admits = () => true, ...options } = {}) {
+      const folder = access.readable(spelled);
+      if (layers.isReachedByOverlays(folder)) return walkTree(view, folder, { admits, ...options });
+      // Whoever searches the project doesn't mean what came with the application.
+      return walkTree(base, folder, {
+        ...options,
+        admits: (path, kind) => !isHidden(joinRootedPath(folder, path)) && admits(path, kind),
+      });
+    },
 
     watch: async (request, handler) =>
       base.watch(watchable(request, access), (event) => {

@@ -81,10 +81,21 @@ test('serves an overlay where the project has nothing', async () => {
   });
   await expect(view.readFile(`${root}/mill/none`)).rejects.toMatchObject({ code: 'ENOENT' });
   await expect(view.readdir(`${root}/mill/logo`)).rejects.toMatchObject({ code: 'ENOTDIR' });
+});
 
-  // A search of the project doesn't look through what came with the application, unless it is asked to.
-  expect(await view.statTree('')).toMatchObject([{ path: 'a' }]);
-  expect((await view.statTree(root)).map(({ path }) => path)).toContain('mill/SKILL.md');
+test('searches what came with the application only where it is asked to', async () => {
+  const { view } = await setUp({ [`${root}/own/SKILL.md`]: '' });
+  const filesBelow = async (folder: string) => {
+    const rows = await view.statTree(folder);
+    return rows.filter(({ type }) => type === 'file').map(({ path }) => path);
+  };
+  expect(await filesBelow('')).toEqual([`${root}/own/SKILL.md`]);
+  expect(await filesBelow(root)).toEqual([
+    'lathe/SKILL.md',
+    'mill/SKILL.md',
+    'mill/logo',
+    'own/SKILL.md',
+  ]);
 });
 
 test('answers for both at once, and leaves the base alone where it has no say', async () => {
