@@ -1,15 +1,11 @@
 import type { DescribeRequest, DescribeResult } from '../contracts/document-protocol/calls.ts';
 import { createOperationOwner, writeStage, type DocumentWork } from './document-work.ts';
 import { entryPathOf } from './geometry-file.ts';
-import type { ParameterExtraction } from './parts.ts';
 
 export type Describe = (request: DescribeRequest, signal?: AbortSignal) => Promise<DescribeResult>;
 
 /** Tells a model's parameters. No document is opened or changed. */
-export function createDescribe(
-  work: DocumentWork,
-  { getParametersInLane }: ParameterExtraction,
-): Describe {
+export function createDescribe(work: DocumentWork): Describe {
   return ({ operationId, file, resolution, stage }, signal) => {
     const describe = async (): Promise<DescribeResult> => {
       signal?.throwIfAborted();
@@ -17,7 +13,7 @@ export function createDescribe(
       signal?.throwIfAborted();
       await work.revisions.revalidateRetainedFiles();
       const owner = await createOperationOwner(work, file, 'request');
-      const described = await getParametersInLane(owner, resolution);
+      const described = await work.parameters.getParametersInLane(owner, resolution);
       const kernelId = owner.binding?.kernel.entry.id;
       if (!described.success) return { ...described, ...(kernelId !== undefined && { kernelId }) };
       const { data: parameters, issues } = described;

@@ -34,8 +34,8 @@ const plain = { config: undefined };
 
 test('a host is initialised once, and again after a failure', async () => {
   const configSchema = z.object({ kernels: z.literal('box') });
-  const createRuntime = () => ({ kernels: [new BoxKernel().registration] });
-  const { channel } = connect({ runtime: { configSchema, createRuntime } });
+  const runtime = { kernels: [new BoxKernel().registration] };
+  const { channel } = connect({ runtime: { configSchema, createRuntime: () => runtime } });
   const describe = () =>
     channel.call('describe', { operationId: 'd', file: { path: '', filename: 'a.box' } });
   await expect(describe()).rejects.toMatchObject({ code: 'RUNTIME_NOT_INITIALIZED' });
@@ -91,6 +91,8 @@ test('a snapshot has the sources of a model, and the host goes on with its own',
   expect(await snapshot()).toEqual(first);
 });
 
+const textOf = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
+
 const upperCase = defineTranscoder({
   id: 'upper-case',
   edges: [{ from: 'txt', to: 'loud', optionsSchema: z.object({ mark: z.string().default('!') }) }],
@@ -99,9 +101,7 @@ const upperCase = defineTranscoder({
     data: files.map(({ name, bytes }) => ({
       name: `${name}.loud`,
       mimeType: 'text/plain',
-      bytes: new TextEncoder().encode(
-        new TextDecoder().decode(bytes).toUpperCase() + (options?.['mark'] as string),
-      ),
+      bytes: new TextEncoder().encode(textOf(bytes).toUpperCase() + (options?.['mark'] as string)),
     })),
     issues: [],
   }),
@@ -112,7 +112,6 @@ test('files are transcoded, and exports end in a format that only a transcoder h
     files: { 'a.box': '1' },
     runtime: { transcoders: [upperCase()] },
   });
-  const textOf = (bytes: Uint8Array) => new TextDecoder().decode(bytes);
   const bytes = new TextEncoder().encode('a');
   const files = [{ name: 'a', mimeType: 'text/plain', bytes }];
   const transcoded = await client.transcode({ from: 'txt', to: 'loud', files });

@@ -11,6 +11,7 @@ import type {
   DependencyDiscovery,
   DocumentOffers,
   KernelRegistry,
+  ParameterExtraction,
   PluginLoading,
   ResolvedMiddleware,
   RuntimeServices,
@@ -36,6 +37,7 @@ export interface DocumentWork {
   readonly plugins: PluginLoading;
   readonly offers: DocumentOffers;
   readonly transcoding: Transcoding;
+  readonly parameters: ParameterExtraction;
   readonly revisions: SourceRevisions;
   readonly dependencies: DependencyDiscovery;
   readonly handles: NativeHandles;

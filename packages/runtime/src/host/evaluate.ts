@@ -15,6 +15,7 @@ import {
 } from './document-work.ts';
 import { entryPathOf } from './geometry-file.ts';
 import type { NativeAbortTarget } from './native-aborts.ts';
+import { executableParameters } from './executable-parameters.ts';
 import { createEvaluationSlot } from './native-handles.ts';
 import { resolveCreateOptions } from './option-admission.ts';
 import { errorToRuntimeIssues, withModelFaults } from './runtime-issues.ts';
@@ -166,7 +167,6 @@ async function buildModel(
   attempt: Attempt,
 ): Promise<KernelResult<EvaluationArtifact>> {
   const { document, inputs, staged } = attempt;
-  const { parameters, evaluateOptions } = inputs;
   const wanted = <Value>(value: Value): Value => whileWanted(attempt, value);
 
   wanted(await staged);
@@ -178,8 +178,10 @@ async function buildModel(
   );
   document.watchPaths = new Set(filesOf(sources).map(({ path }) => path));
 
-  const created = resolveCreateOptions(evaluateOptions, undefined, owner);
+  const created = resolveCreateOptions(inputs.evaluateOptions, undefined, owner);
   if (!created.success) return created;
+  const describe = () => work.parameters.getParametersInLane(owner);
+  const parameters = wanted(await executableParameters(inputs.parameters, describe));
   const key = nativeHandleKeyOf(sources, parameters, created.input.options);
   const slot = createEvaluationSlot(owner, key);
   const middleware = work.plugins.middleware.filter(({ enabled }) => enabled);

@@ -59,17 +59,54 @@ export interface KernelWorkerOptions extends Pick<
 }
 
 export async function startKernelWorker(options: KernelWorkerOptions): Promise<KernelWorker> {
-  const { filesystem, compute, events, signalBuffer } = options;
   let { observation } = options;
+  const core = createCore(options, () => observation === 'facts');
+  try {
+    const { kernels, ...others } = await resolveRuntimeDefinition(options.runtime, options.config);
+    core.registry.load(kernels);
+    await core.plugins.configureRuntimePlugins(others);
+
+    const work = createDocumentWork(core, options);
+    const views = createViews(work);
+    const evaluations = createEvaluations(work, views);
+    const documents = createDocuments(work.state, work.lane, evaluations);
+    let end: Promise<void> | undefined;
+    return {
+      ...views,
+      ...documents,
+      capabilitiesManifest: work.offers.capabilitiesManifest,
+      describe: createDescribe(work),
+      exportDocument: createExports(work, evaluations),
+      snapshotSource: createSnapshotSource(work),
+      transcode: work.transcoding.transcode,
+      setObservation(mode) {
+        observation = mode;
+      },
+      permitComputePublication: options.compute.permitPublication,
+      cleanup() {
+        documents.closeAll();
+        end ??= core.cleanup();
+        return end;
+      },
+    };
+  } catch (error) {
+    await core.cleanup();
+    throw error;
+  }
+}
+
+/** What is there before any plug-in is, and lets go of everything at the end. */
+function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
+  const { filesystem, compute, events } = options;
   const state = createWorkerState();
   const tracer = createTracer({ isOn: options.devtoolsTelemetry === true });
   const registryScope = randomUuid();
   const lane = createOperationLane({
     tracer,
-    isObserving: () => observation === 'facts',
+    isObserving,
     onAdmitted: compute.interruptPublication,
     onSettled: events.onOperationSettled,
-    afterEach: () => owned.disposeUnreachableNativeHandles(),
+    afterEach: () => ownedHandles.disposeUnreachableNativeHandles(),
     onIdle() {
       compute.notifyIdle();
       events.onTelemetry(tracer.takeSpans());
@@ -90,65 +127,46 @@ export async function startKernelWorker(options: KernelWorkerOptions): Promise<K
   const registry = createKernelRegistry(services, () => {
     if (lane.running?.root) lane.running.root.startedKernel = true;
   });
-  const owned = createOwnedHandles(state, { registry, services });
-
-  const cleanup = async () => {
-    await lane.close();
-    state.retainedEvaluation = undefined;
-    state.pendingBuildPublications.clear();
-    await owned.disposeUnreachableNativeHandles();
-    releaseKernelModuleScope(registryScope);
-    await compute.dispose();
-    await plugins.dispose();
-    await registry.onCleanup();
-    await filesystem.dispose();
-  };
-  try {
-    const { kernels, ...others } = await resolveRuntimeDefinition(options.runtime, options.config);
-    registry.load(kernels);
-    await plugins.configureRuntimePlugins(others);
-  } catch (error) {
-    await cleanup();
-    throw error;
-  }
-
-  const revisions = createSourceRevisions(state, filesystem);
-  const work: DocumentWork = {
-    state,
-    lane,
-    events,
-    services,
-    registry,
-    plugins,
-    offers: createDocumentOffers(registry, plugins),
-    transcoding: createTranscoding({ lane, plugins, services }),
-    revisions,
-    dependencies: createDependencyDiscovery({ registry, plugins, services, revisions }),
-    handles: createNativeHandles({ registry, services, handles: owned, revisions }),
-    aborts: createNativeAborts(signalBuffer),
-  };
-  const views = createViews(work);
-  const evaluations = createEvaluations(work, views);
-  const documents = createDocuments(state, lane, evaluations);
-  const parameters = createParameterExtraction(work);
-  let end: Promise<void> | undefined;
+  const ownedHandles = createOwnedHandles(state, { registry, services });
 
   return {
-    ...views,
-    ...documents,
-    capabilitiesManifest: work.offers.capabilitiesManifest,
-    describe: createDescribe(work, parameters),
-    exportDocument: createExports(work, evaluations),
-    snapshotSource: createSnapshotSource(work, parameters),
-    transcode: work.transcoding.transcode,
-    setObservation(mode) {
-      observation = mode;
+    state,
+    lane,
+    services,
+    plugins,
+    registry,
+    ownedHandles,
+    async cleanup(): Promise<void> {
+      await lane.close();
+      state.pendingBuildPublications.clear();
+      state.retainedEvaluation = undefined;
+      await ownedHandles.disposeUnreachableNativeHandles();
+      releaseKernelModuleScope(registryScope);
+      await compute.dispose();
+      await plugins.dispose();
+      await registry.onCleanup();
+      await filesystem.dispose();
     },
-    permitComputePublication: compute.permitPublication,
-    cleanup() {
-      documents.closeAll();
-      end ??= cleanup();
-      return end;
-    },
+  };
+}
+
+/** Takes a core whose plug-ins are loaded. */
+function createDocumentWork(
+  { ownedHandles: handles, ...core }: ReturnType<typeof createCore>,
+  { events, filesystem, signalBuffer }: KernelWorkerOptions,
+): DocumentWork {
+  const { state, plugins, registry } = core;
+  const revisions = createSourceRevisions(state, filesystem);
+  const dependencies = createDependencyDiscovery({ ...core, revisions });
+  return {
+    ...core,
+    events,
+    offers: createDocumentOffers(registry, plugins),
+    transcoding: createTranscoding(core),
+    parameters: createParameterExtraction({ ...core, dependencies }),
+    revisions,
+    dependencies,
+    handles: createNativeHandles({ ...core, handles, revisions }),
+    aborts: createNativeAborts(signalBuffer),
   };
 }

@@ -8,7 +8,6 @@ import type { BundlerImplementation } from '../contracts/bundler.ts';
 import type { CapabilitiesManifest } from '../contracts/capabilities.ts';
 import type { Dependency } from '../contracts/dependencies.ts';
 import type { ExportOffer, ViewOffer } from '../contracts/document-protocol/notifications.ts';
-import type { GeometryFile } from '../contracts/document-protocol/values.ts';
 import type { EvaluationOffers, KernelOperations } from '../contracts/kernel.ts';
 import type { KernelLogger, KernelRuntime, SpanTracer } from '../contracts/kernel-runtime.ts';
 import type { MiddlewareImplementation } from '../contracts/middleware.ts';

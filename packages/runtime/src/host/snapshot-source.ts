@@ -7,7 +7,6 @@ import type {
 import { filesOf, sourceRevisionOf } from './build-identity.ts';
 import { createOperationOwner, writeStage, type DocumentWork } from './document-work.ts';
 import { entryPathOf } from './geometry-file.ts';
-import type { ParameterExtraction } from './parts.ts';
 import { withModelFaults } from './runtime-issues.ts';
 
 export type SnapshotSource = (
@@ -16,11 +15,8 @@ export type SnapshotSource = (
 ) => Promise<SourceSnapshot>;
 
 /** Gives all files that a model is made from, so that it can be built elsewhere. */
-export function createSnapshotSource(
-  work: DocumentWork,
-  { discoverSnapshotMiddlewarePaths }: ParameterExtraction,
-): SnapshotSource {
-  const { lane, services, revisions, dependencies } = work;
+export function createSnapshotSource(work: DocumentWork): SnapshotSource {
+  const { lane, services, revisions, dependencies, parameters } = work;
 
   return ({ file, stage, additionalPaths = [] }, signal) => {
     const snapshot = async (): Promise<SourceSnapshot> => {
@@ -33,7 +29,7 @@ export function createSnapshotSource(
         ...filesOf(sources)
           .filter(({ contentHash }) => contentHash !== 'missing')
           .map(({ path }) => path),
-        ...(await discoverSnapshotMiddlewarePaths(owner)),
+        ...(await parameters.discoverSnapshotMiddlewarePaths(owner)),
         ...additionalPaths.map(assertRootedPath),
       ]);
       const files = await mapInLanes([...paths], readLanes, readSnapshotFile);
