@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises';
 import { Worker } from 'node:worker_threads';
 import { createChannelClient, createChannelServer, wrapMessagePort } from '@zorlen/rpc';
 import type { WatchEvent } from '@zorlen/types';
-import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { NodeFsProvider } from '../disk/provider.ts';
 import { isNotFoundError, withCheckedWriteApplicationState } from '../errors.ts';
 import { fill, temporaryFolder, textOf } from '../fixtures/folders.ts';
@@ -12,6 +12,7 @@ import { watchByChangeSets } from './event-channel.ts';
 import { createFileSystemBridgeProxy } from './proxy.ts';
 import { serveRuntimeFileSystem } from './serve.ts';
 
+beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue()); // of lost connections
 afterEach(() => vi.restoreAllMocks());
 
 /** A project that another thread holds, and that thread. */
@@ -165,7 +166,6 @@ test('a failed change tells whether it may have landed', async () => {
 });
 
 test('watches of all forms hear of changes, and of the loss of the far side', async () => {
-  vi.spyOn(console, 'warn').mockReturnValue();
   const { root, thread, bridge } = await openProject({ 'src/a': '1' });
   const heard: WatchEvent[] = [];
   const others = vi.fn();

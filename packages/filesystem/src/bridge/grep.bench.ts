@@ -43,19 +43,19 @@ async function measure(what: string, work: () => Promise<unknown>): Promise<void
 }
 
 async function measureReadsBesideRunawayMatch(): Promise<void> {
-  let isRunning = true;
-  const grep = files.grep!('(a+)+$', { path: 'trap' }).catch((error: unknown) => {
-    isRunning = false;
-    return error;
-  });
+  const outcome: unknown[] = [];
+  files.grep!('(a+)+$', { path: 'trap' }).then(
+    (result) => outcome.push(result),
+    (error: unknown) => outcome.push(error),
+  );
   let reads = 0;
   let longest = 0;
-  while (isRunning) {
+  while (outcome.length === 0) {
     const start = performance.now();
     await files.readFile!('trap/a.kcl');
     longest = Math.max(longest, performance.now() - start);
     reads += 1;
   }
   console.log(`${longest.toFixed(1).padStart(6)} ms  the longest of ${reads} reads meanwhile of`);
-  console.log(`           ${String(await grep)}`);
+  console.log(`           ${String(outcome[0])}`);
 }

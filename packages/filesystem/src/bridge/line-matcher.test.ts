@@ -1,0 +1,70 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { boundedLineMatcher, type MatcherEvents, type MatcherRequest } from './line-matcher.ts';
+
+afterEach(() => vi.useRealTimers());
+
+/** A matcher whose far end the test plays. */
+function open() {
+  const requests: MatcherRequest[] = [];
+  const terminate = vi.fn();
+  const channel = Promise.withResolvers<MatcherEvents>();
+  const matcher = boundedLineMatcher({
+    expression: /a/u,
+    context: 0,
+    maxLine: 9,
+    maxMatches: 9,
+    openChannel: (events) => {
+      channel.resolve(events);
+      return { post: (request) => requests.push(request), terminate };
+    },
+  });
+  matcher.catch(() => undefined);
+  return { matcher, requests, terminate, channel: channel.promise };
+}
+
+test('a matcher that does not start is given up', async () => {
+  vi.useFakeTimers();
+  const { matcher, terminate } = open();
+  await vi.advanceTimersByTimeAsync(10_000);
+  await expect(matcher).rejects.toMatchObject({
+    code: 'ETIMEDOUT',
+    message: 'The grep matcher did not start in time.',
+  });
+  expect(terminate).toHaveBeenCalledOnce();
+});
+
+test('each file has its own time, from when the one before it is done', async () => {
+  vi.useFakeTimers();
+  const { matcher, requests, terminate, channel } = open();
+  const { onMessage } = await channel;
+  onMessage({ type: 'ready' });
+  const { match } = await matcher;
+  const [first, second] = [match('a', ''), match('b', '')];
+  second.catch(() => undefined);
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(requests).toMatchObject([{ type: 'compile' }, { id: 0, path: 'a' }, { id: 1, path: 'b' }]);
+  onMessage({ id: 0, matches: [] });
+  expect(await first).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1999);
+  expect(terminate).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  await expect(second).rejects.toThrow('took longer than 2000 ms on b');
+  await expect(match('c', '')).rejects.toThrow('took longer than 2000 ms on b');
+});
+
+test('a matcher that breaks fails what is asked of it, and the first reason stays', async () => {
+  const { matcher, terminate, channel } = open();
+  const { onMessage, onError } = await channel;
+  onMessage({ type: 'ready' });
+  const { match, close } = await matcher;
+  const pending = match('a', '');
+  onError(new Error('out of memory'));
+  close();
+  for (const asked of [pending, match('b', '')]) {
+    await expect(asked).rejects.toMatchObject({
+      code: 'EIO',
+      message: 'The grep matcher stopped: out of memory',
+    });
+  }
+  expect(terminate).toHaveBeenCalledOnce();
+});
