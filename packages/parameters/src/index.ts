@@ -1,5 +1,20 @@
+export {
+  closeParameterActor,
+  createParameterSetActor,
+  type ParameterFiles,
+  type ParameterSetActor,
+} from './actor/parameter-set-actor.ts';
+export type { ParameterOutcome, ParameterSetReport } from './actor/context.ts';
 export { ParameterAdmissionError } from './admission-error.ts';
 export { resolveParameterBinding, resolveParameterBindingPointer } from './binding-lookup.ts';
+export type { ManifestResolver } from './changes/commit.ts';
+export {
+  validOperation,
+  type ParameterBase,
+  type ParameterOperation,
+  type ParameterRequest,
+} from './changes/request.ts';
+export type { ParameterSnapshot, ParameterTarget } from './changes/snapshot.ts';
 export { admitParameterDeclaration } from './declaration.ts';
 export { rootResource } from './dialect.ts';
 export {
@@ -12,6 +27,7 @@ export {
   isParameterManifestShape,
   type ManifestExpectation,
 } from './manifest-admission.ts';
+export { manifestOf, type ModelDescription } from './manifest-of.ts';
 export { compileParameterManifest, type ManifestInput } from './manifest.ts';
 export {
   parameterFields,
@@ -19,6 +35,27 @@ export {
   type ParameterField,
   type SchemaPlace,
 } from './parameter-fields.ts';
-export { isNumericType } from './semantic-binding.ts';
 export { admitParameterValues } from './parameter-values.ts';
-export { resolveParameterInputValues } from './values/input-values.ts';
+export { defaultParameterRecord, fileParameterEntrySchema } from './record/record-schema.ts';
+export {
+  parameterEntryPath,
+  parameterRecordsFolder,
+  readParameterRecord,
+  requireParameterRecord,
+  serializeParameterRecord,
+  type ParameterRecordRead,
+} from './record/record.ts';
+export { projectParameterValues, type ParameterRow } from './rows/agent-rows.ts';
+export { declaredSymbol } from './rows/declared-symbol.ts';
+export { isNumericType } from './semantic-binding.ts';
+export {
+  resolveEffectiveParameterBinding,
+  resolveEffectiveParameterProvenance,
+} from './values/effective-binding.ts';
+export { projectParameterField, type ParameterFieldProjection } from './values/field-projection.ts';
+export {
+  parameterRecordInputValues,
+  producerNativeValues,
+  resolveParameterInputValues,
+} from './values/input-values.ts';
+export { setPointer, valueAtPointer } from './values/pointers.ts';

@@ -6,6 +6,7 @@ import {
   isParameterManifestShape,
   type ManifestExpectation,
 } from './manifest-admission.ts';
+import { manifestOf } from './manifest-of.ts';
 import { compileParameterManifest, type ManifestInput } from './manifest.ts';
 import { admitParameterValues } from './parameter-values.ts';
 import { declarationOf, digest, findingOf, manifestInputOf } from './test-declarations.ts';
@@ -195,4 +196,12 @@ test('takes values of another alternative than that of the defaults', async () =
   );
   expect(() => admitParameterValues(shapes, { shape: { kind: 'square', side: 2 } })).not.toThrow();
   expect(() => admitParameterValues(shapes, { shape: { kind: 'square' } })).toThrow();
+});
+
+test('takes the contract out of a description, or tells why there is none', () => {
+  const parameters = structuredClone(manifest);
+  expect(manifestOf({ success: true, parameters })).toEqual(manifest);
+  expect(Object.isFrozen(parameters.schema)).toBe(true);
+  const issues = [{ message: 'Line 3: unexpected token', code: 'RUNTIME' }] as never;
+  expect(() => manifestOf({ success: false, issues })).toThrow('Line 3: unexpected token');
 });
