@@ -1,0 +1,54 @@
+import { finished } from 'node:stream/promises';
+import type { Shell, Utility } from '@zorlen/desktop-shell';
+
+const STDERR_TAIL_CHARACTERS = 4096;
+
+/** With what a kernel host is started. One that waits serves whoever would start it equally. */
+export interface HostStart {
+  readonly entry: string;
+  readonly env: Readonly<Record<string, string>>;
+}
+
+export interface HostForkOptions {
+  readonly shell: Pick<Shell, 'forkUtility'>;
+  readonly serviceName: string;
+  readonly execArgv?: readonly string[] | undefined;
+}
+
+/** The process of a kernel host, in use or not yet. */
+export class HostProcess {
+  readonly utility: Utility;
+  readonly start: HostStart;
+  /** Settles after the exit, when everything that the process wrote is in the tail. */
+  readonly stderrEnded: Promise<void>;
+  #released = false;
+  #stderrTail = '';
+
+  constructor(start: HostStart, { shell, serviceName, execArgv }: HostForkOptions) {
+    this.start = start;
+    this.utility = shell.forkUtility(start.entry, {
+      serviceName,
+      env: { ...start.env },
+      ...(execArgv && { execArgv }),
+    });
+    this.utility.stdout.resume();
+    this.utility.stderr.setEncoding('utf8').on('data', (chunk: string) => {
+      this.#stderrTail = (this.#stderrTail + chunk).slice(-STDERR_TAIL_CHARACTERS);
+    });
+    this.stderrEnded = finished(this.utility.stderr).catch(() => undefined);
+  }
+
+  get stderrTail(): string {
+    return this.#stderrTail;
+  }
+
+  /** Whether it ended because nobody wanted it any more. */
+  get released(): boolean {
+    return this.#released;
+  }
+
+  release(): void {
+    this.#released = true;
+    this.utility.kill();
+  }
+}

@@ -1,0 +1,222 @@
+import { randomUuid } from '@zorlen/core';
+import type { Shell, ShellPort } from '@zorlen/desktop-shell';
+import type {
+  ForkContext,
+  HostExitRecord,
+  KernelHostBootFrame,
+  KernelHostControlFrame,
+  ResourceLimitRecord,
+} from '@zorlen/types';
+import { sanitizeForkContext } from './fork-context.ts';
+import { HostProcess } from './host-process.ts';
+import type { HostStart } from './host-process.ts';
+import { createResidentWatch } from './resident-limit.ts';
+import type { ResidentLimit } from './resident-limit.ts';
+import { Spares } from './spares.ts';
+
+/** What a kernel host is given. Whoever gets this lets go of it, or hands the ports on. */
+export interface ForkResolution {
+  readonly env: Readonly<Record<string, string>>;
+  readonly compute:
+    | { readonly mode: 'off' | 'memory' }
+    | { readonly mode: 'durable'; readonly store: ShellPort };
+  /** The project's files; a host without a project has none. */
+  readonly fileSystemPort?: ShellPort;
+  /** Lets go of what is held for the host. */
+  readonly release?: () => void;
+}
+
+export interface KernelHostOptions {
+  readonly shell: Pick<Shell, 'createChannel' | 'forkUtility'>;
+  readonly utilityEntry: string;
+  /** The environment of every kernel host. */
+  readonly env: Readonly<Record<string, string>>;
+  readonly serviceName?: string;
+  readonly execArgv?: readonly string[];
+  readonly residentLimit?: ResidentLimit;
+  readonly spareIdleMilliseconds?: number;
+  /** Decides what the host of a request may touch, or throws the refusal. */
+  resolveFork(context: ForkContext): ForkResolution;
+  onUtilityExit?(exit: HostExitRecord & { readonly hostId: string }): void;
+  onUtilityStderr?(output: { readonly hostId: string; readonly chunk: string }): void;
+  /** Told every error that has no caller to go to. */
+  reportError(error: unknown): void;
+}
+
+/** A kernel host that somebody works with. */
+export interface LiveHost {
+  readonly hostId: string;
+  readonly process: HostProcess;
+  peakResidentBytes?: number;
+  exceeded?: ResourceLimitRecord;
+}
+
+/** More would take the memory that their models need. */
+const MAX_LIVE_HOSTS = 16;
+
+/** What a resolution may tell a host through its environment; everything else goes over ports. */
+const resolvedVariables: ReadonlySet<string> = new Set([
+  'QIV_RUNTIME_DEBUG',
+  'QIV_RUNTIME_EPHEMERAL',
+]);
+
+export class UtilityProcessLimitError extends Error {
+  constructor(limit: number) {
+    super(`registerRuntimeMain: refusing to exceed ${limit} utility processes`);
+    this.name = 'UtilityProcessLimitError';
+  }
+}
+
+/** The running kernel hosts: one for each request, and one that waits for the next. */
+export class KernelHosts {
+  readonly #options: KernelHostOptions;
+  readonly #live = new Map<string, LiveHost>();
+  readonly #spares: Spares;
+  readonly #controlFrames = new Map<string, KernelHostControlFrame>();
+  readonly #watchMemory: () => void;
+
+  constructor(options: KernelHostOptions) {
+    const { residentLimit, spareIdleMilliseconds, reportError } = options;
+    this.#options = options;
+    this.#spares = new Spares({
+      fork: (start) => this.#fork(start),
+      idleMilliseconds: spareIdleMilliseconds,
+      reportError,
+    });
+    this.#watchMemory = residentLimit
+      ? createResidentWatch(residentLimit, this.#live, reportError)
+      : () => {};
+  }
+
+  /** Gives a host and the requester's end of its runtime connection. */
+  spawn(
+    context: unknown,
+    onExit: (hostId: string, exit: HostExitRecord) => void,
+  ): { readonly hostId: string; readonly port: ShellPort } {
+    const resolution = this.#options.resolveFork(sanitizeForkContext(context));
+    let process: HostProcess;
+    try {
+      process = this.#acquire(this.#startWith(resolution.env));
+    } catch (error) {
+      letGo(resolution);
+      throw error;
+    }
+    const { port1, port2 } = this.#options.shell.createChannel();
+    this.#boot(process, resolution, port2);
+    const hostId = this.#bind(process, resolution.release, onExit);
+    if (this.#live.size < MAX_LIVE_HOSTS) this.#spares.ensure(process.start);
+    return { hostId, port: port1 };
+  }
+
+  /** Ends a host because its user doesn't need it any more. */
+  release(hostId: string): void {
+    this.#live.get(hostId)?.process.release();
+  }
+
+  /** Tells all hosts, also those that start later; a newer frame of the same type takes its place. */
+  post(frame: KernelHostControlFrame): void {
+    if (typeof frame.type !== 'string') {
+      throw new Error('registerRuntimeMain: a control frame must carry a string `type`');
+    }
+    this.#controlFrames.set(frame.type, frame);
+    for (const { process } of this.#live.values()) {
+      try {
+        process.utility.port.postMessage(frame, []);
+      } catch (error) {
+        this.#options.reportError(error);
+      }
+    }
+  }
+
+  releaseAll(): void {
+    this.#spares.release();
+    for (const { process } of this.#live.values()) process.release();
+  }
+
+  #startWith(resolved: Readonly<Record<string, string>>): HostStart {
+    const unknown = Object.keys(resolved).find((name) => !resolvedVariables.has(name));
+    if (unknown !== undefined) {
+      throw new Error(`registerRuntimeMain: environment key "${unknown}" is not allowed`);
+    }
+    const { utilityEntry, env } = this.#options;
+    return { entry: utilityEntry, env: { ...env, ...resolved } };
+  }
+
+  #acquire(start: HostStart): HostProcess {
+    const spare = this.#spares.adopt(start);
+    if (spare) return spare;
+    if (this.#live.size >= MAX_LIVE_HOSTS) throw new UtilityProcessLimitError(MAX_LIVE_HOSTS);
+    return this.#fork(start);
+  }
+
+  #fork(start: HostStart): HostProcess {
+    const { shell, serviceName = 'qiv-runtime-host', execArgv } = this.#options;
+    return new HostProcess(start, { shell, serviceName, execArgv });
+  }
+
+  #boot(
+    { utility }: HostProcess,
+    { compute, fileSystemPort }: ForkResolution,
+    runtime: ShellPort,
+  ): void {
+    const ports = {
+      runtime,
+      ...(fileSystemPort && { fileSystem: fileSystemPort }),
+      ...(compute.mode === 'durable' && { computeStore: compute.store }),
+    };
+    const frame: KernelHostBootFrame = {
+      type: 'boot',
+      computeMode: compute.mode,
+      ports: Object.keys(ports) as (keyof typeof ports)[],
+    };
+    utility.port.postMessage(frame, Object.values(ports));
+    for (const frame of this.#controlFrames.values()) utility.port.postMessage(frame, []);
+  }
+
+  #bind(
+    process: HostProcess,
+    release: (() => void) | undefined,
+    onExit: (hostId: string, exit: HostExitRecord) => void,
+  ): string {
+    const { onUtilityExit, onUtilityStderr, reportError } = this.#options;
+    const hostId = randomUuid();
+    const host: LiveHost = { hostId, process };
+    this.#live.set(hostId, host);
+    this.#watchMemory();
+    if (onUtilityStderr) {
+      process.utility.stderr.on('data', (chunk: string) => onUtilityStderr({ hostId, chunk }));
+    }
+
+    const end = async (exitCode: number | null) => {
+      this.#live.delete(hostId);
+      this.#watchMemory();
+      release?.();
+      const exit = await exitRecordOf(host, exitCode);
+      onUtilityExit?.({ hostId, ...exit });
+      onExit(hostId, exit);
+    };
+    process.utility.once('exit', (exitCode) => void end(exitCode).catch(reportError));
+    return hostId;
+  }
+}
+
+async function exitRecordOf(
+  { process, exceeded, peakResidentBytes }: LiveHost,
+  exitCode: number | null,
+): Promise<HostExitRecord> {
+  await process.stderrEnded; // so that the tail is complete
+  const { released, stderrTail } = process;
+  return {
+    exitCode,
+    released,
+    ...(stderrTail && { stderrTail }),
+    ...(exceeded && { exceeded }),
+    ...(peakResidentBytes !== undefined && { peakResidentBytes }),
+  };
+}
+
+function letGo({ compute, fileSystemPort, release }: ForkResolution): void {
+  fileSystemPort?.close();
+  if (compute.mode === 'durable') compute.store.close();
+  release?.();
+}

@@ -1,0 +1,122 @@
+import { isPlainRecord, messageOf } from '@zorlen/core';
+import type { Shell, ShellPort, ShellWindow } from '@zorlen/desktop-shell';
+import {
+  runtimeConnectChannel,
+  runtimeHostExitTag,
+  runtimePortTag,
+  runtimeReleaseChannel,
+} from '@zorlen/types';
+import type { HostExitRecord, KernelHostControlFrame } from '@zorlen/types';
+import { readRuntimePortRequest } from './fork-context.ts';
+import type { RuntimePortRequest } from './fork-context.ts';
+import { KernelHosts } from './kernel-hosts.ts';
+import type { KernelHostOptions } from './kernel-hosts.ts';
+
+export interface RuntimeMainOptions extends KernelHostOptions {
+  /** Hears only the pages that may have kernel hosts. */
+  readonly pages: Pick<Shell, 'on'>;
+}
+
+export interface RuntimeBroker {
+  /** A kernel host for the main process or for a utility that it serves. */
+  connect(input: {
+    readonly purpose: 'main-process-client';
+    readonly context: unknown;
+  }): RuntimeConnection;
+  /** Tells every kernel host, also those to come. */
+  post(frame: KernelHostControlFrame): void;
+  dispose(): void;
+}
+
+export interface RuntimeConnection {
+  readonly port: ShellPort;
+  /** Settles when the host has ended. */
+  readonly closed: Promise<HostExitRecord>;
+  dispose(): void;
+}
+
+/** Gives every page that asks a kernel host of its own, and tells it how the host ends. */
+export function registerRuntimeMain({ pages, ...options }: RuntimeMainOptions): RuntimeBroker {
+  const { reportError } = options;
+  const hosts = new KernelHosts(options);
+  const owners = new Map<string, ShellWindow>(); // by host id
+  const watched = new WeakSet<ShellWindow>();
+  let isDisposed = false;
+
+  const stopListening = [
+    pages.on(runtimeConnectChannel, answer),
+    pages.on(runtimeReleaseChannel, (page, request) => {
+      const hostId = isPlainRecord(request) ? request['hostId'] : undefined;
+      if (typeof hostId === 'string' && owners.get(hostId) === page) hosts.release(hostId);
+    }),
+  ];
+
+  return {
+    connect({ purpose, context }) {
+      refuseAfterDispose();
+      if (purpose !== 'main-process-client') {
+        throw new Error('registerRuntimeMain: unknown main-process connection purpose');
+      }
+      const { promise: closed, resolve } = Promise.withResolvers<HostExitRecord>();
+      const { hostId, port } = hosts.spawn(context, (_hostId, exit) => resolve(exit));
+      return { port, closed, dispose: () => hosts.release(hostId) };
+    },
+    post(frame) {
+      refuseAfterDispose();
+      hosts.post(frame);
+    },
+    dispose() {
+      isDisposed = true;
+      for (const stop of stopListening) stop();
+      hosts.releaseAll();
+    },
+  };
+
+  function answer(page: ShellWindow, payload: unknown): void {
+    let request: RuntimePortRequest;
+    try {
+      request = readRuntimePortRequest(payload);
+    } catch (error) {
+      reportError(error); // without an id there is nothing to answer to
+      return;
+    }
+    const { requestId, context } = request;
+    let spawned: ReturnType<KernelHosts['spawn']> | undefined;
+    try {
+      spawned = hosts.spawn(context, (hostId, exit) => {
+        owners.delete(hostId);
+        tell(page, runtimeHostExitTag, { hostId, ...exit });
+      });
+      const { hostId, port } = spawned;
+      page.post(runtimePortTag, { hostId, requestId }, [port]);
+      owners.set(hostId, page);
+      releaseWith(page);
+    } catch (error) {
+      if (spawned) hosts.release(spawned.hostId);
+      tell(page, runtimePortTag, { error: messageOf(error), requestId });
+      reportError(error);
+    }
+  }
+
+  function tell(page: ShellWindow, tag: string, value: unknown): void {
+    try {
+      page.post(tag, value);
+    } catch (error) {
+      reportError(error);
+    }
+  }
+
+  /** Ends a page's hosts when it dies. After a reload the hosts see their connections close. */
+  function releaseWith(page: ShellWindow): void {
+    if (watched.has(page)) return;
+    watched.add(page);
+    const releaseHosts = () => {
+      for (const [hostId, owner] of owners) if (owner === page) hosts.release(hostId);
+    };
+    page.on('gone', releaseHosts).on('closed', releaseHosts);
+  }
+
+  function refuseAfterDispose(): void {
+    if (isDisposed) throw new Error('registerRuntimeMain: broker is disposed');
+  }
+}
