@@ -43,9 +43,8 @@ function ownValue(
   editor: string | undefined,
 ): JsonValue | undefined {
   const own = lineage.get(fieldKey(group, pointer));
-  const isCurrent =
-    own?.editor === editor && isEqual(own?.value, fieldValue(current, group, pointer));
-  return isCurrent ? own?.value : undefined;
+  if (!own || own.editor !== editor) return undefined;
+  return isEqual(own.value, fieldValue(current, group, pointer)) ? own.value : undefined;
 }
 
 /** Remembers whose values a committed request left in the fields that it wrote. */

@@ -137,6 +137,20 @@ const load = (what: 'all' | 'record') =>
     }),
   }) as const;
 
+const loadingState = (what: 'all' | 'record') =>
+  ({
+    entry: 'beginLoad',
+    invoke: {
+      ...load(what),
+      onDone: { target: 'route', actions: 'takeLoad' },
+      onError: [
+        // Another watch brings another load.
+        { guard: 'isUnwatched', target: 'route' },
+        { target: 'ready', actions: 'failLoad' },
+      ],
+    },
+  }) as const;
+
 export function createParameterSetMachine(actors: ParameterSetWork) {
   return setup({
     types: {} as {
@@ -156,6 +170,7 @@ export function createParameterSetMachine(actors: ParameterSetWork) {
     },
     guards: {
       isNext: ({ context }, step: NextStep) => nextStep(context) === step,
+      isUnwatched: ({ context }) => context.diagnostic !== undefined,
       isActive: ({ context, event }) =>
         context.active?.request.requestId === memberAt(event, 'requestId'),
     },
@@ -210,30 +225,8 @@ export function createParameterSetMachine(actors: ParameterSetWork) {
               'watch.error': { target: 'route', actions: 'noteTrouble' },
             },
           },
-          loading: {
-            entry: 'beginLoad',
-            invoke: {
-              ...load('all'),
-              onDone: { target: 'route', actions: 'takeLoad' },
-              onError: [
-                // Another watch brings another load.
-                { guard: ({ context }) => context.diagnostic !== undefined, target: 'route' },
-                { target: 'ready', actions: 'failLoad' },
-              ],
-            },
-          },
-          refreshing: {
-            entry: 'beginLoad',
-            invoke: {
-              ...load('record'),
-              onDone: { target: 'route', actions: 'takeLoad' },
-              onError: [
-                // Another watch brings another load.
-                { guard: ({ context }) => context.diagnostic !== undefined, target: 'route' },
-                { target: 'ready', actions: 'failLoad' },
-              ],
-            },
-          },
+          loading: loadingState('all'),
+          refreshing: loadingState('record'),
           planning: {
             entry: 'plan',
             always: [
