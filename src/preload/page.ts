@@ -1,1 +1,3 @@
-export {};
+import { exposeRuntimeBridge } from './runtime-bridge.ts';
+
+exposeRuntimeBridge();

@@ -1,0 +1,30 @@
+import { bridge } from '@zorlen/desktop-shell/page';
+import { relayBridgePorts } from '@zorlen/rpc';
+import type { RuntimeBridge } from '@zorlen/runtime/client';
+import {
+  runtimeConnectChannel,
+  runtimeHostExitTag,
+  runtimePortTag,
+  runtimeReleaseChannel,
+} from '@zorlen/types';
+
+/** Lets the page's scripts ask for kernel hosts, as the global `zorlen`. */
+export function exposeRuntimeBridge(): void {
+  const relayTag = Object.freeze({ runtime: runtimePortTag, hostExit: runtimeHostExitTag });
+  for (const tag of Object.values(relayTag)) relayBridgePorts(tag, bridge, relayWindow);
+  bridge.expose('zorlen', {
+    relayTag,
+    requestRuntimePort: (requestId, context) =>
+      bridge.send(runtimeConnectChannel, { requestId, context }),
+    releaseRuntimeHost: (hostId, reason) => bridge.send(runtimeReleaseChannel, { hostId, reason }),
+  } satisfies RuntimeBridge);
+  bridge.expose('__QIV_SHELL_DEBUG', bridge.debug);
+}
+
+/** A port that is posted no longer tells when its far end is gone, so it is handed on as it is. */
+const relayWindow = {
+  origin: location.origin,
+  postMessage(data: unknown, _origin: string, ports: MessagePort[]): void {
+    dispatchEvent(new MessageEvent('message', { data, ports }));
+  },
+};
