@@ -6,7 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
-import { afterAll, test, vi } from 'vitest';
+import { afterAll, test } from 'vitest';
+import { eventually } from './fixtures/eventually.ts';
 import { utilityEntry } from './fixtures/stages.ts';
 import { openShell } from './shell.ts';
 
@@ -24,7 +25,7 @@ test('a busy utility and the browser end with a main process that is killed', as
   assert.ok(left().length > 2);
 
   main.kill('SIGKILL');
-  await vi.waitFor(() => assert.deepEqual(left(), []), 5000);
+  await eventually(() => assert.deepEqual(left(), []));
 });
 
 test('an invited worker thread has a parent port, and its end closes it', async () => {
@@ -36,8 +37,8 @@ test('an invited worker thread has a parent port, and its end closes it', async 
   port.on('close', () => received.push('close'));
   port.postMessage('hello');
   port.start();
-  await vi.waitFor(() => assert.deepEqual(received, ['hello']), 5000);
+  await eventually(() => assert.deepEqual(received, ['hello']));
   await worker.terminate();
-  await vi.waitFor(() => assert.deepEqual(received, ['hello', 'close']));
+  await eventually(() => assert.deepEqual(received, ['hello', 'close']));
   await shell.close();
 });

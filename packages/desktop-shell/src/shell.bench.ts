@@ -14,7 +14,9 @@ const rounds = [
 type Round = (typeof rounds)[number];
 
 const started = performance.now();
-const stage = await realStage(playMeasuringPage);
+const stage = await realStage({
+  preloadScript: `${trip.toString()}; (${playMeasuringPage.toString()})(qivShell);`,
+});
 const { shell } = stage;
 const [utility, other] = [startUtility(), startUtility()];
 
@@ -33,15 +35,13 @@ await stage.close();
 /** Answers the median time of a round trip in milliseconds. */
 async function echoFromHere({ bytes, count }: Round): Promise<number> {
   const port = portTo({ do: 'echo' });
-  let arrived = () => {};
-  port.on('message', () => arrived());
   port.start();
   const message = new Uint8Array(bytes);
   const times: number[] = [];
   for (let index = 0; index < count; index++) {
     const start = performance.now();
-    await new Promise<void>((resolve) => {
-      arrived = resolve;
+    await new Promise((resolve) => {
+      port.once('message', resolve);
       port.postMessage(message);
     });
     times.push(performance.now() - start);
@@ -50,35 +50,37 @@ async function echoFromHere({ bytes, count }: Round): Promise<number> {
   return times.toSorted((a, b) => a - b)[count >> 1]!;
 }
 
-/** Runs in the page: the same as above, and a second port that is asked while a file arrives. */
+/** Runs in the page as text: the same as above, and a second port that is asked meanwhile. */
 function playMeasuringPage(bridge: PageBridge): void {
-  const trip = async (port: MessagePort, message: Uint8Array) => {
-    const start = performance.now();
-    await new Promise((resolve) => {
-      port.addEventListener('message', resolve, { once: true });
-      port.postMessage(message);
-    });
-    return performance.now() - start;
-  };
-  bridge.on('measure', async (round, [port]) => {
-    const { bytes, count } = round as { bytes: number; count: number };
-    port!.start();
+  bridge.on('measure', async (round, ports) => {
+    const { bytes, count } = round as Round;
     const times: number[] = [];
-    for (let index = 0; index < count; index++)
-      times.push(await trip(port!, new Uint8Array(bytes)));
-    port!.close();
+    for (let index = 0; index < count; index++) times.push(await trip(ports[0]!, bytes));
+    ports[0]!.close();
     bridge.send('measured', times.toSorted((a, b) => a - b)[count >> 1]);
   });
-  bridge.on('receive', async (_value, [files, other]) => {
-    let isHere = false;
-    files!.addEventListener('message', () => (isHere = true));
-    files!.start();
-    other!.start();
-    let longest = 0;
-    while (!isHere) longest = Math.max(longest, await trip(other!, new Uint8Array(8)));
-    bridge.send('received', longest);
+  bridge.on('receive', async (_value, ports) => {
+    const [files, other] = ports as [MessagePort, MessagePort];
+    const times: number[] = [];
+    const file = new Promise((resolve) => {
+      files.addEventListener('message', resolve, { once: true });
+      files.start();
+    });
+    while (!(await Promise.race([file, trip(other, 8).then((time) => void times.push(time))])));
+    bridge.send('received', Math.max(...times));
   });
   bridge.send('started', undefined);
+}
+
+/** Runs in the page as well. */
+async function trip(port: MessagePort, bytes: number): Promise<number> {
+  const start = performance.now();
+  await new Promise((resolve) => {
+    port.addEventListener('message', resolve, { once: true });
+    port.start();
+    port.postMessage(new Uint8Array(bytes));
+  });
+  return performance.now() - start;
 }
 
 async function sendLargeFile(bytes: number): Promise<void> {

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
-import { afterAll, beforeAll, describe, test, vi } from 'vitest';
+import { afterAll, beforeAll, describe, test } from 'vitest';
 import type { ShellPort, ShellWindow, Utility } from './contract.ts';
+import { eventually } from './fixtures/eventually.ts';
 import type { UtilityTask } from './fixtures/play-utility.ts';
 import { memoryStage, realStage, utilityEntry } from './fixtures/stages.ts';
 import type { Stage } from './fixtures/stages.ts';
@@ -30,7 +31,7 @@ const values = {
 };
 
 describe.each([
-  ['the shell', realStage],
+  ['the shell', () => realStage()],
   ['the shell in memory', async () => memoryStage()],
 ])('%s', (_name, openStage) => {
   let stage: Stage;
@@ -41,9 +42,9 @@ describe.each([
 
   describe('utilities', () => {
     test('get a message that was posted before they had loaded', async () => {
-      const utility = fork({ LOADING_MILLISECONDS: '300' });
-      utility.port.postMessage('early');
-      assert.equal((await next(utility.port)).data, 'early');
+      const { port } = fork({ LOADING_MILLISECONDS: '300' });
+      port.postMessage('early');
+      assert.equal((await next(port)).data, 'early');
     });
 
     test('tell their exit once, and end standard error after it with all they wrote', async () => {
@@ -64,13 +65,13 @@ describe.each([
       order(utility, { do: 'echo' }, used.port2);
       order(utility, { do: 'keep' }, kept.port2);
       used.port1.postMessage('alive');
-      await vi.waitFor(() => assert.deepEqual(recordings[0], ['alive']));
+      await eventually(() => assert.deepEqual(recordings[0], ['alive']));
 
       const parent = record(utility.port);
       order(utility, { do: 'keep' }, travelling.port2);
       assert.equal(utility.kill(), true);
       await once(utility as never, 'exit');
-      await vi.waitFor(() => {
+      await eventually(() => {
         assert.deepEqual(
           [...recordings, parent],
           [['alive', 'close'], ['close'], ['close'], ['close']],
@@ -87,15 +88,17 @@ describe.each([
     });
 
     test('bring values as they were', async () => {
-      utility.port.postMessage(values);
-      assert.deepEqual((await next(utility.port)).data, values);
+      const { port } = utility;
+      port.postMessage(values);
+      assert.deepEqual((await next(port)).data, values);
     });
 
     test('bring bytes as they were when they were posted', async () => {
       const bytes = new Uint8Array(3_000_000).fill(1);
-      utility.port.postMessage(bytes);
+      const { port } = utility;
+      port.postMessage(bytes);
       bytes.fill(2);
-      assert.deepEqual((await next(utility.port)).data, new Uint8Array(3_000_000).fill(1));
+      assert.deepEqual((await next(port)).data, new Uint8Array(3_000_000).fill(1));
     });
 
     test('refuse what cannot be cloned, and then have sent nothing', async () => {
@@ -128,16 +131,16 @@ describe.each([
       order(other, { do: 'echo' }, ports[0]!);
       for (const number of numbers.slice(40)) port1.postMessage(number);
 
-      await vi.waitFor(() => assert.deepEqual([...(first as number[]), ...received], numbers));
+      await eventually(() => assert.deepEqual([...(first as number[]), ...received], numbers));
       other.kill();
-      await vi.waitFor(() => assert.equal(received.at(-1), 'close'));
+      await eventually(() => assert.equal(received.at(-1), 'close'));
     });
 
     test('deliver an answer that was posted right before closing', async () => {
       const { port1, port2 } = channel();
       order(utility, { do: 'answer and close' }, port2);
       const received = record(port1);
-      await vi.waitFor(() => assert.deepEqual(received, ['the answer', 'close']));
+      await eventually(() => assert.deepEqual(received, ['the answer', 'close']));
 
       const early = channel();
       early.port1.postMessage('before anybody listens');
@@ -199,9 +202,9 @@ describe.each([
         const received = record(port1);
         page.post('echo on port', undefined, [port2]);
         port1.postMessage('alive');
-        await vi.waitFor(() => assert.deepEqual(received, ['alive']));
+        await eventually(() => assert.deepEqual(received, ['alive']));
         await action();
-        await vi.waitFor(() => assert.deepEqual(received, ['alive', 'close']));
+        await eventually(() => assert.deepEqual(received, ['alive', 'close']));
       };
 
       const navigated = event(page, 'navigated');

@@ -5,7 +5,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterAll, test, vi } from 'vitest';
+import { afterAll, test } from 'vitest';
+import { eventually } from './fixtures/eventually.ts';
 
 const program = fileURLToPath(new URL('fixtures/instance.ts', import.meta.url));
 const folder = mkdtempSync(join(tmpdir(), 'qiv-test-'));
@@ -15,13 +16,13 @@ test('of simultaneous starts one goes on and gets the arguments of the others, a
   for (const round of ['clean', 'crashed']) {
     const names = Array.from({ length: 6 }, (_, index) => `${round}-${index}`);
     const starts = names.map(start);
-    const goesOn = await vi.waitFor(() => {
+    const goesOn = await eventually(() => {
       const first = starts.filter(({ lines }) => lines.includes('first'));
       assert.equal(first.length, 1);
       assert.equal(starts.filter(({ lines }) => lines.includes('second')).length, 5);
       assert.equal(first[0]!.lines.length, 6);
       return first[0]!;
-    }, 15_000);
+    });
     const others = names.filter((name) => name !== goesOn.name);
     assert.deepEqual(goesOn.lines.filter((line) => line !== 'first').toSorted(), others);
     goesOn.process.kill('SIGKILL');

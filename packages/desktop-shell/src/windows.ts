@@ -58,12 +58,13 @@ export class Windows {
 
   /** Has the bridge of a page do something: of the wanted one, or of any, or of one made for it. */
   async ask(channel: string, question: unknown, wanted?: ShellWindow): Promise<unknown> {
-    const page = this.#livingPage(wanted);
+    const page = await this.#answeringPage(wanted);
     if (page) return askPage(this.channels, page, channel, question);
 
     const browser = await this.#startBrowser();
     if (!browser) throw new Error('There is no window to ask in.');
-    const window = await this.#openWindow(browser, { route: DIALOG_PAGE, arguments: [] });
+    const state = smallState(await browser.workAreas());
+    const window = await this.#openWindow(browser, { route: DIALOG_PAGE, arguments: [], state });
     try {
       return await askPage(this.channels, window, channel, question);
     } finally {
@@ -72,7 +73,7 @@ export class Windows {
   }
 
   async copyText(text: string): Promise<void> {
-    const page = this.#livingPage();
+    const page = await this.#answeringPage();
     if (!page) throw new Error('There is no page that could copy.');
     await askPage(this.channels, page, '~copy-text', text);
   }
@@ -110,9 +111,14 @@ export class Windows {
     return page;
   }
 
-  #livingPage(wanted?: ShellWindow): WindowPage | undefined {
-    const living = [...this.#open].filter((page) => page.isAnswering);
-    return living.find((page) => page === wanted) ?? living.at(-1);
+  async #answeringPage(wanted?: ShellWindow): Promise<WindowPage | undefined> {
+    const newestFirst = [...this.#open].toReversed();
+    for (const page of newestFirst.toSorted(
+      (a, b) => Number(b === wanted) - Number(a === wanted),
+    )) {
+      if (await page.answers()) return page;
+    }
+    return undefined;
   }
 
   #keep(page: WindowPage): void {
@@ -149,4 +155,12 @@ export class Windows {
     }
     return browser;
   }
+}
+
+/** In the middle of the first display. */
+function smallState([area = { x: 0, y: 0, width: 1280, height: 800 }]: Rectangle[]): WindowState {
+  const [width, height] = [640, 480];
+  const x = area.x + Math.round((area.width - width) / 2);
+  const y = area.y + Math.round((area.height - height) / 2);
+  return { bounds: { x, y, width, height }, maximized: false, fullScreen: false };
 }

@@ -17,8 +17,8 @@ export class BrowserWindow extends WindowPage {
     fullScreen: false,
   };
   #stateTimer: NodeJS.Timeout | undefined;
-  #isNavigating = false; // the page is about to be replaced, and not the window closed
-  #mayLeave = false; // the main process wants it replaced
+  #isLeaving = false; // another document is to come; otherwise the window is to close
+  #mayLeave = false; // the main process wants another document
 
   constructor(pages: PageSurroundings, route: string, browser: Browser, page: BrowserSession) {
     super(pages, route);
@@ -115,11 +115,6 @@ export class BrowserWindow extends WindowPage {
   #listen(): void {
     const page = this.#page;
     listenToConsole(page, (line) => this.emit('console', line));
-    page.on('changed', ({ title, url }) => {
-      this.title = title;
-      const isRoute = url.startsWith(`${this.#browser.pageOrigin}/`) && !url.includes('#~k=');
-      if (isRoute) this.route = url.slice(this.#browser.pageOrigin.length);
-    });
     page.on('crashed', ({ status, errorCode }) => {
       this.pageGone({ reason: status, exitCode: errorCode });
     });
@@ -132,27 +127,33 @@ export class BrowserWindow extends WindowPage {
 
   #listenToNavigation(): void {
     const page = this.#page;
-    const isMain = ({ frameId }: Fields) => frameId === page.targetId;
-    const leaves = (event: Fields) => {
-      if (isMain(event)) this.#isNavigating = true;
+    const onMain = (event: string, handler: () => void) => {
+      page.on(event, ({ frameId }) => {
+        if (frameId === page.targetId) handler();
+      });
     };
-    page.on('Page.frameRequestedNavigation', leaves); // by the page
-    page.on('Page.frameStartedNavigating', leaves); // by the person
-    page.on('Page.frameStoppedLoading', (event) => {
-      if (isMain(event)) this.#isNavigating = this.#mayLeave = false;
-    });
+    const leaves = () => (this.#isLeaving = true);
+    onMain('Page.frameRequestedNavigation', leaves); // by the page
+    onMain('Page.frameStartedNavigating', leaves); // by the person
+    onMain('Page.frameStoppedLoading', () => (this.#isLeaving = false));
     page.on('Page.frameNavigated', ({ frame }) => {
+      const isMainFrame = frame.id === page.targetId;
+      if (isMainFrame) this.#mayLeave = false;
       if (!frame.unreachableUrl) return;
       const errorDescription = 'The page could not be reached.';
-      const isMainFrame = frame.id === page.targetId;
       this.emit('load-failed', { errorDescription, url: frame.unreachableUrl, isMainFrame });
     });
-    // The page holds its window. It stands still until this is answered.
+
     page.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type !== 'beforeunload') return;
-      void page.send('Page.handleJavaScriptDialog', { accept: this.#mayLeave });
-      if (!this.#isNavigating) this.emit('closing');
-      this.#isNavigating = false;
+      if (type === 'beforeunload') this.#answerHold().catch(() => {}); // the window is gone
     });
+  }
+
+  // The page holds its window, and stands still until this is answered.
+  async #answerHold(): Promise<void> {
+    const accept = this.#mayLeave;
+    const isClosing = !accept && !this.#isLeaving;
+    await this.#page.send('Page.handleJavaScriptDialog', { accept });
+    if (isClosing) this.emit('closing');
   }
 }

@@ -80,6 +80,7 @@ export class Browser {
       })))`,
       awaitPromise: true,
       returnByValue: true,
+      userGesture: true, // the browser wants one
     });
     return result.value ?? [];
   }
@@ -119,9 +120,7 @@ export class Browser {
     return window.promise;
   }
 
-  #notice(info: Fields): void {
-    const { targetId, type, url } = info;
-    this.#windows.get(targetId)?.emit('changed', info);
+  #notice({ targetId, type, url }: Fields): void {
     const isNew = type === 'page' && url === this.#blankPage && !this.#taken.has(targetId);
     if (!isNew || this.#awaited.length === 0) return;
     this.#taken.add(targetId);
@@ -131,6 +130,13 @@ export class Browser {
   async #attach(targetId: string): Promise<BrowserSession> {
     const window = await this.pipe.attach(targetId);
     this.#windows.set(targetId, window);
+    // A page that is asked to go elsewhere while the blank one loads may stay where it is.
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    window.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.origin === this.pageOrigin) resolve();
+    });
+    window.once('destroyed', () => reject(new Error('The window was closed while it opened.')));
+    await Promise.all([window.send('Runtime.enable'), promise]);
     return window;
   }
 }

@@ -62,6 +62,10 @@ export class Bridge implements PageBridge, LinkReceiver {
     Object.defineProperty(globalThis, name, { value, enumerable: true });
   }
 
+  reportPlace(place: { route: string; title: string }): void {
+    this.#tell({ type: 'place', ...place });
+  }
+
   /** The document's scripts have run, so whoever wants to listen does. */
   ready(): void {
     this.#isReady = true;

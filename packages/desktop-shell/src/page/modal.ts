@@ -34,7 +34,7 @@ export function showModal<Result>(
   const host = document.createElement('div');
   const dialog = document.createElement('dialog');
   const style = make('style', STYLE);
-  host.attachShadow({ mode: 'closed' }).append(style, dialog);
+  host.attachShadow({ mode: 'open' }).append(style, dialog);
   document.documentElement.append(host);
 
   return new Promise((resolve) => {

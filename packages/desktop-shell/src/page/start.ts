@@ -6,6 +6,7 @@ import { showMessageBox } from './message-box.ts';
 import { openLinksOutside } from './outside-links.ts';
 import { showPathChooser } from './path-chooser.ts';
 import type { ListFolder } from './path-chooser.ts';
+import { reportPlace } from './report-place.ts';
 
 // The first script of every document. The parser stands still until it has run, so that the page's
 // own scripts find the bridge and what the preload script exposed.
@@ -24,7 +25,10 @@ function startPage(): void {
   sessionStorage.setItem(KEY, boot.key);
 
   const bridge = connectBridge(boot);
-  document.addEventListener('DOMContentLoaded', () => bridge.ready());
+  document.addEventListener('DOMContentLoaded', () => {
+    bridge.ready();
+    reportPlace(bridge);
+  });
   openLinksOutside(bridge);
   answerQuestions(bridge);
   if (boot.preload) {

@@ -15,6 +15,7 @@ const FILES = [
   '../page/message-box.ts',
   '../page/path-chooser.ts',
   '../page/outside-links.ts',
+  '../page/report-place.ts',
   '../page/start.ts',
 ];
 

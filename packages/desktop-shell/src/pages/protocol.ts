@@ -5,6 +5,7 @@ export type FromPage =
   | Report
   | { type: 'invoke'; id: number; channel: string; value: unknown }
   | { type: 'send'; channel: string; value: unknown }
+  | { type: 'place'; route: string; title: string }
   | { type: 'pong' };
 
 /** What the main process tells a page's bridge. */

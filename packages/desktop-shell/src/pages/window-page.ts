@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import type { ShellPort, ShellWindow, WindowEvents, WindowState } from '../contract.ts';
 import { TypedEmitter } from '../emitter.ts';
 import { movablePorts } from '../ports/port.ts';
@@ -8,6 +9,8 @@ import type { Link, LinkReceiver } from '../wire/links.ts';
 import { HangWatch } from './hang-watch.ts';
 import type { PageChannels } from './page-channels.ts';
 import type { FromPage, ToPage } from './protocol.ts';
+
+const LOAD_MILLISECONDS = 5000;
 
 /** One loaded document and its connection. */
 interface PageDocument {
@@ -32,6 +35,7 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
   readonly #hangWatch: HangWatch;
   #document: PageDocument | undefined;
   #waiting: { frame: Frame; ends: string[] }[] = []; // for a document to connect
+  readonly #firstDocument = Promise.withResolvers<void>();
   #hadDocument = false;
   #isGone = false;
   #isClosed = false;
@@ -79,9 +83,14 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     this.connected();
     if (this.#hadDocument) this.emit('navigated');
     this.#hadDocument = true;
+    this.#firstDocument.resolve();
   }
 
-  get isAnswering(): boolean {
+  /** Whether the page's bridge can be asked; a page that has just been opened gets some time. */
+  async answers(): Promise<boolean> {
+    if (!this.#hadDocument && !this.#isGone) {
+      await Promise.race([this.#firstDocument.promise, delay(LOAD_MILLISECONDS)]);
+    }
     return this.#document !== undefined && !this.#hangWatch.hangs;
   }
 
@@ -149,6 +158,10 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
         break;
       case 'send':
         this.#channels.sent(this, message.channel, message.value);
+        break;
+      case 'place':
+        this.route = message.route;
+        this.title = message.title;
         break;
       case 'pong':
         this.#hangWatch.answered();

@@ -1,0 +1,136 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { afterAll, beforeAll, test } from 'vitest';
+import { eventually } from '../fixtures/eventually.ts';
+import type { WindowEvents } from '../contract.ts';
+import { PageChannels } from '../pages/page-channels.ts';
+import { PageServer } from '../pages/page-server.ts';
+import { PortRegistry } from '../ports/registry.ts';
+import { platform } from '../system/platform.ts';
+import type { BrowserSession } from './browser-pipe.ts';
+import { BrowserWindow } from './browser-window.ts';
+import { Browser } from './browser.ts';
+import { rewriteHeaders } from './header-rewrites.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'qiv-test-'));
+const document = join(folder, 'index.html');
+const preload = join(folder, 'preload.js');
+const api = createServer((request, response) => response.end(request.headers['qiv-client']));
+let server: PageServer;
+let browser: Browser;
+let session: BrowserSession;
+let window: BrowserWindow;
+const events: [keyof WindowEvents, unknown][] = [];
+
+beforeAll(async () => {
+  writeFileSync(document, '<!doctype html><title>Workbench</title>');
+  writeFileSync(preload, 'window.shell = qivShell');
+  server = await PageServer.start(folder);
+  server.files = { fileFor: () => document, headers: () => ({}) };
+  await new Promise<void>((resolve) => {
+    api.listen(0, '127.0.0.1', resolve);
+  });
+  browser = (await Browser.launch(
+    ['no-such-browser', ...platform.browsers],
+    { profile: join(folder, 'browser'), headless: true },
+    server.origin,
+  ))!;
+  await rewriteHeaders(browser.pipe.browser, server.origin, [
+    {
+      origins: [apiOrigin()],
+      headers: async (_url, sent) => ({ ...sent, 'qiv-client': 'desktop' }),
+    },
+  ]);
+
+  session = await browser.takeWindow();
+  const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
+  window = new BrowserWindow(surroundings, '/home?a=1', browser, session);
+  for (const name of ['console', 'closing', 'navigated', 'closed'] as const) {
+    window.on(name, (detail?: unknown) => events.push([name, detail]));
+  }
+  const bounds = { x: 20, y: 30, width: 640, height: 480 };
+  await window.open(server.admit(window, { arguments: [], preload }), {
+    bounds,
+    maximized: false,
+    fullScreen: false,
+  });
+  await hasLoaded();
+});
+afterAll(async () => {
+  await browser.close();
+  server.close();
+  api.close();
+  rmSync(folder, { recursive: true, maxRetries: 5 });
+});
+
+test('a window has the state, route and title that were asked for, and no key in its address', async () => {
+  assert.deepEqual((await window.state()).bounds, { x: 20, y: 30, width: 640, height: 480 });
+  await eventually(() => assert.equal(window.title, 'Workbench'));
+  assert.equal(window.route, '/home?a=1');
+  assert.equal(await run('location.hash'), '');
+  assert.equal(await run('crossOriginIsolated'), true);
+});
+
+test('what the page logs and its errors are told', async () => {
+  await run(`console.warn('careful', 3); setTimeout(() => { throw new TypeError('late') })`);
+  await eventually(() => {
+    const lines = events.filter(([name]) => name === 'console').map(([, line]) => line);
+    assert.partialDeepStrictEqual(lines, [
+      { level: 'warning', message: 'careful 3' },
+      { level: 'error' },
+    ]);
+  });
+});
+
+test('requests to chosen servers carry other headers, also from workers and after a preflight', async () => {
+  const get = `fetch('${apiOrigin()}/', { headers: { 'x-own': '1' } }).then((answer) => answer.text())`;
+  const worker = `new Promise((resolve) => {
+    const source = ${JSON.stringify(`${get}.then(postMessage)`)};
+    const url = URL.createObjectURL(new Blob([source], { type: 'text/javascript' }));
+    new Worker(url).onmessage = (event) => resolve(event.data);
+  })`;
+  assert.deepEqual(await run(`Promise.all([${get}, ${worker}])`), ['desktop', 'desktop']);
+});
+
+test('a page that holds its window keeps it until the main process closes it', async () => {
+  await run('shell.holdWindow(true)');
+  events.length = 0;
+
+  void session.send('Page.reload'); // as the person does it; what isn't saved would be lost
+  await delay(200);
+  assert.deepEqual(events, []);
+  void session.send('Page.close');
+  await eventually(() => assert.deepEqual(events, [['closing', undefined]]));
+
+  await window.reload();
+  await eventually(() => assert.deepEqual(events.at(-1), ['navigated', undefined]));
+  await hasLoaded();
+  await run('shell.holdWindow(true)');
+  await window.close();
+  assert.deepEqual(events.at(-1), ['closed', undefined]);
+});
+
+async function hasLoaded(): Promise<void> {
+  await eventually(async () => assert.equal(await run('document.readyState'), 'complete'));
+}
+
+function apiOrigin(): string {
+  return `http://127.0.0.1:${(api.address() as AddressInfo).port}`;
+}
+
+/** Runs code in the page as if the person had caused it. */
+async function run(expression: string): Promise<unknown> {
+  const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+    userGesture: true,
+  });
+  if (exceptionDetails) throw new Error(exceptionDetails.exception.description);
+  return result.value;
+}

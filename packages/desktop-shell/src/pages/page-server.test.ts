@@ -1,0 +1,144 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, request } from 'node:http';
+import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { afterAll, beforeAll, test } from 'vitest';
+import { PortRegistry } from '../ports/registry.ts';
+import { LinkWindow } from './link-window.ts';
+import { PageChannels } from './page-channels.ts';
+import { PageServer } from './page-server.ts';
+import type { Boot } from './protocol.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'qiv-test-'));
+const document = join(folder, 'index.html');
+const script = join(folder, 'main.js');
+writeFileSync(document, '<!doctype html>\n<html><head><title>Qiv</title></head></html>');
+writeFileSync(script, 'go()');
+
+let server: PageServer;
+let host: string;
+let port: number;
+beforeAll(async () => {
+  server = await PageServer.start(folder);
+  server.files = {
+    fileFor: (address) =>
+      new Map([
+        ['/?a=1', document],
+        ['/main.js', script],
+      ]).get(address),
+    headers: () => ({ 'document-policy': 'js-profiling' }),
+  };
+  ({ host } = new URL(server.origin));
+  port = Number(new URL(server.origin).port);
+});
+afterAll(() => {
+  server.close();
+  rmSync(folder, { recursive: true });
+});
+
+test('files come with the isolation headers, and documents with the bridge before all else', async () => {
+  const page = await ask('GET', '/?a=1');
+  assert.equal(page.headers['document-policy'], 'js-profiling');
+  assert.equal(page.headers['cross-origin-embedder-policy'], 'require-corp');
+  assert.match(await text(page), /<head><script src="\/~shell\/bridge.js"><\/script><title>/);
+  const code = await ask('GET', '/main.js');
+  assert.match(code.headers['content-type']!, /javascript/);
+  assert.equal(await text(code), 'go()');
+});
+
+test('a key from an address works once, and the next one opens one connection a document', async () => {
+  const page = new LinkWindow({ registry: new PortRegistry(), channels: new PageChannels() }, '/');
+  const address = server.admit(page, { arguments: ['a secret'] });
+  const shown = /#~k=(.*)/.exec(address)![1]!;
+
+  const first = await boot(shown);
+  const { key, document, arguments: args } = JSON.parse(await text(first)) as Boot;
+  assert.deepEqual(args, ['a secret']);
+  assert.equal((await boot(shown)).statusCode, 403);
+
+  const tickets = `qiv, ${key}, ${document}`;
+  assert.equal(
+    (await connect({ 'sec-websocket-protocol': tickets, origin: 'http://evil' })).statusCode,
+    403,
+  );
+  assert.equal((await connect({ 'sec-websocket-protocol': `qiv, ${key}, other` })).statusCode, 403);
+  assert.equal((await connect({ 'sec-websocket-protocol': tickets })).statusCode, 101);
+  assert.equal((await connect({ 'sec-websocket-protocol': tickets })).statusCode, 403);
+  await page.close();
+  assert.equal((await boot(key)).statusCode, 403);
+});
+
+for (const [caller, method, path, headers, status] of [
+  [
+    'a website that had its name resolve to this computer',
+    'GET',
+    '/main.js',
+    { host: 'evil' },
+    403,
+  ],
+  ['a page that names the address', 'GET', '/main.js', { host: '127.0.0.1' }, 403],
+  ['another website', 'GET', '/main.js', { 'sec-fetch-site': 'cross-site' }, 403],
+  ['a page on another port', 'GET', '/main.js', { 'sec-fetch-site': 'same-site' }, 403],
+  ['a page without a key', 'POST', '/~shell/boot', {}, 403],
+  ['a page with a wrong key', 'POST', '/~shell/boot', { 'x-qiv-key': 'constructor' }, 403],
+  ['a file that the program does not serve', 'GET', '/page-port', {}, 404],
+  ['a path out of the folder', 'GET', '/%2e%2e/%2e%2e/etc/passwd', {}, 404],
+  ['a path that is none', 'GET', '//', {}, 404],
+  ['a request to write', 'PUT', '/main.js', {}, 405],
+] as const) {
+  test(`${caller} is answered with ${status}`, async () => {
+    assert.equal((await ask(method, path, headers)).statusCode, status);
+  });
+}
+
+test('the port stays the same, but gives way to another program', async () => {
+  server.close();
+  const blocker = createServer();
+  await new Promise<void>((resolve) => {
+    blocker.listen(port, '::1', resolve);
+  });
+  const elsewhere = await PageServer.start(folder);
+  assert.notEqual(elsewhere.origin, server.origin);
+  elsewhere.close();
+  blocker.close();
+
+  const again = await PageServer.start(folder);
+  assert.equal(again.origin, server.origin);
+  again.close();
+});
+
+function boot(key: string): Promise<IncomingMessage> {
+  return ask('POST', '/~shell/boot', { 'x-qiv-key': key });
+}
+
+function connect(headers: OutgoingHttpHeaders): Promise<IncomingMessage> {
+  return ask('GET', '/~shell/bridge', {
+    origin: server.origin,
+    connection: 'upgrade',
+    upgrade: 'websocket',
+    'sec-websocket-version': '13',
+    'sec-websocket-key': 'AAAAAAAAAAAAAAAAAAAAAA==',
+    ...headers,
+  });
+}
+
+function ask(
+  method: string,
+  path: string,
+  headers: OutgoingHttpHeaders = {},
+): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    const options = { method, path, port, host: '127.0.0.1', agent: false };
+    request({ ...options, headers: { host, ...headers } })
+      .on('response', resolve)
+      .on('upgrade', (response, socket) => {
+        socket.destroy();
+        resolve(response);
+      })
+      .on('error', reject)
+      .end();
+  });
+}

@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, test, vi } from 'vitest';
+import { eventually } from './fixtures/eventually.ts';
+import { launchBrowser } from './browser/launch-browser.ts';
+import type { ShellWindow } from './contract.ts';
+import { realStage } from './fixtures/stages.ts';
+import type { Stage } from './fixtures/stages.ts';
+import { platform } from './system/platform.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'qiv-test-'));
+const preloadScript = `
+  qivShell.on('press', (label) => {
+    const hosts = [...document.documentElement.children];
+    const dialog = hosts.map((host) => host.shadowRoot?.querySelector('dialog')).find(Boolean);
+    const buttons = [...(dialog?.querySelectorAll('button') ?? [])];
+    const button = buttons.find((candidate) => candidate.textContent === label);
+    button?.click();
+    if (label === 'Escape') dialog?.close();
+    qivShell.send('pressed', Boolean(button ?? (label === 'Escape' && dialog)));
+  });
+  qivShell.send('started', qivShell.arguments);
+`;
+let stage: Stage;
+let page: ShellWindow;
+
+beforeAll(async () => {
+  vi.stubEnv('DISPLAY', ''); // so that no dialog of the system opens
+  vi.stubEnv('WAYLAND_DISPLAY', '');
+  stage = await realStage({ preloadScript });
+  page = await stage.shell.openWindow({ route: '/', preload: stage.preload, arguments: [] });
+});
+afterAll(async () => {
+  vi.unstubAllEnvs();
+  await stage.close();
+  rmSync(folder, { recursive: true, maxRetries: 5 });
+});
+
+test('a message box answers with the pressed button, and with the safe one when it is closed', async () => {
+  const box = { message: 'Restart?', buttons: ['Restart', 'Later', 'Not Now'], window: page };
+  const answer = stage.shell.dialogs.message(box);
+  await press('Later');
+  assert.equal(await answer, 1);
+
+  const closed = stage.shell.dialogs.message({ ...box, cancel: 1 });
+  await press('Escape');
+  assert.equal(await closed, 1);
+});
+
+test('folders and files are chosen in the page where the system has no dialog for them', async () => {
+  mkdirSync(join(folder, 'projects', 'bracket'), { recursive: true });
+  const chosen = stage.shell.dialogs.folder({ startIn: folder });
+  await press('projects');
+  await press('bracket');
+  await press('Choose');
+  assert.equal(await chosen, join(folder, 'projects', 'bracket'));
+
+  const saved = stage.shell.dialogs.save({ suggested: join(folder, 'page.png') });
+  await press('projects');
+  await press('Save');
+  assert.equal(await saved, join(folder, 'projects', 'page.png'));
+});
+
+test("without a browser to drive, a link opens the page in the person's own", async () => {
+  const log = vi.spyOn(console, 'log').mockReturnValue();
+  const stage = await realStage({ preloadScript, headless: false });
+  const started = new Promise((resolve) => {
+    stage.shell.on('started', (_page, value) => resolve(value));
+  });
+  const window = await stage.shell.openWindow({
+    route: '/a',
+    preload: stage.preload,
+    arguments: ['--b'],
+  });
+  const link = /http\S+/.exec(String(log.mock.lastCall))![0];
+  log.mockRestore();
+
+  const options = { profile: join(folder, 'own browser'), headless: true };
+  const browser = await launchBrowser(platform.browsers, options, link);
+  assert.deepEqual(await started, ['--b']);
+  await assert.rejects(window.focus(), /own browser/);
+  browser!.child.kill();
+  await stage.close();
+});
+
+/** Presses a button of the dialog in the page as soon as it is there. */
+async function press(label: string): Promise<void> {
+  await eventually(async () => {
+    const pressed = new Promise((resolve) => {
+      const stop = stage.shell.on('pressed', (_page, found) => {
+        stop();
+        resolve(found);
+      });
+    });
+    page.post('press', label);
+    assert.equal(await pressed, true);
+  });
+}
