@@ -2,7 +2,6 @@ import type { TransferList } from '@zorlen/rpc';
 import type { BinaryDelivery, BinaryPayload } from '../contracts/document-protocol/values.ts';
 import type { RuntimeMemoryHandle } from '../contracts/memory-handle.ts';
 import type { ExportFile } from '../contracts/results.ts';
-import { asBuffer } from '../kernel-services/export-files.ts';
 
 /** A way for the bytes of results. */
 export interface BinaryBinding {
@@ -16,10 +15,10 @@ export type BindingsFactory = (memoryHandle: RuntimeMemoryHandle) => {
   readonly binaryDelivery: BinaryBinding;
 };
 
-/** The bytes travel with their message, so that nothing has to be kept. */
+/** A copy travels with its message: the kernel or the worker may go on reading what it gave. */
 const binaryInMessages: BinaryBinding = {
   publishBytes(key, published) {
-    const bytes = asBuffer(published);
+    const bytes = new Uint8Array(published);
     return { value: { key, bytes }, transferables: [bytes.buffer] };
   },
   acknowledge() {},
@@ -62,8 +61,7 @@ export function createBinaryDeliveries(
       );
       return {
         files: files.map((file, index) => ({ ...file, bytes: deliveries[index]!.value })),
-        // Each only once, in case that two files are the same bytes.
-        transferables: [...new Set(deliveries.flatMap(({ transferables }) => transferables))],
+        transferables: deliveries.flatMap(({ transferables }) => transferables),
       };
     },
     acknowledge: (key) => binding.acknowledge(key),

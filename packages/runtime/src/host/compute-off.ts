@@ -1,10 +1,10 @@
-import type { ComputeHost } from './parts.ts';
+import type { StartCompute } from './parts.ts';
 
 /** Every operation computes anew. */
-export const computeOff: ComputeHost = {
+export const computeOff: StartCompute = () => ({
   capability: () => ({ status: 'off' }),
   permitPublication() {},
   interruptPublication() {},
   notifyIdle() {},
   async dispose() {},
-};
+});

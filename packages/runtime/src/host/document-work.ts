@@ -17,6 +17,7 @@ import type {
   RuntimeServices,
   Transcoding,
 } from './parts.ts';
+import type { ProjectionKeeper } from './projections.ts';
 import type { SourceRevisions } from './source-revisions.ts';
 import { writeFilesAndInvalidate } from './staged-writes.ts';
 import type {
@@ -41,6 +42,7 @@ export interface DocumentWork {
   readonly revisions: SourceRevisions;
   readonly dependencies: DependencyDiscovery;
   readonly handles: NativeHandles;
+  readonly projections: ProjectionKeeper;
   readonly aborts: NativeAborts;
 }
 

@@ -20,7 +20,7 @@ export interface Documents {
 
 export function createDocuments(
   state: WorkerState,
-  lane: Pick<OperationLane, 'enqueueOperation'>,
+  lane: Pick<OperationLane, 'tidy'>,
   { scheduleDocumentEvaluation }: Evaluations,
 ): Documents {
   const close = (document: DocumentRecord): void => {
@@ -79,8 +79,7 @@ export function createDocuments(
       const document = state.documents.get(documentId);
       if (!document) return;
       close(document);
-      // When an operation has ended, the lane releases what nothing needs any more.
-      lane.enqueueOperation(async () => undefined).catch(() => undefined);
+      void lane.tidy();
     },
 
     handleOperationAbort({ operationId, reason }) {

@@ -1,9 +1,13 @@
 import type { KernelIssue } from '@zorlen/types';
 import { evaluateOperationId } from '../client/operations/operation-ids.ts';
 import { OperationAbortedError } from '../contracts/operation-errors.ts';
-import type { KernelResult } from '../contracts/results.ts';
+import type { KernelEvaluateRequest } from '../contracts/kernel.ts';
+import type { KernelRuntime } from '../contracts/kernel-runtime.ts';
+import type { GeometryResult } from '../contracts/middleware.ts';
+import { createKernelSuccess, type KernelResult } from '../contracts/results.ts';
 import { wrapWithMiddleware } from '../middleware/chain.ts';
 import { filesOf, nativeHandleKeyOf, sourceRevisionOf } from './build-identity.ts';
+import { trackBuildPublication } from './build-publications.ts';
 import { isCurrent, whileWanted, type Claim } from './currency.ts';
 import {
   createChain,
@@ -25,6 +29,7 @@ import type {
   Evaluation,
   EvaluationArtifact,
   EvaluationResult,
+  EvaluationSlot,
   PendingEvaluation,
 } from './state.ts';
 import { isTimeout } from './stop-reasons.ts';
@@ -161,41 +166,65 @@ export function createEvaluations(
   };
 }
 
-/** Nothing is read before the kernel is known, and nothing goes on that nobody waits for. */
 async function buildModel(
   work: DocumentWork,
   attempt: Attempt,
 ): Promise<KernelResult<EvaluationArtifact>> {
+  const { services, revisions, dependencies, handles } = work;
   const { document, inputs, staged } = attempt;
+  const { parameters, evaluateOptions } = inputs;
   const wanted = <Value>(value: Value): Value => whileWanted(attempt, value);
 
   wanted(await staged);
-  wanted(await work.revisions.revalidateRetainedFiles());
+  wanted(await revisions.revalidateRetainedFiles());
   const owner = wanted(await createOperationOwner(work, document.file, 'document'));
-  const runtime = work.services.createRuntime();
-  const sources = wanted(
-    await work.dependencies.sourceDependencies(owner, runtime, 'wrapEvaluate'),
-  );
+  const runtime = services.createRuntime();
+  const sources = wanted(await dependencies.sourceDependencies(owner, runtime, 'wrapEvaluate'));
   document.watchPaths = new Set(filesOf(sources).map(({ path }) => path));
 
-  const created = resolveCreateOptions(inputs.evaluateOptions, undefined, owner);
+  const created = resolveCreateOptions(evaluateOptions, undefined, owner);
   if (!created.success) return created;
-  const describe = () => work.parameters.getParametersInLane(owner);
-  const parameters = wanted(await executableParameters(inputs.parameters, describe));
-  const key = nativeHandleKeyOf(sources, parameters, created.input.options);
-  const slot = createEvaluationSlot(owner, key);
-  const middleware = work.plugins.middleware.filter(({ enabled }) => enabled);
-  const evaluateModel = wrapWithMiddleware(
-    'wrapEvaluate',
-    (input) => work.handles.build(slot, input, runtime),
-    createChain(work, middleware, runtime, [...sources, { type: 'parameters', value: parameters }]),
-  );
-  const input = { entryPath: entryPathOf(document.file), parameters, ...created.input };
-  const built = wanted(await evaluateModel(input));
-  work.handles.bindNativeHandleSlots(slot, built);
+  const buildInput = { entryPath: entryPathOf(document.file), parameters, ...created.input };
+  const nativeHandleKey = nativeHandleKeyOf(sources, parameters, created.input.options);
+  const slot = createEvaluationSlot(owner, { nativeHandleKey, sources, buildInput });
+  const compute = trackBuildPublication(work.state, runtime.compute, slot);
+  const built = wanted(await evaluateIntoSlot(work, slot, { ...runtime, compute }));
+  handles.bindNativeHandleSlots(slot, built);
   if (!built.success) return built;
-  const data = { slot, offers: built, sources, variant: undefined };
-  return { success: true, issues: built.issues, data };
+  // A stored result has no handle, but the kernel may still have that of the same build.
+  const { retainedEvaluation: retained } = work.state;
+  const isRetained = !slot.live && retained?.nativeHandleKey === nativeHandleKey;
+  const artifact: EvaluationArtifact = {
+    slot: isRetained ? retained : slot,
+    offers: built,
+    inputs,
+    variant: undefined,
+    projections: new Map(),
+  };
+  return createKernelSuccess(artifact, built.issues);
+}
+
+/** Runs the kernel with middleware around it. Units of parameters are resolved last: middleware may add some. */
+function evaluateIntoSlot(
+  work: DocumentWork,
+  slot: EvaluationSlot,
+  runtime: KernelRuntime,
+): Promise<GeometryResult> {
+  const { owner, sources } = slot;
+  const buildInput = slot.buildInput!;
+  const describe = () => work.parameters.getParametersInLane(owner);
+  const evaluateByKernel = (input: KernelEvaluateRequest) =>
+    withModelFaults(async () => {
+      const parameters = await executableParameters(input.parameters, describe);
+      return work.handles.build(slot, { ...input, parameters }, runtime);
+    });
+  const chain = createChain(
+    work,
+    work.plugins.middleware.filter(({ enabled }) => enabled),
+    runtime,
+    [...sources, { type: 'parameters', value: buildInput.parameters }],
+  );
+  return wrapWithMiddleware('wrapEvaluate', evaluateByKernel, chain)(buildInput);
 }
 
 function resultOf(
@@ -204,14 +233,14 @@ function resultOf(
   built: KernelResult<EvaluationArtifact>,
 ): EvaluationResult {
   if (!built.success) return { success: false, id, transient, issues: built.issues };
-  const { slot, offers: offered, sources } = built.data;
+  const { slot, offers: offered } = built.data;
   return {
     success: true,
     id,
     transient,
     issues: built.issues,
     kernelId: slot.owner.binding!.kernel.entry.id,
-    sourceRevision: sourceRevisionOf(entryPathOf(document.file), sources),
+    sourceRevision: sourceRevisionOf(entryPathOf(document.file), slot.sources),
     views: offers.getDocumentViewOffers(slot.owner, offered),
     exports: offers.getDocumentExportOffers(slot.owner, offered),
   };

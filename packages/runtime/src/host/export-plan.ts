@@ -11,16 +11,16 @@ import {
   validateRuntimeContent,
 } from '../middleware/content-routing.ts';
 import { inputOptionKeys } from '../plugins/kernel-declarations.ts';
+import { selectBuild } from './build-selection.ts';
 import { validateExportOptions } from './option-admission.ts';
 import type { DocumentOffers, PluginLoading, ResolvedMiddleware } from './parts.ts';
-import type { EvaluationArtifact } from './state.ts';
+import type { EvaluationArtifact, EvaluationSlot } from './state.ts';
 import { findTranscoderEdge } from './transcode.ts';
 
 /** How an evaluation becomes the files that somebody asked for. */
 export interface ExportPlan {
   readonly success: true;
-  /** What the caller chose of the kernel's own options. */
-  readonly exportOptions: JsonObject;
+  readonly build: EvaluationSlot;
   readonly input: Omit<KernelExportRequest, 'handle'>;
   /** Present when a transcoder makes the wanted files from those of the kernel. */
   readonly conversion: Omit<TranscodeRequest, 'files'> | undefined;
@@ -34,10 +34,11 @@ export interface ExportPlan {
 
 export function planExport(
   { offers, plugins }: { readonly offers: DocumentOffers; readonly plugins: PluginLoading },
-  { slot: { owner }, offers: offered }: Pick<EvaluationArtifact, 'slot' | 'offers'>,
+  artifact: EvaluationArtifact,
   request: Pick<DocumentExportRequest, 'target' | 'options' | 'content'>,
 ): ExportPlan | KernelFailure {
-  const resolved = offers.resolveDocumentExportTarget(owner, offered, request.target);
+  const { owner } = artifact.slot;
+  const resolved = offers.resolveDocumentExportTarget(owner, artifact.offers, request.target);
   if (!resolved.success) return resolved;
   const { exportId, format } = resolved;
   const kernel = owner.binding!.kernel.entry;
@@ -56,9 +57,11 @@ export function planExport(
   const carried = validateRuntimeContent('export', supported, request.content);
   if (!carried.success) return carried;
   const { content } = carried;
+  const selected = selectBuild(artifact, { exportOptions });
+  if (!selected.success) return selected;
   return {
     success: true,
-    exportOptions,
+    build: selected.build,
     input: { exportId, options: admitted.options, content },
     conversion: edge && { from, to: format, options: edgeOptions },
     middleware: edge

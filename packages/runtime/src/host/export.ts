@@ -1,3 +1,4 @@
+import type { JsonObject } from '@zorlen/core';
 import type {
   DocumentExportRequest,
   DocumentExportResult,
@@ -8,14 +9,13 @@ import type { KernelExportRequest } from '../contracts/kernel.ts';
 import { createKernelSuccess, type ExportFile, type KernelResult } from '../contracts/results.ts';
 import { onAbort, waitWithAbort } from '../client/waiting.ts';
 import { wrapWithMiddleware } from '../middleware/chain.ts';
-import { handleFor } from './build-handles.ts';
 import { createChain, enterOperation, type DocumentWork } from './document-work.ts';
 import type { Evaluations } from './evaluate.ts';
 import { planExport, type ExportPlan } from './export-plan.ts';
 import type { NativeAbortTarget } from './native-aborts.ts';
 import { pinLastingEvaluation } from './pinned-evaluations.ts';
 import { withModelFaults } from './runtime-issues.ts';
-import type { DocumentRecord, Evaluation, EvaluationArtifact } from './state.ts';
+import type { DocumentRecord, Evaluation } from './state.ts';
 
 export type ExportDocument = (
   request: DocumentExportRequest,
@@ -70,14 +70,14 @@ async function exportEvaluation(
 ): Promise<DocumentExportResult> {
   const { signal } = controller;
   signal.throwIfAborted();
-  const { artifact, inputs, result } = evaluation;
+  const { artifact, result } = evaluation;
   if (!artifact) return { success: false, issues: result.issues };
   const plan = planExport(work, artifact, request);
   if (!plan.success) return plan;
 
   const { aborts, events, services } = work;
   const runtime = services.createRuntime();
-  const exportFiles = prepareExport(work, artifact, plan, runtime);
+  const exportFiles = prepareExport(work, plan, runtime);
   const onBegin = (detail: NativeAbortTarget) =>
     events.onDocumentProgressUpdate({
       documentId: document.id,
@@ -89,7 +89,7 @@ async function exportEvaluation(
     });
   const operation = { sequence: aborts.nextSequence(), controller, onBegin };
   const exported = await aborts.run(operation, async () => {
-    const built = await handleFor(work, { inputs, artifact }, plan, runtime);
+    const built = await work.handles.materialize(plan.build, runtime);
     signal.throwIfAborted();
     return built.success ? exportFiles({ ...plan.input, handle: built.handle }) : built;
   });
@@ -110,13 +110,12 @@ type ExportHandler = (input: KernelExportRequest) => Promise<KernelResult<readon
 /** The kernel's export, then the conversion, and middleware around both. */
 function prepareExport(
   work: DocumentWork,
-  { slot: { owner }, sources }: EvaluationArtifact,
-  { input: { exportId }, exportOptions, conversion, middleware }: ExportPlan,
+  { build: { owner, sources }, input: { exportId, options }, conversion, middleware }: ExportPlan,
   runtime: KernelRuntime,
 ): ExportHandler {
   const dependencies: readonly Dependency[] = [
     ...sources,
-    { type: 'export', exportId, options: exportOptions },
+    { type: 'export', exportId, options: options as JsonObject },
   ];
   const exportByKernel: ExportHandler = (input) =>
     withModelFaults(async () => {

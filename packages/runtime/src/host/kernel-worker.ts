@@ -5,6 +5,7 @@ import type { RuntimeMemoryHandle } from '../contracts/memory-handle.ts';
 import type { WorkerFileSystem } from '../contracts/worker-file-system.ts';
 import { releaseKernelModuleScope } from '../kernel-services/module-registry.ts';
 import { resolveRuntimeDefinition, type RuntimeDefinition } from '../plugins/runtime-definition.ts';
+import { settleBuildPublication } from './build-publications.ts';
 import { createDependencyDiscovery } from './dependencies.ts';
 import { createDescribe, type Describe } from './describe.ts';
 import type { DocumentWork } from './document-work.ts';
@@ -18,8 +19,9 @@ import { createNativeHandles } from './native-handles.ts';
 import { createDocumentOffers } from './offers.ts';
 import { createOwnedHandles } from './owned-handles.ts';
 import { createParameterExtraction } from './parameters.ts';
-import type { ComputeHost, Transcoding } from './parts.ts';
+import type { StartCompute, Transcoding } from './parts.ts';
 import { createPluginLoading } from './plugins.ts';
+import { createProjectionKeeper } from './projections.ts';
 import { createRuntimeServices } from './services.ts';
 import { createSnapshotSource, type SnapshotSource } from './snapshot-source.ts';
 import { createSourceRevisions } from './source-revisions.ts';
@@ -53,7 +55,7 @@ export interface KernelWorkerOptions extends Pick<
   readonly config: unknown;
   /** Belongs to the worker from now on. */
   readonly filesystem: WorkerFileSystem;
-  readonly compute: ComputeHost;
+  readonly startCompute: StartCompute;
   readonly observation: ObservationMode;
   readonly events: WorkerEvents;
 }
@@ -82,7 +84,7 @@ export async function startKernelWorker(options: KernelWorkerOptions): Promise<K
       setObservation(mode) {
         observation = mode;
       },
-      permitComputePublication: options.compute.permitPublication,
+      permitComputePublication: core.compute.permitPublication,
       cleanup() {
         documents.closeAll();
         end ??= core.cleanup();
@@ -97,8 +99,21 @@ export async function startKernelWorker(options: KernelWorkerOptions): Promise<K
 
 /** What is there before any plug-in is, and lets go of everything at the end. */
 function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
-  const { filesystem, compute, events } = options;
+  const { filesystem, events } = options;
   const state = createWorkerState();
+  const projections = createProjectionKeeper();
+  const compute = options.startCompute({
+    isIdle: () => lane.isIdle,
+    onDiagnostic: (message) => services.logger.warn(message),
+    onPublicationSettled({ actionDigest, operationId, status, reason, duration }) {
+      const ending = { actionDigest, status, duration, ...(reason !== undefined && { reason }) };
+      tracer.startSpan('kernel.compute.publication', { operationId }).end(ending);
+      const isStored = status === 'stored' || reason === 'duplicate';
+      projections.settleProjectionRelease(actionDigest, isStored);
+      settleBuildPublication(state, actionDigest, isStored);
+      void lane.tidy();
+    },
+  });
   const tracer = createTracer({ isOn: options.devtoolsTelemetry === true });
   const registryScope = randomUuid();
   const lane = createOperationLane({
@@ -136,6 +151,8 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
     plugins,
     registry,
     ownedHandles,
+    projections,
+    compute,
     async cleanup(): Promise<void> {
       await lane.close();
       state.pendingBuildPublications.clear();

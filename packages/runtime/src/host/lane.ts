@@ -55,7 +55,7 @@ export function createOperationLane(options: LaneOptions): OperationLane {
       const cold = root.startedKernel === true;
       options.onSettled(
         settlement,
-        queue === undefined ? undefined : { queue, execution, cold, reuse: 'off' },
+        queue === undefined ? undefined : { queue, execution, cold, reuse: root.reuse ?? 'off' },
       );
     }
   };
@@ -91,6 +91,7 @@ export function createOperationLane(options: LaneOptions): OperationLane {
     get isIdle() {
       return admitted === 0;
     },
+    tidy: () => inOrder(options.afterEach),
     close() {
       isOpen = false;
       return inOrder(() => undefined);

@@ -2,7 +2,9 @@ import { messageOf } from '@zorlen/core';
 import type { KernelEvaluateRequest, NativeHandleSnapshot } from '../contracts/kernel.ts';
 import type { KernelRuntime } from '../contracts/kernel-runtime.ts';
 import type { BuiltGeometry, GeometryResult } from '../contracts/middleware.ts';
-import type { KernelFailure, SourceRevision } from '../contracts/results.ts';
+import type { KernelFailure } from '../contracts/results.ts';
+import { sourceRevisionOf } from './build-identity.ts';
+import { entryPathOf } from './geometry-file.ts';
 import type { OwnedHandles } from './owned-handles.ts';
 import type { KernelRegistry, RuntimeServices } from './parts.ts';
 import { runtimeFailure, withModelFaults } from './runtime-issues.ts';
@@ -21,13 +23,12 @@ export interface NativeHandles {
   /** Keeps what was answered besides the handle. */
   bindNativeHandleSlots(slot: EvaluationSlot, result: GeometryResult): void;
   /**
-   * The live handle, else one restored from the snapshot, else one that is built again from the same input. That
-   * is refused when the sources aren't those of the first time any more.
+   * The live handle, else one restored from the snapshot, else one that is built from the slot's input. That is
+   * refused when the sources aren't the same any more.
    */
   materialize(
     slot: EvaluationSlot,
     runtime: KernelRuntime,
-    pinned: SourceRevision,
   ): Promise<MaterializedHandle | KernelFailure>;
 }
 
@@ -38,12 +39,12 @@ export interface MaterializedHandle {
 
 export function createEvaluationSlot(
   owner: OperationOwner,
-  nativeHandleKey: string,
+  build: Pick<EvaluationSlot, 'nativeHandleKey' | 'sources' | 'buildInput'>,
 ): EvaluationSlot {
   return {
     owner,
-    nativeHandleKey,
-    buildInput: undefined,
+    ...build,
+    wasBuilt: false,
     live: undefined,
     snapshot: undefined,
     buildPublication: undefined,
@@ -85,6 +86,7 @@ export function createNativeHandles({
       slot.live = undefined;
       return;
     }
+    slot.wasBuilt = true;
     slot.buildInput = result.nativeBuildInput;
     slot.snapshot = snapshotOf(result, () => handles.has(slot)) ?? slot.snapshot;
   };
@@ -124,7 +126,10 @@ export function createNativeHandles({
     return undefined;
   };
 
-  const reheat = async (slot: EvaluationSlot, runtime: KernelRuntime) => {
+  const reheat = async (
+    slot: EvaluationSlot,
+    runtime: KernelRuntime,
+  ): Promise<GeometryResult | undefined> => {
     const { buildInput } = slot;
     if (!buildInput) return undefined;
     const { entryPath, parameters } = buildInput;
@@ -138,7 +143,7 @@ export function createNativeHandles({
       bindNativeHandleSlots(slot, result);
       const issues = result.issues.map(({ message }) => message);
       logger.debug('Export reheat completed', { data: { success: result.success, issues } });
-      return slot.live;
+      return result;
     } catch (error) {
       logger.error('Export reheat threw', { data: { error: messageOf(error) } });
       return undefined;
@@ -148,25 +153,26 @@ export function createNativeHandles({
   return {
     build,
     bindNativeHandleSlots,
-    async materialize(slot, runtime, pinned) {
+    async materialize(slot, runtime) {
       const retained = (await findLive(slot, runtime)) ?? (await restore(slot, runtime));
       if (retained) return { success: true, handle: retained.handle };
+      const pinned = sourceRevisionOf(entryPathOf(slot.owner.file), slot.sources);
       if (!(await revisions.pinnedSourceStillMatches(pinned))) {
-        return sourceChanged();
+        return runtimeFailure(
+          'SOURCE_CHANGED',
+          'The model has changed since it was evaluated. Evaluate it again first.',
+        );
       }
-      const reheated = await reheat(slot, runtime);
-      if (reheated) return { success: true, handle: reheated.handle };
+      const { wasBuilt } = slot;
+      const result = await reheat(slot, runtime);
+      if (slot.live) return { success: true, handle: slot.live.handle };
+      if (!wasBuilt && result?.success === false) return result; // the model's own fault
       return runtimeFailure(
         'HANDLE_MISSING',
         'Export could not materialize the kernel-native geometry handle for the requested render identity.',
       );
     },
   };
-}
-
-export function sourceChanged(): KernelFailure {
-  const message = 'The model has changed since it was evaluated. Evaluate it again first.';
-  return runtimeFailure('SOURCE_CHANGED', message);
 }
 
 function snapshotOf(

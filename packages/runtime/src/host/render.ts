@@ -1,18 +1,20 @@
-import { createKernelSuccess, type KernelResult } from '../contracts/results.ts';
-import type { KernelRenderRequest } from '../contracts/kernel.ts';
-import { wrapWithMiddleware } from '../middleware/chain.ts';
+import { canonicalJson, type JsonObject } from '@zorlen/core';
+import type { CanonicalAction, ComputeEvaluationResult } from '../compute/contract.ts';
+import type { KernelRenderRequest, KernelRenderResult } from '../contracts/kernel.ts';
+import type { KernelRuntime } from '../contracts/kernel-runtime.ts';
 import {
-  middlewareFor,
-  supportedContent,
-  validateRuntimeContent,
-  viewTarget,
-} from '../middleware/content-routing.ts';
+  createKernelSuccess,
+  type KernelResult,
+  type KernelSuccess,
+} from '../contracts/results.ts';
+import { KernelBuildError } from '../kernel-services/kernel-issues.ts';
+import { wrapWithMiddleware } from '../middleware/chain.ts';
 import type { RuntimeArtifact } from '../plugins/content/artifacts.ts';
-import { handleFor } from './build-handles.ts';
 import { whileWanted, type Claim } from './currency.ts';
 import { createChain, type DocumentWork } from './document-work.ts';
 import type { NativeOperation } from './native-aborts.ts';
-import { validateRenderOptions } from './option-admission.ts';
+import { planRender, type RenderPlan } from './render-plan.ts';
+import { renderingCodec } from './rendering-codec.ts';
 import { withModelFaults } from './runtime-issues.ts';
 
 export type RenderClaim = Claim & Required<Pick<Claim, 'render'>>;
@@ -22,60 +24,106 @@ export interface Rendering {
   readonly artifact: RuntimeArtifact;
 }
 
-/** Shows an evaluation as the view asks for it. */
+/** Shows an evaluation as the view asks for it. What it showed last is there already. */
 export async function renderView(
   work: DocumentWork,
   claim: RenderClaim,
   onNativeWork: NativeOperation['onBegin'],
 ): Promise<KernelResult<Rendering>> {
-  const { services, registry, plugins, offers, aborts } = work;
   const { evaluation, view } = whileWanted(claim, claim).render;
-  const { artifact, inputs, result } = evaluation;
+  const { artifact, result } = evaluation;
   if (!artifact) return { success: false, issues: result.issues };
+  const plan = planRender(work, artifact, view);
+  if (!plan.success) return plan;
 
-  const { owner } = artifact.slot;
-  const selected = offers.selectDocumentView(owner, artifact.offers, view);
-  if (!selected.success) return selected;
-  const { mimeType, ...selection } = selected.selection;
-  const admitted = validateRenderOptions(view.options, owner, selection.view);
-  if (!admitted.success) return admitted;
-  const target = viewTarget(owner.binding!.kernel.entry, selection.view);
-  const supported = supportedContent(target, plugins.middleware);
-  const carried = validateRuntimeContent('render', supported, view.content);
-  if (!carried.success) return carried;
+  const { projections } = artifact;
+  const action = renderActionOf(plan);
+  const key = canonicalJson(action);
+  const slot = canonicalJson([plan.input.view, plan.input.instance]);
+  const shown = projections.get(slot);
+  if (shown?.key === key) return renderingOf(plan, shown.rendered);
 
-  const runtime = services.createRuntime();
-  const chain = createChain(
-    work,
-    middlewareFor(target, carried.content, plugins.middleware),
-    runtime,
-    [
-      ...artifact.sources,
-      { type: 'render-options', value: view.options },
-      { type: 'content', value: carried.content },
-    ],
-  );
-  const renderByKernel = (input: KernelRenderRequest) =>
-    withModelFaults(async () => {
-      const { operations, context } = await registry.startedKernel(owner, runtime);
-      const { issues, ...rendered } = await operations.render(input, runtime, context);
-      return createKernelSuccess(rendered, issues);
-    });
-  const render = wrapWithMiddleware('wrapRender', renderByKernel, chain);
-  const operation = {
-    sequence: aborts.nextSequence(),
-    controller: claim.controller,
-    onBegin: onNativeWork,
-  };
-  const rendered = await aborts.run(operation, async () => {
-    const options = { renderOptions: view.options };
-    const built = whileWanted(claim, await handleFor(work, { inputs, artifact }, options, runtime));
-    if (!built.success) return built;
-    const { handle } = built;
-    return render({ ...selection, handle, options: admitted.options, content: carried.content });
-  });
+  const runtime = work.services.createRuntime();
+  const render = () => renderPlan(work, claim, plan, runtime, onNativeWork);
+  const rendered = await withModelFaults(() => reuseOrRender(runtime, action, render));
   whileWanted(claim, rendered);
   if (!rendered.success) return rendered;
-  const { data, issues } = rendered;
-  return createKernelSuccess({ view: selection.view, artifact: { mimeType, ...data } }, issues);
+  const { value, computed } = rendered;
+  work.projections.keep(projections, slot, { key, rendered: value }, computed);
+  return renderingOf(plan, value);
+}
+
+/** Names all that decides what a view shows. */
+function renderActionOf({ build, input, middleware }: RenderPlan): CanonicalAction {
+  const { id, version } = build.owner.binding!.kernel.entry;
+  const layers = middleware.map((layer) => [layer.id, layer.middleware.version, layer.options]);
+  return {
+    schemaVersion: 1,
+    namespace: 'zorlen.runtime',
+    producer: { id, version, implementationAssets: [] },
+    operation: 'render',
+    inputs: [],
+    arguments: input as unknown as JsonObject,
+    environment: { build: build.nativeHandleKey, middleware: layers as JsonObject[][] },
+    codec: { id: renderingCodec.id, version: renderingCodec.version },
+  };
+}
+
+interface ReusedRendering {
+  readonly success: true;
+  readonly value: KernelSuccess<KernelRenderResult>;
+  /** Where the value is from, when results are stored. */
+  readonly computed: ComputeEvaluationResult<unknown> | undefined;
+}
+
+async function reuseOrRender(
+  { compute, signal }: KernelRuntime,
+  action: CanonicalAction,
+  render: () => Promise<KernelSuccess<KernelRenderResult>>,
+): Promise<ReusedRendering> {
+  if (compute.status === 'off') {
+    return { success: true, value: await render(), computed: undefined };
+  }
+  const codec = renderingCodec;
+  const policy = 'best-effort';
+  const computed = await compute.evaluate({ action, codec, policy, signal, compute: render });
+  return { success: true, value: computed.value, computed };
+}
+
+/** Throws for a model's faults, which are never kept. */
+async function renderPlan(
+  work: DocumentWork,
+  claim: RenderClaim,
+  { build, input, middleware }: RenderPlan,
+  runtime: KernelRuntime,
+  onBegin: NativeOperation['onBegin'],
+): Promise<KernelSuccess<KernelRenderResult>> {
+  const { registry, handles, aborts } = work;
+  const renderByKernel = (request: KernelRenderRequest) =>
+    withModelFaults(async () => {
+      const { operations, context } = await registry.startedKernel(build.owner, runtime);
+      const { issues, ...rendered } = await operations.render(request, runtime, context);
+      return createKernelSuccess<KernelRenderResult>(rendered, issues);
+    });
+  const chain = createChain(work, middleware, runtime, [
+    ...build.sources,
+    { type: 'render-options', value: input.options as JsonObject },
+    { type: 'content', value: input.content },
+  ]);
+  const render = wrapWithMiddleware('wrapRender', renderByKernel, chain);
+  const sequence = aborts.nextSequence();
+  const { controller } = claim;
+  const rendered = await aborts.run({ sequence, controller, onBegin }, async () => {
+    const built = whileWanted(claim, await handles.materialize(build, runtime));
+    return built.success ? render({ ...input, handle: built.handle }) : built;
+  });
+  if (!rendered.success) throw new KernelBuildError(rendered.issues);
+  return rendered;
+}
+
+function renderingOf(
+  { input: { view }, mimeType }: RenderPlan,
+  { data, issues }: KernelSuccess<KernelRenderResult>,
+): KernelSuccess<Rendering> {
+  return createKernelSuccess({ view, artifact: { ...data, mimeType } }, issues);
 }

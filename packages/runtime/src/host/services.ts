@@ -1,10 +1,10 @@
-import { randomUuid } from '@zorlen/core';
 import type { KernelLogger, KernelRuntime, WorkerLogEntry } from '../contracts/kernel-runtime.ts';
 import type { RuntimeMemoryHandle } from '../contracts/memory-handle.ts';
 import type { WorkerFileSystem } from '../contracts/worker-file-system.ts';
 import { realmResources } from '../kernel-services/realm-resources.ts';
 import { createBundlerFacade, executeCode, type Bundling } from './bundler-facade.ts';
 import { createBundlerFilesystem } from './bundler-filesystem.ts';
+import { createComputeRuntime } from './compute-runtime.ts';
 import { createLogger } from './logging.ts';
 import type { ComputeHost, PluginLoading, RuntimeServices } from './parts.ts';
 import type { OperationLane, WorkerState } from './state.ts';
@@ -53,7 +53,7 @@ export function createRuntimeServices(parts: ServiceParts): RuntimeServices {
         bundler: createBundlerFacade(bundling, signal),
         execute: (code, options) => executeCode(bundling, { code, ...options }, signal),
         tracer,
-        compute: compute.capability(signal, randomUuid()),
+        compute: createComputeRuntime(compute, lane, signal),
         getCompiledWasmModule: (url) => findCompiledModule(parts.compiledWasmModules, url, logger),
         realm: realmResources,
       };

@@ -34,6 +34,7 @@ import type { OperationFacts } from '../contracts/operation-facts.ts';
 import type { KernelRegistration } from '../contracts/registrations.ts';
 import type { KernelResult } from '../contracts/results.ts';
 import type { RuntimeContentRequest } from '../plugins/content/content-request.ts';
+import type { Projections } from './projections.ts';
 
 export interface WorkerState {
   /** Open documents; a closed one is removed at once. */
@@ -144,8 +145,10 @@ export interface PendingEvaluation {
 export interface EvaluationArtifact {
   readonly slot: EvaluationSlot;
   readonly offers: EvaluationOffers;
-  /** What the build depends on besides the kernel's input. */
-  readonly sources: readonly Dependency[];
+  /** With the parameters as the kernel takes them. */
+  readonly inputs: DocumentInputs;
+  /** What its views show. */
+  readonly projections: Projections;
   /** The build that a view or an export with other build options last needed. */
   variant: EvaluationSlot | undefined;
 }
@@ -155,8 +158,12 @@ export interface EvaluationSlot {
   readonly owner: OperationOwner;
   /** Equal for builds that give the same geometry, whatever is rendered of it. */
   readonly nativeHandleKey: string;
+  /** What the build depends on besides the kernel's input. */
+  readonly sources: readonly Dependency[];
   /** Replaying it builds the geometry again; absent when the kernel's input isn't known exactly. */
   buildInput: KernelEvaluateRequest | undefined;
+  /** It succeeded once. */
+  wasBuilt: boolean;
   /** In the kernel's memory, from a build or a restore until it is released or found invalid. */
   live: { readonly handle: unknown } | undefined;
   /** Survives the handle. */
@@ -244,6 +251,8 @@ export interface OperationLane {
   nextOperationNumber(): number;
   /** No operation runs or waits. */
   readonly isIdle: boolean;
+  /** Does what follows each operation once more, in its turn: there is something to let go of. */
+  tidy(): Promise<void>;
   /** Later operations fail. Settles when those that were admitted have ended. */
   close(): Promise<void>;
 }
@@ -268,6 +277,8 @@ export interface ActiveRoot extends OperationRoot {
   endAttributes?: SpanAttributes;
   /** A kernel had to be started for it. */
   startedKernel?: true;
+  /** Whether results were found or had to be computed; "computed" once one had to be. */
+  reuse?: 'cache' | 'computed';
 }
 
 /** How an operation with a root ended. */

@@ -7,6 +7,7 @@ import type { RuntimeDefinition } from '../plugins/runtime-definition.ts';
 import { computeOff } from './compute-off.ts';
 import { createWorkerFileSystemProxy } from './file-system-proxy.ts';
 import { startKernelWorker, type KernelWorker } from './kernel-worker.ts';
+import type { StartCompute } from './parts.ts';
 import type { WorkerEvents } from './state.ts';
 
 export interface WorkerSources {
@@ -14,6 +15,8 @@ export interface WorkerSources {
   readonly runtime: RuntimeDefinition;
   /** Opens the project's files, unless the client lends a port to them. */
   openFileSystem?(): WorkerFileSystem | Promise<WorkerFileSystem>;
+  /** Without it, results are never reused. */
+  readonly startCompute?: StartCompute;
 }
 
 /** The worker of a host's one client, once that has initialised it. */
@@ -74,7 +77,7 @@ export function createWorkerSession(sources: WorkerSources, events: WorkerEvents
 }
 
 async function startWorker(
-  { runtime, openFileSystem }: WorkerSources,
+  { runtime, openFileSystem, startCompute = computeOff }: WorkerSources,
   events: WorkerEvents,
   { config, memoryHandle = {}, observation = 'off' }: InitializeRequest,
 ): Promise<KernelWorker> {
@@ -85,13 +88,12 @@ async function startWorker(
   if (!filesystem) {
     throw new CodedError('FILE_SYSTEM_MISSING', 'The runtime host has no way to project files.');
   }
-  const compute = computeOff;
   return startKernelWorker({
     ...memoryHandle,
     runtime,
     config,
     filesystem,
-    compute,
+    startCompute,
     observation,
     events,
   });
