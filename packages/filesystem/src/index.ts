@@ -37,3 +37,5 @@ export {
   type NodeFsServer,
   type NodeFsServerOptions,
 } from './served/server.ts';
+export type { ApplyTextEdit } from './tools/edit-file.ts';
+export { createProviderRpcFileSystem, type ToolFileSystem } from './tools/tool-file-system.ts';
