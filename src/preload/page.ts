@@ -1,3 +1,5 @@
+import { exposePageBridge } from './page-bridge.ts';
 import { exposeRuntimeBridge } from './runtime-bridge.ts';
 
+exposePageBridge();
 exposeRuntimeBridge();

@@ -1,0 +1,184 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, test, vi } from 'vitest';
+import type { MessageBox, PageBridge } from '@zorlen/desktop-shell';
+import { createMemoryShell } from '@zorlen/desktop-shell/memory';
+import type { MemoryShell, MemoryWindow } from '@zorlen/desktop-shell/memory';
+import { quiesceChannel, quiescedChannel } from '../../preload/lifecycle-channels.ts';
+import { readWindowState } from '../window-state.ts';
+import { createMainWindow } from './main-window.ts';
+import type { MainWindow } from './main-window.ts';
+import { askRendererToQuiesce } from './quiesce-pages.ts';
+import { createShutdown } from './shutdown.ts';
+
+const until = (check: () => void) => vi.waitFor(check, { interval: 5 });
+
+describe('quiescing pages', () => {
+  let shell: MemoryShell;
+  let bridges: PageBridge[];
+  beforeEach(() => {
+    bridges = [];
+    shell = createMemoryShell({ page: (bridge) => void bridges.push(bridge) });
+  });
+  afterEach(() => shell.close());
+
+  async function ask(replies: readonly unknown[][], boundMilliseconds = 5000) {
+    const pages: MemoryWindow[] = [];
+    for (const [index, values] of replies.entries()) {
+      pages.push(await shell.openWindow({ route: '/', preload: '', arguments: [] }));
+      bridges[index]!.on(quiesceChannel, () => {
+        for (const value of values) bridges[index]!.send(quiescedChannel, value);
+      });
+    }
+    return askRendererToQuiesce({ shell, pages, boundMilliseconds, attemptId: 'now' });
+  }
+
+  const saved = { attemptId: 'now', forced: false };
+  const forced = { attemptId: 'now', forced: true };
+  for (const [behaviour, replies, outcome] of [
+    ['ends when all have saved', [[saved], [saved]], 'quiesced'],
+    ['tells that one gave up on something', [[forced], [saved]], 'forced'],
+    ['asks nobody when there is no page', [], 'no-window'],
+    [
+      'passes over a page that does not answer as it should',
+      [
+        [saved, saved],
+        [{ ...saved, attemptId: 'before' }, { attemptId: 'now' }, undefined],
+      ],
+      'timeout',
+    ],
+  ] as const) {
+    test(behaviour, async () => {
+      assert.equal(await ask(replies as unknown as unknown[][], 100), outcome);
+    });
+  }
+});
+
+function playShutdown() {
+  const events: string[] = [];
+  const pages = Promise.withResolvers<'quiesced'>();
+  const shutdown = createShutdown({
+    log: { log: (_level, event) => events.push(event) },
+    quiescePages: () => pages.promise,
+    endUtilities: async () => void events.push('utilities ended'),
+  });
+  return { shutdown, events, savePages: () => pages.resolve('quiesced') };
+}
+
+const broken = () => Promise.reject(new Error('No space.'));
+
+describe('a shutdown', () => {
+  test('happens once, for one purpose', async () => {
+    const { shutdown, events, savePages } = playShutdown();
+    assert.equal(shutdown.isQuitting, false);
+    const first = shutdown.prepareToQuit('restart', 'safe-mode');
+    const second = shutdown.prepareToQuit('restart', 'again');
+    assert.equal(shutdown.isQuitting, true);
+    assert.equal(await shutdown.prepareToQuit('quit', 'too late'), false);
+    assert.equal(await shutdown.prepareToInstall(async () => {}), false);
+    savePages();
+    assert.deepEqual(await Promise.all([first, second]), [true, true]);
+    assert.equal(await shutdown.prepareToQuit('quit', 'now it may'), true);
+    assert.deepEqual(events, ['main.quit-requested', 'main.pages-quiesced', 'utilities ended']);
+  });
+
+  test('installs an update while the pages are at rest, or leaves the application as it is', async () => {
+    const { shutdown, events, savePages } = playShutdown();
+    savePages();
+    assert.equal(await shutdown.prepareToInstall(broken), false);
+    assert.equal(shutdown.isQuitting, false);
+    assert.equal(events.includes('utilities ended'), false);
+
+    const installed = shutdown.prepareToInstall(async () => void events.push('installed'));
+    assert.equal(await shutdown.prepareToInstall(broken), false);
+    assert.equal(await installed, true);
+    assert.deepEqual(events.slice(-2), ['installed', 'utilities ended']);
+  });
+});
+
+describe('the main window', () => {
+  let folder: string;
+  let shell: MemoryShell;
+  let boxes: MessageBox[];
+  let events: string[];
+  let answer: number;
+  let isQuitting: boolean;
+  let main: MainWindow;
+  let window: MemoryWindow;
+  beforeEach(async () => {
+    folder = mkdtempSync(join(tmpdir(), 'qiv-main-'));
+    [boxes, events, answer, isQuitting] = [[], [], 0, false];
+    shell = createMemoryShell({
+      page: () => void events.push('loaded'),
+      dialogs: {
+        message: async (box) => {
+          boxes.push(box);
+          return answer;
+        },
+      },
+    });
+    main = createMainWindow({
+      shell,
+      dialogs: shell.dialogs,
+      statePath: join(folder, 'window-state.json'),
+      preload: '',
+      arguments: [],
+      log: { log: () => {} },
+      report: () => {},
+      isQuitting: () => isQuitting,
+      openRecovery: async (trigger) => void events.push(trigger),
+      onClose: () => void events.push('close'),
+    });
+    window = (await main.ensure()) as MemoryWindow;
+  });
+  afterEach(async () => {
+    await shell.close();
+    await main.close();
+    rmSync(folder, { recursive: true });
+  });
+
+  test('opens once, and its place is written down when it closes', async () => {
+    assert.equal(await main.ensure(), window);
+    await main.close();
+    assert.deepEqual(events, ['loaded', 'close']);
+    const area = { x: 0, y: 0, width: 2000, height: 1000 };
+    const state = await readWindowState(join(folder, 'window-state.json'), [area]);
+    assert.deepEqual(state, await window.state());
+    assert.notEqual(await main.ensure(), window);
+  });
+
+  test('comes back when its page dies, then at Home, then not again', async () => {
+    await window.load('/machines');
+    window.title = 'Machines';
+    window.crash();
+    await until(() => assert.equal(events.length, 3));
+    assert.equal(window.route, '/machines');
+    window.crash();
+    await until(() => assert.equal(boxes.length, 1));
+    assert.equal(window.route, '/');
+    assert.equal(boxes[0]!.message, 'Machines was closed');
+    window.crash();
+    assert.deepEqual(events.slice(3), ['loaded', 'renderer-deaths']);
+  });
+
+  test('is left alone while the application ends', () => {
+    isQuitting = true;
+    window.crash();
+    window.emit('unresponsive');
+    assert.deepEqual(events, ['loaded']);
+    assert.equal(boxes.length, 0);
+  });
+
+  test('is reloaded when its page hangs and the person doesn’t want to wait', async () => {
+    answer = 1;
+    window.emit('unresponsive');
+    await until(() => assert.deepEqual(events, ['loaded', 'loaded']));
+    window.emit('unresponsive');
+    window.emit('responsive'); // it went on by itself
+    await until(() => assert.equal(boxes.length, 2));
+    window.crash();
+    await until(() => assert.deepEqual(events, ['loaded', 'loaded', 'loaded']));
+  });
+});

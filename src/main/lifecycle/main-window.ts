@@ -1,0 +1,78 @@
+import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
+import { forwardRendererDiagnostics } from '../diagnostics/renderer-diagnostics.ts';
+import { readWindowState, writeWindowState } from '../window-state.ts';
+import { createPageRecovery } from './page-recovery.ts';
+import type { PageRecoveryOptions } from './page-recovery.ts';
+
+export interface MainWindowOptions extends PageRecoveryOptions {
+  readonly shell: Pick<Shell, 'openWindow' | 'system'>;
+  /** Where the window's place is kept. */
+  readonly statePath: string;
+  readonly preload: string;
+  readonly arguments: readonly string[];
+  /** The person closed the window, or wants to while its page still holds something. */
+  onClose(): void;
+}
+
+export interface MainWindow {
+  /** Opens it unless it is open already. */
+  ensure(): Promise<ShellWindow>;
+  focus(): Promise<void>;
+  /** Settles when the window is gone and its place is written down. */
+  close(): Promise<void>;
+}
+
+export function createMainWindow(options: MainWindowOptions): MainWindow {
+  const { shell, log, statePath, preload, onClose } = options;
+  let opened: Promise<ShellWindow> | undefined;
+  let stateWritten: Promise<void> | undefined;
+
+  const open = async (): Promise<ShellWindow> => {
+    const state = await readWindowState(statePath, await shell.system.workAreas());
+    const window = await shell.openWindow({
+      route: '/',
+      preload,
+      arguments: options.arguments,
+      ...(state && { state }),
+    });
+    forwardRendererDiagnostics(window, log, {
+      recover: createPageRecovery(window, options),
+      report: options.report,
+    });
+    window.on('closing', onClose);
+    window.once('closed', () => {
+      opened = undefined;
+      stateWritten = writeState(window);
+      onClose();
+    });
+    return window;
+  };
+
+  /** Must not keep the window from closing. */
+  const writeState = async (window: ShellWindow): Promise<void> => {
+    try {
+      await writeWindowState(statePath, await window.state());
+    } catch (error) {
+      log.log('warn', 'window-state.write-failed', error);
+    }
+  };
+
+  const ensure = () => {
+    opened ??= open();
+    opened.catch(() => {
+      opened = undefined;
+    });
+    return opened;
+  };
+
+  return {
+    ensure,
+    async focus() {
+      await (await ensure()).focus();
+    },
+    async close() {
+      await (await opened)?.close();
+      await stateWritten;
+    },
+  };
+}
