@@ -47,6 +47,12 @@ test('a page works under the policy, on the route it was loaded for', async () =
   });
 });
 
+test('what cannot be shown is told by its address, without the key of its window', async () => {
+  const window = await shell.openWindow({ route: '/missing.js', preload: '', arguments: [] });
+  const failure = new Promise<{ url: string }>((resolve) => window.on('load-failed', resolve));
+  assert.equal((await failure).url, `${origin}/missing.js`);
+});
+
 test('every file comes with the isolation headers and the policy', async () => {
   for (const [path, type, documentPolicy] of [
     ['/', 'text/html; charset=utf-8', 'js-profiling'],

@@ -141,7 +141,8 @@ export class BrowserWindow extends WindowPage {
       if (isMainFrame) this.#mayLeave = false;
       if (!frame.unreachableUrl) return;
       const errorDescription = 'The page could not be reached.';
-      this.emit('load-failed', { errorDescription, url: frame.unreachableUrl, isMainFrame });
+      const url = frame.unreachableUrl.replace(/#~k=.*/, ''); // the key of a page that never ran still works
+      this.emit('load-failed', { errorDescription, url, isMainFrame });
     });
 
     page.on('Page.javascriptDialogOpening', ({ type }) => {
