@@ -1,3 +1,4 @@
+export { fileSystemBridgeActivity } from './bridge/activity.ts';
 export { watchEventsOfChangeSetFor } from './bridge/change-sets.ts';
 export { watchByChangeSets, type EventChannel } from './bridge/event-channel.ts';
 export { RootedFileSystemError, type FileSystemBridgeHello } from './bridge/protocol.ts';
@@ -6,6 +7,7 @@ export {
   createTransferredFileSystemBridgeProxy,
   type FileSystemBridge,
 } from './bridge/proxy.ts';
+export { slowFileSystemBridgeCalls } from './bridge/slow-calls.ts';
 export { bufferToStream, streamChunkSize } from './byte-stream.ts';
 export { applyChangesetToProvider, inHandBytes, splitChangeset } from './changes/changeset.ts';
 export { admitCapacityWrite, measureCapacityDomain } from './disk/capacity.ts';

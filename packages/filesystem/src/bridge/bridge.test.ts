@@ -235,10 +235,14 @@ test('the far side runs nothing but the calls of the protocol, and checks what t
     expect(await client.call(name, ['a'])).toMatchObject({ status: 'failed', error });
   }
   const badEntry = { op: 'write', path: 'a', data: { not: 'bytes' } };
-  for (const args of [undefined, [{}], [{ entries: [badEntry] }]]) {
-    await expect(client.call('apply', args)).rejects.toMatchObject({
-      code: 'WIRE_VALIDATION_FAILED',
-    });
+  for (const [name, args] of [
+    ['apply', undefined],
+    ['apply', [{}]],
+    ['apply', [{ entries: [badEntry] }]],
+    ['glob', ['*'.repeat(1001)]],
+  ] as const) {
+    const refusal = { code: 'WIRE_VALIDATION_FAILED' };
+    await expect(client.call(name, args)).rejects.toMatchObject(refusal);
   }
   expect(await client.call('readdir', [''])).toEqual({ status: 'done', value: ['a'] });
   expect([dispose.mock.calls, handlers.apply.mock.calls]).toEqual([[], []]);

@@ -18,9 +18,12 @@ export type MatcherRequest =
       readonly text: string;
     } & MatchBounds);
 
-export type MatcherAnswer =
-  | { readonly type: 'ready' }
-  | { readonly id: number; readonly matches: GrepMatch[] };
+export type MatcherAnswer = { readonly type: 'ready' } | MatchAnswer;
+
+interface MatchAnswer {
+  readonly id: number;
+  readonly matches: GrepMatch[];
+}
 
 /** Where a grep's expression runs. It can be ended at any time, also in the middle of a match. */
 export interface MatcherChannel {
@@ -69,7 +72,7 @@ export async function boundedLineMatcher({
         deadline: grepMatchDeadline,
         lateness: `The grep pattern took longer than ${grepMatchDeadline} ms on ${path}; its matcher was stopped.`,
       });
-      return 'matches' in answer ? answer.matches : [];
+      return (answer as MatchAnswer).matches;
     },
     close: () => matcher.end(new FileSystemError('ECANCELED', 'The grep has ended.')),
   };

@@ -60,9 +60,8 @@ const helloSchema = z
   .transform((hello) => {
     const received = isPlainRecord(hello) ? hello['protocolVersion'] : undefined;
     // Thrown rather than reported as an issue, so that `ready` fails with this very error.
-    if (received !== fileSystemBridgeVersion)
-      throw new FileSystemBridgeProtocolVersionError(received);
-    return hello;
+    if (received === fileSystemBridgeVersion) return hello;
+    throw new FileSystemBridgeProtocolVersionError(received);
   })
   .pipe(
     z.discriminatedUnion('state', [
@@ -117,11 +116,16 @@ const changesetEntry = z.discriminatedUnion('op', [
   z.object({ op: z.literal('mkdir'), path, recursive: z.boolean().optional(), phase }),
 ]);
 
+// Matching takes as many steps as a glob and a path have characters, multiplied, and reading a pattern holds up
+// all other calls.
+const glob = z.string().max(1000);
+const pattern = z.string().max(10_000);
+
 const watchRequest = z.object({
   paths,
   recursive: z.boolean().optional(),
-  includes: z.array(z.string()).optional(),
-  excludes: z.array(z.string()).optional(),
+  includes: z.array(glob).optional(),
+  excludes: z.array(glob).optional(),
   form: z.enum(['events', 'change-sets']).optional(),
   coalesce: z.unknown().optional(),
 });
@@ -132,7 +136,7 @@ const grepOptions = z.object({
   ...searchScope,
   fixedStrings: z.boolean().optional(),
   caseSensitive: z.boolean().optional(),
-  glob: z.string().optional(),
+  glob: glob.optional(),
   maxFileBytes: count,
   limit: count,
   maxMatches: count,
@@ -187,8 +191,8 @@ export const fileSystemBridgeProtocol = {
       bytes,
     ),
     readFileWithDigest: call(onePath, record()),
-    glob: call(z.tuple([z.string(), z.object(searchScope).optional()]), z.array(z.string())),
-    grep: call(z.tuple([z.string(), grepOptions.optional()]), record()),
+    glob: call(z.tuple([glob, z.object(searchScope).optional()]), z.array(z.string())),
+    grep: call(z.tuple([pattern, grepOptions.optional()]), record()),
     indexStats: call(z.tuple([]), record()),
     facts: call(
       z.tuple([
@@ -215,5 +219,3 @@ export const fileSystemBridgeProtocol = {
   },
   notifies: {},
 } as const satisfies ProtocolSchemas;
-
-export type FileSystemBridgeMethod = keyof typeof fileSystemBridgeProtocol.calls;

@@ -59,16 +59,16 @@ interface WatchArguments {
 type Served = Omit<FileSystemBridgeHandlers, 'watch'> & Partial<BridgeWatchOperations>;
 
 async function helloOf(served: Served): Promise<FileSystemBridgeHello> {
-  const { capabilities, hashFiles, stat, watch } = served;
   const protocolVersion = fileSystemBridgeVersion;
-  if (!capabilities || !stat) return { protocolVersion, state: 'unrooted' };
+  const { capabilities } = served;
+  if (!capabilities || !served.stat) return { protocolVersion, state: 'unrooted' };
   try {
-    await stat('');
+    await served.stat('');
   } catch (error) {
     return { protocolVersion, state: 'unavailable', error: { code: codeOf(error) ?? 'EIO' } };
   }
-  const watchable = watch !== undefined;
-  const hashable = hashFiles !== undefined;
+  const watchable = served.watch !== undefined;
+  const hashable = served.hashFiles !== undefined;
   return { protocolVersion, state: 'ready', capabilities, watchable, hashable };
 }
 
@@ -108,6 +108,9 @@ async function follow(
   }
 }
 
+/** Callers know by the code that they have to do without. */
 function notOffered(method: string): FileSystemError {
-  return new FileSystemError('ENOTSUP', `This file system offers no "${method}".`);
+  const isCheckedChange = method === 'writeFileChecked' || method === 'deleteFileChecked';
+  const code = isCheckedChange ? 'CHECKED_WRITE_UNSUPPORTED' : 'ENOTSUP';
+  return new FileSystemError(code, `This file system offers no "${method}".`);
 }
