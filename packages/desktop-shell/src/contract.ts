@@ -31,7 +31,7 @@ export interface Channel {
   port2: ShellPort;
 }
 
-/** What the main process stands on. Only it holds a shell; utilities import `./utility`. */
+/** What the main process stands on. Its utilities and invited workers import `./utility`. */
 export interface Shell {
   createChannel(): Channel;
   forkUtility(entry: string, options: ForkOptions): Utility;
@@ -45,7 +45,10 @@ export interface Shell {
   handle(channel: string, answer: (page: ShellWindow, value: unknown) => unknown): void;
   /** Listens to the pages' `send` on a channel; returns the way to stop. */
   on(channel: string, handler: (page: ShellWindow, value: unknown) => void): () => void;
-  /** Puts `headers(url, sent)` in place of the headers that pages send to these origins. */
+  /**
+   * Puts `headers(url, sent)` in place of the headers that pages send to these origins. Call it
+   * before anything needs the browser.
+   */
   rewriteRequests(
     origins: readonly string[],
     headers: (url: string, sent: Record<string, string>) => Promise<Record<string, string>>,
@@ -71,6 +74,7 @@ export interface Utility extends Emitter<{ exit: [code: number | null] }> {
   readonly pid: number;
   /** Keeps what is posted until the utility starts its `parentPort`. */
   readonly port: ShellPort;
+  /** Like `stderr`, read it from the start or not at all: unread output is thrown away. */
   readonly stdout: Readable;
   /** Ends after `exit` was told, with everything that the utility wrote. */
   readonly stderr: Readable;
@@ -162,7 +166,7 @@ export interface MessageBox {
   default?: number;
   /** The button that closing means; the last one unless told. */
   cancel?: number;
-  /** The window to show it in; without one it gets a window of its own. */
+  /** Where to show it; otherwise any page that answers shows it, or a window of its own. */
   window?: ShellWindow;
 }
 

@@ -109,10 +109,7 @@ async function residentBytes(): Promise<number> {
 }
 
 function startUtility(): Utility {
-  const started = shell.forkUtility(utilityEntry, { serviceName: 'qiv-bench' });
-  started.stdout.resume();
-  started.stderr.resume();
-  return started;
+  return shell.forkUtility(utilityEntry, { serviceName: 'qiv-bench' });
 }
 
 function portTo(task: UtilityTask, receiver = utility): ShellPort {

@@ -50,6 +50,13 @@ class ForkedUtility extends TypedEmitter<{ exit: [code: number | null] }> implem
       if (child.stderr!.readableEnded) stderr.end();
       else child.stderr!.once('end', () => stderr.end());
     });
+
+    // A pipe that nobody empties would stop the utility.
+    setImmediate(() => {
+      for (const output of [this.stdout, stderr]) {
+        if (output.readableFlowing === null) output.resume();
+      }
+    });
   }
 
   kill(): boolean {
