@@ -1,5 +1,6 @@
 // Prints how long a kernel host takes from an edit of a small script to its new picture, without what the
 // script and its kernel do themselves, and how much memory each edit costs.
+import { setTimeout as wait } from 'node:timers/promises';
 import { scriptBundler } from '@zorlen/bundler-plugin';
 import { defineKernel, type KernelOperations } from '@zorlen/runtime';
 import { createUtilityRuntimeClient } from '@zorlen/runtime/client';
@@ -70,7 +71,7 @@ port1.close();
 
 async function measure(title: string, update: (edit: number) => Promise<unknown>): Promise<void> {
   const times: number[] = [];
-  const before = usedMemory();
+  const before = await usedMemory();
   for (let edit = 1; edit <= edits; edit += 1) {
     ownWork = 0;
     const start = performance.now();
@@ -78,7 +79,7 @@ async function measure(title: string, update: (edit: number) => Promise<unknown>
     await show();
     times.push(performance.now() - start - ownWork);
   }
-  const memory = (usedMemory() - before) / edits / 1024;
+  const memory = ((await usedMemory()) - before) / edits / 1024;
   times.sort((a, b) => a - b);
   console.log(
     `${title}: ${times[edits / 2]!.toFixed(1)} ms in the middle, ${times.at(-1)!.toFixed(1)} ms at most, ${memory.toFixed(0)} KiB each`,
@@ -98,7 +99,8 @@ function measured<Result>(work: () => Result): Result {
   return result;
 }
 
-function usedMemory(): number {
+async function usedMemory(): Promise<number> {
+  await wait(50); // what was sent last is still on its way
   globalThis.gc?.();
   const { heapUsed, external } = process.memoryUsage();
   return heapUsed + external;

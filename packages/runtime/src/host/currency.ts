@@ -28,17 +28,10 @@ export function isCurrent({ document, intent, controller, render }: Claim): bool
   );
 }
 
-/**
- * Gives on what was waited for, unless nobody wants it any more: then the work ends here. Exports may wait for
- * an evaluation that nobody else does.
- */
-export function whileWanted<Value>(
-  claim: Claim & { readonly pending?: PendingEvaluation },
-  value: Value,
-): Value {
+/** Ends work that nobody wants any more. Exports may wait for an evaluation that nobody else does. */
+export function assertWanted(claim: Claim & { readonly pending?: PendingEvaluation }): void {
   const { document, controller, pending } = claim;
   const isPinned = !document.closed && pending !== undefined && pending.pins > 0;
   if (!isCurrent(claim) && !isPinned) controller.abort(new OperationAbortedError());
   controller.signal.throwIfAborted();
-  return value;
 }

@@ -82,6 +82,9 @@ export function createDocumentWorkerDispatcher({
       },
     },
   });
+  server.onClose(() => {
+    session.dispose().catch(() => undefined); // nobody is left to hear of it
+  });
   return Object.assign(server, { takeError: session.takeError });
 }
 

@@ -107,12 +107,11 @@ test('an export gets the model as it was asked for, whatever is changed or looke
   const overtaken = kernel.hold('resolve');
   void document.update({ parameters: { scale: 5 } });
   await overtaken.reached;
-  const looked = document.update({ parameters: { scale: 6 }, transient: true });
+  void document.update({ parameters: { scale: 6 }, transient: true });
+  const late = document.export('txt');
   await delivered();
   overtaken.release();
-  await looked;
-  expect(kernel.calls).not.toContain('evaluate 5');
-  expect(await document.export('txt')).toMatchObject({ files: [{ bytes: bytesOf('width 5') }] });
+  expect(await late).toMatchObject({ files: [{ bytes: bytesOf('width 5') }] });
 });
 
 test('a view whose options shape the geometry has it built, and only once', async () => {

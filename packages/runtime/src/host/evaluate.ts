@@ -8,7 +8,7 @@ import { createKernelSuccess, type KernelResult } from '../contracts/results.ts'
 import { wrapWithMiddleware } from '../middleware/chain.ts';
 import { filesOf, nativeHandleKeyOf, sourceRevisionOf } from './build-identity.ts';
 import { trackBuildPublication } from './build-publications.ts';
-import { isCurrent, whileWanted, type Claim } from './currency.ts';
+import { assertWanted, isCurrent, type Claim } from './currency.ts';
 import {
   createChain,
   createOperationOwner,
@@ -61,8 +61,9 @@ export function createEvaluations(
 ): Evaluations {
   const { state, lane, events, aborts } = work;
 
-  const evaluate = (attempt: Attempt): Promise<EvaluationResult> => {
-    const { document, intent, id, controller } = whileWanted(attempt, attempt);
+  const evaluate = async (attempt: Attempt): Promise<EvaluationResult> => {
+    assertWanted(attempt);
+    const { document, intent, id, controller } = attempt;
     const onBegin = ({ abortSequence, ...generation }: NativeAbortTarget) => {
       const evaluationId = String(abortSequence);
       events.onDocumentStateChanged({ state: 'evaluating' });
@@ -70,7 +71,8 @@ export function createEvaluations(
     };
     return aborts.run({ sequence: Number(id), controller, onBegin }, async () => {
       const built = await withModelFaults(() => buildModel(work, attempt));
-      return publish(attempt, whileWanted(attempt, built));
+      assertWanted(attempt);
+      return publish(attempt, built);
     });
   };
 
@@ -173,7 +175,10 @@ async function buildModel(
   const { services, revisions, dependencies, handles } = work;
   const { document, inputs, staged } = attempt;
   const { parameters, evaluateOptions } = inputs;
-  const wanted = <Value>(value: Value): Value => whileWanted(attempt, value);
+  const wanted = <Value>(value: Value): Value => {
+    assertWanted(attempt);
+    return value;
+  };
 
   wanted(await staged);
   wanted(await revisions.revalidateRetainedFiles());

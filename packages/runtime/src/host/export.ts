@@ -58,6 +58,7 @@ export function createExports(
       );
     } finally {
       pin.release();
+      void lane.tidy(); // the evaluation may have been kept for this export alone
       leave();
       forgetCall();
     }

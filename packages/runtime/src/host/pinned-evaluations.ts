@@ -18,11 +18,12 @@ export function pinLastingEvaluation(
     else pinnedEvaluations.delete(evaluation);
   };
   const { committed, committedInputs } = document;
-  if (!document.pendingCommitted && committed?.inputs === committedInputs) {
+  const isComing = document.pendingCommitted?.controller.signal.aborted === false;
+  if (!isComing && committed?.inputs === committedInputs) {
     pinnedEvaluations.set(committed, (pinnedEvaluations.get(committed) ?? 0) + 1);
     return { evaluation: Promise.resolve(committed), release: () => unpin(committed) };
   }
-  if (!document.pendingCommitted) evaluateAgain();
+  if (!isComing) evaluateAgain();
   const pending = document.pendingCommitted!;
   pending.pins += 1;
   return {

@@ -10,7 +10,7 @@ import {
 import { KernelBuildError } from '../kernel-services/kernel-issues.ts';
 import { wrapWithMiddleware } from '../middleware/chain.ts';
 import type { RuntimeArtifact } from '../plugins/content/artifacts.ts';
-import { whileWanted, type Claim } from './currency.ts';
+import { assertWanted, type Claim } from './currency.ts';
 import { createChain, type DocumentWork } from './document-work.ts';
 import type { NativeOperation } from './native-aborts.ts';
 import { planRender, type RenderPlan } from './render-plan.ts';
@@ -30,7 +30,8 @@ export async function renderView(
   claim: RenderClaim,
   onNativeWork: NativeOperation['onBegin'],
 ): Promise<KernelResult<Rendering>> {
-  const { evaluation, view } = whileWanted(claim, claim).render;
+  assertWanted(claim);
+  const { evaluation, view } = claim.render;
   const { artifact, result } = evaluation;
   if (!artifact) return { success: false, issues: result.issues };
   const plan = planRender(work, artifact, view);
@@ -46,7 +47,7 @@ export async function renderView(
   const runtime = work.services.createRuntime();
   const render = () => renderPlan(work, claim, plan, runtime, onNativeWork);
   const rendered = await withModelFaults(() => reuseOrRender(runtime, action, render));
-  whileWanted(claim, rendered);
+  assertWanted(claim);
   if (!rendered.success) return rendered;
   const { value, computed } = rendered;
   work.projections.keep(projections, slot, { key, rendered: value }, computed);
@@ -114,7 +115,8 @@ async function renderPlan(
   const sequence = aborts.nextSequence();
   const { controller } = claim;
   const rendered = await aborts.run({ sequence, controller, onBegin }, async () => {
-    const built = whileWanted(claim, await handles.materialize(build, runtime));
+    const built = await handles.materialize(build, runtime);
+    assertWanted(claim);
     return built.success ? render({ ...input, handle: built.handle }) : built;
   });
   if (!rendered.success) throw new KernelBuildError(rendered.issues);

@@ -90,10 +90,13 @@ export function createViews(work: DocumentWork): Views {
       if (document.current) scheduleDocumentView(record, document.current);
     },
 
-    handleUpdateView({ subscriptionId, ...change }) {
+    handleUpdateView({ subscriptionId, requestId, instance, options, content }) {
       const view = state.documentViews.get(subscriptionId);
       if (!view) return;
-      Object.assign(view, change);
+      view.requestId = requestId;
+      view.instance = instance ?? view.instance;
+      view.options = options ?? view.options;
+      view.content = content ?? view.content;
       if (view.document.current) scheduleDocumentView(view, view.document.current);
     },
 

@@ -34,6 +34,7 @@ export interface WorkerSession {
 export function createWorkerSession(sources: WorkerSources, events: WorkerEvents): WorkerSession {
   let worker: KernelWorker | undefined;
   let escaped: PromiseWithResolvers<never> | undefined;
+  let isDisposed = false;
 
   return {
     get worker() {
@@ -57,6 +58,7 @@ export function createWorkerSession(sources: WorkerSources, events: WorkerEvents
       } finally {
         escaped = undefined;
       }
+      if (isDisposed) await worker.cleanup();
       const { capabilitiesManifest: capabilities } = worker;
       return { capabilities, observation: ['off', 'facts'] };
     },
@@ -71,6 +73,7 @@ export function createWorkerSession(sources: WorkerSources, events: WorkerEvents
     },
 
     async dispose() {
+      isDisposed = true;
       await worker?.cleanup();
     },
   };
