@@ -5,8 +5,11 @@ import {
   runtimeDocumentProtocolSchemas,
   type RuntimeDocumentProtocol,
 } from '../contracts/document-protocol/protocol.ts';
+import type { TelemetrySpan } from '../contracts/document-protocol/notifications.ts';
+import type { KernelOperations } from '../contracts/kernel.ts';
+import type { KernelRuntime, WorkerLogEntry } from '../contracts/kernel-runtime.ts';
 import { adaptInlineFileSystem, MemoryFileSystem } from '../memory-file-system/index.ts';
-import { defineTranscoder } from '../plugins/capability-factories.ts';
+import { defineKernel, defineTranscoder } from '../plugins/capability-factories.ts';
 import { createDocumentWorkerDispatcher, type DispatcherOptions } from './dispatcher.ts';
 import { BoxKernel } from './fixtures/box-kernel.ts';
 import { startHost } from './fixtures/start-host.ts';
@@ -146,4 +149,40 @@ test('what was observed of an operation follows its answer', async () => {
     { operation: 'export', worker },
     { operation: 'describe', worker },
   ]);
+});
+
+test('logs and spans reach the client, also when their data can not be sent', async () => {
+  const runtimeOf = (log: (runtime: KernelRuntime) => void) => {
+    const operations: Partial<KernelOperations> = {
+      initialize: (_, runtime) => log(runtime),
+      describe: () => ({ success: false, issues: [] }),
+    };
+    const facts = { id: 'log', extensions: ['log'], version: '1', views: {}, exports: {} };
+    const kernel = defineKernel({ ...facts, operations: async () => operations as never });
+    return { kernels: [kernel()] };
+  };
+  const { channel } = connect({
+    runtime: runtimeOf(({ logger }) => {
+      logger.warn('first', { data: { part: 1 } });
+      logger.log('second', { data: { callback() {} } });
+    }),
+  });
+  const entries: WorkerLogEntry[] = [];
+  const spans: TelemetrySpan[] = [];
+  channel.onNotify('log', (batch) => entries.push(...batch.entries));
+  channel.onNotify('telemetry', (batch) => spans.push(...batch.spans));
+  const memoryHandle = { devtoolsTelemetry: true };
+  await channel.call('initialize', { config: undefined, memoryHandle });
+  const file = { path: '', filename: 'a.log' };
+  await channel.call('describe', { operationId: 'd', file });
+  await channel.call('dispose', undefined);
+
+  const messages = entries.map(({ level, message }) => `${level}: ${message}`);
+  expect(messages).toEqual(expect.arrayContaining(['warn: first', 'info: second']));
+  const root = spans.find(({ name }) => name === 'describe')!;
+  expect(root.attributes).toMatchObject({ 'operation.id': 'd', 'operation.outcome': 'issue' });
+  expect(spans.find(({ name }) => name === 'kernel.select')?.parentId).toBe(root.id);
+  await expect(channel.call('describe', { operationId: 'd', file })).rejects.toThrow(
+    'Runtime worker is closing',
+  );
 });
