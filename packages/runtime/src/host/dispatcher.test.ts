@@ -7,7 +7,7 @@ import {
 } from '../contracts/document-protocol/protocol.ts';
 import type { TelemetrySpan } from '../contracts/document-protocol/notifications.ts';
 import type { KernelOperations } from '../contracts/kernel.ts';
-import type { KernelRuntime, WorkerLogEntry } from '../contracts/kernel-runtime.ts';
+import type { WorkerLogEntry } from '../contracts/kernel-runtime.ts';
 import { adaptInlineFileSystem, MemoryFileSystem } from '../memory-file-system/index.ts';
 import { defineKernel, defineTranscoder } from '../plugins/capability-factories.ts';
 import { createDocumentWorkerDispatcher, type DispatcherOptions } from './dispatcher.ts';
@@ -151,22 +151,24 @@ test('what was observed of an operation follows its answer', async () => {
   ]);
 });
 
-test('logs and spans reach the client, also when their data can not be sent', async () => {
-  const runtimeOf = (log: (runtime: KernelRuntime) => void) => {
-    const operations: Partial<KernelOperations> = {
-      initialize: (_, runtime) => log(runtime),
+const talkativeKernel = defineKernel({
+  id: 'talkative',
+  extensions: ['log'],
+  version: '1',
+  views: {},
+  exports: {},
+  operations: async () =>
+    ({
+      initialize(_, { logger }) {
+        logger.warn('first', { data: { part: 1 } });
+        logger.log('second', { data: { callback() {} } });
+      },
       describe: () => ({ success: false, issues: [] }),
-    };
-    const facts = { id: 'log', extensions: ['log'], version: '1', views: {}, exports: {} };
-    const kernel = defineKernel({ ...facts, operations: async () => operations as never });
-    return { kernels: [kernel()] };
-  };
-  const { channel } = connect({
-    runtime: runtimeOf(({ logger }) => {
-      logger.warn('first', { data: { part: 1 } });
-      logger.log('second', { data: { callback() {} } });
-    }),
-  });
+    }) as Partial<KernelOperations> as KernelOperations,
+});
+
+test('logs and spans reach the client, also when their data can not be sent', async () => {
+  const { channel } = connect({ runtime: { kernels: [talkativeKernel()] } });
   const entries: WorkerLogEntry[] = [];
   const spans: TelemetrySpan[] = [];
   channel.onNotify('log', (batch) => entries.push(...batch.entries));
