@@ -8,9 +8,9 @@ import { createKernelSuccess, type KernelResult } from '../contracts/results.ts'
 import { KernelBuildError } from '../kernel-services/kernel-issues.ts';
 import { wrapWithMiddleware, type MiddlewareChain } from '../middleware/chain.ts';
 import { discoverMiddlewarePaths } from '../middleware/middleware-paths.ts';
-import { sourceRevisionOf } from './build-identity.ts';
-import { createChain } from './document-work.ts';
-import { entryPathOf } from './geometry-file.ts';
+import { sourceRevisionOf } from './builds/build-identity.ts';
+import { createChain } from './documents/document-work.ts';
+import { entryPathOf } from './sources/geometry-file.ts';
 import type {
   DependencyDiscovery,
   KernelRegistry,

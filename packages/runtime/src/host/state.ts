@@ -34,7 +34,7 @@ import type { OperationFacts } from '../contracts/operation-facts.ts';
 import type { KernelRegistration } from '../contracts/registrations.ts';
 import type { KernelResult } from '../contracts/results.ts';
 import type { RuntimeContentRequest } from '../plugins/content/content-request.ts';
-import type { Projections } from './projections.ts';
+import type { Projections } from './documents/projections.ts';
 
 export interface WorkerState {
   /** Open documents; a closed one is removed at once. */

@@ -1,0 +1,59 @@
+import { canonicalJson, sha256Hex, type JsonObject } from '@zorlen/core';
+import type { Dependency } from '../../contracts/dependencies.ts';
+import type { SourceRevision } from '../../contracts/results.ts';
+
+type FileDependency = Extract<Dependency, { type: 'file' }>;
+
+/** Files whose content a bundle in the same list stands in for. */
+const coveredFiles = new WeakSet<Dependency>();
+
+export function coverByBundle(files: readonly FileDependency[]): void {
+  for (const file of files) coveredFiles.add(file);
+}
+
+/**
+ * Names a result by what it was made from. "build": edits that leave a bundle as it was change nothing;
+ * "source": every change of a file counts.
+ */
+export function computeDependencyHash(
+  dependencies: readonly Dependency[],
+  scope: 'build' | 'source' = 'build',
+): string {
+  const counted =
+    scope === 'source'
+      ? dependencies.filter(({ type }) => type !== 'bundle')
+      : dependencies.map((dependency) =>
+          dependency.type === 'file' && coveredFiles.has(dependency)
+            ? { type: dependency.type, path: dependency.path }
+            : dependency,
+        );
+  return sha256Hex(new TextEncoder().encode(canonicalJson(counted)));
+}
+
+/** Names the geometry that a kernel builds from its sources with these parameters and build options. */
+export function nativeHandleKeyOf(
+  sources: readonly Dependency[],
+  parameters: JsonObject,
+  options: Readonly<Record<string, unknown>> | undefined,
+): string {
+  const build: Dependency[] = [...sources, { type: 'parameters', value: parameters }];
+  if (options) {
+    build.push({ type: 'option', key: 'native-build-options', value: options as JsonObject });
+  }
+  return computeDependencyHash(build);
+}
+
+export function sourceRevisionOf(
+  entryPath: string,
+  dependencies: readonly Dependency[],
+): SourceRevision {
+  const files = filesOf(dependencies).map(({ path, contentHash }) => [
+    path,
+    contentHash === 'missing' ? contentHash : (`sha256:${contentHash}` as const),
+  ]);
+  return { entry: entryPath, files: Object.fromEntries(files) };
+}
+
+export function filesOf(dependencies: readonly Dependency[]): readonly FileDependency[] {
+  return dependencies.filter((dependency) => dependency.type === 'file');
+}

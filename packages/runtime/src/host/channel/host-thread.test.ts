@@ -1,0 +1,81 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import { NodeFsProvider, serveRuntimeFileSystem } from '@zorlen/filesystem';
+import { wrapMessagePort } from '@zorlen/rpc';
+import { expect, onTestFinished, test } from 'vitest';
+import { createRuntimeClient } from '../../client/create-runtime-client.ts';
+import { createChannelTransport } from '../../client/transports/channel-transport.ts';
+import { documentAbortBytes } from '../../contracts/document-abort.ts';
+import type { HostThreadData } from '../fixtures/host-thread.ts';
+
+/** A host in its own thread, which reaches a real folder over the file-system bridge. */
+async function startThread(text: string) {
+  const folder = await mkdtemp(join(tmpdir(), 'qiv-host-'));
+  await writeFile(join(folder, 'a.txt'), text);
+  const files = new MessageChannel();
+  const server = serveRuntimeFileSystem(new NodeFsProvider(folder), wrapMessagePort(files.port1));
+
+  const { port1, port2: port } = new MessageChannel();
+  const workerData: HostThreadData = { port };
+  const worker = new Worker(new URL('../fixtures/host-thread.ts', import.meta.url), {
+    workerData,
+    transferList: [port as never],
+    stderr: true,
+  });
+  const client = createRuntimeClient({
+    transport: createChannelTransport({
+      port: wrapMessagePort(port1),
+      label: 'test:thread',
+      memoryHandle: {
+        signalBuffer: new SharedArrayBuffer(documentAbortBytes),
+        fileSystemPort: files.port2,
+      },
+      release: () => void worker.terminate(),
+    }),
+  });
+  onTestFinished(async () => {
+    await client.terminate();
+    await worker.terminate();
+    server.dispose();
+    await rm(folder, { recursive: true });
+  });
+  return { client, folder };
+}
+
+const source = { path: 'a.txt' };
+const shown = (id: string) => ({ rendering: { artifact: { content: `<svg id="${id}"/>` } } });
+
+test('a host in a thread follows edits of a real folder', async () => {
+  const { client, folder } = await startThread('first');
+  const document = client.open({ source });
+  const view = document.view();
+  expect(await view.read()).toMatchObject(shown('first'));
+  await writeFile(join(folder, 'a.txt'), 'second');
+  await document.update({});
+  expect(await view.read()).toMatchObject(shown('second'));
+});
+
+test('native work that reads no messages ends when nobody wants it any more', async () => {
+  const { client } = await startThread('text');
+  client.setOperationTimeout(200);
+  const endless = client.open({ source, parameters: { endless: true } });
+  await expect(endless.evaluation()).rejects.toMatchObject({ code: 'OPERATION_TIMEOUT' });
+
+  const document = client.open({ source });
+  const view = document.view({ options: { endless: true } });
+  await document.evaluation();
+  await expect(view.read()).rejects.toMatchObject({ code: 'OPERATION_TIMEOUT' });
+  await view.update({ options: {} });
+  expect(await view.read()).toMatchObject(shown('text'));
+});
+
+test('an error that escapes ends the host, which says why', async () => {
+  const { client } = await startThread('text');
+  const document = client.open({ source, parameters: { crash: true } });
+  await expect(document.evaluation()).rejects.toMatchObject({
+    code: 'RUNTIME_TERMINATED',
+    message: expect.stringContaining('worker-uncaught: '),
+  });
+});

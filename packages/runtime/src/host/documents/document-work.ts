@@ -1,0 +1,141 @@
+import { messageOf } from '@zorlen/core';
+import type { Dependency } from '../../contracts/dependencies.ts';
+import type { GeometryFile } from '../../contracts/document-protocol/values.ts';
+import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
+import type { MiddlewareChain } from '../../middleware/chain.ts';
+import { computeDependencyHash } from '../builds/build-identity.ts';
+import { canonicalGeometryFile, entryPathOf } from '../sources/geometry-file.ts';
+import type { NativeAborts } from '../builds/native-aborts.ts';
+import type { NativeHandles } from '../builds/native-handles.ts';
+import type {
+  DependencyDiscovery,
+  DocumentOffers,
+  KernelRegistry,
+  ParameterExtraction,
+  PluginLoading,
+  ResolvedMiddleware,
+  RuntimeServices,
+  Transcoding,
+} from '../parts.ts';
+import type { ProjectionKeeper } from './projections.ts';
+import type { SourceRevisions } from '../sources/source-revisions.ts';
+import { writeFilesAndInvalidate } from '../sources/staged-writes.ts';
+import type {
+  OperationLane,
+  OperationOwner,
+  OperationRoot,
+  WorkerEvents,
+  WorkerState,
+} from '../state.ts';
+
+/** What describing, evaluating, rendering and exporting work with. */
+export interface DocumentWork {
+  readonly state: WorkerState;
+  readonly lane: OperationLane;
+  readonly events: WorkerEvents;
+  readonly services: RuntimeServices;
+  readonly registry: KernelRegistry;
+  readonly plugins: PluginLoading;
+  readonly offers: DocumentOffers;
+  readonly transcoding: Transcoding;
+  readonly parameters: ParameterExtraction;
+  readonly revisions: SourceRevisions;
+  readonly dependencies: DependencyDiscovery;
+  readonly handles: NativeHandles;
+  readonly projections: ProjectionKeeper;
+  readonly aborts: NativeAborts;
+}
+
+/** Takes the files that a request brought along. */
+export function writeStage(
+  { state, services }: Pick<DocumentWork, 'state' | 'services'>,
+  stage: Readonly<Record<string, Uint8Array>>,
+): Promise<void> {
+  const { filesystem } = services;
+  return writeFilesAndInvalidate(stage, { filesystem, sources: state.sources });
+}
+
+export async function createOperationOwner(
+  { registry, services }: Pick<DocumentWork, 'registry' | 'services'>,
+  geometryFile: GeometryFile,
+  kind: OperationOwner['kind'],
+): Promise<OperationOwner> {
+  const file = canonicalGeometryFile(geometryFile);
+  const binding = await registry.resolveKernelBinding(entryPathOf(file), services.createRuntime());
+  return { kind, file, binding };
+}
+
+/** Middleware for one operation, whose result is made from the dependencies. */
+export function createChain(
+  { services }: Pick<DocumentWork, 'services'>,
+  middleware: readonly ResolvedMiddleware[],
+  runtime: KernelRuntime,
+  dependencies: readonly Dependency[],
+): MiddlewareChain {
+  const { getMiddlewareLogger } = services;
+  const dependencyHash = computeDependencyHash(dependencies);
+  return { middleware, runtime, dependencies, dependencyHash, getMiddlewareLogger };
+}
+
+/**
+ * Lets an abort reach the operation by any of its names, and the end of whatever it belongs to. The answer
+ * takes it out again.
+ */
+export function enterOperation(
+  { documentOperations }: Pick<WorkerState, 'documentOperations'>,
+  controller: AbortController,
+  {
+    names,
+    owners,
+  }: {
+    readonly names: readonly string[];
+    readonly owners: readonly { readonly operations: Set<AbortController> }[];
+  },
+): () => void {
+  for (const name of names) documentOperations.set(name, controller);
+  for (const { operations } of owners) operations.add(controller);
+  return () => {
+    for (const name of names) {
+      if (documentOperations.get(name) === controller) documentOperations.delete(name);
+    }
+    for (const { operations } of owners) operations.delete(controller);
+  };
+}
+
+export interface AnnouncedOperation {
+  readonly root: OperationRoot;
+  readonly controller: AbortController;
+  run(): Promise<unknown>;
+  onError(error: unknown): void;
+  onFinally(): void;
+}
+
+/** Runs an operation whose end the client hears of by notifications alone. */
+export function runAnnounced(
+  { lane, services }: Pick<DocumentWork, 'lane' | 'services'>,
+  { root, controller, run, onError, onFinally }: AnnouncedOperation,
+): void {
+  const report = (error: unknown) => {
+    try {
+      onError(error);
+    } catch (failure) {
+      const data = { error: messageOf(failure) };
+      services.logger.warn('Failed to report a document operation error', { data });
+    }
+  };
+  const running = lane.enqueueOperation(
+    async () => {
+      try {
+        return await run();
+      } catch (error) {
+        report(error);
+        throw error; // the lane tells how the operation ended
+      } finally {
+        onFinally();
+      }
+    },
+    controller.signal,
+    root,
+  );
+  running.catch(() => undefined); // reported, or refused since the worker closes with its documents
+}

@@ -1,0 +1,165 @@
+import { expect, test } from 'vitest';
+import { BoxKernel } from '../fixtures/box-kernel.ts';
+import { startHost } from '../fixtures/start-host.ts';
+
+const source = { path: 'a.box' };
+const bytesOf = (text: string) => new TextEncoder().encode(text);
+const drawing = (width: number) => ({
+  rendering: { success: true, artifact: { content: `<svg width="${width}" fill="black"/>` } },
+});
+
+test('a model is evaluated, shown, changed and exported', async () => {
+  const { client, kernel } = await startHost({
+    files: { 'a.box': '3 + side.txt', 'side.txt': '4' },
+  });
+  const document = client.open({ source });
+  const view = document.view();
+  expect(await document.evaluation()).toMatchObject({
+    evaluation: {
+      success: true,
+      kernelId: 'box',
+      sourceRevision: { entry: 'a.box', files: { 'a.box': expect.any(String) } },
+      views: [{ id: 'drawing', options: { defaults: { colour: 'black' } } }, { id: 'model' }],
+      exports: [{ id: 'text', extension: 'txt' }],
+    },
+  });
+  expect(await view.read()).toMatchObject(drawing(7));
+  await document.update({ parameters: { scale: 2 } });
+  expect(await view.read()).toMatchObject(drawing(14));
+  expect(await document.export('txt')).toMatchObject({
+    success: true,
+    exportId: 'text',
+    files: [{ name: 'box.txt', mimeType: 'text/plain', bytes: bytesOf('width 14') }],
+  });
+  expect(kernel.calls.filter((call) => call.startsWith('evaluate'))).toHaveLength(2);
+  expect(kernel.boxes.size).toBe(1);
+});
+
+test('a lasting update starts from the lasting values, not from those that were looked at', async () => {
+  const { client } = await startHost({ files: { 'a.box': '1' } });
+  const document = client.open({ source, parameters: { scale: 2 } });
+  const view = document.view();
+  await document.update({ parameters: { scale: 5 }, transient: true });
+  expect(await view.read()).toMatchObject(drawing(5));
+  await document.update({ evaluateOptions: {}, transient: true });
+  expect(await view.read()).toMatchObject(drawing(5));
+  await document.update({});
+  expect(await view.read()).toMatchObject(drawing(2));
+});
+
+test('a faulty model tells its fault, and works again once its file is mended', async () => {
+  const { client, files, told } = await startHost({ files: { 'a.box': '3 + side.txt' } });
+  await files.writeFile('side.txt', 'wide');
+  const document = client.open({ source });
+  const view = document.view();
+  const fault = { success: false, issues: [{ message: 'side.txt tells no width.' }] };
+  expect(await document.evaluation()).toMatchObject({ evaluation: fault });
+  expect(await view.read()).toMatchObject({ rendering: fault });
+  expect(await document.export('txt')).toMatchObject(fault);
+  expect(told('state')).toContainEqual({ state: 'error', detail: 'side.txt tells no width.' });
+
+  await files.writeFile('side.txt', '2');
+  await document.update({});
+  expect(await view.read()).toMatchObject(drawing(5));
+});
+
+test('a file without a kernel is refused by name', async () => {
+  const { client } = await startHost({ files: { 'a.step': '' } });
+  const step = { path: 'a.step' };
+  const issues = [
+    {
+      code: 'KERNEL_CAPABILITY_MISSING',
+      message: expect.stringMatching(/^No kernel handles "\.step"/),
+    },
+  ];
+  expect(await client.open({ source: step }).evaluation()).toMatchObject({
+    evaluation: { issues },
+  });
+  expect(await client.describe({ source: step })).toMatchObject({ success: false, issues });
+});
+
+test('files of an update are written, also when a newer update takes its place', async () => {
+  const { client, kernel, files } = await startHost({ files: { 'a.box': '1' } });
+  const held = kernel.hold('evaluate');
+  const document = client.open({ source });
+  await held.reached;
+  void document.update({ stage: { 'side.txt': '10' } });
+  const last = document.update({ stage: { 'a.box': '1 + side.txt' } });
+  held.release();
+  await last;
+  expect(await document.view().read()).toMatchObject(drawing(11));
+  expect(await files.readFile('side.txt', 'utf8')).toBe('10');
+});
+
+test('an export gets the model as it was asked for, whatever is changed or looked at meanwhile', async () => {
+  const { client, kernel, delivered } = await startHost({ files: { 'a.box': '1' } });
+  const document = client.open({ source });
+  const held = kernel.hold('evaluate');
+  void document.update({ parameters: { scale: 2 } });
+  const exported = document.export('txt');
+  void document.update({ parameters: { scale: 3 }, transient: true });
+  await held.reached;
+  held.release();
+  expect(await exported).toMatchObject({ files: [{ bytes: bytesOf('width 2') }] });
+  expect(await document.view().read()).toMatchObject(drawing(3));
+
+  // Something to look at took the place of the lasting evaluation: the export sees to it.
+  const overtaken = kernel.hold('resolve');
+  void document.update({ parameters: { scale: 5 } });
+  await overtaken.reached;
+  void document.update({ parameters: { scale: 6 }, transient: true });
+  const late = document.export('txt');
+  await delivered();
+  overtaken.release();
+  expect(await late).toMatchObject({ files: [{ bytes: bytesOf('width 5') }] });
+});
+
+test('a view whose options shape the geometry has it built, and only once', async () => {
+  const { client, kernel } = await startHost({ files: { 'a.box': '1' } });
+  const document = client.open({ source });
+  const view = document.view({ options: { lid: true } });
+  await view.read();
+  await view.update({ options: { lid: true, colour: 'red' } });
+  await document.export('txt');
+  expect(kernel.calls.filter((call) => call.startsWith('evaluate'))).toEqual([
+    'evaluate 1',
+    'evaluate 1 with lid',
+  ]);
+  document.close();
+  await client.describe({ source });
+  expect(kernel.boxes.size).toBe(0);
+});
+
+test.each([
+  ['a lost handle is restored from its snapshot', true, ['evaluate 1']],
+  ['without a snapshot the model is built again', false, ['evaluate 1', 'evaluate 1']],
+])('%s', async (_, snapshots, evaluations) => {
+  const kernel = new BoxKernel({ snapshots });
+  const { client, files } = await startHost({ files: { 'a.box': '1' }, kernel });
+  const document = client.open({ source });
+  await document.evaluation();
+  kernel.boxes.clear();
+  expect(await document.export('txt')).toMatchObject({ success: true });
+  expect(kernel.calls.filter((call) => call.startsWith('evaluate'))).toEqual(evaluations);
+  expect(kernel.boxes.size).toBe(1);
+
+  // Other sources would give another model under the same name.
+  if (snapshots) return;
+  kernel.boxes.clear();
+  await files.writeFile('a.box', '2');
+  expect(await document.export('txt')).toMatchObject({ issues: [{ code: 'SOURCE_CHANGED' }] });
+});
+
+test('what takes too long is stopped and told', async () => {
+  const { client, kernel, told, delivered } = await startHost({ files: { 'a.box': '1' } });
+  client.setOperationTimeout(50);
+  const held = kernel.hold('evaluate');
+  const document = client.open({ source });
+  await expect(document.evaluation()).rejects.toMatchObject({ code: 'OPERATION_TIMEOUT' });
+  await delivered();
+  held.release();
+  client.setOperationTimeout(0);
+  await document.update({});
+  expect(await document.view().read()).toMatchObject(drawing(1));
+  expect(told('errorEvent')).toMatchObject([{ code: 'OPERATION_TIMEOUT', phase: 'evaluate' }]);
+});

@@ -1,0 +1,103 @@
+import { fileNameOf } from '@zorlen/core';
+import type {
+  BundlerFacade,
+  BundleResult,
+  ExecuteResult,
+  SpanTracer,
+} from '../../contracts/kernel-runtime.ts';
+import type { PluginLoading } from '../parts.ts';
+import { withinSpan } from '../spans.ts';
+import type { OperationLane, WorkerState } from '../state.ts';
+
+export interface Bundling {
+  readonly state: Pick<WorkerState, 'sources' | 'registeredModules'>;
+  readonly lane: Pick<OperationLane, 'running'>;
+  readonly plugins: Pick<
+    PluginLoading,
+    'startedBundlers' | 'ensureBundlerForExtension' | 'ensureAnyBundler'
+  >;
+  readonly tracer: SpanTracer;
+  readonly registryScope: string;
+}
+
+/** Bundles and offers modules for one operation, which the signal stops. */
+export function createBundlerFacade(parts: Bundling, signal: AbortSignal): BundlerFacade {
+  const { state, lane, plugins, registryScope } = parts;
+
+  const bundle = async (entryPath: string): Promise<BundleResult> => {
+    signal.throwIfAborted();
+    const operation = lane.running?.number;
+    const known = state.sources.bundles.get(entryPath);
+    // A failure may have other reasons than the files, such as a package that couldn't be fetched.
+    if (known && (known.result.success || known.operation === operation)) return known.result;
+
+    lane.running?.root?.onPhase?.('bundling');
+    const result = await makeBundle(parts, entryPath, signal);
+    signal.throwIfAborted();
+    state.sources.bundles.set(entryPath, { result, operation });
+    if (result.success) forgetRetiredCode(parts, entryPath, result.code);
+    return result;
+  };
+
+  return {
+    bundle,
+    async resolveDependencies(entryPath) {
+      const { dependencies, unresolvedPaths } = await bundle(entryPath);
+      return { resolved: dependencies, unresolved: unresolvedPaths };
+    },
+    registryScope,
+    registerModule(name, module) {
+      state.registeredModules.set(name, module);
+      for (const { implementation, context } of plugins.startedBundlers) {
+        implementation.registerModule({ name, module }, context);
+      }
+    },
+  };
+}
+
+async function makeBundle(
+  { plugins, tracer }: Bundling,
+  entryPath: string,
+  signal: AbortSignal,
+): Promise<BundleResult> {
+  const filename = fileNameOf(entryPath);
+  const extension = filename.slice(filename.lastIndexOf('.') + 1);
+  const { id, implementation, context } = await plugins.ensureBundlerForExtension(extension);
+  const attributes = { entryPath, phase: 'bundling', 'bundler.id': id };
+  return withinSpan(tracer, 'kernel.bundle', attributes, () =>
+    implementation.bundle({ entryPath }, { signal }, context),
+  );
+}
+
+/** An edit that leaves the code as it was keeps the module that has run. */
+function forgetRetiredCode({ state, plugins }: Bundling, entryPath: string, code: string): void {
+  const { supersededBundleCode } = state.sources;
+  const retired = supersededBundleCode.get(entryPath);
+  supersededBundleCode.delete(entryPath);
+  if (retired !== undefined && retired !== code) forgetExecution(plugins, retired);
+}
+
+export function forgetExecution(
+  { startedBundlers }: Pick<PluginLoading, 'startedBundlers'>,
+  code: string,
+): void {
+  for (const { implementation, context } of startedBundlers) {
+    implementation.forgetExecution({ code }, context);
+  }
+}
+
+/** Runs a bundle's code, which any bundler can. */
+export async function executeCode(
+  { plugins, tracer }: Pick<Bundling, 'plugins' | 'tracer'>,
+  { code, fresh = false }: { readonly code: string; readonly fresh?: boolean | undefined },
+  signal: AbortSignal,
+): Promise<ExecuteResult> {
+  signal.throwIfAborted();
+  const { implementation, context } = await plugins.ensureAnyBundler();
+  if (fresh) forgetExecution(plugins, code);
+  const result = await withinSpan(tracer, 'kernel.execute', { phase: 'computingGeometry' }, () =>
+    implementation.execute({ code }, { signal }, context),
+  );
+  signal.throwIfAborted();
+  return result;
+}

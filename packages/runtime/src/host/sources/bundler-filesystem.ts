@@ -1,0 +1,62 @@
+import type { FileStat } from '@zorlen/types';
+import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
+import type { OperationLane, SourceCaches } from '../state.ts';
+
+/**
+ * The project's files as bundlers read them, which ask for the same paths again and again. What exists is
+ * looked up once in an operation; contents stay until they change, except for installed packages, which are
+ * too much to keep.
+ */
+export function createBundlerFilesystem(
+  filesystem: WorkerFileSystem,
+  { fileContentCache }: Pick<SourceCaches, 'fileContentCache'>,
+  lane: Pick<OperationLane, 'running'>,
+): WorkerFileSystem {
+  let probes = emptyProbes();
+  const currentProbes = () => {
+    const operation = lane.running?.number;
+    if (probes.operation !== operation) probes = emptyProbes(operation);
+    return probes;
+  };
+
+  const readContent = async (path: string, encoding?: 'utf8'): Promise<string | Uint8Array> => {
+    const known = fileContentCache.get(path);
+    if (known !== undefined) return known;
+    const content = await (encoding
+      ? filesystem.readFile(path, encoding)
+      : filesystem.readFile(path));
+    if (!path.startsWith('node_modules/')) fileContentCache.set(path, content);
+    return content;
+  };
+  async function readFile(path: string): Promise<Uint8Array>;
+  async function readFile(path: string, encoding: 'utf8'): Promise<string>;
+  async function readFile(path: string, encoding?: 'utf8'): Promise<string | Uint8Array> {
+    const content = await readContent(path, encoding);
+    if (encoding) return typeof content === 'string' ? content : new TextDecoder().decode(content);
+    return typeof content === 'string' ? new TextEncoder().encode(content) : content;
+  }
+
+  return {
+    ...filesystem,
+    readFile,
+    exists: (path) => getOrMake(currentProbes().exists, path, () => filesystem.exists(path)),
+    stat: (path) => getOrMake(currentProbes().stats, path, () => filesystem.stat(path)),
+  };
+}
+
+function emptyProbes(operation?: number) {
+  return {
+    operation,
+    exists: new Map<string, Promise<boolean>>(),
+    stats: new Map<string, Promise<FileStat>>(),
+  };
+}
+
+function getOrMake<Value>(known: Map<string, Value>, path: string, make: () => Value): Value {
+  let value = known.get(path);
+  if (value === undefined) {
+    value = make();
+    known.set(path, value);
+  }
+  return value;
+}

@@ -1,0 +1,136 @@
+import { assertRootedPath, sha256Hex, type JsonObject } from '@zorlen/core';
+import type { Dependency } from '../../contracts/dependencies.ts';
+import type {
+  BundlerFacade,
+  KernelRuntime,
+  ResolvedSources,
+} from '../../contracts/kernel-runtime.ts';
+import { portableKernelModuleCode } from '../../kernel-services/module-registry.ts';
+import { discoverMiddlewarePaths } from '../../middleware/middleware-paths.ts';
+import { coverByBundle } from '../builds/build-identity.ts';
+import type {
+  DependencyDiscovery,
+  KernelRegistry,
+  PluginLoading,
+  ResolvedMiddleware,
+  RuntimeServices,
+  StartedKernel,
+} from '../parts.ts';
+import type { SourceRevisions } from './source-revisions.ts';
+
+export function createDependencyDiscovery({
+  registry,
+  plugins,
+  services,
+  revisions,
+}: {
+  readonly registry: Pick<KernelRegistry, 'startedKernel'>;
+  readonly plugins: Pick<PluginLoading, 'middleware'>;
+  readonly services: Pick<RuntimeServices, 'getMiddlewareLogger'>;
+  readonly revisions: Pick<SourceRevisions, 'hashesOf'>;
+}): DependencyDiscovery {
+  return {
+    async sourceDependencies(owner, runtime, hook) {
+      const kernel = await registry.startedKernel(owner, runtime);
+      const { entryPath, kernel: loaded } = owner.binding!;
+      const { resolved, unresolved, byBundler } = await resolveSources(kernel, entryPath, runtime);
+      const middleware = hook ? changingMiddleware(plugins.middleware, hook) : [];
+      const read = await discoverMiddlewarePaths(
+        { entryPath },
+        middleware.map(([, entry]) => entry),
+        runtime,
+        services.getMiddlewareLogger,
+      );
+      const others = new Set([...unresolved, ...read]).difference(new Set(resolved));
+      const hashes = await revisions.hashesOf([...resolved, ...others]);
+      const fileAt = (path: string) =>
+        ({ type: 'file', path, contentHash: hashes.get(path)! }) as const;
+
+      const files = resolved.map(fileAt);
+      const { id, version, sourceIdentity } = loaded.entry;
+      const bundle =
+        byBundler && sourceIdentity === 'bundle'
+          ? await bundleDependencyFor(runtime.bundler, entryPath, resolved)
+          : undefined;
+      if (bundle) coverByBundle(files);
+      return [
+        { type: 'kernel', id, version },
+        ...files,
+        ...[...others].map(fileAt),
+        ...(bundle ? [bundle] : []),
+        ...middleware.map(describeMiddleware),
+      ];
+    },
+  };
+}
+
+type Listed = readonly [index: number, entry: ResolvedMiddleware];
+
+function changingMiddleware(
+  middleware: readonly ResolvedMiddleware[],
+  hook: 'wrapDescribe' | 'wrapEvaluate',
+): Listed[] {
+  return [...middleware.entries()].filter(([, entry]) => {
+    const { [hook]: wrap, mutates } = entry.middleware;
+    return entry.enabled && wrap && mutates !== false;
+  });
+}
+
+function describeMiddleware([index, { id, middleware, options }]: Listed): Dependency {
+  const { version } = middleware;
+  return { type: 'middleware', id, version, index, options: options as JsonObject };
+}
+
+interface FoundSources extends ResolvedSources {
+  /** The kernel left it to the bundler to find them. */
+  readonly byBundler: boolean;
+}
+
+async function resolveSources(
+  { operations, context }: StartedKernel,
+  entryPath: string,
+  runtime: KernelRuntime,
+): Promise<FoundSources> {
+  let byBundler = false;
+  const bundler: BundlerFacade = {
+    ...runtime.bundler,
+    resolveDependencies(path) {
+      byBundler = true;
+      return runtime.bundler.resolveDependencies(path);
+    },
+  };
+  const found = await operations.resolve?.({ entryPath }, { ...runtime, bundler }, context);
+  const resolved = new Set([entryPath, ...(found?.resolved ?? []).map(assertRootedPath)]);
+  const unresolved = new Set((found?.unresolved ?? []).map(assertRootedPath));
+  return {
+    resolved: [...resolved],
+    unresolved: [...unresolved.difference(resolved)],
+    byBundler,
+  };
+}
+
+const codeHashes = new WeakMap<object, string>();
+
+/**
+ * The bundle in place of the files that it read, which must be exactly those that the kernel resolved. An edit
+ * that leaves the bundle as it was, such as one of a comment, then leaves the build as it was.
+ */
+async function bundleDependencyFor(
+  bundler: BundlerFacade,
+  entryPath: string,
+  resolved: readonly string[],
+): Promise<Extract<Dependency, { type: 'bundle' }> | undefined> {
+  const result = await bundler.bundle(entryPath);
+  if (!result.success) return undefined;
+  const bundled = new Set(result.dependencies.map(assertRootedPath));
+  if (bundled.size !== resolved.length || !resolved.every((path) => bundled.has(path))) {
+    return undefined;
+  }
+  let codeHash = codeHashes.get(result);
+  if (codeHash === undefined) {
+    const code = portableKernelModuleCode(result.code, bundler);
+    codeHash = sha256Hex(new TextEncoder().encode(code));
+    codeHashes.set(result, codeHash);
+  }
+  return { type: 'bundle', entryPath, codeHash };
+}

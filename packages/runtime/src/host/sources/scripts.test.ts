@@ -1,0 +1,123 @@
+import { expect, test } from 'vitest';
+import type { KernelOperations } from '../../contracts/kernel.ts';
+import { registerKernelModule } from '../../kernel-services/kernel-modules.ts';
+import { defineBundler, defineKernel } from '../../plugins/capability-factories.ts';
+import { MemoryCompute } from '../fixtures/memory-compute.ts';
+import { startHost } from '../fixtures/start-host.ts';
+
+/** Bundles by leaving comments out, and notes what it is asked for. */
+function createBundler() {
+  const calls: string[] = [];
+  let isOffline = false;
+  const factory = defineBundler({
+    id: 'lines',
+    extensions: ['js'],
+    initialize: (_, { filesystem }) => filesystem,
+    async bundle({ entryPath }, _, filesystem) {
+      const text = await filesystem.readFile(entryPath, 'utf8');
+      calls.push('bundle');
+      const files = { dependencies: [entryPath], unresolvedPaths: [], issues: [] };
+      if (isOffline) return { ...files, success: false };
+      return { ...files, success: true, code: text.replaceAll(/\/\/.*\n/g, '') };
+    },
+    async execute({ code }) {
+      calls.push(`execute ${code}`);
+      return { success: true, value: { width: Number(code) }, entryUrl: 'entry' };
+    },
+    forgetExecution: ({ code }) => void calls.push(`forget ${code}`),
+    registerModule: ({ name }) => void calls.push(`register ${name}`),
+  });
+  return {
+    calls,
+    registration: factory(),
+    setOffline(offline: boolean) {
+      isOffline = offline;
+    },
+  };
+}
+
+const operations: KernelOperations<null, unknown> = {
+  initialize(_, runtime) {
+    registerKernelModule(runtime, { name: 'lib', exports: {} });
+    return null;
+  },
+  resolve: ({ entryPath }, { bundler }) => bundler.resolveDependencies(entryPath),
+  describe: () => ({ success: false, issues: [] }),
+  async evaluate({ entryPath }, { bundler, execute }) {
+    const bundle = await bundler.bundle(entryPath);
+    if (!bundle.success) throw new Error('The bundler is offline.');
+    const run = await execute(bundle.code);
+    return { handle: run.success && run.value['width'] };
+  },
+  render: ({ handle }) => ({ content: `<svg width="${handle}"/>` }),
+  export: () => ({ files: [] }),
+};
+const script = defineKernel({
+  id: 'script',
+  extensions: ['js'],
+  version: '1',
+  sourceIdentity: 'bundle',
+  views: { drawing: { title: 'Drawing', mimeType: 'image/svg+xml' } },
+  exports: {},
+  operations: async () => operations as KernelOperations,
+});
+
+const source = { path: 'a.js' };
+const bytesOf = (text: string) => new TextEncoder().encode(text);
+
+test('a script is bundled again when it changes, and runs again when that changes the bundle', async () => {
+  const bundler = createBundler();
+  const { client } = await startHost({
+    files: { 'a.js': '3' },
+    runtime: { kernels: [script()], bundlers: [bundler.registration] },
+  });
+  const callsOf = async (change: () => Promise<unknown>) => {
+    bundler.calls.length = 0;
+    expect(await change()).toMatchObject({ evaluation: { success: true } });
+    return bundler.calls;
+  };
+  const document = client.open({ source });
+  expect(await callsOf(() => document.evaluation())).toEqual([
+    'register lib',
+    'bundle',
+    'execute 3',
+  ]);
+  const edit = (text: string) => document.update({ stage: { 'a.js': bytesOf(text) } });
+  expect(await callsOf(() => document.update({ parameters: { a: 1 } }))).toEqual(['execute 3']);
+  expect(await callsOf(() => edit('// wide\n3'))).toEqual(['bundle', 'execute 3']);
+  expect(await callsOf(() => edit('4'))).toEqual(['bundle', 'forget 3', 'execute 4']);
+
+  // The files are the same, but there may have been another reason.
+  bundler.setOffline(true);
+  expect(await edit('5')).toMatchObject({
+    evaluation: { issues: [{ message: 'The bundler is offline.' }] },
+  });
+  bundler.setOffline(false);
+  expect(await callsOf(() => document.update({}))).toEqual(['bundle', 'forget 4', 'execute 5']);
+});
+
+test('an edit of a comment gives other sources, but the same picture from the store', async () => {
+  const compute = new MemoryCompute();
+  const { client, told } = await startHost({
+    files: { 'a.js': '3' },
+    runtime: { kernels: [script()], bundlers: [createBundler().registration] },
+    compute,
+  });
+  client.observe('facts');
+  const document = client.open({ source });
+  const view = document.view();
+  await view.read();
+  await compute.storeAll();
+  const revisionOf = async () => {
+    const outcome = await document.evaluation();
+    return !outcome.superseded && outcome.evaluation.sourceRevision;
+  };
+  const before = await revisionOf();
+  await document.update({ stage: { 'a.js': bytesOf('// wide\n3') } });
+  await view.read();
+  expect(await revisionOf()).not.toEqual(before);
+  await client.snapshotSource({ source });
+  const facts = told('operationFacts') as { operationId: string; facts: { reuse: string } }[];
+  const renders = facts.filter(({ operationId }) => operationId.startsWith('render:'));
+  expect(renders.map((render) => render.facts.reuse)).toEqual(['computed', 'cache']);
+});
