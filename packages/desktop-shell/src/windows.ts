@@ -112,10 +112,9 @@ export class Windows {
   }
 
   async #answeringPage(wanted?: ShellWindow): Promise<WindowPage | undefined> {
-    const newestFirst = [...this.#open].toReversed();
-    for (const page of newestFirst.toSorted(
-      (a, b) => Number(b === wanted) - Number(a === wanted),
-    )) {
+    const pages = [...this.#open].toReversed(); // the newest first
+    const others = pages.filter((page) => page !== wanted);
+    for (const page of [...pages.filter((page) => page === wanted), ...others]) {
       if (await page.answers()) return page;
     }
     return undefined;
@@ -135,6 +134,8 @@ export class Windows {
 
   /** Gives nothing where no browser can be driven or no window can appear. */
   async #startBrowser(): Promise<Browser | undefined> {
+    const running = await this.#browser;
+    if (running && !running.hasWindows) await running.close();
     this.#browser ??= this.#launchBrowser();
     return this.#browser;
   }
@@ -148,7 +149,7 @@ export class Windows {
     const browser = await Browser.launch(programs, { profile, headless }, origin);
     if (!browser) return undefined;
     browser.onExit(() => {
-      this.#browser = undefined; // it ends with its last window
+      this.#browser = undefined;
     });
     if (this.#rewrites.length > 0) {
       await rewriteHeaders(browser.pipe.browser, origin, this.#rewrites);

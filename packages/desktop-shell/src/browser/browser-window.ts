@@ -91,25 +91,23 @@ export class BrowserWindow extends WindowPage {
   }
 
   async #setBounds(bounds: Fields): Promise<void> {
-    const { targetId } = this.#page;
-    const { windowId } = await this.#browser.pipe.browser.send('Browser.getWindowForTarget', {
-      targetId,
-    });
+    const { windowId } = await this.#readWindow();
     await this.#browser.pipe.browser.send('Browser.setWindowBounds', { windowId, bounds });
   }
 
   async #readState(): Promise<void> {
-    const { targetId } = this.#page;
-    const { bounds } = await this.#browser.pipe.browser.send('Browser.getWindowForTarget', {
-      targetId,
-    });
-    const { left: x, top: y, width, height, windowState } = bounds;
+    const { left: x, top: y, width, height, windowState } = (await this.#readWindow())['bounds'];
     const isNormal = windowState === 'normal';
     this.#state = {
       bounds: isNormal ? { x, y, width, height } : this.#state.bounds,
       maximized: windowState === 'maximized',
       fullScreen: windowState === 'fullscreen',
     };
+  }
+
+  #readWindow(): Promise<Fields> {
+    const { targetId } = this.#page;
+    return this.#browser.pipe.browser.send('Browser.getWindowForTarget', { targetId });
   }
 
   #listen(): void {

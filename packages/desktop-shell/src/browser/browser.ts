@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import type { Rectangle } from '../contract.ts';
 import { BLANK_PAGE } from '../pages/page-server.ts';
@@ -17,6 +18,7 @@ export class Browser {
   readonly #taken = new Set<string>();
   readonly #awaited: PromiseWithResolvers<BrowserSession>[] = [];
   #unused: BrowserSession | undefined; // the first window, until somebody takes it
+  #opener: ChildProcess | undefined;
 
   /** Gives nothing when none of the programs can show a window here. */
   static async launch(
@@ -30,8 +32,7 @@ export class Browser {
     const firstWindow = browser.#nextWindow();
     await browser.pipe.browser.send('Target.setDiscoverTargets', { discover: true });
     browser.#unused = await firstWindow;
-    for (const permission of ['clipboard-write', 'window-management'])
-      await browser.#allow(permission);
+    await Promise.all(['clipboard-write', 'window-management'].map((name) => browser.#allow(name)));
     return browser;
   }
 
@@ -52,6 +53,7 @@ export class Browser {
       this.#windows.delete(targetId);
     });
     this.onExit(() => {
+      this.#opener?.kill(); // it would become a browser that nobody drives
       for (const window of this.#windows.values()) window.emit('destroyed', {});
       const error = new Error('The browser ended before it opened a window.');
       for (const window of this.#awaited.splice(0)) window.reject(error);
@@ -60,6 +62,11 @@ export class Browser {
 
   onExit(handler: () => void): void {
     this.#running.child.once('exit', handler);
+  }
+
+  /** Without one it is about to end. */
+  get hasWindows(): boolean {
+    return this.#windows.size > 0;
   }
 
   /** Gives a window with the blank page. */
@@ -93,12 +100,10 @@ export class Browser {
     await exit;
   }
 
-  async #allow(permission: string): Promise<void> {
-    await this.pipe.browser.send('Browser.setPermission', {
-      permission: { name: permission },
-      setting: 'granted',
-      origin: this.pageOrigin,
-    });
+  async #allow(name: string): Promise<void> {
+    const permission = { permission: { name }, setting: 'granted', origin: this.pageOrigin };
+    // A browser that doesn't know it goes without.
+    await this.pipe.browser.send('Browser.setPermission', permission).catch(() => {});
   }
 
   async #openAnother(): Promise<BrowserSession> {
@@ -107,9 +112,8 @@ export class Browser {
       await this.pipe.browser.send('Target.createTarget', { url: this.#blankPage });
     } else {
       // A window that the protocol opens has tabs and an address bar.
-      spawn(this.#running.program, windowArguments(this.#options, this.#blankPage), {
-        stdio: 'ignore',
-      });
+      const args = windowArguments(this.#options, this.#blankPage);
+      this.#opener = spawn(this.#running.program, args, { stdio: 'ignore' });
     }
     return window;
   }

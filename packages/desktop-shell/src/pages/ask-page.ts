@@ -8,13 +8,14 @@ const FAILURES: (keyof WindowEvents)[] = ['gone', 'navigated'];
  * Has the page's bridge do something. Gives nothing when the person closes the window, and rejects
  * when the page is lost otherwise.
  */
-export function askPage(
+export async function askPage(
   channels: PageChannels,
   page: ShellWindow,
   channel: string,
   value: unknown,
 ): Promise<unknown> {
   const id = randomUUID();
+  page.post(channel, { id, value });
   const { promise, resolve, reject } = Promise.withResolvers<unknown>();
   const fail = () => reject(new Error('The page went away before it answered.'));
   const stopListening = channels.on('~answer', (from, answer) => {
@@ -26,7 +27,6 @@ export function askPage(
   const cancel = () => resolve(undefined);
   for (const event of FAILURES) page.once(event, fail);
   page.once('closed', cancel);
-  page.post(channel, { id, value });
   return promise.finally(() => {
     stopListening();
     for (const event of FAILURES) page.off(event, fail);

@@ -75,8 +75,9 @@ export class PageServer {
     const key = newSecret();
     this.#windows.set(key, { ...start, page, key, keyWasShown: true, document: newSecret() });
     page.once('closed', () => {
-      for (const [key, window] of this.#windows)
+      for (const [key, window] of this.#windows) {
         if (window.page === page) this.#windows.delete(key);
+      }
     });
     return `${this.origin}${page.route}#~k=${key}`;
   }

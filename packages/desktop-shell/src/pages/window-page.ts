@@ -89,7 +89,10 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
   /** Whether the page's bridge can be asked; a page that has just been opened gets some time. */
   async answers(): Promise<boolean> {
     if (!this.#hadDocument && !this.#isGone) {
-      await Promise.race([this.#firstDocument.promise, delay(LOAD_MILLISECONDS)]);
+      await Promise.race([
+        this.#firstDocument.promise,
+        delay(LOAD_MILLISECONDS, undefined, { ref: false }),
+      ]);
     }
     return this.#document !== undefined && !this.#hangWatch.hangs;
   }

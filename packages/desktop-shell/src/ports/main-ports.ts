@@ -7,13 +7,13 @@ import { encodeFrame } from '../wire/frames.ts';
 import { LateLink } from '../wire/links.ts';
 import type { Link, LinkReceiver } from '../wire/links.ts';
 import { newChannelName } from './end-names.ts';
-import { LocalPorts } from './local-ports.ts';
 import type { Invitation } from './invitation.ts';
+import { LocalPorts } from './local-ports.ts';
+import type { Notice, Report } from './notices.ts';
 import { listenForPages } from './page-listener.ts';
 import { dialSocket, listenOnSocket, newSocketAddress } from './process-sockets.ts';
 import { PortRegistry } from './registry.ts';
 import type { Holder } from './registry.ts';
-import type { Notice, Report } from './notices.ts';
 
 export type ToGuest = Notice | { type: 'listen'; origin: string }; // for the pages' connections
 export type FromGuest = Report | { type: 'listening'; address: string };
@@ -27,7 +27,7 @@ export class MainPorts {
   readonly #server: Server;
   readonly #guests = new Map<string, Guest>(); // by key, until they join
   #pageAddress: Promise<string> | undefined;
-  pageOrigin = '';
+  pageOrigin = ''; // known once pages are served
 
   constructor() {
     const self: Holder = {

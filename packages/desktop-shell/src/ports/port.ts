@@ -45,8 +45,9 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
   postMessage(data: unknown, ports: readonly ShellPort[] = []): void {
     if (this.#state === 'moved') throw new Error('The port was handed over, so it cannot post.');
     const carried = movablePorts(ports);
-    if (carried.includes(this))
+    if (carried.includes(this)) {
       throw new DOMException('A port cannot post itself.', 'DataCloneError');
+    }
     const value = encodeData(data); // throws before any port has moved
     if (this.#state === 'closing' || this.#state === 'closed') {
       for (const port of carried) port.close();
@@ -184,8 +185,9 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
 
 /** Refuses ports that can't be handed over, before any of them has moved. */
 export function movablePorts(ports: readonly ShellPort[]): Port[] {
-  return ports.map((port) => {
-    if (port instanceof Port && port.isMovable) return port;
+  return ports.map((port, index) => {
+    const isRepeated = ports.indexOf(port) !== index;
+    if (port instanceof Port && port.isMovable && !isRepeated) return port;
     throw new DOMException('The port is closed or was handed over.', 'DataCloneError');
   });
 }

@@ -108,7 +108,7 @@ export function encodeValue(value: unknown): EncodedValue {
       path.push(index);
       const plain = plainOf(list[index]);
       path.pop();
-      if (plain !== list[index] || !(index in list)) (copy ??= [...list])[index] = plain;
+      if (plain !== list[index]) (copy ??= [...list])[index] = plain;
     }
     return copy ?? (list as unknown[]);
   }
