@@ -25,7 +25,7 @@ import type { KernelBinding, OperationOwner } from './state.ts';
 
 // What every part may use
 
-/** `createRuntimeServices` (services.ts) */
+/** What the worker offers to its parts, and to kernels by `createRuntime`. */
 export interface RuntimeServices {
   readonly logger: KernelLogger;
   readonly tracer: SpanTracer;
@@ -41,7 +41,7 @@ export interface RuntimeServices {
 
 // Kernels
 
-/** `createKernelRegistry` (kernel-registry.ts) */
+/** The kernels of the runtime. Each starts when a model needs it. */
 export interface KernelRegistry {
   /** Takes the place of all earlier kernels. Refuses duplicate ids. */
   load(kernels: readonly KernelRegistration[]): void;
@@ -67,7 +67,7 @@ export interface StartedKernel {
   readonly context: unknown;
 }
 
-/** `createDocumentOffers` (offers.ts): what the owner's kernel offers after an evaluation. */
+/** What the owner's kernel offers after an evaluation. */
 export interface DocumentOffers {
   /** Built when the plug-ins are loaded. */
   readonly capabilitiesManifest: CapabilitiesManifest;
@@ -92,7 +92,7 @@ export interface ViewSelection {
   readonly instance?: string;
 }
 
-// Options (option-admission.ts): plain functions of the owner's kernel
+// Options: plain functions of the owner's kernel
 
 export type AdmittedOptions =
   | { readonly success: true; readonly options: Readonly<Record<string, unknown>> }
@@ -125,7 +125,7 @@ export interface OptionAdmission {
 
 // Plug-ins
 
-/** `createPluginLoading` (plugins.ts) */
+/** What a runtime has besides its kernels. */
 export interface PluginLoading {
   /** Refuses duplicate ids and edges; then loads middleware and transcoders, and notes the bundlers. */
   configureRuntimePlugins(capabilities: Omit<RuntimeCapabilities, 'kernels'>): Promise<void>;
@@ -166,7 +166,7 @@ export interface LoadedTranscoder {
   readonly implementationAssets: readonly ImplementationAsset[];
 }
 
-/** `createTranscoding` (transcode.ts) */
+/** Conversions between file formats. */
 export interface Transcoding {
   transcode(
     request: TranscodeRequest & { readonly operationId: string },
@@ -178,7 +178,7 @@ export interface Transcoding {
 
 // Parameters
 
-/** `createParameterExtraction` (parameters.ts) */
+/** The parameters of models, as their kernels declare them. */
 export interface ParameterExtraction {
   /** Runs in the lane. */
   getParametersInLane(
@@ -191,7 +191,7 @@ export interface ParameterExtraction {
 
 // Sources
 
-/** `createDependencyDiscovery` (dependencies.ts). build-identity.ts names and hashes what it finds. */
+/** What results are made from. */
 export interface DependencyDiscovery {
   /**
    * The kernel and the files that the model is made from, and with a hook what middleware adds to them there.
