@@ -1,0 +1,44 @@
+import type { FaceGroup } from '@zorlen/gltf';
+import type { TopoDS_Shape } from 'replicad-opencascadejs';
+import type { Bindings } from './instance.ts';
+import type { MeshTolerances } from './tessellation.ts';
+
+/** In the shape's own frame and in millimetres. */
+export interface ShapeFaces {
+  readonly vertices: Float32Array;
+  readonly normals: Float32Array;
+  readonly triangles: Uint32Array;
+  /** A face's id is its hash code. */
+  readonly faceGroups: readonly FaceGroup[];
+}
+
+/**
+ * Meshes a shape, wherever it is placed, and leaves the mesh on it. The extractor meshes anew each time: the mesher
+ * alone keeps a mesh that is finer than what it is asked for.
+ */
+export function extractShapeFaces(
+  oc: Bindings,
+  shape: TopoDS_Shape,
+  { linearTolerance, angularTolerance }: MeshTolerances,
+): ShapeFaces {
+  using origin = new oc.TopLoc_Location();
+  using unplaced = shape.Located(origin);
+  using mesh = oc.ReplicadMeshExtractor.extract(unplaced, linearTolerance, angularTolerance, false);
+  const { buffer } = oc.wasmMemory;
+  // Beyond 2 GB, addresses come as negative numbers.
+  const groups = new Int32Array(buffer, mesh.getFaceGroupsPtr() >>> 0, mesh.getFaceGroupsSize());
+  return {
+    vertices: new Float32Array(buffer, mesh.getVerticesPtr() >>> 0, mesh.getVerticesSize()).slice(),
+    normals: new Float32Array(buffer, mesh.getNormalsPtr() >>> 0, mesh.getNormalsSize()).slice(),
+    triangles: new Uint32Array(
+      buffer,
+      mesh.getTrianglesPtr() >>> 0,
+      mesh.getTrianglesSize(),
+    ).slice(),
+    faceGroups: Array.from({ length: groups.length / 3 }, (_, face) => ({
+      start: groups[face * 3]!,
+      count: groups[face * 3 + 1]!,
+      faceId: groups[face * 3 + 2]!,
+    })),
+  };
+}
