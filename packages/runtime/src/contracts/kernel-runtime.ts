@@ -14,7 +14,7 @@ export interface KernelRuntime {
   readonly operationId: number;
   readonly filesystem: WorkerFileSystem;
   /** What the host last read of each rooted path; look here before reading a file. */
-  readonly fileContentCache: ReadonlyMap<string, string | Uint8Array>;
+  readonly fileContentCache: ReadonlyMap<string, Uint8Array>;
   readonly logger: KernelLogger;
   readonly tracer: SpanTracer;
   readonly bundler: BundlerFacade;

@@ -6,29 +6,29 @@ import type { WorkerFileSystem } from '../contracts/worker-file-system.ts';
 import { releaseKernelModuleScope } from '../kernel-services/module-registry.ts';
 import { resolveRuntimeDefinition, type RuntimeDefinition } from '../plugins/runtime-definition.ts';
 import { settleBuildPublication } from './builds/build-publications.ts';
-import { createDependencyDiscovery } from './sources/dependencies.ts';
+import { createNativeAborts } from './builds/native-aborts.ts';
+import { createNativeHandles } from './builds/native-handles.ts';
+import { createOwnedHandles } from './builds/owned-handles.ts';
 import { createDescribe, type Describe } from './documents/describe.ts';
 import type { DocumentWork } from './documents/document-work.ts';
 import { createDocuments, type Documents } from './documents/documents.ts';
 import { createEvaluations } from './documents/evaluate.ts';
 import { createExports, type ExportDocument } from './documents/export.ts';
+import { createProjectionKeeper } from './documents/projections.ts';
+import { createSnapshotSource, type SnapshotSource } from './documents/snapshot-source.ts';
+import { createViews, type Views } from './documents/views.ts';
 import { createKernelRegistry } from './kernel-registry.ts';
 import { createOperationLane } from './lane.ts';
-import { createNativeAborts } from './builds/native-aborts.ts';
-import { createNativeHandles } from './builds/native-handles.ts';
 import { createDocumentOffers } from './offers.ts';
-import { createOwnedHandles } from './builds/owned-handles.ts';
 import { createParameterExtraction } from './parameters.ts';
 import type { StartCompute, Transcoding } from './parts.ts';
 import { createPluginLoading } from './plugins.ts';
-import { createProjectionKeeper } from './documents/projections.ts';
 import { createRuntimeServices } from './services.ts';
-import { createSnapshotSource, type SnapshotSource } from './documents/snapshot-source.ts';
+import { createDependencyDiscovery } from './sources/dependencies.ts';
 import { createSourceRevisions } from './sources/source-revisions.ts';
 import { createWorkerState, type WorkerEvents } from './state.ts';
 import { createTracer } from './tracing.ts';
 import { createTranscoding } from './transcode.ts';
-import { createViews, type Views } from './documents/views.ts';
 
 /** The core of a kernel host: it knows the open documents and runs the kernels for them. */
 export interface KernelWorker

@@ -2,11 +2,11 @@ import type { KernelLogger, KernelRuntime, WorkerLogEntry } from '../contracts/k
 import type { RuntimeMemoryHandle } from '../contracts/memory-handle.ts';
 import type { WorkerFileSystem } from '../contracts/worker-file-system.ts';
 import { realmResources } from '../kernel-services/realm-resources.ts';
-import { createBundlerFacade, executeCode, type Bundling } from './sources/bundler-facade.ts';
-import { createBundlerFilesystem } from './sources/bundler-filesystem.ts';
 import { createComputeRuntime } from './compute-runtime.ts';
 import { createLogger } from './logging.ts';
 import type { ComputeHost, PluginLoading, RuntimeServices } from './parts.ts';
+import { createBundlerFacade, executeCode, type Bundling } from './sources/bundler-facade.ts';
+import { createBundlerFilesystem } from './sources/bundler-filesystem.ts';
 import type { OperationLane, WorkerState } from './state.ts';
 import type { WorkerTracer } from './tracing.ts';
 

@@ -7,7 +7,6 @@
 import type { JsonObject } from '@zorlen/core';
 import type { ActionDigest } from '../compute/contract.ts';
 import type { Dependency } from '../contracts/dependencies.ts';
-import type { GeometryFile } from '../contracts/document-protocol/values.ts';
 import type {
   EvaluatedEvent,
   EvaluatingEvent,
@@ -18,18 +17,19 @@ import type {
   RuntimeState,
   TelemetrySpan,
 } from '../contracts/document-protocol/notifications.ts';
-import type {
-  EvaluationOffers,
-  KernelEvaluateRequest,
-  KernelOperations,
-  NativeHandleSnapshot,
-} from '../contracts/kernel.ts';
+import type { GeometryFile } from '../contracts/document-protocol/values.ts';
 import type {
   BundleResult,
   RegisteredModule,
   SpanAttributes,
   WorkerLogEntry,
 } from '../contracts/kernel-runtime.ts';
+import type {
+  EvaluationOffers,
+  KernelEvaluateRequest,
+  KernelOperations,
+  NativeHandleSnapshot,
+} from '../contracts/kernel.ts';
 import type { OperationFacts } from '../contracts/operation-facts.ts';
 import type { KernelRegistration } from '../contracts/registrations.ts';
 import type { KernelResult } from '../contracts/results.ts';
@@ -203,7 +203,7 @@ export interface LoadedKernel {
 export interface SourceCaches {
   /** Lower-case hexadecimal SHA-256, or "missing". */
   readonly fileHashCache: Map<string, string>;
-  readonly fileContentCache: Map<string, string | Uint8Array>;
+  readonly fileContentCache: Map<string, Uint8Array>;
   /** The last bundle of each entry. */
   readonly bundles: Map<string, CachedBundle>;
   /** Of bundles that a change retired: their executed module stays until the next one differs. */

@@ -1,9 +1,9 @@
 import type { JsonObject } from '@zorlen/core';
 import type { KernelFailure } from '../../contracts/results.ts';
-import { nativeHandleKeyOf } from './build-identity.ts';
-import { createEvaluationSlot } from './native-handles.ts';
 import { resolveCreateOptions } from '../option-admission.ts';
 import type { EvaluationArtifact, EvaluationSlot } from '../state.ts';
+import { nativeHandleKeyOf } from './build-identity.ts';
+import { createEvaluationSlot } from './native-handles.ts';
 
 /**
  * The build that a view or an export shows. That is the evaluation's own, unless their options shape the

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { KernelOperations } from '../../contracts/kernel.ts';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
+import type { KernelOperations } from '../../contracts/kernel.ts';
 import { recordServices } from '../fixtures/recorded-services.ts';
 import { createWorkerState, type OperationOwner } from '../state.ts';
 import { createEvaluationSlot, createNativeHandles } from './native-handles.ts';

@@ -1,16 +1,16 @@
 import { messageOf } from '@zorlen/core';
-import type { KernelEvaluateRequest, NativeHandleSnapshot } from '../../contracts/kernel.ts';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
+import type { KernelEvaluateRequest, NativeHandleSnapshot } from '../../contracts/kernel.ts';
 import type { BuiltGeometry, GeometryResult } from '../../contracts/middleware.ts';
 import type { KernelFailure } from '../../contracts/results.ts';
-import { sourceRevisionOf } from './build-identity.ts';
-import { entryPathOf } from '../sources/geometry-file.ts';
-import type { OwnedHandles } from './owned-handles.ts';
 import type { KernelRegistry, RuntimeServices } from '../parts.ts';
 import { runtimeFailure, withModelFaults } from '../runtime-issues.ts';
+import { entryPathOf } from '../sources/geometry-file.ts';
 import type { SourceRevisions } from '../sources/source-revisions.ts';
 import { withinSpan } from '../spans.ts';
 import type { EvaluationSlot, HandleSnapshot, OperationOwner } from '../state.ts';
+import { sourceRevisionOf } from './build-identity.ts';
+import type { OwnedHandles } from './owned-handles.ts';
 
 /** Builds models into slots, and finds a slot's handle again. */
 export interface NativeHandles {

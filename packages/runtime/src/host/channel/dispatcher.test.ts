@@ -1,18 +1,18 @@
 import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
 import { expect, onTestFinished, test } from 'vitest';
 import { z } from 'zod';
+import type { TelemetrySpan } from '../../contracts/document-protocol/notifications.ts';
 import {
   runtimeDocumentProtocolSchemas,
   type RuntimeDocumentProtocol,
 } from '../../contracts/document-protocol/protocol.ts';
-import type { TelemetrySpan } from '../../contracts/document-protocol/notifications.ts';
-import type { KernelOperations } from '../../contracts/kernel.ts';
 import type { WorkerLogEntry } from '../../contracts/kernel-runtime.ts';
+import type { KernelOperations } from '../../contracts/kernel.ts';
 import { adaptInlineFileSystem, MemoryFileSystem } from '../../memory-file-system/index.ts';
 import { defineKernel, defineTranscoder } from '../../plugins/capability-factories.ts';
-import { createDocumentWorkerDispatcher, type DispatcherOptions } from './dispatcher.ts';
 import { BoxKernel } from '../fixtures/box-kernel.ts';
 import { startHost } from '../fixtures/start-host.ts';
+import { createDocumentWorkerDispatcher, type DispatcherOptions } from './dispatcher.ts';
 
 /** The bare channel of a host, for what no client does. */
 function connect(options: Partial<DispatcherOptions> = {}) {

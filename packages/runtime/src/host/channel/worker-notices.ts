@@ -1,9 +1,9 @@
 import type { NotifyName, TransferEnvelope } from '@zorlen/rpc';
 import type { z } from 'zod';
 import type { RuntimeDocumentProtocol } from '../../contracts/document-protocol/protocol.ts';
+import type { WorkerEvents } from '../state.ts';
 import type { BinaryDeliveries } from './binary-delivery.ts';
 import type { LogBatch } from './log-batch.ts';
-import type { WorkerEvents } from '../state.ts';
 import { createTelemetryOrigin } from './telemetry-origin.ts';
 import type { TrailingFacts } from './trailing-facts.ts';
 

@@ -8,10 +8,10 @@ import { RuntimeAlreadyInitializedError } from '../../contracts/operation-errors
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import type { RuntimeDefinition } from '../../plugins/runtime-definition.ts';
 import { computeOff } from '../compute-off.ts';
-import { createWorkerFileSystemProxy } from './file-system-proxy.ts';
 import { startKernelWorker, type KernelWorker } from '../kernel-worker.ts';
 import type { StartCompute } from '../parts.ts';
 import type { WorkerEvents } from '../state.ts';
+import { createWorkerFileSystemProxy } from './file-system-proxy.ts';
 
 export interface WorkerSources {
   /** What the host runs. */

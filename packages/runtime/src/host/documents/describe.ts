@@ -1,6 +1,6 @@
 import type { DescribeRequest, DescribeResult } from '../../contracts/document-protocol/calls.ts';
-import { createOperationOwner, writeStage, type DocumentWork } from './document-work.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
+import { createOperationOwner, writeStage, type DocumentWork } from './document-work.ts';
 
 export type Describe = (request: DescribeRequest, signal?: AbortSignal) => Promise<DescribeResult>;
 

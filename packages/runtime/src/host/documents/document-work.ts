@@ -4,7 +4,6 @@ import type { GeometryFile } from '../../contracts/document-protocol/values.ts';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { MiddlewareChain } from '../../middleware/chain.ts';
 import { computeDependencyHash } from '../builds/build-identity.ts';
-import { canonicalGeometryFile, entryPathOf } from '../sources/geometry-file.ts';
 import type { NativeAborts } from '../builds/native-aborts.ts';
 import type { NativeHandles } from '../builds/native-handles.ts';
 import type {
@@ -17,7 +16,7 @@ import type {
   RuntimeServices,
   Transcoding,
 } from '../parts.ts';
-import type { ProjectionKeeper } from './projections.ts';
+import { canonicalGeometryFile, entryPathOf } from '../sources/geometry-file.ts';
 import type { SourceRevisions } from '../sources/source-revisions.ts';
 import { writeFilesAndInvalidate } from '../sources/staged-writes.ts';
 import type {
@@ -27,6 +26,7 @@ import type {
   WorkerEvents,
   WorkerState,
 } from '../state.ts';
+import type { ProjectionKeeper } from './projections.ts';
 
 /** What describing, evaluating, rendering and exporting work with. */
 export interface DocumentWork {

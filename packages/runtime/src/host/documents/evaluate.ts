@@ -1,28 +1,19 @@
 import type { KernelIssue } from '@zorlen/types';
 import { evaluateOperationId } from '../../client/operations/operation-ids.ts';
-import { OperationAbortedError } from '../../contracts/operation-errors.ts';
-import type { KernelEvaluateRequest } from '../../contracts/kernel.ts';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
+import type { KernelEvaluateRequest } from '../../contracts/kernel.ts';
 import type { GeometryResult } from '../../contracts/middleware.ts';
+import { OperationAbortedError } from '../../contracts/operation-errors.ts';
 import { createKernelSuccess, type KernelResult } from '../../contracts/results.ts';
 import { wrapWithMiddleware } from '../../middleware/chain.ts';
 import { filesOf, nativeHandleKeyOf, sourceRevisionOf } from '../builds/build-identity.ts';
 import { trackBuildPublication } from '../builds/build-publications.ts';
-import { assertWanted, isCurrent, type Claim } from './currency.ts';
-import {
-  createChain,
-  createOperationOwner,
-  enterOperation,
-  runAnnounced,
-  writeStage,
-  type DocumentWork,
-} from './document-work.ts';
-import { entryPathOf } from '../sources/geometry-file.ts';
 import type { NativeAbortTarget } from '../builds/native-aborts.ts';
-import { executableParameters } from '../executable-parameters.ts';
 import { createEvaluationSlot } from '../builds/native-handles.ts';
+import { executableParameters } from '../executable-parameters.ts';
 import { resolveCreateOptions } from '../option-admission.ts';
 import { errorToRuntimeIssues, withModelFaults } from '../runtime-issues.ts';
+import { entryPathOf } from '../sources/geometry-file.ts';
 import type {
   DocumentInputs,
   DocumentRecord,
@@ -33,6 +24,15 @@ import type {
   PendingEvaluation,
 } from '../state.ts';
 import { isTimeout } from '../stop-reasons.ts';
+import { assertWanted, isCurrent, type Claim } from './currency.ts';
+import {
+  createChain,
+  createOperationOwner,
+  enterOperation,
+  runAnnounced,
+  writeStage,
+  type DocumentWork,
+} from './document-work.ts';
 import type { Views } from './views.ts';
 
 export interface Evaluations {

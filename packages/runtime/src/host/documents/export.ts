@@ -1,9 +1,10 @@
 import type { JsonObject } from '@zorlen/core';
+import { onAbort, waitWithAbort } from '../../client/waiting.ts';
+import type { Dependency } from '../../contracts/dependencies.ts';
 import type {
   DocumentExportRequest,
   DocumentExportResult,
 } from '../../contracts/document-protocol/calls.ts';
-import type { Dependency } from '../../contracts/dependencies.ts';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { KernelExportRequest } from '../../contracts/kernel.ts';
 import {
@@ -11,15 +12,14 @@ import {
   type ExportFile,
   type KernelResult,
 } from '../../contracts/results.ts';
-import { onAbort, waitWithAbort } from '../../client/waiting.ts';
 import { wrapWithMiddleware } from '../../middleware/chain.ts';
+import type { NativeAbortTarget } from '../builds/native-aborts.ts';
+import { withModelFaults } from '../runtime-issues.ts';
+import type { DocumentRecord, Evaluation } from '../state.ts';
 import { createChain, enterOperation, type DocumentWork } from './document-work.ts';
 import type { Evaluations } from './evaluate.ts';
 import { planExport, type ExportPlan } from './export-plan.ts';
-import type { NativeAbortTarget } from '../builds/native-aborts.ts';
 import { pinLastingEvaluation } from './pinned-evaluations.ts';
-import { withModelFaults } from '../runtime-issues.ts';
-import type { DocumentRecord, Evaluation } from '../state.ts';
 
 export type ExportDocument = (
   request: DocumentExportRequest,

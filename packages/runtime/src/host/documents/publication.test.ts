@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { RuntimeDocument } from '../../client/documents/runtime-document.ts';
 import type { RuntimeDocumentView } from '../../client/documents/runtime-document-view.ts';
+import type { RuntimeDocument } from '../../client/documents/runtime-document.ts';
 import { startHost } from '../fixtures/start-host.ts';
 
 // Handlers return before their work runs, so anything may have changed when a kernel is done with a step.

@@ -1,7 +1,7 @@
 import { canonicalJson, type JsonObject } from '@zorlen/core';
 import type { CanonicalAction, ComputeEvaluationResult } from '../../compute/contract.ts';
-import type { KernelRenderRequest, KernelRenderResult } from '../../contracts/kernel.ts';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
+import type { KernelRenderRequest, KernelRenderResult } from '../../contracts/kernel.ts';
 import {
   createKernelSuccess,
   type KernelResult,
@@ -10,12 +10,12 @@ import {
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { wrapWithMiddleware } from '../../middleware/chain.ts';
 import type { RuntimeArtifact } from '../../plugins/content/artifacts.ts';
+import type { NativeOperation } from '../builds/native-aborts.ts';
+import { withModelFaults } from '../runtime-issues.ts';
 import { assertWanted, type Claim } from './currency.ts';
 import { createChain, type DocumentWork } from './document-work.ts';
-import type { NativeOperation } from '../builds/native-aborts.ts';
 import { planRender, type RenderPlan } from './render-plan.ts';
 import { renderingCodec } from './rendering-codec.ts';
-import { withModelFaults } from '../runtime-issues.ts';
 
 export type RenderClaim = Claim & Required<Pick<Claim, 'render'>>;
 

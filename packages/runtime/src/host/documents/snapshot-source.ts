@@ -5,9 +5,9 @@ import type {
   SourceSnapshot,
 } from '../../contracts/document-protocol/calls.ts';
 import { filesOf, sourceRevisionOf } from '../builds/build-identity.ts';
-import { createOperationOwner, writeStage, type DocumentWork } from './document-work.ts';
-import { entryPathOf } from '../sources/geometry-file.ts';
 import { withModelFaults } from '../runtime-issues.ts';
+import { entryPathOf } from '../sources/geometry-file.ts';
+import { createOperationOwner, writeStage, type DocumentWork } from './document-work.ts';
 
 export type SnapshotSource = (
   request: SnapshotSourceRequest,

@@ -7,13 +7,13 @@ import type {
 } from '../../contracts/document-protocol/notifications.ts';
 import { OperationAbortedError } from '../../contracts/operation-errors.ts';
 import type { KernelResult } from '../../contracts/results.ts';
-import { isCurrent } from './currency.ts';
-import { enterOperation, runAnnounced, type DocumentWork } from './document-work.ts';
 import type { NativeAbortTarget } from '../builds/native-aborts.ts';
-import { renderView, type RenderClaim, type Rendering } from './render.ts';
 import { errorToRuntimeIssues } from '../runtime-issues.ts';
 import type { Evaluation, ViewRecord } from '../state.ts';
 import { isTimeout } from '../stop-reasons.ts';
+import { isCurrent } from './currency.ts';
+import { enterOperation, runAnnounced, type DocumentWork } from './document-work.ts';
+import { renderView, type RenderClaim, type Rendering } from './render.ts';
 
 /** The views that clients look at documents through. Each evaluation is rendered for all of them. */
 export interface Views {

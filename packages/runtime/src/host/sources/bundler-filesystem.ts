@@ -19,21 +19,18 @@ export function createBundlerFilesystem(
     return probes;
   };
 
-  const readContent = async (path: string, encoding?: 'utf8'): Promise<string | Uint8Array> => {
+  const readBytes = async (path: string): Promise<Uint8Array> => {
     const known = fileContentCache.get(path);
-    if (known !== undefined) return known;
-    const content = await (encoding
-      ? filesystem.readFile(path, encoding)
-      : filesystem.readFile(path));
-    if (!path.startsWith('node_modules/')) fileContentCache.set(path, content);
-    return content;
+    if (known) return known;
+    const bytes = await filesystem.readFile(path);
+    if (!path.startsWith('node_modules/')) fileContentCache.set(path, bytes);
+    return bytes;
   };
   async function readFile(path: string): Promise<Uint8Array>;
   async function readFile(path: string, encoding: 'utf8'): Promise<string>;
   async function readFile(path: string, encoding?: 'utf8'): Promise<string | Uint8Array> {
-    const content = await readContent(path, encoding);
-    if (encoding) return typeof content === 'string' ? content : new TextDecoder().decode(content);
-    return typeof content === 'string' ? new TextEncoder().encode(content) : content;
+    const bytes = await readBytes(path);
+    return encoding ? new TextDecoder().decode(bytes) : bytes;
   }
 
   return {

@@ -4,7 +4,7 @@ import type { SourceCaches } from '../state.ts';
 export interface ObservedRevision {
   /** Lower-case hexadecimal SHA-256, or "missing". */
   readonly hash: string;
-  readonly content?: string | Uint8Array;
+  readonly content?: Uint8Array;
 }
 
 /** Brings what is known of the paths up to date, and lets go of what was made from them before. */

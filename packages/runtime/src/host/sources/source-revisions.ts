@@ -1,8 +1,8 @@
 import { mapInLanes, sha256Hex } from '@zorlen/core';
 import type { SourceRevision } from '../../contracts/results.ts';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
-import { applyObservedRevisions, supersedeBundles } from './invalidation.ts';
 import type { WorkerState } from '../state.ts';
+import { applyObservedRevisions, supersedeBundles } from './invalidation.ts';
 
 /** Knows which contents the worker works with, and whether they are still those on disk. */
 export interface SourceRevisions {
@@ -32,7 +32,7 @@ export function createSourceRevisions(
     const found = await currentHashes(filesystem, unread);
     for (const path of unknown) {
       const content = fileContentCache.get(path);
-      fileHashCache.set(path, content === undefined ? found.get(path)! : hashContent(content));
+      fileHashCache.set(path, content ? sha256Hex(content) : found.get(path)!);
     }
     return new Map(paths.map((path) => [path, fileHashCache.get(path)!]));
   };
@@ -65,10 +65,6 @@ export function createSourceRevisions(
       });
     },
   };
-}
-
-export function hashContent(content: string | Uint8Array): string {
-  return sha256Hex(typeof content === 'string' ? new TextEncoder().encode(content) : content);
 }
 
 export async function currentHashes(

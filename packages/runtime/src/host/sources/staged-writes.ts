@@ -1,8 +1,8 @@
-import { assertRootedPath } from '@zorlen/core';
+import { assertRootedPath, sha256Hex } from '@zorlen/core';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
-import { applyObservedRevisions, type ObservedRevision } from './invalidation.ts';
-import { currentHashes, hashContent } from './source-revisions.ts';
 import type { SourceCaches } from '../state.ts';
+import { applyObservedRevisions, type ObservedRevision } from './invalidation.ts';
+import { currentHashes } from './source-revisions.ts';
 
 /** Writes the files that a request brought along, such as unsaved text of an editor, before it runs. */
 export async function writeFilesAndInvalidate(
@@ -22,7 +22,7 @@ export async function writeFilesAndInvalidate(
   const written = new Map<string, ObservedRevision>();
   try {
     for (const [path, content] of files) {
-      const hash = hashContent(content);
+      const hash = sha256Hex(content);
       if (present.get(path) !== hash) await filesystem.writeFile(path, content);
       written.set(path, { hash, content });
     }
