@@ -88,13 +88,14 @@ test('clients see every way to a format, with its content and options', () => {
     'stl exact obj mesh',
   ]);
 
-  const [direct, converted, plain] = routes;
+  const [direct, converted, plain, convertedPlain] = routes;
   expect(direct?.content?.defaults).toEqual({ includeTopology: false, includeEdges: false });
   expect(converted).toMatchObject({
-    content: { schema: { properties: { includeEdges: { type: 'boolean' } } } },
     exportOptions: { defaults: { quality: 'a', unit: 'a' } },
   });
+  expect(converted?.content?.defaults).toEqual({ includeEdges: false });
   expect(plain).toEqual({ kernelId: 'lattice', targetFormat: 'stl', fidelity: 'mesh' });
+  expect(convertedPlain).not.toHaveProperty('exportOptions');
 });
 
 test('an evaluation offers what the kernel declares, or names of it', () => {

@@ -46,10 +46,11 @@ export function mergeJsonSchemas(
 
 /** Leaves out options that callers can't choose. */
 export function omitJsonSchemaProperties(
-  { schema, defaults }: SchemaWithDefaults,
+  entry: SchemaWithDefaults,
   names: readonly string[],
 ): SchemaWithDefaults {
-  if (names.length === 0) return { schema, defaults };
+  if (names.length === 0) return entry;
+  const { schema, defaults } = entry;
   const { required: _, ...others } = schema;
   const required = requiredOf(schema).filter((name) => !names.includes(String(name)));
   return {
