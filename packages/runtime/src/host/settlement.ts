@@ -1,13 +1,13 @@
 import { stableErrorCode } from '../client/operations/stable-error-code.ts';
 import type { KernelFailure } from '../contracts/results.ts';
-import type { ActiveRoot, OperationSettlement } from './state.ts';
+import type { OperationRoot, OperationSettlement } from './state.ts';
 import { isTimeout } from './stop-reasons.ts';
 
 /** How an operation's work ended: by a value or by a throw. */
 export type WorkEnd = { readonly value: unknown } | { readonly error: unknown };
 
 export function settleOperation(
-  { operation, operationId, result }: ActiveRoot,
+  { operation, operationId }: OperationRoot,
   end: WorkEnd,
   signal: AbortSignal,
 ): OperationSettlement {
@@ -18,7 +18,7 @@ export function settleOperation(
     }
     return { ...settled, outcome: isTimeout(signal) ? 'timed-out' : 'cancelled' };
   }
-  const answer = result ?? end.value;
+  const { value: answer } = end;
   if (!isResult(answer)) return { ...settled, outcome: 'cancelled' }; // nobody wanted it any more
   if (answer.success) return { ...settled, outcome: 'succeeded' };
   const issue = answer.issues.find(({ severity }) => severity === 'error') ?? answer.issues[0];

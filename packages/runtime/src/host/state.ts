@@ -32,7 +32,6 @@ import type {
 } from '../contracts/kernel.ts';
 import type { OperationFacts } from '../contracts/operation-facts.ts';
 import type { KernelRegistration } from '../contracts/registrations.ts';
-import type { KernelResult } from '../contracts/results.ts';
 import type { RuntimeContentRequest } from '../plugins/content/content-request.ts';
 import type { Projections } from './documents/projections.ts';
 
@@ -273,7 +272,6 @@ export interface RunningOperation {
 
 /** An operation may note here what its settlement and its span shall tell. */
 export interface ActiveRoot extends OperationRoot {
-  result?: KernelResult<unknown>;
   endAttributes?: SpanAttributes;
   /** A kernel had to be started for it. */
   startedKernel?: true;
