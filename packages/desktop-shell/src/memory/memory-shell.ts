@@ -89,10 +89,9 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
   function startProcess() {
     const process = processes.start();
     const { port1, port2 } = main.ports.createChannel();
-    const parentEnd = port2.handOver();
-    processes.registry.give(parentEnd, process.holder);
+    const parentTicket = port2.handOver();
     const stage: WorkerStage = {
-      parentPort: process.ports.open(parentEnd),
+      parentPort: process.ports.adopt(parentTicket),
       createChannel: () => process.ports.createChannel(),
     };
     return { process, port: port1, stage };

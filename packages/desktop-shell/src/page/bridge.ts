@@ -88,7 +88,7 @@ export class Bridge implements PageBridge, LinkReceiver {
         this.#settled(message.id)?.reject(new Error(message.message));
         break;
       case 'post':
-        this.#posts.push({ ...message, ports: ports.map((end) => this.#takePort(end)) });
+        this.#posts.push({ ...message, ports: ports.map((ticket) => this.#takePort(ticket)) });
         if (this.#isReady) this.#deliverPosts();
         break;
       case 'ping':
@@ -125,7 +125,8 @@ export class Bridge implements PageBridge, LinkReceiver {
     }
   }
 
-  #takePort(end: string): MessagePort {
+  #takePort(ticket: string): MessagePort {
+    const [end = ''] = ticket.split('.');
     const port = new PagePort(() => {
       if (this.#ports.delete(end)) this.#tell({ type: 'drop', end });
     });

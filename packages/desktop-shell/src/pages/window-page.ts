@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ShellPort, ShellWindow, WindowEvents, WindowState } from '../contract.ts';
 import { TypedEmitter } from '../emitter.ts';
+import { readTicket } from '../ports/end-names.ts';
 import { movablePorts } from '../ports/port.ts';
 import type { Holder, PortRegistry } from '../ports/registry.ts';
 import { encodeData, encodeFrame, frameOf, withOwnBytes } from '../wire/frames.ts';
@@ -34,7 +35,7 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
   readonly #channels: PageChannels;
   readonly #hangWatch: HangWatch;
   #document: PageDocument | undefined;
-  #waiting: { frame: Frame; ends: string[] }[] = []; // for a document to connect
+  #waiting: { frame: Frame; tickets: string[] }[] = []; // for a document to connect
   readonly #firstDocument = Promise.withResolvers<void>();
   #hadDocument = false;
   #isGone = false;
@@ -62,8 +63,8 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     if (this.#isGone) throw new Error('The page is gone.');
     const movable = movablePorts(ports);
     const message = withOwnBytes(encodeData({ type: 'post', channel, value } satisfies ToPage));
-    const ends = movable.map((port) => port.handOver());
-    this.#waiting.push({ frame: frameOf(message, ends), ends });
+    const tickets = movable.map((port) => port.handOver());
+    this.#waiting.push({ frame: frameOf(message, tickets), tickets });
     this.#deliverWaiting();
   }
 
@@ -127,16 +128,16 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
   #leave(): void {
     this.#isGone = true;
     this.#dropDocument();
-    for (const { ends } of this.#waiting.splice(0)) {
-      for (const end of ends) this.#registry.discard(end);
+    for (const { tickets } of this.#waiting.splice(0)) {
+      for (const ticket of tickets) this.#registry.discard(readTicket(ticket).end);
     }
   }
 
   #deliverWaiting(): void {
     if (!this.#document) return;
     const { holder, link } = this.#document;
-    for (const { frame, ends } of this.#waiting.splice(0)) {
-      for (const end of ends) this.#registry.give(end, holder);
+    for (const { frame, tickets } of this.#waiting.splice(0)) {
+      for (const ticket of tickets) this.#registry.give(ticket, holder);
       link.send(frame);
     }
   }

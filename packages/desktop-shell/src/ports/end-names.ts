@@ -12,6 +12,20 @@ export function endsOf(channel: string): [string, string] {
   return [`${channel}0`, `${channel}1`];
 }
 
+export function channelOf(end: string): string {
+  return end.slice(0, -1);
+}
+
 export function farEndOf(end: string): string {
-  return end.slice(0, -1) + (end.endsWith('0') ? '1' : '0');
+  return channelOf(end) + (end.endsWith('0') ? '1' : '0');
+}
+
+/** What a message says of a port that it brings: its end, and how often that one has moved. */
+export function ticketFor(end: string, moves: number): string {
+  return `${end}.${moves}`;
+}
+
+export function readTicket(ticket: string): { end: string; moves: number } {
+  const [end = '', moves] = ticket.split('.');
+  return { end, moves: Number(moves) };
 }

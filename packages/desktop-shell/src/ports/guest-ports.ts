@@ -7,7 +7,7 @@ import type { FromGuest, ToGuest } from './main-ports.ts';
 import { dialSocket, listenOnSocket, newSocketAddress } from './process-sockets.ts';
 
 /** Makes this process or worker thread one that the main process invited. */
-export function joinMainProcess({ mainAddress, folder, key, parentEnd }: Invitation): {
+export function joinMainProcess({ mainAddress, folder, key, parentTicket }: Invitation): {
   parentPort: ShellPort;
   createChannel(): Channel;
 } {
@@ -28,7 +28,7 @@ export function joinMainProcess({ mainAddress, folder, key, parentEnd }: Invitat
   };
   void dialSocket(mainAddress, { key, address }, receiver).then((link) => toMain.connected(link));
 
-  return { parentPort: ports.open(parentEnd), createChannel: () => ports.createChannel() };
+  return { parentPort: ports.adopt(parentTicket), createChannel: () => ports.createChannel() };
 
   async function obey(message: ToGuest): Promise<void> {
     if (message.type !== 'listen') {

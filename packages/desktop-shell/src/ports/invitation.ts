@@ -3,7 +3,7 @@ export interface Invitation {
   mainAddress: string;
   folder: string;
   key: string;
-  parentEnd: string;
+  parentTicket: string;
 }
 
 export const INVITATION_VARIABLE = 'QIV_SHELL_INVITATION';

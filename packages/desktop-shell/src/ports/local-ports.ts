@@ -1,5 +1,5 @@
 import type { Link, LinkReceiver } from '../wire/links.ts';
-import { endsOf, farEndOf, newChannelName } from './end-names.ts';
+import { endsOf, farEndOf, newChannelName, readTicket } from './end-names.ts';
 import { Port } from './port.ts';
 import type { Notice, Report } from './notices.ts';
 
@@ -26,14 +26,15 @@ export class LocalPorts {
   }
 
   /** Takes over an end that came in a message. */
-  adopt(end: string): Port {
-    const port = this.open(end);
-    this.report({ type: 'hold', end });
+  adopt(ticket: string): Port {
+    const { end, moves } = readTicket(ticket);
+    const port = this.open(end, moves);
+    this.report({ type: 'hold', ticket });
     return port;
   }
 
-  open(end: string): Port {
-    const port = new Port(this, end);
+  open(end: string, moves = 0): Port {
+    const port = new Port(this, end, moves);
     this.#ports.set(end, port);
     return port;
   }

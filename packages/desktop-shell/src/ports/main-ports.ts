@@ -51,11 +51,11 @@ export class MainPorts {
     const guest = new Guest(() => this.pageOrigin);
     this.#guests.set(key, guest);
     const { port1, port2 } = this.local.createChannel();
-    const parentEnd = port2.handOver();
-    this.registry.give(parentEnd, guest);
+    const parentTicket = port2.handOver();
+    this.registry.give(parentTicket, guest);
     return {
       port: port1,
-      invitation: { mainAddress: this.#address, folder: this.#folder, key, parentEnd },
+      invitation: { mainAddress: this.#address, folder: this.#folder, key, parentTicket },
       dismiss: () => {
         this.#guests.delete(key);
         this.registry.holderGone(guest);

@@ -3,8 +3,8 @@ export type Report =
   | { type: 'create'; channel: string }
   | { type: 'attach'; end: string } // its first use
   | { type: 'linked'; end: string } // the connection stands; from here on it tells the rest itself
-  | { type: 'ship'; end: string; via: string } // it left in a message on another port
-  | { type: 'hold'; end: string } // it came in a message
+  | { type: 'ship'; ticket: string; via: string } // it left in a message on another port
+  | { type: 'hold'; ticket: string } // it came in a message
   | { type: 'drop'; end: string }; // it is closed
 
 /** What the registry tells a holder. */

@@ -4,6 +4,7 @@ import { encodeData, frameOf, withOwnBytes } from '../wire/frames.ts';
 import type { Frame, Message } from '../wire/frames.ts';
 import type { Link } from '../wire/links.ts';
 import { runHandler } from '../wire/run-handler.ts';
+import { ticketFor } from './end-names.ts';
 import type { LocalPorts } from './local-ports.ts';
 
 /**
@@ -19,6 +20,7 @@ type State = 'unused' | 'waiting' | 'open' | 'closing' | 'closed' | 'moved';
 export class Port extends TypedEmitter<PortEvents> implements ShellPort {
   readonly #ports: LocalPorts;
   readonly #end: string;
+  readonly #moves: number; // of the end, until it came here
   #state: State = 'unused';
   #link: Link | undefined;
   #outbox: Frame[] = [];
@@ -27,10 +29,11 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
   #farEndGone = false;
   #owesClose = false;
 
-  constructor(ports: LocalPorts, end: string) {
+  constructor(ports: LocalPorts, end: string, moves: number) {
     super();
     this.#ports = ports;
     this.#end = end;
+    this.#moves = moves;
   }
 
   override on<Name extends keyof PortEvents>(
@@ -54,9 +57,9 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
       return;
     }
     this.#attach();
-    const names = carried.map((port) => port.handOver());
-    for (const end of names) this.#ports.report({ type: 'ship', end, via: this.#end });
-    const frame = frameOf(withOwnBytes(value), names);
+    const tickets = carried.map((port) => port.handOver());
+    for (const ticket of tickets) this.#ports.report({ type: 'ship', ticket, via: this.#end });
+    const frame = frameOf(withOwnBytes(value), tickets);
     if (this.#link) this.#link.send(frame);
     else this.#outbox.push(frame);
   }
@@ -83,13 +86,11 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
     return this.#state !== 'moved' && this.#state !== 'closing' && !wasClosedHere;
   }
 
-  /** Gives the name under which another process, thread or page takes the port over. */
+  /** Gives the ticket with which another process, thread or page takes the port over. */
   handOver(): string {
-    const isInUse = this.#state === 'waiting' || this.#state === 'open';
-    const name = isInUse ? this.#forwardedName() : this.#end;
-    if (this.#state === 'unused') this.#ports.forget(this.#end);
+    const ticket = this.#state === 'unused' ? this.#leave() : this.#handOverHeir();
     this.#state = 'moved';
-    return name;
+    return ticket;
   }
 
   /** The connection stands. */
@@ -131,8 +132,18 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
     this.#ports.report({ type: 'attach', end: this.#end });
   }
 
+  #leave(): string {
+    this.#ports.forget(this.#end);
+    return ticketFor(this.#end, this.#moves + 1);
+  }
+
   // The connection can't leave this process, so an heir keeps it and passes everything on.
-  #forwardedName(): string {
+  #handOverHeir(): string {
+    const { port1, port2 } = this.#ports.createChannel();
+    if (this.#state === 'closed') {
+      port1.close();
+      return port2.handOver();
+    }
     const heir = this.#ports.open(this.#end);
     heir.#state = this.#state;
     heir.#link = this.#link;
@@ -141,7 +152,6 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
     heir.#farEndGone = this.#farEndGone;
     this.#inbox = new Set();
 
-    const { port1, port2 } = this.#ports.createChannel();
     forward(heir, port1);
     forward(port1, heir);
     return port2.handOver();
@@ -157,7 +167,7 @@ export class Port extends TypedEmitter<PortEvents> implements ShellPort {
   }
 
   #deliver({ data, ports }: Message): void {
-    const message = { data, ports: ports.map((end) => this.#ports.adopt(end)) };
+    const message = { data, ports: ports.map((ticket) => this.#ports.adopt(ticket)) };
     runHandler(() => this.emit('message', message));
   }
 

@@ -1,4 +1,4 @@
-import { endsOf } from './end-names.ts';
+import { endsOf, farEndOf, readTicket, ticketFor } from './end-names.ts';
 import type { Notice, Report } from './notices.ts';
 
 /** A process, worker thread or page, as the registry sees it. */
@@ -13,51 +13,47 @@ export interface Holder {
 /**
  * The main process's knowledge of every port end. It connects two holders once both use their ends,
  * and closes what a dead holder leaves behind. Messages never pass through it.
+ *
+ * Holders report on connections of their own, so a receiver may speak before the sender does. The
+ * number of an end's moves tells which of them knows better.
  */
 export class PortRegistry {
   readonly #ends = new Map<string, End>();
 
   report(holder: Holder, report: Report): void {
-    if (report.type === 'create') {
-      this.#create(report.channel, holder);
-      return;
-    }
-    const end = this.#ends.get(report.end);
-    if (!end) {
-      // Both ends were closed while this one travelled.
-      if (report.type === 'hold') holder.tell({ type: 'gone', end: report.end });
-      return;
-    }
     switch (report.type) {
+      case 'create':
+        for (const end of endsOf(report.channel)) this.give(ticketFor(end, 0), holder);
+        break;
       case 'attach':
-        end.attached = true;
-        if (end.far.attached && !end.far.closed) void connect(end);
+        this.#attach(report.end);
         break;
-      case 'linked':
-        end.linked = end.far.linked = true;
+      case 'linked': {
+        const end = this.#ends.get(report.end);
+        if (end) end.linked = end.far.linked = true;
         break;
+      }
       case 'ship':
-        this.#ship(end, this.#ends.get(report.via)?.far);
+        this.#ship(report.ticket, this.#ends.get(farEndOf(report.via)));
         break;
       case 'hold':
-        this.give(end.name, holder);
+        this.give(report.ticket, holder);
         break;
       case 'drop':
-        this.#drop(end);
+        this.discard(report.end);
     }
   }
 
-  /** Hands an end to a holder that gets it without a message, or has received it. */
-  give(name: string, holder: Holder): void {
-    const end = this.#ends.get(name);
-    end?.receiver?.arriving.delete(end);
-    if (!end || end.closed || (end.far.closed && !end.linked)) {
-      holder.tell({ type: 'gone', end: name });
-    }
-    if (end) Object.assign(end, { holder, receiver: undefined });
+  /** An end has come to a holder. */
+  give(ticket: string, holder: Holder): void {
+    const { end: name, moves } = readTicket(ticket);
+    const end = this.#endOf(name);
+    if (moves < end.moves) return;
+    end.receiver?.arriving.delete(end);
+    Object.assign(end, { moves, holder, receiver: undefined });
+    if (end.far.closed && !end.linked) holder.tell({ type: 'gone', end: name });
   }
 
-  /** Closes an end that was handed over to nobody. */
   discard(name: string): void {
     const end = this.#ends.get(name);
     if (end) this.#drop(end);
@@ -72,22 +68,34 @@ export class PortRegistry {
     for (const end of this.#ends.values()) if (end.holder === holder) this.#drop(end);
   }
 
-  #create(channel: string, holder: Holder): void {
-    const [name, farName] = endsOf(channel);
-    const end = new End(name, holder);
-    end.far = new End(farName, holder);
-    end.far.far = end;
-    this.#ends.set(name, end).set(farName, end.far);
+  #attach(name: string): void {
+    const end = this.#ends.get(name);
+    if (!end) return;
+    end.attached = true;
+    if (end.far.attached && !end.far.closed) void connect(end);
   }
 
-  #ship(end: End, receiver: End | undefined): void {
-    end.holder = undefined;
+  #ship(ticket: string, receiver: End | undefined): void {
+    const { end: name, moves } = readTicket(ticket);
+    const end = this.#ends.get(name);
+    if (!end || moves <= end.moves) return;
+    Object.assign(end, { moves, holder: undefined });
     if (!receiver || receiver.closed) {
       this.#drop(end);
       return;
     }
     end.receiver = receiver;
     receiver.arriving.add(end);
+  }
+
+  #endOf(name: string): End {
+    const known = this.#ends.get(name);
+    if (known) return known;
+    const end = new End(name);
+    end.far = new End(farEndOf(name));
+    end.far.far = end;
+    this.#ends.set(end.name, end).set(end.far.name, end.far);
+    return end;
   }
 
   #drop(end: End): void {
@@ -107,6 +115,7 @@ export class PortRegistry {
 class End {
   readonly name: string;
   far!: End;
+  moves = 0;
   holder: Holder | undefined; // none while it travels
   receiver: End | undefined; // while it travels: the end that gets its message
   readonly arriving = new Set<End>(); // what travels to this end
@@ -114,9 +123,8 @@ class End {
   linked = false;
   closed = false;
 
-  constructor(name: string, holder: Holder) {
+  constructor(name: string) {
     this.name = name;
-    this.holder = holder;
   }
 }
 

@@ -12,7 +12,7 @@ export interface Frame {
 export interface Message {
   data: unknown;
   parts: readonly Uint8Array<ArrayBuffer>[]; // all bytes in the data, which nobody else uses
-  ports: readonly string[]; // the names of the ports that it brings
+  ports: readonly string[]; // the tickets of the ports that it brings
 }
 
 type Head = [partLengths: number[], ports: string[], value: PlainValue];
