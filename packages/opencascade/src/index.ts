@@ -25,3 +25,7 @@ export {
   type OcctTessellation,
   type OcctTessellationRequest,
 } from './tessellation.ts';
+export { formatOcRuntimeError, OcKernelError, type OcErrorContext } from './failures.ts';
+export { adopt, NativeScope, release, type NativeObject } from './scope.ts';
+export { flushOcTracingAfter, wrapOcWithTracing, type OcTracingSummary } from './tracing.ts';
+export { unwrapNative, wrapOcForExceptions } from './wrappers.ts';

@@ -1,14 +1,8 @@
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import { expect, test } from 'vitest';
-import { builtInOcctBuild } from '../builds.ts';
-import { initOcct } from '../init-occt.ts';
+import { startOcct } from '../fixtures/start-occt.ts';
 
-const lines: string[] = [];
-const oc = await initOcct({
-  ...builtInOcctBuild('single'),
-  onOutput: (line) => lines.push(line),
-  onError: (line) => lines.push(line),
-});
+const oc = await startOcct();
 const box = new oc.BRepPrimAPI_MakeBox(1, 2, 3).Shape();
 const ball = new oc.BRepPrimAPI_MakeSphere(5).Shape();
 

@@ -1,5 +1,6 @@
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import type { Bindings, IndexedShapeMap, NativeExtensions } from '../instance.ts';
+import { adopt, release } from '../scope.ts';
 import { hashCodeOf } from './hash-code.ts';
 
 export function createIndexedMapClass(
@@ -20,7 +21,7 @@ export function createIndexedMapClass(
     Add(shape: TopoDS_Shape): number {
       const known = this.FindIndex(shape);
       if (known > 0) return known;
-      const index = this.#shapes.push(shape.Oriented(shape.Orientation())); // a copy of its own
+      const index = this.#shapes.push(adopt(shape.Oriented(shape.Orientation()))); // a copy of its own
       const hash = hashCodeOf(oc, shape);
       this.#indicesByHash.set(hash, [...(this.#indicesByHash.get(hash) ?? []), index]);
       return index;
@@ -39,7 +40,7 @@ export function createIndexedMapClass(
 
     delete(): void {
       this.#indicesByHash.clear();
-      for (const shape of this.#shapes.splice(0)) shape.delete();
+      for (const shape of this.#shapes.splice(0)) release(shape);
     }
 
     [Symbol.dispose](): void {

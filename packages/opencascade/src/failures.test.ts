@@ -1,0 +1,75 @@
+import { RenderAbortedError } from '@zorlen/runtime/kernel-services';
+import { expect, test } from 'vitest';
+import { formatOcExceptionMessage } from './failure-messages.ts';
+import { formatOcRuntimeError } from './failures.ts';
+import { startOcct } from './fixtures/start-occt.ts';
+import type { Bindings } from './instance.ts';
+
+const oc = await startOcct();
+
+test.for([
+  ['', '', 'KernelError: Unknown kernel error'],
+  ['Some_Failure', 'no luck', 'KernelError: Some_Failure: no luck'],
+  ['Some_Failure', '', 'KernelError: Some_Failure'],
+  ['Standard_NullObject', '', 'KernelError: A shape is empty (Standard_NullObject)'],
+  [
+    'Standard_NullObject',
+    'Standard_OutOfRange: 9',
+    'KernelError: An index lies outside of its list (Standard_OutOfRange: 9)',
+  ],
+] as const)('a failure of type "%s" with the text "%s"', ([typeName, rawMessage, message]) => {
+  expect(formatOcExceptionMessage(typeName, rawMessage)).toBe(message);
+});
+
+function thrownBy(call: () => unknown): unknown {
+  try {
+    return call();
+  } catch (error) {
+    return error;
+  }
+}
+
+const kernelIssue = { code: 'KERNEL_BINDING_FAILED', type: 'kernel', severity: 'error' };
+const runtimeIssue = { code: 'RUNTIME', type: 'runtime', severity: 'error' };
+
+test('what an operation throws becomes an issue', () => {
+  const native = thrownBy(() => new oc.gp_Dir(0, 0, 0));
+  expect(formatOcRuntimeError(native, oc)).toMatchObject({
+    ...kernelIssue,
+    message: expect.stringMatching(/^KernelError: .*zero norm/),
+  });
+  expect(formatOcRuntimeError(5, oc)).toEqual({ ...runtimeIssue, message: '5', stackFrames: [] });
+  const aborted = new RenderAbortedError();
+  expect(formatOcRuntimeError(aborted, oc)).toEqual({
+    ...runtimeIssue,
+    message: aborted.message,
+    stackFrames: [],
+  });
+});
+
+test('a build that throws addresses is asked what lies there', () => {
+  const failures: Record<number, object> = {
+    64: {
+      ExceptionType: () => 'Standard_NullObject',
+      what: () => '',
+      GetStackString: () => 'at fillet',
+      [Symbol.dispose]() {
+        delete failures[64];
+      },
+    },
+  };
+  const addresses = {
+    OCJS: { getStandard_FailureData: (pointer: number) => failures[pointer] },
+  } as unknown as Bindings;
+  expect(formatOcRuntimeError(64, addresses)).toMatchObject({
+    ...kernelIssue,
+    message: 'KernelError: A shape is empty (Standard_NullObject)',
+    stack: 'at fillet',
+  });
+  const again = Object.assign(new Error('thrown natively'), { excPtr: 64 });
+  expect(formatOcRuntimeError(again, addresses)).toMatchObject({
+    ...kernelIssue,
+    message: 'KernelError: Unknown kernel error (code 64)',
+    stackFrames: expect.arrayContaining([expect.anything()]),
+  });
+});

@@ -1,0 +1,53 @@
+/** Holds native memory until it is deleted, which must happen once: JavaScript frees none by itself. */
+export interface NativeObject {
+  delete(): void;
+  isDeleted?(): boolean;
+}
+
+// One shape can be in a handle, a cache and a render at once. Nobody but this module decides when it is freed:
+// whoever needs an object adopts it, and releases it afterwards.
+
+const holders = new WeakMap<NativeObject, number>();
+
+/** Keeps the object until the caller releases it. */
+export function adopt<Held extends NativeObject>(object: Held): Held {
+  holders.set(object, (holders.get(object) ?? 0) + 1);
+  return object;
+}
+
+/** Frees the object unless others hold it too. */
+export function release(object: NativeObject): void {
+  const others = (holders.get(object) ?? 1) - 1;
+  if (others > 0) {
+    holders.set(object, others);
+    return;
+  }
+  holders.delete(object);
+  if (object.isDeleted?.() !== true) object.delete();
+}
+
+/** Frees what model code leaves behind: few models delete what they make. */
+export class NativeScope {
+  #made: NativeObject[] = [];
+
+  /** Whether anything was made since the last run. */
+  get hasObjects(): boolean {
+    return this.#made.length > 0;
+  }
+
+  /** Tells of an object that the running model code got. */
+  readonly note = (object: NativeObject): void => {
+    this.#made.push(object);
+  };
+
+  /** Runs model code. What it made and nobody has adopted by the end is freed then. */
+  async run<Result>(work: () => Promise<Result>): Promise<Result> {
+    try {
+      return await work();
+    } finally {
+      const made = this.#made;
+      this.#made = [];
+      for (const object of made.toReversed()) if (!holders.has(object)) release(object);
+    }
+  }
+}

@@ -1,0 +1,159 @@
+import { isPlainRecord } from '@zorlen/core';
+import { checkAbort } from '@zorlen/runtime/kernel-services';
+import { isWebAssemblyException, OcKernelError } from './failures.ts';
+import type { OpenCascadeInstance } from './instance.ts';
+import type { NativeObject } from './scope.ts';
+
+// Model code gets views of what OpenCascade has. A view's calls first look whether the operation was stopped, and
+// a native exception, which has no stack, becomes an error at the call. OpenCascade itself takes views as they
+// are: its bindings only read the properties of what they are given.
+
+/** The instance for model code. `note` is told of every native object that the model gets. */
+export function wrapOcForExceptions(
+  oc: OpenCascadeInstance,
+  note?: (object: NativeObject) => void,
+): OpenCascadeInstance {
+  const rethrow = createRethrowFunction(oc.getExceptionMessage);
+  const wrapResult = createBindingObjectWrapper(rethrow, { skipValueTypes: true, note });
+  return createNamespaceWrapper(rethrow, wrapResult)(oc);
+}
+
+type Rethrow = (thrown: unknown) => never;
+type ExceptionDecoder = (
+  exception: WebAssembly.Exception,
+) => readonly [typeName: string, message: string];
+
+export function createRethrowFunction(decoder?: ExceptionDecoder): Rethrow {
+  return function rethrowIfWasmException(thrown) {
+    if (!decoder || !isWebAssemblyException(thrown)) throw thrown;
+    const error = toKernelError(thrown, decoder);
+    Error.captureStackTrace(error, rethrowIfWasmException);
+    throw error;
+  };
+}
+
+function toKernelError(exception: WebAssembly.Exception, decoder: ExceptionDecoder): OcKernelError {
+  try {
+    return new OcKernelError(...decoder(exception));
+  } catch {
+    return new OcKernelError('', 'Unknown C++ exception');
+  }
+}
+
+type WrapResult = (value: unknown) => unknown;
+
+/** Gives views of packages and classes, and of the instance that holds them. Other values stay as they are. */
+export function createNamespaceWrapper(
+  rethrow: Rethrow,
+  wrapResult: WrapResult = (value) => value,
+): <Value>(value: Value) => Value {
+  const views = new WeakMap<object, object>();
+
+  function wrapNamespace(value: unknown, name = ''): unknown {
+    if (!isOcNamespace(value)) return value;
+    return views.getOrInsertComputed(value, () => new Proxy(value, handlerOf(name)));
+  }
+
+  function handlerOf(name: string): ProxyHandler<object> {
+    const calls = new WeakMap<object, unknown>();
+    const create = guardCall(`new ${name}`, construct, rethrow, wrapResult);
+    return {
+      get(target, key) {
+        if (key === behindView) return target;
+        const member: unknown = Reflect.get(target, key);
+        if (typeof key === 'symbol' || key === 'prototype') return member;
+        if (typeof member !== 'function' || isOcNamespace(member))
+          return wrapNamespace(member, key);
+        return calls.getOrInsertComputed(member, () =>
+          guardCall(name === '' ? key : `${name}.${key}`, member, rethrow, wrapResult),
+        );
+      },
+      construct: (target, args) => create.call(target, ...args) as object,
+    };
+  }
+
+  return wrapNamespace as <Value>(value: Value) => Value;
+}
+
+function construct(this: unknown, ...args: unknown[]): unknown {
+  return Reflect.construct(this as new () => object, args);
+}
+
+/** Classes hold static functions too. Enumerations look like packages, and have nothing to wrap. */
+function isOcNamespace(value: unknown): value is object {
+  const isClass = typeof value === 'function' && isBindingObject(value.prototype);
+  return isClass || isPlainRecord(value);
+}
+
+/** Gives views of the objects that OpenCascade returns. */
+export function createBindingObjectWrapper(
+  rethrow: Rethrow,
+  {
+    skipValueTypes,
+    note,
+  }: {
+    /** Leaves points, vectors and the like without a view: models make very many. */
+    readonly skipValueTypes: boolean;
+    readonly note?: ((object: NativeObject) => void) | undefined;
+  },
+): WrapResult {
+  const handlers = new WeakMap<object, ProxyHandler<NativeObject>>();
+
+  function wrapBindingResult(value: unknown): unknown {
+    if (!isBindingObject(value) || unwrapNative(value) !== value) return value;
+    note?.(value);
+    const { constructor } = value;
+    if (skipValueTypes && constructor.name.startsWith('gp_')) return value;
+    return new Proxy(value, handlers.getOrInsertComputed(constructor, handlerOf));
+  }
+
+  function handlerOf({ name }: { readonly name?: string }): ProxyHandler<NativeObject> {
+    const calls = new WeakMap<object, unknown>();
+    return {
+      get(target, key) {
+        if (key === behindView) return target;
+        const member: unknown = Reflect.get(target, key);
+        if (typeof member !== 'function' || key === 'constructor') return member;
+        if (ownershipMethods.has(key)) return member.bind(target);
+        return calls.getOrInsertComputed(member, () =>
+          guardCall(`${name || 'OC'}.${String(key)}`, member, rethrow, wrapBindingResult),
+        );
+      },
+    };
+  }
+
+  return wrapBindingResult;
+}
+
+const ownershipMethods = new Set<PropertyKey>([
+  'delete',
+  'deleteLater',
+  'isDeleted',
+  Symbol.dispose,
+]);
+
+function isBindingObject(value: unknown): value is NativeObject {
+  return typeof (value as Partial<NativeObject> | null | undefined)?.delete === 'function';
+}
+
+const behindView = Symbol('behind a view');
+
+/** What stands behind a view that model code was given. Other values are given back. */
+export function unwrapNative(value: unknown): unknown {
+  return (value as { [behindView]?: unknown } | null | undefined)?.[behindView] ?? value;
+}
+
+/** A call into OpenCascade from model code. Stack frames show its name. */
+function guardCall(name: string, call: Function, rethrow: Rethrow, wrapResult: WrapResult) {
+  const calls = {
+    [name](this: unknown, ...args: unknown[]): unknown {
+      checkAbort();
+      try {
+        return wrapResult(Reflect.apply(call, unwrapNative(this), args));
+      } catch (thrown) {
+        return rethrow(thrown);
+      }
+    },
+  };
+  return calls[name]!;
+}
