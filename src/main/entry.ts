@@ -1,1 +1,10 @@
-export {};
+import { enableCompileCache } from 'node:module';
+import { join } from 'node:path';
+import { readSettings } from './settings.ts';
+
+const settings = readSettings();
+enableCompileCache(join(settings.userData, 'compile-cache'));
+
+// Only what is loaded from here on comes from the cache.
+const { bootstrapDesktopApp } = await import('./lifecycle/start.ts');
+await bootstrapDesktopApp(settings, process.argv.slice(2));

@@ -1,9 +1,8 @@
-import type { Utility } from '@zorlen/desktop-shell';
 import type { LiveHost } from './kernel-hosts.ts';
 
 export interface ResidentLimit {
-  /** The memory that a process holds, or nothing where the system doesn't tell. */
-  sample(utility: Utility): Promise<number | undefined>;
+  /** The memory that processes hold, by their ids, as far as the system tells. */
+  sample(pids: readonly number[]): Promise<ReadonlyMap<number, number>>;
   readonly maxBytes: number;
 }
 
@@ -25,18 +24,21 @@ export function createResidentWatch(
       clearInterval(timer);
       timer = undefined;
     } else {
-      timer ??= setInterval(sampleResidentUtilities, SAMPLE_MILLISECONDS).unref();
+      timer ??= setInterval(() => {
+        sampleResidentUtilities().catch(reportError);
+      }, SAMPLE_MILLISECONDS).unref();
     }
   };
 
-  function sampleResidentUtilities(): void {
-    for (const host of hosts.values()) check(host).catch(reportError);
+  async function sampleResidentUtilities(): Promise<void> {
+    const sampled = [...hosts.values()];
+    const bytes = await sample(sampled.map(({ process }) => process.utility.pid));
+    for (const host of sampled) check(host, bytes.get(host.process.utility.pid));
   }
 
-  async function check(host: LiveHost): Promise<void> {
-    const { hostId, process } = host;
-    const bytes = await sample(process.utility);
+  function check(host: LiveHost, bytes: number | undefined): void {
     if (bytes === undefined) return;
+    const { hostId, process } = host;
     host.peakResidentBytes = Math.max(bytes, host.peakResidentBytes ?? 0);
     if (bytes <= maxBytes) return;
     reportError(

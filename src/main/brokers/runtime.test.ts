@@ -317,7 +317,13 @@ test('a host that takes too much memory is ended, and its page told how much it 
   try {
     const samples = [500, undefined, 400, 1001];
     const { errors, openPage } = openStage({
-      residentLimit: { maxBytes: 1000, sample: async () => samples.shift() },
+      residentLimit: {
+        maxBytes: 1000,
+        sample: async ([pid]) => {
+          const bytes = samples.shift();
+          return new Map(bytes === undefined ? [] : [[pid!, bytes]]);
+        },
+      },
     });
     const page = await openPage();
     const { hostId } = await page.request();

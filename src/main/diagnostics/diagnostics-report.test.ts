@@ -3,6 +3,10 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'vitest';
+import { createDiagnosticsLog } from '@zorlen/diagnostics-log';
+import { startBootHealth } from '../health/boot-health.ts';
+import { replaceFileSync } from '../replace-file.ts';
+import { copyDiagnostics } from './copy-diagnostics.ts';
 import { diagnosticsReport, readTail } from './diagnostics-report.ts';
 
 let folder: string;
@@ -61,4 +65,32 @@ test('the tail of a file may begin within a character', async () => {
   writeFileSync(log, 'aéb');
   assert.equal(await readTail(log, 2), '\uFFFDb');
   assert.equal(await readTail(log, 100), 'aéb');
+});
+test('the report that is copied tells of this launch and the one before', async () => {
+  const copied: string[] = [];
+  const launch = () =>
+    startBootHealth({
+      path: join(folder, 'boot-health.json'),
+      build: 'a',
+      version: '1.2.3',
+      launchId: 'a',
+      safeModeRequested: false,
+      writeFile: replaceFileSync,
+    });
+  launch().end('clean');
+  const diagnosticsLog = createDiagnosticsLog({ directory: folder, producer: 'main' });
+  diagnosticsLog.log('info', 'main.started');
+  await copyDiagnostics({
+    system: { copyText: async (text) => void copied.push(text) },
+    log: diagnosticsLog,
+    health: launch(),
+    version: '1.2.3',
+    channel: 'staging',
+    packaged: false,
+    grantedFolders: 1,
+  });
+  assert.match(
+    copied[0]!,
+    /Launch: normal, reached main-started\n.*\nPrevious launch: inconclusive, reached main-started, ended clean\n[^]* main main.started\n$/,
+  );
 });

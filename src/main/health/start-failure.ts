@@ -13,8 +13,8 @@ export interface StartFailureOptions {
     readonly system: Pick<System, 'openExternal' | 'relaunch' | 'revealFile'>;
   };
   readonly log: DiagnosticsLog;
-  /** The page with the releases of this copy's channel. */
-  readonly downloadPage: string;
+  /** The page with the releases of this copy's channel; without it there is nothing to download. */
+  readonly downloadPage?: string | undefined;
   report(signal: DesktopSignal): void;
   flushReports(): Promise<void>;
   exit(code: number): void;
@@ -45,10 +45,14 @@ export async function failBootstrap(error: unknown, options: StartFailureOptions
 }
 
 async function askForWayOut(error: unknown, options: StartFailureOptions): Promise<number> {
-  const { dialogs, system } = options.shell;
-  const dialog = bootstrapFailureDialog(error, options.step);
+  const { downloadPage, shell } = options;
+  const { dialogs, system } = shell;
+  const actions = bootstrapFailureActions.filter(
+    ({ action }) => action !== 'download-qiv' || downloadPage !== undefined,
+  );
+  const dialog = bootstrapFailureDialog(error, options.step, actions);
   for (let showings = 0; showings < MAX_SHOWINGS; showings += 1) {
-    switch (bootstrapFailureActions[await dialogs.message(dialog)]?.action) {
+    switch (actions[await dialogs.message(dialog)]?.action) {
       case 'restart-safe-mode':
         system.relaunch(['--safe-mode']);
         return 0;
@@ -56,7 +60,7 @@ async function askForWayOut(error: unknown, options: StartFailureOptions): Promi
         await system.revealFile(options.log.filePath);
         break;
       case 'download-qiv':
-        await system.openExternal(options.downloadPage);
+        await system.openExternal(downloadPage!);
         break;
       default:
         return 1;
@@ -65,7 +69,11 @@ async function askForWayOut(error: unknown, options: StartFailureOptions): Promi
   return 1;
 }
 
-export function bootstrapFailureDialog(error: unknown, step: string): MessageBox {
+export function bootstrapFailureDialog(
+  error: unknown,
+  step: string,
+  actions: readonly StartFailureAction[] = bootstrapFailureActions,
+): MessageBox {
   const errno = errnoOf(error);
   const { message, advice } = explain(errno);
   return {
@@ -73,9 +81,9 @@ export function bootstrapFailureDialog(error: unknown, step: string): MessageBox
     title: 'Qiv',
     message,
     detail: `${advice}\n\nStep: ${step}. Error: ${errno ?? 'unknown'}.`,
-    buttons: bootstrapFailureActions.map(({ button }) => button),
+    buttons: actions.map(({ button }) => button),
     default: 0,
-    cancel: bootstrapFailureActions.findIndex(({ action }) => action === 'quit'),
+    cancel: actions.findIndex(({ action }) => action === 'quit'),
   };
 }
 
@@ -85,6 +93,7 @@ const bootstrapFailureActions = [
   { button: 'Download Qiv', action: 'download-qiv' },
   { button: 'Quit', action: 'quit' },
 ] as const;
+type StartFailureAction = (typeof bootstrapFailureActions)[number];
 
 function explain(errno: string | undefined): { message: string; advice: string } {
   if (errno !== undefined && unwritable.has(errno)) {

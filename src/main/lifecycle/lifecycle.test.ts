@@ -129,6 +129,7 @@ describe('the main window', () => {
       report: () => {},
       isQuitting: () => isQuitting,
       openRecovery: async (trigger) => void events.push(trigger),
+      onLoaded: () => {},
       onClose: () => void events.push('close'),
     });
     window = (await main.ensure()) as MemoryWindow;

@@ -1,20 +1,25 @@
 import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
+import { pageLoadedChannel } from '../../preload/lifecycle-channels.ts';
 import { forwardRendererDiagnostics } from '../diagnostics/renderer-diagnostics.ts';
 import { readWindowState, writeWindowState } from '../window-state.ts';
 import { createPageRecovery } from './page-recovery.ts';
 import type { PageRecoveryOptions } from './page-recovery.ts';
 
 export interface MainWindowOptions extends PageRecoveryOptions {
-  readonly shell: Pick<Shell, 'openWindow' | 'system'>;
+  readonly shell: Pick<Shell, 'on' | 'openWindow' | 'system'>;
   /** Where the window's place is kept. */
   readonly statePath: string;
   readonly preload: string;
   readonly arguments: readonly string[];
+  /** The page has loaded, for the first time or again. */
+  onLoaded(): void;
   /** The person closed the window, or wants to while its page still holds something. */
   onClose(): void;
 }
 
 export interface MainWindow {
+  /** The pages that may hold something: one that never loaded doesn't. */
+  pagesThatCanSave(): ShellWindow[];
   /** Opens it unless it is open already. */
   ensure(): Promise<ShellWindow>;
   focus(): Promise<void>;
@@ -25,6 +30,7 @@ export interface MainWindow {
 export function createMainWindow(options: MainWindowOptions): MainWindow {
   const { shell, log, statePath, preload, onClose } = options;
   let opened: Promise<ShellWindow> | undefined;
+  const loaded = new Set<ShellWindow>();
   let stateWritten: Promise<void> | undefined;
 
   const open = async (): Promise<ShellWindow> => {
@@ -42,6 +48,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     window.on('closing', onClose);
     window.once('closed', () => {
       opened = undefined;
+      loaded.delete(window);
       stateWritten = writeState(window);
       onClose();
     });
@@ -65,7 +72,13 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     return opened;
   };
 
+  shell.on(pageLoadedChannel, (page) => {
+    loaded.add(page);
+    options.onLoaded();
+  });
+
   return {
+    pagesThatCanSave: () => [...loaded],
     ensure,
     async focus() {
       await (await ensure()).focus();

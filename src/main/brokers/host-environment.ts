@@ -1,0 +1,33 @@
+/**
+ * The part of the person's environment that kernel hosts get. Models run there, so tokens and passwords
+ * that stand beside these stay out.
+ */
+export function hostEnvironment(
+  own: Readonly<Record<string, string>>,
+  env: NodeJS.ProcessEnv = process.env,
+): Record<string, string> {
+  const shared = Object.entries(env).filter(
+    ([name, value]) => value !== undefined && sharedVariables.has(name.toUpperCase()),
+  );
+  return { ...(Object.fromEntries(shared) as Record<string, string>), ...own };
+}
+
+const sharedVariables: ReadonlySet<string> = new Set([
+  'PATH',
+  'HOME',
+  'LANG',
+  'LC_ALL',
+  'TZ',
+  'TMPDIR',
+  // Without these programs hardly start on Windows, which writes names in any case.
+  'APPDATA',
+  'COMSPEC',
+  'LOCALAPPDATA',
+  'PATHEXT',
+  'SYSTEMDRIVE',
+  'SYSTEMROOT',
+  'TEMP',
+  'TMP',
+  'USERPROFILE',
+  'WINDIR',
+]);

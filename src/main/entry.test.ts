@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, test, vi } from 'vitest';
+import type { BootHealth } from './health/boot-ledger.ts';
+
+let folder: string;
+let userData: string;
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'qiv-app-'));
+  userData = join(folder, 'data');
+  mkdirSync(join(folder, 'Documents'));
+});
+afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
+
+function start(...args: string[]): ChildProcess {
+  const { PATH } = process.env;
+  return spawn(process.execPath, [join(import.meta.dirname, 'entry.ts'), ...args], {
+    env: { PATH, HOME: folder, QIV_USER_DATA: userData, QIV_HEADLESS: '1' },
+    stdio: 'inherit',
+  });
+}
+
+const ledger = () =>
+  JSON.parse(readFileSync(join(userData, 'boot-health.json'), 'utf8')) as BootHealth;
+const until = (check: () => void) => vi.waitFor(check, { interval: 20, timeout: 15_000 });
+
+test('the application starts once, ends in order, and goes into safe mode after two bad starts', async () => {
+  const first = start();
+  await until(() => assert.equal(ledger().last?.stage, 'home-ready'));
+  assert.equal(existsSync(join(folder, 'Documents', 'Qiv')), true);
+
+  const second = start();
+  assert.deepEqual(await once(second, 'exit'), [0, null]);
+  assert.equal(first.exitCode, null);
+  first.kill('SIGTERM');
+  assert.deepEqual(await once(first, 'exit'), [0, null]);
+  const { last } = ledger();
+  assert.equal(last?.ended, 'clean');
+  assert.equal(existsSync(join(userData, 'window-state.json')), true);
+
+  let { launchId } = last;
+  for (const mode of ['normal', 'normal', 'safe-auto']) {
+    const broken = start();
+    await until(() => assert.notEqual(ledger().last?.launchId, launchId));
+    broken.kill('SIGKILL');
+    await once(broken, 'exit');
+    assert.equal(ledger().last?.mode, mode);
+    launchId = ledger().last!.launchId;
+  }
+});

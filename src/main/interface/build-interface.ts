@@ -1,0 +1,35 @@
+import { copyFile, mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export interface BuiltInterface {
+  readonly clientRoot: string;
+  readonly preload: string;
+}
+
+const sourcePath = (path: string) => fileURLToPath(new URL(`../../../${path}`, import.meta.url));
+
+/** Bundles what runs in the pages. Everything else runs as it is written. */
+export async function buildInterface(folder: string): Promise<BuiltInterface> {
+  const { build } = await import('esbuild');
+  const clientRoot = join(folder, 'client');
+  const preload = join(folder, 'preload.js');
+  await mkdir(clientRoot, { recursive: true });
+  const common = { bundle: true, sourcemap: 'inline', logLevel: 'silent' } as const;
+  await Promise.all([
+    copyFile(sourcePath('client/index.html'), join(clientRoot, 'index.html')),
+    build({
+      ...common,
+      entryPoints: [sourcePath('client/src/index.ts')],
+      outfile: join(clientRoot, 'index.js'),
+      format: 'esm',
+    }),
+    build({
+      ...common,
+      entryPoints: [sourcePath('src/preload/page.ts')],
+      outfile: preload,
+      format: 'iife',
+    }),
+  ]);
+  return { clientRoot, preload };
+}

@@ -1,0 +1,37 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+/** What a person or a test may decide before the application starts, from its environment. */
+export interface Settings {
+  /** Everything that the application remembers; one running copy at a time works with it. */
+  readonly userData: string;
+  /** The browser that shows the windows; without it, one that is installed. */
+  readonly browserProgram?: string;
+  readonly headless: boolean;
+  /** The maker's services. Without an address the application works for itself. */
+  readonly apiOrigin?: string;
+  readonly downloadPage?: string;
+}
+
+export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
+  const {
+    QIV_USER_DATA: userData = join(dataFolderOf(env), 'Qiv'),
+    QIV_BROWSER: browserProgram,
+    QIV_HEADLESS: headless,
+    QIV_API_ORIGIN: apiOrigin,
+    QIV_DOWNLOAD_PAGE: downloadPage,
+  } = env;
+  return {
+    userData,
+    headless: headless === '1',
+    ...(browserProgram && { browserProgram }),
+    ...(apiOrigin && { apiOrigin }),
+    ...(downloadPage && { downloadPage }),
+  };
+}
+
+function dataFolderOf(env: NodeJS.ProcessEnv): string {
+  if (process.platform === 'win32') return env['APPDATA'] ?? join(homedir(), 'AppData', 'Roaming');
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
+  return env['XDG_CONFIG_HOME'] || join(homedir(), '.config');
+}
