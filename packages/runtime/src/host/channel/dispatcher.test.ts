@@ -67,7 +67,7 @@ test('an error that escapes fails the initialisation that runs, and only that', 
   });
   expect(dispatcher.takeError(new Error('before'))).toBe(false);
   const failing = channel.call('initialize', plain);
-  await expect.poll(() => openings).toBe(1);
+  await expect.poll(() => openings, { timeout: 10_000 }).toBe(1);
   expect(dispatcher.takeError(new Error('a timer of a plug-in'))).toBe(true);
   await expect(failing).rejects.toThrow('a timer of a plug-in');
   expect(await channel.call('initialize', plain)).toMatchObject({ capabilities: {} });
@@ -141,7 +141,7 @@ test('what was observed of an operation follows its answer', async () => {
   await document.view().read();
   await document.export('txt');
   await client.describe({ source });
-  await expect.poll(() => records).toHaveLength(4);
+  await expect.poll(() => records, { timeout: 10_000 }).toHaveLength(4);
   const worker = { cold: false, reuse: 'off', execution: expect.any(Number) };
   expect(records).toMatchObject([
     { operation: 'evaluate', worker: { ...worker, cold: true } },

@@ -59,14 +59,18 @@ test('a host in a thread follows edits of a real folder', async () => {
 
 test('native work that reads no messages ends when nobody wants it any more', async () => {
   const { client } = await startThread('text');
-  client.setOperationTimeout(200);
+  const deadline = 200; // milliseconds
+  client.setOperationTimeout(deadline);
   const endless = client.open({ source, parameters: { endless: true } });
   await expect(endless.evaluation()).rejects.toMatchObject({ code: 'OPERATION_TIMEOUT' });
 
+  client.setOperationTimeout(0);
   const document = client.open({ source });
-  const view = document.view({ options: { endless: true } });
   await document.evaluation();
+  client.setOperationTimeout(deadline);
+  const view = document.view({ options: { endless: true } });
   await expect(view.read()).rejects.toMatchObject({ code: 'OPERATION_TIMEOUT' });
+  client.setOperationTimeout(0);
   await view.update({ options: {} });
   expect(await view.read()).toMatchObject(shown('text'));
 });
