@@ -46,6 +46,7 @@ export type {
 export type {
   BuiltGeometry,
   DescribeLayerResult,
+  EvaluateMiddlewareRuntime,
   GeometryResult,
   MiddlewareContent,
   MiddlewareDefinition,

@@ -61,7 +61,7 @@ export interface MiddlewareImplementation<OptionsSchema extends z.ZodType = z.Zo
   wrapEvaluate?(
     input: KernelEvaluateRequest,
     handler: Handler<KernelEvaluateRequest, GeometryResult>,
-    runtime: MiddlewareRuntime<z.output<OptionsSchema>>,
+    runtime: EvaluateMiddlewareRuntime<z.output<OptionsSchema>>,
   ): Promise<GeometryResult>;
   wrapRender?(
     input: KernelRenderRequest,
@@ -119,6 +119,11 @@ export interface MiddlewareRuntime<Options = unknown> {
   /** What the operation's result is made from, and the digest that names it. */
   readonly dependencies: readonly Dependency[];
   readonly dependencyHash: string;
+}
+
+export interface EvaluateMiddlewareRuntime<Options = unknown> extends MiddlewareRuntime<Options> {
+  /** The parameters of the model that is being built. */
+  describe(): Promise<KernelResult<ParameterManifest>>;
 }
 
 /** Lives for one operation. */

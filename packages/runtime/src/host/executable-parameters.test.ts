@@ -54,6 +54,27 @@ test('a kernel gets numbers in its own units, and saved values where nobody give
   expect(await document.evaluation()).toMatchObject({ evaluation: { success: false } });
 });
 
+test('middleware can ask what the model takes when nobody says', async () => {
+  const doubled = defineMiddlewareV2({
+    id: 'doubled',
+    name: 'Doubled',
+    async wrapEvaluate(input, handler, { describe }) {
+      const described = await describe();
+      if (!described.success) return described;
+      return handler({
+        ...input,
+        parameters: { scale: 2 * Number(described.data.defaults.scale) },
+      });
+    },
+  });
+  const { client } = await startHost({
+    files: { 'a.box': '3' },
+    runtime: { middleware: [doubled()] },
+  });
+  const view = client.open({ source }).view({ view: 'drawing' });
+  expect(await view.read()).toMatchObject(drawing(6));
+});
+
 test('a unit is refused where the model takes a plain number', async () => {
   const { client } = await startHost({ files: { 'a.box': '3' } });
   const document = client.open({ source, parameters: { scale: '12 mm' } });

@@ -2,7 +2,11 @@ import type { PlainRecord } from '@zorlen/core';
 import type { z } from 'zod';
 import type { Dependency } from '../contracts/dependencies.ts';
 import type { KernelLogger, KernelRuntime } from '../contracts/kernel-runtime.ts';
-import type { MiddlewareRuntime, MiddlewareState } from '../contracts/middleware.ts';
+import type {
+  EvaluateMiddlewareRuntime,
+  MiddlewareRuntime,
+  MiddlewareState,
+} from '../contracts/middleware.ts';
 import type { ResolvedMiddleware } from '../host/parts.ts';
 import { mergeRecords } from './merge-records.ts';
 
@@ -11,11 +15,13 @@ export interface MiddlewareOperation {
   readonly runtime: Pick<KernelRuntime, 'signal' | 'tracer' | 'filesystem' | 'compute'>;
   readonly dependencies: readonly Dependency[];
   readonly dependencyHash: string;
+  /** Present while a model is built. */
+  readonly describe?: EvaluateMiddlewareRuntime['describe'];
 }
 
 export function createMiddlewareRuntime(
   { middleware, options }: ResolvedMiddleware,
-  { runtime, dependencies, dependencyHash }: MiddlewareOperation,
+  { runtime, dependencies, dependencyHash, describe }: MiddlewareOperation,
   logger: KernelLogger,
 ): MiddlewareRuntime {
   const { signal, tracer, filesystem, compute } = runtime;
@@ -29,6 +35,7 @@ export function createMiddlewareRuntime(
     options,
     dependencies,
     dependencyHash,
+    ...(describe && { describe }),
   };
 }
 

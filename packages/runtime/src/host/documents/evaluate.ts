@@ -217,7 +217,8 @@ function evaluateIntoSlot(
 ): Promise<GeometryResult> {
   const { owner, sources } = slot;
   const buildInput = slot.buildInput!;
-  const describe = () => work.parameters.getParametersInLane(owner);
+  let described: ReturnType<typeof work.parameters.getParametersInLane> | undefined;
+  const describe = () => (described ??= work.parameters.getParametersInLane(owner));
   const evaluateByKernel = (input: KernelEvaluateRequest) =>
     withModelFaults(async () => {
       const parameters = await executableParameters(input.parameters, describe);
@@ -229,7 +230,7 @@ function evaluateIntoSlot(
     runtime,
     [...sources, { type: 'parameters', value: buildInput.parameters }],
   );
-  return wrapWithMiddleware('wrapEvaluate', evaluateByKernel, chain)(buildInput);
+  return wrapWithMiddleware('wrapEvaluate', evaluateByKernel, { ...chain, describe })(buildInput);
 }
 
 function resultOf(
