@@ -28,7 +28,7 @@ export function createRevisionEngineFailureReport(
   };
 }
 
-export function revisionEngineFailureSignal(frame: unknown): DesktopSignal | undefined {
+function revisionEngineFailureSignal(frame: unknown): DesktopSignal | undefined {
   if (!isPlainRecord(frame) || frame['type'] !== 'revision-engine-failed') return undefined;
   const { code, message, detail } = frame;
   if (typeof code !== 'string' || !revisionEngineCodes.has(code)) return undefined;

@@ -14,7 +14,7 @@ export interface BootHealth {
   readonly last?: LaunchRecord;
 }
 
-export interface AutoInstall {
+interface AutoInstall {
   readonly fromBuild: string;
   readonly targetVersion: string;
 }
@@ -31,7 +31,7 @@ export function readBootHealth(path: string): BootHealth | undefined {
   }
 }
 
-export function parseBootHealth(value: unknown): BootHealth | undefined {
+function parseBootHealth(value: unknown): BootHealth | undefined {
   if (!isPlainRecord(value)) return undefined;
   const { schemaVersion, build, unhealthyCount } = value;
   const autoInstall = parseAutoInstall(value['autoInstall']);
@@ -52,7 +52,7 @@ export function parseBootHealth(value: unknown): BootHealth | undefined {
   };
 }
 
-export function parseLaunchRecord(value: unknown): LaunchRecord | undefined {
+function parseLaunchRecord(value: unknown): LaunchRecord | undefined {
   if (!isPlainRecord(value)) return undefined;
   const { launchId, mode, stage, deadlinePassed, ended, gpuProcessGone } = value;
   const isValid =

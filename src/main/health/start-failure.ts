@@ -69,7 +69,7 @@ async function askForWayOut(error: unknown, options: StartFailureOptions): Promi
   return 1;
 }
 
-export function bootstrapFailureDialog(
+function bootstrapFailureDialog(
   error: unknown,
   step: string,
   actions: readonly StartFailureAction[] = bootstrapFailureActions,

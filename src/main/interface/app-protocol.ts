@@ -70,14 +70,14 @@ function extensionOf(file: string): string {
  * What lets pages share memory with their workers. Not only documents need it: the script of a module
  * worker is refused without it.
  */
-export const documentHeaders = {
+const documentHeaders = {
   'Cross-Origin-Opener-Policy': 'same-origin',
   'Cross-Origin-Embedder-Policy': 'require-corp',
   'Cross-Origin-Resource-Policy': 'same-origin',
 } as const;
 
 /** The kinds of file that an interface is built of. */
-export const pinnedContentTypes: ReadonlyMap<string, string> = new Map([
+const pinnedContentTypes: ReadonlyMap<string, string> = new Map([
   ['.html', 'text/html; charset=utf-8'],
   ['.js', 'text/javascript; charset=utf-8'],
   ['.mjs', 'text/javascript; charset=utf-8'],

@@ -35,7 +35,7 @@ export function installQivHeaderInjection(
   });
 }
 
-export function injectQivHeaders(
+function injectQivHeaders(
   url: string,
   requestHeaders: Record<string, string>,
   { allowedOrigins, token, clientHeader }: HeaderInjectionOptions,
