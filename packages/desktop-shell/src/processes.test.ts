@@ -16,7 +16,10 @@ afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
 
 test('a busy utility and the browser end with a main process that is killed', async () => {
   const program = fileURLToPath(new URL('fixtures/main-process.ts', import.meta.url));
-  const main = spawn(process.execPath, [program, folder], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const main = spawn(process.execPath, [program, folder], {
+    env: { ...process.env, TMPDIR: folder }, // it can't tidy up
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
   const [utility] = await once(main.stdout.setEncoding('utf8'), 'data');
   const left = () =>
     execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' })
