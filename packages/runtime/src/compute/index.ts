@@ -1,1 +1,38 @@
-export {};
+export { canonicalizeComputeAction, contentAction, digestAction } from './canonical-action.ts';
+export {
+  createComputeCapabilityHost,
+  type ComputeCapabilityHost,
+  type ComputeCapabilityHostOptions,
+} from './capability-host.ts';
+export type {
+  ActionDigest,
+  CanonicalAction,
+  ComputeBinding,
+  ComputeCapability,
+  ComputeCodec,
+  ComputeDiscovery,
+  ComputeEngine,
+  ComputeGetAnswer,
+  ComputeGetRequest,
+  ComputeOmission,
+  ComputePinAnswer,
+  ComputePinRequest,
+  ComputePutAnswer,
+  ComputePutRequest,
+  ComputeRetention,
+  ComputeStoreControl,
+  ComputeStoreEntry,
+  ComputeStoreInspection,
+  ComputeStoreSession,
+} from './contract.ts';
+export type { SettledPublication } from './deferred-publications.ts';
+export { contentDigest, digestContent } from './digests.ts';
+export { CacheCorruptionError } from './errors.ts';
+export type { ComputeEngineOwner } from './memory-engine.ts';
+export type { ScopeSettlement, SettledScope } from './publication-scopes.ts';
+export {
+  admitComputePut,
+  computeDiscoveryKey,
+  maximumDiscoveryCandidates,
+  validateComputeGetInput,
+} from './store-requests.ts';

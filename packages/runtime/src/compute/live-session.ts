@@ -1,0 +1,38 @@
+import type { ComputeEngine, ComputeStoreSession } from './contract.ts';
+
+/** A store session that follows the store's generation: whoever clears the store, all hosts have to notice. */
+export interface LiveSession extends ComputeStoreSession {
+  /** As far as it is known here. */
+  liveGeneration(): number;
+  /** Asks the store. */
+  refreshGeneration(): Promise<number>;
+}
+
+export async function openLiveSession(
+  engine: ComputeEngine,
+  workspace: string,
+): Promise<LiveSession> {
+  const session = await engine.open({ workspace });
+  let live = session.generation;
+  const noting = <Answer extends { readonly status: string }>(answer: Answer): Answer => {
+    if (answer.status === 'stale-generation') {
+      live = (answer as unknown as { readonly generation: number }).generation;
+    }
+    return answer;
+  };
+  const get: LiveSession['get'] = async (request) => noting(await session.get(request));
+  return {
+    generation: session.generation,
+    durable: session.durable,
+    get,
+    put: async (request) => noting(await session.put(request)),
+    pin: async (request) => noting(await session.pin(request)),
+    release: (request) => session.release(request),
+    close: () => session.close(),
+    liveGeneration: () => live,
+    async refreshGeneration() {
+      await get({ digests: [], maxEntries: 1, maxBytes: 1, generation: live });
+      return live;
+    },
+  };
+}
