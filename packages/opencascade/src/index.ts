@@ -1,3 +1,4 @@
+export type { TopoDS_Shape } from 'replicad-opencascadejs';
 export {
   builtInOcctBuild,
   detectMultiThreadSupport,
@@ -29,3 +30,4 @@ export { formatOcRuntimeError, OcKernelError, type OcErrorContext } from './fail
 export { adopt, NativeScope, release, type NativeObject } from './scope.ts';
 export { flushOcTracingAfter, wrapOcWithTracing, type OcTracingSummary } from './tracing.ts';
 export { unwrapNative, wrapOcForExceptions } from './wrappers.ts';
+export { readBrep, withScratchFile, writeBrep } from './brep-bytes.ts';

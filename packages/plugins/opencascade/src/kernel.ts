@@ -1,0 +1,186 @@
+import { createEmptyGlb } from '@zorlen/gltf';
+import {
+  formatOcRuntimeError,
+  occtExplicitTessellationDefaults,
+  type OpenCascadeInstance,
+} from '@zorlen/opencascade';
+import type {
+  ExecuteResult,
+  KernelEvaluateRequest,
+  KernelEvaluateResult,
+  KernelExportRequest,
+  KernelExportResult,
+  KernelRenderRequest,
+  KernelRenderResult,
+  KernelRuntime,
+  KernelSourceRequest,
+  MeshExportOptions,
+  MeshViewOptions,
+} from '@zorlen/runtime';
+import {
+  createExportFile,
+  declareDefaultParameters,
+  describeModelModule,
+  executeModel,
+  extractDefaultParameters,
+  loadModelModule,
+  toVmEntryPath,
+  type ModelExports,
+  type ModelModule,
+} from '@zorlen/runtime/kernel-services';
+import { OcctBuildError } from './build-error.ts';
+import type { OpencascadeContext } from './context.ts';
+import { kernelId } from './identity.ts';
+import { renderShapesTessellated } from './shape-glb.ts';
+import {
+  normalizeShapes,
+  releaseShapeEntries,
+  retainShapeEntries,
+  type OpencascadeHandle,
+} from './shapes.ts';
+import type { StlExportOptions } from './stl-options.ts';
+import { exportOpencascadeStl } from './stl.ts';
+
+export { initialize } from './context.ts';
+export { deserializeHandle, serializeHandle } from './snapshot.ts';
+export { exportModel as export };
+
+/** A model is made from all that its entry imports. */
+export function resolve({ entryPath }: KernelSourceRequest, runtime: KernelRuntime) {
+  return runtime.bundler.resolveDependencies(entryPath);
+}
+
+/** Modules whose own shapes were freed after they had been described. To build, they have to run again. */
+const emptiedModules = new WeakSet<ModelExports>();
+
+export function describe(
+  { entryPath }: KernelSourceRequest,
+  runtime: KernelRuntime,
+  { scope }: OpencascadeContext,
+) {
+  return scope.run(() =>
+    describeModelModule({ kernelId, entryPath }, runtime, (exports) => {
+      if (scope.hasObjects) emptiedModules.add(exports);
+      return declareDefaultParameters(extractDefaultParameters(exports), {
+        id: 'urn:zorlen:opencascade:parameters',
+        name: 'OpenCascadeParameters',
+      });
+    }),
+  );
+}
+
+export function evaluate(
+  { entryPath, parameters }: KernelEvaluateRequest,
+  runtime: KernelRuntime,
+  context: OpencascadeContext,
+): Promise<KernelEvaluateResult<OpencascadeHandle>> {
+  const { logger } = runtime;
+  const warnOfEmptyModel = (reason: string) =>
+    logger.warn(`createGeometry returning empty: ${reason}`, {
+      data: { filePath: toVmEntryPath(entryPath) },
+    });
+
+  return context.scope.run(async () => {
+    const model = await loadModelModule({ kernelId, entryPath }, runtime, (code) =>
+      executeToBuild(code, runtime),
+    );
+    if (!model.success) throw new OcctBuildError(model.issues);
+    const { exports } = model.data;
+    const main = 'default' in exports ? exports['default'] : exports['main'];
+    if (typeof main !== 'function') {
+      warnOfEmptyModel('main-function-not-found');
+      return { handle: [] };
+    }
+    const runMain = (): unknown => main(context.oc, structuredClone(parameters));
+    const returned = await runOcMain(runMain, model.data, runtime, context);
+    const { entries, issues } = normalizeShapes(returned, context.occt.value);
+    if (entries.length === 0) warnOfEmptyModel('main-returned-no-shapes');
+    return { handle: retainShapeEntries(entries), issues };
+  });
+}
+
+async function executeToBuild(code: string, runtime: KernelRuntime): Promise<ExecuteResult> {
+  const run = await executeModel(code, runtime);
+  const isEmptied = run.success && emptiedModules.has(run.value);
+  return isEmptied ? runtime.execute(code, { fresh: true }) : run;
+}
+
+async function runOcMain(
+  runMain: () => unknown,
+  { sourceMap, entryUrl }: ModelModule,
+  { tracer }: KernelRuntime,
+  { occt, tracingSummary }: OpencascadeContext,
+): Promise<unknown> {
+  const span = tracer.startSpan('opencascade.run-main', { phase: 'computingGeometry' });
+  try {
+    return await runMain();
+  } catch (error) {
+    const context = { bundleSourceMap: sourceMap, entryUrl };
+    throw new OcctBuildError([formatOcRuntimeError(error, occt.value, context)], { cause: error });
+  } finally {
+    span.end();
+    tracingSummary?.flush();
+  }
+}
+
+export function render(
+  { handle, options, content }: KernelRenderRequest<OpencascadeHandle>,
+  { tracer }: KernelRuntime,
+  context: OpencascadeContext,
+): KernelRenderResult {
+  if (handle.length === 0) return { content: createEmptyGlb() };
+  const { tessellation } = options as MeshViewOptions;
+  const span = tracer.startSpan('opencascade.mesh-to-gltf', {
+    shapeCount: handle.length,
+    phase: 'computingGeometry',
+  });
+  try {
+    return withNativeIssues(context, (oc) =>
+      renderShapesTessellated(oc, handle, {
+        request: { tessellation, explicitDefaults: occtExplicitTessellationDefaults.preview },
+        includeEdges: content?.includeEdges === true,
+      }),
+    );
+  } finally {
+    span.end();
+  }
+}
+
+function exportModel(
+  { exportId, handle, options, content }: KernelExportRequest<OpencascadeHandle>,
+  _runtime: KernelRuntime,
+  context: OpencascadeContext,
+): KernelExportResult {
+  return withNativeIssues(context, (oc) => {
+    if (exportId === 'stl') {
+      return { files: exportOpencascadeStl(oc, handle, options as StlExportOptions) };
+    }
+    const { tessellation, ...axes } = options as MeshExportOptions;
+    const { content: glb, issues } = renderShapesTessellated(oc, handle, {
+      ...axes,
+      request: { tessellation, explicitDefaults: occtExplicitTessellationDefaults.export },
+      includeEdges: content?.includeEdges === true,
+    });
+    return { files: [createExportFile('glb', 'model.glb', glb)], issues };
+  });
+}
+
+/** Tells what went wrong in OpenCascade, which throws nothing that others could read. */
+function withNativeIssues<Result>(
+  { occt }: OpencascadeContext,
+  work: (oc: OpenCascadeInstance) => Result,
+): Result {
+  try {
+    return work(occt.value);
+  } catch (error) {
+    throw new OcctBuildError([formatOcRuntimeError(error, occt.value)], { cause: error });
+  }
+}
+
+export function disposeHandle({ handle }: { readonly handle: OpencascadeHandle }): void {
+  releaseShapeEntries(handle);
+}
+
+export function onDispose({ occt }: OpencascadeContext): void {
+  occt.release();
+}

@@ -1,0 +1,84 @@
+import {
+  createLineMaterial,
+  edgeGroupUnit,
+  formatPrimitiveSelector,
+  writeGlb,
+  type EdgePrimitiveExtras,
+  type GlbSceneNode,
+  type VertexTransformOptions,
+} from '@zorlen/gltf';
+import { toMeshTolerances, type OpenCascadeInstance } from '@zorlen/opencascade';
+import type { TessellationReport } from '@zorlen/runtime';
+import type { KernelIssue } from '@zorlen/types';
+import { placementMatrix } from './placement-matrix.ts';
+import { meshShapes, type ShapeMesh } from './shape-meshes.ts';
+import { surfaceMaterial } from './surface-material.ts';
+import { emptyShapeIssue, type OpencascadeHandle, type ShapeEntry } from './shapes.ts';
+import { resolveOpencascadeTessellation, type ShapesTessellationRequest } from './tessellation.ts';
+
+const LINES = 1;
+const TRIANGLES = 4;
+
+export interface ShapesGlbOptions extends VertexTransformOptions {
+  readonly request: ShapesTessellationRequest;
+  readonly includeEdges: boolean;
+}
+
+export interface ShapesGlb {
+  readonly content: Uint8Array;
+  readonly tessellation: TessellationReport;
+  /** Warnings of shapes that show nothing. */
+  readonly issues: readonly KernelIssue[];
+}
+
+/** Meshes the shapes as finely as requested, and writes them with their edges as lines that can be picked. */
+export function renderShapesTessellated(
+  oc: OpenCascadeInstance,
+  entries: OpencascadeHandle,
+  { request, ...options }: ShapesGlbOptions,
+): ShapesGlb {
+  const start = performance.now();
+  const tessellation = resolveOpencascadeTessellation(oc, entries, request);
+  const meshes = meshShapes(oc, entries, toMeshTolerances(tessellation), options);
+  const nodes = entries.map((entry, index) => shapeNode(entry, index, meshes[index]!, options));
+  const content = writeGlb({ nodes });
+  return {
+    content,
+    tessellation: {
+      ...tessellation,
+      triangles: meshes.reduce((sum, { indices }) => sum + indices.length / 3, 0),
+      vertices: meshes.reduce((sum, { positions }) => sum + positions.length / 3, 0),
+      elapsed: performance.now() - start,
+    },
+    issues: entries
+      .filter((_, index) => nodes[index]!.primitives.length === 0)
+      .map(({ name }) => emptyShapeIssue(name, 'it has no size')),
+  };
+}
+
+function shapeNode(
+  { shape, name, ...presentation }: ShapeEntry,
+  nodeIndex: number,
+  { positions, normals, indices, isClosed, lines, edgeGroups }: ShapeMesh,
+  axes: VertexTransformOptions,
+): GlbSceneNode {
+  const surface = {
+    mode: TRIANGLES,
+    positions,
+    normals,
+    indices,
+    material: surfaceMaterial(presentation, isClosed),
+  } as const;
+  const extras: EdgePrimitiveExtras = {
+    qivComponentKind: 'line',
+    qivComponentSelector: formatPrimitiveSelector(nodeIndex, 'edges'),
+    edgeGroups,
+    qivEdgeGroupUnit: edgeGroupUnit,
+  };
+  const edges = { mode: LINES, positions: lines, material: createLineMaterial(), extras } as const;
+  return {
+    name,
+    matrix: placementMatrix(shape, axes),
+    primitives: [...(indices.length > 0 ? [surface] : []), ...(lines.length > 0 ? [edges] : [])],
+  };
+}

@@ -1,0 +1,75 @@
+import {
+  compactTriangleIndices,
+  isClosedTriangleMesh,
+  transformNormalArray,
+  transformVertexArray,
+  type EdgeGroup,
+  type VertexTransformOptions,
+} from '@zorlen/gltf';
+import {
+  extractShapeEdges,
+  extractShapeFaces,
+  type MeshTolerances,
+  type OpenCascadeInstance,
+  type TopoDS_Shape,
+} from '@zorlen/opencascade';
+import { checkAbort } from '@zorlen/runtime/kernel-services';
+
+import type { OpencascadeHandle } from './shapes.ts';
+
+/** A solid in its own frame, in the axes and the unit of a file. */
+export interface ShapeMesh {
+  readonly positions: Float32Array;
+  readonly normals: Float32Array;
+  readonly indices: Uint32Array;
+  readonly isClosed: boolean;
+  /** Two points for each segment. */
+  readonly lines: Float32Array;
+  readonly edgeGroups: readonly EdgeGroup[];
+}
+
+export interface ShapeMeshOptions extends VertexTransformOptions {
+  readonly includeEdges: boolean;
+}
+
+/** Gives each entry's mesh. Copies of one solid have one in common, wherever they are placed. */
+export function meshShapes(
+  oc: OpenCascadeInstance,
+  entries: OpencascadeHandle,
+  tolerances: MeshTolerances,
+  options: ShapeMeshOptions,
+): ShapeMesh[] {
+  using origin = new oc.TopLoc_Location();
+  using solids = new oc.TopTools_IndexedMapOfShape();
+  const meshes = new Map<string, ShapeMesh>();
+  return entries.map(({ shape }) => {
+    checkAbort();
+    using solid = shape.Located(origin);
+    const key = `${solids.Add(solid)} ${solid.Orientation()}`;
+    return meshes.getOrInsertComputed(key, () => meshSolid(oc, solid, tolerances, options));
+  });
+}
+
+function meshSolid(
+  oc: OpenCascadeInstance,
+  solid: TopoDS_Shape,
+  tolerances: MeshTolerances,
+  { includeEdges, ...axes }: ShapeMeshOptions,
+): ShapeMesh {
+  const { vertices, normals, triangles } = extractShapeFaces(oc, solid, tolerances);
+  const { indices } = compactTriangleIndices({ positions: vertices, indices: triangles });
+  const isSurface = indices.length > 0;
+  // A wire has nothing to show but its edges.
+  const { lines, edgeGroups } =
+    includeEdges || !isSurface
+      ? extractShapeEdges(oc, solid, tolerances)
+      : { lines: [], edgeGroups: [] };
+  return {
+    positions: transformVertexArray(vertices, axes),
+    normals: transformNormalArray(normals, axes),
+    indices,
+    isClosed: isClosedTriangleMesh([{ positions: vertices, indices }]),
+    lines: transformVertexArray(lines, axes),
+    edgeGroups,
+  };
+}

@@ -1,0 +1,100 @@
+import { resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
+import {
+  adopt,
+  release,
+  unwrapNative,
+  type NativeObject,
+  type OpenCascadeInstance,
+  type TopoDS_Shape,
+} from '@zorlen/opencascade';
+import type { KernelIssue } from '@zorlen/types';
+
+import { kernelId } from './identity.ts';
+
+/** One shape of a model, and how it looks. */
+export interface ShapeEntry extends ShapePresentation {
+  readonly shape: TopoDS_Shape;
+  /** Unique among the entries. */
+  readonly name: string;
+}
+
+export interface ShapePresentation {
+  readonly name?: string;
+  /** A CSS colour. */
+  readonly color?: string;
+  readonly opacity?: number;
+  readonly metalness?: number;
+  readonly roughness?: number;
+  readonly density?: number;
+}
+
+/** In the order in which the model returned them. Each shape is adopted until the handle is disposed of. */
+export type OpencascadeHandle = readonly ShapeEntry[];
+
+export function retainShapeEntries(handle: OpencascadeHandle): OpencascadeHandle {
+  for (const { shape } of handle) adopt(shape);
+  return handle;
+}
+
+export function releaseShapeEntries(handle: OpencascadeHandle): void {
+  for (const { shape } of handle) release(shape);
+}
+
+/** The shapes in what a model returned, and warnings of those that hold nothing. Anything else is left out. */
+export function normalizeShapes(
+  returned: unknown,
+  oc: OpenCascadeInstance,
+): { readonly entries: readonly ShapeEntry[]; readonly issues: readonly KernelIssue[] } {
+  const usedNames: UsedNames = new Map();
+  const items: unknown[] = Array.isArray(returned) ? returned : [returned];
+  const named = items
+    .flatMap((item) => shapeEntryFromKernelReturnItem(item, oc) ?? [])
+    .map((entry, index) => {
+      const name = resolveShapeName({ index, name: entry.name, source: 'authored' });
+      return { ...entry, name: uniqueShapeName(name, usedNames) };
+    });
+  const issues = named.flatMap(({ name, shape }) => {
+    const reason = emptinessOf(shape);
+    return reason === undefined ? [] : [emptyShapeIssue(name, reason)];
+  });
+  return { entries: named.filter(({ shape }) => emptinessOf(shape) === undefined), issues };
+}
+
+/** A model may return a shape alone, or with its presentation in a record around it. */
+function shapeEntryFromKernelReturnItem(
+  item: unknown,
+  { TopoDS_Shape }: OpenCascadeInstance,
+): (ShapePresentation & Pick<ShapeEntry, 'shape'>) | undefined {
+  const value = unwrapNative(item);
+  if (value instanceof TopoDS_Shape) return { shape: value };
+  const shape = unwrapNative((value as Partial<ShapeEntry> | null | undefined)?.shape);
+  return shape instanceof TopoDS_Shape ? { ...presentationOf(value as object), shape } : undefined;
+}
+
+const texts = ['name', 'color'];
+const numbers = ['opacity', 'metalness', 'roughness', 'density'];
+
+/** What a record says of a shape's looks. Values of another type say nothing. */
+export function presentationOf(record: object): ShapePresentation {
+  const understood = Object.entries(record).filter(([key, value]) =>
+    typeof value === 'string'
+      ? texts.includes(key)
+      : numbers.includes(key) && Number.isFinite(value),
+  );
+  return Object.fromEntries(understood);
+}
+
+function emptinessOf(shape: TopoDS_Shape): string | undefined {
+  if ((shape as NativeObject).isDeleted?.() === true) return 'the model has deleted it';
+  return shape.IsNull() ? 'the operation that makes it has no result' : undefined;
+}
+
+export function emptyShapeIssue(name: string, reason: string): KernelIssue {
+  return {
+    message: `The shape "${name}" is empty: ${reason}.`,
+    code: 'GEOMETRY_INVALID',
+    type: 'kernel',
+    severity: 'warning',
+    details: { producer: { kernelId } },
+  };
+}
