@@ -35,27 +35,18 @@ export {
   type ParameterField,
   type SchemaPlace,
 } from './parameter-fields.ts';
-export { admitParameterValues } from './parameter-values.ts';
-export { defaultParameterRecord, fileParameterEntrySchema } from './record/record-schema.ts';
+export { admitParameterValues, layOver } from './parameter-values.ts';
+export { defaultParameterRecord } from './record/record-schema.ts';
 export {
   parameterEntryPath,
   parameterRecordsFolder,
-  readParameterRecord,
   requireParameterRecord,
   serializeParameterRecord,
-  type ParameterRecordRead,
 } from './record/record.ts';
 export { projectParameterValues, type ParameterRow } from './rows/agent-rows.ts';
 export { declaredSymbol } from './rows/declared-symbol.ts';
 export { isNumericType } from './semantic-binding.ts';
-export {
-  resolveEffectiveParameterBinding,
-  resolveEffectiveParameterProvenance,
-} from './values/effective-binding.ts';
+export { resolveEffectiveParameterBinding } from './values/effective-binding.ts';
 export { projectParameterField, type ParameterFieldProjection } from './values/field-projection.ts';
-export {
-  parameterRecordInputValues,
-  producerNativeValues,
-  resolveParameterInputValues,
-} from './values/input-values.ts';
-export { setPointer, valueAtPointer } from './values/pointers.ts';
+export { resolveParameterInputValues } from './values/input-values.ts';
+export { savedParameterValues, type SavedValues } from './values/saved-values.ts';

@@ -7,7 +7,7 @@ import {
   type JsonObject,
   type JsonValue,
 } from '@zorlen/core';
-import type { ParameterManifest } from '@zorlen/types';
+import type { ParameterDiagnostic, ParameterManifest } from '@zorlen/types';
 import { ParameterAdmissionError, refuse } from './admission-error.ts';
 import { parameterLimits } from './dialect.ts';
 import { prepareValueCheck, type ValueCheck } from './value-check.ts';
@@ -36,12 +36,23 @@ export function admitFieldValues(
   values: JsonObject,
   pointers: readonly string[],
 ): void {
-  const [first, ...others] = valueCheckOf(manifest)(layOver(manifest.defaults, values))
-    .filter(({ pointer, instancePointer = pointer }) =>
-      pointers.some((field) => isAtOrBelow(instancePointer, field)),
-    )
-    .map((finding) => ({ ...finding, message: finding.message.replace('default value: ', '') }));
+  const [first, ...others] = misfitsIn(manifest, values).filter(({ instancePointer }) =>
+    pointers.some((field) => isAtOrBelow(instancePointer, field)),
+  );
   if (first) throw new ParameterAdmissionError([first, ...others]);
+}
+
+export type Misfit = ParameterDiagnostic & { readonly instancePointer: string };
+
+/** What a model can't take of the values, which may be incomplete. */
+export function misfitsIn(manifest: ParameterManifest, values: JsonObject): Misfit[] {
+  const findings = valueCheckOf(manifest)(layOver(manifest.defaults, values));
+  return findings.map(({ pointer, instancePointer = pointer, message, ...finding }) => ({
+    ...finding,
+    pointer: '',
+    instancePointer,
+    message: message.replace('default value: ', ''),
+  }));
 }
 
 const preparedChecks = new WeakMap<ParameterManifest, ValueCheck>();
@@ -56,11 +67,12 @@ function valueCheckOf(manifest: ParameterManifest): ValueCheck {
 }
 
 /** The values that a model runs with: lists and single values replace the defaults, objects complete them. */
-export function layOver(defaults: JsonValue | undefined, values: JsonValue): JsonValue {
-  if (!isPlainRecord(defaults) || !isPlainRecord(values)) return values;
-  const merged = { ...defaults };
+export function layOver(defaults: JsonObject, values: JsonObject): JsonObject {
+  const merged: Record<string, JsonValue> = { ...defaults };
   for (const [key, value] of Object.entries(values)) {
-    setOwn(merged, key, layOver(getOwn(defaults, key) as JsonValue, value as JsonValue));
+    const below = getOwn(defaults, key);
+    const areObjects = isPlainRecord(below) && isPlainRecord(value);
+    setOwn(merged, key, areObjects ? layOver(below as JsonObject, value as JsonObject) : value);
   }
-  return merged as JsonObject;
+  return merged;
 }

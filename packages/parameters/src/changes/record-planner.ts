@@ -20,7 +20,7 @@ import { changedFieldPointers, setPointer, valueAtPointer } from '../values/poin
 import type { FieldEdit, ParameterOperation, ReplaceGroupValues } from './request.ts';
 import type { ParameterSnapshot } from './snapshot.ts';
 import { withSourceUnit } from './source-unit.ts';
-import { withoutMember } from './tables.ts';
+import { withoutMember } from '../without-member.ts';
 
 /** The record after an operation that its groups allow. Throws when the model can't take the change. */
 export function planParameterRecord(

@@ -5,7 +5,7 @@ import { manifestDeclaresUnit, sourceUnitOf } from '../values/effective-binding.
 import { sourceUnitRebindRequired } from '../values/input-values.ts';
 import { admittedNativeBinding, nativeUnitValue, successOf } from '../values/native-values.ts';
 import { setPointer, valueAtPointer } from '../values/pointers.ts';
-import { withoutMember } from './tables.ts';
+import { withoutMember } from '../without-member.ts';
 import type { SourceUnitChange } from './request.ts';
 
 /** The group with a field's number in another unit. The model gets the same number as before. */

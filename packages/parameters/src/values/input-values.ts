@@ -50,6 +50,12 @@ export function resolveParameterInputValues(
   manifest: ParameterManifest,
   values: JsonObject,
 ): JsonObject {
+  const executable = executableValues(manifest, values);
+  admitParameterValues(manifest, executable);
+  return executable;
+}
+
+export function executableValues(manifest: ParameterManifest, values: JsonObject): JsonObject {
   let executable = values;
   for (const [template, templateBinding] of Object.entries(manifest.bindings)) {
     for (const pointer of concretePointers(executable, template)) {
@@ -63,6 +69,5 @@ export function resolveParameterInputValues(
       executable = setPointer(executable, pointer, nativeUnitValue(binding, value, binding.unit));
     }
   }
-  admitParameterValues(manifest, executable);
   return executable;
 }

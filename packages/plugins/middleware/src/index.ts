@@ -1,1 +1,1 @@
-export {};
+export { parameterFileResolver } from './parameter-file-resolver.ts';

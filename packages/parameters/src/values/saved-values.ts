@@ -1,0 +1,52 @@
+import { getOwn, memberAt, parsePointer, type JsonObject, type JsonValue } from '@zorlen/core';
+import type { ParameterManifest, ParameterRecord } from '@zorlen/types';
+import { misfitsIn, type Misfit } from '../parameter-values.ts';
+import { withoutMember } from '../without-member.ts';
+import { admitGroupClaims } from './effective-binding.ts';
+import { executableValues, parameterRecordInputValues } from './input-values.ts';
+import { schemaTypesAtPointer } from './native-values.ts';
+
+export interface SavedValues {
+  /** In the model's own units. */
+  readonly values: JsonObject;
+  /** Why values of the model's parameters were left out. */
+  readonly misfits: readonly Misfit[];
+}
+
+/**
+ * The values in force, as a model can be built with them. Models change after their values were saved: what is
+ * left of a removed parameter goes unnoticed, and what no longer fits gives way to the default.
+ */
+export function savedParameterValues(
+  manifest: ParameterManifest,
+  record: ParameterRecord,
+): SavedValues {
+  const group = getOwn(record.groups, record.activeGroup);
+  if (group) admitGroupClaims(manifest, group);
+  let values = executableValues(manifest, parameterRecordInputValues(record));
+  const misfits: Misfit[] = [];
+  for (const misfit of misfitsIn(manifest, values)) {
+    const { instancePointer } = misfit;
+    const isRemoved = schemaTypesAtPointer(manifest, instancePointer).length === 0;
+    if (!isRemoved) misfits.push(misfit);
+    values = without(values, parsePointer(instancePointer) ?? [], isRemoved) as JsonObject;
+  }
+  return { values, misfits };
+}
+
+/** The values without those at the path. */
+function without(
+  values: JsonValue,
+  [key = '', ...path]: readonly string[],
+  isRemoved: boolean,
+): JsonValue {
+  const member = memberAt(values, key) as JsonValue | undefined;
+  if (member === undefined) return values; // it went with another misfit
+  if (Array.isArray(values)) return values.with(Number(key), without(member, path, isRemoved));
+  const table = values as JsonObject;
+  // A list that lacks an item would be another list, so it goes as a whole.
+  const isWhole = path.length === 0 || (Array.isArray(member) && !isRemoved);
+  return isWhole
+    ? withoutMember(table, key)
+    : { ...table, [key]: without(member, path, isRemoved) };
+}

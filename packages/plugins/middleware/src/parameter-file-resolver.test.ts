@@ -1,0 +1,107 @@
+import type { JsonObject } from '@zorlen/core';
+import {
+  compileParameterManifest,
+  parameterEntryPath,
+  projectJsonSchemaToParameterDeclaration,
+} from '@zorlen/parameters';
+import {
+  createKernelError,
+  createKernelSuccess,
+  resolveRuntimePluginDefinition,
+  type EvaluateMiddlewareRuntime,
+  type KernelEvaluateRequest,
+  type MiddlewareImplementation,
+} from '@zorlen/runtime';
+import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-file-system';
+import { expect, test } from 'vitest';
+import { parameterFileResolver } from './parameter-file-resolver.ts';
+
+const digest = `sha256:${'0'.repeat(64)}` as const;
+const manifest = await compileParameterManifest({
+  declaration: projectJsonSchemaToParameterDeclaration({
+    schema: {
+      type: 'object',
+      properties: {
+        width: { type: 'number', 'x-qiv-unit': 'mm' },
+        label: { type: 'string' },
+        hole: {
+          type: 'object',
+          properties: { depth: { type: 'number' }, radius: { type: 'number' } },
+        },
+      },
+    },
+    defaults: { width: 10, label: 'a', hole: { depth: 1, radius: 2 } },
+    schemaId: 'urn:zorlen:test:parameters',
+    schemaName: 'TestParameters',
+  }),
+  scope: { kind: 'source', authority: 'disk', root: '', entry: 'src/arm.ts' },
+  source: { id: 'kernel', version: '1', revision: '1', capability: 'json-structure' },
+  dependency: digest,
+  middleware: digest,
+  resolution: {},
+});
+
+const middleware = await resolveRuntimePluginDefinition<MiddlewareImplementation>(
+  'middleware',
+  parameterFileResolver(),
+);
+
+/** Builds a model of the project, and answers with what its kernel was called with. */
+async function build(
+  record: string | undefined,
+  parameters: JsonObject = {},
+  describe: EvaluateMiddlewareRuntime['describe'] = async () => createKernelSuccess(manifest),
+) {
+  const files = new MemoryFileSystem();
+  if (record !== undefined) await files.writeFile(parameterEntryPath('src/arm.ts'), record);
+  const runtime = { filesystem: adaptInlineFileSystem(files), describe };
+  const calls: KernelEvaluateRequest[] = [];
+  const result = await middleware.wrapEvaluate!(
+    { entryPath: 'src/arm.ts', parameters },
+    async (input) => {
+      calls.push(input);
+      return { success: true, issues: [] };
+    },
+    runtime as unknown as EvaluateMiddlewareRuntime,
+  );
+  return { result, parameters: calls[0]?.parameters };
+}
+
+const recordOf = (values: JsonObject) =>
+  JSON.stringify({ activeGroup: 'b', groups: { a: { values: { width: 1 } }, b: { values } } });
+
+test('lays the saved values over the defaults and under those of the caller', async () => {
+  const defaults = { width: 10, label: 'a', hole: { depth: 1, radius: 2 } };
+  expect((await build(undefined)).parameters).toEqual(defaults);
+  const saved = recordOf({ width: '2 cm', hole: { depth: 5 } });
+  const inForce = { width: 20, label: 'a', hole: { depth: 5, radius: 2 } };
+  expect((await build(saved)).parameters).toEqual(inForce);
+  const given = { width: '1 in', hole: { radius: 7 } };
+  expect((await build(saved, given)).parameters).toEqual({
+    width: '1 in',
+    label: 'a',
+    hole: { depth: 5, radius: 7 },
+  });
+  const services = {} as Parameters<NonNullable<typeof middleware.resolve>>[1];
+  expect(await middleware.resolve?.({ entryPath: 'src/arm.ts' }, services)).toEqual([
+    { path: '.qiv/parameters/src/arm.ts.json' },
+  ]);
+});
+
+test('says which saved values the model no longer takes', async () => {
+  const { result, parameters } = await build(recordOf({ width: 5, label: 5 }));
+  expect(parameters).toMatchObject({ width: 5, label: 'a' });
+  const message = 'The saved value of /label is not used: 5 is not text.';
+  expect(result).toMatchObject({ success: true, issues: [{ severity: 'warning', message }] });
+});
+
+test('builds nothing from a record that nobody can read, or without the model’s defaults', async () => {
+  const unreadable = await build('{"activeGroup":');
+  expect(unreadable.parameters).toBeUndefined();
+  expect(unreadable.result).toMatchObject({
+    success: false,
+    issues: [{ message: expect.stringMatching(/^Saved parameter values are not a valid record/) }],
+  });
+  const failure = createKernelError([]);
+  expect((await build(undefined, {}, async () => failure)).result).toBe(failure);
+});

@@ -1,0 +1,68 @@
+import { messageOf } from '@zorlen/core';
+import type { SavedValues } from '@zorlen/parameters';
+import {
+  createKernelError,
+  createKernelSuccess,
+  defineMiddlewareV2,
+  type KernelResult,
+  type WorkerFileSystem,
+} from '@zorlen/runtime';
+import type { KernelIssue, ParameterManifest } from '@zorlen/types';
+
+/** It brings the tables of units, which a kernel host has no use for until it builds a model. */
+const loadParameters = () => import('@zorlen/parameters');
+
+/** Builds models with the values that their project has saved, where the caller gives no others. */
+export const parameterFileResolver = defineMiddlewareV2({
+  id: 'parameter-file-resolver',
+  name: 'Saved parameters',
+
+  async resolve({ entryPath }) {
+    const { parameterEntryPath } = await loadParameters();
+    return [{ path: parameterEntryPath(entryPath) }];
+  },
+
+  async wrapEvaluate(input, handler, { filesystem, describe }) {
+    const described = await describe();
+    if (!described.success) return described;
+    const { data: manifest } = described;
+    const saved = await readSavedValues(filesystem, input.entryPath, manifest);
+    if (!saved.success) return saved;
+
+    const { layOver } = await loadParameters();
+    const inForce = layOver(manifest.defaults, saved.data.values);
+    const result = await handler({ ...input, parameters: layOver(inForce, input.parameters) });
+    return { ...result, issues: [...result.issues, ...saved.issues] };
+  },
+});
+
+/** Its issues tell of values that the model no longer takes. */
+async function readSavedValues(
+  filesystem: WorkerFileSystem,
+  entryPath: string,
+  manifest: ParameterManifest,
+): Promise<KernelResult<SavedValues>> {
+  const {
+    defaultParameterRecord,
+    parameterEntryPath,
+    requireParameterRecord,
+    savedParameterValues,
+  } = await loadParameters();
+  const path = parameterEntryPath(entryPath);
+  try {
+    const record = (await filesystem.exists(path))
+      ? requireParameterRecord(await filesystem.readFile(path))
+      : defaultParameterRecord;
+    const saved = savedParameterValues(manifest, record);
+    const warnings = saved.misfits.map(({ instancePointer, message }) =>
+      issueOf('warning', `The saved value of ${instancePointer} is not used: ${message}.`),
+    );
+    return createKernelSuccess(saved, warnings);
+  } catch (error) {
+    return createKernelError([issueOf('error', messageOf(error))]);
+  }
+}
+
+function issueOf(severity: KernelIssue['severity'], message: string): KernelIssue {
+  return { message, code: 'RUNTIME', type: 'runtime', severity };
+}
