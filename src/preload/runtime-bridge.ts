@@ -11,7 +11,7 @@ import {
 /** Lets the page's scripts ask for kernel hosts, as the global `zorlen`. */
 export function exposeRuntimeBridge(): void {
   const relayTag = Object.freeze({ runtime: runtimePortTag, hostExit: runtimeHostExitTag });
-  for (const tag of Object.values(relayTag)) relayBridgePorts(tag, bridge, relayWindow);
+  for (const tag of Object.values(relayTag)) relayBridgePorts(tag, bridge);
   bridge.expose('zorlen', {
     relayTag,
     requestRuntimePort: (requestId, context) =>
@@ -20,11 +20,3 @@ export function exposeRuntimeBridge(): void {
   } satisfies RuntimeBridge);
   bridge.expose('__QIV_SHELL_DEBUG', bridge.debug);
 }
-
-/** A port that is posted no longer tells when its far end is gone, so it is handed on as it is. */
-const relayWindow = {
-  origin: location.origin,
-  postMessage(data: unknown, _origin: string, ports: MessagePort[]): void {
-    dispatchEvent(new MessageEvent('message', { data, ports }));
-  },
-};

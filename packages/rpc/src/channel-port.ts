@@ -47,7 +47,7 @@ export function wrapMessagePort(
 
 /** The port of the main process and its utilities, which moves ports only and copies bytes. */
 export interface MainMessagePort {
-  postMessage(message: unknown, ports?: object[]): void;
+  postMessage(message: unknown, ports?: readonly object[]): void;
   on(event: 'message', handler: (event: { readonly data: unknown }) => void): unknown;
   on(event: 'close', handler: () => void): unknown;
   start(): void;

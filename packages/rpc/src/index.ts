@@ -45,7 +45,7 @@ export type {
   ProtocolSchemas,
 } from './protocol-schemas.ts';
 export { createPushQueue, type PushQueue } from './push-queue.ts';
-export { relayBridgePorts, type RelayedMessage } from './relay-ports.ts';
+export { relayBridgePorts, type RelayedMessage, type RelayTarget } from './relay-ports.ts';
 export type { StreamFlowControl } from './stream-flow-control.ts';
 export { extractTransferables } from './transferables.ts';
 export type { ProgressFrame, ResponseFrame, WireError, WireMessage } from './wire-frames.ts';

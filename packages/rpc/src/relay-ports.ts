@@ -8,11 +8,8 @@ export interface RelaySource {
   ): Unsubscribe;
 }
 
-/** The page's window, as far as the relay needs it. */
-export interface RelayWindow {
-  readonly origin: string;
-  postMessage(message: unknown, targetOrigin: string, transfer: MessagePort[]): void;
-}
+/** The page's window, where its scripts hear messages. */
+export type RelayTarget = EventTarget & { readonly origin: string };
 
 export interface RelayedMessage {
   readonly tag: string;
@@ -26,10 +23,13 @@ export interface RelayedMessage {
 export function relayBridgePorts(
   tag: string,
   source: RelaySource,
-  page: RelayWindow = globalThis as unknown as RelayWindow,
+  page: RelayTarget = globalThis as unknown as RelayTarget,
 ): Unsubscribe {
   return source.on(tag, (value, ports) => {
-    const message: RelayedMessage = { tag, value };
-    page.postMessage(message, page.origin, [...ports]);
+    const data: RelayedMessage = { tag, value };
+    // Posted to the window, a port would turn into another one, which never hears that its far end is gone.
+    page.dispatchEvent(
+      new MessageEvent('message', { data, origin: page.origin, ports: [...ports] }),
+    );
   });
 }

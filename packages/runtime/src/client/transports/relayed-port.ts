@@ -1,4 +1,5 @@
 import { CodedError, isPlainRecord, randomUuid, type PlainRecord } from '@zorlen/core';
+import type { RelayTarget } from '@zorlen/rpc';
 import type { ForkContext, HostExitRecord } from '@zorlen/types';
 
 /** What the page's bridge script offers for kernel hosts. */
@@ -8,9 +9,6 @@ export interface RuntimeBridge {
   /** Under these tags the bridge passes on what the main process sends. */
   readonly relayTag: { readonly runtime: string; readonly hostExit: string };
 }
-
-/** The page's window, where relayed messages arrive. */
-export type RelayTarget = EventTarget & { readonly origin: string };
 
 type HostRelease = (reason: string) => void;
 type HostExitSubscription = (listener: (exit: HostExitRecord) => void) => void;

@@ -20,13 +20,7 @@ const channel = 'zorlen:connect-runtime';
 
 /** A page's window with its bridge, and a main process that starts a host for each request. */
 function openPage() {
-  class Page extends EventTarget {
-    readonly origin = 'http://qiv.localhost';
-    postMessage(data: unknown, origin: string, ports: MessagePort[]): void {
-      this.dispatchEvent(new MessageEvent('message', { data, origin, ports: ports as never }));
-    }
-  }
-  const page = new Page();
+  const page = Object.assign(new EventTarget(), { origin: 'http://qiv.localhost' });
   const relayed = new Map<string, (value: unknown, ports: readonly MessagePort[]) => void>();
   const source = {
     on(tag: string, handler: (value: unknown, ports: readonly MessagePort[]) => void) {
