@@ -5,6 +5,7 @@ export {
   type ParameterSetActor,
 } from './actor/parameter-set-actor.ts';
 export type { ParameterOutcome, ParameterSetReport } from './actor/context.ts';
+export type { ParameterCommand } from './actor/machine.ts';
 export { ParameterAdmissionError } from './admission-error.ts';
 export { resolveParameterBinding, resolveParameterBindingPointer } from './binding-lookup.ts';
 export type { ManifestResolver } from './changes/commit.ts';

@@ -28,13 +28,14 @@ import {
 import { cancel, cancelActive, cancelWaiting, dequeue, submit, unknownRequest } from './queue.ts';
 import { nextStep, type NextStep } from './routing.ts';
 
-export type ParameterSetEvent =
+/** What those who edit may send. */
+export type ParameterCommand =
   | { readonly type: 'submit'; readonly request: ParameterRequest }
   | { readonly type: 'cancel'; readonly requestId: string }
   /** Agrees to the plan with this fingerprint; any other fingerprint declines the plan. */
-  | { readonly type: 'confirm'; readonly requestId: string; readonly planFingerprint: string }
-  | { readonly type: 'close' }
-  | ObservedEvent;
+  | { readonly type: 'confirm'; readonly requestId: string; readonly planFingerprint: string };
+
+export type ParameterSetEvent = ParameterCommand | { readonly type: 'close' } | ObservedEvent;
 
 export type ObservedEvent =
   | { readonly type: 'watch.ready' }
