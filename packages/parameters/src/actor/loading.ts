@@ -1,7 +1,6 @@
-import { sameBytes } from '@zorlen/core';
 import type { ParameterSnapshot } from '../changes/snapshot.ts';
 import type { ParameterSetContext, ParameterSetReport, Step, WatchTrouble } from './context.ts';
-import { reasonOf } from './outcomes.ts';
+import { holds, reasonOf } from './outcomes.ts';
 
 const watchOutgrown: WatchTrouble = {
   code: 'WATCH_OUTGROWN',
@@ -29,10 +28,8 @@ export function loaded(
 }
 
 function isSameSnapshot(one: ParameterSnapshot, other: ParameterSnapshot): boolean {
-  return (
-    one.identity.manifestRevision === other.identity.manifestRevision &&
-    (one.bytes && other.bytes ? sameBytes(one.bytes, other.bytes) : one.bytes === other.bytes)
-  );
+  const isSameContract = one.identity.manifestRevision === other.identity.manifestRevision;
+  return isSameContract && holds(one, other.bytes);
 }
 
 /** Refuses all requests: none can be planned. The next one, or a change of the files, has the load tried again. */

@@ -73,7 +73,8 @@ export function recoveryFailed(context: ParameterSetContext, error: unknown): St
   return failed(context, 'indeterminate', { code: 'UNKNOWN_APPLICATION', message });
 }
 
-function holds({ bytes }: ParameterSnapshot, expected: Uint8Array | null): boolean {
+/** Whether a snapshot was made from these bytes, or from no file at all. */
+export function holds({ bytes }: ParameterSnapshot, expected: Uint8Array | null): boolean {
   return bytes && expected ? sameBytes(bytes, expected) : bytes === expected;
 }
 
