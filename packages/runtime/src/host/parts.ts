@@ -46,11 +46,8 @@ export interface KernelRegistry {
   /** Takes the place of all earlier kernels. Refuses duplicate ids. */
   load(kernels: readonly KernelRegistration[]): void;
   readonly kernels: readonly KernelRegistration[];
-  /** Never throws: why a selection failed is remembered, and told by `startedKernel`. */
-  resolveKernelBinding(
-    entryPath: string,
-    runtime: KernelRuntime,
-  ): Promise<KernelBinding | undefined>;
+  /** Starts nothing: whatever fails is told by `startedKernel`. */
+  resolveKernelBinding(entryPath: string): KernelBinding | undefined;
   /**
    * The owner's kernel, which starts at its first use. Throws a `KernelBuildError` when the owner has none:
    * its issue says why.

@@ -1,6 +1,6 @@
 import type { JsonObject } from '@zorlen/core';
 import type { KernelFailure } from '../../contracts/results.ts';
-import { resolveCreateOptions } from '../option-admission.ts';
+import { resolveCreateOptions } from '../options/option-admission.ts';
 import type { EvaluationArtifact, EvaluationSlot } from '../state.ts';
 import { nativeHandleKeyOf } from './build-identity.ts';
 import { createEvaluationSlot } from './native-handles.ts';

@@ -12,7 +12,7 @@ export function createDescribe(work: DocumentWork): Describe {
       if (stage) await writeStage(work, stage);
       signal?.throwIfAborted();
       await work.revisions.revalidateRetainedFiles();
-      const owner = await createOperationOwner(work, file, 'request');
+      const owner = createOperationOwner(work, file, 'request');
       const described = await work.parameters.getParametersInLane(owner, resolution);
       const kernelId = owner.binding?.kernel.entry.id;
       if (!described.success) return { ...described, ...(kernelId !== undefined && { kernelId }) };

@@ -55,14 +55,13 @@ export function writeStage(
   return writeFilesAndInvalidate(stage, { filesystem, sources: state.sources });
 }
 
-export async function createOperationOwner(
-  { registry, services }: Pick<DocumentWork, 'registry' | 'services'>,
+export function createOperationOwner(
+  { registry }: Pick<DocumentWork, 'registry'>,
   geometryFile: GeometryFile,
   kind: OperationOwner['kind'],
-): Promise<OperationOwner> {
+): OperationOwner {
   const file = canonicalGeometryFile(geometryFile);
-  const binding = await registry.resolveKernelBinding(entryPathOf(file), services.createRuntime());
-  return { kind, file, binding };
+  return { kind, file, binding: registry.resolveKernelBinding(entryPathOf(file)) };
 }
 
 /** Middleware for one operation, whose result is made from the dependencies. */

@@ -10,8 +10,8 @@ import { filesOf, nativeHandleKeyOf, sourceRevisionOf } from '../builds/build-id
 import { trackBuildPublication } from '../builds/build-publications.ts';
 import type { NativeAbortTarget } from '../builds/native-aborts.ts';
 import { createEvaluationSlot } from '../builds/native-handles.ts';
-import { executableParameters } from '../executable-parameters.ts';
-import { resolveCreateOptions } from '../option-admission.ts';
+import { resolveCreateOptions } from '../options/option-admission.ts';
+import { executableParameters } from '../parameters/executable-parameters.ts';
 import { errorToRuntimeIssues, withModelFaults } from '../runtime-issues.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
 import type {
@@ -182,7 +182,7 @@ async function buildModel(
 
   wanted(await staged);
   wanted(await revisions.revalidateRetainedFiles());
-  const owner = wanted(await createOperationOwner(work, document.file, 'document'));
+  const owner = createOperationOwner(work, document.file, 'document');
   const runtime = services.createRuntime();
   const sources = wanted(await dependencies.sourceDependencies(owner, runtime, 'wrapEvaluate'));
   document.watchPaths = new Set(filesOf(sources).map(({ path }) => path));

@@ -12,7 +12,7 @@ import {
 } from '../../middleware/content-routing.ts';
 import { inputOptionKeys } from '../../plugins/kernel-declarations.ts';
 import { selectBuild } from '../builds/build-selection.ts';
-import { validateExportOptions } from '../option-admission.ts';
+import { validateExportOptions } from '../options/option-admission.ts';
 import type { DocumentOffers, PluginLoading, ResolvedMiddleware } from '../parts.ts';
 import type { EvaluationArtifact, EvaluationSlot } from '../state.ts';
 import { findTranscoderEdge } from '../transcode.ts';

@@ -8,7 +8,7 @@ import {
 } from '../../middleware/content-routing.ts';
 import type { RuntimeContent } from '../../plugins/content/content-request.ts';
 import { selectBuild } from '../builds/build-selection.ts';
-import { validateRenderOptions } from '../option-admission.ts';
+import { validateRenderOptions } from '../options/option-admission.ts';
 import type { DocumentOffers, PluginLoading, ResolvedMiddleware } from '../parts.ts';
 import type { EvaluationArtifact, EvaluationSlot, ViewRecord } from '../state.ts';
 

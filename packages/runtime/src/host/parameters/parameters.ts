@@ -1,26 +1,26 @@
 import { canonicalJson, recordDigestOf, type JsonObject } from '@zorlen/core';
 import type { ManifestExpectation } from '@zorlen/parameters';
 import type { ParameterDeclaration, ParameterManifest, ParameterResolution } from '@zorlen/types';
-import type { KernelSourceRequest } from '../contracts/kernel.ts';
-import type { KernelRuntime } from '../contracts/kernel-runtime.ts';
-import type { DescribeLayerResult } from '../contracts/middleware.ts';
-import { createKernelSuccess, type KernelResult } from '../contracts/results.ts';
-import { KernelBuildError } from '../kernel-services/kernel-issues.ts';
-import { wrapWithMiddleware, type MiddlewareChain } from '../middleware/chain.ts';
-import { discoverMiddlewarePaths } from '../middleware/middleware-paths.ts';
-import { sourceRevisionOf } from './builds/build-identity.ts';
-import { createChain } from './documents/document-work.ts';
-import { entryPathOf } from './sources/geometry-file.ts';
+import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
+import type { KernelSourceRequest } from '../../contracts/kernel.ts';
+import type { DescribeLayerResult } from '../../contracts/middleware.ts';
+import { createKernelSuccess, type KernelResult } from '../../contracts/results.ts';
+import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
+import { wrapWithMiddleware, type MiddlewareChain } from '../../middleware/chain.ts';
+import { discoverMiddlewarePaths } from '../../middleware/middleware-paths.ts';
+import { sourceRevisionOf } from '../builds/build-identity.ts';
+import { createChain } from '../documents/document-work.ts';
 import type {
   DependencyDiscovery,
   KernelRegistry,
   ParameterExtraction,
   PluginLoading,
   RuntimeServices,
-} from './parts.ts';
-import { withModelFaults } from './runtime-issues.ts';
-import { withinSpan } from './spans.ts';
-import type { KernelBinding, OperationOwner } from './state.ts';
+} from '../parts.ts';
+import { withModelFaults } from '../runtime-issues.ts';
+import { entryPathOf } from '../sources/geometry-file.ts';
+import { withinSpan } from '../spans.ts';
+import type { KernelBinding, OperationOwner } from '../state.ts';
 
 export interface ParameterParts {
   readonly services: RuntimeServices;

@@ -1,6 +1,6 @@
 import { messageOf } from '@zorlen/core';
 import type { z } from 'zod';
-import type { KernelLogger } from '../contracts/kernel-runtime.ts';
+import type { KernelLogger } from '../../contracts/kernel-runtime.ts';
 
 /** Registrations of one role are told apart by their ids alone. */
 export function assertUniqueIds(

@@ -1,5 +1,5 @@
 import { isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
-import type { SchemaWithDefaults } from '../contracts/capabilities.ts';
+import type { SchemaWithDefaults } from '../../contracts/capabilities.ts';
 
 export interface SchemaOwners {
   readonly source: string;

@@ -1,11 +1,11 @@
 import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { KernelIssueCode } from '@zorlen/types';
 import { z } from 'zod';
-import type { KernelRegistration } from '../contracts/registrations.ts';
-import { createKernelError } from '../contracts/results.ts';
-import { mergeRecords } from '../middleware/merge-records.ts';
-import { definitionOf } from '../plugins/kernel-declarations.ts';
-import type { AdmittedOptions, OptionAdmission } from './parts.ts';
+import type { KernelRegistration } from '../../contracts/registrations.ts';
+import { createKernelError } from '../../contracts/results.ts';
+import { mergeRecords } from '../../middleware/merge-records.ts';
+import { definitionOf } from '../../plugins/kernel-declarations.ts';
+import type { AdmittedOptions, OptionAdmission } from '../parts.ts';
 
 export const validateRenderOptions: OptionAdmission['validateRenderOptions'] = (
   options = {},

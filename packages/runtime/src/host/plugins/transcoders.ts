@@ -1,12 +1,12 @@
 import { messageOf } from '@zorlen/core';
-import type { TranscoderRegistration } from '../contracts/registrations.ts';
-import type { TranscoderEdge, TranscoderImplementation } from '../contracts/transcoder.ts';
-import { resolveRuntimePluginDefinition } from '../plugins/plugin-capabilities.ts';
+import type { TranscoderRegistration } from '../../contracts/registrations.ts';
+import type { TranscoderEdge, TranscoderImplementation } from '../../contracts/transcoder.ts';
+import { resolveRuntimePluginDefinition } from '../../plugins/plugin-capabilities.ts';
+import type { LoadedTranscoder, PluginLoading, RuntimeServices } from '../parts.ts';
+import { withinSpan } from '../spans.ts';
 import { createImplementationAssets } from './implementation-assets.ts';
-import type { LoadedTranscoder, PluginLoading, RuntimeServices } from './parts.ts';
 import { disposeEach, parseOptions, type StartedPlugin } from './plugin-registrations.ts';
 import { createSharedWork } from './shared-work.ts';
-import { withinSpan } from './spans.ts';
 
 export interface Transcoders extends Pick<
   PluginLoading,

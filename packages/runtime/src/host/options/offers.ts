@@ -1,13 +1,13 @@
 import { getOwn } from '@zorlen/core';
 import type { KernelIssueCode } from '@zorlen/types';
 import type { z } from 'zod';
-import type { CapabilityRoute } from '../contracts/capabilities.ts';
-import type { EvaluationOffers, KernelExportDeclaration } from '../contracts/kernel.ts';
-import { createKernelError, type KernelFailure } from '../contracts/results.ts';
+import type { CapabilityRoute } from '../../contracts/capabilities.ts';
+import type { EvaluationOffers, KernelExportDeclaration } from '../../contracts/kernel.ts';
+import { createKernelError, type KernelFailure } from '../../contracts/results.ts';
+import type { DocumentOffers, KernelRegistry, PluginLoading } from '../parts.ts';
+import type { OperationOwner } from '../state.ts';
 import { buildCapabilitiesManifest } from './capabilities-manifest.ts';
 import { deriveJsonSchema } from './derived-schemas.ts';
-import type { DocumentOffers, KernelRegistry, PluginLoading } from './parts.ts';
-import type { OperationOwner } from './state.ts';
 
 /** Tells what an evaluation can be looked at and exported as, and finds what a client asks for in it. */
 export function createDocumentOffers(

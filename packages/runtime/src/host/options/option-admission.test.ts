@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
-import { defineKernel } from '../plugins/capability-factories.ts';
+import { defineKernel } from '../../plugins/capability-factories.ts';
+import type { OperationOwner } from '../state.ts';
 import {
   admitKernelOptions,
   resolveCreateOptions,
   validateExportOptions,
   validateRenderOptions,
 } from './option-admission.ts';
-import type { OperationOwner } from './state.ts';
 
 const admit = (schema: z.ZodType | undefined, input: object) => {
   const admitted = admitKernelOptions(schema, { ...input }, 'K', 'VIEW_OPTIONS_INVALID');

@@ -1,16 +1,16 @@
 import { fileNameOf, messageOf } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
-import { entryFormatOf } from '../client/capability-routes.ts';
-import type { KernelOperations } from '../contracts/kernel.ts';
-import type { KernelRuntime } from '../contracts/kernel-runtime.ts';
-import type { KernelRegistration } from '../contracts/registrations.ts';
-import { KernelBuildError } from '../kernel-services/kernel-issues.ts';
-import { assertDeclaration } from '../plugins/kernel-declarations.ts';
-import { resolveRuntimePluginDefinition } from '../plugins/plugin-capabilities.ts';
-import { carriedIssues } from './carried-issues.ts';
-import type { KernelRegistry, RuntimeServices, StartedKernel } from './parts.ts';
+import { entryFormatOf } from '../../client/capability-routes.ts';
+import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
+import type { KernelOperations } from '../../contracts/kernel.ts';
+import type { KernelRegistration } from '../../contracts/registrations.ts';
+import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
+import { assertDeclaration } from '../../plugins/kernel-declarations.ts';
+import { resolveRuntimePluginDefinition } from '../../plugins/plugin-capabilities.ts';
+import { carriedIssues } from '../carried-issues.ts';
+import type { KernelRegistry, RuntimeServices, StartedKernel } from '../parts.ts';
+import type { LoadedKernel } from '../state.ts';
 import { assertUniqueIds, parseOptions } from './plugin-registrations.ts';
-import type { LoadedKernel } from './state.ts';
 
 /** Knows the kernels of the runtime, finds the one for a file and starts it when a model needs it. */
 export function createKernelRegistry(
@@ -32,7 +32,7 @@ export function createKernelRegistry(
       return loaded.map(({ entry }) => entry);
     },
 
-    async resolveKernelBinding(entryPath) {
+    resolveKernelBinding(entryPath) {
       const span = services.tracer.startSpan('kernel.select', { file: entryPath });
       const selection = selectKernel(loaded, entryPath);
       span.end(selection && { kernelId: selection.kernel.entry.id, method: selection.method });

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
-import type { EvaluationOffers } from '../contracts/kernel.ts';
-import { defineKernel } from '../plugins/capability-factories.ts';
+import type { EvaluationOffers } from '../../contracts/kernel.ts';
+import { defineKernel } from '../../plugins/capability-factories.ts';
+import type { LoadedTranscoder, ResolvedMiddleware } from '../parts.ts';
+import type { OperationOwner } from '../state.ts';
 import { createDocumentOffers } from './offers.ts';
-import type { LoadedTranscoder, ResolvedMiddleware } from './parts.ts';
-import type { OperationOwner } from './state.ts';
 
 const options = (...names: string[]) =>
   z.object(Object.fromEntries(names.map((name) => [name, z.string().default('a')])));

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
-import type { KernelDefinition, KernelOperations } from '../contracts/kernel.ts';
-import type { KernelRuntime } from '../contracts/kernel-runtime.ts';
-import { KernelBuildError } from '../kernel-services/kernel-issues.ts';
-import { defineKernel } from '../plugins/capability-factories.ts';
-import { recordServices } from './fixtures/recorded-services.ts';
+import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
+import type { KernelDefinition, KernelOperations } from '../../contracts/kernel.ts';
+import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
+import { defineKernel } from '../../plugins/capability-factories.ts';
+import { recordServices } from '../fixtures/recorded-services.ts';
+import type { OperationOwner } from '../state.ts';
 import { createKernelRegistry } from './kernel-registry.ts';
-import type { OperationOwner } from './state.ts';
 
 const runtime = {} as KernelRuntime;
 
@@ -32,14 +32,13 @@ function registryOf(...kernels: ReturnType<ReturnType<typeof kernel>>[]) {
   const services = recordServices();
   const registry = createKernelRegistry(services);
   registry.load(kernels);
-  const ownerOf = async (filename: string): Promise<OperationOwner> => ({
+  const ownerOf = (filename: string): OperationOwner => ({
     kind: 'request',
     file: { path: '', filename },
-    binding: await registry.resolveKernelBinding(filename, runtime),
+    binding: registry.resolveKernelBinding(filename),
   });
-  const start = async (filename: string) =>
-    registry.startedKernel(await ownerOf(filename), runtime);
-  return { registry, ownerOf, start, logs: services.logs };
+  const start = (filename: string) => registry.startedKernel(ownerOf(filename), runtime);
+  return { registry, start, logs: services.logs };
 }
 
 test.each([
@@ -48,7 +47,7 @@ test.each([
   ['a.kcl', 'first'],
   ['folder.ts/readme', 'any'],
   ['ts', 'any'],
-])('%s is a model of the kernel "%s"', async (path, id) => {
+])('%s is a model of the kernel "%s"', (path, id) => {
   const { registry } = registryOf(
     kernel('any', ['*'])(),
     kernel('script', ['ts', 'js'])(),
@@ -56,7 +55,7 @@ test.each([
     kernel('first', ['kcl'])(),
     kernel('second', ['kcl', 'ts'])(),
   );
-  expect((await registry.resolveKernelBinding(path, runtime))?.kernel.entry.id).toBe(id);
+  expect(registry.resolveKernelBinding(path)?.kernel.entry.id).toBe(id);
 });
 
 const many = Array.from({ length: 13 }, (_, index) => `x${index}`);

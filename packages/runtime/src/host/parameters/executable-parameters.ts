@@ -1,7 +1,7 @@
 import { messageOf, type JsonObject, type JsonValue } from '@zorlen/core';
 import type { ParameterManifest } from '@zorlen/types';
-import type { KernelResult } from '../contracts/results.ts';
-import { KernelBuildError } from '../kernel-services/kernel-issues.ts';
+import type { KernelResult } from '../../contracts/results.ts';
+import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { textsForNumbers, unitlessTextParameter } from './unit-text.ts';
 
 /**

@@ -1,8 +1,8 @@
 import { compileParameterManifest } from '@zorlen/parameters';
 import { expect, test } from 'vitest';
-import { createKernelSuccess } from '../contracts/results.ts';
-import { defineMiddlewareV2 } from '../plugins/capability-factories.ts';
-import { startHost } from './fixtures/start-host.ts';
+import { createKernelSuccess } from '../../contracts/results.ts';
+import { defineMiddlewareV2 } from '../../plugins/capability-factories.ts';
+import { startHost } from '../fixtures/start-host.ts';
 
 const source = { path: 'a.box' };
 

@@ -1,11 +1,11 @@
-import type { BundlerImplementation } from '../contracts/bundler.ts';
-import type { BundlerRegistration } from '../contracts/registrations.ts';
-import { resolveRuntimePluginDefinition } from '../plugins/plugin-capabilities.ts';
-import type { PluginLoading, RuntimeServices, StartedBundler } from './parts.ts';
+import type { BundlerImplementation } from '../../contracts/bundler.ts';
+import type { BundlerRegistration } from '../../contracts/registrations.ts';
+import { resolveRuntimePluginDefinition } from '../../plugins/plugin-capabilities.ts';
+import type { PluginLoading, RuntimeServices, StartedBundler } from '../parts.ts';
+import { withinSpan } from '../spans.ts';
+import type { WorkerState } from '../state.ts';
 import { disposeEach, parseOptions } from './plugin-registrations.ts';
 import { createSharedWork } from './shared-work.ts';
-import { withinSpan } from './spans.ts';
-import type { WorkerState } from './state.ts';
 
 export interface Bundlers extends Pick<
   PluginLoading,

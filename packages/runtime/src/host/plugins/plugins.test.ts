@@ -1,14 +1,14 @@
 import { expect, test, vi } from 'vitest';
 import { z } from 'zod';
-import type { RegisteredModule } from '../contracts/kernel-runtime.ts';
-import type { TranscoderDefinition } from '../contracts/transcoder.ts';
+import type { RegisteredModule } from '../../contracts/kernel-runtime.ts';
+import type { TranscoderDefinition } from '../../contracts/transcoder.ts';
 import {
   defineBundler,
   defineMiddlewareV2,
   defineTranscoder,
-} from '../plugins/capability-factories.ts';
-import type { RuntimeCapabilities } from '../plugins/runtime-definition.ts';
-import { recordServices } from './fixtures/recorded-services.ts';
+} from '../../plugins/capability-factories.ts';
+import type { RuntimeCapabilities } from '../../plugins/runtime-definition.ts';
+import { recordServices } from '../fixtures/recorded-services.ts';
 import { createPluginLoading } from './plugins.ts';
 
 async function load(capabilities: Partial<Omit<RuntimeCapabilities, 'kernels'>>) {

@@ -1,12 +1,12 @@
 import type { JsonObject } from '@zorlen/core';
 import { z } from 'zod';
-import type { SchemaWithDefaults } from '../contracts/capabilities.ts';
+import type { SchemaWithDefaults } from '../../contracts/capabilities.ts';
 import {
   contentDefault,
   type ContentOperation,
   type RuntimeContentDeclaration,
   type RuntimeContentKey,
-} from '../plugins/content/content-request.ts';
+} from '../../plugins/content/content-request.ts';
 import { inputDefaults } from './option-schemas.ts';
 
 const derived = new WeakMap<z.ZodType, SchemaWithDefaults>();

@@ -2,14 +2,14 @@ import type {
   CapabilitiesManifest,
   CapabilityRoute,
   SchemaWithDefaults,
-} from '../contracts/capabilities.ts';
-import type { KernelRegistration } from '../contracts/registrations.ts';
-import type { TranscoderEdge } from '../contracts/transcoder.ts';
-import { exportTarget, supportedContent } from '../middleware/content-routing.ts';
-import type { RuntimeContentDeclaration } from '../plugins/content/content-request.ts';
+} from '../../contracts/capabilities.ts';
+import type { KernelRegistration } from '../../contracts/registrations.ts';
+import type { TranscoderEdge } from '../../contracts/transcoder.ts';
+import { exportTarget, supportedContent } from '../../middleware/content-routing.ts';
+import type { RuntimeContentDeclaration } from '../../plugins/content/content-request.ts';
+import type { PluginLoading } from '../parts.ts';
 import { buildContentCapability, deriveJsonSchema } from './derived-schemas.ts';
 import { mergeJsonSchemas, omitJsonSchemaProperties } from './option-schemas.ts';
-import type { PluginLoading } from './parts.ts';
 
 type Plugins = Pick<PluginLoading, 'middleware' | 'transcoders'>;
 

@@ -1,7 +1,7 @@
 import { messageOf, sha256Hex } from '@zorlen/core';
-import type { ImplementationAsset, ImplementationAssetLoader } from '../contracts/transcoder.ts';
-import { loadWasmBinary } from '../kernel-services/asset-files.ts';
-import { validateImplementationAssetDeclarations } from '../plugins/implementation-assets.ts';
+import type { ImplementationAsset, ImplementationAssetLoader } from '../../contracts/transcoder.ts';
+import { loadWasmBinary } from '../../kernel-services/asset-files.ts';
+import { validateImplementationAssetDeclarations } from '../../plugins/implementation-assets.ts';
 import { createSharedWork } from './shared-work.ts';
 
 /** The files that plug-ins run but don't ship with. Nothing of them is used before its digest was checked. */

@@ -1,10 +1,10 @@
 import { compileParameterManifest } from '@zorlen/parameters';
 import type { ParameterDeclaration, ParameterManifest } from '@zorlen/types';
 import { expect, test } from 'vitest';
-import type { MiddlewareDefinition } from '../contracts/middleware.ts';
-import { createKernelSuccess } from '../contracts/results.ts';
-import { defineKernel, defineMiddlewareV2 } from '../plugins/capability-factories.ts';
-import { startHost } from './fixtures/start-host.ts';
+import type { MiddlewareDefinition } from '../../contracts/middleware.ts';
+import { createKernelSuccess } from '../../contracts/results.ts';
+import { defineKernel, defineMiddlewareV2 } from '../../plugins/capability-factories.ts';
+import { startHost } from '../fixtures/start-host.ts';
 
 const source = { path: 'parts/a.box' };
 const files = { 'parts/a.box': '3 + side.txt', 'side.txt': '1' };

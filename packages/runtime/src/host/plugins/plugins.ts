@@ -1,11 +1,14 @@
-import type { MiddlewareImplementation } from '../contracts/middleware.ts';
-import type { CapabilityRegistration, TranscoderRegistration } from '../contracts/registrations.ts';
-import { resolveRuntimePluginDefinition } from '../plugins/plugin-capabilities.ts';
+import type { MiddlewareImplementation } from '../../contracts/middleware.ts';
+import type {
+  CapabilityRegistration,
+  TranscoderRegistration,
+} from '../../contracts/registrations.ts';
+import { resolveRuntimePluginDefinition } from '../../plugins/plugin-capabilities.ts';
+import type { PluginLoading, ResolvedMiddleware, RuntimeServices } from '../parts.ts';
+import { withinSpan } from '../spans.ts';
+import type { WorkerState } from '../state.ts';
 import { createBundlers } from './bundlers.ts';
-import type { PluginLoading, ResolvedMiddleware, RuntimeServices } from './parts.ts';
 import { assertUniqueIds, parseOptions } from './plugin-registrations.ts';
-import { withinSpan } from './spans.ts';
-import type { WorkerState } from './state.ts';
 import { createTranscoders } from './transcoders.ts';
 
 /** Loads what a runtime lists besides its kernels. Bundlers and transcoders start at their first use. */
