@@ -60,6 +60,7 @@ export default defineConfig({
   rules: {
     'no-await-in-loop': 'off',
     'no-shadow': 'off',
+    'no-unused-expressions': ['error', { allowTaggedTemplates: true }], // SQL statements are such
     'no-control-regex': 'off', // they are looked for on purpose, to refuse them
     'unicorn/require-module-specifiers': 'off', // an entry stays an ES module before it exports
     'import/no-unassigned-import': 'off',
