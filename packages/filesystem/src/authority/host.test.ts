@@ -77,6 +77,17 @@ test('claims that may touch one file take turns, others run side by side', async
   expect(await Promise.all([first, alias, claim('')])).toEqual([[], [], []]);
 });
 
+test('claims keep the order of their calls, however long it takes to find out what they cover', async () => {
+  const { root, host } = await setUp();
+  const order: string[] = [];
+  const claim = (path: string) =>
+    host.claim({ root, paths: [path] }, async () => order.push(path), signal);
+  // The system is asked for each missing folder, and for the last path only once.
+  const paths = ['src/no/such/folder/yet/a', 'src/none/a', 'src'];
+  await Promise.all(paths.map(claim));
+  expect(order).toEqual(paths);
+});
+
 test('a writer is current only while its claim lasts and the lock is held', async () => {
   const { authority, root, host } = await setUp();
   const lost = expect.objectContaining({ code: 'AUTHORITY_CLAIM_LOST' });

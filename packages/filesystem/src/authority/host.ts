@@ -4,8 +4,9 @@ import { createSerialQueue, sha256Hex } from '@zorlen/core';
 import type { ClaimWriter } from '../disk/checked.ts';
 import { locate, pathWithin } from '../disk/location.ts';
 import { onBehalfOf } from '../disk/system-errors.ts';
+import { PathQueue } from '../path-queue.ts';
 import { ClaimQueue } from './claim-queue.ts';
-import { canonicalResource } from './claimed-resource.ts';
+import { canonicalResource, type ClaimedResource } from './claimed-resource.ts';
 import { NodeAuthorityWriterError } from './errors.ts';
 import { FileLock } from './file-lock.ts';
 
@@ -13,6 +14,8 @@ export interface NodeFsClaim {
   readonly root: string;
   /** Rooted paths; the root itself, "", claims everything. */
   readonly paths: readonly string[];
+  /** Nothing is looked up before it settles. When it fails, so does the claim. */
+  readonly admission?: Promise<unknown>;
 }
 
 /**
@@ -21,6 +24,7 @@ export interface NodeFsClaim {
  */
 export class NodeFsAuthorityHost {
   readonly #directory: string | undefined;
+  readonly #arrivals = new PathQueue();
   readonly #claims = new ClaimQueue();
   readonly #locks = new Map<string, FileLock>();
   readonly #inTurn = createSerialQueue();
@@ -59,24 +63,46 @@ export class NodeFsAuthorityHost {
 
   /** Runs the body while nobody else writes these paths. The signal only ends the waiting for that. */
   async claim<Result>(
-    { root, paths }: NodeFsClaim,
+    claim: NodeFsClaim,
     body: (writer: ClaimWriter) => Promise<Result>,
     signal: AbortSignal,
   ): Promise<Result> {
     const detach = this.attach();
     try {
-      const { canonicalRoot, authorityRoot } = await resolveAuthorityRoot(this, root, () =>
-        signal.throwIfAborted(),
-      );
-      const resources = await Promise.all(
-        paths.map((path) => canonicalResource(canonicalRoot, path)),
-      );
-      using _ = await this.#claims.enter(resources, signal);
+      const { turn, authorityRoot } = await this.#queueUp(claim, signal);
+      using _ = await turn;
       const lock = await this.#inTurn(() => this.#lock(authorityRoot));
       return await runCurrent(lock, body);
     } finally {
       await detach();
     }
+  }
+
+  /** The claims of a root queue up in the order of their calls, however long each takes to be looked up. */
+  async #queueUp(
+    claim: NodeFsClaim,
+    signal: AbortSignal,
+  ): Promise<{ readonly turn: Promise<Disposable>; readonly authorityRoot: string }> {
+    const lookup = this.#lookUp(claim, signal);
+    lookup.catch(() => undefined); // its turn to fail comes below
+    return this.#arrivals.run(claim.root, async () => {
+      const { resources, authorityRoot } = await lookup;
+      return { turn: this.#claims.enter(resources, signal), authorityRoot };
+    });
+  }
+
+  async #lookUp(
+    { root, paths, admission }: NodeFsClaim,
+    signal: AbortSignal,
+  ): Promise<{ readonly resources: ClaimedResource[]; readonly authorityRoot: string }> {
+    await admission;
+    const { canonicalRoot, authorityRoot } = await resolveAuthorityRoot(this, root, () =>
+      signal.throwIfAborted(),
+    );
+    const resources = await Promise.all(
+      paths.map((path) => canonicalResource(canonicalRoot, path)),
+    );
+    return { resources, authorityRoot };
   }
 
   async #lock(authorityRoot: string): Promise<FileLock> {

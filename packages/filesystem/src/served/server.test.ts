@@ -1,5 +1,6 @@
 import { mkdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { NodeFsAuthorityHost } from '../authority/host.ts';
 import { NodeFsProvider } from '../disk/provider.ts';
@@ -8,18 +9,21 @@ import { NodeFsChannel } from './channel.ts';
 import { NodeFsProviderClient } from './client.ts';
 import { repositoryLargeObjectStore } from './large-object-store.ts';
 import { toNodeFsPort } from './port.ts';
-import { serveNodeFsProvider } from './server.ts';
+import { serveNodeFsProvider, type NodeFsServerOptions } from './server.ts';
 
 const { signal } = new AbortController();
 const encoded = (text: string) => new TextEncoder().encode(text);
 
-async function setUp({ withAuthority = true } = {}) {
+async function setUp({
+  withAuthority = true,
+  allowRoot = () => true,
+}: { withAuthority?: boolean } & Partial<Pick<NodeFsServerOptions, 'allowRoot'>> = {}) {
   const folder = await temporaryFolder();
   await fill(folder, { 'one/a': 'a', 'two/a': 'a', link: { link: 'one' } });
   const authority = new NodeFsAuthorityHost(join(folder, 'authority'));
   const { port1, port2 } = new MessageChannel();
   const server = serveNodeFsProvider(toNodeFsPort(port1), {
-    allowRoot: () => true,
+    allowRoot,
     ...(withAuthority && { authority }),
   });
   const channel = new NodeFsChannel(toNodeFsPort(port2));
@@ -50,6 +54,14 @@ test('a claim has the root to itself until all of its work is done', async () =>
   await Promise.all([late, waiting]);
   expect(steps).toEqual(['left running', 'client']);
   expect(await textOf(root, 'a')).toBe('later');
+});
+
+test('writes of one file land in the order of their calls', async () => {
+  let asked = 0;
+  const allowRoot = () => wait(asked++ === 0 ? 20 : 0, true); // who is asked may think at first
+  const { root, files } = await setUp({ allowRoot });
+  await Promise.all(['1', '2', '3', '4'].map((text) => files.writeFile('new/a', text)));
+  expect(await textOf(root, 'new/a')).toBe('4');
 });
 
 test('refuses claims that could never be granted', async () => {

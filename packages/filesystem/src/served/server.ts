@@ -164,14 +164,16 @@ class ProviderServer implements NodeFsServer {
   async #change(request: NodeFsChange, signal: AbortSignal): Promise<unknown> {
     let hasBegun = false;
     try {
-      const files = await this.#providerFor(request.root);
-      const change = (writer: ClaimWriter): Promise<unknown> => {
+      const admission = this.#providerFor(request.root);
+      const change = async (writer: ClaimWriter): Promise<unknown> => {
+        const files = await admission;
         hasBegun = true;
         return performChange({ ...this.#contextOf(files, signal), writer }, request);
       };
       const { authority } = this.#options;
       if (!authority) return await change(withoutClaim);
-      const claim = { root: request.root, paths: changedPaths(request) };
+      // Claimed before it is admitted, so that changes keep the order in which they were asked for.
+      const claim = { root: request.root, paths: changedPaths(request), admission };
       return await authority.claim(claim, change, this.#closing.signal);
     } catch (error) {
       throw hasBegun ? error : withCheckedWriteApplicationState(error, 'known-not-applied');

@@ -7,7 +7,7 @@ import {
   withCheckedWriteApplicationState,
 } from '../errors.ts';
 import { assertManifestReplacement, assertNotManifest } from './manifest-guard.ts';
-import { PathQueue } from './path-queue.ts';
+import { PathQueue } from '../path-queue.ts';
 
 const maximumCheckedPreconditions = 64;
 /** Of the new bytes and all expected ones, since they are sent in one message. */
