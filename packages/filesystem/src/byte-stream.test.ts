@@ -18,11 +18,12 @@ test.each([
 });
 
 test('hands out copies, and stops at the pull after an abort', async () => {
+  const source = Buffer.from(bytes); // its own `slice` makes no copy
   const abort = new AbortController();
-  const reader = bufferToStream(bytes, { signal: abort.signal }).getReader();
+  const reader = bufferToStream(source, { signal: abort.signal }).getReader();
   const { value } = await reader.read();
   value!.fill(255);
-  expect(bytes[0]).toBe(0);
+  expect(source[0]).toBe(0);
   abort.abort();
   await expect(reader.read()).rejects.toMatchObject({
     name: 'AbortError',

@@ -10,9 +10,10 @@ export function bufferToStream(
 ): ReadableStream<Uint8Array> {
   const range = readRangeOf(options);
   const end = Math.min(range.end, bytes.length);
-  return pulledStream(options.signal, range.start, async (position) =>
-    bytes.slice(position, Math.min(position + streamChunkSize, end)),
-  );
+  return pulledStream(options.signal, range.start, async (position) => {
+    const chunk = bytes.subarray(position, Math.min(position + streamChunkSize, end));
+    return new Uint8Array(chunk); // `slice` of a Node.js buffer is no copy
+  });
 }
 
 /**

@@ -132,7 +132,7 @@ export class NodeFsProvider implements FileSystemProvider {
   }
 
   async writeFile(path: string, data: Uint8Array | string): Promise<void> {
-    const bytes = typeof data === 'string' ? new TextEncoder().encode(data) : data.slice();
+    const bytes = typeof data === 'string' ? new TextEncoder().encode(data) : new Uint8Array(data);
     await this.#publisher.publishOne({ path, fillTemporary: fillWithBytes(bytes) });
   }
 

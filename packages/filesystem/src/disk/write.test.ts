@@ -46,6 +46,14 @@ test('writes text and bytes, creates folders and keeps permissions', async () =>
   expect(await readdir(join(folder, 'a/b'))).toEqual(['part.kcl']);
 });
 
+test('writes the bytes as they were when it was called', async () => {
+  const bytes = Buffer.from('part');
+  const written = files.writeFile('part.kcl', bytes);
+  bytes.fill('x');
+  await written;
+  expect(await textOf(folder, 'part.kcl')).toBe('part');
+});
+
 test.each(['я'.repeat(127), `${'x'.repeat(251)}.kcl`])(
   'writes a file whose name fills 255 bytes',
   async (name) => {
