@@ -78,3 +78,8 @@ export function contentAction(digest: ContentDigest): CanonicalAction {
     codec: { id: 'bytes', version: '1' },
   };
 }
+
+/** What a part of results is stored under. */
+export function leafActionOf(digest: ContentDigest): ActionDigest {
+  return digestAction({ action: contentAction(digest) });
+}

@@ -32,6 +32,7 @@ export type { ComputeEngineOwner } from './memory-engine.ts';
 export type { ScopeSettlement, SettledScope } from './publication-scopes.ts';
 export {
   admitComputePut,
+  answerComputeGet,
   computeDiscoveryKey,
   maximumDiscoveryCandidates,
   validateComputeGetInput,

@@ -91,7 +91,7 @@ test('the first result of an action stays, and several at once are all refused',
 });
 
 test('what was used longest ago goes first, but nothing that others need', async () => {
-  const { put, get } = await open(10);
+  const { put, get, control } = await open(10);
   const shared = await leafOf('leaf');
   const [old, recent] = [
     await entryOf('old', 'o', [shared]),
@@ -101,9 +101,9 @@ test('what was used longest ago goes first, but nothing that others need', async
   await put([shared, recent]);
   await put([await entryOf('new', '12345')]);
   expect(await summary(get([old, recent, shared]))).toEqual(['recent', null, 'missing']);
-  // Now nothing needs the leaf any more.
-  await put([await entryOf('newer', '1234567890')]);
+  await put([await entryOf('newer', '123456')]); // the leaf goes with the last root that needs it
   expect(await summary(get([recent, shared]))).toEqual(['missing', 'missing']);
+  expect(await control.inspect()).toMatchObject({ entries: 1, logicalBytes: 6 });
   expect(await put([await entryOf('newest', '12345678901')])).toEqual({
     status: 'entry-too-large',
   });

@@ -82,7 +82,7 @@ function createSession(current: () => Generation, maxBytes: number): ComputeStor
       request.signal?.throwIfAborted();
       validateComputeGetInput(request);
       const generation = current();
-      return refuseIfStale(generation, request) ?? generation.workspace.find(request);
+      return refuseIfStale(generation, request) ?? generation.workspace.get(request);
     },
     async put(request) {
       refuseIfClosed();

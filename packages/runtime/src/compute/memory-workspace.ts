@@ -1,15 +1,16 @@
 import type { ContentDigest } from '@zorlen/core';
 import { ActionIndex } from './action-index.ts';
+import { leafActionOf } from './canonical-action.ts';
 import type {
   ActionDigest,
   ComputeDiscovery,
   ComputeGetAnswer,
   ComputeGetRequest,
-  ComputeOmission,
   ComputePutAnswer,
   ComputeStoreEntry,
 } from './contract.ts';
 import {
+  answerComputeGet,
   computeDiscoveryKey,
   maximumDiscoveryCandidates,
   type AdmittedPut,
@@ -26,26 +27,12 @@ export class MemoryWorkspace {
   /** The entries that are of no use without a content. */
   readonly #dependents = new ActionIndex<ContentDigest>();
 
-  find(request: ComputeGetRequest): ComputeGetAnswer {
-    const { digests, resident, discovery, maxEntries, maxBytes } = request;
-    const entries: ComputeStoreEntry[] = [];
-    const omitted: ComputeOmission[] = [];
-    let bytes = 0;
-    const wanted = new Set([...digests, ...this.#candidates(discovery)]);
-    for (const digest of wanted.difference(new Set(resident))) {
+  get(request: ComputeGetRequest): Promise<ComputeGetAnswer> {
+    return answerComputeGet(request, this.#candidates(request.discovery), (digest) => {
+      if (this.#poisoned.has(digest)) return 'poisoned';
       const entry = this.entries.get(digest);
-      const isPoisoned = this.#poisoned.has(digest);
-      if (isPoisoned || !entry) {
-        omitted.push({ digest, reason: isPoisoned ? 'poisoned' : 'missing' });
-      } else if (entries.length >= maxEntries || bytes + entry.bytes.length > maxBytes) {
-        omitted.push({ digest, reason: 'budget' });
-      } else {
-        entries.push({ ...entry, bytes: new Uint8Array(entry.bytes) });
-        bytes += entry.bytes.length;
-        this.#markUsed(entry);
-      }
-    }
-    return { status: 'ok', entries, omitted };
+      return entry && { byteLength: entry.bytes.length, read: () => this.#read(entry) };
+    });
   }
 
   /** Keeps the first result of each action. */
@@ -83,6 +70,11 @@ export class MemoryWorkspace {
     return [...found].slice(0, maximumDiscoveryCandidates);
   }
 
+  #read(entry: ComputeStoreEntry): ComputeStoreEntry {
+    this.#markUsed(entry);
+    return { ...entry, bytes: new Uint8Array(entry.bytes) };
+  }
+
   #markUsed(entry: ComputeStoreEntry): void {
     this.entries.delete(entry.actionDigest);
     this.entries.set(entry.actionDigest, entry);
@@ -96,25 +88,25 @@ export class MemoryWorkspace {
     for (const required of requiredContent) this.#dependents.add(required, actionDigest);
   }
 
-  /**
-   * Evicts what was used longest ago, but nothing that an entry still needs: a root goes before its leaves, which
-   * then go in the next round.
-   */
+  /** Evicts what was used longest ago, but nothing that an entry still needs. */
   #makeRoom(maxBytes: number, kept: ReadonlySet<ActionDigest>): void {
-    for (let before = Infinity; this.entries.size < before;) {
-      before = this.entries.size;
-      for (const entry of this.entries.values()) {
-        if (this.bytes <= maxBytes) return;
-        const isNeeded = this.#dependents.has(entry.contentDigest);
-        if (!isNeeded && !kept.has(entry.actionDigest)) this.#evict(entry);
-      }
+    for (const entry of this.entries.values()) {
+      if (this.bytes <= maxBytes) return;
+      if (!kept.has(entry.actionDigest)) this.#evictUnneeded(entry);
     }
   }
 
-  #evict({ actionDigest, bytes, requiredContent = [] }: ComputeStoreEntry): void {
+  /** A root goes with the leaves that nothing else needs. */
+  #evictUnneeded(entry: ComputeStoreEntry): void {
+    const { actionDigest, contentDigest, bytes, requiredContent = [] } = entry;
+    if (this.#dependents.has(contentDigest)) return;
     this.entries.delete(actionDigest);
     this.bytes -= bytes.length;
     this.#discovery.forget(actionDigest);
-    for (const required of requiredContent) this.#dependents.delete(required, actionDigest);
+    for (const required of requiredContent) {
+      this.#dependents.delete(required, actionDigest);
+      const leaf = this.entries.get(leafActionOf(required));
+      if (leaf) this.#evictUnneeded(leaf);
+    }
   }
 }

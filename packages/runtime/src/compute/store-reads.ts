@@ -1,6 +1,6 @@
 import type { ContentDigest } from '@zorlen/core';
 import { createRecord } from './cached-record.ts';
-import { contentAction, digestAction } from './canonical-action.ts';
+import { digestAction, leafActionOf } from './canonical-action.ts';
 import type {
   ActionDigest,
   ActionStore,
@@ -147,10 +147,6 @@ export class StoreReads {
     signal?.throwIfAborted();
     return this.isCurrent(access) ? entries : [];
   }
-}
-
-function leafActionOf(digest: ContentDigest): ActionDigest {
-  return digestAction({ action: contentAction(digest) });
 }
 
 async function isIntact(entry: ComputeStoreEntry): Promise<boolean> {

@@ -5,7 +5,9 @@ import { digestAction } from './canonical-action.ts';
 import type {
   ActionDigest,
   ComputeDiscovery,
+  ComputeGetAnswer,
   ComputeGetRequest,
+  ComputeOmission,
   ComputePutRequest,
   ComputeStoreEntry,
 } from './contract.ts';
@@ -32,6 +34,39 @@ export function validateComputeGetInput(request: ComputeGetRequest): void {
       `Compute fetch identity lists may contain at most ${MAX_IDENTITIES} entries.`,
     );
   }
+}
+
+/** An entry that a store has, before its bytes are read. */
+export interface FoundEntry {
+  readonly byteLength: number;
+  /** Gives nothing for an entry that turns out to be damaged. */
+  read(): ComputeStoreEntry | undefined | Promise<ComputeStoreEntry | undefined>;
+}
+
+/** Walks through the digests that are asked for, and answers with what fits. */
+export async function answerComputeGet(
+  { digests, resident, maxEntries, maxBytes }: ComputeGetRequest,
+  discovered: readonly ActionDigest[],
+  find: (digest: ActionDigest) => FoundEntry | 'poisoned' | undefined,
+): Promise<Extract<ComputeGetAnswer, { readonly status: 'ok' }>> {
+  const entries: ComputeStoreEntry[] = [];
+  const omitted: ComputeOmission[] = [];
+  let room = maxBytes;
+  const wanted = new Set([...digests, ...discovered]).difference(new Set(resident));
+  for (const digest of wanted) {
+    const found = find(digest);
+    if (found === 'poisoned') {
+      omitted.push({ digest, reason: found });
+    } else if (found && (entries.length >= maxEntries || found.byteLength > room)) {
+      omitted.push({ digest, reason: 'budget' });
+    } else {
+      const entry = await found?.read();
+      if (entry) entries.push(entry);
+      else omitted.push({ digest, reason: 'missing' });
+      room -= entry?.bytes.length ?? 0;
+    }
+  }
+  return { status: 'ok', entries, omitted };
 }
 
 export interface AdmittedPut {

@@ -1,0 +1,42 @@
+import type { SQLTagStore } from 'node:sqlite';
+
+/** What the store knows of itself without counting. */
+export interface Counters {
+  /** The records of the current generation, and their bytes. */
+  entries: number;
+  logicalBytes: number;
+  /** The bytes of all contents that some retention holds, each counted once. */
+  pinnedBytes: number;
+  generation: number;
+}
+
+/** A transaction under way. Whoever changes records changes the counters with them. */
+export interface Change {
+  readonly sql: SQLTagStore;
+  readonly counters: Counters;
+}
+
+const keys = {
+  entries: 'entries',
+  logicalBytes: 'logical_bytes',
+  pinnedBytes: 'pinned_bytes',
+  generation: 'generation',
+} as const satisfies Record<keyof Counters, string>;
+
+export function readCounters(sql: SQLTagStore): Counters {
+  const rows = sql.all`SELECT key, value FROM meta`;
+  const values = new Map(rows.map(({ key, value }) => [key, Number(value)]));
+  return {
+    entries: values.get(keys.entries) ?? 0,
+    logicalBytes: values.get(keys.logicalBytes) ?? 0,
+    pinnedBytes: values.get(keys.pinnedBytes) ?? 0,
+    generation: values.get(keys.generation) ?? 1,
+  };
+}
+
+export function writeCounters({ sql, counters }: Change): void {
+  for (const [name, key] of Object.entries(keys)) {
+    const value = counters[name as keyof Counters];
+    sql.run`INSERT INTO meta VALUES (${key}, ${value}) ON CONFLICT DO UPDATE SET value = ${value}`;
+  }
+}

@@ -1,0 +1,73 @@
+import { setImmediate as breathe } from 'node:timers/promises';
+import type { ContentDigest } from '@zorlen/core';
+import type { ActionDigest } from '@zorlen/runtime/compute';
+import type { Change } from './counters.ts';
+import { deleteRecord } from './records.ts';
+
+/** How many records are looked up at once, before other work has its turn. */
+const collectChunk = 256;
+
+/**
+ * Deletes records until their bytes reach the target, first those from before the store was cleared, then those that
+ * were used longest ago. What a retention holds stays. Answers the bytes deleted, which may be fewer.
+ */
+export async function evictUnleased(change: Change, target: number): Promise<number> {
+  const { sql } = change;
+  let reclaimed = 0;
+  while (reclaimed < target) {
+    // Leaves go with the last root that needs them.
+    const candidates = sql.all`
+      SELECT action_digest FROM record
+      WHERE NOT EXISTS (SELECT 1 FROM dependency WHERE content_digest = record.content_digest)
+        AND NOT EXISTS (SELECT 1 FROM retained_content WHERE content_digest = record.content_digest)
+      ORDER BY generation, used_at LIMIT ${collectChunk}`;
+    if (candidates.length === 0) break;
+    for (const { action_digest: digest } of candidates) {
+      if (reclaimed >= target) break;
+      reclaimed += deleteWithLeaves(change, digest as ActionDigest);
+    }
+    await breathe();
+  }
+  return reclaimed;
+}
+
+function deleteWithLeaves(change: Change, digest: ActionDigest): number {
+  const { sql } = change;
+  const required = sql.all`SELECT content_digest FROM dependency WHERE action_digest = ${digest}`;
+  let reclaimed = deleteRecord(change, digest);
+  for (const { content_digest: content } of required) {
+    const leaves = sql.all`
+      SELECT action_digest FROM record WHERE content_digest = ${content!}
+        AND NOT EXISTS (SELECT 1 FROM dependency WHERE content_digest = ${content!})
+        AND NOT EXISTS (SELECT 1 FROM retained_content WHERE content_digest = ${content!})`;
+    for (const leaf of leaves) {
+      reclaimed += deleteRecord(change, leaf['action_digest'] as ActionDigest);
+    }
+  }
+  return reclaimed;
+}
+
+/** The bytes of records from before the store was last cleared, as far as no retention holds them. */
+export function pendingBytes({ sql, counters }: Change): number {
+  const pending = sql.get`
+    SELECT total(byte_length) AS bytes FROM record
+    WHERE generation < ${counters.generation}
+      AND NOT EXISTS (SELECT 1 FROM retained_content WHERE content_digest = record.content_digest)`;
+  return Number(pending!['bytes']);
+}
+
+/** Deletes whatever needs a content that is damaged, so that it is computed and stored again. */
+export function discardContent(change: Change, digest: ContentDigest): void {
+  const { sql, counters } = change;
+  const held = sql.get`
+    SELECT byte_length FROM retained_content JOIN content USING (content_digest)
+    WHERE content_digest = ${digest}`;
+  if (held) {
+    sql.run`DELETE FROM retained_content WHERE content_digest = ${digest}`;
+    counters.pinnedBytes -= Number(held['byte_length']);
+  }
+  const users = sql.all`
+    SELECT action_digest FROM record WHERE content_digest = ${digest}
+    UNION SELECT action_digest FROM dependency WHERE content_digest = ${digest}`;
+  for (const { action_digest: action } of users) deleteRecord(change, action as ActionDigest);
+}

@@ -1,0 +1,106 @@
+import type { ActionDigest } from '@zorlen/runtime/compute';
+import { readCounters, writeCounters, type Change } from './counters.ts';
+import type { StoreFile } from './store-file.ts';
+
+/** Runs one task at a time, in the order in which they came. */
+export type InTurn = <Result>(task: () => Promise<Result> | Result) => Promise<Result>;
+
+type ChangeTask<Result> = (change: Change) => Promise<Result> | Result;
+
+/** Milliseconds after a change or a read; by then whoever waits for a result has it. */
+const TIDY_DELAY = 1000;
+
+const FREED_PAGES_AT_ONCE = 1024;
+
+/** Changes a store, each time as a whole or not at all, also when the process is killed. */
+export class StoreChanges {
+  readonly #file: StoreFile;
+  readonly #inTurn: InTurn;
+  /** When records were last read, until it is written down with the next change. */
+  readonly #uses = new Map<ActionDigest, number>();
+  #tidying: NodeJS.Timeout | undefined;
+
+  constructor(file: StoreFile, inTurn: InTurn) {
+    this.#file = file;
+    this.#inTurn = inTurn;
+  }
+
+  change<Result>(task: ChangeTask<Result>): Promise<Result> {
+    return this.#inTurn(() => this.#transact(task));
+  }
+
+  /** Answers once the disk has the change. */
+  changeDurably<Result>(task: ChangeTask<Result>): Promise<Result> {
+    const { database } = this.#file;
+    return this.#inTurn(async () => {
+      database.exec('PRAGMA synchronous = FULL');
+      try {
+        const result = await this.#transact(task);
+        database.exec('PRAGMA wal_checkpoint(FULL)');
+        return result;
+      } finally {
+        database.exec('PRAGMA synchronous = NORMAL');
+      }
+    });
+  }
+
+  markUsed(digest: ActionDigest): void {
+    this.#uses.set(digest, Date.now());
+    this.#tidySoon();
+  }
+
+  /** Gives freed pages back to the disk. */
+  async shrink(): Promise<void> {
+    const { database, write: sql } = this.#file;
+    const freePages = () => Number(sql.get`PRAGMA freelist_count`!['freelist_count']);
+    const isShrinking = (): boolean => {
+      const before = freePages();
+      database.exec(`PRAGMA incremental_vacuum(${FREED_PAGES_AT_ONCE})`);
+      return freePages() < before;
+    };
+    while (await this.#inTurn(isShrinking));
+    this.#tidySoon();
+  }
+
+  /** Only in turn: nothing may be under way. */
+  async close(): Promise<void> {
+    clearTimeout(this.#tidying);
+    try {
+      await this.#transact(() => undefined);
+    } finally {
+      this.#file.close();
+    }
+  }
+
+  async #transact<Result>(task: ChangeTask<Result>): Promise<Result> {
+    const { database, write: sql } = this.#file;
+    database.exec('BEGIN IMMEDIATE');
+    try {
+      for (const [digest, time] of this.#uses) {
+        sql.run`UPDATE record SET used_at = ${time} WHERE action_digest = ${digest}`;
+      }
+      this.#uses.clear();
+      const change = { sql, counters: readCounters(sql) };
+      const result = await task(change);
+      writeCounters(change);
+      database.exec('COMMIT');
+      this.#tidySoon();
+      return result;
+    } catch (error) {
+      if (database.isTransaction) database.exec('ROLLBACK');
+      throw error;
+    }
+  }
+
+  /** A checkpoint stops the thread for as long as the disk takes, so it waits until others have their answers. */
+  #tidySoon(): void {
+    this.#tidying ??= setTimeout(() => {
+      const tidy = async () => {
+        if (this.#uses.size > 0) await this.#transact(() => undefined);
+        this.#file.database.exec('PRAGMA wal_checkpoint(PASSIVE)');
+        this.#tidying = undefined;
+      };
+      this.#inTurn(tidy).catch(() => undefined);
+    }, TIDY_DELAY).unref();
+  }
+}
