@@ -1,6 +1,8 @@
 // Every frame that passes between the main process and the services host, on the host's parent port.
 // A frame with a `requestId` is answered by one with the same id.
 
+import type { MachineBinding, PermissionRequest } from './page-requests.ts';
+
 /** What pages and other processes can reach in the services host, each over a port of its own. */
 export type ServicesConcern =
   | 'agentHost'
@@ -14,36 +16,33 @@ type Asked<Type extends string, Fields = unknown> = {
   readonly requestId: string;
 } & Readonly<Fields>;
 
-type PermissionOperation =
-  | 'chat-mode'
-  | 'set-chat-mode'
-  | 'seed-chat'
-  | 'remove-chat'
-  | 'default-mode'
-  | 'set-default-mode';
-
-/** The first three kinds are stored, and sent again to each services host that starts later. */
-export type MainToServicesFrame =
+/** The last frame of each of these types is stored, and sent first to each services host that starts later. */
+export type ServicesControlFrame =
   | { readonly type: 'trusted-roots'; readonly roots: readonly string[] }
-  | { readonly type: 'import-grants'; readonly grants: readonly unknown[] }
+  | { readonly type: 'import-grants'; readonly grants: readonly PublishedImportGrant[] }
+  /** Comes also when nobody is signed in, then without a credential. */
   | {
       readonly type: 'agent-host-configuration';
       readonly gateway: string;
       readonly credential?: string;
-    }
+    };
+
+export type MainToServicesFrame =
+  | ServicesControlFrame
   /** The host's end of the connection travels beside it. */
   | {
       readonly type: 'concern';
       readonly concern: ServicesConcern;
       readonly context?: Readonly<Record<string, string>>;
     }
+  /** During a quit review the request id is that of the attempt. */
   | Asked<'machines-streaming'>
   | Asked<'terminal-sessions', { attemptId?: string }>
   | Asked<
       'agent-host-release',
       { workspaceRoot: string; projectId: string; attachmentGeneration?: number }
     >
-  | Asked<'machine-binding-complete', { ceremonyId: string; address?: string; accessCode?: string }>
+  | Asked<'machine-binding-complete', MachineBinding>
   | { readonly type: 'machines-resume'; readonly attemptId: string }
   | { readonly type: 'quiesce'; readonly attemptId?: string }
   /** A port travels beside it. */
@@ -54,18 +53,36 @@ export type MainToServicesFrame =
   | Asked<'geometry-port-answer'>
   | Asked<'native-kernel-prepare-progress', { progress: unknown }>
   | Asked<'native-kernel-prepared', NativeKernelPreparation>
-  | Asked<
-      'permissions',
-      { operation: PermissionOperation; projectRoot: string; chatId?: string; mode?: string }
-    >;
+  | Asked<'permissions', PermissionRequest>;
+
+/** A file or folder that a person chose to import from, and the page that may do so. */
+export interface PublishedImportGrant {
+  readonly grant: string;
+  readonly path: string;
+  readonly kind: 'directory' | 'file';
+  /** In decimal digits: they are larger than a number holds exactly. */
+  readonly identity: { readonly dev: string; readonly ino: string };
+  readonly owner: string;
+}
 
 export type NativeKernelPreparation =
-  | { status: 'ready'; kernel: string }
-  | { status: 'failed'; code: string; message: string };
+  | { readonly status: 'ready'; readonly kernel: string; readonly message?: string }
+  | {
+      readonly status: 'failed';
+      readonly kernel: string;
+      readonly code: string;
+      readonly message: string;
+    }
+  | {
+      readonly status: 'blocked';
+      readonly kernel: string;
+      readonly reason: string;
+      readonly message?: string;
+    };
 
 export type ServicesToMainFrame =
   | Asked<'runtime-port', { workspaceRoot: string }>
-  /** The host no longer waits for the answer; a lease made for the request is let go. */
+  /** The host doesn't wait for the answer any more, or is done with the port; its lease is let go. */
   | Asked<'runtime-port-release'>
   | Asked<'geometry-port', { workspaceRoot: string }>
   | Asked<'native-kernel-prepare', { kernel: string }>
@@ -79,7 +96,7 @@ export type ServicesToMainFrame =
       readonly workspaceRoot: string;
       readonly projectRoot: string;
     }
-  | { readonly type: 'quiesced'; readonly status: string; readonly [detail: string]: unknown }
+  | ({ readonly type: 'quiesced' } & ServicesQuiesceOutcome)
   | Asked<'agent-host-released'>
   | Asked<'agent-host-release-failed', { message: string }>
   | Asked<
@@ -97,3 +114,9 @@ export type ServicesToMainFrame =
       readonly message: string;
       readonly detail?: string;
     };
+
+/** Either way the host has done what it could, and serves nothing more: it can be ended. */
+export type ServicesQuiesceOutcome =
+  | { readonly status: 'quiesced' }
+  /** Something could not be finished or saved. */
+  | { readonly status: 'failed'; readonly messages: readonly string[] };
