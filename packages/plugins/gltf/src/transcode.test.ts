@@ -1,0 +1,133 @@
+import {
+  createSurfaceMaterial,
+  readCadTopology,
+  readGlbChunks,
+  readGlbJson,
+  withCadTopology,
+  writeGlb,
+  type CadTopologyPayload,
+  type GlbScene,
+} from '@zorlen/gltf';
+import type { ExportFile } from '@zorlen/runtime';
+import { createExportFile } from '@zorlen/runtime/kernel-services';
+import { expect, test } from 'vitest';
+import { gltfOptionsSchema, type GltfOptions } from './options.ts';
+import { transcodeGltf } from './transcode.ts';
+
+// A strip of squares, long enough to be worth compressing.
+const squares = Array.from({ length: 200 }, (_, x) => x);
+const positions = new Float32Array(squares.flatMap((x) => [x, 0, 0, x, 0, 1]));
+const indices = new Uint16Array(
+  squares.slice(1).flatMap((x) => [0, 1, 2, 2, 1, 3].map((corner) => 2 * (x - 1) + corner)),
+);
+const material = createSurfaceMaterial({ isClosed: false });
+const strip = (extras = {}): GlbScene => ({
+  nodes: [{ name: 'Strip', primitives: [{ mode: 4, positions, indices, material, extras }] }],
+});
+const faceGroups = { faceGroups: [{ start: 0, count: 6, faceId: 1 }] };
+
+type Format = 'glb' | 'gltf';
+
+async function transcode(
+  from: Format,
+  to: Format,
+  files: readonly ExportFile[],
+  options: Partial<GltfOptions> = {},
+) {
+  return transcodeGltf({ from, to, files, options: gltfOptionsSchema.parse(options) });
+}
+
+/** The files of a conversion that has to succeed. */
+async function convert(...request: Parameters<typeof transcode>): Promise<readonly ExportFile[]> {
+  const result = await transcode(...request);
+  expect(result).toMatchObject({ success: true, issues: [] });
+  return result.success ? result.data : [];
+}
+
+const glbOf = (scene: GlbScene) => [createExportFile('glb', 'strip.glb', writeGlb(scene))];
+const jsonOf = ([file]: readonly ExportFile[]) => readGlbJson(file!.bytes);
+const textOf = (file: ExportFile | undefined) => new TextDecoder().decode(file?.bytes);
+
+test('a model with its topology goes from GLB to glTF and back', async () => {
+  const topology: CadTopologyPayload = { schemaVersion: 1, components: [] };
+  const written = await convert('glb', 'gltf', glbOf(withCadTopology(strip(faceGroups), topology)));
+  expect(written.map(({ name, mimeType }) => [name, mimeType])).toEqual([
+    ['model.gltf', 'model/gltf+json'],
+    ['buffer.bin', 'application/octet-stream'],
+  ]);
+  const [model, buffer] = written;
+  expect(textOf(model)).toMatch(/^{\n {2}"asset": {\n {4}"/);
+
+  const [glb, ...others] = await convert('gltf', 'glb', [
+    buffer!,
+    { ...model!, name: 'Strip.GLTF' },
+  ]);
+  expect([glb!.name, glb!.mimeType, others]).toEqual(['model.glb', 'model/gltf-binary', []]);
+  const { nodes, meshes } = readGlbJson(glb!.bytes);
+  expect(nodes).toMatchObject([{ name: 'Strip', mesh: 0 }]);
+  expect(meshes).toMatchObject([{ primitives: [{ extras: faceGroups }] }]);
+  expect(readCadTopology(readGlbChunks(glb!.bytes)!)).toEqual(topology);
+});
+
+test('meshes are compressed when that is asked for, and otherwise never', async () => {
+  const plain = glbOf(strip());
+  const compressed = await convert('glb', 'glb', plain, { compression: 'draco' });
+  expect(compressed[0]!.bytes.length).toBeLessThan(plain[0]!.bytes.length / 2);
+  const again = await convert('glb', 'glb', compressed, {
+    compression: 'draco',
+    quantizePosition: 4,
+  });
+  expect(again[0]!.bytes.length).toBeLessThan(compressed[0]!.bytes.length);
+  expect(jsonOf(again).extensionsRequired).toEqual(['KHR_draco_mesh_compression']);
+
+  const restored = jsonOf(await convert('glb', 'glb', compressed));
+  expect(restored.extensionsUsed).toBeUndefined();
+  const { attributes, indices: triangles } = restored.meshes![0]!.primitives[0]!;
+  const points = restored.accessors![attributes['POSITION']!]!;
+  expect(points).toMatchObject({ count: 400, min: [0, 0, 0] });
+  expect(points.max![0]).toBeCloseTo(199, 1);
+  expect(restored.accessors![triangles!]!.count).toBe(indices.length);
+});
+
+test('compression refuses a model whose faces it would lose', async () => {
+  const files = glbOf(strip(faceGroups));
+  expect(await transcode('glb', 'gltf', files, { compression: 'draco' })).toEqual({
+    success: false,
+    issues: [
+      {
+        message:
+          'Draco compression cannot preserve Qiv topology metadata. Export without topology.',
+        code: 'RUNTIME_CONTENT_UNSUPPORTED',
+        type: 'runtime',
+        severity: 'error',
+        details: { operation: 'transcode', content: 'includeTopology', codec: 'draco' },
+      },
+    ],
+  });
+});
+
+test('the buffers of a glTF become one in a GLB', async () => {
+  const [model, buffer] = await convert('glb', 'gltf', glbOf(strip()));
+  const json = JSON.parse(textOf(model));
+  json.buffers.push({ uri: 'more.bin', byteLength: buffer!.bytes.length });
+  json.bufferViews[0].buffer = 1;
+  const split = createExportFile('gltf', 'a.gltf', new TextEncoder().encode(JSON.stringify(json)));
+  const glb = await convert('gltf', 'glb', [split, buffer!, { ...buffer!, name: 'more.bin' }]);
+  expect(jsonOf(glb).buffers).toHaveLength(1);
+});
+
+const fileOf = (name: string, text: string) =>
+  createExportFile('gltf', name, new TextEncoder().encode(text));
+const lonely = '{"asset":{"version":"2.0"},"buffers":[{"uri":"lost.bin","byteLength":4}]}';
+
+test.for<[fault: string, from: Format, files: ExportFile[], message: string]>([
+  ['no file', 'glb', [], 'No input files provided for transcoding'],
+  ['a missing buffer', 'gltf', [fileOf('a.gltf', lonely)], 'Missing glTF resource: lost.bin'],
+  ['text in place of a GLB', 'glb', [fileOf('a.glb', lonely)], 'a.glb is no GLB file'],
+  ['text that is no JSON', 'gltf', [fileOf('a.gltf', 'solid')], 'is not valid JSON'],
+])('%s is told', async ([, from, files, message]) => {
+  expect(await transcode(from, 'glb', files)).toMatchObject({
+    success: false,
+    issues: [{ message: expect.stringContaining(message), code: 'RUNTIME' }],
+  });
+});
