@@ -166,7 +166,7 @@ export interface LoadedTranscoder {
 /** Conversions between file formats. */
 export interface Transcoding {
   transcode(
-    request: TranscodeRequest & { readonly operationId: string },
+    request: TranscodeRequest & { readonly operationId?: string | undefined },
     signal?: AbortSignal,
   ): Promise<TranscodeResult>;
   /** For an operation that already runs. */

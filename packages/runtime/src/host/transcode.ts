@@ -3,7 +3,13 @@ import type { KernelFailure, TranscodeResult } from '../contracts/results.ts';
 import type { TranscodeRequest, TranscoderEdge } from '../contracts/transcoder.ts';
 import { finalizeExportArtifactSet } from './artifact-set.ts';
 import { admitKernelOptions } from './options/option-admission.ts';
-import type { LoadedTranscoder, PluginLoading, RuntimeServices, Transcoding } from './parts.ts';
+import type {
+  AdmittedOptions,
+  LoadedTranscoder,
+  PluginLoading,
+  RuntimeServices,
+  Transcoding,
+} from './parts.ts';
 import { runtimeFailure } from './runtime-issues.ts';
 import type { OperationLane } from './state.ts';
 
@@ -18,7 +24,7 @@ export function createTranscoding(parts: TranscodingParts): Transcoding {
   const { lane, plugins } = parts;
 
   const transcodeInLane = async (request: TranscodeRequest): Promise<TranscodeResult> => {
-    const { from, to, options = {} } = request;
+    const { from, to } = request;
     const route = findTranscoderEdge(plugins, from, to);
     if (!route) {
       const message = `No loaded transcoder for ${from} → ${to}.`;
@@ -27,12 +33,7 @@ export function createTranscoding(parts: TranscodingParts): Transcoding {
     const { transcoder, edge } = route;
     const root = lane.running?.root;
     if (root) root.endAttributes = { ...root.endAttributes, transcoder: transcoder.id };
-    const admitted = admitKernelOptions(
-      edge.optionsSchema,
-      options,
-      `Transcoder ${from} → ${to}`,
-      'TRANSCODER_OPTIONS_INVALID',
-    );
+    const admitted = admitTranscoderOptions(edge, request.options);
     if (!admitted.success) return admitted;
     return runTranscoder(parts, transcoder, { ...request, options: admitted.options });
   };
@@ -41,7 +42,11 @@ export function createTranscoding(parts: TranscodingParts): Transcoding {
     transcodeInLane,
     transcode({ operationId, ...request }, signal) {
       const { from, to } = request;
-      const root = { operation: 'transcode', operationId, attributes: { from, to } } as const;
+      const root = {
+        operation: 'transcode',
+        operationId: operationId ?? `transcode:${lane.nextOperationNumber()}`,
+        attributes: { from, to },
+      } as const;
       const operation = async () => {
         signal?.throwIfAborted();
         return transcodeInLane(request);
@@ -62,6 +67,14 @@ export function findTranscoderEdge(
     if (edge) return { transcoder, edge };
   }
   return undefined;
+}
+
+export function admitTranscoderOptions(
+  { from, to, optionsSchema }: TranscoderEdge,
+  options: TranscodeRequest['options'] = {},
+): AdmittedOptions {
+  const label = `Transcoder ${from} → ${to}`;
+  return admitKernelOptions(optionsSchema, options, label, 'TRANSCODER_OPTIONS_INVALID');
 }
 
 async function runTranscoder(

@@ -52,8 +52,8 @@ export function createCallAnswers(
       return { value: { ...snapshot, data: { files } }, transferables };
     },
 
-    async transcode({ operationId = 'transcode', ...request }, signal) {
-      const result = await session.worker.transcode({ ...request, operationId }, signal);
+    async transcode(request, signal) {
+      const result = await session.worker.transcode(request, signal);
       if (!result.success) return withoutBytes(result);
       const { files: data, transferables } = deliveries.deliverFiles('transcode', result.data);
       return { value: { ...result, data }, transferables };

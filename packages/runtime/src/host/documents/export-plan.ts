@@ -15,7 +15,7 @@ import { selectBuild } from '../builds/build-selection.ts';
 import { validateExportOptions } from '../options/option-admission.ts';
 import type { DocumentOffers, PluginLoading, ResolvedMiddleware } from '../parts.ts';
 import type { EvaluationArtifact, EvaluationSlot } from '../state.ts';
-import { findTranscoderEdge } from '../transcode.ts';
+import { admitTranscoderOptions, findTranscoderEdge } from '../transcode.ts';
 
 /** How an evaluation becomes the files that somebody asked for. */
 export interface ExportPlan {
@@ -49,6 +49,8 @@ export function planExport(
   const { exportOptions, edgeOptions } = splitOptions(request.options, declaration, edge);
   const admitted = validateExportOptions(exportOptions, owner, exportId);
   if (!admitted.success) return admitted;
+  const convertible = edge && admitTranscoderOptions(edge, edgeOptions);
+  if (convertible?.success === false) return convertible; // before the kernel works for nothing
 
   const source = exportTarget(kernel, exportId);
   const supported = supportedContent(source, plugins.middleware).filter(
