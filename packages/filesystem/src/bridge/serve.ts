@@ -23,10 +23,14 @@ import {
   type BridgeWatchRequest,
 } from './watch-forms.ts';
 
-/** Lets the process at the other end of the port work with the handlers' files until it is disposed. */
+/**
+ * Lets the process at the other end of the port work with the handlers' files until it is disposed. Each whole
+ * operation goes through `run`, which may refuse it and sees its end.
+ */
 export function serveRuntimeFileSystem(
   handlers: FileSystemBridgeHandlers,
   port: ChannelPort,
+  { run = (operation) => operation() }: { readonly run?: RunOperation } = {},
 ): { dispose(): void } {
   const served: Served = withChangeSetWatch(withHostContentCalls(handlers));
   const open = async () =>
@@ -38,11 +42,11 @@ export function serveRuntimeFileSystem(
       impl: {
         call: ({ progress }, name, args, signal) =>
           answerBridgeCall(() =>
-            operate(served, name, args as unknown[], { signal, onProgress: progress }),
+            run(() => operate(served, name, args as unknown[], { signal, onProgress: progress })),
           ),
         listen(_context, name, args) {
           if (name !== bridgeStreams.watch) throw notOffered(name);
-          return follow(served, args as WatchArguments);
+          return run(() => follow(served, args as WatchArguments));
         },
       },
     });
@@ -51,6 +55,8 @@ export function serveRuntimeFileSystem(
     dispose: () => void server.then((opened) => opened.dispose('The file system is closed.')),
   };
 }
+
+type RunOperation = <Result>(operation: () => Promise<Result>) => Promise<Result>;
 
 interface WatchArguments {
   readonly request: BridgeWatchRequest;
