@@ -1,0 +1,40 @@
+import { scriptBundler } from '@zorlen/bundler-plugin';
+import { jscad } from '@zorlen/jscad-plugin';
+import { parameterFileResolver } from '@zorlen/middleware-plugin';
+import { opencascade } from '@zorlen/opencascade-plugin';
+import { defineRuntime, type RuntimeDefinition } from '@zorlen/runtime';
+import type { NativeKernelsFrame } from '@zorlen/types';
+import { z } from 'zod';
+
+export interface DesktopRuntimeOptions {
+  /** Gives the native kernels that can run; nothing is composed before they are known. */
+  nativeKernels(): Promise<NativeKernelsFrame>;
+  /** "locked": models get packages from their project's lock file only. */
+  readonly acquisition?: string | undefined;
+}
+
+/**
+ * Everything that the kernel hosts of the desktop run. Where two plug-ins could do the same, the earlier one does
+ * it, so the order of these lists is part of how the application behaves.
+ */
+export function createDesktopRuntimeImplementation({
+  nativeKernels,
+  acquisition,
+}: DesktopRuntimeOptions): RuntimeDefinition {
+  return defineRuntime({
+    configSchema: z.undefined(),
+    async createRuntime() {
+      await nativeKernels();
+      return {
+        plugins: [
+          acquisition === 'locked'
+            ? scriptBundler({ bundlers: { default: { acquisition } } })
+            : scriptBundler(),
+          opencascade(),
+          jscad(),
+        ],
+        middleware: [parameterFileResolver()],
+      };
+    },
+  });
+}
