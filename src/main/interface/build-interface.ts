@@ -1,4 +1,4 @@
-import { copyFile, mkdir } from 'node:fs/promises';
+import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -14,10 +14,9 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
   const { build } = await import('esbuild');
   const clientRoot = join(folder, 'client');
   const preload = join(folder, 'preload.js');
-  await mkdir(clientRoot, { recursive: true });
   const common = { bundle: true, sourcemap: 'inline', logLevel: 'silent' } as const;
   await Promise.all([
-    copyFile(sourcePath('client/index.html'), join(clientRoot, 'index.html')),
+    cp(sourcePath('client/public'), clientRoot, { recursive: true }),
     build({
       ...common,
       entryPoints: [sourcePath('client/src/index.ts')],
