@@ -1,1 +1,2 @@
+export { geometryCache } from './geometry-cache.ts';
 export { parameterFileResolver } from './parameter-file-resolver.ts';
