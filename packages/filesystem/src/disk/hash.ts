@@ -1,10 +1,9 @@
 import { createHash } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
-import { assertRootedPath, mapInLanes } from '@zorlen/core';
+import { assertRootedPath, mapInLanes, sha256Hex } from '@zorlen/core';
 import { isNotFoundError } from '../errors.ts';
-import { chunksOf } from './read.ts';
+import { chunksOf, openHeld, readSmall } from './read.ts';
 import type { RootFolder } from './root-folder.ts';
-import { onBehalfOf } from './system-errors.ts';
 
 /** More lanes read no faster: digests are computed on one thread. */
 const hashConcurrency = 8;
@@ -22,8 +21,12 @@ export async function hashFilesInside(
 
 async function digestOf(root: RootFolder, path: string): Promise<string> {
   try {
-    await using handle = await root.openFile(path);
-    return await onBehalfOf(path, () => sha256Of(handle));
+    return await root.read(path, async (entry) => {
+      const small = await readSmall(entry);
+      if (small) return sha256Hex(small);
+      await using handle = await openHeld(entry, path);
+      return await sha256Of(handle);
+    });
   } catch (error) {
     if (isNotFoundError(error)) return 'missing';
     throw error;

@@ -1,5 +1,5 @@
-import { closeSync, constants, fstatSync, readlinkSync, realpathSync, type Stats } from 'node:fs';
-import { lstat, open, type FileHandle } from 'node:fs/promises';
+import { closeSync, fstatSync, readlinkSync, realpathSync, type Stats } from 'node:fs';
+import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { assertRootedPath, codeOf, fileNameOf, parentPathOf } from '@zorlen/core';
 import type { PathPolicy } from '@zorlen/types';
@@ -17,7 +17,9 @@ export interface HeldEntry extends Disposable {
   readonly reach: string;
   readonly realPath: string;
   readonly stats: Stats;
-  /** Fails as stale when that couldn't be held to: nothing read through `reach` may be used then. */
+  /** Whether `reach` can lead nowhere else. Otherwise `confirm` has to tell. */
+  readonly isPinned: boolean;
+  /** Fails as stale when the entry was replaced: nothing read through `reach` may be used then. */
   confirm(): Promise<void>;
 }
 
@@ -80,26 +82,6 @@ export class RootFolder {
         if (codeOf(error) !== 'ESTALE' || attempt === 5) throw error;
       }
     }
-  }
-
-  /** Opens a regular file to read it. */
-  openFile(path: string): Promise<FileHandle> {
-    return this.read(path, async (entry) => {
-      if (entry.stats.isDirectory()) {
-        throw refusal('EISDIR', 'illegal operation on a directory', path);
-      }
-      if (!entry.stats.isFile()) throw refusal('EOPNOTSUPP', 'not a regular file', path);
-      const flags = constants.O_RDONLY | constants.O_NONBLOCK | O_NOFOLLOW_ANY;
-      const handle = await open(entry.reach, flags);
-      try {
-        if (!isSameEntry(fstatSync(handle.fd), entry.stats)) throw stale(path);
-        await entry.confirm();
-        return handle;
-      } catch (error) {
-        await handle.close();
-        throw error;
-      }
-    });
   }
 
   /** Changes the entry at a path, which is given as a path through its held folder. Links are not followed. */
@@ -165,6 +147,7 @@ export class RootFolder {
         reach,
         realPath,
         stats: fstatSync(descriptor),
+        isPinned: true,
         confirm: async () => undefined,
         [Symbol.dispose]: release,
       };
@@ -181,6 +164,7 @@ export class RootFolder {
       reach: real,
       realPath: real,
       stats,
+      isPinned: false,
       confirm: async () => {
         const now = await this.#follow(path, intent);
         if (now.real !== real || !isSameEntry(await lstat(real), stats)) throw stale(path);
@@ -207,7 +191,7 @@ interface EntryNumbers {
   readonly ino: number | bigint;
 }
 
-function stale(path: string): Error {
+export function stale(path: string): Error {
   return refusal('ESTALE', 'the entry changed while it was looked at', path);
 }
 
