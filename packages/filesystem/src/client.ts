@@ -8,6 +8,7 @@ export {
   type FileSystemBridge,
 } from './bridge/proxy.ts';
 export { slowFileSystemBridgeCalls } from './bridge/slow-calls.ts';
+export { steppingDown } from './bridge/watch-handles.ts';
 export { bufferToStream, streamChunkSize } from './byte-stream.ts';
 export { applyChangesetToProvider, inHandBytes, splitChangeset } from './changes/changeset.ts';
 export { admitCapacityWrite, measureCapacityDomain } from './disk/capacity.ts';

@@ -138,18 +138,18 @@ test('a form that is not served is refused, and a watch steps down from it', asy
   await watch.closed;
   expect(root.watches).toBe(0);
 
-  const failure = new FileSystemError('EACCES', 'no');
-  const broken = connect({ ...perPath, watchChangeSets: () => Promise.reject(failure) });
-  const handle = watchByScopedForms(
-    {
-      ...source,
-      watchChangeSets: (request) =>
-        broken.open({ ...request, form: 'change-sets' }, () => undefined),
-    },
-    { paths: ['src'] },
-    () => undefined,
-  )!;
-  await expect(handle.ready).rejects.toMatchObject({ code: 'EACCES' });
+  const failingWith = (code: string) => {
+    const failure = new FileSystemError(code, 'no');
+    const broken = connect({ ...perPath, watchChangeSets: () => Promise.reject(failure) });
+    const watchChangeSets = (request: WatchRequest) =>
+      broken.open({ ...request, form: 'change-sets' }, () => undefined);
+    const paths = ['src'];
+    return watchByScopedForms({ ...source, watchChangeSets }, { paths }, () => undefined)!;
+  };
+  await expect(failingWith('EACCES').ready).rejects.toMatchObject({ code: 'EACCES' });
+  const small = failingWith('ENOSPC'); // the whole root has too many folders, and these few haven't
+  await small.ready;
+  small.unsubscribe();
 });
 
 test('the watches of an event channel share one watch, and hear when the connection is lost', async () => {

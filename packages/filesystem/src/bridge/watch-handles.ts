@@ -31,12 +31,16 @@ export function watchByScopedForms(
   return steppingDown(changeSets, perPath);
 }
 
-/** Uses the first watch, or the fallback when the far side doesn't offer the form of the first. */
+/** The far side doesn't offer the form of a watch, or the system allows no watch of so many folders. */
+const needsAnotherForm = ['ENOTSUP', 'ENOSPC'];
+
+/** Uses the first watch, or the fallback where the first can't be had. */
 export function steppingDown(initial: WatchHandle, fallback?: () => WatchHandle): WatchHandle {
   let inUse = initial;
   let isUnsubscribed = false;
   const ready = initial.ready.catch((error: unknown) => {
-    if (codeOf(error) !== 'ENOTSUP' || isUnsubscribed || !fallback) throw error;
+    const mayStepDown = needsAnotherForm.includes(codeOf(error) ?? '') && !isUnsubscribed;
+    if (!mayStepDown || !fallback) throw error;
     initial.unsubscribe();
     inUse = fallback();
     return inUse.ready;
