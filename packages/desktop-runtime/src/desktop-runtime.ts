@@ -1,6 +1,7 @@
 import { scriptBundler } from '@zorlen/bundler-plugin';
+import { gltf } from '@zorlen/gltf-plugin';
 import { jscad } from '@zorlen/jscad-plugin';
-import { parameterFileResolver } from '@zorlen/middleware-plugin';
+import { parameterFileResolver, parameterUnits } from '@zorlen/middleware-plugin';
 import { opencascade } from '@zorlen/opencascade-plugin';
 import { defineRuntime, type RuntimeDefinition } from '@zorlen/runtime';
 import type { NativeKernelsFrame } from '@zorlen/types';
@@ -32,8 +33,9 @@ export function createDesktopRuntimeImplementation({
             : scriptBundler(),
           opencascade(),
           jscad(),
+          gltf(),
         ],
-        middleware: [parameterFileResolver()],
+        middleware: [parameterFileResolver(), parameterUnits()],
       };
     },
   });

@@ -1,0 +1,64 @@
+import { createUtilityRuntimeClient } from '@zorlen/runtime/client';
+import { createDocumentWorkerDispatcher } from '@zorlen/runtime/host';
+import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-file-system';
+import { wrapMessagePort } from '@zorlen/rpc';
+import { nativeKernelsFrameType } from '@zorlen/types';
+import { expect, onTestFinished, test } from 'vitest';
+import { createDesktopRuntimeImplementation } from './desktop-runtime.ts';
+
+async function startDesktopRuntime(texts: Readonly<Record<string, string>>) {
+  const files = new MemoryFileSystem();
+  for (const [path, text] of Object.entries(texts)) await files.writeFile(path, text);
+  const { port1, port2 } = new MessageChannel();
+  const host = createDocumentWorkerDispatcher({
+    port: wrapMessagePort(port1),
+    runtime: createDesktopRuntimeImplementation({
+      nativeKernels: async () => ({ type: nativeKernelsFrameType, store: '', kernels: [] }),
+    }),
+    openFileSystem: () => adaptInlineFileSystem(files),
+  });
+  const client = createUtilityRuntimeClient({
+    origin: 'test',
+    wrappedPort: wrapMessagePort(port2),
+  });
+  onTestFinished(async () => {
+    await client.terminate();
+    host.dispose('the test is over');
+    port1.close();
+  });
+  return client;
+}
+
+test('a script tells its parameters with units, and is exported as glTF', async () => {
+  const client = await startDesktopRuntime({
+    'plate.jscad.js': `
+      import { primitives } from '@jscad/modeling';
+      export const defaultParams = { width: 10, count: 1 };
+      export const main = ({ width }) => primitives.cuboid({ size: [width, 1, 1] });`,
+  });
+  const source = { path: 'plate.jscad.js' };
+  const described = await client.describe({ source });
+  const bindings = described.success ? described.parameters.bindings : {};
+  expect(Object.entries(bindings).map(([pointer, { unit }]) => [pointer, unit])).toEqual([
+    ['/count', undefined],
+    ['/width', 'mm'],
+  ]);
+
+  const document = client.open({ source, parameters: { width: '3 cm' } });
+  const compressed = { options: { compression: 'draco' } };
+  for (const [options, extensionsUsed] of [
+    [{}, undefined],
+    [compressed, ['KHR_draco_mesh_compression']],
+  ] as const) {
+    const exported = await document.export('gltf', options);
+    const [model, buffer] = exported.success ? exported.files : [];
+    expect([model?.name, buffer?.name]).toEqual(['model.gltf', 'buffer.bin']);
+    const json = JSON.parse(new TextDecoder().decode(model!.bytes));
+    expect(json.extensionsUsed).toEqual(extensionsUsed);
+    const { POSITION } = json.meshes[0].primitives[0].attributes;
+    expect(json.accessors[POSITION].max[0]).toBeCloseTo(0.015, 4); // metres from the centre
+  }
+  expect(await document.export('gltf', { options: { compresion: 'draco' } })).toMatchObject({
+    issues: [{ message: expect.stringContaining('"compresion"') }],
+  });
+});
