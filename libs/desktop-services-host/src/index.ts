@@ -1,1 +1,6 @@
-export {};
+export { agentSessionKey, type EntryReport, type ParameterCall } from './agent-channel.ts';
+export type * from './parts.ts';
+export { ProjectCheckouts } from './project-host/project-checkouts.ts';
+export { createShellCheckouts } from './project-host/shell-checkouts.ts';
+export { createServicesHost, type ServicesHostOptions } from './services-host.ts';
+export { startServicesHost, type ServicesParentPort } from './start-services-host.ts';

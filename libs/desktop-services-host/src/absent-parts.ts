@@ -1,0 +1,36 @@
+import type { HostServices, ServicesHostParts } from './parts.ts';
+
+type RequiredParts = Required<Omit<ServicesHostParts, 'openAgentHost'>>;
+
+/** Answers in place of the parts that a host was not given. */
+export function absentParts({ log, post }: Pick<HostServices, 'log' | 'post'>): RequiredParts {
+  const noMachines = 'The desktop services host has no machine directory.';
+  return {
+    machines: {
+      async serve(port) {
+        log('machines.unavailable', { reason: noMachines }, 'warn');
+        port.close();
+      },
+      streaming: async () => [],
+      completeBinding: async () => ({ error: noMachines, code: 'MACHINES_UNAVAILABLE' }),
+      quiesce: async () => undefined,
+      resume: () => undefined,
+      close: async () => undefined,
+    },
+    terminals: {
+      serve(port) {
+        log('terminal.unavailable', undefined, 'warn');
+        port.close();
+      },
+      sessions: 0,
+      trustedRootsChanged: () => undefined,
+      closeAll: async () => undefined,
+    },
+    permissions: {
+      handle({ requestId }) {
+        const message = 'The permission request was refused.';
+        post({ type: 'permissions-failed', requestId, message });
+      },
+    },
+  };
+}

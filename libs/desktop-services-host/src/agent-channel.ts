@@ -1,0 +1,43 @@
+// What a page and a project host tell each other. Pages load this file, so it loads no `node:` module.
+
+import { assertRootedPath } from '@zorlen/core';
+import type { ParameterCommand, ParameterSetReport } from '@zorlen/parameters';
+import type { ProtocolSchemas } from '@zorlen/rpc';
+import { z } from 'zod';
+
+/** The label of every dispatch on the channel. */
+export const agentSessionKey = 'qiv-agent';
+export const agentWireVersion = 3;
+
+/** What a project host tells of the saved parameters of a model entry. */
+export interface EntryReport {
+  readonly entry: string;
+  readonly event: ParameterSetReport;
+}
+
+const MAX_ID_CHARACTERS = 256;
+const MAX_ENTRY_CHARACTERS = 4096; // of a path; systems take no longer ones
+
+const requestId = z.string().max(MAX_ID_CHARACTERS);
+
+/** The request itself is checked by whoever edits the parameters. */
+const parameterCommand = z.discriminatedUnion('type', [
+  z.object({ type: z.literal('submit'), request: z.unknown() }),
+  z.object({ type: z.literal('cancel'), requestId }),
+  z.object({ type: z.literal('confirm'), requestId, planFingerprint: z.string() }),
+]) as unknown as z.ZodType<ParameterCommand>;
+
+/** `entry` is a model's path in the project. Without an event, only the reports about it begin. */
+const parameterCall = z.object({
+  entry: z.string().max(MAX_ENTRY_CHARACTERS).transform(assertRootedPath).pipe(z.string().min(1)),
+  event: parameterCommand.optional(),
+});
+
+export type ParameterCall = z.output<typeof parameterCall>;
+
+export const agentProtocol = {
+  hello: z.object({ wire: z.literal(agentWireVersion), build: z.string() }),
+  calls: { request: { args: parameterCall, result: z.unknown() } },
+  listens: { events: { event: z.custom<EntryReport>() } },
+  notifies: {},
+} satisfies ProtocolSchemas;

@@ -1,0 +1,139 @@
+// What other subsystems add to the services host. Whoever starts the host gives them, and what is not given is
+// refused.
+
+import type { InternalAuthority, NodeFsProviderClient } from '@zorlen/filesystem';
+import type { ChannelPort, ChannelServer, MainMessagePort } from '@zorlen/rpc';
+import type { RuntimeClient } from '@zorlen/runtime/client';
+import type {
+  MachineBinding,
+  MainToServicesFrame,
+  ServicesControlFrame,
+  ServicesToMainFrame,
+} from '@zorlen/services-frames';
+import type { HostLog } from './log.ts';
+import type { MainRequests } from './main-requests.ts';
+import type { ParameterSession } from './project-host/parameter-session.ts';
+import type { ToolEndpoints } from './tool-endpoints.ts';
+
+export interface ServicesHostParts {
+  readonly machines?: MachinesPart;
+  readonly terminals?: TerminalsPart;
+  readonly permissions?: PermissionsPart;
+  /** Opens the agent of a project. Without it, project hosts serve the saved parameters only. */
+  readonly openAgentHost?: ((project: AgentProject) => Promise<AgentHost>) | undefined;
+}
+
+/** What the parts have from the host. */
+export interface HostServices extends Pick<
+  MainRequests,
+  'requestGeometryPort' | 'prepareNativeKernel'
+> {
+  readonly log: HostLog;
+  readonly post: (frame: ServicesToMainFrame) => void;
+  readonly toolEndpoints: ToolEndpoints;
+  readonly isTrustedRoot: (root: string) => boolean;
+  readonly trustedRoots: () => string[];
+  readonly agentConfiguration: () => AgentConfiguration | undefined;
+  /** The files of a folder that the host serves. */
+  readonly providerForAgentRoot: (root: string) => NodeFsProviderClient;
+  /** The kernel host for a folder's models. */
+  readonly runtimeClientFor: (root: string) => Promise<RuntimeClient>;
+  /** Meanwhile nothing is opened that the person would have to be asked about. */
+  readonly isReviewingQuit: () => boolean;
+}
+
+export type AgentConfiguration = Extract<
+  ServicesControlFrame,
+  { readonly type: 'agent-host-configuration' }
+>;
+
+/** The machines of the person at this computer. */
+export interface MachinesPart {
+  /** Serves the port, or tells on it why it can't. */
+  serve(port: MainMessagePort): Promise<void>;
+  /** The machines that a program is being sent to. */
+  streaming(): Promise<readonly { readonly machineId: string; readonly name: string }[]>;
+  completeBinding(
+    binding: MachineBinding,
+  ): Promise<{ readonly outcome: unknown } | { readonly error: string; readonly code: string }>;
+  /** Starts nothing new until it is resumed, and settles once what was starting has started. */
+  quiesce(): Promise<void>;
+  resume(): void;
+  close(): Promise<void>;
+}
+
+export interface TerminalsPart {
+  serve(port: MainMessagePort, context: Readonly<Record<string, string>>): void;
+  readonly sessions: number;
+  /** Whoever waits until a root is trusted looks again. */
+  trustedRootsChanged(): void;
+  closeAll(): Promise<void>;
+}
+
+export interface PermissionsPart {
+  /** Answers through the host's `post`. */
+  handle(request: Extract<MainToServicesFrame, { readonly type: 'permissions' }>): void;
+}
+
+/** What an agent has from the host of its project. */
+export interface AgentProject {
+  readonly workspaceRoot: string;
+  readonly projectId: string;
+  readonly fileSystem: Pick<InternalAuthority, 'admit' | 'open'>;
+  readonly checkouts: Map<string, RunCheckout>;
+  /** False while the project drains or closes. */
+  readonly admitting: () => boolean;
+  readonly useFileSystem: UseFileSystem;
+}
+
+/** Where a run works. */
+export interface RunCheckout {
+  /** A "candidate" has a folder of its own. */
+  readonly mode: string;
+  readonly cwd: string;
+}
+
+/** Runs an operation on the files of a checkout, which are served at least until it ends. */
+export type UseFileSystem = <Result>(
+  checkout: { readonly kind: 'live' | 'linked'; readonly root: string },
+  operation: (files: NodeFsProviderClient) => Promise<Result>,
+) => Promise<Result>;
+
+/** The agent of one project, and what belongs to it. */
+export interface AgentHost {
+  readonly launcher: {
+    execute(command: ChatCommand): Promise<CommandAnswer>;
+    close(): Promise<void>;
+  };
+  readonly revisions: { release(): Promise<void> };
+  /** The registration of the project's tools; closing it again does nothing. */
+  readonly toolEndpoint: { close(): Promise<void> };
+  readonly observer?: { close(): Promise<void> };
+  /** Settles once these runs are over, or when the signal aborts. */
+  followRuns(chatId: string, runIds: readonly string[], signal: AbortSignal): Promise<void>;
+  /** Serves the agent channel. Its "request" and "events" are those of the session. */
+  serve(port: ChannelPort, channel: AgentChannel): ChannelServer;
+}
+
+export interface AgentChannel {
+  readonly sessionKey: string;
+  readonly build: string;
+  readonly session: ParameterSession;
+  readonly execute: (command: ChatCommand) => Promise<CommandAnswer>;
+}
+
+export interface ChatCommand {
+  readonly type: string;
+  readonly commandId: string;
+  readonly payload: unknown;
+}
+
+export interface CommandAnswer {
+  readonly commandId: string;
+  readonly generation: number;
+  readonly status: 'applied' | 'replayed' | 'refused';
+  readonly effect: string;
+  readonly code?: string;
+  readonly message?: string;
+  readonly details?: unknown;
+}

@@ -1,0 +1,78 @@
+import { isPlainRecord } from '@zorlen/core';
+import type { AgentHost, ChatCommand, CommandAnswer } from '../parts.ts';
+
+/** Knows which runs were started or resumed here, so that a project host can wait for their ends. */
+export class EnteredRuns {
+  readonly #agent: Pick<AgentHost, 'launcher' | 'followRuns'>;
+  readonly #admitting: () => boolean;
+  readonly #entered = new Map<string, Set<string>>();
+  readonly #answering = new Set<Promise<CommandAnswer>>();
+
+  constructor(agent: Pick<AgentHost, 'launcher' | 'followRuns'>, admitting: () => boolean) {
+    this.#agent = agent;
+    this.#admitting = admitting;
+  }
+
+  async execute(command: ChatCommand): Promise<CommandAnswer> {
+    const { launcher } = this.#agent;
+    if (command.type !== 'start' && command.type !== 'resume') return launcher.execute(command);
+    const { chatId, runId } = isPlainRecord(command.payload) ? command.payload : {};
+    if (!isStorageSegment(chatId)) return refusedChatId(command);
+    if (!this.#admitting() || typeof runId !== 'string') return launcher.execute(command);
+
+    // Counted before the launcher answers, so that a drain that begins meanwhile waits for the run.
+    const runs = this.#entered.getOrInsertComputed(chatId, () => new Set());
+    const isNew = !runs.has(runId);
+    runs.add(runId);
+    let isEntered = false;
+    const answering = launcher.execute(command);
+    this.#answering.add(answering);
+    try {
+      const answer = await answering;
+      isEntered = answer.status !== 'refused';
+      return answer;
+    } finally {
+      this.#answering.delete(answering);
+      if (isNew && !isEntered) this.#leave(chatId, runs, runId);
+    }
+  }
+
+  /** Settles after a pass in which no new run appeared, or when the signal aborts. */
+  async drained(signal: AbortSignal): Promise<void> {
+    const aborted = new Promise((resolve) =>
+      signal.addEventListener('abort', resolve, { once: true }),
+    );
+    let seen: string | undefined;
+    while (!signal.aborted) {
+      await Promise.race([Promise.allSettled(this.#answering), aborted]);
+      const chats = Array.from(this.#entered, ([chatId, runs]) => [chatId, [...runs]] as const);
+      const text = JSON.stringify(chats);
+      if (text === seen) return;
+      seen = text;
+      await Promise.all(
+        chats.map(([chatId, runs]) => this.#agent.followRuns(chatId, runs, signal)),
+      );
+    }
+  }
+
+  #leave(chatId: string, runs: Set<string>, runId: string): void {
+    runs.delete(runId);
+    if (runs.size === 0 && this.#entered.get(chatId) === runs) this.#entered.delete(chatId);
+  }
+}
+
+/** Chats are stored in folders of their own, which bear their ids. */
+function isStorageSegment(chatId: unknown): chatId is string {
+  return typeof chatId === 'string' && /^(?!\.{1,2}$)[^/\\\u0000-\u001f\u007f]+$/.test(chatId);
+}
+
+function refusedChatId({ commandId }: ChatCommand): CommandAnswer {
+  return {
+    commandId,
+    generation: 0,
+    status: 'refused',
+    effect: 'not-applied',
+    code: 'STORAGE_PATH_INVALID',
+    message: 'chatId must be one storage path segment.',
+  };
+}

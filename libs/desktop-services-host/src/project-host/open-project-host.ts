@@ -1,0 +1,103 @@
+import { join } from 'node:path';
+import { CodedError } from '@zorlen/core';
+import type { InternalAuthority } from '@zorlen/filesystem';
+import { wrapMessagePortMain, type ChannelServer, type MainMessagePort } from '@zorlen/rpc';
+import { agentSessionKey } from '../agent-channel.ts';
+import type { ChatCommand, CommandAnswer, ServicesHostParts, UseFileSystem } from '../parts.ts';
+import type { RuntimeClients } from '../runtime-clients.ts';
+import { EnteredRuns } from './entered-runs.ts';
+import { ParameterActors } from './parameter-actors.ts';
+import { ParameterSession } from './parameter-session.ts';
+import { RunCheckouts } from './run-checkouts.ts';
+import { serveParameters } from './serve-parameters.ts';
+import { throwFailures } from './throw-failures.ts';
+
+export interface ProjectHostOptions {
+  /** The canonical path of the folder. */
+  readonly workspaceRoot: string;
+  readonly projectId: string;
+  /** What the host tells its clients of itself. */
+  readonly build: string;
+  readonly authority: InternalAuthority;
+  readonly runtimes: RuntimeClients;
+  readonly openAgentHost: ServicesHostParts['openAgentHost'];
+}
+
+/** The host of a project from an opening to a close. */
+export interface ProjectIncarnation {
+  serve(port: MainMessagePort): void;
+  execute(command: ChatCommand): Promise<CommandAnswer>;
+  /** Settles once the runs that began here are over, or when the signal aborts. */
+  drained(signal: AbortSignal): Promise<void>;
+  closeHost(): Promise<void>;
+}
+
+export async function openProjectHost(
+  { workspaceRoot, projectId, build, authority, runtimes, openAgentHost }: ProjectHostOptions,
+  admitting: () => boolean,
+): Promise<ProjectIncarnation> {
+  const parameters = new ParameterActors(authority, runtimes);
+  const checkouts = new RunCheckouts(authority, parameters);
+  const agent = await openAgentHost?.({
+    workspaceRoot,
+    projectId,
+    fileSystem: authority,
+    checkouts,
+    admitting,
+    useFileSystem: useFileSystemOf(workspaceRoot, authority),
+  });
+  const runs = agent && new EnteredRuns(agent, admitting);
+  const channels = new Set<ChannelServer>();
+
+  const execute = async (command: ChatCommand): Promise<CommandAnswer> => {
+    if (!runs) throw new CodedError('AGENT_UNAVAILABLE', 'This project has no agent.');
+    return runs.execute(command);
+  };
+  return {
+    execute,
+    async drained(signal) {
+      await runs?.drained(signal);
+    },
+    serve(port) {
+      const session = new ParameterSession((entry) => parameters.open(workspaceRoot, entry));
+      const channelPort = wrapMessagePortMain(port, { label: 'agent-host' });
+      const channel = agent
+        ? agent.serve(channelPort, { sessionKey: agentSessionKey, build, session, execute })
+        : serveParameters(channelPort, { build, session });
+      channels.add(channel);
+      channel.onClose(() => {
+        channels.delete(channel);
+        session.close();
+      });
+    },
+    async closeHost() {
+      const results: PromiseSettledResult<unknown>[] = [];
+      for (const step of [
+        () => agent?.observer?.close(),
+        () => agent?.launcher.close(),
+        () => agent?.revisions.release(),
+        () => parameters.closeAll(),
+        () => agent?.toolEndpoint.close(),
+      ]) {
+        results.push(...(await Promise.allSettled([Promise.try(step)])));
+      }
+      checkouts.clear();
+      for (const channel of channels) channel.dispose('The project is closed.');
+      await runtimes.close(workspaceRoot);
+      throwFailures('The project host could not release every resource.', results);
+    },
+  };
+}
+
+function useFileSystemOf(workspaceRoot: string, fileSystem: InternalAuthority): UseFileSystem {
+  return async ({ kind, root }, operation) => {
+    if (kind === 'live') return operation(fileSystem.open(workspaceRoot));
+    const largeObjectStore = join(workspaceRoot, '.git', 'lfs', 'objects');
+    const release = fileSystem.admit(root, { largeObjectStore });
+    try {
+      return await operation(fileSystem.open(root));
+    } finally {
+      release();
+    }
+  };
+}

@@ -1,0 +1,109 @@
+import {
+  NodeFsChannelClosedError,
+  type InternalAuthority,
+  type NodeFsProviderClient,
+} from '@zorlen/filesystem';
+import {
+  closeParameterActor,
+  createParameterSetActor,
+  manifestOf,
+  type ParameterSetActor,
+} from '@zorlen/parameters';
+import type { WatchEvent, WatchHandle, WatchRequest } from '@zorlen/types';
+import type { RuntimeClients } from '../runtime-clients.ts';
+import { throwFailures } from './throw-failures.ts';
+
+/** The saved parameters of a project's models: one actor for each folder and entry, opened on first use. */
+export class ParameterActors {
+  readonly #files: Pick<InternalAuthority, 'open'>;
+  readonly #runtimes: RuntimeClients;
+  /** By the JSON text of [root, entry]. */
+  readonly #actors = new Map<string, ParameterSetActor>();
+
+  constructor(files: Pick<InternalAuthority, 'open'>, runtimes: RuntimeClients) {
+    this.#files = files;
+    this.#runtimes = runtimes;
+  }
+
+  /** The entry is a canonical path below the root. */
+  open(root: string, entry: string): ParameterSetActor {
+    return this.#actors.getOrInsertComputed(JSON.stringify([root, entry]), () =>
+      this.#create(root, entry),
+    );
+  }
+
+  /** Closes what is open of a folder, and then lets go of the folder. */
+  async releaseRoot(root: string, release: () => void): Promise<void> {
+    const keys = Array.from(this.#actors.keys()).filter((key) => rootOf(key) === root);
+    for (const result of await Promise.allSettled(keys.map((key) => this.#close(key)))) {
+      if (result.status === 'fulfilled') continue;
+      console.error(
+        "[project host] a released root's parameter write did not close",
+        result.reason,
+      );
+    }
+    await this.#runtimes.close(root);
+    release();
+  }
+
+  async closeAll(): Promise<void> {
+    const closes = Array.from(this.#actors.keys(), (key) => this.#close(key));
+    throwFailures('Not every parameter write could close.', await Promise.allSettled(closes));
+  }
+
+  async #close(key: string): Promise<void> {
+    const actor = this.#actors.get(key)!;
+    this.#actors.delete(key);
+    await closeParameterActor(actor, key);
+  }
+
+  #create(root: string, entry: string): ParameterSetActor {
+    const files = this.#files.open(root);
+    return createParameterSetActor({
+      target: { authority: files.id, root, entry },
+      files: {
+        exists: (path) => files.exists(path),
+        readFile: (path) => files.readFile(path),
+        writeFileChecked: (write) => files.writeFileChecked(write),
+        watchReady: (request, onEvent) => watchReady(files, request, onEvent),
+      },
+      resolve: async (_target, signal, resolution) => {
+        const client = await this.#runtimes.clientFor(root);
+        const source = { path: entry };
+        return manifestOf(
+          await client.describe({ source, ...(resolution && { resolution }), signal }),
+        );
+      },
+    });
+  }
+}
+
+function rootOf(key: string): string {
+  const [root] = JSON.parse(key) as [root: string, entry: string];
+  return root;
+}
+
+/** A lost watch tells "reset" like one that missed events. Whether there are still files tells them apart. */
+function watchReady(
+  files: NodeFsProviderClient,
+  request: WatchRequest,
+  onEvent: (event: WatchEvent) => void,
+): WatchHandle {
+  const closed = Promise.withResolvers<void>();
+  const handOnReset = async (event: WatchEvent) => {
+    try {
+      await files.exists(request.paths[0] ?? '');
+    } catch (error) {
+      if (error instanceof NodeFsChannelClosedError) return closed.resolve();
+    }
+    onEvent(event);
+  };
+  const watch = files.watch(request, (event) =>
+    event.type === 'reset' ? void handOnReset(event) : onEvent(event),
+  );
+  return {
+    ready: watch.then(() => undefined),
+    closed: closed.promise,
+    unsubscribe: () => void watch.then((end) => end()).catch(() => undefined),
+  };
+}

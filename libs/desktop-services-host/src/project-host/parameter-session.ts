@@ -1,0 +1,43 @@
+import { Topic, type Unsubscribe } from '@zorlen/core';
+import type { ParameterSetActor } from '@zorlen/parameters';
+import { createPushQueue } from '@zorlen/rpc';
+import type { EntryReport, ParameterCall } from '../agent-channel.ts';
+
+/** What one connection does with the saved parameters of a project. */
+export class ParameterSession {
+  readonly #open: (entry: string) => ParameterSetActor;
+  readonly #reports = new Topic<EntryReport>({ name: 'parameter-reports' });
+  readonly #followed = new Map<ParameterSetActor, Unsubscribe>();
+
+  constructor(open: (entry: string) => ParameterSetActor) {
+    this.#open = open;
+  }
+
+  /** From the first request on, the connection hears of the entry. */
+  request({ entry, event }: ParameterCall): void {
+    const actor = this.#open(entry);
+    this.#followed.getOrInsertComputed(actor, () => {
+      const { unsubscribe } = actor.on('*', (report) =>
+        this.#reports.emit({ entry, event: report }),
+      );
+      return unsubscribe;
+    });
+    if (event) {
+      actor.send(event);
+      return;
+    }
+    const { current } = actor.getSnapshot().context;
+    if (current) this.#reports.emit({ entry, event: { type: 'loaded', current } });
+  }
+
+  events(): AsyncIterable<EntryReport> {
+    const queue = createPushQueue<EntryReport>(() => stop());
+    const stop = this.#reports.subscribe((report) => queue.push(report));
+    return queue.iterable;
+  }
+
+  close(): void {
+    for (const unsubscribe of this.#followed.values()) unsubscribe();
+    this.#followed.clear();
+  }
+}

@@ -1,0 +1,54 @@
+import {
+  createRuntimeClient,
+  utilityMainTransport,
+  type RuntimeClient,
+} from '@zorlen/runtime/client';
+import type { RuntimeLease } from './main-requests.ts';
+
+/** A model that takes longer to describe hangs, and its kernel host with it. */
+const describeMilliseconds = 60_000;
+
+/** One kernel host for each folder whose models this process has to know. */
+export class RuntimeClients {
+  readonly #requestPort: (root: string) => Promise<RuntimeLease>;
+  readonly #clients = new Map<string, Promise<RuntimeClient>>();
+
+  constructor(requestPort: (root: string) => Promise<RuntimeLease>) {
+    this.#requestPort = requestPort;
+  }
+
+  /** The same client until its host has ended; then there is another one. */
+  clientFor(root: string): Promise<RuntimeClient> {
+    const known = this.#clients.get(root);
+    if (known) return known;
+    const client = this.#connect(root, () => {
+      if (this.#clients.get(root) === client) this.#clients.delete(root);
+    });
+    this.#clients.set(root, client);
+    return client;
+  }
+
+  async close(root: string): Promise<void> {
+    const client = this.#clients.get(root);
+    this.#clients.delete(root);
+    const connected = await client?.catch(() => undefined);
+    await connected?.terminate();
+  }
+
+  async closeAll(): Promise<void> {
+    await Promise.all(Array.from(this.#clients.keys(), (root) => this.close(root)));
+  }
+
+  async #connect(root: string, forget: () => void): Promise<RuntimeClient> {
+    try {
+      const transport = utilityMainTransport(await this.#requestPort(root));
+      void transport.closed.then(forget);
+      const client = createRuntimeClient({ transport });
+      client.setOperationTimeout(describeMilliseconds);
+      return client;
+    } catch (error) {
+      forget();
+      throw error;
+    }
+  }
+}

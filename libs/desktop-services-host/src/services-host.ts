@@ -1,0 +1,250 @@
+import { messageOf } from '@zorlen/core';
+import { FileSystemError, InternalAuthority } from '@zorlen/filesystem';
+import type { MainMessagePort } from '@zorlen/rpc';
+import type {
+  MainToServicesFrame,
+  ServicesQuiesceOutcome,
+  ServicesToMainFrame,
+} from '@zorlen/services-frames';
+import { absentParts } from './absent-parts.ts';
+import { ImportGrants } from './admission/import-grants.ts';
+import { TrustedRoots } from './admission/trusted-roots.ts';
+import { AgentHosts } from './agent-hosts.ts';
+import { PageFileSystems } from './files/page-file-systems.ts';
+import { RuntimeFileSystems } from './files/runtime-file-systems.ts';
+import type { HostLog } from './log.ts';
+import { MainRequests } from './main-requests.ts';
+import type { HostServices, ServicesHostParts } from './parts.ts';
+import { RuntimeClients } from './runtime-clients.ts';
+import { ToolEndpoints } from './tool-endpoints.ts';
+
+export interface ServicesHostOptions {
+  /** Sends a frame to the main process. */
+  readonly post: (frame: ServicesToMainFrame) => void;
+  /** What the host tells its clients of itself. */
+  readonly build: string;
+  /** Keeps the locks of the project folders. Without it the host serves no files. */
+  readonly authorityDirectory?: string | undefined;
+  readonly log?: HostLog | undefined;
+  readonly parts?: ((services: HostServices) => ServicesHostParts) | undefined;
+}
+
+type FrameOf<Type> = Extract<MainToServicesFrame, { readonly type: Type }>;
+
+/** Serves project folders, and everything else that lives as long as the application. */
+export function createServicesHost(options: ServicesHostOptions): ServicesHost {
+  return new ServicesHost(options);
+}
+
+export class ServicesHost {
+  readonly #post: ServicesHostOptions['post'];
+  readonly #log: HostLog;
+  readonly #main: MainRequests;
+  readonly #trustedRoots = new TrustedRoots();
+  readonly #importGrants = new ImportGrants();
+  readonly #authority: InternalAuthority | undefined;
+  readonly #runtimes: RuntimeClients;
+  readonly #toolEndpoints: ToolEndpoints;
+  readonly #parts: HostParts;
+  readonly #agentHosts: AgentHosts;
+  readonly #runtimeFiles: RuntimeFileSystems;
+  readonly #pageFiles: PageFileSystems;
+  /** The attempt to quit that the main process reviews. */
+  #quitAttempt: string | undefined;
+  #quiescence: Promise<ServicesQuiesceOutcome> | undefined;
+  #disposal: Promise<void> | undefined;
+
+  constructor({
+    post,
+    build,
+    authorityDirectory,
+    log = () => undefined,
+    parts,
+  }: ServicesHostOptions) {
+    this.#post = post;
+    this.#log = log;
+    this.#main = new MainRequests(post);
+    this.#runtimes = new RuntimeClients((root) => this.#main.requestRuntimePort(root));
+    this.#toolEndpoints = new ToolEndpoints(log);
+    if (authorityDirectory) {
+      this.#authority = new InternalAuthority({
+        directory: authorityDirectory,
+        isTrustedRoot: (root) => this.#trustedRoots.isTrusted(root),
+      });
+    }
+    const services = this.#servicesForParts();
+    this.#parts = { ...absentParts(services), ...parts?.(services) };
+
+    const files = { authority: this.#authority, importGrants: this.#importGrants, log };
+    this.#runtimeFiles = new RuntimeFileSystems(files);
+    this.#pageFiles = new PageFileSystems(files);
+    this.#agentHosts = new AgentHosts({
+      build,
+      authority: this.#authority,
+      trustedRoots: this.#trustedRoots,
+      runtimes: this.#runtimes,
+      openAgentHost: this.#parts.openAgentHost,
+      log,
+    });
+  }
+
+  /** Takes a frame of the main process, and the ports that came beside it. */
+  receive(frame: MainToServicesFrame, [port]: readonly MainMessagePort[]): void {
+    const { machines, terminals, permissions } = this.#parts;
+    switch (frame.type) {
+      case 'trusted-roots':
+        this.#trustedRoots.publish(frame.roots);
+        return terminals.trustedRootsChanged();
+      case 'import-grants':
+        return this.#importGrants.publish(frame.grants);
+      case 'agent-host-configuration':
+        return this.#agentHosts.configure(frame);
+      case 'concern':
+        return void (port && this.#serve(frame, port));
+      case 'agent-host-release':
+        return void this.#releaseAgentHost(frame);
+      case 'machines-streaming':
+        return void this.#tellStreamingMachines(frame);
+      case 'terminal-sessions': {
+        const { requestId } = frame;
+        const { sessions } = terminals;
+        return this.#post({ type: 'terminal-sessions-answered', requestId, sessions });
+      }
+      case 'machine-binding-complete':
+        return void this.#completeMachineBinding(frame);
+      case 'permissions':
+        return permissions.handle(frame);
+      case 'quiesce':
+        return void this.#quiesce(frame);
+      case 'machines-resume':
+        if (this.#quitAttempt === frame.attemptId) this.#quitAttempt = undefined;
+        return machines.resume();
+      case 'runtime-port-answer':
+      case 'geometry-port-answer':
+      case 'request-refused':
+      case 'native-kernel-prepare-progress':
+      case 'native-kernel-prepared':
+        return this.#main.take(frame, port);
+    }
+  }
+
+  /** Ends everything at once. Settles when the last write of the projects is done. */
+  dispose(): Promise<void> {
+    this.#disposal ??= this.#dispose();
+    return this.#disposal;
+  }
+
+  #serve({ concern, context = {} }: FrameOf<'concern'>, port: MainMessagePort): void {
+    if (this.#disposal) return port.close();
+    switch (concern) {
+      case 'agentHost':
+        return void this.#agentHosts.serve(port, context);
+      case 'machines':
+        return this.#quiescence ? port.close() : void this.#parts.machines.serve(port);
+      case 'runtimeFileSystem':
+        return this.#runtimeFiles.serve(port, context['workspaceRoot']);
+      case 'nodeFs':
+        return this.#pageFiles.serve(port, context['importOwner']);
+      case 'terminal':
+        return this.#parts.terminals.serve(port, context);
+    }
+  }
+
+  async #releaseAgentHost(frame: FrameOf<'agent-host-release'>): Promise<void> {
+    const { requestId, workspaceRoot, attachmentGeneration } = frame;
+    try {
+      await this.#agentHosts.release(workspaceRoot, attachmentGeneration);
+      this.#post({ type: 'agent-host-released', requestId });
+    } catch (error) {
+      const message = messageOf(error);
+      this.#post({ type: 'agent-host-release-failed', requestId, message });
+    }
+  }
+
+  async #tellStreamingMachines({ requestId }: FrameOf<'machines-streaming'>): Promise<void> {
+    // A review of a quit asks with the id of its attempt, everybody else with a counted one.
+    if (!/^machines-streaming-\d+$/.test(requestId)) this.#quitAttempt = requestId;
+    try {
+      const machines = await this.#parts.machines.streaming();
+      this.#post({ type: 'machines-streaming-answered', requestId, machines });
+    } catch (error) {
+      // Unanswered, the person is told that nobody knows. An empty list would be a guess.
+      this.#log('machines.error', { message: messageOf(error) }, 'warn');
+    }
+  }
+
+  async #completeMachineBinding(frame: FrameOf<'machine-binding-complete'>): Promise<void> {
+    const { type: _, requestId, ...binding } = frame;
+    const result = await this.#parts.machines.completeBinding(binding);
+    if ('error' in result) {
+      const { error: message, code } = result;
+      this.#post({ type: 'machine-binding-complete-failed', requestId, message, code });
+    } else {
+      this.#post({ type: 'machine-binding-completed', requestId, outcome: result.outcome });
+    }
+  }
+
+  async #quiesce({ attemptId }: FrameOf<'quiesce'>): Promise<void> {
+    this.#quitAttempt = attemptId ?? this.#quitAttempt;
+    this.#quiescence ??= this.#settleWork();
+    this.#post({ type: 'quiesced', ...(await this.#quiescence) });
+  }
+
+  /** Projects come first: their last writes and looks at models still need the files. */
+  async #settleWork(): Promise<ServicesQuiesceOutcome> {
+    const work = await Promise.allSettled([
+      this.#parts.machines.quiesce(),
+      this.#agentHosts.shutdown(),
+    ]);
+    const files = await Promise.allSettled([this.#runtimeFiles.drain(), this.#pageFiles.close()]);
+    const messages = [...work, ...files].flatMap((result) =>
+      result.status === 'rejected' ? messageOf(result.reason) : [],
+    );
+    return messages.length > 0 ? { status: 'failed', messages } : { status: 'quiesced' };
+  }
+
+  async #dispose(): Promise<void> {
+    const { machines, terminals } = this.#parts;
+    this.#main.abandon();
+    this.#runtimeFiles.force();
+    const endings: Promise<unknown>[] = [
+      this.#agentHosts.dispose(),
+      terminals.closeAll(),
+      machines.close().catch((error: unknown) => {
+        this.#log('machine-host-close-failed', { message: messageOf(error) });
+      }),
+      this.#pageFiles.close(),
+    ];
+    this.#toolEndpoints.close();
+    endings.push(this.#runtimes.closeAll());
+    if (this.#quiescence) endings.push(this.#quiescence);
+    await Promise.allSettled(endings);
+    try {
+      await this.#authority?.close(); // the projects write until the end
+    } catch (error) {
+      this.#log('node-fs-dispose-failed', { message: messageOf(error) });
+    }
+  }
+
+  #servicesForParts(): HostServices {
+    return {
+      log: this.#log,
+      post: this.#post,
+      toolEndpoints: this.#toolEndpoints,
+      isTrustedRoot: (root) => this.#trustedRoots.isTrusted(root),
+      trustedRoots: () => this.#trustedRoots.paths,
+      agentConfiguration: () => this.#agentHosts.configuration,
+      providerForAgentRoot: (root) => {
+        if (this.#authority) return this.#authority.open(root);
+        const message = `The desktop services host refused an unadmitted filesystem root: ${root}`;
+        throw new FileSystemError('EACCES', message);
+      },
+      runtimeClientFor: (root) => this.#runtimes.clientFor(root),
+      requestGeometryPort: (root) => this.#main.requestGeometryPort(root),
+      prepareNativeKernel: (request, options) => this.#main.prepareNativeKernel(request, options),
+      isReviewingQuit: () => this.#quitAttempt !== undefined,
+    };
+  }
+}
+
+type HostParts = ServicesHostParts & ReturnType<typeof absentParts>;

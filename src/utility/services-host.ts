@@ -1,0 +1,16 @@
+import { enableCompileCache, flushCompileCache } from 'node:module';
+
+// Only what is loaded from here on comes from the cache.
+enableCompileCache(process.env['QIV_COMPILE_CACHE_DIR']);
+
+const { createDiagnosticsLog, provideDiagnosticsLog } = await import('@zorlen/diagnostics-log');
+provideDiagnosticsLog(createDiagnosticsLog);
+
+const [{ parentPort }, { startServicesHost }, { version }] = await Promise.all([
+  import('@zorlen/desktop-shell/utility'),
+  import('@zorlen/desktop-services-host'),
+  import('../main/version.ts'),
+]);
+startServicesHost({ parentPort, build: version });
+
+flushCompileCache(); // a host is killed in the end, and then writes nothing
