@@ -1,5 +1,8 @@
-type Capacity = typeof import('@zorlen/filesystem/client');
-type CapacityMeasurement = Awaited<ReturnType<Capacity['measureCapacityDomain']>>;
+import {
+  admitCapacityWrite,
+  measureCapacityDomain,
+  type CapacityMeasurement,
+} from '@zorlen/filesystem/capacity';
 
 /** Measuring more often would cost more than it could tell. */
 const measurementPressureBytes = 64 * 1024 * 1024;
@@ -19,8 +22,6 @@ export class VolumeAdmission {
   }
 
   async admit(bytes: number): Promise<Admission> {
-    // Loaded with the first result that is stored, since the first one that is read shouldn't wait for it.
-    const { admitCapacityWrite, measureCapacityDomain } = await import('@zorlen/filesystem/client');
     if (!this.#measurement || this.#writtenSince >= measurementPressureBytes) {
       this.#measurement = await measureCapacityDomain({ kind: 'volume', path: this.#path });
       this.#writtenSince = 0;

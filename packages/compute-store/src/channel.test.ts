@@ -58,6 +58,7 @@ test('a read is answered while a large result is on its way', async () => {
   const storing = session
     .put({ entries, generation: 1, durability: 'disposable' })
     .then(() => ended.push('stored'));
+  await new Promise((resolve) => setTimeout(resolve, 5)); // now it is under way
   await session.get({ ...wanted, digests: [small.actionDigest] });
   ended.push('read');
   await storing;

@@ -23,20 +23,28 @@ const keys = {
   generation: 'generation',
 } as const satisfies Record<keyof Counters, string>;
 
+/** Part of a new database: from the start all of them are there. */
+export const initialCounters = `
+  INSERT OR IGNORE INTO meta VALUES
+    ('${keys.entries}', 0), ('${keys.logicalBytes}', 0), ('${keys.pinnedBytes}', 0), ('${keys.generation}', 1);`;
+
 export function readCounters(sql: SQLTagStore): Counters {
   const rows = sql.all`SELECT key, value FROM meta`;
   const values = new Map(rows.map(({ key, value }) => [key, Number(value)]));
   return {
-    entries: values.get(keys.entries) ?? 0,
-    logicalBytes: values.get(keys.logicalBytes) ?? 0,
-    pinnedBytes: values.get(keys.pinnedBytes) ?? 0,
-    generation: values.get(keys.generation) ?? 1,
+    entries: values.get(keys.entries)!,
+    logicalBytes: values.get(keys.logicalBytes)!,
+    pinnedBytes: values.get(keys.pinnedBytes)!,
+    generation: values.get(keys.generation)!,
   };
+}
+
+export function readGeneration(sql: SQLTagStore): number {
+  return Number(sql.get`SELECT value FROM meta WHERE key = ${keys.generation}`!['value']);
 }
 
 export function writeCounters({ sql, counters }: Change): void {
   for (const [name, key] of Object.entries(keys)) {
-    const value = counters[name as keyof Counters];
-    sql.run`INSERT INTO meta VALUES (${key}, ${value}) ON CONFLICT DO UPDATE SET value = ${value}`;
+    sql.run`UPDATE meta SET value = ${counters[name as keyof Counters]} WHERE key = ${key}`;
   }
 }

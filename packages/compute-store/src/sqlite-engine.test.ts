@@ -49,6 +49,7 @@ test('a read does not wait until a large result is stored', async () => {
   const storing = put(await resultOf('large', new Uint8Array(40_000_000))).then(() =>
     ended.push('stored'),
   );
+  await new Promise((resolve) => setTimeout(resolve, 5)); // now it is under way
   await found(small);
   ended.push('read');
   await storing;

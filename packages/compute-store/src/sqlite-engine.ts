@@ -32,40 +32,43 @@ export function createSqliteComputeEngine({
     throw new TypeError('The directory of the compute store must be an absolute path.');
   }
   const inTurn = createSerialQueue();
-  const stores = new Map<string, WorkspaceStore>();
+  const stores = new Map<string, Promise<WorkspaceStore>>();
   const pathOf = (workspace: string) => join(directory, `${opaqueWorkspaceName(workspace)}.sqlite`);
 
-  const openStore = (workspace: string): Promise<WorkspaceStore> =>
-    inTurn(async () => {
-      const known = stores.get(workspace);
-      if (known) return known;
+  const openStore = (workspace: string): Promise<WorkspaceStore> => {
+    const known = stores.get(workspace);
+    if (known) return known;
+    const opening = inTurn(async () => {
       await mkdir(directory, { recursive: true });
       const file = openStoreFile(pathOf(workspace));
       const volume = new VolumeAdmission(directory, reserveBytes);
-      const store = new WorkspaceStore(file, { logicalQuota, maxEntryBytes }, volume, inTurn);
-      stores.set(workspace, store);
-      return store;
+      return new WorkspaceStore(file, { logicalQuota, maxEntryBytes }, volume, inTurn);
     });
+    stores.set(workspace, opening);
+    opening.catch(() => stores.delete(workspace)); // the next request tries again
+    return opening;
+  };
 
   /** A database that turns out to be damaged gives way to a new one. */
   const using = async <Result>(
     workspace: string,
     task: (store: WorkspaceStore) => Promise<Result>,
   ): Promise<Result> => {
-    const store = await openStore(workspace);
+    const opened = openStore(workspace);
+    const store = await opened;
     try {
       return await task(store);
     } catch (error) {
       if (!isDamage(error)) throw error;
-      await inTurn(() => giveUp(workspace, store));
+      if (stores.get(workspace) === opened) {
+        stores.delete(workspace);
+        await inTurn(async () => {
+          await store.close().catch(() => undefined);
+          removeStoreFile(pathOf(workspace));
+        });
+      }
       return task(await openStore(workspace));
     }
-  };
-  const giveUp = async (workspace: string, store: WorkspaceStore): Promise<void> => {
-    if (stores.get(workspace) !== store) return;
-    stores.delete(workspace);
-    await store.close().catch(() => undefined);
-    removeStoreFile(pathOf(workspace));
   };
 
   return {
@@ -76,25 +79,27 @@ export function createSqliteComputeEngine({
         return createSession(generation, (task) => using(workspace, task));
       },
     },
-    control({ workspace }) {
-      const control =
-        <Result>(task: (store: WorkspaceStore) => Promise<Result>) =>
-        async ({ signal }: { readonly signal?: AbortSignal } = {}): Promise<Result> => {
-          signal?.throwIfAborted();
-          return using(workspace, task);
-        };
-      return {
-        inspect: control((store) => store.inspect()),
-        clear: control((store) => store.clear()),
-        collect: control((store) => store.collect()),
-      };
+    control: ({ workspace }) => ({
+      async inspect({ signal } = {}) {
+        signal?.throwIfAborted();
+        return using(workspace, (store) => store.inspect());
+      },
+      async clear({ signal } = {}) {
+        signal?.throwIfAborted();
+        return using(workspace, (store) => store.clear());
+      },
+      async collect({ signal } = {}) {
+        signal?.throwIfAborted();
+        return using(workspace, (store) => store.collect());
+      },
+    }),
+    dispose() {
+      const open = [...stores.values()];
+      stores.clear();
+      return inTurn(async () => {
+        for (const store of open) await (await store).close();
+      });
     },
-    dispose: () =>
-      inTurn(async () => {
-        const open = [...stores.values()];
-        stores.clear();
-        await Promise.allSettled(open.map((store) => store.close()));
-      }),
   };
 }
 

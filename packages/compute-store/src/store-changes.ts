@@ -64,10 +64,10 @@ export class StoreChanges {
 
   /** Only in turn: nothing may be under way. */
   async close(): Promise<void> {
-    clearTimeout(this.#tidying);
     try {
       await this.#transact(() => undefined);
     } finally {
+      clearTimeout(this.#tidying);
       this.#file.close();
     }
   }
@@ -96,11 +96,14 @@ export class StoreChanges {
   #tidySoon(): void {
     this.#tidying ??= setTimeout(() => {
       const tidy = async () => {
-        if (this.#uses.size > 0) await this.#transact(() => undefined);
-        this.#file.database.exec('PRAGMA wal_checkpoint(PASSIVE)');
-        this.#tidying = undefined;
+        try {
+          if (this.#uses.size > 0) await this.#transact(() => undefined);
+          this.#file.database.exec('PRAGMA wal_checkpoint(PASSIVE)');
+        } finally {
+          this.#tidying = undefined;
+        }
       };
-      this.#inTurn(tidy).catch(() => undefined);
+      this.#inTurn(tidy).catch(() => undefined); // there will be another time
     }, TIDY_DELAY).unref();
   }
 }

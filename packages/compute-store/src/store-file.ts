@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs';
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
 import { CodedError } from '@zorlen/core';
+import { initialCounters } from './counters.ts';
 
 /** A workspace's database. Reads have a connection of their own, so that they needn't wait for a change to end. */
 export interface StoreFile {
@@ -108,7 +109,7 @@ function connect(path: string): StoreFile {
   try {
     refuseNewerVersion(database);
     database.exec(settings);
-    database.exec(`BEGIN IMMEDIATE; ${schema} COMMIT;`);
+    database.exec(`BEGIN IMMEDIATE; ${schema} ${initialCounters} COMMIT;`);
     reader.open();
     reader.exec('PRAGMA query_only = ON');
   } catch (error) {

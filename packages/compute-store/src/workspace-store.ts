@@ -22,7 +22,7 @@ import {
 } from '@zorlen/runtime/compute';
 import type { VolumeAdmission } from './admission.ts';
 import { readContent } from './contents.ts';
-import { readCounters, type Change } from './counters.ts';
+import { readCounters, readGeneration, type Change } from './counters.ts';
 import { discardContent, evictUnleased, pendingBytes } from './eviction.ts';
 import { publishEntries } from './publish-entries.ts';
 import { addRoot, removeRetention } from './retentions.ts';
@@ -55,7 +55,7 @@ export class WorkspaceStore implements ComputeStoreControl {
 
   /** Another process may have cleared the store, so it is read each time. */
   get generation(): number {
-    return readCounters(this.#file.read).generation;
+    return readGeneration(this.#file.read);
   }
 
   async get(request: ComputeGetRequest): Promise<ComputeGetAnswer> {
@@ -82,6 +82,7 @@ export class WorkspaceStore implements ComputeStoreControl {
       return { status: 'entry-too-large' };
     }
     const total = sizes.reduce((sum, size) => sum + size, 0);
+    if (total > this.#limits.logicalQuota) return { status: 'quota' };
     try {
       return await this.#changes.change(async (change): Promise<ComputePutAnswer> => {
         const { generation } = change.counters;

@@ -108,10 +108,15 @@ test('an operation interrupts what is being stored, which is then encoded no sec
   expect(encode).toHaveBeenCalledOnce();
 });
 
-test('what waits to be stored is found by whoever asks for it', async () => {
-  const { evaluate, settledAs } = start();
-  await evaluate('lid');
-  expect(await evaluate('lid')).toMatchObject({ source: 'cache' });
+test('what waits to be stored is found by whoever asks for it, whatever comes meanwhile', async () => {
+  const { host, evaluate, settledAs } = start();
+  const { codec, encode, finish } = slowCodec();
+  await evaluate('lid', { codec });
+  const again = evaluate('lid');
+  await vi.waitFor(() => expect(encode).toHaveBeenCalled());
+  host.interruptPublication();
+  finish();
+  expect(await again).toMatchObject({ source: 'cache' });
   expect(settledAs()).toEqual([['operation 1', 'stored', '']]);
 });
 

@@ -2,6 +2,7 @@ import { messageOf } from '@zorlen/core';
 import { waitWithAbort } from '../client/waiting.ts';
 import { digestAction } from './canonical-action.ts';
 import type {
+  ActionDigest,
   ComputeBinding,
   ComputeCapability,
   ComputeCodec,
@@ -53,7 +54,7 @@ export function createComputeCapabilityHost(
   options: ComputeCapabilityHostOptions,
 ): ComputeCapabilityHost {
   const { binding } = options;
-  return binding.mode === 'off' ? computeOff : createStoringHost(binding, options);
+  return binding.mode === 'off' ? computeOff : new StoringHost(binding, options);
 }
 
 const computeOff: ComputeCapabilityHost = {
@@ -68,78 +69,100 @@ const computeOff: ComputeCapabilityHost = {
 /** Milliseconds for which a host that is closed goes on storing. */
 const defaultDrainBudget = 1000;
 
-function createStoringHost(
-  binding: StoreBinding,
-  options: ComputeCapabilityHostOptions,
-): ComputeCapabilityHost {
-  const { workspace, isIdle = () => true } = options;
-  const sources = new PublicationSources();
+class StoringHost implements ComputeCapabilityHost {
+  readonly #binding: StoreBinding;
+  readonly #options: ComputeCapabilityHostOptions;
+  readonly #sources = new PublicationSources();
   /** By the signal of each evaluation. */
-  const operations = new WeakMap<AbortSignal, ComputeOperation>();
-  const publications = new DeferredPublications({
-    isIdle,
-    onSettled(settled) {
-      sources.release(settled.actionDigest);
-      options.onPublicationSettled?.(settled);
-    },
-  });
-  const scopes = new PublicationScopes({
-    openSession: async () => (await connect()).session,
-    onSettled: (settled) => options.onScopeSettled?.(settled),
-  });
+  readonly #operations = new WeakMap<AbortSignal, ComputeOperation>();
+  readonly #publications: DeferredPublications;
+  readonly #scopes: PublicationScopes;
+  #opening: Promise<OpenStore> | undefined;
+  #opened: OpenStore | undefined;
+  #reported: string | undefined;
 
-  let opening: Promise<OpenStore> | undefined;
-  const connect = (): Promise<OpenStore> => {
-    opening ??= openStore(binding, workspace, {
-      publications: sources,
-      schedulePublication(task) {
-        const source = sources.get(task.actionDigest);
-        if (!source) return;
-        sources.retain(task.actionDigest, source);
-        publications.add(task, operations.get(task.signal!)!);
+  constructor(binding: StoreBinding, options: ComputeCapabilityHostOptions) {
+    this.#binding = binding;
+    this.#options = options;
+    this.#publications = new DeferredPublications({
+      isIdle: () => options.isIdle?.() ?? true,
+      onSettled: (settled) => {
+        this.#sources.release(settled.actionDigest);
+        options.onPublicationSettled?.(settled);
       },
-    }).catch((error: unknown) => {
-      opening = undefined; // the next one tries again
-      throw error;
     });
-    return opening;
+    this.#scopes = new PublicationScopes({
+      openSession: async () => (await this.#open()).session,
+      onSettled: (settled) => options.onScopeSettled?.(settled),
+    });
+  }
+
+  capability: ComputeCapabilityHost['capability'] = (
+    signal,
+    operationId = 'unobserved',
+    { hold = false } = {},
+  ) => {
+    const operation = { operationId, hold };
+    return {
+      status: 'on',
+      mode: this.#binding.mode,
+      evaluate: (evaluation) => this.#evaluate(evaluation, evaluation.signal ?? signal, operation),
+      openScope: (request) => this.#scopes.open(request, operation, signal),
+    };
   };
 
-  let reported: string | undefined;
-  const reportOnce = (message: string): void => {
-    if (message !== reported) options.onDiagnostic?.(message);
-    reported = message;
+  permitPublication = (): void => {
+    this.#scopes.permit();
+    this.#publications.permit();
   };
 
-  const evaluate = async <Value>(
+  interruptPublication = (): void => this.#publications.interrupt();
+
+  notifyIdle = (): void => this.#publications.pump();
+
+  async drain({ deadline = defaultDrainBudget } = {}): Promise<void> {
+    const late = Promise.withResolvers<true>();
+    const timer = setTimeout(() => late.resolve(true), deadline);
+    const finish = async () => {
+      await this.#scopes.finish();
+      await this.#publications.finish();
+      return false;
+    };
+    const isLate = await Promise.race([late.promise, finish()]);
+    clearTimeout(timer);
+    if (isLate) this.#scopes.abandonAll('drain-deadline');
+    this.#publications.giveUp(isLate ? 'drain-deadline' : 'undelivered');
+  }
+
+  async dispose(): Promise<void> {
+    await this.drain();
+    this.#scopes.abandonAll('undelivered');
+    await this.#opened?.session.close();
+  }
+
+  async #evaluate<Value>(
     evaluation: ComputeEvaluation<Value>,
     signal: AbortSignal,
     operation: ComputeOperation,
-  ): Promise<ComputeEvaluationResult<Value>> => {
+  ): Promise<ComputeEvaluationResult<Value>> {
     const { action, codec, policy } = evaluation;
     const actionDigest = digestAction({ action });
-    const reach = async () => {
-      const store = await connect();
-      const generation = await store.session.refreshGeneration();
-      await publications.publishNow(actionDigest);
-      return { ...store, generation };
-    };
-    let store: Awaited<ReturnType<typeof reach>>;
+    let generation: number;
     try {
-      store = await waitWithAbort(reach(), signal, () => signal.reason);
+      generation = await waitWithAbort(this.#reach(actionDigest), signal, () => signal.reason);
     } catch (error) {
       if (signal.aborted || policy === 'required') throw error;
-      reportOnce(`Computed results are not reused: ${messageOf(error)}`);
+      this.#reportOnce(`Computed results are not reused: ${messageOf(error)}`);
       const value = await evaluation.compute({ signal });
       const publication = { status: 'skipped', reason: 'unavailable' } as const;
       return { source: 'computed', value, actionDigest, publication };
     }
 
-    const { session, service, generation } = store;
+    const { session, service } = this.#opened!;
     const { determinism = 'byte-exact' } = codec;
-    sources.retain(actionDigest, { action, determinism, generation });
+    this.#sources.retain(actionDigest, { action, determinism, generation });
     const ownSignal = AbortSignal.any([signal]); // tells whose result is to be stored
-    operations.set(ownSignal, operation);
+    this.#operations.set(ownSignal, operation);
     try {
       return await service.evaluate({
         ...evaluation,
@@ -147,48 +170,42 @@ function createStoringHost(
         codec: refusingWhenCleared(codec, session, generation),
       });
     } finally {
-      sources.release(actionDigest);
+      this.#sources.release(actionDigest);
     }
-  };
+  }
 
-  const drain: ComputeCapabilityHost['drain'] = async ({ deadline = defaultDrainBudget } = {}) => {
-    const late = Promise.withResolvers<true>();
-    const timer = setTimeout(() => late.resolve(true), deadline);
-    const finish = async () => {
-      await scopes.finish();
-      await publications.finish();
-      return false;
-    };
-    const isLate = await Promise.race([late.promise, finish()]);
-    clearTimeout(timer);
-    if (isLate) scopes.abandonAll('drain-deadline');
-    publications.giveUp(isLate ? 'drain-deadline' : 'undelivered');
-  };
+  /** Answers the store's generation, once everything is in it that was computed for the action before. */
+  async #reach(actionDigest: ActionDigest): Promise<number> {
+    const { session } = await this.#open();
+    await this.#publications.publishNow(actionDigest);
+    return session.refreshGeneration();
+  }
 
-  return {
-    capability(signal, operationId = 'unobserved', { hold = false } = {}) {
-      const operation = { operationId, hold };
-      return {
-        status: 'on',
-        mode: binding.mode,
-        evaluate: (evaluation) => evaluate(evaluation, evaluation.signal ?? signal, operation),
-        openScope: (request) => scopes.open(request, operation, signal),
-      };
-    },
-    permitPublication() {
-      scopes.permit();
-      publications.permit();
-    },
-    interruptPublication: () => publications.interrupt(),
-    notifyIdle: () => publications.pump(),
-    drain,
-    async dispose() {
-      await drain();
-      scopes.abandonAll('undelivered');
-      const store = await opening?.catch(() => undefined);
-      await store?.session.close();
-    },
-  };
+  #open(): Promise<OpenStore> {
+    this.#opening ??= this.#openStore().catch((error: unknown) => {
+      this.#opening = undefined; // the next one tries again
+      throw error;
+    });
+    return this.#opening;
+  }
+
+  async #openStore(): Promise<OpenStore> {
+    this.#opened = await openStore(this.#binding, this.#options.workspace, {
+      publications: this.#sources,
+      schedulePublication: (task) => {
+        const source = this.#sources.get(task.actionDigest);
+        if (!source) return;
+        this.#sources.retain(task.actionDigest, source);
+        this.#publications.add(task, this.#operations.get(task.signal!)!);
+      },
+    });
+    return this.#opened;
+  }
+
+  #reportOnce(message: string): void {
+    if (message !== this.#reported) this.#options.onDiagnostic?.(message);
+    this.#reported = message;
+  }
 }
 
 /** A result from before the store was cleared is computed again. */
@@ -197,17 +214,17 @@ function refusingWhenCleared<Value>(
   session: LiveSession,
   generation: number,
 ): ComputeCodec<Value> {
-  const refuseIfCleared = async (when: 'before' | 'during'): Promise<void> => {
-    if ((await session.refreshGeneration()) === generation) return;
+  const refuseUnless = (current: number, when: string): void => {
+    if (current === generation) return;
     throw new CacheCorruptionError(`Compute generation changed ${when} cached decoding.`);
   };
   return {
     ...codec,
     encode: (input) => codec.encode(input),
     async decode(input) {
-      await refuseIfCleared('before');
+      refuseUnless(session.liveGeneration(), 'before');
       const value = await codec.decode(input);
-      await refuseIfCleared('during');
+      refuseUnless(await session.refreshGeneration(), 'during');
       return value;
     },
   };

@@ -28,6 +28,13 @@ interface DeferredPublication {
   startedAt?: number;
 }
 
+interface RunningPublication {
+  readonly entry: DeferredPublication;
+  readonly controller: AbortController;
+  /** An operation waits for it. */
+  readonly isWanted: boolean;
+}
+
 export interface DeferredPublicationsOptions {
   isIdle(): boolean;
   onSettled(settled: SettledPublication): void;
@@ -42,9 +49,7 @@ export class DeferredPublications {
   /** The oldest first. */
   readonly #entries = new Set<DeferredPublication>();
   readonly #inTurn = createSerialQueue();
-  #running:
-    | { readonly entry: DeferredPublication; readonly controller: AbortController }
-    | undefined;
+  #running: RunningPublication | undefined;
   #pump: Promise<void> | undefined;
   #isDraining = false;
 
@@ -66,9 +71,9 @@ export class DeferredPublications {
     this.pump();
   }
 
-  /** It begins again later. */
+  /** What is being stored begins again later. */
   interrupt(): void {
-    this.#running?.controller.abort('interrupted');
+    if (!this.#running?.isWanted) this.#running?.controller.abort('interrupted');
   }
 
   /** Stores what is permitted as soon as the thread has nothing better to do. */
@@ -86,7 +91,7 @@ export class DeferredPublications {
   /** Stores what waits under the digest, because reading it again is quicker than computing it again. */
   async publishNow(actionDigest: ActionDigest): Promise<void> {
     for (const entry of this.#entries) {
-      if (entry.task.actionDigest === actionDigest) await this.#runEntry(entry);
+      if (entry.task.actionDigest === actionDigest) await this.#runEntry(entry, { isWanted: true });
     }
   }
 
@@ -118,12 +123,15 @@ export class DeferredPublications {
     }
   }
 
-  #runEntry(entry: DeferredPublication): Promise<'settled' | 'interrupted'> {
+  #runEntry(
+    entry: DeferredPublication,
+    { isWanted = false } = {},
+  ): Promise<'settled' | 'interrupted'> {
     return this.#inTurn(async () => {
       if (!this.#entries.has(entry)) return 'settled';
       const controller = new AbortController();
       const { signal } = controller;
-      this.#running = { entry, controller };
+      this.#running = { entry, controller, isWanted };
       entry.startedAt ??= performance.now();
       try {
         // An encoder needn't know of the signal.

@@ -1,4 +1,10 @@
-import type { ComputeEngine, ComputeStoreSession } from './contract.ts';
+import type {
+  ComputeEngine,
+  ComputeGetAnswer,
+  ComputePinAnswer,
+  ComputePutAnswer,
+  ComputeStoreSession,
+} from './contract.ts';
 
 /** A store session that follows the store's generation: whoever clears the store, all hosts have to notice. */
 export interface LiveSession extends ComputeStoreSession {
@@ -14,10 +20,10 @@ export async function openLiveSession(
 ): Promise<LiveSession> {
   const session = await engine.open({ workspace });
   let live = session.generation;
-  const noting = <Answer extends { readonly status: string }>(answer: Answer): Answer => {
-    if (answer.status === 'stale-generation') {
-      live = (answer as unknown as { readonly generation: number }).generation;
-    }
+  const noting = <Answer extends ComputeGetAnswer | ComputePutAnswer | ComputePinAnswer>(
+    answer: Answer,
+  ): Answer => {
+    if (answer.status === 'stale-generation') live = answer.generation;
     return answer;
   };
   const get: LiveSession['get'] = async (request) => noting(await session.get(request));

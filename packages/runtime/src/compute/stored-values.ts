@@ -59,7 +59,7 @@ export async function readCache<Value>(
 }
 
 /**
- * Stores the contents and then the record that needs them. Only encoding can be interrupted: a store may hold the
+ * Stores the contents and then the record that needs them. Nothing ends it in between, since a store may hold the
  * contents until the record comes.
  */
 export async function publishComputed<Value>(
