@@ -1,3 +1,4 @@
+import { CodedError } from '@zorlen/core';
 import type { HostServices, ServicesHostParts } from './parts.ts';
 
 type RequiredParts = Required<Omit<ServicesHostParts, 'openAgentHost'>>;
@@ -12,7 +13,9 @@ export function absentParts({ log, post }: Pick<HostServices, 'log' | 'post'>): 
         port.close();
       },
       streaming: async () => [],
-      completeBinding: async () => ({ error: noMachines, code: 'MACHINES_UNAVAILABLE' }),
+      async completeBinding() {
+        throw new CodedError('MACHINES_UNAVAILABLE', noMachines);
+      },
       quiesce: async () => undefined,
       resume: () => undefined,
       close: async () => undefined,

@@ -33,6 +33,7 @@ export class AgentHosts {
   readonly #projects = new Map<string, Project>();
   /** The ends of hosts that others have taken the place of. */
   readonly #retired = new Set<Promise<void>>();
+  readonly #arrivals = new Set<Promise<void>>();
   readonly #configured = Promise.withResolvers<void>();
   #configuration: AgentConfiguration | undefined;
   #isEnding = false;
@@ -52,6 +53,29 @@ export class AgentHosts {
 
   /** Serves the port, or closes it. */
   async serve(port: MainMessagePort, context: Readonly<Record<string, string>>): Promise<void> {
+    const arrival = this.#admit(port, context);
+    this.#arrivals.add(arrival);
+    await arrival;
+    this.#arrivals.delete(arrival);
+  }
+
+  /** Settles once the host of the root is closed, or stays for a page that came back. */
+  async release(workspaceRoot: string, generation: number | undefined): Promise<void> {
+    await Promise.all(this.#arrivals); // else a page that came first would open what is released here
+    await this.#projects.get(canonicalPath(workspaceRoot))?.host.release(generation ?? null);
+  }
+
+  /** Closes all hosts for good, each once its runs are over. */
+  shutdown(): Promise<PromiseSettledResult<void>[]> {
+    return this.#end((host) => host.shutdown());
+  }
+
+  /** The same without waiting for any run. */
+  dispose(): Promise<PromiseSettledResult<void>[]> {
+    return this.#end((host) => host.dispose());
+  }
+
+  async #admit(port: MainMessagePort, context: Readonly<Record<string, string>>): Promise<void> {
     const { trustedRoots, authority, log } = this.#options;
     const { workspaceRoot, projectId, attachmentGeneration } = context;
     const refuse = (event: string, detail: unknown, level?: LogLevel) => {
@@ -68,21 +92,6 @@ export class AgentHosts {
     if (this.#isEnding) return port.close();
     const project = { workspaceRoot: canonicalPath(workspaceRoot), projectId, authority };
     this.#hostOf(project).connect(port, generationOf(attachmentGeneration));
-  }
-
-  /** Settles once the host of the root is closed, or stays for a page that came back. */
-  async release(workspaceRoot: string, generation: number | undefined): Promise<void> {
-    await this.#projects.get(canonicalPath(workspaceRoot))?.host.release(generation ?? null);
-  }
-
-  /** Closes all hosts for good, each once its runs are over. */
-  shutdown(): Promise<PromiseSettledResult<void>[]> {
-    return this.#end((host) => host.shutdown());
-  }
-
-  /** The same without waiting for any run. */
-  dispose(): Promise<PromiseSettledResult<void>[]> {
-    return this.#end((host) => host.dispose());
   }
 
   #end(close: (host: ProjectHost) => Promise<void>): Promise<PromiseSettledResult<void>[]> {

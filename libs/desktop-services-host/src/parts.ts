@@ -53,9 +53,8 @@ export interface MachinesPart {
   serve(port: MainMessagePort): Promise<void>;
   /** The machines that a program is being sent to. */
   streaming(): Promise<readonly { readonly machineId: string; readonly name: string }[]>;
-  completeBinding(
-    binding: MachineBinding,
-  ): Promise<{ readonly outcome: unknown } | { readonly error: string; readonly code: string }>;
+  /** Gives the outcome for the page that asked. A refusal has a code. */
+  completeBinding(binding: MachineBinding): Promise<unknown>;
   /** Starts nothing new until it is resumed, and settles once what was starting has started. */
   quiesce(): Promise<void>;
   resume(): void;

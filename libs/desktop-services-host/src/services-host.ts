@@ -1,4 +1,4 @@
-import { messageOf } from '@zorlen/core';
+import { codeOf, messageOf } from '@zorlen/core';
 import { FileSystemError, InternalAuthority } from '@zorlen/filesystem';
 import type { MainMessagePort } from '@zorlen/rpc';
 import type {
@@ -36,7 +36,7 @@ export function createServicesHost(options: ServicesHostOptions): ServicesHost {
   return new ServicesHost(options);
 }
 
-export class ServicesHost {
+class ServicesHost {
   readonly #post: ServicesHostOptions['post'];
   readonly #log: HostLog;
   readonly #main: MainRequests;
@@ -175,12 +175,16 @@ export class ServicesHost {
 
   async #completeMachineBinding(frame: FrameOf<'machine-binding-complete'>): Promise<void> {
     const { type: _, requestId, ...binding } = frame;
-    const result = await this.#parts.machines.completeBinding(binding);
-    if ('error' in result) {
-      const { error: message, code } = result;
-      this.#post({ type: 'machine-binding-complete-failed', requestId, message, code });
-    } else {
-      this.#post({ type: 'machine-binding-completed', requestId, outcome: result.outcome });
+    try {
+      const outcome = await this.#parts.machines.completeBinding(binding);
+      this.#post({ type: 'machine-binding-completed', requestId, outcome });
+    } catch (error) {
+      this.#post({
+        type: 'machine-binding-complete-failed',
+        requestId,
+        message: messageOf(error),
+        code: codeOf(error) ?? 'MACHINE_BINDING_FAILED',
+      });
     }
   }
 
@@ -192,14 +196,12 @@ export class ServicesHost {
 
   /** Projects come first: their last writes and looks at models still need the files. */
   async #settleWork(): Promise<ServicesQuiesceOutcome> {
-    const work = await Promise.allSettled([
-      this.#parts.machines.quiesce(),
-      this.#agentHosts.shutdown(),
-    ]);
-    const files = await Promise.allSettled([this.#runtimeFiles.drain(), this.#pageFiles.close()]);
-    const messages = [...work, ...files].flatMap((result) =>
+    const projects = this.#agentHosts.shutdown();
+    const machines = await Promise.allSettled([this.#parts.machines.quiesce()]);
+    const messages = [...machines, ...(await projects)].flatMap((result) =>
       result.status === 'rejected' ? messageOf(result.reason) : [],
     );
+    await Promise.all([this.#runtimeFiles.drain(), this.#pageFiles.close()]);
     return messages.length > 0 ? { status: 'failed', messages } : { status: 'quiesced' };
   }
 

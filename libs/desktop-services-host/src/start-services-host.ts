@@ -5,7 +5,7 @@ import { createServicesHost, type ServicesHostOptions } from './services-host.ts
 
 /** The port to whoever started this process, whose messages bring further ports. */
 export interface ServicesParentPort {
-  postMessage(frame: unknown): void;
+  postMessage(frame: unknown, ports: readonly never[]): void;
   on(
     event: 'message',
     handler: (message: {
@@ -28,7 +28,7 @@ export function startServicesHost({ parentPort, ...options }: StartOptions): voi
     : undefined;
   const host = createServicesHost({
     ...options,
-    post: (frame) => parentPort.postMessage(frame),
+    post: (frame) => parentPort.postMessage(frame, []),
     authorityDirectory: QIV_AUTHORITY_DIR,
     log: (event, detail, level = 'info') => diagnostics?.log(level, `services.${event}`, detail),
   });

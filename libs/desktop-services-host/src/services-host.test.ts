@@ -1,0 +1,110 @@
+import { lstat, mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  createFileSystemBridgeProxy,
+  NodeFsChannel,
+  NodeFsProviderClient,
+  toNodeFsPort,
+} from '@zorlen/filesystem/client';
+import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
+import { expect, test, vi } from 'vitest';
+import { agentProtocol } from './agent-channel.ts';
+import { openHost } from './fixtures/open-host.ts';
+
+function openChannel(port: MessagePort) {
+  return createChannelClient({ port: wrapMessagePort(port), protocolSchemas: agentProtocol });
+}
+
+test('serves project hosts to pages, and closes the ports of others', async () => {
+  const { folder, project, log, connect, configure } = await openHost();
+  const early = connect('agentHost', { workspaceRoot: project, projectId: 'p' });
+  configure();
+  expect(await openChannel(early.farEnd).ready).toEqual({ wire: 3, build: 'test' });
+
+  for (const [context, event, detail] of [
+    [{ projectId: 'p' }, 'agent-host.untrusted-root', {}],
+    [{ workspaceRoot: folder }, 'agent-host.untrusted-root', { workspaceRoot: folder }],
+    [{ workspaceRoot: 'project' }, 'agent-host.untrusted-root', { workspaceRoot: 'project' }],
+    [{ workspaceRoot: project }, 'agent-host.invalid-project-id', {}],
+  ] as const) {
+    await connect('agentHost', context).closed;
+    expect(log).toHaveBeenLastCalledWith(event, detail, undefined);
+  }
+  await connect('machines').closed;
+  await connect('terminal', { projectRoot: project, windowId: '1' }).closed;
+  await connect('runtimeFileSystem', { workspaceRoot: folder }).closed;
+  expect(log).toHaveBeenLastCalledWith(
+    'runtime-fs.untrusted-root',
+    { workspaceRoot: folder },
+    'warn',
+  );
+});
+
+test('gives pages the files of trusted roots and of what they chose to import', async () => {
+  const { folder, project, host, connect } = await openHost();
+  const path = join(folder, 'elsewhere');
+  await mkdir(path);
+  await writeFile(join(path, 'part.step'), 'solid');
+  const { dev, ino } = await lstat(path, { bigint: true });
+  const identity = { dev: `${dev}`, ino: `${ino}` };
+  const grants = [{ grant: 'g', path, kind: 'directory', identity, owner: '1' }] as const;
+  host.receive({ type: 'import-grants', grants }, []);
+
+  const filesOf = (root: string, importOwner: string) => {
+    const { farEnd } = connect('nodeFs', { importOwner });
+    return new NodeFsProviderClient(new NodeFsChannel(toNodeFsPort(farEnd)), root);
+  };
+  const files = filesOf(project, '1');
+  const copies = [{ from: 'part.step', path: 'part.step', size: 5 }];
+  expect(await files.copyFromImportGrant('g', copies)).toMatchObject([{ outcome: 'applied' }]);
+  expect(await files.readFile('part.step', 'utf8')).toBe('solid');
+  expect(await filesOf(project, '2').copyFromImportGrant('g', copies)).toMatchObject([
+    { outcome: 'failed' },
+  ]);
+  await expect(filesOf(folder, '1').readdir('')).rejects.toMatchObject({ code: 'EACCES' });
+});
+
+test('finishes what kernel hosts have begun before it tells that it is quiet', async () => {
+  const { project, host, frames, connect, configure } = await openHost();
+  configure();
+  const names = Array.from({ length: 300 }, (_, index) => `${index}`);
+  await Promise.all(names.map((name) => writeFile(join(project, name), name)));
+  const { farEnd } = connect('runtimeFileSystem', { workspaceRoot: project });
+  const bridge = createFileSystemBridgeProxy({ port: wrapMessagePort(farEnd) });
+  await bridge.ready;
+  let isRead = false;
+  const read = bridge.readMany(names).then((files) => {
+    isRead = true;
+    return files;
+  });
+  await bridge.exists('0'); // by now the other call has arrived
+  expect(isRead).toBe(false);
+  host.receive({ type: 'quiesce', attemptId: 'quit' }, []);
+  await expect(bridge.exists('0')).rejects.toThrow('accepts no new operations');
+  expect(await read).not.toContain(null);
+  await vi.waitFor(() => expect(frames).toEqual([{ type: 'quiesced', status: 'quiesced' }]));
+  await connect('agentHost', { workspaceRoot: project, projectId: 'p' }).closed;
+});
+
+test('answers what it has no parts for', async () => {
+  const { host, answerTo } = await openHost();
+  for (const [frame, answer] of [
+    [{ type: 'machines-streaming' }, { type: 'machines-streaming-answered', machines: [] }],
+    [{ type: 'terminal-sessions' }, { type: 'terminal-sessions-answered', sessions: 0 }],
+    [
+      { type: 'machine-binding-complete', ceremonyId: 'c' },
+      { type: 'machine-binding-complete-failed', code: 'MACHINES_UNAVAILABLE' },
+    ],
+    [
+      { type: 'permissions', operation: 'default-mode', projectRoot: '/' },
+      { type: 'permissions-failed' },
+    ],
+    [
+      { type: 'agent-host-release', workspaceRoot: '/nowhere', projectId: 'p' },
+      { type: 'agent-host-released' },
+    ],
+  ] as const) {
+    host.receive({ ...frame, requestId: frame.type }, []);
+    expect(await answerTo(frame.type)).toMatchObject(answer);
+  }
+});
