@@ -1,18 +1,18 @@
-export { fileSystemBridgeActivity } from './bridge/activity.ts';
-export { watchEventsOfChangeSetFor } from './bridge/change-sets.ts';
-export { watchByChangeSets, type EventChannel } from './bridge/event-channel.ts';
+export { fileSystemBridgeActivity } from './bridge/client/activity.ts';
+export { watchEventsOfChangeSetFor } from './watching/change-sets.ts';
+export { watchByChangeSets, type EventChannel } from './bridge/client/event-channel.ts';
 export { RootedFileSystemError, type FileSystemBridgeHello } from './bridge/protocol.ts';
 export {
   createFileSystemBridgeProxy,
   createTransferredFileSystemBridgeProxy,
   type FileSystemBridge,
-} from './bridge/proxy.ts';
-export { slowFileSystemBridgeCalls } from './bridge/slow-calls.ts';
-export { steppingDown } from './bridge/watch-handles.ts';
+} from './bridge/client/proxy.ts';
+export { slowFileSystemBridgeCalls } from './bridge/client/slow-calls.ts';
+export { steppingDown } from './bridge/client/watch-handles.ts';
 export { bufferToStream, streamChunkSize } from './byte-stream.ts';
 export { applyChangesetToProvider, inHandBytes, splitChangeset } from './changes/changeset.ts';
-export { admitCapacityWrite, measureCapacityDomain } from './disk/capacity.ts';
-export { seemsBinary } from './disk/facts.ts';
+export { admitCapacityWrite, measureCapacityDomain } from './capacity.ts';
+export { seemsBinary } from './derived/content-facts.ts';
 export {
   FileSystemError,
   isNotFoundError,

@@ -1,15 +1,15 @@
 export { FileLock } from './authority/file-lock.ts';
 export { NodeFsAuthorityHost } from './authority/host.ts';
-export { serveRuntimeFileSystem } from './bridge/serve.ts';
+export { serveRuntimeFileSystem } from './bridge/host/serve.ts';
 export { bufferToStream, streamChunkSize } from './byte-stream.ts';
 export { applyChangesetToProvider, inHandBytes, splitChangeset } from './changes/changeset.ts';
-export { admitCapacityWrite, measureCapacityDomain } from './disk/capacity.ts';
+export { admitCapacityWrite, measureCapacityDomain } from './capacity.ts';
 export {
   deleteNodeFileCheckedWithAuthority,
   writeNodeFileCheckedWithAuthority,
-} from './disk/checked.ts';
-export { seemsBinary } from './disk/facts.ts';
-export type { ImportGrant } from './disk/import-source.ts';
+} from './disk/writes/checked.ts';
+export { seemsBinary } from './derived/content-facts.ts';
+export type { ImportGrant } from './disk/imports/import-source.ts';
 export { NodeFsProvider, type NodeFsProviderOptions } from './disk/provider.ts';
 export {
   FileSystemError,

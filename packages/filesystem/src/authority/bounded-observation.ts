@@ -1,6 +1,6 @@
 import { assertRootedPath, codeOf, joinRootedPath, sameBytes } from '@zorlen/core';
 import type { WritePrecondition } from '@zorlen/types';
-import type { ObservationBudget } from '../disk/observe.ts';
+import type { ObservationBudget } from '../disk/reads/observe.ts';
 import type { NodeFsProvider } from '../disk/provider.ts';
 import { refusal } from '../errors.ts';
 

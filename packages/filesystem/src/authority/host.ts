@@ -1,7 +1,7 @@
 import { mkdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createSerialQueue, sha256Hex } from '@zorlen/core';
-import type { ClaimWriter } from '../disk/checked.ts';
+import type { ClaimWriter } from '../disk/writes/checked.ts';
 import { locate, pathWithin } from '../disk/location.ts';
 import { onBehalfOf } from '../disk/system-errors.ts';
 import { PathQueue } from '../path-queue.ts';

@@ -6,11 +6,11 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NodeFsProvider } from '../disk/provider.ts';
 import { isNotFoundError, withCheckedWriteApplicationState } from '../errors.ts';
 import { fill, temporaryFolder, textOf } from '../fixtures/folders.ts';
-import { fileSystemBridgeActivity } from './activity.ts';
+import { fileSystemBridgeActivity } from './client/activity.ts';
 import type { FileSystemBridgeHandlers } from './calls.ts';
-import { watchByChangeSets } from './event-channel.ts';
-import { createFileSystemBridgeProxy } from './proxy.ts';
-import { serveRuntimeFileSystem } from './serve.ts';
+import { watchByChangeSets } from './client/event-channel.ts';
+import { createFileSystemBridgeProxy } from './client/proxy.ts';
+import { serveRuntimeFileSystem } from './host/serve.ts';
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockReturnValue()); // of lost connections
 afterEach(() => vi.restoreAllMocks());

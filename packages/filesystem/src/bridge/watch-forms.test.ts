@@ -8,7 +8,7 @@ import type {
 } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import { FileSystemError } from '../errors.ts';
-import { eventChannel, watchByChangeSets } from './event-channel.ts';
+import { eventChannel, watchByChangeSets } from './client/event-channel.ts';
 import {
   withChangeSetWatch,
   type BridgeEventFrame,
@@ -16,8 +16,8 @@ import {
   type BridgeWatchRequest,
   type ComputeEvent,
 } from './watch-forms.ts';
-import { watchByScopedForms } from './watch-handles.ts';
-import { WatchRegistry } from './watch-registry.ts';
+import { watchByScopedForms } from './client/watch-handles.ts';
+import { WatchRegistry } from '../watching/watch-registry.ts';
 
 /** A root that changes when the test says so. */
 class Root {

@@ -7,7 +7,7 @@ import type {
   WatchEvent,
 } from '@zorlen/types';
 import { FileSystemError } from '../errors.ts';
-import { withOperations } from './operations.ts';
+import { withOperations } from './host/operations.ts';
 
 /** A watch as it crosses the bridge. Without a form it hears per-path events. */
 export interface BridgeWatchRequest extends ChangeSetWatchRequest {

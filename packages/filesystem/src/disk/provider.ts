@@ -17,27 +17,31 @@ import type {
   WatchEvent,
   WatchRequest,
 } from '@zorlen/types';
-import { WatchRegistry } from '../bridge/watch-registry.ts';
-import { applyPhase } from './batch.ts';
-import { offerCheckedOperations } from './checked.ts';
-import { makeFolder, moveEntry } from './entries.ts';
-import { fillWithBytes } from './fill.ts';
-import { hashFilesInside } from './hash.ts';
-import { copyImportFiles, type ImportCopy } from './import-copy.ts';
+import { WatchRegistry } from '../watching/watch-registry.ts';
+import { applyPhase } from './writes/batch.ts';
+import { offerCheckedOperations } from './writes/checked.ts';
+import { makeFolder, moveEntry } from './writes/entries.ts';
+import { fillWithBytes } from './writes/fill.ts';
+import { hashFilesInside } from './reads/hash.ts';
+import { copyImportFiles, type ImportCopy } from './imports/import-copy.ts';
 import {
   listBounded,
   listEntries,
   listNames,
   listWithStats,
   type ListingAllowance,
-} from './list.ts';
-import { createEntryObserver, type EntryObservation, type ObservationBudget } from './observe.ts';
-import { Publisher } from './publish.ts';
-import { readFileInside, streamFileInside } from './read.ts';
+} from './reads/list.ts';
+import {
+  createEntryObserver,
+  type EntryObservation,
+  type ObservationBudget,
+} from './reads/observe.ts';
+import { Publisher } from './writes/publish.ts';
+import { readFileInside, streamFileInside } from './reads/read.ts';
 import { RootFolder } from './root-folder.ts';
-import { entryExists, lstatEntry, readFileMode, statEntry, writeFileMode } from './stat.ts';
-import { Watches } from './watches.ts';
-import { writeStreamInside } from './write.ts';
+import { entryExists, lstatEntry, readFileMode, statEntry, writeFileMode } from './reads/stat.ts';
+import { Watches } from './watches/watches.ts';
+import { writeStreamInside } from './writes/write-stream.ts';
 
 export interface NodeFsProviderOptions {
   readonly policy?: PathPolicy;

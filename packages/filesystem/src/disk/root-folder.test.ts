@@ -6,11 +6,11 @@ import { join } from 'node:path';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { fill, temporaryFolder } from '../fixtures/folders.ts';
 import { qivPathPolicy } from '../policy.ts';
-import { hashFilesInside } from './hash.ts';
-import { listBounded, listEntries, listNames, listWithStats } from './list.ts';
-import { readFileInside } from './read.ts';
+import { hashFilesInside } from './reads/hash.ts';
+import { listBounded, listEntries, listNames, listWithStats } from './reads/list.ts';
+import { readFileInside } from './reads/read.ts';
 import { RootFolder } from './root-folder.ts';
-import { statEntry } from './stat.ts';
+import { statEntry } from './reads/stat.ts';
 
 async function projectWithLinks(): Promise<string> {
   const folder = await temporaryFolder();

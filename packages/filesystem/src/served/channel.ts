@@ -8,7 +8,7 @@ import {
   type ChannelClient,
 } from '@zorlen/rpc';
 import type { EndWatch } from '@zorlen/types';
-import { keepApplicationState } from '../bridge/application-state.ts';
+import { keepApplicationState } from '../wire/application-state.ts';
 import type { NodeFsPort } from './port.ts';
 import {
   nodeFsProtocol,

@@ -22,9 +22,9 @@ import type {
   WatchRequest,
 } from '@zorlen/types';
 import { pulledStream, readRangeOf, streamChunkSize } from '../byte-stream.ts';
-import type { ImportPage, ImportRange } from '../disk/import-page.ts';
+import type { ImportPage, ImportRange } from '../disk/imports/import-page.ts';
 import { FileSystemError, withCheckedWriteApplicationState } from '../errors.ts';
-import { walkTree } from '../view/walk-tree.ts';
+import { walkTree } from '../derived/walk-tree.ts';
 import type { NodeFsChannel } from './channel.ts';
 import {
   maximumHashFilesPaths,
@@ -32,7 +32,7 @@ import {
   type NodeFsOperation,
   type NodeFsRequestOf,
 } from './protocol.ts';
-import { fromWireReceipt } from './receipts.ts';
+import { fromWireReceipt } from '../wire/receipts.ts';
 
 export interface NodeFsProviderClientOptions {
   /** The host has a large-object store for this root, so batch writes may name its objects. */

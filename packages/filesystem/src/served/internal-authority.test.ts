@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sha256Hex } from '@zorlen/core';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { ImportGrant } from '../disk/import-source.ts';
+import type { ImportGrant } from '../disk/imports/import-source.ts';
 import { fill, temporaryFolder, textOf } from '../fixtures/folders.ts';
 import { NodeFsChannel } from './channel.ts';
 import { NodeFsProviderClient } from './client.ts';

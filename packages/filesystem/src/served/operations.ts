@@ -3,12 +3,16 @@ import {
   deleteNodeFileCheckedWithAuthority,
   writeNodeFileCheckedWithAuthority,
   type ClaimWriter,
-} from '../disk/checked.ts';
-import { listImportSource, readImportSource, type ImportGrant } from '../disk/import-source.ts';
+} from '../disk/writes/checked.ts';
+import {
+  listImportSource,
+  readImportSource,
+  type ImportGrant,
+} from '../disk/imports/import-source.ts';
 import type { NodeFsProvider } from '../disk/provider.ts';
-import { measureFacts } from '../view/measure-facts.ts';
+import { measureFacts } from '../derived/measure-facts.ts';
 import type { NodeFsAnswers, NodeFsOperation, NodeFsRequest, NodeFsRequestOf } from './protocol.ts';
-import { wireReceipt } from './receipts.ts';
+import { wireReceipt } from '../wire/receipts.ts';
 
 export interface OperationContext {
   readonly files: NodeFsProvider;

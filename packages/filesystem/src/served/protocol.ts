@@ -10,7 +10,7 @@ import type {
 } from '@zorlen/types';
 import { z } from 'zod';
 import { streamChunkSize } from '../byte-stream.ts';
-import type { ImportPage } from '../disk/import-page.ts';
+import type { ImportPage } from '../disk/imports/import-page.ts';
 
 /** The longest list of files that one request has digested. */
 export const maximumHashFilesPaths = 1024;

@@ -11,7 +11,7 @@ import {
   deleteNodeFileCheckedWithAuthority,
   writeNodeFileCheckedWithAuthority,
   type ClaimWriter,
-} from '../disk/checked.ts';
+} from '../disk/writes/checked.ts';
 import type { NodeFsProvider } from '../disk/provider.ts';
 
 /**

@@ -10,8 +10,8 @@ import {
 import type { PathPolicy } from '@zorlen/types';
 import { NodeAuthorityWriterError } from '../authority/errors.ts';
 import { resolveAuthorityRoot, type NodeFsAuthorityHost } from '../authority/host.ts';
-import type { ClaimWriter } from '../disk/checked.ts';
-import type { ImportGrant } from '../disk/import-source.ts';
+import type { ClaimWriter } from '../disk/writes/checked.ts';
+import type { ImportGrant } from '../disk/imports/import-source.ts';
 import { NodeFsProvider } from '../disk/provider.ts';
 import { FileSystemError, withCheckedWriteApplicationState } from '../errors.ts';
 import {

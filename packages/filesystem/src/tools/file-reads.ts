@@ -8,7 +8,7 @@ import type {
   IndexedFacts,
   NamedFileStat,
 } from '@zorlen/types';
-import { measureContentFacts } from '../disk/facts.ts';
+import { measureContentFacts } from '../derived/content-facts.ts';
 import type {
   MeasuredFacts,
   ToolDirectoryEntry,

@@ -1,6 +1,6 @@
 import type { Changeset, PathAccess, PathPolicy, WatchEvent } from '@zorlen/types';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { withOperations } from '../bridge/operations.ts';
+import { withOperations } from '../bridge/host/operations.ts';
 import { NodeFsProvider } from '../disk/provider.ts';
 import { FileSystemError } from '../errors.ts';
 import { fill, temporaryFolder, textOf } from '../fixtures/folders.ts';

@@ -8,7 +8,7 @@ import { factsOf, hashFilesOf, pendingPathsOf } from './many-files.ts';
 import type { ViewOverlay } from './overlay.ts';
 import { existsIn, readFrom, statFrom, streamFrom } from './read.ts';
 import { visibleEvent, visibleSet } from './visible-changes.ts';
-import { walkTree } from './walk-tree.ts';
+import { walkTree } from '../derived/walk-tree.ts';
 
 export interface ViewOptions {
   readonly base: ViewBase;

@@ -3,7 +3,7 @@ import { codeOf, sha256Hex } from '@zorlen/core';
 import type { FactsOptions, IndexedFacts } from '@zorlen/types';
 import { isNotFoundError } from '../errors.ts';
 import type { Place, ViewLayers } from './layers.ts';
-import { measureFacts } from './measure-facts.ts';
+import { measureFacts } from '../derived/measure-facts.ts';
 import { overlayFacts, readOverlayFile, type ViewOverlay } from './overlay.ts';
 
 export async function hashFilesOf(

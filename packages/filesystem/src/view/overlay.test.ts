@@ -1,7 +1,7 @@
 import { joinRootedPath, sha256Hex } from '@zorlen/core';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { withOperations } from '../bridge/operations.ts';
-import { getFileContentMetadata } from '../disk/facts.ts';
+import { withOperations } from '../bridge/host/operations.ts';
+import { getFileContentMetadata } from '../derived/content-facts.ts';
 import { NodeFsProvider } from '../disk/provider.ts';
 import { fill, temporaryFolder } from '../fixtures/folders.ts';
 import { qivPathPolicy } from '../policy.ts';

@@ -1,0 +1,55 @@
+import { randomUuid } from '@zorlen/core';
+import type { BridgeCall, BridgeCallOptions } from '@zorlen/rpc';
+import type { ChangesetReceipt, ReadRange } from '@zorlen/types';
+import type { WireReceipt } from '../../served/protocol.ts';
+import { fromWireReceipt } from '../../wire/receipts.ts';
+import { tellingWhetherApplied } from '../../wire/application-state.ts';
+import { prepareApplyCall } from './apply-call.ts';
+import type { FileSystemBridgeCalls } from '../calls.ts';
+import { splitLongCall, type PreparedCall } from '../long-calls.ts';
+import { fileSystemBridgeProtocol } from '../protocol.ts';
+import { rangeStream } from '../../wire/range-stream.ts';
+import { timeFileSystemBridgeCall } from './slow-calls.ts';
+import { cloneWriteArgsForTransfer } from './write-transfer.ts';
+
+export interface RemoteCalls extends FileSystemBridgeCalls {
+  readFileStream(path: string, range?: ReadRange): ReadableStream<Uint8Array>;
+}
+
+/** Every call of the protocol as an operation that is done at the other end of one connection. */
+export function remoteCalls(bridge: BridgeCall): RemoteCalls {
+  const connectionId = randomUuid();
+  const send = (method: string, { args, longCall }: PreparedCall): Promise<unknown> =>
+    timeFileSystemBridgeCall(connectionId, method, () =>
+      bridge.call(method, args, longCall as BridgeCallOptions),
+    );
+  const plainCalls = Object.keys(fileSystemBridgeProtocol.calls).map((method) => [
+    method,
+    (...args: unknown[]) =>
+      send(method, splitLongCall(method, cloneWriteArgsForTransfer(method, args))),
+  ]);
+  const calls = Object.fromEntries(plainCalls) as FileSystemBridgeCalls;
+
+  return {
+    ...calls,
+    writeFileChecked: (write) => tellingWhetherApplied(calls.writeFileChecked(write)),
+    deleteFileChecked: (deletion) => tellingWhetherApplied(calls.deleteFileChecked(deletion)),
+    async apply(changeset, options) {
+      const prepared = await prepareApplyCall([changeset, options]);
+      const receipt = await tellingWhetherApplied(send('apply', prepared));
+      const { entries, ...summary } = receipt as WireChangesetReceipt;
+      return { ...summary, entries: entries.map(fromWireReceipt) };
+    },
+    readFileStream(path, { position, length, signal } = {}) {
+      const aborting = signal && { signal };
+      return rangeStream(
+        (from, wanted) => calls.readRange(path, { position: from, length: wanted, ...aborting }),
+        { offset: position, length, signal },
+      );
+    },
+  };
+}
+
+interface WireChangesetReceipt extends Omit<ChangesetReceipt, 'entries'> {
+  readonly entries: readonly WireReceipt[];
+}

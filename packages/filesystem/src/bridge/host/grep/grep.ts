@@ -1,0 +1,102 @@
+import { messageOf } from '@zorlen/core';
+import type { FileIndexRow } from '@zorlen/types';
+import { headBytes, seemsBinary } from '../../../derived/content-facts.ts';
+import { FileSystemError } from '../../../errors.ts';
+import type { GrepMatch, GrepOptions, GrepResult, LongCall } from '../../calls.ts';
+import { readUnlessGone, type ReadFile } from '../host-reads.ts';
+import { filesUnder, type StatTree } from '../index-rows.ts';
+import { boundedLineMatcher, type LineMatcher, type OpenMatcherChannel } from './line-matcher.ts';
+import { forEachReported } from '../reported-lanes.ts';
+
+const defaultMaxFileBytes = 4 * 1024 * 1024;
+
+export interface GrepSource {
+  readonly statTree: StatTree;
+  readonly read: ReadFile;
+  readonly openChannel?: OpenMatcherChannel | undefined;
+}
+
+/** Finds the lines that match a pattern. The pattern may be anybody's: it runs in a thread of its own. */
+export async function hostGrep(
+  { statTree, read, openChannel }: GrepSource,
+  pattern: string,
+  options: GrepOptions = {},
+): Promise<GrepResult> {
+  const { limit = 1000, maxMatches = 100, context = 0, maxLine = 500 } = options;
+  const expression = grepExpression(pattern, options);
+  const { candidates, skipped } = await grepCandidates(statTree, options);
+  const bounds = { context, maxLine, maxMatches };
+  const matcher = await boundedLineMatcher({ expression, openChannel, ...bounds });
+  try {
+    return await grepFiles({ candidates, skipped, limit, matcher, read, options });
+  } finally {
+    matcher.close();
+  }
+}
+
+export function grepExpression(
+  pattern: string,
+  { fixedStrings, caseSensitive }: Pick<GrepOptions, 'fixedStrings' | 'caseSensitive'>,
+): RegExp {
+  try {
+    return new RegExp(fixedStrings ? RegExp.escape(pattern) : pattern, caseSensitive ? 'u' : 'iu');
+  } catch (error) {
+    throw new FileSystemError('EINVAL', `Invalid grep pattern: ${messageOf(error)}`);
+  }
+}
+
+export async function grepCandidates(
+  statTree: StatTree,
+  { glob, maxFileBytes = defaultMaxFileBytes, ...scope }: GrepOptions,
+): Promise<{ candidates: FileIndexRow[]; skipped: number }> {
+  const files = await filesUnder(statTree, scope, glob);
+  const candidates = files.filter(
+    ({ size, contentKind }) => contentKind !== 'binary' && size <= maxFileBytes,
+  );
+  return { candidates, skipped: files.length - candidates.length };
+}
+
+/** Searches the candidates side by side. Once there are enough matches, the rest is left unread. */
+export async function grepFiles({
+  candidates,
+  skipped,
+  limit,
+  matcher,
+  read,
+  options,
+}: {
+  readonly candidates: readonly FileIndexRow[];
+  readonly skipped: number;
+  readonly limit: number;
+  readonly matcher: LineMatcher;
+  readonly read: ReadFile;
+  readonly options: LongCall;
+}): Promise<GrepResult> {
+  const found: GrepMatch[][] = candidates.map(() => []); // answers don't come in order
+  const counts = { found: 0, gone: 0, unread: 0, binary: 0 };
+
+  await forEachReported(candidates, options, async ({ path, contentKind }, index) => {
+    if (counts.found >= limit) {
+      counts.unread += 1;
+      return 0;
+    }
+    const bytes = await readUnlessGone(read, path);
+    if (!bytes) {
+      counts.gone += 1;
+      return 0;
+    }
+    if (contentKind === undefined && seemsBinary(bytes.subarray(0, headBytes))) {
+      counts.binary += 1;
+    } else {
+      found[index] = await matcher.match(path, new TextDecoder().decode(bytes));
+      counts.found += found[index].length;
+    }
+    return bytes.length;
+  });
+  return {
+    matches: found.flat().slice(0, limit),
+    filesSearched: candidates.length - counts.gone - counts.unread - counts.binary,
+    filesSkipped: skipped + counts.gone + counts.binary,
+    truncated: counts.found > limit || counts.unread > 0,
+  };
+}

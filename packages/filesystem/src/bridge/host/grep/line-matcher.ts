@@ -1,0 +1,149 @@
+import { Worker } from 'node:worker_threads';
+import { messageOf } from '@zorlen/core';
+import { FileSystemError } from '../../../errors.ts';
+import type { GrepMatch } from '../../calls.ts';
+import type { MatchBounds } from './match-lines.ts';
+
+/** Milliseconds; a busy machine takes long to start a thread. */
+const matcherStartDeadline = 10_000;
+/** Milliseconds for the matches of one file. Honest patterns take a few for the largest files. */
+const grepMatchDeadline = 2000;
+
+export type MatcherRequest =
+  | { readonly type: 'compile'; readonly source: string; readonly flags: string }
+  | ({
+      readonly type: 'match';
+      readonly id: number;
+      readonly path: string;
+      readonly text: string;
+    } & MatchBounds);
+
+export type MatcherAnswer = { readonly type: 'ready' } | MatchAnswer;
+
+interface MatchAnswer {
+  readonly id: number;
+  readonly matches: GrepMatch[];
+}
+
+/** Where a grep's expression runs. It can be ended at any time, also in the middle of a match. */
+export interface MatcherChannel {
+  post(request: MatcherRequest): void;
+  terminate(): void;
+}
+
+export interface MatcherEvents {
+  onMessage(answer: MatcherAnswer): void;
+  onError(error: unknown): void;
+}
+
+export type OpenMatcherChannel = (events: MatcherEvents) => MatcherChannel;
+
+export interface LineMatcherOptions extends MatchBounds {
+  readonly expression: RegExp;
+  readonly openChannel?: OpenMatcherChannel | undefined;
+}
+
+export interface LineMatcher {
+  match(path: string, text: string): Promise<GrepMatch[]>;
+  close(): void;
+}
+
+/**
+ * Runs an expression that comes from outside, where a runaway match holds up nobody: it costs its deadline and
+ * one thread. After the first failure the matcher is of no more use.
+ */
+export async function boundedLineMatcher({
+  expression: { source, flags },
+  openChannel = openMatcherThread,
+  ...bounds
+}: LineMatcherOptions): Promise<LineMatcher> {
+  const matcher = new Matcher(openChannel);
+  await matcher.ask('ready', {
+    request: { type: 'compile', source, flags },
+    deadline: matcherStartDeadline,
+    lateness: 'The grep matcher did not start in time.',
+  });
+  let nextId = 0;
+  return {
+    async match(path, text) {
+      const id = nextId++;
+      const answer = await matcher.ask(id, {
+        request: { type: 'match', id, path, text, ...bounds },
+        deadline: grepMatchDeadline,
+        lateness: `The grep pattern took longer than ${grepMatchDeadline} ms on ${path}; its matcher was stopped.`,
+      });
+      return (answer as MatchAnswer).matches;
+    },
+    close: () => matcher.end(new FileSystemError('ECANCELED', 'The grep has ended.')),
+  };
+}
+
+interface Question {
+  readonly request: MatcherRequest;
+  readonly deadline: number;
+  /** What is wrong when the answer takes longer. */
+  readonly lateness: string;
+}
+
+/**
+ * Works on one question at a time, in the order they were asked. The next ones are sent ahead: waiting for each
+ * answer first takes longer than most matches.
+ */
+class Matcher {
+  readonly #channel: MatcherChannel;
+  readonly #waiting = new Map<number | 'ready', Question & PromiseWithResolvers<MatcherAnswer>>();
+  #clock: NodeJS.Timeout | undefined;
+  #failure: Error | undefined;
+
+  constructor(openChannel: OpenMatcherChannel) {
+    this.#channel = openChannel({
+      onMessage: (answer) => this.#settle(answer),
+      onError: (error) =>
+        this.end(new FileSystemError('EIO', `The grep matcher stopped: ${messageOf(error)}`)),
+    });
+  }
+
+  async ask(id: number | 'ready', question: Question): Promise<MatcherAnswer> {
+    if (this.#failure) throw this.#failure;
+    const answer = Promise.withResolvers<MatcherAnswer>();
+    this.#waiting.set(id, { ...question, ...answer });
+    this.#channel.post(question.request);
+    if (this.#waiting.size === 1) this.#startClock();
+    return answer.promise;
+  }
+
+  end(failure: Error): void {
+    if (this.#failure) return;
+    this.#failure = failure;
+    clearTimeout(this.#clock);
+    this.#channel.terminate();
+    for (const { reject } of this.#waiting.values()) reject(failure);
+  }
+
+  #settle(answer: MatcherAnswer): void {
+    const id = 'id' in answer ? answer.id : answer.type;
+    this.#waiting.get(id)?.resolve(answer);
+    this.#waiting.delete(id);
+    this.#startClock();
+  }
+
+  /** Only the first question is being worked on. */
+  #startClock(): void {
+    clearTimeout(this.#clock);
+    const [first] = this.#waiting.values();
+    if (!first || this.#failure) return;
+    const { deadline, lateness } = first;
+    this.#clock = setTimeout(() => this.end(new FileSystemError('ETIMEDOUT', lateness)), deadline);
+  }
+}
+
+/** Node.js runs the thread's file as it stands, like every other file of this package. */
+function openMatcherThread({ onMessage, onError }: MatcherEvents): MatcherChannel {
+  const thread = new Worker(new URL('grep-worker.ts', import.meta.url));
+  thread.on('message', onMessage);
+  thread.on('error', onError);
+  return {
+    post: (request) => thread.postMessage(request, []),
+    terminate: () => void thread.terminate(),
+  };
+}

@@ -1,0 +1,101 @@
+// Reads that a provider may not offer by itself, made of those that it does.
+
+import { sha256Hex } from '@zorlen/core';
+import type { ReadRange } from '@zorlen/types';
+import { bufferToStream } from '../../byte-stream.ts';
+import { isNotFoundError, refusal } from '../../errors.ts';
+import type { DigestedFile, FileSystemBridgeHandlers, LongCall } from '../calls.ts';
+import { forEachReported } from './reported-lanes.ts';
+
+/** No port takes a message of 2 GiB, and a file is held more than once while it is sent. */
+const maximumReadBytes = 1024 * 1024 * 1024;
+
+export type ReadFile = (path: string) => Promise<Uint8Array>;
+
+/** Refuses files that are too large to send, and those that only stand for bytes still to come. */
+export function boundedReadFileOf(
+  handlers: FileSystemBridgeHandlers,
+): FileSystemBridgeHandlers['readFile'] {
+  if (!handlers.readFile) return undefined;
+  const read = async (path: string, encoding?: 'utf8') => {
+    const [stat] = await Promise.all([handlers.stat?.(path), assertArrived(handlers, path)]);
+    if (stat) assertSendable(stat.size, path);
+    return handlers.readFile!(path, encoding!);
+  };
+  return read as FileSystemBridgeHandlers['readFile'];
+}
+
+export async function hostReadMany(
+  read: ReadFile,
+  paths: readonly string[],
+  options: LongCall = {},
+): Promise<(Uint8Array | null)[]> {
+  const files: (Uint8Array | null)[] = [];
+  let total = 0;
+  await forEachReported(paths, options, async (path, index) => {
+    const bytes = await readUnlessGone(read, path);
+    files[index] = bytes ?? null;
+    total += bytes?.length ?? 0;
+    assertSendable(total, path);
+    return bytes?.length ?? 0;
+  });
+  return files;
+}
+
+export async function hostReadRange(
+  handlers: FileSystemBridgeHandlers,
+  read: ReadFile,
+  path: string,
+  { length = Infinity, ...range }: ReadRange = {},
+): Promise<Uint8Array> {
+  await assertArrived(handlers, path);
+  const bounded = { ...range, length: Math.min(length, maximumReadBytes + 1) };
+  const stream = handlers.readFileStream
+    ? await handlers.readFileStream(path, bounded)
+    : bufferToStream(await read(path), bounded);
+  const bytes = await new Response(stream).bytes();
+  assertSendable(bytes.length, path);
+  return bytes;
+}
+
+export async function hostReadFileWithDigest(read: ReadFile, path: string): Promise<DigestedFile> {
+  const content = await read(path);
+  return { content, sha256: sha256Hex(content) };
+}
+
+export async function hostHashFiles(
+  read: ReadFile,
+  paths: readonly string[],
+): Promise<Record<string, string>> {
+  const digests: string[] = [];
+  await forEachReported(paths, {}, async (path, index) => {
+    const bytes = await readUnlessGone(read, path);
+    digests[index] = bytes ? sha256Hex(bytes) : 'missing';
+    return bytes?.length ?? 0;
+  });
+  return Object.fromEntries(paths.map((path, index) => [path, digests[index]!]));
+}
+
+export async function readUnlessGone(
+  read: ReadFile,
+  path: string,
+): Promise<Uint8Array | undefined> {
+  try {
+    return await read(path);
+  } catch (error) {
+    if (isNotFoundError(error)) return undefined;
+    throw error;
+  }
+}
+
+async function assertArrived(handlers: FileSystemBridgeHandlers, path: string): Promise<void> {
+  const pending = await handlers.pendingPaths?.([path]);
+  if (pending && pending.length > 0) {
+    throw refusal('EAGAIN', 'the bytes of this file are still to come', path);
+  }
+}
+
+function assertSendable(bytes: number, path: string): void {
+  if (bytes <= maximumReadBytes) return;
+  throw refusal('EFBIG', `more than ${maximumReadBytes} bytes cannot be read at once`, path);
+}

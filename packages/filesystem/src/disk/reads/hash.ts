@@ -1,0 +1,40 @@
+import { createHash } from 'node:crypto';
+import type { FileHandle } from 'node:fs/promises';
+import { assertRootedPath, mapInLanes, sha256Hex } from '@zorlen/core';
+import { isNotFoundError } from '../../errors.ts';
+import { chunksOf, openHeld, readSmall } from './read.ts';
+import type { RootFolder } from '../root-folder.ts';
+
+/** More lanes read no faster: digests are computed on one thread. */
+const hashConcurrency = 8;
+
+/** The lower-case hexadecimal SHA-256 of each file, "missing" where there is none. */
+export async function hashFilesInside(
+  root: RootFolder,
+  paths: readonly string[],
+): Promise<Record<string, string>> {
+  for (const path of paths) assertRootedPath(path);
+  const distinct = Array.from(new Set(paths));
+  const digests = await mapInLanes(distinct, hashConcurrency, (path) => digestOf(root, path));
+  return Object.fromEntries(distinct.map((path, index) => [path, digests[index]!]));
+}
+
+async function digestOf(root: RootFolder, path: string): Promise<string> {
+  try {
+    return await root.read(path, async (entry) => {
+      const small = await readSmall(entry);
+      if (small) return sha256Hex(small);
+      await using handle = await openHeld(entry, path);
+      return await sha256Of(handle);
+    });
+  } catch (error) {
+    if (isNotFoundError(error)) return 'missing';
+    throw error;
+  }
+}
+
+async function sha256Of(handle: FileHandle): Promise<string> {
+  const digest = createHash('sha256');
+  for await (const chunk of chunksOf(handle)) digest.update(chunk);
+  return digest.digest('hex');
+}

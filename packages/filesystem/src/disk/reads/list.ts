@@ -1,0 +1,105 @@
+import type { Dirent } from 'node:fs';
+import { lstat, opendir, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { assertRootedPath, joinRootedPath, mapInLanes } from '@zorlen/core';
+import type { DirectoryEntry, NamedFileStat } from '@zorlen/types';
+import { refusal } from '../../errors.ts';
+import type { HeldEntry, RootFolder } from '../root-folder.ts';
+import { isTemporarySibling } from '../writes/siblings.ts';
+import { isUnreachable, statEntry, statRow } from './stat.ts';
+
+/** Children examined at once: enough to keep the disk busy, few enough to leave others their turn. */
+const LISTING_LANES = 16;
+
+export function listNames(root: RootFolder, path: string): Promise<string[]> {
+  return listAdmitted(root, path, async (child, childPath) => {
+    if (child.isSymbolicLink()) await root.resolve(childPath);
+    return child.name;
+  });
+}
+
+export function listEntries(root: RootFolder, path: string): Promise<DirectoryEntry[]> {
+  return listAdmitted(root, path, async (child, childPath) => {
+    const { name } = child;
+    if (child.isDirectory()) return { name, kind: 'dir' };
+    if (child.isFile()) return { name, kind: 'file' };
+    return { name, kind: (await statEntry(root, childPath)).type };
+  });
+}
+
+export function listWithStats(root: RootFolder, path: string): Promise<NamedFileStat[]> {
+  return listAdmitted(root, path, async (child, childPath, folder) => {
+    const stats = await lstat(join(folder.reach, child.name));
+    const row = stats.isSymbolicLink() ? await statEntry(root, childPath) : statRow(stats);
+    return { name: child.name, ...row };
+  });
+}
+
+export interface ListingAllowance {
+  readonly maximumEntries: number;
+  /** Of all names together, in UTF-8. */
+  readonly maximumBytes: number;
+}
+
+/** Lists a folder as it is: temporary siblings too, and links as files. */
+export function listBounded(
+  root: RootFolder,
+  path: string,
+  { maximumEntries, maximumBytes }: ListingAllowance,
+): Promise<DirectoryEntry[]> {
+  return root.read(path, async (folder) => {
+    const rows: DirectoryEntry[] = [];
+    let remainingBytes = maximumBytes;
+    for await (const child of await opendir(folder.reach)) {
+      if (rows.length === maximumEntries) {
+        throw refusal('EOVERFLOW', 'directory exceeds entry allowance', path);
+      }
+      remainingBytes -= Buffer.byteLength(child.name);
+      if (remainingBytes < 0) {
+        throw refusal('EFBIG', 'directory names exceed byte allowance', path);
+      }
+      rows.push({ name: child.name, kind: child.isDirectory() ? 'dir' : 'file' });
+    }
+    await folder.confirm();
+    return rows;
+  });
+}
+
+/** Makes a row of each child that resolution would reach, in the folder's own order. */
+function listAdmitted<Row>(
+  root: RootFolder,
+  path: string,
+  rowOf: (child: Dirent, childPath: string, folder: HeldEntry) => Promise<Row>,
+): Promise<Row[]> {
+  return root.read(path, async (folder) => {
+    const children = await readdir(folder.reach, { withFileTypes: true });
+    const listed = children.filter(({ name }) => isListed(name));
+    const rows = await mapInLanes(listed, LISTING_LANES, async (child) => {
+      const childPath = joinRootedPath(assertRootedPath(path), child.name);
+      try {
+        // A folder reached through a link can hold what the policy hides under its real path.
+        root.admit(childPath, join(folder.realPath, child.name), 'read');
+        return await rowOf(child, childPath, folder);
+      } catch (error) {
+        if (isUnreachable(error)) return undefined;
+        throw error;
+      }
+    });
+    await folder.confirm();
+    return rows.filter((row) => row !== undefined);
+  });
+}
+
+/** Whether consumers hear of entries with this name. */
+export function isListed(name: string): boolean {
+  return !isTemporarySibling(name) && isSpellable(name);
+}
+
+/** Whether the name can stand in a rooted path; nobody could do anything with a name that can't. */
+function isSpellable(name: string): boolean {
+  try {
+    return assertRootedPath(name) === name;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,79 @@
+import type { WatchEvent, WatchRequest } from '@zorlen/types';
+import { WatchScope } from '../../watching/watch-scope.ts';
+import type { RootFolder } from '../root-folder.ts';
+import { WatchDelivery } from './watch-delivery.ts';
+import { WatchedFolders, type Sighting } from './watched-folders.ts';
+import { joinWatchQueue } from './watch-queue.ts';
+
+/**
+ * Tells one subscriber of changes below a root. The system only tells where something happened; a look at the
+ * disk tells what. Whatever stays unclear is told as a reset.
+ */
+export class FolderWatch {
+  readonly #scope: WatchScope;
+  readonly #delivery: WatchDelivery;
+  readonly #folders: WatchedFolders;
+  readonly #noticed = new Set<string>();
+  readonly #leaveQueue: () => void;
+
+  constructor(
+    root: RootFolder,
+    request: WatchRequest,
+    handler: (event: WatchEvent) => void,
+    track: (work: Promise<void>) => void,
+  ) {
+    this.#scope = new WatchScope(request);
+    this.#delivery = new WatchDelivery(handler, track);
+    this.#folders = new WatchedFolders(root, this.#scope, (path) => this.#noticed.add(path));
+    this.#leaveQueue = joinWatchQueue((mayHaveLost) => {
+      if (mayHaveLost) this.#delivery.classify(this.#beginAnew());
+      else if (this.#noticed.size > 0) this.#delivery.classify(this.#classifyNoticed());
+    });
+  }
+
+  async begin(): Promise<void> {
+    const begun = this.#folders.look(['']);
+    // What happens meanwhile is told afterwards.
+    this.#delivery.classify(begun.then(() => []).catch(() => []));
+    await begun;
+  }
+
+  end(): void {
+    this.#delivery.end();
+    this.#leaveQueue();
+    this.#folders.close();
+  }
+
+  async #classifyNoticed(): Promise<WatchEvent[]> {
+    const paths = Array.from(this.#noticed);
+    this.#noticed.clear();
+    try {
+      return eventsOf(await this.#folders.look(paths), this.#scope);
+    } catch {
+      return this.#beginAnew();
+    }
+  }
+
+  async #beginAnew(): Promise<WatchEvent[]> {
+    this.#noticed.clear();
+    this.#folders.leave();
+    await this.#folders.look(['']);
+    return [{ type: 'reset' }];
+  }
+}
+
+function eventsOf(sightings: readonly Sighting[], scope: WatchScope): WatchEvent[] {
+  const events = sightings.flatMap((sighting) => eventOf(sighting, scope) ?? []);
+  // Reading everything again once serves for all resets of a batch.
+  const lastReset = events.findLastIndex(({ type }) => type === 'reset');
+  return events.filter(({ type }, index) => type !== 'reset' || index === lastReset);
+}
+
+function eventOf({ path, kind }: Sighting, scope: WatchScope): WatchEvent | undefined {
+  // With a folder on the way, all that is watched below it is gone too.
+  if (kind === 'unknown' || (kind === 'absent' && scope.isAboveWatched(path))) {
+    return { type: 'reset' };
+  }
+  if (!scope.admits(path)) return undefined;
+  return kind === 'absent' ? { type: 'delete', path } : { type: 'change', path, kind };
+}

@@ -1,0 +1,219 @@
+import { watch, type Dirent, type FSWatcher, type Stats } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import { codeOf, fileNameOf, joinRootedPath, mapInLanes, parentPathOf } from '@zorlen/core';
+import type { WatchScope } from '../../watching/watch-scope.ts';
+import { refusal } from '../../errors.ts';
+import { isListed } from '../reads/list.ts';
+import { isSameEntry, type HeldEntry, type RootFolder } from '../root-folder.ts';
+import { isUnreachable, lstatIfAny } from '../reads/stat.ts';
+import { countWatchEvent } from './watch-queue.ts';
+
+/** An entry as it is now. "unknown": only reading everything again tells what happened there. */
+export interface Sighting {
+  readonly path: string;
+  readonly kind: 'file' | 'dir' | 'absent' | 'unknown';
+}
+
+/** What a look at one entry showed, and the entries below it that are to be looked at next. */
+interface Look {
+  readonly sightings: readonly Sighting[];
+  readonly unseen: readonly string[];
+}
+
+interface ListenedFolder {
+  /** Absent where the watch of a folder above hears everything. */
+  readonly watcher: FSWatcher | undefined;
+  readonly stats: Stats;
+  readonly realPath: string;
+  /** The paths of the folders in it that are listened to as well. */
+  readonly folders: Set<string>;
+}
+
+/** Folders looked at side by side, and entries of each. */
+const LANES = 4;
+
+const onLinux = process.platform === 'linux';
+
+/** Whether one watch can hear everything below a folder. */
+const watchesTrees = process.platform === 'darwin' || process.platform === 'win32';
+
+/**
+ * The folders that a watch listens to: from the root down, all in which something can concern it. One that
+ * doesn't exist yet is joined when it appears.
+ *
+ * Node.js has a recursive watch for Linux too, but removing 20,000 files under it stops the event loop for five
+ * seconds, and it hears little afterwards.
+ */
+export class WatchedFolders {
+  readonly #root: RootFolder;
+  readonly #scope: WatchScope;
+  readonly #notice: (path: string) => void;
+  readonly #folders = new Map<string, ListenedFolder>();
+  #isClosed = false;
+
+  /** A notice names a path where something may have happened. */
+  constructor(root: RootFolder, scope: WatchScope, notice: (path: string) => void) {
+    this.#root = root;
+    this.#scope = scope;
+    this.#notice = notice;
+  }
+
+  /** Looks at entries and, where they are folders that nobody has listened to yet, at all below them. */
+  async look(paths: readonly string[]): Promise<Sighting[]> {
+    const kinds = await glance(this.#root, paths);
+    const looks: Look[] = [];
+    for (let level = paths; level.length > 0;) {
+      const found = await mapInLanes(level, LANES * LANES, async (path) => {
+        const kind = kinds.get(path);
+        if (!kind) return this.#lookAt(path);
+        this.#leave(path);
+        return seen(path, kind);
+      });
+      for (const look of found) looks.push(look);
+      level = found.flatMap((look) => look.unseen);
+    }
+    return looks.flatMap((look) => look.sightings);
+  }
+
+  /** Stops listening. Looking at the root begins anew. */
+  leave(): void {
+    this.#leave('');
+  }
+
+  close(): void {
+    this.#isClosed = true;
+    this.leave();
+  }
+
+  async #lookAt(path: string): Promise<Look> {
+    try {
+      return await this.#root.read(path, (entry) => this.#examine(path, entry));
+    } catch (error) {
+      if (!isUnreachable(error)) throw error;
+      this.#leave(path);
+      return seen(path, 'absent');
+    }
+  }
+
+  async #examine(path: string, entry: HeldEntry): Promise<Look> {
+    const { stats } = entry;
+    const known = this.#folders.get(path);
+    if (known && isSameFolder(known.stats, stats)) return seen(path, 'dir');
+    this.#leave(path);
+    if (!stats.isDirectory()) return seen(path, stats.isFile() ? 'file' : 'unknown');
+    if (!this.#mayEnter(path, entry)) return seen(path, 'dir');
+    try {
+      this.#listen(path, entry); // before anything in it is read, so that nothing is missed between
+      const children = await readdir(entry.reach, { withFileTypes: true });
+      const below = this.#sort(path, children);
+      // Nobody told what became of the files of a folder that was replaced.
+      const self = { path, kind: known ? 'unknown' : 'dir' } as const;
+      return { sightings: [self, ...below.sightings], unseen: below.unseen };
+    } catch (error) {
+      if (codeOf(error) === 'EACCES') return seen(path, 'dir');
+      throw error;
+    }
+  }
+
+  /** Tells the children that need no look of their own from those that do. */
+  #sort(folder: string, children: readonly Dirent[]): Look {
+    const sightings: Sighting[] = [];
+    const unseen: string[] = [];
+    for (const child of children) {
+      if (!isListed(child.name)) continue;
+      const path = joinRootedPath(folder, child.name);
+      if (child.isFile()) sightings.push({ path, kind: 'file' });
+      else if (!child.isDirectory() || this.#concerns(path)) unseen.push(path);
+      else sightings.push({ path, kind: 'dir' });
+    }
+    return { sightings, unseen };
+  }
+
+  #mayEnter(path: string, { realPath }: HeldEntry): boolean {
+    if (this.#isClosed || !this.#root.isReported(path)) return false;
+    if (path === '') return true;
+    const parent = this.#folders.get(parentPathOf(path));
+    if (!parent) return false; // it was left meanwhile
+    if (this.#scope.leadsToWatched(path)) return true;
+    // What a link leads to is heard of where it really lies; following it could go in circles.
+    const isLink = realPath !== join(parent.realPath, fileNameOf(path));
+    return this.#scope.isTreeMatched(path) && !isLink;
+  }
+
+  #listen(path: string, { reach, realPath, stats }: HeldEntry): void {
+    const parent = path === '' ? undefined : this.#folders.get(parentPathOf(path));
+    const isTree = watchesTrees && this.#scope.isTreeMatched(path);
+    const isHeard = isTree && parent !== undefined && this.#scope.isTreeMatched(parentPathOf(path));
+    const watcher = isHeard ? undefined : this.#open(path, reach, isTree);
+    this.#folders.set(path, { watcher, stats, realPath, folders: new Set() });
+    parent?.folders.add(path);
+  }
+
+  #open(path: string, reach: string, recursive: boolean): FSWatcher {
+    try {
+      // Linux tells of the folder itself by the last part of the path: "." is no file's name.
+      const target = onLinux ? `${reach}/.` : reach;
+      const watcher = watch(target, { recursive }, (_event, name) => this.#hear(path, name));
+      return watcher.on('error', () => this.#hear(path, '.')); // Windows, when the folder is removed
+    } catch (error) {
+      if (codeOf(error) !== 'ENOSPC') throw error;
+      throw refusal('ENOSPC', 'the system allows no further file watches', path, { cause: error });
+    }
+  }
+
+  #hear(folder: string, name: string | null): void {
+    countWatchEvent(name);
+    if (name === null) return;
+    const path = name === '.' ? folder : joinRootedPath(folder, name.replaceAll(sep, '/'));
+    if (isListed(fileNameOf(path)) && this.#concerns(path)) this.#notice(path);
+  }
+
+  #concerns(path: string): boolean {
+    const isInScope = this.#scope.isPathMatched(path) || this.#scope.leadsToWatched(path);
+    return isInScope && this.#root.isReported(path);
+  }
+
+  #leave(path: string): void {
+    const folder = this.#folders.get(path);
+    if (!folder) return;
+    this.#folders.delete(path);
+    this.#folders.get(parentPathOf(path))?.folders.delete(path);
+    folder.watcher?.close();
+    for (const inner of folder.folders) this.#leave(inner);
+  }
+}
+
+/** Tells files and absences from what needs a closer look. Many entries of one folder share one held folder. */
+async function glance(
+  root: RootFolder,
+  paths: readonly string[],
+): Promise<Map<string, 'file' | 'absent'>> {
+  const kinds = new Map<string, 'file' | 'absent'>();
+  const folders = Array.from(Map.groupBy(paths, parentPathOf));
+  await mapInLanes(folders, LANES, async ([folder, entries]) => {
+    try {
+      await root.read(folder, async (held) => {
+        await mapInLanes(entries, LANES, async (path) => {
+          const stats = await lstatIfAny(join(held.reach, fileNameOf(path)));
+          if (!stats) kinds.set(path, 'absent');
+          else if (stats.isFile()) kinds.set(path, 'file');
+        });
+        await held.confirm();
+      });
+    } catch (error) {
+      if (!isUnreachable(error)) throw error;
+      for (const path of entries) kinds.set(path, 'absent');
+    }
+  });
+  return kinds;
+}
+
+function seen(path: string, kind: Sighting['kind']): Look {
+  return { sightings: [{ path, kind }], unseen: [] };
+}
+
+/** The number of a removed folder may already belong to a new one. */
+function isSameFolder(first: Stats, second: Stats): boolean {
+  return isSameEntry(first, second) && first.birthtimeMs === second.birthtimeMs;
+}

@@ -1,0 +1,165 @@
+import { execFileSync } from 'node:child_process';
+import { mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import type { WatchChangeSet, WatchEvent, WatchRequest } from '@zorlen/types';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { fill, temporaryFolder } from '../../fixtures/folders.ts';
+import { qivPathPolicy } from '../../policy.ts';
+import { NodeFsProvider } from '../provider.ts';
+import { WatchDelivery } from './watch-delivery.ts';
+
+const everything = { paths: [''], recursive: true };
+
+async function watchedFolder(request: WatchRequest, entries: Parameters<typeof fill>[1] = {}) {
+  const folder = await temporaryFolder();
+  await fill(folder, entries);
+  const files = new NodeFsProvider(folder, { policy: qivPathPolicy });
+  onTestFinished(() => files.dispose());
+  const events: string[] = [];
+  const end = await files.watch(request, (event) => events.push(textOf(event)));
+  /** Waits until all of these were told, and answers what was told besides. */
+  const hears = async (...expected: string[]): Promise<string[]> => {
+    await vi.waitFor(() => expect(events).toEqual(expect.arrayContaining(expected)), 5000);
+    return events.splice(0).filter((event) => !expected.includes(event));
+  };
+  return { folder, files, events, end, hears };
+}
+
+function textOf(event: WatchEvent): string {
+  if (event.type === 'change') return `${event.kind} ${event.path}`;
+  return event.type === 'delete' ? `no ${event.path}` : event.type;
+}
+
+test('tells what became of files and folders, however quickly they appear', async () => {
+  const { folder, hears } = await watchedFolder(everything, { 'src/a': '' });
+  await fill(folder, { 'src/a': 'changed', 'lib/deep/er/b': '', 'lib/c': '' });
+  const found = ['dir lib', 'dir lib/deep', 'dir lib/deep/er', 'file lib/deep/er/b', 'file lib/c'];
+  expect(await hears('file src/a', ...found)).toEqual([]);
+  await rm(join(folder, 'lib'), { recursive: true });
+  expect(await hears(...found.map((entry) => `no ${entry.split(' ')[1]}`))).toEqual([]);
+  await fill(folder, { 'lib/deep/er/b': '' });
+  expect(await hears('file lib/deep/er/b')).not.toContain('reset');
+});
+
+test('listens for a file whose folders do not exist yet, and again after they were moved away', async () => {
+  const { folder, hears } = await watchedFolder({ paths: ['src/lib/a'] });
+  await fill(folder, { 'src/lib/a': '', 'src/lib/b': '', 'src/a': '' });
+  expect(await hears('file src/lib/a')).toEqual([]);
+  await rename(join(folder, 'src'), join(folder, 'old'));
+  expect(await hears('reset')).toEqual([]);
+  await writeFile(join(folder, 'old/lib/a'), 'changed elsewhere');
+  await rename(join(folder, 'old'), join(folder, 'src'));
+  expect(await hears('file src/lib/a')).toEqual([]);
+  await rm(join(folder, 'src/lib/a'));
+  expect(await hears('no src/lib/a')).toEqual([]);
+});
+
+test('follows a folder that is moved in, and not one that is moved out', async () => {
+  const { folder, hears } = await watchedFolder(
+    { paths: ['src'], recursive: true },
+    {
+      'src/a/1': '',
+      'ready/b/2': '',
+    },
+  );
+  await rename(join(folder, 'ready'), join(folder, 'src/ready'));
+  expect(await hears('dir src/ready', 'dir src/ready/b', 'file src/ready/b/2')).toEqual([]);
+  await rename(join(folder, 'src/a'), join(folder, 'a'));
+  await hears('no src/a');
+  await fill(folder, { 'a/1': 'changed', 'src/ready/b/3': '' });
+  expect(await hears('file src/ready/b/3')).toEqual([]);
+});
+
+test('a folder put in the place of another is read again', async () => {
+  const { folder, hears } = await watchedFolder(everything, { 'src/a': '', 'new/b': '' });
+  execFileSync('sh', ['-c', 'mv src old && mv new src'], { cwd: folder });
+  await hears('reset', 'no new', 'dir old');
+  await fill(folder, { 'src/c': '' });
+  await hears('file src/c');
+});
+
+test('hears nothing of writes in progress, nor of the repository', async () => {
+  const { folder, files, hears } = await watchedFolder(everything, { '.git/HEAD': '' });
+  await writeFile(join(folder, '.git/HEAD'), 'changed');
+  await files.writeFile('a', 'text');
+  expect(await hears('file a')).toEqual([]);
+});
+
+test('a link on the way is followed, one below only told of', async () => {
+  const entries = { 'shared/a': '', lib: { link: 'shared' } };
+  const { folder, hears } = await watchedFolder({ paths: ['lib/a'] }, entries);
+  await writeFile(join(folder, 'shared/a'), 'changed');
+  expect(await hears('file lib/a')).toEqual([]);
+
+  const outer = await watchedFolder(
+    { paths: ['src'], recursive: true },
+    { 'src/b': '', 'x/c': '' },
+  );
+  await symlink('..', join(outer.folder, 'src/up'));
+  await outer.hears('dir src/up');
+  await symlink('/', join(outer.folder, 'src/out'));
+  await outer.hears('no src/out'); // what a link out of the root leads to doesn't exist
+  await fill(outer.folder, { 'x/c': 'changed', 'src/b': 'changed' });
+  expect(await outer.hears('file src/b')).toEqual([]);
+});
+
+test('an entry that is neither file nor folder is told as a reset', async () => {
+  const { folder, hears } = await watchedFolder(everything);
+  const server = createServer().listen(join(folder, 'socket'));
+  onTestFinished(() => void server.close());
+  expect(await hears('reset')).toEqual([]);
+});
+
+test('makes up for events that the system has lost, and goes on', async () => {
+  const { folder, hears } = await watchedFolder({ paths: ['src'] }, { src: null });
+  // While this process is busy, more happens than the system keeps.
+  execFileSync('sh', ['-c', 'seq 20000 | xargs touch'], { cwd: join(folder, 'src') });
+  expect(await hears('reset')).toEqual([]);
+  await fill(folder, { 'src/after': '' });
+  expect(await hears('file src/after')).toEqual([]);
+});
+
+test('tells a subscriber of change sets what belongs together', async () => {
+  const { folder, files } = await watchedFolder({ paths: [] }, { 'src/a': '' });
+  const sets: WatchChangeSet[] = [];
+  const end = await files.watchChangeSets({ paths: ['src'] }, (set) => sets.push(set));
+  execFileSync('touch', ['src/a', 'src/b', 'other'], { cwd: folder });
+  await vi.waitFor(() => expect(sets).toHaveLength(1));
+  expect(sets[0]!.entries.map(({ op, path }) => `${op} ${path}`)).toEqual([
+    'changed src/a',
+    'changed src/b',
+  ]);
+  await end();
+});
+
+test('nothing is told once the watch has ended', async () => {
+  const { folder, files, events, end } = await watchedFolder(everything);
+  const others: WatchEvent[] = [];
+  await files.watch(everything, (event) => others.push(event));
+  await end();
+  await mkdir(join(folder, 'src'));
+  await vi.waitFor(() => expect(others).toHaveLength(1));
+  await files.dispose();
+  await mkdir(join(folder, 'lib'));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect([events, others.length]).toEqual([[], 1]);
+});
+
+test('what could not be delivered is made up for by a reset before anything else', async () => {
+  const told: string[] = [];
+  const lost = new Set(['file a', 'file d']);
+  const work: Promise<void>[] = [];
+  const deliver = (event: WatchEvent) => {
+    if (lost.delete(textOf(event))) throw new Error('busy');
+    told.push(textOf(event));
+  };
+  const delivery = new WatchDelivery(deliver, (step) => work.push(step));
+  const [a, b, c, d] = ['a', 'b', 'c', 'd'].map((path) => ({ type: 'change', path, kind: 'file' }));
+  const slow = Promise.withResolvers<WatchEvent[]>();
+  delivery.classify(slow.promise);
+  delivery.classify(Promise.resolve([c, d] as WatchEvent[]));
+  slow.resolve([a, b] as WatchEvent[]);
+  while (work.length > 0) await work.shift();
+  expect(told).toEqual(['reset', 'file b', 'file c', 'reset']);
+});

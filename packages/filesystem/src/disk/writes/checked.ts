@@ -1,0 +1,181 @@
+import { unlink } from 'node:fs/promises';
+import { assertRootedPath, codeOf, sameBytes, sha256Hex } from '@zorlen/core';
+import type {
+  CheckedConflict,
+  CheckedDelete,
+  CheckedResult,
+  CheckedWrite,
+  WritePrecondition,
+} from '@zorlen/types';
+import {
+  FileSystemError,
+  isNotFoundError,
+  withCheckedWriteApplicationState,
+} from '../../errors.ts';
+import { syncFolder } from './atomic-write.ts';
+import { fillWithBytes } from './fill.ts';
+import { mayBeApplied, potentiallyApplied } from './outcomes.ts';
+import type { Publisher } from './publish.ts';
+import { readFileInside } from '../reads/read.ts';
+import type { RootFolder } from '../root-folder.ts';
+
+/** Fails once its holder may no longer write. */
+export type Fence = () => Promise<void>;
+
+export type CheckedOperation<Input> = (input: Input, fence: Fence) => Promise<CheckedResult>;
+
+/**
+ * The checked operations of each provider that has some. They are kept apart from the provider's own
+ * operations, so that only the holder of a claim gets at them.
+ */
+export const authorityCheckedWrites = new WeakMap<object, CheckedOperation<CheckedWrite>>();
+export const authorityCheckedDeletes = new WeakMap<object, CheckedOperation<CheckedDelete>>();
+
+/** The holder of a claim on a root. */
+export interface ClaimWriter {
+  assertCurrent(): void | Promise<void>;
+}
+
+export async function writeNodeFileCheckedWithAuthority(
+  provider: object,
+  input: CheckedWrite,
+  writer: ClaimWriter,
+): Promise<CheckedResult> {
+  const write = authorityCheckedWrites.get(provider);
+  if (!write) throw unsupported('write');
+  return write(input, async () => writer.assertCurrent());
+}
+
+export async function deleteNodeFileCheckedWithAuthority(
+  provider: object,
+  input: CheckedDelete,
+  writer: ClaimWriter,
+): Promise<CheckedResult> {
+  const remove = authorityCheckedDeletes.get(provider);
+  if (!remove) throw unsupported('delete');
+  return remove(input, async () => writer.assertCurrent());
+}
+
+/** Gives a provider its checked write and delete. */
+export function offerCheckedOperations(
+  provider: object,
+  root: RootFolder,
+  publisher: Publisher,
+): void {
+  authorityCheckedWrites.set(provider, ({ path, data, preconditions }, fence) =>
+    checked(root, preconditions, fence, async (found, guard) => {
+      const current = found.get(assertRootedPath(path));
+      if (current && sameBytes(current, data)) return { status: 'unchanged', content: current };
+      const create = current === null; // then even a file made in the last moment isn't replaced
+      try {
+        await publisher.publishOne({
+          path,
+          fillTemporary: fillWithBytes(data),
+          create,
+          beforeReplace: guard,
+        });
+      } catch (error) {
+        if (create && codeOf(error) === 'EEXIST') await guard(); // tells what is there now
+        throw error;
+      }
+      return { status: 'applied', content: data };
+    }),
+  );
+
+  authorityCheckedDeletes.set(provider, ({ path, preconditions }, fence) =>
+    checked(root, preconditions, fence, async (found, guard) => {
+      const nothing = new Uint8Array();
+      if (found.get(assertRootedPath(path)) === null)
+        return { status: 'unchanged', content: nothing };
+      await root.change(path, async (entry, folder) => {
+        await guard();
+        await unlink(entry);
+        await syncFolder(folder.realPath).catch((error: unknown) => {
+          throw potentiallyApplied(error);
+        });
+      });
+      return { status: 'applied', content: nothing };
+    }),
+  );
+}
+
+/** What was found at the paths of the preconditions; null where there is no file. */
+type Found = ReadonlyMap<string, Uint8Array | null>;
+
+/**
+ * Runs a change once every precondition holds. The change calls the guard right before it touches the disk:
+ * an editor may have saved meanwhile, and the claim may be lost.
+ */
+async function checked(
+  root: RootFolder,
+  preconditions: readonly WritePrecondition[],
+  fence: Fence,
+  change: (found: Found, guard: Fence) => Promise<CheckedResult>,
+): Promise<CheckedResult> {
+  const guard = async () => {
+    await compare(root, preconditions);
+    await fence();
+  };
+  try {
+    return await change(await compare(root, preconditions), guard);
+  } catch (error) {
+    if (error instanceof PreconditionConflict) {
+      return { status: 'conflict', conflicts: error.conflicts };
+    }
+    throw withCheckedWriteApplicationState(
+      error,
+      mayBeApplied(error) ? 'potentially-applied' : 'known-not-applied',
+    );
+  }
+}
+
+class PreconditionConflict extends Error {
+  readonly conflicts: readonly CheckedConflict[];
+
+  constructor(conflicts: readonly CheckedConflict[]) {
+    super('The files are not as expected.');
+    this.conflicts = conflicts;
+  }
+}
+
+async function compare(
+  root: RootFolder,
+  preconditions: readonly WritePrecondition[],
+): Promise<Found> {
+  const found = new Map<string, Uint8Array | null>();
+  const conflicts: CheckedConflict[] = [];
+  for (const precondition of preconditions) {
+    const path = assertRootedPath(precondition.path);
+    const actual = await readIfAny(root, path);
+    found.set(path, actual);
+    if (!holds(precondition, actual)) conflicts.push({ path: precondition.path, actual });
+  }
+  if (conflicts.length > 0) throw new PreconditionConflict(conflicts);
+  return found;
+}
+
+function holds(precondition: WritePrecondition, actual: Uint8Array | null): boolean {
+  if ('expectedSha256' in precondition) {
+    return actual !== null && sha256Hex(actual) === precondition.expectedSha256;
+  }
+  const { expected } = precondition;
+  if (expected === null || actual === null) return expected === actual;
+  return sameBytes(expected, actual);
+}
+
+async function readIfAny(root: RootFolder, path: string): Promise<Uint8Array | null> {
+  try {
+    return await readFileInside(root, path);
+  } catch (error) {
+    if (isNotFoundError(error)) return null;
+    throw error;
+  }
+}
+
+function unsupported(operation: 'write' | 'delete'): Error {
+  const message = `Node filesystem provider has no checked-${operation} implementation.`;
+  return withCheckedWriteApplicationState(
+    new FileSystemError('CHECKED_WRITE_UNSUPPORTED', message),
+    'known-not-applied',
+  );
+}

@@ -1,0 +1,106 @@
+// Changes of entries other than writing whole files. Each is done through the held folder of the entry, so
+// that no link which appears meanwhile leads it elsewhere.
+import { constants, fstatSync } from 'node:fs';
+import { lstat, open, rename, rm, rmdir, unlink } from 'node:fs/promises';
+import { assertRootedPath, isAtOrBelow } from '@zorlen/core';
+import type { BatchEntry, EntryKind } from '@zorlen/types';
+import { refusal } from '../../errors.ts';
+import { renameToFree } from './atomic-write.ts';
+import { createFolder, ensureFolder } from './folders.ts';
+import { potentiallyApplied } from './outcomes.ts';
+import type { RootFolder } from '../root-folder.ts';
+
+export interface EntryChange {
+  readonly kind: EntryKind;
+  readonly created?: boolean;
+  /** Real folders that the change is durable with once they are synced. */
+  readonly folders: readonly string[];
+}
+
+type EntryOf<Op extends BatchEntry['op']> = Extract<BatchEntry, { op: Op }>;
+
+export async function makeFolder(
+  root: RootFolder,
+  { path, recursive }: Omit<EntryOf<'mkdir'>, 'op'>,
+): Promise<EntryChange> {
+  const created = recursive ? await ensureFolder(root, path) : [await createFolder(root, path)];
+  return {
+    kind: 'dir',
+    created: created.length > 0,
+    folders: created.map(({ within }) => within),
+  };
+}
+
+export function appendToFile(
+  root: RootFolder,
+  { path, data }: EntryOf<'append'>,
+): Promise<EntryChange> {
+  return root.change(path, async (entry, folder) => {
+    await using file = await open(entry, APPEND, 0o666);
+    const before = fstatSync(file.fd);
+    if (!before.isFile()) throw refusal('EOPNOTSUPP', 'not a regular file', path);
+    try {
+      await file.appendFile(data);
+      await file.sync();
+    } catch (error) {
+      throw fstatSync(file.fd).size === before.size ? error : potentiallyApplied(error);
+    }
+    return { kind: 'file', folders: [folder.realPath] };
+  });
+}
+
+/** Creates a missing file, refuses links as writes do, and doesn't wait for the reader of a pipe. */
+const APPEND =
+  constants.O_WRONLY |
+  constants.O_APPEND |
+  constants.O_CREAT |
+  constants.O_NOFOLLOW |
+  constants.O_NONBLOCK;
+
+export function deleteEntry(
+  root: RootFolder,
+  { path, kind, recursive }: EntryOf<'delete'>,
+): Promise<EntryChange> {
+  return root.change(path, async (entry, folder) => {
+    const found = (await lstat(entry)).isDirectory() ? 'dir' : 'file';
+    if (kind === 'dir' && found === 'file') throw refusal('ENOTDIR', 'not a directory', path);
+    if (kind === 'file' && found === 'dir') {
+      throw refusal('EISDIR', 'illegal operation on a directory', path);
+    }
+    if (found === 'file') await unlink(entry);
+    else if (recursive) await removeTree(entry);
+    else await rmdir(entry);
+    return { kind: found, folders: [folder.realPath] };
+  });
+}
+
+async function removeTree(folder: string): Promise<void> {
+  try {
+    await rm(folder, { recursive: true });
+  } catch (error) {
+    throw potentiallyApplied(error); // part of it may be gone
+  }
+}
+
+/** Without `replace`, an existing destination is refused, also one that appeared a moment ago. */
+export async function moveEntry(
+  root: RootFolder,
+  { from, to, replace }: Omit<EntryOf<'move'>, 'op'>,
+): Promise<EntryChange> {
+  const source = assertRootedPath(from);
+  const destination = assertRootedPath(to);
+  if (source === '' || destination === '') throw refusal('EINVAL', 'invalid argument', '');
+  if (isAtOrBelow(destination, source)) throw refusal('EINVAL', 'invalid argument', to);
+
+  return root.change(to, (target, targetFolder) =>
+    root.change(from, async (entry, folder) => {
+      const kind = (await lstat(entry)).isDirectory() ? 'dir' : 'file';
+      if (replace) {
+        await rename(entry, target);
+      } else if (!(await renameToFree(entry, target))) {
+        throw refusal('EEXIST', 'file already exists', to);
+      }
+      return { kind, folders: [folder.realPath, targetFolder.realPath] };
+    }),
+  );
+}

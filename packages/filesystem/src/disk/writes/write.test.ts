@@ -1,0 +1,266 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  chmod,
+  link,
+  lstat,
+  readdir,
+  readlink,
+  rename,
+  stat,
+  symlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { fill, temporaryFolder, textOf } from '../../fixtures/folders.ts';
+import { qivPathPolicy } from '../../policy.ts';
+import { writeFileAtomic } from './atomic-write.ts';
+import { descriptorsAreReachable } from '../descriptors.ts';
+import { fillWithBytes } from './fill.ts';
+import { NodeFsProvider } from '../provider.ts';
+import { Publisher, type FileWrite } from './publish.ts';
+import { RootFolder } from '../root-folder.ts';
+
+let folder: string;
+let files: NodeFsProvider;
+
+beforeEach(async () => {
+  folder = await temporaryFolder();
+  files = new NodeFsProvider(folder, { policy: qivPathPolicy });
+});
+
+const permissionsOf = async (path: string) => (await stat(join(folder, path))).mode & 0o777;
+
+test('writes text and bytes, creates folders and keeps permissions', async () => {
+  await files.writeFile('a/b/part.kcl', 'größer');
+  expect(await textOf(folder, 'a/b/part.kcl')).toBe('größer');
+  expect(await permissionsOf('a/b/part.kcl')).toBe(0o666 & ~process.umask());
+
+  await chmod(join(folder, 'a/b/part.kcl'), 0o757);
+  await files.writeFile('a/b/part.kcl', new Uint8Array([1, 2]));
+  expect(await files.readFile('a/b/part.kcl')).toEqual(new Uint8Array([1, 2]));
+  expect(await permissionsOf('a/b/part.kcl')).toBe(0o757);
+  expect(await readdir(join(folder, 'a/b'))).toEqual(['part.kcl']);
+});
+
+test('writes the bytes as they were when it was called', async () => {
+  const bytes = Buffer.from('part');
+  const written = files.writeFile('part.kcl', bytes);
+  bytes.fill('x');
+  await written;
+  expect(await textOf(folder, 'part.kcl')).toBe('part');
+});
+
+test.each(['я'.repeat(127), `${'x'.repeat(251)}.kcl`])(
+  'writes a file whose name fills 255 bytes',
+  async (name) => {
+    await files.writeFile(name, 'long');
+    expect(await files.readdir('')).toEqual([name]);
+  },
+);
+
+test('writes a stream without holding it, and takes everything back when it fails', async () => {
+  const chunks = Array.from({ length: 5 }, (_, index) => new Uint8Array(200_000).fill(index));
+  await files.writeFileStream('deep/er/large.bin', ReadableStream.from(chunks));
+  expect(Buffer.concat(chunks).equals(await files.readFile('deep/er/large.bin'))).toBe(true);
+
+  await files.writeFile('kept/old.txt', 'old');
+  for (const path of ['kept/old.txt', 'new/folder/file.txt']) {
+    await expect(files.writeFileStream(path, broken())).rejects.toThrow('the network went away');
+  }
+  expect(await textOf(folder, 'kept/old.txt')).toBe('old');
+  expect(await readdir(join(folder, 'kept'))).toEqual(['old.txt']);
+  expect((await readdir(folder)).toSorted()).toEqual(['deep', 'kept']);
+});
+
+function broken(): ReadableStream<Uint8Array> {
+  return ReadableStream.from(
+    (async function* () {
+      yield new Uint8Array(10);
+      throw new Error('the network went away');
+    })(),
+  );
+}
+
+describe('refuses to write', () => {
+  test.each([
+    ['the root', '', 'EISDIR'],
+    ['a folder', 'folder', 'EISDIR'],
+    ['a link', 'link.txt', 'ELOOP'],
+    ['a link that leads out of the root', 'out/new.txt', 'ENOENT'],
+    ['below a file', 'file.txt/below', 'ENOTDIR'],
+    ['through a link to a hidden folder', 'git/config', 'ELOOP'],
+    ['outside the root', '../new.txt', 'PATH_OUTSIDE_ROOT'],
+  ])('%s', async (_, path, code) => {
+    await fill(folder, {
+      folder: null,
+      '.git/config': '[core]',
+      'file.txt': 'text',
+      'link.txt': { link: 'file.txt' },
+      out: { link: '..' },
+      git: { link: '.git' },
+    });
+    const before = await readdir(folder);
+    await expect(files.writeFile(path, 'new')).rejects.toMatchObject({
+      code,
+      applicationState: 'known-not-applied',
+    });
+    expect(await readdir(folder)).toEqual(before);
+    expect(await readlink(join(folder, 'link.txt'))).toBe('file.txt');
+    expect(await textOf(folder, 'file.txt')).toBe('text');
+  });
+});
+
+function publish(write: Partial<FileWrite>): Promise<void> {
+  return new Publisher(new RootFolder(folder)).publishOne({
+    path: 'way/part.kcl',
+    fillTemporary: fillWithBytes(new TextEncoder().encode('new')),
+    ...write,
+  });
+}
+
+describe('while others change the folder', () => {
+  test('publishes nothing through a parent that became a link', async () => {
+    await fill(folder, { 'way/part.kcl': 'old', other: null });
+    const fillAndSwap: FileWrite['fillTemporary'] = async (sibling) => {
+      const filled = await fillWithBytes(new Uint8Array(3))(sibling);
+      await rename(join(folder, 'way'), join(folder, 'aside'));
+      await symlink('other', join(folder, 'way'));
+      return filled;
+    };
+    await expect(publish({ fillTemporary: fillAndSwap })).rejects.toThrow(
+      'refusing to replace a file through a changed parent',
+    );
+    expect(await textOf(folder, 'aside/part.kcl')).toBe('old');
+    if (descriptorsAreReachable) {
+      expect(await readdir(join(folder, 'aside'))).toEqual(['part.kcl']);
+    }
+    expect(await readdir(join(folder, 'other'))).toEqual([]);
+  });
+
+  test('a file that must be new never replaces one that appeared in the last moment', async () => {
+    const beforeReplace = () => writeFile(join(folder, 'way/part.kcl'), 'theirs');
+    await expect(publish({ create: true, beforeReplace })).rejects.toMatchObject({
+      code: 'EEXIST',
+    });
+    expect(await textOf(folder, 'way/part.kcl')).toBe('theirs');
+    expect(await readdir(join(folder, 'way'))).toEqual(['part.kcl']);
+  });
+
+  test('a write that was overtaken right after it landed counts as applied', async () => {
+    const fillAndBeOvertaken: FileWrite['fillTemporary'] = async (sibling) => {
+      await fillWithBytes(new Uint8Array(3))(sibling);
+      return {
+        isIntact: async () => {
+          await writeFile(join(folder, 'theirs'), 'theirs');
+          await rename(join(folder, 'theirs'), join(folder, 'way/part.kcl'));
+          return false;
+        },
+      };
+    };
+    await publish({ fillTemporary: fillAndBeOvertaken });
+    expect(await textOf(folder, 'way/part.kcl')).toBe('theirs');
+  });
+
+  test('tells when the bytes in place are not those that were written', async () => {
+    const fillWrongly = publish({
+      fillTemporary: async (sibling) => {
+        await fillWithBytes(new Uint8Array(3))(sibling);
+        return { isIntact: async () => false };
+      },
+    });
+    await expect(fillWrongly).rejects.toMatchObject({
+      code: 'WRITE_VERIFICATION_FAILED',
+      message: 'committed bytes could not be verified',
+      applicationState: 'potentially-applied',
+    });
+  });
+});
+
+function siblingOf(writer: number): string {
+  return `.part.kcl.${writer}.${crypto.randomUUID()}.tmp`;
+}
+
+test('removes what crashed writers left behind, once for each folder', async () => {
+  const gone = spawnSync('true').pid;
+  const [orphan, fresh] = [siblingOf(gone), siblingOf(gone)];
+  const [own, abandoned] = [siblingOf(process.pid), siblingOf(process.pid)];
+  const age = async (name: string, minutes: number) => {
+    const then = new Date(Date.now() - minutes * 60_000);
+    await writeFile(join(folder, name), 'half');
+    await utimes(join(folder, name), then, then);
+  };
+  await age(orphan, 2);
+  await age(fresh, 0.5);
+  await age(own, 23 * 60);
+  await age(abandoned, 25 * 60);
+
+  await files.writeFile('part.kcl', 'new');
+  expect((await readdir(folder)).toSorted()).toEqual([fresh, own, 'part.kcl'].toSorted());
+  expect(await files.readdir('')).toEqual(['part.kcl']);
+
+  await age(orphan, 2);
+  await files.writeFile('part.kcl', 'newer');
+  expect(await readdir(folder)).toContain(orphan);
+});
+
+test('a writer that is killed leaves whole files', async () => {
+  const program = join(import.meta.dirname, '../../fixtures/write-forever.ts');
+  for (const milliseconds of [0, 3, 7, 12, 20]) {
+    const writer = spawn(process.execPath, [program, folder]);
+    await once(writer.stdout, 'data');
+    await wait(milliseconds);
+    writer.kill('SIGKILL');
+    await once(writer, 'exit');
+    expect(await textOf(folder, 'part.kcl')).toMatch(/^(\d)\1{999999}$/);
+  }
+});
+
+test('renames over a file, does nothing for the same path, and refuses places that cannot be', async () => {
+  await fill(folder, { 'a/file': 'a', b: 'b' });
+  await files.rename('a/file', 'b');
+  expect(await textOf(folder, 'b')).toBe('a');
+  await files.rename('b', './b');
+  for (const [from, to] of [
+    ['a', 'a/below'],
+    ['', 'b'],
+    ['b', ''],
+  ] as const) {
+    await expect(files.rename(from, to)).rejects.toMatchObject({ code: 'EINVAL' });
+  }
+});
+
+test('reads and sets whether a file is executable', async () => {
+  await fill(folder, { tool: '', folder: null });
+  await chmod(join(folder, 'tool'), 0o744);
+  expect(await files.getFileMode('tool')).toBe('100755');
+  await files.setFileMode('tool', '100644');
+  expect(await permissionsOf('tool')).toBe(0o644);
+  expect(await files.getFileMode('tool')).toBe('100644');
+  await expect(files.getFileMode('folder')).rejects.toMatchObject({ code: 'EINVAL' });
+});
+
+test('removes links and not what they lead to', async () => {
+  await fill(folder, { 'a/file': 'a', way: { link: 'a' } });
+  expect(await files.lstat('way')).toMatchObject({ type: 'file' });
+  expect(await files.stat('way')).toMatchObject({ type: 'dir' });
+  expect(await files.lstat('')).toMatchObject({ type: 'dir' });
+  await files.unlink('way');
+  expect(await files.exists('way')).toBe(false);
+  expect(await files.exists('a/file')).toBe(true);
+  await expect(files.rmdir('a')).rejects.toMatchObject({ code: 'ENOTEMPTY' });
+});
+
+test("replaces the application's own files in one step", async () => {
+  const target = join(folder, 'window-state.json');
+  await writeFileAtomic(target, '{}', 0o600);
+  await link(target, `${target}.old`);
+  await writeFileAtomic(target, '{"width":800}', 0o600);
+  expect(await textOf(target)).toBe('{"width":800}');
+  expect(await textOf(`${target}.old`)).toBe('{}'); // a new file, so whoever reads the old one still can
+  expect((await lstat(target)).mode & 0o777).toBe(0o600);
+  expect((await readdir(folder)).length).toBe(2);
+});
