@@ -2,15 +2,19 @@ import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promi
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { agentProtocol, type EntryReport } from '@zorlen/desktop-services-host/agent-channel';
-import { openShell } from '@zorlen/desktop-shell';
+import {
+  agentProtocol,
+  type EntryReport,
+  type ParameterCall,
+} from '@zorlen/desktop-services-host/agent-channel';
+import { openShell, type ShellPort } from '@zorlen/desktop-shell';
 import { createChannelClient, wrapMessagePortMain } from '@zorlen/rpc';
 import type {
   MainToServicesFrame,
   ServicesConcern,
   ServicesToMainFrame,
 } from '@zorlen/services-frames';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { hostEnvironment } from '../main/brokers/host-environment.ts';
 import { registerRuntimeMain } from '../main/brokers/runtime.ts';
 
@@ -27,16 +31,11 @@ const entryOf = (name: string) => fileURLToPath(new URL(name, import.meta.url));
 function startHost() {
   const utility = shell.forkUtility(entryOf('services-host.ts'), {
     serviceName: 'qiv-services-host',
-    env: hostEnvironment({
-      QIV_AUTHORITY_DIR: join(folder, 'authority'),
-      QIV_DESKTOP_LOG_DIR: join(folder, 'logs'),
-    }),
+    env: hostEnvironment({ QIV_AUTHORITY_DIR: join(folder, 'authority') }),
   });
-  const frames: ServicesToMainFrame[] = [];
-  const post = (
-    frame: MainToServicesFrame,
-    ports: Parameters<typeof utility.port.postMessage>[1] = [],
-  ) => utility.port.postMessage(frame, ports);
+  const quiesced = Promise.withResolvers<ServicesToMainFrame>();
+  const post = (frame: MainToServicesFrame, ports: readonly ShellPort[] = []) =>
+    utility.port.postMessage(frame, ports);
   const connect = (concern: ServicesConcern, context: Record<string, string>) => {
     const { port1, port2 } = shell.createChannel();
     post({ type: 'concern', concern, context }, [port2]);
@@ -54,10 +53,11 @@ function startHost() {
     }),
     reportError: (error) => console.error(error),
   });
+  onTestFinished(() => kernelHosts.dispose());
   kernelHosts.post({ type: 'native-kernels', store: '', kernels: [] });
   utility.port.on('message', ({ data }) => {
     const frame = data as ServicesToMainFrame;
-    frames.push(frame);
+    if (frame.type === 'quiesced') quiesced.resolve(frame);
     if (frame.type !== 'runtime-port') return;
     const { requestId, workspaceRoot: projectRoot } = frame;
     const { port } = kernelHosts.connect({
@@ -67,7 +67,7 @@ function startHost() {
     post({ type: 'runtime-port-answer', requestId }, [port]);
   });
   utility.port.start();
-  return { utility, frames, post, connect, kernelHosts };
+  return { post, connect, quiesced: quiesced.promise };
 }
 
 const model = `
@@ -76,45 +76,53 @@ const model = `
   const main = ({ width }) => cuboid({ size: [width, 1, 1] });
   module.exports = { getParameterDefinitions, main };
 `;
+const entry = 'box.js';
 
-test('a page changes a saved parameter of a model, and a quit leaves nothing half done', async () => {
-  const project = join(folder, 'project');
-  await mkdir(project);
-  await writeFile(join(project, 'box.js'), model);
-  const { frames, post, connect, kernelHosts } = startHost();
-  post({ type: 'trusted-roots', roots: [project] });
-  post({ type: 'agent-host-configuration', gateway: 'https://gateway.invalid' });
-
-  const port = connect('agentHost', {
-    workspaceRoot: project,
-    projectId: 'p',
-    attachmentGeneration: '1',
-  });
+function openPage(port: ShellPort) {
   const client = createChannelClient({
     port: wrapMessagePortMain(port),
     protocolSchemas: agentProtocol,
   });
-  const reports: EntryReport[] = [];
-  void (async () => {
-    for await (const report of client.listen('events', undefined))
-      reports.push(report as EntryReport);
-  })();
-  await client.call('request', { entry: 'box.js' });
-  await vi.waitFor(() => expect(reports).toMatchObject([{ event: { type: 'loaded' } }]), 15_000);
-  const operation = {
-    kind: 'native-value',
-    group: 'default',
-    pointer: '/width',
-    value: 20,
-  } as const;
-  await client.call('request', {
-    entry: 'box.js',
-    event: { type: 'submit', request: { requestId: '1', operation } },
-  });
+  const reports: EntryReport['event'][] = [];
+  const listen = async () => {
+    for await (const { event } of client.listen('events', undefined)) reports.push(event);
+  };
+  const closed = listen();
+  return {
+    request: (event?: ParameterCall['event']) => client.call('request', { entry, event }),
+    until: (event: object) =>
+      vi.waitFor(() => expect(reports).toContainEqual(expect.objectContaining(event)), 15_000),
+    closed,
+  };
+}
+
+test('pages share the saved parameters of a model, and a quit leaves nothing half done', async () => {
+  const project = join(folder, 'project');
+  await mkdir(project);
+  await writeFile(join(project, entry), model);
+  const { post, connect, quiesced } = startHost();
+  post({ type: 'trusted-roots', roots: [project] });
+  post({ type: 'agent-host-configuration', gateway: '' });
+  const context = { workspaceRoot: project, projectId: 'p', attachmentGeneration: '1' };
+
+  const one = openPage(connect('agentHost', context));
+  await one.request();
+  await one.until({ type: 'loaded' });
+  const other = openPage(connect('agentHost', context));
+  await other.request();
+  await other.until({ type: 'loaded' });
+
+  const edit = { kind: 'native-value', group: 'default', pointer: '/width' } as const;
+  const submit = (requestId: string, value: number) =>
+    one.request({ type: 'submit', request: { requestId, operation: { ...edit, value } } });
+  await submit('1', 20);
+  const outcome = expect.objectContaining({ requestId: '1', status: 'committed' });
+  await other.until({ type: 'settled', outcome });
+
+  await submit('2', 30);
   post({ type: 'quiesce' });
-  await vi.waitFor(() => expect(frames.at(-1)).toMatchObject({ type: 'quiesced' }), 15_000);
-  expect(frames.at(-1)).toEqual({ type: 'quiesced', status: 'quiesced' });
+  expect(await quiesced).toEqual({ type: 'quiesced', status: 'quiesced' });
+  await Promise.all([one.closed, other.closed]);
   const saved = await readFile(join(project, '.qiv/parameters/box.js.json'), 'utf8');
-  expect(JSON.parse(saved)).toMatchObject({ groups: { default: { values: { width: 20 } } } });
-  kernelHosts.dispose();
+  expect(JSON.parse(saved)).toMatchObject({ groups: { default: { values: { width: 30 } } } });
 });

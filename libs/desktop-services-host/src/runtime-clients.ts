@@ -28,15 +28,15 @@ export class RuntimeClients {
     return client;
   }
 
-  async close(root: string): Promise<void> {
+  /** Ends the kernel host, also one that is still to come. */
+  close(root: string): void {
     const client = this.#clients.get(root);
     this.#clients.delete(root);
-    const connected = await client?.catch(() => undefined);
-    await connected?.terminate();
+    client?.then((connected) => connected.terminate()).catch(() => undefined);
   }
 
-  async closeAll(): Promise<void> {
-    await Promise.all(Array.from(this.#clients.keys(), (root) => this.close(root)));
+  closeAll(): void {
+    for (const root of Array.from(this.#clients.keys())) this.close(root);
   }
 
   async #connect(root: string, forget: () => void): Promise<RuntimeClient> {

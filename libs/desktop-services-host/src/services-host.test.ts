@@ -40,6 +40,23 @@ test('serves project hosts to pages, and closes the ports of others', async () =
   );
 });
 
+test('takes from pages only what they may ask of saved parameters', async () => {
+  const { project, connect, configure } = await openHost();
+  configure();
+  const { farEnd } = connect('agentHost', { workspaceRoot: project, projectId: 'p' });
+  const page = createChannelClient({ port: wrapMessagePort(farEnd) });
+  const entry = 'arm.ts';
+  for (const [args, code] of [
+    [{ entry: '../arm.ts' }, 'PATH_OUTSIDE_ROOT'],
+    [{ entry: '.' }, 'WIRE_VALIDATION_FAILED'],
+    [{ entry, event: { type: 'close' } }, 'WIRE_VALIDATION_FAILED'],
+    [{ entry, event: { type: 'watch.error' } }, 'WIRE_VALIDATION_FAILED'],
+  ] as const) {
+    await expect(page.call('request', args)).rejects.toMatchObject({ code });
+  }
+  await expect(page.call('start', {})).rejects.toMatchObject({ code: 'AGENT_UNAVAILABLE' });
+});
+
 test('gives pages the files of trusted roots and of what they chose to import', async () => {
   const { folder, project, host, connect } = await openHost();
   const path = join(folder, 'elsewhere');

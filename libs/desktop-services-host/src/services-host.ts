@@ -209,17 +209,17 @@ class ServicesHost {
     const { machines, terminals } = this.#parts;
     this.#main.abandon();
     this.#runtimeFiles.force();
-    const endings: Promise<unknown>[] = [
+    const endings = [
       this.#agentHosts.dispose(),
       terminals.closeAll(),
       machines.close().catch((error: unknown) => {
         this.#log('machine-host-close-failed', { message: messageOf(error) });
       }),
       this.#pageFiles.close(),
+      this.#quiescence,
     ];
     this.#toolEndpoints.close();
-    endings.push(this.#runtimes.closeAll());
-    if (this.#quiescence) endings.push(this.#quiescence);
+    this.#runtimes.closeAll();
     await Promise.allSettled(endings);
     try {
       await this.#authority?.close(); // the projects write until the end

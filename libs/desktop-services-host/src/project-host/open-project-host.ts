@@ -83,7 +83,7 @@ export async function openProjectHost(
       }
       checkouts.clear();
       for (const channel of channels) channel.dispose('The project is closed.');
-      await runtimes.close(workspaceRoot);
+      runtimes.close(workspaceRoot);
       throwFailures('The project host could not release every resource.', results);
     },
   };

@@ -42,7 +42,7 @@ export class ParameterActors {
         result.reason,
       );
     }
-    await this.#runtimes.close(root);
+    this.#runtimes.close(root);
     release();
   }
 
