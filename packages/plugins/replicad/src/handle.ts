@@ -1,0 +1,113 @@
+import type { EdgeGroup, FaceGroup, GlbScenePrimitive } from '@zorlen/gltf';
+import type { NativeHandleSnapshot } from '@zorlen/runtime';
+import type { AnyShape, Drawing } from 'replicad';
+
+/** What an evaluation leaves for renders and exports. It owns the native side of its shapes. */
+export interface ReplicadHandle {
+  /** In the order in which the model delivered them. */
+  readonly shapes: readonly ReplicadShapeConfig[];
+}
+
+/** One shape of a model, and how it looks. */
+export interface ReplicadShapeConfig extends ShapeAppearance {
+  readonly shape: AnyShape | Drawing;
+  /** Unique among the shapes of a handle. */
+  readonly name: string;
+  /** How a drawing's lines are dashed. */
+  readonly strokeType?: string;
+  /** Grams per cubic centimetre. */
+  readonly density?: number;
+  /** What the model declares of the shape's faces and frames, by name. */
+  readonly interfaces?: Readonly<Record<string, unknown>>;
+  readonly resolvedInterfaces?: readonly ResolvedInterface[];
+}
+
+/** Either a material or the four older keys. */
+export interface ShapeAppearance {
+  readonly material?: GlbScenePrimitive['material'];
+  /** A CSS colour. */
+  readonly color?: string;
+  readonly opacity?: number;
+  readonly metalness?: number;
+  readonly roughness?: number;
+}
+
+type Triple = readonly [x: number, y: number, z: number];
+
+export type ResolvedInterface =
+  | {
+      readonly kind: 'face' | 'axis';
+      readonly name: string;
+      /** Among the shape's distinct faces, in the order in which OpenCascade explores them. */
+      readonly faceIndex: number;
+    }
+  | {
+      readonly kind: 'datum';
+      readonly name: string;
+      readonly origin: Triple;
+      readonly xAxis: Triple;
+      readonly zAxis: Triple;
+    };
+
+/** A handle written out, with whatever else the handle holds. */
+export type ReplicadHandleSnapshot = {
+  readonly format: string;
+  readonly shapes: readonly ShapeSnapshot[];
+  readonly [field: string]: NativeHandleSnapshot;
+};
+
+/** The metadata is all of the configuration that isn't its shape. */
+export type ShapeSnapshot = {
+  readonly metadata: { readonly [field: string]: NativeHandleSnapshot };
+} & (
+  | {
+      /** The solid in its own frame: copies of one solid have equal bytes, which are stored once. */
+      readonly brep: Uint8Array;
+      /** Where the shape is placed, as in `ShapeIdentity`. */
+      readonly placement: readonly number[];
+    }
+  | { readonly drawing: string }
+);
+
+/** Which solid a shape is, and where it is placed. */
+export interface ShapeIdentity {
+  /** Equal for shapes that are one solid, wherever they are placed. */
+  readonly prototypeHash: string;
+  /** Under which meshes of the solid are kept. Empty when none can be. */
+  readonly partnerKey: string;
+  /** An OpenCascade value. */
+  readonly orientation: string;
+  /** The top-level location: four rows of a 4×4 matrix, in millimetres. */
+  readonly locationMatrix: readonly number[];
+  /** Of the location's linear part: negative for a mirrored shape. */
+  readonly determinant: number;
+  /** Whether the solid may be meshed in its own frame and placed afterwards. */
+  readonly canPrototypeMesh: boolean;
+}
+
+/** The mesh of one shape, Z up and in millimetres. Copies of a solid share arrays, so nobody may write into them. */
+export interface ReplicadGeometry extends ShapeAppearance {
+  readonly format: 'replicad';
+  readonly name: string;
+  readonly faces: FaceMesh;
+  readonly edges: EdgeMesh;
+}
+
+export interface FaceMesh {
+  readonly vertices: Float32Array;
+  readonly normals: Float32Array;
+  readonly triangles: Uint32Array;
+  /** Ranges of `triangles`. A face's id is a hash code. */
+  readonly faceGroups: readonly FaceGroup[];
+  /** u, v for each vertex; only for materials that need them. */
+  readonly texCoords?: Float64Array;
+  /** x, y, z, w for each vertex. */
+  readonly tangents?: Float64Array;
+}
+
+export interface EdgeMesh {
+  /** Flat points, two for each segment. */
+  readonly lines: Float32Array;
+  /** Ranges of points in `lines`. An edge's id is a hash code. */
+  readonly edgeGroups: readonly EdgeGroup[];
+}

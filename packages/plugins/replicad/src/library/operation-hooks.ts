@@ -1,0 +1,44 @@
+/** Answers the library's operations that model code calls, by running them or from an earlier run. */
+export interface OperationHooks {
+  operation(request: OperationRequest): unknown;
+  /** The part of an operation that depends on which edges or faces a callback has selected. */
+  step(request: StepRequest): unknown;
+  /**
+   * Tells what a finder has found in a shape. The ordinals are the places of the elements among the shape's distinct
+   * edges or faces, in the order in which OpenCascade explores them; there are none when one isn't part of the shape.
+   */
+  elements(
+    owner: object,
+    kind: 'edge' | 'face',
+    elements: readonly object[],
+    ordinals: () => readonly number[] | undefined,
+  ): void;
+}
+
+export interface OperationRequest {
+  /** Such as "Shape.fillet". */
+  readonly op: string;
+  /** "alias": it returns its receiver, or a view of it. */
+  readonly effect?: 'pure' | 'alias' | 'mutates';
+  /** Absent for free functions. */
+  readonly receiver?: object;
+  readonly args: readonly unknown[];
+  compute(): unknown;
+  /** Does to the inputs what the operation would have done, such as deleting them. */
+  consume?(): void;
+  /** Describes a receiver that nobody has seen before, such as a new pen. */
+  freshState?(): unknown;
+  /** The places of arguments that are callbacks for finders. */
+  readonly finderArgs?: readonly number[];
+  /** A failure depends on the inputs alone, so it would come again. */
+  readonly deterministicErrors: boolean;
+}
+
+export interface StepRequest extends Pick<
+  OperationRequest,
+  'op' | 'compute' | 'deterministicErrors'
+> {
+  readonly receiver: object;
+  /** The ordinals of what is selected, and the step's own numbers; nothing when it isn't part of the receiver. */
+  values(): readonly unknown[] | undefined;
+}
