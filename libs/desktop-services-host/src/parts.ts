@@ -12,6 +12,7 @@ import type {
 } from '@zorlen/services-frames';
 import type { HostLog } from './log.ts';
 import type { MainRequests } from './main-requests.ts';
+import type { ParameterActors } from './project-host/parameter-actors.ts';
 import type { ParameterSession } from './project-host/parameter-session.ts';
 import type { ToolEndpoints } from './tool-endpoints.ts';
 
@@ -80,6 +81,8 @@ export interface AgentProject {
   readonly projectId: string;
   readonly fileSystem: Pick<InternalAuthority, 'admit' | 'open'>;
   readonly checkouts: Map<string, RunCheckout>;
+  /** The saved parameters of the project's models, also in the folders of its runs. */
+  readonly parameters: Pick<ParameterActors, 'open'>;
   /** False while the project drains or closes. */
   readonly admitting: () => boolean;
   readonly useFileSystem: UseFileSystem;

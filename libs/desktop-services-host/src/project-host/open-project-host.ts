@@ -43,6 +43,7 @@ export async function openProjectHost(
     projectId,
     fileSystem: authority,
     checkouts,
+    parameters,
     admitting,
     useFileSystem: useFileSystemOf(workspaceRoot, authority),
   });

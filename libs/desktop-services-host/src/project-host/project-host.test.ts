@@ -109,7 +109,7 @@ test('another project in the same folder gets a host of its own, after the forme
 test('serves the folders of candidate runs as long as one of them works there', async () => {
   const { agent, folder, openPage } = await openProject();
   await openPage('1');
-  const { checkouts, fileSystem, useFileSystem } = agent.projects[0]!;
+  const { checkouts, parameters, fileSystem, useFileSystem } = agent.projects[0]!;
   const cwd = join(folder, '.qiv/checkouts/p/a');
   await mkdir(cwd, { recursive: true });
   await writeFile(join(cwd, 'part'), 'solid');
@@ -120,8 +120,11 @@ test('serves the folders of candidate runs as long as one of them works there', 
   checkouts.set('b', { mode: 'candidate', cwd });
   checkouts.delete('a');
   expect(await open().readFile('part', 'utf8')).toBe('solid');
+  const actor = parameters.open(cwd, 'part');
   checkouts.delete('b');
+  expect(open).not.toThrow(); // the last write may still be under way
   await vi.waitFor(() => expect(open).toThrow('unadmitted'));
+  expect(actor.getSnapshot().status).toBe('done');
 
   const reading = useFileSystem({ kind: 'linked', root: cwd }, async (files) => {
     expect(files.capabilities.largeObjectSources).toBe(true);
