@@ -3,7 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { openShell } from '@zorlen/desktop-shell';
 import { afterAll, expect, test, vi } from 'vitest';
-import { byteKernel, startComputeStore, startModelHost } from './fixtures/compute-hosts.ts';
+import {
+  byteKernel,
+  startComputeStore,
+  startModelHost,
+  type ComputeStore,
+} from './fixtures/compute-hosts.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'qiv-compute-'));
 const shell = openShell({ dataFolder: folder, headless: true });
@@ -14,7 +19,7 @@ afterAll(async () => {
 
 test('a model that was built yesterday is shown without running its kernel', async () => {
   const build = vi.fn(() => new Uint8Array([1, 2, 3]));
-  const show = async ({ connection }: ReturnType<typeof startComputeStore>) => {
+  const show = async ({ connection }: ComputeStore) => {
     const files = { 'lid.bytes': '' };
     const runtime = { kernels: [byteKernel(build)] };
     const { client, stored, end } = await startModelHost(files, runtime, connection);
@@ -29,12 +34,11 @@ test('a model that was built yesterday is shown without running its kernel', asy
   const yesterday = startComputeStore(shell, folder);
   expect(await show(yesterday)).toBe(1);
   expect(await show(yesterday)).toBe(1);
-  await yesterday.thread.terminate();
+  await yesterday.end();
 
   const today = startComputeStore(shell, folder);
   expect(await show(today)).toBe(1);
   await today.connection.control.clear();
   expect(await show(today)).toBe(2);
-  today.connection.dispose();
   await today.thread.terminate();
 });

@@ -62,13 +62,12 @@ rmSync(folder, { recursive: true, maxRetries: 5 });
 async function withHost(
   use: (host: Awaited<ReturnType<typeof startModelHost>>) => Promise<void>,
 ): Promise<void> {
-  const { thread, connection } = startComputeStore(shell, folder);
-  const host = await startModelHost(files, runtime, connection);
+  const store = startComputeStore(shell, folder);
+  const host = await startModelHost(files, runtime, store.connection);
   await timeOf(host.client, 'small.bytes', { width: -1 }); // so that everything has started
   await use(host);
   await host.end();
-  connection.dispose();
-  await thread.terminate();
+  await store.end();
 }
 
 /** Opens a document anew, of which the host has nothing but what was stored. */

@@ -32,7 +32,6 @@ export class VolumeAdmission {
       ...(this.#reserveBytes !== undefined && { reserveBytes: this.#reserveBytes }),
     });
     if (decision.decision === 'admit') return 'admit';
-    this.forget(); // the next one may find that somebody made room
     if (decision.code === 'capacity-unmeasured') return 'refuse-unmeasured';
     return { evict: decision.shortfallBytes };
   }

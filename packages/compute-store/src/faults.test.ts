@@ -123,22 +123,27 @@ function diskOf(context: TestContext): { folder: string; resize(size: string): v
   return { folder, resize: (size) => expect(mount('remount', `size=${size}`)).toBe(0) };
 }
 
-test('a full disk costs what does not fit, and nothing else', async (context) => {
+test('a full disk costs what does not fit, and gets back what the store can spare', async (context) => {
   const { folder: directory, resize } = diskOf(context);
-  const { put, found, control } = await startStore({ directory });
-  const [small, large, next] = [
-    await resultOf('small', 'small'),
+  const { put, found } = await startStore({ directory });
+  const [first, large, next] = [
+    await resultOf('first', new Uint8Array(2_000_000)),
     await resultOf('large', new Uint8Array(8_000_000)),
     await resultOf('next', 'next'),
   ];
-  await put(small); // and the disk was measured
-  resize('4m');
+  await put(first); // and the disk was measured
+  resize('8m');
   expect(await put(large)).toEqual({ status: 'quota' });
-  expect(await found(small, large)).toEqual(['small']);
-  expect(await put(next)).toEqual({ status: 'quota' }); // now the store knows
-  expect(await found(small)).toEqual([]); // since the disk belongs to the person's files
+  expect(await found(first, large)).toEqual(['first']);
+
+  // Now the store knows that the disk is short, and the disk belongs to the person's files.
+  expect(await put(next)).toEqual({ status: 'quota' });
+  expect(await found(first)).toEqual([]);
+  await expect
+    .poll(() => statSync(databaseIn(directory)).size, { timeout: 5000 })
+    .toBeLessThan(1_000_000);
+
   resize('1g');
-  await control.collect();
   await put(large);
   expect(await found(large)).toEqual(['large']);
   expectConsistency(directory);

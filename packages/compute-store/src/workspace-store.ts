@@ -88,7 +88,10 @@ export class WorkspaceStore implements ComputeStoreControl {
         const { generation } = change.counters;
         if (generation !== request.generation) return { status: 'stale-generation', generation };
         for (const digest of diverging) this.#poisoned.add(digest);
-        if (!(await this.#makeRoom(change, total))) return { status: 'quota' };
+        if (!(await this.#makeRoom(change, total))) {
+          this.#volume.forget(); // somebody may make room until the next time
+          return { status: 'quota' };
+        }
         const sound = entries.filter(({ actionDigest }) => !this.#poisoned.has(actionDigest));
         const published = await publishEntries(change, sound, request);
         this.#volume.wrote(total);
@@ -168,10 +171,15 @@ export class WorkspaceStore implements ComputeStoreControl {
   async #makeRoom(change: Change, bytes: number): Promise<boolean> {
     const admission = await this.#volume.admit(bytes);
     if (admission === 'refuse-unmeasured') return false;
-    const shortfall = admission === 'admit' ? 0 : admission.evict;
     const excess = change.counters.logicalBytes + bytes - this.#limits.logicalQuota;
+    const shortfall = admission === 'admit' ? 0 : admission.evict;
     const target = Math.max(shortfall, excess, 0);
-    return (await evictUnleased(change, target)) >= target;
+    const reclaimed = await evictUnleased(change, target);
+    if (shortfall > 0) {
+      this.#volume.wrote(-reclaimed);
+      this.#changes.shrink().catch(() => undefined); // the disk gets it back after this change
+    }
+    return reclaimed >= target;
   }
 
   #discovered({ discovery }: ComputeGetRequest): readonly ActionDigest[] {
