@@ -26,9 +26,13 @@ export function release(object: NativeObject): void {
   if (object.isDeleted?.() !== true) object.delete();
 }
 
+/** A deleted object still takes 170 bytes, and long models make and delete millions of points. */
+const MIN_TIDY_COUNT = 100_000;
+
 /** Frees what model code leaves behind: few models delete what they make. */
 export class NativeScope {
   #made: NativeObject[] = [];
+  #tidyAt = MIN_TIDY_COUNT;
 
   /** Whether anything was made since the last run. */
   get hasObjects(): boolean {
@@ -37,7 +41,9 @@ export class NativeScope {
 
   /** Tells of an object that the running model code got. */
   readonly note = (object: NativeObject): void => {
-    this.#made.push(object);
+    if (this.#made.push(object) < this.#tidyAt) return;
+    this.#made = this.#made.filter((made) => made.isDeleted?.() !== true);
+    this.#tidyAt = Math.max(MIN_TIDY_COUNT, this.#made.length * 2);
   };
 
   /** Runs model code. What it made and nobody has adopted by the end is freed then. */
