@@ -4,7 +4,7 @@ import { fstatSync, lstatSync, type Stats } from 'node:fs';
 import { open, type FileHandle } from 'node:fs/promises';
 import { text } from 'node:stream/consumers';
 import { messageOf } from '@zorlen/core';
-import { isSameEntry } from '../disk/root-folder.ts';
+import { isSameEntry } from '../disk/identity.ts';
 import { NodeAuthorityWriterError } from './errors.ts';
 
 export interface LockCommand {

@@ -2,6 +2,7 @@ import { CodedError, isPlainRecord } from '@zorlen/core';
 import { bridgeAnswerSchema, type ProtocolSchemas } from '@zorlen/rpc';
 import type { FileSystemCapabilities } from '@zorlen/types';
 import { z } from 'zod';
+import { bytes, changeEntry, glob, path, preconditions, watchFields } from '../wire/schemas.ts';
 import type { FileSystemBridgeCalls } from './calls.ts';
 import { fileMapSchema, pendingProjectDirectorySchema } from './pending-project-directory.ts';
 
@@ -50,9 +51,7 @@ export type FileSystemBridgeHello = { readonly protocolVersion: number } & (
 );
 
 const record = <Type extends object>() => z.custom<Type>(isPlainRecord, 'Expected a record');
-const bytes = z.custom<Uint8Array>((value) => value instanceof Uint8Array, 'Expected bytes');
 const content = z.union([bytes, z.string()]);
-const path = z.string();
 const paths = z.array(path);
 
 const helloSchema = z
@@ -81,53 +80,13 @@ const helloSchema = z
     ]),
   );
 
-const preconditions = z.array(
-  z.union([
-    z.object({ path, expectedSha256: z.string() }),
-    z.object({ path, expected: bytes.nullable() }),
-  ]),
-);
+const changesetEntry = changeEntry(content, content, { phase: z.exactOptional(z.number()) });
 
-const phase = z.number().optional();
-const changesetEntry = z.discriminatedUnion('op', [
-  z.object({
-    op: z.literal('write'),
-    path,
-    data: content,
-    mode: z.enum(['100644', '100755']).optional(),
-    create: z.boolean().optional(),
-    phase,
-  }),
-  z.object({ op: z.literal('append'), path, data: content, phase }),
-  z.object({
-    op: z.literal('delete'),
-    path,
-    kind: z.enum(['dir', 'file']).optional(),
-    recursive: z.boolean().optional(),
-    phase,
-  }),
-  z.object({
-    op: z.literal('move'),
-    from: path,
-    to: path,
-    replace: z.boolean().optional(),
-    phase,
-  }),
-  z.object({ op: z.literal('mkdir'), path, recursive: z.boolean().optional(), phase }),
-]);
-
-// Matching takes as many steps as a glob and a path have characters, multiplied, and reading a pattern holds up
-// all other calls.
-const glob = z.string().max(1000);
-const pattern = z.string().max(10_000);
+const pattern = z.string().max(10_000); // reading one holds up all other calls
 
 const watchRequest = z.object({
-  paths,
-  recursive: z.boolean().optional(),
-  includes: z.array(glob).optional(),
-  excludes: z.array(glob).optional(),
+  ...watchFields,
   form: z.enum(['events', 'change-sets']).optional(),
-  coalesce: z.unknown().optional(),
 });
 
 const count = z.int().nonnegative().optional();

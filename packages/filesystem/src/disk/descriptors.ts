@@ -16,3 +16,6 @@ export const openDescriptor = promisify(open);
 
 /** Holds an entry without opening it, so that no device or pipe notices. Node.js has no name for it. */
 export const O_PATH = 0o10000000;
+
+/** Lets macOS refuse a real path that has become a link anywhere on its way. */
+export const O_NOFOLLOW_ANY = process.platform === 'darwin' ? 0x20000000 : 0;

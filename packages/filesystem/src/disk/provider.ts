@@ -17,6 +17,7 @@ import type {
   WatchEvent,
   WatchRequest,
 } from '@zorlen/types';
+import { capabilitiesOfFolder } from '../capabilities.ts';
 import { WatchRegistry } from '../watching/watch-registry.ts';
 import { applyPhase } from './writes/batch.ts';
 import { offerCheckedOperations } from './writes/checked.ts';
@@ -37,7 +38,7 @@ import {
   type ObservationBudget,
 } from './reads/observe.ts';
 import { Publisher } from './writes/publish.ts';
-import { readFileInside, streamFileInside } from './reads/read.ts';
+import { readFileInside, readPartInside, streamFileInside, type FilePart } from './reads/read.ts';
 import { RootFolder } from './root-folder.ts';
 import { entryExists, lstatEntry, readFileMode, statEntry, writeFileMode } from './reads/stat.ts';
 import { Watches } from './watches/watches.ts';
@@ -65,16 +66,7 @@ export class NodeFsProvider implements FileSystemProvider {
     this.#observer = createEntryObserver({ root: this.#root.realBase });
     this.#largeObjectStore = largeObjectStore;
     this.#watches = new Watches(this.#root);
-    this.capabilities = {
-      persistent: true,
-      writable: true,
-      quotaBased: false,
-      durability: 'transactional-rewrite',
-      trustworthyMtime: true,
-      externallyEdited: true,
-      movesInPlace: true,
-      ...(largeObjectStore && { largeObjectSources: true }),
-    };
+    this.capabilities = capabilitiesOfFolder(largeObjectStore !== undefined);
     offerCheckedOperations(this, this.#root, this.#publisher);
   }
 
@@ -87,6 +79,11 @@ export class NodeFsProvider implements FileSystemProvider {
 
   readFileStream(path: string, options?: ReadRange): ReadableStream<Uint8Array> {
     return streamFileInside(this.#root, path, options);
+  }
+
+  /** For whoever reads a file part by part and has to know that it stays the same one. */
+  readPart(path: string, range: Required<Omit<ReadRange, 'signal'>>): Promise<FilePart> {
+    return readPartInside(this.#root, path, range);
   }
 
   readdir(path: string): Promise<string[]> {

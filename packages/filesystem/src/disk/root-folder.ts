@@ -6,6 +6,7 @@ import type { PathPolicy } from '@zorlen/types';
 import { refusal } from '../errors.ts';
 import { pathAuthorityRank } from '../policy.ts';
 import { descriptorsAreReachable, O_PATH, openDescriptor, reachOf } from './descriptors.ts';
+import { isSameEntry } from './identity.ts';
 import { locate, pathWithin } from './location.ts';
 import { onBehalfOf, rootedError } from './system-errors.ts';
 
@@ -182,18 +183,6 @@ function realPathOfRoot(base: string): string {
   }
 }
 
-export function isSameEntry(first: EntryNumbers, second: EntryNumbers): boolean {
-  return first.dev === second.dev && first.ino === second.ino;
-}
-
-interface EntryNumbers {
-  readonly dev: number | bigint;
-  readonly ino: number | bigint;
-}
-
 export function stale(path: string): Error {
   return refusal('ESTALE', 'the entry changed while it was looked at', path);
 }
-
-/** Lets macOS refuse a real path that has become a link anywhere on its way. */
-export const O_NOFOLLOW_ANY = process.platform === 'darwin' ? 0x20000000 : 0;

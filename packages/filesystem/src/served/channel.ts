@@ -26,6 +26,12 @@ export class NodeFsChannelClosedError extends CodedError {
   }
 }
 
+export interface NodeFsRequestOptions {
+  readonly signal?: AbortSignal | undefined;
+  /** Hears what the host tells beside its answer. */
+  readonly onReport?: (report: unknown) => void;
+}
+
 /** A connection to the process that holds project folders. The clients of all its roots share it. */
 export class NodeFsChannel {
   readonly #client: ChannelClient<typeof nodeFsProtocol>;
@@ -41,11 +47,15 @@ export class NodeFsChannel {
 
   async request<Op extends NodeFsOperation>(
     request: NodeFsRequestOf<Op>,
-    { signal }: { readonly signal?: AbortSignal | undefined } = {},
+    { signal, onReport }: NodeFsRequestOptions = {},
   ): Promise<NodeFsAnswers[Op]> {
     try {
       const transfer: object[] = []; // callers keep their bytes
-      const answer = await this.#bridge.call('request', request, { signal, transfer });
+      const answer = await this.#bridge.call('request', request, {
+        signal,
+        transfer,
+        onProgress: onReport,
+      });
       return answer as NodeFsAnswers[Op];
     } catch (error) {
       throw hostError(error);

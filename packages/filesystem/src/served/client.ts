@@ -21,17 +21,18 @@ import type {
   WatchEvent,
   WatchRequest,
 } from '@zorlen/types';
-import { pulledStream, readRangeOf, streamChunkSize } from '../byte-stream.ts';
+import { capabilitiesOfFolder } from '../capabilities.ts';
 import type { ImportPage, ImportRange } from '../disk/imports/import-page.ts';
-import { FileSystemError, withCheckedWriteApplicationState } from '../errors.ts';
+import { FileSystemError, refusal, withCheckedWriteApplicationState } from '../errors.ts';
 import { walkTree } from '../derived/walk-tree.ts';
-import type { NodeFsChannel } from './channel.ts';
+import type { NodeFsChannel, NodeFsRequestOptions } from './channel.ts';
 import {
   maximumHashFilesPaths,
   type NodeFsAnswers,
   type NodeFsOperation,
   type NodeFsRequestOf,
 } from './protocol.ts';
+import { rangeStream } from '../wire/range-stream.ts';
 import { fromWireReceipt } from '../wire/receipts.ts';
 
 export interface NodeFsProviderClientOptions {
@@ -64,16 +65,7 @@ export class NodeFsProviderClient implements FileSystemProvider {
     this.#channel = channel;
     this.#root = root;
     this.id = `node-fs:${root}`;
-    this.capabilities = {
-      persistent: true,
-      writable: true,
-      quotaBased: false,
-      durability: 'transactional-rewrite',
-      trustworthyMtime: true,
-      externallyEdited: true,
-      movesInPlace: true,
-      ...(largeObjectSources && { largeObjectSources }),
-    };
+    this.capabilities = capabilitiesOfFolder(largeObjectSources);
     if (!fileModes) return;
     this.getFileMode = (path) => this.#ask('getFileMode', at(path));
     this.setFileMode = (path, mode) => this.#ask('setFileMode', { ...at(path), mode });
@@ -86,18 +78,27 @@ export class NodeFsProviderClient implements FileSystemProvider {
     return encoding ? new TextDecoder().decode(bytes) : bytes;
   }
 
-  /** Asks for one range with each pull, so neither side ever holds more of the file. */
-  readFileStream(path: string, options: ReadRange = {}): ReadableStream<Uint8Array> {
-    const { start, end } = readRangeOf(options);
+  /** Fails when another file takes the place of the one that it began with. */
+  readFileStream(
+    path: string,
+    { position, length, signal }: ReadRange = {},
+  ): ReadableStream<Uint8Array> {
     const file = at(path);
-    let isAtEnd = false;
-    return pulledStream(options.signal, start, async (position) => {
-      const length = Math.min(streamChunkSize, end - position);
-      if (isAtEnd || length <= 0) return new Uint8Array();
-      const chunk = await this.#ask('readFileRange', { ...file, position, length });
-      isAtEnd = chunk.length < length;
-      return chunk;
-    });
+    let begun: unknown;
+    return rangeStream(
+      async (from, wanted) => {
+        let identity: unknown;
+        const bytes = await this.#ask(
+          'readFileRange',
+          { ...file, position: from, length: wanted },
+          { onReport: (report) => (identity = report) },
+        );
+        begun ??= identity;
+        if (identity === begun) return bytes;
+        throw refusal('ESTALE', 'the file was replaced while it was read', path);
+      },
+      { offset: position, length, signal },
+    );
   }
 
   async readdir(path: string): Promise<string[]> {
@@ -144,7 +145,7 @@ export class NodeFsProviderClient implements FileSystemProvider {
       ...(lineCount !== undefined && { lineCount }),
       ...(byteCap !== undefined && { byteCap }),
     };
-    return this.#ask('facts', fields, signal);
+    return this.#ask('facts', fields, { signal });
   }
 
   async writeFile(path: string, data: Uint8Array | string): Promise<void> {
@@ -261,10 +262,10 @@ export class NodeFsProviderClient implements FileSystemProvider {
   #ask<Op extends NodeFsOperation>(
     op: Op,
     fields: Fields<Op>,
-    signal?: AbortSignal,
+    options?: NodeFsRequestOptions,
   ): Promise<NodeFsAnswers[Op]> {
     const request = { root: this.#root, op, ...fields } as unknown as NodeFsRequestOf<Op>;
-    return this.#channel.request<Op>(request, { signal });
+    return this.#channel.request<Op>(request, options);
   }
 }
 

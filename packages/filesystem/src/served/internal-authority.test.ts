@@ -1,4 +1,4 @@
-import { lstat } from 'node:fs/promises';
+import { appendFile, lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sha256Hex } from '@zorlen/core';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -75,6 +75,24 @@ test.for([
   expect(request).toHaveBeenCalledTimes(requests);
   const start = 'position' in range ? range.position : 0;
   expect(chunks[0]?.[0]).toBe(chunks.length > 0 ? encoded(String(start))[0] : undefined);
+});
+
+test('a stream gives the bytes of one file, or fails', async () => {
+  const { root, files } = await setUp({ a: 'a'.repeat(2 * CHUNK) });
+  const text = async (between: () => Promise<unknown>) => {
+    const reader = files.readFileStream('a').getReader();
+    const chunks = [(await reader.read()).value!];
+    await between();
+    for (let next = await reader.read(); !next.done; next = await reader.read()) {
+      chunks.push(next.value);
+    }
+    return Buffer.concat(chunks).toString();
+  };
+  expect(await text(() => appendFile(join(root, 'a'), 'more'))).toMatch(/^a+more$/);
+  await expect(text(() => files.writeFile('a', 'b'.repeat(2 * CHUNK)))).rejects.toMatchObject({
+    code: 'ESTALE',
+    message: 'ESTALE: the file was replaced while it was read: a',
+  });
 });
 
 test('asks for nothing that can be answered here', async () => {

@@ -1,4 +1,3 @@
-import { concatBytes } from '@zorlen/core';
 import {
   deleteNodeFileCheckedWithAuthority,
   writeNodeFileCheckedWithAuthority,
@@ -18,6 +17,8 @@ export interface OperationContext {
   readonly files: NodeFsProvider;
   /** Aborted when the caller drops the request. */
   readonly signal: AbortSignal;
+  /** Tells the caller something beside the answer. */
+  readonly report: (report: unknown) => void;
   /** Finds what the person at this connection chose to import from. */
   readonly importSource: (grant: string) => Promise<ImportGrant>;
 }
@@ -52,9 +53,10 @@ type Handlers<Op extends NodeFsOperation, Context> = {
 
 const reads: Handlers<Exclude<NodeFsOperation, ChangeOperation>, OperationContext> = {
   readFile: ({ files }, { path }) => files.readFile(path),
-  readFileRange: async ({ files }, { path, position, length }) => {
-    const chunks = await Array.fromAsync(files.readFileStream(path, { position, length }));
-    return chunks.length === 1 ? chunks[0]! : concatBytes(chunks);
+  readFileRange: async ({ files, report }, { path, ...range }) => {
+    const { bytes, identity } = await files.readPart(path, range);
+    report(identity);
+    return bytes;
   },
   readdir: ({ files }, { path }) => files.readdir(path),
   readdirEntries: ({ files }, { path }) => files.readdirEntries(path),

@@ -11,42 +11,22 @@ import type {
 import { z } from 'zod';
 import { streamChunkSize } from '../byte-stream.ts';
 import type { ImportPage } from '../disk/imports/import-page.ts';
+import {
+  bytes,
+  changeEntry,
+  fileMode,
+  flag,
+  path,
+  preconditions,
+  watchFields,
+} from '../wire/schemas.ts';
 
 /** The longest list of files that one request has digested. */
 export const maximumHashFilesPaths = 1024;
 
-const path = z.string();
-const bytes = z.custom<Uint8Array>((value) => value instanceof Uint8Array, 'Expected bytes');
 const count = z.int().nonnegative();
-const fileMode = z.literal(['100644', '100755']);
-const entryKind = z.literal(['dir', 'file']);
-const flag = z.exactOptional(z.boolean());
 const largeObject = z.object({ oid: z.string(), size: count });
-
-const batchEntry = z.discriminatedUnion('op', [
-  z.object({
-    op: z.literal('write'),
-    path,
-    data: z.union([bytes, largeObject]),
-    mode: z.exactOptional(fileMode),
-    create: flag,
-  }),
-  z.object({ op: z.literal('append'), path, data: bytes }),
-  z.object({ op: z.literal('delete'), path, kind: z.exactOptional(entryKind), recursive: flag }),
-  z.object({ op: z.literal('move'), from: path, to: path, replace: flag }),
-  z.object({ op: z.literal('mkdir'), path, recursive: flag }),
-]);
-
-const preconditions = z
-  .array(
-    z.union([
-      z.object({ path, expectedSha256: z.string() }),
-      z.object({ path, expected: bytes.nullable() }),
-    ]),
-  )
-  .readonly();
-
-const globs = z.exactOptional(z.array(z.string()).readonly());
+const batchEntry = changeEntry(z.union([bytes, largeObject]), bytes, {});
 
 function operation<const Op extends string, Fields extends z.ZodRawShape>(op: Op, fields: Fields) {
   return z.object({ root: z.string(), op: z.literal(op), ...fields });
@@ -101,7 +81,7 @@ export type NodeFsRequestOf<Op extends NodeFsOperation> = Extract<NodeFsRequest,
 
 export interface NodeFsAnswers {
   readFile: Uint8Array;
-  /** Shorter than asked for only at the end of the file. */
+  /** Shorter than asked for only at the end of the file, whose identity is reported before. */
   readFileRange: Uint8Array;
   readdir: string[];
   readdirEntries: DirectoryEntry[];
@@ -140,11 +120,7 @@ const watchRequest = z.object({
   root: z.string(),
   /** Whole change sets in place of single events. */
   changeSets: z.boolean(),
-  paths: z.array(path).readonly(),
-  recursive: flag,
-  includes: globs,
-  excludes: globs,
-  coalesce: z.exactOptional(z.unknown()),
+  ...watchFields,
 });
 
 export type NodeFsWatchRequest = z.infer<typeof watchRequest>;

@@ -54,6 +54,8 @@ export function serveNodeFsProvider(port: NodeFsPort, options: NodeFsServerOptio
   return new ProviderServer(port, options);
 }
 
+type Caller = Pick<OperationContext, 'report' | 'signal'>;
+
 class ProviderServer implements NodeFsServer {
   readonly #options: NodeFsServerOptions;
   readonly #channel: ChannelServer;
@@ -72,8 +74,8 @@ class ProviderServer implements NodeFsServer {
       hello: { fileModes: process.platform !== 'win32' },
       protocolSchemas: nodeFsProtocol,
       impl: {
-        call: (_, __, request, signal) =>
-          this.#accept(() => this.#answer(request as NodeFsRequest, signal)),
+        call: ({ progress }, _, request, signal) =>
+          this.#accept(() => this.#answer(request as NodeFsRequest, { signal, report: progress })),
         listen: (_, __, args) =>
           this.#accept(() => this.#watch((args as { request: NodeFsWatchRequest }).request)),
       },
@@ -147,28 +149,28 @@ class ProviderServer implements NodeFsServer {
     }
   }
 
-  async #answer(request: NodeFsRequest, signal: AbortSignal): Promise<unknown> {
+  async #answer(request: NodeFsRequest, caller: Caller): Promise<unknown> {
     const answer = await answerBridgeCall(() =>
-      isChange(request) ? this.#change(request, signal) : this.#read(request, signal),
+      isChange(request) ? this.#change(request, caller) : this.#read(request, caller),
     );
     const value = answer.status === 'done' && answer.value;
     return { value: answer, transferables: value instanceof Uint8Array ? [value.buffer] : [] };
   }
 
-  async #read(request: NodeFsRead, signal: AbortSignal): Promise<unknown> {
+  async #read(request: NodeFsRead, caller: Caller): Promise<unknown> {
     const files = await this.#providerFor(request.root);
-    return performRead(this.#contextOf(files, signal), request);
+    return performRead(this.#contextOf(files, caller), request);
   }
 
   /** Says of what fails before the change begins that nothing was changed. */
-  async #change(request: NodeFsChange, signal: AbortSignal): Promise<unknown> {
+  async #change(request: NodeFsChange, caller: Caller): Promise<unknown> {
     let hasBegun = false;
     try {
       const admission = this.#providerFor(request.root);
       const change = async (writer: ClaimWriter): Promise<unknown> => {
         const files = await admission;
         hasBegun = true;
-        return performChange({ ...this.#contextOf(files, signal), writer }, request);
+        return performChange({ ...this.#contextOf(files, caller), writer }, request);
       };
       const { authority } = this.#options;
       if (!authority) return await change(withoutClaim);
@@ -216,8 +218,8 @@ class ProviderServer implements NodeFsServer {
     );
   }
 
-  #contextOf(files: NodeFsProvider, signal: AbortSignal): OperationContext {
-    return { files, signal, importSource: (grant) => this.#importSource(grant) };
+  #contextOf(files: NodeFsProvider, caller: Caller): OperationContext {
+    return { files, ...caller, importSource: (grant) => this.#importSource(grant) };
   }
 
   async #importSource(grant: string): Promise<ImportGrant> {

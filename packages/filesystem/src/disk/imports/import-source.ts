@@ -3,10 +3,10 @@ import { lstat, open, opendir, type FileHandle } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { assertRootedPath, codeOf } from '@zorlen/core';
 import { refusal } from '../../errors.ts';
-import { descriptorsAreReachable, reachOf } from '../descriptors.ts';
+import { descriptorsAreReachable, reachOf, O_NOFOLLOW_ANY } from '../descriptors.ts';
 import type { ImportPage, ImportRange, ImportRow } from './import-page.ts';
 import { readChunk } from '../reads/read.ts';
-import { isSameEntry, O_NOFOLLOW_ANY } from '../root-folder.ts';
+import { isSameEntry } from '../identity.ts';
 import { onBehalfOf } from '../system-errors.ts';
 
 /** A file or a folder that a person chose to import from. */

@@ -7,7 +7,7 @@ import { renameToFree } from '../writes/atomic-write.ts';
 import { descriptorsAreReachable, O_PATH, openDescriptor, reachOf } from '../descriptors.ts';
 import { locate, pathWithin } from '../location.ts';
 import { observationError, readBounded, staleObservation } from './read-bounded.ts';
-import { isSameEntry } from '../root-folder.ts';
+import { isSameEntry } from '../identity.ts';
 import { onBehalfOf } from '../system-errors.ts';
 
 export interface ObservationBudget {

@@ -3,13 +3,9 @@ import { open, readFile, type FileHandle } from 'node:fs/promises';
 import type { ReadRange } from '@zorlen/types';
 import { pulledStream, readRangeOf, streamChunkSize } from '../../byte-stream.ts';
 import { refusal } from '../../errors.ts';
-import {
-  isSameEntry,
-  O_NOFOLLOW_ANY,
-  stale,
-  type HeldEntry,
-  type RootFolder,
-} from '../root-folder.ts';
+import { O_NOFOLLOW_ANY } from '../descriptors.ts';
+import { identityOf, isSameEntry } from '../identity.ts';
+import { stale, type HeldEntry, type RootFolder } from '../root-folder.ts';
 import { onBehalfOf } from '../system-errors.ts';
 
 /** The system reads no more than 2 GiB at once. */
@@ -24,9 +20,25 @@ export function readFileInside(root: RootFolder, path: string): Promise<Uint8Arr
   });
 }
 
-/** Opens a regular file. Whoever asks for it closes it. */
-export function openFileInside(root: RootFolder, path: string): Promise<FileHandle> {
-  return root.read(path, (entry) => openHeld(entry, path));
+export interface FilePart {
+  /** As many as asked for, fewer only at the end of the file. */
+  readonly bytes: Uint8Array<ArrayBuffer>;
+  /** Differs when another file has taken the place of the one that was read before. */
+  readonly identity: string;
+}
+
+export function readPartInside(
+  root: RootFolder,
+  path: string,
+  { position, length }: { readonly position: number; readonly length: number },
+): Promise<FilePart> {
+  return root.read(path, async (entry) => {
+    await using handle = await openHeld(entry, path);
+    return {
+      bytes: await readChunk(handle, position, length),
+      identity: identityOf(entry.stats),
+    };
+  });
 }
 
 /**
@@ -85,7 +97,7 @@ export function streamFileInside(
     start,
     (position) =>
       onBehalfOf(path, async () => {
-        handle ??= await openFileInside(root, path);
+        handle ??= await root.read(path, (entry) => openHeld(entry, path));
         return readChunk(handle, position, Math.min(streamChunkSize, end - position));
       }),
     async () => handle?.close(),

@@ -5,7 +5,8 @@ import { codeOf, fileNameOf, joinRootedPath, mapInLanes, parentPathOf } from '@z
 import type { WatchScope } from '../../watching/watch-scope.ts';
 import { refusal } from '../../errors.ts';
 import { isListed } from '../reads/list.ts';
-import { isSameEntry, type HeldEntry, type RootFolder } from '../root-folder.ts';
+import { identityOf } from '../identity.ts';
+import type { HeldEntry, RootFolder } from '../root-folder.ts';
 import { isUnreachable, lstatIfAny } from '../reads/stat.ts';
 import { countWatchEvent } from './watch-queue.ts';
 
@@ -99,7 +100,7 @@ export class WatchedFolders {
   async #examine(path: string, entry: HeldEntry): Promise<Look> {
     const { stats } = entry;
     const known = this.#folders.get(path);
-    if (known && isSameFolder(known.stats, stats)) return seen(path, 'dir');
+    if (known && identityOf(known.stats) === identityOf(stats)) return seen(path, 'dir');
     this.#leave(path);
     if (!stats.isDirectory()) return seen(path, stats.isFile() ? 'file' : 'unknown');
     if (!this.#mayEnter(path, entry)) return seen(path, 'dir');
@@ -211,9 +212,4 @@ async function glance(
 
 function seen(path: string, kind: Sighting['kind']): Look {
   return { sightings: [{ path, kind }], unseen: [] };
-}
-
-/** The number of a removed folder may already belong to a new one. */
-function isSameFolder(first: Stats, second: Stats): boolean {
-  return isSameEntry(first, second) && first.birthtimeMs === second.birthtimeMs;
 }
