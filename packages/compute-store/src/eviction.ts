@@ -3,6 +3,7 @@ import type { ContentDigest } from '@zorlen/core';
 import type { ActionDigest } from '@zorlen/runtime/compute';
 import type { Change } from './counters.ts';
 import { deleteRecord } from './records.ts';
+import { removeMemberships } from './retentions.ts';
 
 /** How many records are looked up at once, before other work has its turn. */
 const collectChunk = 256;
@@ -58,16 +59,12 @@ export function pendingBytes({ sql, counters }: Change): number {
 
 /** Deletes whatever needs a content that is damaged, so that it is computed and stored again. */
 export function discardContent(change: Change, digest: ContentDigest): void {
-  const { sql, counters } = change;
-  const held = sql.get`
-    SELECT byte_length FROM retained_content JOIN content USING (content_digest)
-    WHERE content_digest = ${digest}`;
-  if (held) {
-    sql.run`DELETE FROM retained_content WHERE content_digest = ${digest}`;
-    counters.pinnedBytes -= Number(held['byte_length']);
-  }
-  const users = sql.all`
+  const users = change.sql.all`
     SELECT action_digest FROM record WHERE content_digest = ${digest}
     UNION SELECT action_digest FROM dependency WHERE content_digest = ${digest}`;
-  for (const { action_digest: action } of users) deleteRecord(change, action as ActionDigest);
+  for (const user of users) {
+    const action = user['action_digest'] as ActionDigest;
+    removeMemberships(change, { action });
+    deleteRecord(change, action);
+  }
 }

@@ -96,6 +96,9 @@ test('a result with damaged bytes is not found, and can be stored again', async 
 
   const again = await startStore({ directory });
   expect(await again.found(leaf)).toEqual([]);
+  await again.control.collect(); // whatever was begun has ended then
+  expectConsistency(directory);
+  expect(await again.control.inspect()).toMatchObject({ entries: 0, pinnedBytes: 0 });
   expect(await again.put(leaf, result)).toMatchObject({ conflicts: [] });
   expect(await again.found(leaf, result)).toEqual([null, 'lid']);
   expectConsistency(directory);

@@ -16,12 +16,18 @@ export function addRoot({ sql, counters }: Change, retention: string, action: Ac
   }
 }
 
-export function removeRetention({ sql, counters }: Change, retention: string): void {
+/** Lets go of everything that a retention holds, or that is held for a record. */
+export function removeMemberships(
+  { sql, counters }: Change,
+  of: { readonly retention?: string; readonly action?: ActionDigest },
+): void {
+  const { retention, action } = { retention: null, action: null, ...of };
   const held = sql.all`
     SELECT DISTINCT content_digest, byte_length
-    FROM retained_content JOIN content USING (content_digest) WHERE retention = ${retention}`;
-  sql.run`DELETE FROM retained_content WHERE retention = ${retention}`;
-  sql.run`DELETE FROM root WHERE retention = ${retention}`;
+    FROM retained_content JOIN content USING (content_digest)
+    WHERE retention = ${retention} OR root_action = ${action}`;
+  sql.run`DELETE FROM retained_content WHERE retention = ${retention} OR root_action = ${action}`;
+  sql.run`DELETE FROM root WHERE retention = ${retention} OR action_digest = ${action}`;
   for (const { content_digest: content, byte_length: bytes } of held) {
     const other = sql.get`SELECT 1 FROM retained_content WHERE content_digest = ${content!}`;
     if (!other) counters.pinnedBytes -= Number(bytes);

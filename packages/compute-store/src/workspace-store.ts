@@ -25,7 +25,7 @@ import { readContent } from './contents.ts';
 import { readCounters, readGeneration, type Change } from './counters.ts';
 import { discardContent, evictUnleased, pendingBytes } from './eviction.ts';
 import { publishEntries } from './publish-entries.ts';
-import { addRoot, removeRetention } from './retentions.ts';
+import { addRoot, removeMemberships } from './retentions.ts';
 import { StoreChanges, type InTurn } from './store-changes.ts';
 import { isDiskFull, type StoreFile } from './store-file.ts';
 
@@ -122,7 +122,7 @@ export class WorkspaceStore implements ComputeStoreControl {
   }
 
   release(retention: string): Promise<void> {
-    return this.#changes.change((change) => removeRetention(change, retention));
+    return this.#changes.change((change) => removeMemberships(change, { retention }));
   }
 
   async inspect(): Promise<ComputeStoreInspection> {
