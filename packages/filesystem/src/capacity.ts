@@ -3,7 +3,7 @@ import { messageOf } from '@zorlen/core';
 const MEBIBYTE = 1024 * 1024;
 
 /** What caches leave free for a project's own revisions, unless their owner asks for something else. */
-export const defaultRevisionReserveBytes = 2048 * MEBIBYTE;
+const defaultRevisionReserveBytes = 2048 * MEBIBYTE;
 
 /** What nothing may take: a volume that is full to the last byte breaks every program on it. */
 export const revisionReserveFloorBytes = 256 * MEBIBYTE;

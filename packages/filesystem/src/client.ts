@@ -1,7 +1,6 @@
+// What pages can load: no file that these name imports a module of Node.js.
 export { fileSystemBridgeActivity } from './bridge/client/activity.ts';
-export { watchEventsOfChangeSetFor } from './watching/change-sets.ts';
 export { watchByChangeSets, type EventChannel } from './bridge/client/event-channel.ts';
-export { RootedFileSystemError, type FileSystemBridgeHello } from './bridge/protocol.ts';
 export {
   createFileSystemBridgeProxy,
   createTransferredFileSystemBridgeProxy,
@@ -9,9 +8,10 @@ export {
 } from './bridge/client/proxy.ts';
 export { slowFileSystemBridgeCalls } from './bridge/client/slow-calls.ts';
 export { steppingDown } from './bridge/client/watch-handles.ts';
+export { RootedFileSystemError, type FileSystemBridgeHello } from './bridge/protocol.ts';
 export { bufferToStream, streamChunkSize } from './byte-stream.ts';
-export { applyChangesetToProvider, inHandBytes, splitChangeset } from './changes/changeset.ts';
 export { admitCapacityWrite, measureCapacityDomain } from './capacity.ts';
+export { applyChangesetToProvider, inHandBytes, splitChangeset } from './changes/changeset.ts';
 export { seemsBinary } from './derived/content-facts.ts';
 export {
   FileSystemError,
@@ -22,3 +22,4 @@ export {
 export { NodeFsChannel, NodeFsChannelClosedError } from './served/channel.ts';
 export { NodeFsProviderClient, type NodeFsProviderClientOptions } from './served/client.ts';
 export { toNodeFsPort, type NodeFsPort } from './served/port.ts';
+export { watchEventsOfChangeSetFor } from './watching/change-sets.ts';

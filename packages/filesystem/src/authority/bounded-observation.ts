@@ -1,7 +1,6 @@
-import { assertRootedPath, codeOf, joinRootedPath, sameBytes } from '@zorlen/core';
-import type { WritePrecondition } from '@zorlen/types';
-import type { ObservationBudget } from '../disk/reads/observe.ts';
+import { assertRootedPath, codeOf, joinRootedPath } from '@zorlen/core';
 import type { NodeFsProvider } from '../disk/provider.ts';
+import type { ObservationBudget } from '../disk/reads/observe.ts';
 import { refusal } from '../errors.ts';
 
 /** How much a checked operation looks at before it gives up. */
@@ -55,36 +54,6 @@ export async function regularFilesBelow(
     }
   }
   return files;
-}
-
-/** An expectation on contents, or on the entry itself, which only a rename that follows no links can keep. */
-export type RenamePrecondition =
-  | Extract<WritePrecondition, { readonly expected: unknown }>
-  | { readonly path: string; readonly expectedEntry: unknown };
-
-/** The contents that preconditions expect by path, null where they expect no file. */
-export function expectationsOf(
-  preconditions: readonly RenamePrecondition[],
-  operation: string,
-): Map<string, Uint8Array | null> {
-  const expectations = new Map<string, Uint8Array | null>();
-  for (const precondition of preconditions) {
-    const path = assertRootedPath(precondition.path);
-    if ('expectedEntry' in precondition) {
-      throw new TypeError('Entry expectations require the no-follow checked rename path.');
-    }
-    const { expected } = precondition;
-    const known = expectations.get(path);
-    if (known !== undefined && !isSameContent(known, expected)) {
-      throw new TypeError(`Checked ${operation} aliases disagree for '${path}'.`);
-    }
-    expectations.set(path, expected);
-  }
-  return expectations;
-}
-
-function isSameContent(first: Uint8Array | null, second: Uint8Array | null): boolean {
-  return first && second ? sameBytes(first, second) : first === second;
 }
 
 async function withinLimits<Result>(from: string, look: () => Promise<Result>): Promise<Result> {

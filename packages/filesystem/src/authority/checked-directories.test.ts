@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { NodeFsProvider } from '../disk/provider.ts';
 import { fill, temporaryFolder } from '../fixtures/folders.ts';
-import { checkedRenameLimits, expectationsOf, regularFilesBelow } from './bounded-observation.ts';
+import { checkedRenameLimits, regularFilesBelow } from './bounded-observation.ts';
 import { mkdirChecked, rmdirChecked } from './checked-directories.ts';
+import { expectationsOf } from './expectations.ts';
 
 const { signal } = new AbortController();
 const writer = { assertCurrent: () => undefined };

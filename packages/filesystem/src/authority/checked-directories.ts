@@ -1,7 +1,7 @@
 import { assertRootedPath, joinRootedPath, parentPathOf } from '@zorlen/core';
 import type { BatchEntry } from '@zorlen/types';
-import type { ClaimWriter } from '../disk/writes/checked.ts';
 import type { NodeFsProvider } from '../disk/provider.ts';
+import type { ClaimWriter } from '../disk/writes/checked.ts';
 import { FileSystemError, withCheckedWriteApplicationState } from '../errors.ts';
 import { checkedRenameLimits, observeBounded, type Observation } from './bounded-observation.ts';
 

@@ -1,9 +1,9 @@
 import { mkdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createSerialQueue, sha256Hex } from '@zorlen/core';
-import type { ClaimWriter } from '../disk/writes/checked.ts';
 import { locate, pathWithin } from '../disk/location.ts';
 import { onBehalfOf } from '../disk/system-errors.ts';
+import type { ClaimWriter } from '../disk/writes/checked.ts';
 import { PathQueue } from '../path-queue.ts';
 import { ClaimQueue } from './claim-queue.ts';
 import { canonicalResource, type ClaimedResource } from './claimed-resource.ts';

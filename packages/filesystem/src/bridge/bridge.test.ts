@@ -6,8 +6,8 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { NodeFsProvider } from '../disk/provider.ts';
 import { isNotFoundError, withCheckedWriteApplicationState } from '../errors.ts';
 import { fill, temporaryFolder, textOf } from '../fixtures/folders.ts';
-import { fileSystemBridgeActivity } from './client/activity.ts';
 import type { FileSystemBridgeHandlers } from './calls.ts';
+import { fileSystemBridgeActivity } from './client/activity.ts';
 import { watchByChangeSets } from './client/event-channel.ts';
 import { createFileSystemBridgeProxy } from './client/proxy.ts';
 import { serveRuntimeFileSystem } from './host/serve.ts';

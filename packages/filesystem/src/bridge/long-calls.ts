@@ -2,7 +2,7 @@ import { getOwn } from '@zorlen/core';
 import type { LongCall } from './calls.ts';
 
 /** Which argument of a method is its options, where `signal` and `onProgress` may be found. */
-export const fileSystemLongCalls: Readonly<Record<string, number>> = {
+const fileSystemLongCalls: Readonly<Record<string, number>> = {
   readMany: 1,
   readRange: 1,
   glob: 1,

@@ -9,7 +9,7 @@ import { fileMapSchema, pendingProjectDirectorySchema } from './pending-project-
 /** Both ends are built for exactly this version. */
 export const fileSystemBridgeVersion = 11;
 
-export class FileSystemBridgeProtocolVersionError extends CodedError {
+class FileSystemBridgeProtocolVersionError extends CodedError {
   readonly expected = fileSystemBridgeVersion;
   readonly received: unknown;
 

@@ -8,16 +8,11 @@ import type {
 } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import { FileSystemError } from '../errors.ts';
-import { eventChannel, watchByChangeSets } from './client/event-channel.ts';
-import {
-  withChangeSetWatch,
-  type BridgeEventFrame,
-  type BridgeWatchHandler,
-  type BridgeWatchRequest,
-  type ComputeEvent,
-} from './watch-forms.ts';
-import { watchByScopedForms } from './client/watch-handles.ts';
 import { WatchRegistry } from '../watching/watch-registry.ts';
+import { eventChannel, watchByChangeSets } from './client/event-channel.ts';
+import { watchByScopedForms } from './client/watch-handles.ts';
+import { withChangeSetWatch, type BridgeWatchHandler } from './host/watch-forms.ts';
+import type { BridgeEventFrame, BridgeWatchRequest, ComputeEvent } from './watch-frames.ts';
 
 /** A root that changes when the test says so. */
 class Root {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { bufferToStream } from '../byte-stream.ts';
-import { measureContentFacts, readDirectoryEntries, seemsBinary } from './content-facts.ts';
+import { measureContentFacts, seemsBinary } from './content-facts.ts';
 
 test.for<[what: string, bytes: number[], binary: boolean]>([
   ['nothing', [], false],
@@ -46,21 +46,6 @@ test('a source that reads only whole files is not asked for one that is too long
   const binary = { facts: { contentKind: 'binary' }, bytesRead: 600 };
   expect(await measureContentFacts({ readFile }, file, { byteCap: 600 })).toEqual(binary);
   expect(await measureContentFacts({ readFile }, file, { byteCap: 599 })).toEqual({ bytesRead: 0 });
-});
-
-test('lists kinds also where only names can be listed', async () => {
-  const provenance = { source: 'project' };
-  const provider = {
-    readdir: async () => ['lib', 'a.txt'],
-    stat: async (path: string) =>
-      path === 'src/lib'
-        ? { type: 'dir' as const, size: 0, mtimeMs: 0, provenance }
-        : { type: 'file' as const, size: 1, mtimeMs: 0 },
-  };
-  expect(await readDirectoryEntries(provider, 'src')).toEqual([
-    { name: 'lib', kind: 'dir', provenance },
-    { name: 'a.txt', kind: 'file' },
-  ]);
 });
 
 function sourceOf(bytes: Uint8Array) {

@@ -1,5 +1,4 @@
-import { joinRootedPath } from '@zorlen/core';
-import type { ContentFacts, DirectoryEntry, FileSystemProvider } from '@zorlen/types';
+import type { ContentFacts, FileSystemProvider } from '@zorlen/types';
 
 /** The bytes at the start of a file that decide whether it is binary. */
 export const headBytes = 512;
@@ -23,7 +22,7 @@ export type ContentSource = Pick<FileSystemProvider, 'readFile' | 'readFileStrea
 type StreamingSource = Required<Pick<FileSystemProvider, 'readFileStream'>>;
 
 /** The first bytes of a file: 512, or all that a shorter one has. */
-export async function readHead(source: StreamingSource, path: string): Promise<Uint8Array> {
+async function readHead(source: StreamingSource, path: string): Promise<Uint8Array> {
   const head = new Uint8Array(headBytes);
   let filled = 0;
   const reader = source.readFileStream(path, { length: headBytes }).getReader();
@@ -97,19 +96,4 @@ export function countLineFeeds(bytes: Uint8Array): number {
     count += 1;
   }
   return count;
-}
-
-/** The entries of a folder with their kinds, also from a provider that lists only names. */
-export async function readDirectoryEntries(
-  provider: Pick<FileSystemProvider, 'readdir' | 'readdirEntries' | 'stat'>,
-  path: string,
-): Promise<DirectoryEntry[]> {
-  if (provider.readdirEntries) return provider.readdirEntries(path);
-  const names = await provider.readdir(path);
-  return Promise.all(
-    names.map(async (name) => {
-      const { type, provenance } = await provider.stat(joinRootedPath(path, name));
-      return { name, kind: type, ...(provenance && { provenance }) };
-    }),
-  );
 }

@@ -1,7 +1,7 @@
 import { mapInLanes } from '@zorlen/core';
 import type { FactsOptions, FileSystemProvider, IndexedFacts } from '@zorlen/types';
-import { measureContentFacts } from './content-facts.ts';
 import { isNotFoundError } from '../errors.ts';
+import { measureContentFacts } from './content-facts.ts';
 
 const MEASURING_LANES = 8;
 

@@ -21,7 +21,7 @@ export async function locate(path: string): Promise<RealLocation> {
 }
 
 /** The path itself or its nearest ancestor that exists. Links count as entries and are not followed. */
-export async function nearestExistingPath(path: string): Promise<string> {
+async function nearestExistingPath(path: string): Promise<string> {
   try {
     await lstat(path);
     return path;

@@ -19,12 +19,8 @@ import type {
 } from '@zorlen/types';
 import { capabilitiesOfFolder } from '../capabilities.ts';
 import { WatchRegistry } from '../watching/watch-registry.ts';
-import { applyPhase } from './writes/batch.ts';
-import { offerCheckedOperations } from './writes/checked.ts';
-import { makeFolder, moveEntry } from './writes/entries.ts';
-import { fillWithBytes } from './writes/fill.ts';
-import { hashFilesInside } from './reads/hash.ts';
 import { copyImportFiles, type ImportCopy } from './imports/import-copy.ts';
+import { hashFilesInside } from './reads/hash.ts';
 import {
   listBounded,
   listEntries,
@@ -37,11 +33,15 @@ import {
   type EntryObservation,
   type ObservationBudget,
 } from './reads/observe.ts';
-import { Publisher } from './writes/publish.ts';
 import { readFileInside, readPartInside, streamFileInside, type FilePart } from './reads/read.ts';
-import { RootFolder } from './root-folder.ts';
 import { entryExists, lstatEntry, readFileMode, statEntry, writeFileMode } from './reads/stat.ts';
+import { RootFolder } from './root-folder.ts';
 import { Watches } from './watches/watches.ts';
+import { applyPhase } from './writes/batch.ts';
+import { offerCheckedOperations } from './writes/checked.ts';
+import { makeFolder, moveEntry } from './writes/entries.ts';
+import { fillWithBytes } from './writes/fill.ts';
+import { Publisher } from './writes/publish.ts';
 import { writeStreamInside } from './writes/write-stream.ts';
 
 export interface NodeFsProviderOptions {

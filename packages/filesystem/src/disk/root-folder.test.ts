@@ -9,8 +9,8 @@ import { qivPathPolicy } from '../policy.ts';
 import { hashFilesInside } from './reads/hash.ts';
 import { listBounded, listEntries, listNames, listWithStats } from './reads/list.ts';
 import { readFileInside } from './reads/read.ts';
-import { RootFolder } from './root-folder.ts';
 import { statEntry } from './reads/stat.ts';
+import { RootFolder } from './root-folder.ts';
 
 async function projectWithLinks(): Promise<string> {
   const folder = await temporaryFolder();

@@ -22,9 +22,11 @@ import type {
   WatchRequest,
 } from '@zorlen/types';
 import { capabilitiesOfFolder } from '../capabilities.ts';
+import { walkTree } from '../derived/walk-tree.ts';
 import type { ImportPage, ImportRange } from '../disk/imports/import-page.ts';
 import { FileSystemError, refusal, withCheckedWriteApplicationState } from '../errors.ts';
-import { walkTree } from '../derived/walk-tree.ts';
+import { rangeStream } from '../wire/range-stream.ts';
+import { fromWireReceipt } from '../wire/receipts.ts';
 import type { NodeFsChannel, NodeFsRequestOptions } from './channel.ts';
 import {
   maximumHashFilesPaths,
@@ -32,8 +34,6 @@ import {
   type NodeFsOperation,
   type NodeFsRequestOf,
 } from './protocol.ts';
-import { rangeStream } from '../wire/range-stream.ts';
-import { fromWireReceipt } from '../wire/receipts.ts';
 
 export interface NodeFsProviderClientOptions {
   /** The host has a large-object store for this root, so batch writes may name its objects. */

@@ -1,17 +1,17 @@
-import {
-  deleteNodeFileCheckedWithAuthority,
-  writeNodeFileCheckedWithAuthority,
-  type ClaimWriter,
-} from '../disk/writes/checked.ts';
+import { measureFacts } from '../derived/measure-facts.ts';
 import {
   listImportSource,
   readImportSource,
   type ImportGrant,
 } from '../disk/imports/import-source.ts';
 import type { NodeFsProvider } from '../disk/provider.ts';
-import { measureFacts } from '../derived/measure-facts.ts';
-import type { NodeFsAnswers, NodeFsOperation, NodeFsRequest, NodeFsRequestOf } from './protocol.ts';
+import {
+  deleteNodeFileCheckedWithAuthority,
+  writeNodeFileCheckedWithAuthority,
+  type ClaimWriter,
+} from '../disk/writes/checked.ts';
 import { wireReceipt } from '../wire/receipts.ts';
+import type { NodeFsAnswers, NodeFsOperation, NodeFsRequest, NodeFsRequestOf } from './protocol.ts';
 
 export interface OperationContext {
   readonly files: NodeFsProvider;

@@ -7,12 +7,12 @@ import {
 } from '../authority/checked-directories.ts';
 import { NodeAuthorityWriterError } from '../authority/errors.ts';
 import type { NodeFsAuthorityHost } from '../authority/host.ts';
+import type { NodeFsProvider } from '../disk/provider.ts';
 import {
   deleteNodeFileCheckedWithAuthority,
   writeNodeFileCheckedWithAuthority,
   type ClaimWriter,
 } from '../disk/writes/checked.ts';
-import type { NodeFsProvider } from '../disk/provider.ts';
 
 /**
  * What the holder of a whole project folder works with. Clients of the folder wait until the claim is over, so

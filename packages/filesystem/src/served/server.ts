@@ -10,9 +10,9 @@ import {
 import type { PathPolicy } from '@zorlen/types';
 import { NodeAuthorityWriterError } from '../authority/errors.ts';
 import { resolveAuthorityRoot, type NodeFsAuthorityHost } from '../authority/host.ts';
-import type { ClaimWriter } from '../disk/writes/checked.ts';
 import type { ImportGrant } from '../disk/imports/import-source.ts';
 import { NodeFsProvider } from '../disk/provider.ts';
+import type { ClaimWriter } from '../disk/writes/checked.ts';
 import { FileSystemError, withCheckedWriteApplicationState } from '../errors.ts';
 import {
   changedPaths,

@@ -6,8 +6,8 @@ import {
   refusal,
   withCheckedWriteApplicationState,
 } from '../errors.ts';
-import { assertManifestReplacement, assertNotManifest } from './manifest-guard.ts';
 import { PathQueue } from '../path-queue.ts';
+import { assertManifestReplacement, assertNotManifest } from './manifest-guard.ts';
 
 const maximumCheckedPreconditions = 64;
 /** Of the new bytes and all expected ones, since they are sent in one message. */

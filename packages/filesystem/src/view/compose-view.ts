@@ -1,5 +1,6 @@
 import { joinRootedPath } from '@zorlen/core';
 import type { FileSystemProvider, PathPolicy, WatchRequest } from '@zorlen/types';
+import { walkTree } from '../derived/walk-tree.ts';
 import { ViewAccess } from './access.ts';
 import { changesTo } from './changes.ts';
 import { ViewLayers, type ViewBase } from './layers.ts';
@@ -8,7 +9,6 @@ import { factsOf, hashFilesOf, pendingPathsOf } from './many-files.ts';
 import type { ViewOverlay } from './overlay.ts';
 import { existsIn, readFrom, statFrom, streamFrom } from './read.ts';
 import { visibleEvent, visibleSet } from './visible-changes.ts';
-import { walkTree } from '../derived/walk-tree.ts';
 
 export interface ViewOptions {
   readonly base: ViewBase;

@@ -1,9 +1,9 @@
 // Questions about many paths at once. Those of the project reach the base in one call, those of overlays never.
 import { codeOf, sha256Hex } from '@zorlen/core';
 import type { FactsOptions, IndexedFacts } from '@zorlen/types';
+import { measureFacts } from '../derived/measure-facts.ts';
 import { isNotFoundError } from '../errors.ts';
 import type { Place, ViewLayers } from './layers.ts';
-import { measureFacts } from '../derived/measure-facts.ts';
 import { overlayFacts, readOverlayFile, type ViewOverlay } from './overlay.ts';
 
 export async function hashFilesOf(

@@ -6,7 +6,7 @@ import type {
   DirectoryEntry,
   FileSystemProvider,
 } from '@zorlen/types';
-import { readDirectoryEntries } from '../derived/content-facts.ts';
+import { readDirectoryEntries } from '../derived/directory-entries.ts';
 import { FileSystemError, isNotFoundError, refusal } from '../errors.ts';
 import type { ViewAccess } from './access.ts';
 

@@ -62,7 +62,7 @@ export function overlayFacts(node: OverlayNode | undefined): ContentFacts | unde
   return { contentKind, ...(lineCount !== undefined && { lineCount }) };
 }
 
-export function overlayProvenance(overlay: ViewOverlay, path: string): MountProvenance {
+function overlayProvenance(overlay: ViewOverlay, path: string): MountProvenance {
   const unit = overlay.unit(path);
   return { source: overlay.source, ...(unit && { identity: unit.identity }) };
 }

@@ -34,10 +34,7 @@ export function visibleSet(set: WatchChangeSet, isHidden: IsHidden): WatchChange
   };
 }
 
-export function visibleEntry(
-  entry: WatchChangeEntry,
-  isHidden: IsHidden,
-): WatchChangeEntry | undefined {
+function visibleEntry(entry: WatchChangeEntry, isHidden: IsHidden): WatchChangeEntry | undefined {
   const { op, kind, path, oldPath, target } = entry;
   if (op !== 'moved' || oldPath === undefined) return isHidden(path) ? undefined : entry;
   if (isHidden(path)) {

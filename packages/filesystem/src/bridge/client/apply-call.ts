@@ -1,8 +1,8 @@
 import type { Changeset, ChangesetEntry } from '@zorlen/types';
 import { FileSystemError } from '../../errors.ts';
-import { fileSystemBridgeActivity } from './activity.ts';
 import type { BytesOwnership, LongCall } from '../calls.ts';
 import type { PreparedCall } from '../long-calls.ts';
+import { fileSystemBridgeActivity } from './activity.ts';
 
 type ApplyOptions = BytesOwnership & Pick<LongCall, 'signal'>;
 
@@ -22,10 +22,7 @@ export async function prepareApplyCall([changeset, options = {}]: readonly [
   };
 }
 
-export async function entryForWire(
-  entry: ChangesetEntry,
-  isOwned: boolean,
-): Promise<ChangesetEntry> {
+async function entryForWire(entry: ChangesetEntry, isOwned: boolean): Promise<ChangesetEntry> {
   if (entry.op === 'append' && entry.data instanceof Uint8Array) {
     return { ...entry, data: bytesForWire(entry.path, entry.data, isOwned) };
   }

@@ -1,7 +1,7 @@
 import { Topic } from '@zorlen/core';
 import type { WatchEvent, WatchHandle, WatchRequest } from '@zorlen/types';
 import { watchEventsOfChangeSetFor } from '../../watching/change-sets.ts';
-import type { BridgeEventFrame, BridgeWatchRequest } from '../watch-forms.ts';
+import type { BridgeEventFrame, BridgeWatchRequest } from '../watch-frames.ts';
 
 export interface EventChannelConnection {
   watchReady(request: BridgeWatchRequest, handler: (frame: BridgeEventFrame) => void): WatchHandle;

@@ -11,10 +11,10 @@ import type {
   WatchHandle,
   WatchRequest,
 } from '@zorlen/types';
-import { eventChannel, type EventChannel } from './event-channel.ts';
 import { fileSystemBridgeProtocol, type FileSystemBridgeHello } from '../protocol.ts';
+import type { BridgeWatchRequest } from '../watch-frames.ts';
+import { eventChannel, type EventChannel } from './event-channel.ts';
 import { remoteCalls, type RemoteCalls } from './remote-calls.ts';
-import type { BridgeWatchRequest } from '../watch-forms.ts';
 
 /** A project's files in another process. Failures arrive with their message, name, code and metadata. */
 export interface FileSystemBridge extends RemoteCalls {

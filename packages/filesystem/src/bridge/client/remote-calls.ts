@@ -2,13 +2,13 @@ import { randomUuid } from '@zorlen/core';
 import type { BridgeCall, BridgeCallOptions } from '@zorlen/rpc';
 import type { ChangesetReceipt, ReadRange } from '@zorlen/types';
 import type { WireReceipt } from '../../served/protocol.ts';
-import { fromWireReceipt } from '../../wire/receipts.ts';
 import { tellingWhetherApplied } from '../../wire/application-state.ts';
-import { prepareApplyCall } from './apply-call.ts';
+import { rangeStream } from '../../wire/range-stream.ts';
+import { fromWireReceipt } from '../../wire/receipts.ts';
 import type { FileSystemBridgeCalls } from '../calls.ts';
 import { splitLongCall, type PreparedCall } from '../long-calls.ts';
 import { fileSystemBridgeProtocol } from '../protocol.ts';
-import { rangeStream } from '../../wire/range-stream.ts';
+import { prepareApplyCall } from './apply-call.ts';
 import { timeFileSystemBridgeCall } from './slow-calls.ts';
 import { cloneWriteArgsForTransfer } from './write-transfer.ts';
 

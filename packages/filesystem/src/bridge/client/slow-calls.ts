@@ -2,7 +2,7 @@ import { codeOf } from '@zorlen/core';
 import { fileSystemBridgeActivity } from './activity.ts';
 
 /** Milliseconds. Shorter calls leave no record. */
-export const slowFileSystemBridgeCallThreshold = 2000;
+const slowFileSystemBridgeCallThreshold = 2000;
 const maxSlowCalls = 50;
 
 export interface SlowBridgeCallRecord {

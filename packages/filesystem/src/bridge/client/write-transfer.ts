@@ -58,7 +58,7 @@ function clonedCheck(method: string, { path, data, preconditions }: PlainRecord)
   };
 }
 
-export function cloneFileMapForTransfer(files: unknown): PlainRecord {
+function cloneFileMapForTransfer(files: unknown): PlainRecord {
   if (!isPlainRecord(files)) return {};
   return Object.fromEntries(
     Object.entries(files).map(([path, file]) => {
@@ -68,7 +68,7 @@ export function cloneFileMapForTransfer(files: unknown): PlainRecord {
   );
 }
 
-export function cloneWritePayloadForTransfer(payload: unknown): unknown {
+function cloneWritePayloadForTransfer(payload: unknown): unknown {
   return isBytes(payload) ? new Uint8Array(payload) : payload; // `slice` of a Node.js buffer is no copy
 }
 

@@ -2,6 +2,7 @@ import type { Changeset } from '@zorlen/types';
 import { wireReceipt } from '../../wire/receipts.ts';
 import type { FileSystemBridgeHandlers } from '../calls.ts';
 import { hostGrep, type GrepSource } from './grep/grep.ts';
+import type { OpenMatcherChannel } from './grep/line-matcher.ts';
 import {
   boundedReadFileOf,
   hostHashFiles,
@@ -11,7 +12,6 @@ import {
   type ReadFile,
 } from './host-reads.ts';
 import { filesUnder, type StatTree } from './index-rows.ts';
-import type { OpenMatcherChannel } from './grep/line-matcher.ts';
 import { withOperations } from './operations.ts';
 
 export interface HostContentCallOptions {

@@ -10,18 +10,15 @@ import {
 import { FileSystemError } from '../../errors.ts';
 import { keepApplicationState } from '../../wire/application-state.ts';
 import type { FileSystemBridgeHandlers, LongCall } from '../calls.ts';
-import { withHostContentCalls } from './content-calls.ts';
 import { joinLongCall } from '../long-calls.ts';
 import {
   fileSystemBridgeProtocol,
   fileSystemBridgeVersion,
   type FileSystemBridgeHello,
 } from '../protocol.ts';
-import {
-  withChangeSetWatch,
-  type BridgeWatchOperations,
-  type BridgeWatchRequest,
-} from '../watch-forms.ts';
+import type { BridgeWatchRequest } from '../watch-frames.ts';
+import { withHostContentCalls } from './content-calls.ts';
+import { withChangeSetWatch, type BridgeWatchOperations } from './watch-forms.ts';
 
 /**
  * Lets the process at the other end of the port work with the handlers' files until it is disposed. Each whole

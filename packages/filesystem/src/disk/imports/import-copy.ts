@@ -2,13 +2,13 @@ import { open, type FileHandle } from 'node:fs/promises';
 import type { EntryReceipt } from '@zorlen/types';
 import { streamChunkSize } from '../../byte-stream.ts';
 import { refusal } from '../../errors.ts';
-import { createSynced } from '../writes/atomic-write.ts';
 import { descriptorsAreReachable, reachOf } from '../descriptors.ts';
+import { readChunk } from '../reads/read.ts';
+import { createSynced } from '../writes/atomic-write.ts';
 import { fillWithCopy, type Fill } from '../writes/fill.ts';
+import type { Publisher } from '../writes/publish.ts';
 import { openProved, type ImportGrant } from './import-source.ts';
 import { measureLanded } from './landed.ts';
-import type { Publisher } from '../writes/publish.ts';
-import { readChunk } from '../reads/read.ts';
 
 /** One file to be copied from a chosen source. */
 export interface ImportCopy {

@@ -4,10 +4,10 @@ import { basename, join } from 'node:path';
 import { assertRootedPath, codeOf } from '@zorlen/core';
 import { refusal } from '../../errors.ts';
 import { descriptorsAreReachable, reachOf, O_NOFOLLOW_ANY } from '../descriptors.ts';
-import type { ImportPage, ImportRange, ImportRow } from './import-page.ts';
-import { readChunk } from '../reads/read.ts';
 import { isSameEntry } from '../identity.ts';
+import { readChunk } from '../reads/read.ts';
 import { onBehalfOf } from '../system-errors.ts';
+import type { ImportPage, ImportRange, ImportRow } from './import-page.ts';
 
 /** A file or a folder that a person chose to import from. */
 export interface ImportGrant {

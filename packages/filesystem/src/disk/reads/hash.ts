@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
 import { assertRootedPath, mapInLanes, sha256Hex } from '@zorlen/core';
 import { isNotFoundError } from '../../errors.ts';
-import { chunksOf, openHeld, readSmall } from './read.ts';
 import type { RootFolder } from '../root-folder.ts';
+import { chunksOf, openHeld, readSmall } from './read.ts';
 
 /** More lanes read no faster: digests are computed on one thread. */
 const hashConcurrency = 8;

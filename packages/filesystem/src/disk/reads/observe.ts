@@ -3,12 +3,12 @@ import { lstat, open, readlink, rename } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { assertRootedPath, codeOf, randomUuid, sha256Hex } from '@zorlen/core';
 import { isNotFoundError } from '../../errors.ts';
-import { renameToFree } from '../writes/atomic-write.ts';
 import { descriptorsAreReachable, O_PATH, openDescriptor, reachOf } from '../descriptors.ts';
-import { locate, pathWithin } from '../location.ts';
-import { observationError, readBounded, staleObservation } from './read-bounded.ts';
 import { isSameEntry } from '../identity.ts';
+import { locate, pathWithin } from '../location.ts';
 import { onBehalfOf } from '../system-errors.ts';
+import { renameToFree } from '../writes/atomic-write.ts';
+import { observationError, readBounded, staleObservation } from './read-bounded.ts';
 
 export interface ObservationBudget {
   /** The bytes that may still be read. Observations spend them. */

@@ -2,8 +2,8 @@ import type { WatchEvent, WatchRequest } from '@zorlen/types';
 import { WatchScope } from '../../watching/watch-scope.ts';
 import type { RootFolder } from '../root-folder.ts';
 import { WatchDelivery } from './watch-delivery.ts';
-import { WatchedFolders, type Sighting } from './watched-folders.ts';
 import { joinWatchQueue } from './watch-queue.ts';
+import { WatchedFolders, type Sighting } from './watched-folders.ts';
 
 /**
  * Tells one subscriber of changes below a root. The system only tells where something happened; a look at the

@@ -2,12 +2,12 @@ import { watch, type Dirent, type FSWatcher, type Stats } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { codeOf, fileNameOf, joinRootedPath, mapInLanes, parentPathOf } from '@zorlen/core';
-import type { WatchScope } from '../../watching/watch-scope.ts';
 import { refusal } from '../../errors.ts';
-import { isListed } from '../reads/list.ts';
+import type { WatchScope } from '../../watching/watch-scope.ts';
 import { identityOf } from '../identity.ts';
-import type { HeldEntry, RootFolder } from '../root-folder.ts';
+import { isListed } from '../reads/list.ts';
 import { isUnreachable, lstatIfAny } from '../reads/stat.ts';
+import type { HeldEntry, RootFolder } from '../root-folder.ts';
 import { countWatchEvent } from './watch-queue.ts';
 
 /** An entry as it is now. "unknown": only reading everything again tells what happened there. */

@@ -2,12 +2,12 @@ import { join } from 'node:path';
 import type { BatchEntry, EntryReceipt, LargeObjectSource } from '@zorlen/types';
 import { runBatch } from '../../changes/run-batch.ts';
 import { refusal } from '../../errors.ts';
+import type { RootFolder } from '../root-folder.ts';
 import { syncFolder } from './atomic-write.ts';
 import { appendToFile, deleteEntry, makeFolder, moveEntry, type EntryChange } from './entries.ts';
 import { fillWithBytes, fillWithCopy, fillWithStream, type Fill } from './fill.ts';
 import { failedReceipt, potentiallyApplied } from './outcomes.ts';
 import type { Publisher } from './publish.ts';
-import type { RootFolder } from '../root-folder.ts';
 
 export interface BatchTarget {
   readonly root: RootFolder;

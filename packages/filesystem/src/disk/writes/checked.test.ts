@@ -4,12 +4,12 @@ import { sha256Hex } from '@zorlen/core';
 import type { WritePrecondition } from '@zorlen/types';
 import { beforeEach, expect, test } from 'vitest';
 import { fill, temporaryFolder, textOf } from '../../fixtures/folders.ts';
+import { NodeFsProvider } from '../provider.ts';
 import {
   deleteNodeFileCheckedWithAuthority,
   writeNodeFileCheckedWithAuthority,
   type ClaimWriter,
 } from './checked.ts';
-import { NodeFsProvider } from '../provider.ts';
 import { isTemporarySibling } from './siblings.ts';
 
 let folder: string;

@@ -12,12 +12,12 @@ import {
   isNotFoundError,
   withCheckedWriteApplicationState,
 } from '../../errors.ts';
+import { readFileInside } from '../reads/read.ts';
+import type { RootFolder } from '../root-folder.ts';
 import { syncFolder } from './atomic-write.ts';
 import { fillWithBytes } from './fill.ts';
 import { mayBeApplied, potentiallyApplied } from './outcomes.ts';
 import type { Publisher } from './publish.ts';
-import { readFileInside } from '../reads/read.ts';
-import type { RootFolder } from '../root-folder.ts';
 
 /** Fails once its holder may no longer write. */
 export type Fence = () => Promise<void>;
@@ -28,8 +28,8 @@ export type CheckedOperation<Input> = (input: Input, fence: Fence) => Promise<Ch
  * The checked operations of each provider that has some. They are kept apart from the provider's own
  * operations, so that only the holder of a claim gets at them.
  */
-export const authorityCheckedWrites = new WeakMap<object, CheckedOperation<CheckedWrite>>();
-export const authorityCheckedDeletes = new WeakMap<object, CheckedOperation<CheckedDelete>>();
+const authorityCheckedWrites = new WeakMap<object, CheckedOperation<CheckedWrite>>();
+const authorityCheckedDeletes = new WeakMap<object, CheckedOperation<CheckedDelete>>();
 
 /** The holder of a claim on a root. */
 export interface ClaimWriter {

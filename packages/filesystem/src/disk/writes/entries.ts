@@ -5,10 +5,10 @@ import { lstat, open, rename, rm, rmdir, unlink } from 'node:fs/promises';
 import { assertRootedPath, isAtOrBelow } from '@zorlen/core';
 import type { BatchEntry, EntryKind } from '@zorlen/types';
 import { refusal } from '../../errors.ts';
+import type { RootFolder } from '../root-folder.ts';
 import { renameToFree } from './atomic-write.ts';
 import { createFolder, ensureFolder } from './folders.ts';
 import { potentiallyApplied } from './outcomes.ts';
-import type { RootFolder } from '../root-folder.ts';
 
 export interface EntryChange {
   readonly kind: EntryKind;

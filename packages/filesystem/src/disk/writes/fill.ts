@@ -3,8 +3,8 @@ import { createHash } from 'node:crypto';
 import { constants, fstatSync } from 'node:fs';
 import { chmod, copyFile, open, unlink, type FileHandle } from 'node:fs/promises';
 import type { EntryReceipt } from '@zorlen/types';
-import { createSynced } from './atomic-write.ts';
 import { chunksOf } from '../reads/read.ts';
+import { createSynced } from './atomic-write.ts';
 
 /** Creates the sibling, fills it and syncs it. */
 export type Fill = (sibling: Sibling) => Promise<Filled>;
@@ -55,7 +55,7 @@ export interface StreamDigest {
 }
 
 /** Writes a stream chunk by chunk, and cancels it when that fails. */
-export async function writeStreamTo(
+async function writeStreamTo(
   file: FileHandle,
   source: ReadableStream<Uint8Array>,
 ): Promise<StreamDigest> {
@@ -76,10 +76,7 @@ export async function writeStreamTo(
   }
 }
 
-export async function publishedDigestEquals(
-  file: FileHandle,
-  expected: StreamDigest,
-): Promise<boolean> {
+async function publishedDigestEquals(file: FileHandle, expected: StreamDigest): Promise<boolean> {
   const digest = createHash('sha256');
   let size = 0;
   for await (const chunk of chunksOf(file)) {

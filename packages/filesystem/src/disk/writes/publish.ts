@@ -4,13 +4,13 @@ import { join } from 'node:path';
 import { assertRootedPath, fileNameOf, mapInLanes, parentPathOf } from '@zorlen/core';
 import type { EntryReceipt, FileMode } from '@zorlen/types';
 import { refusal, withCheckedWriteApplicationState } from '../../errors.ts';
+import { isSameEntry } from '../identity.ts';
+import { lstatIfAny, permissionsOf } from '../reads/stat.ts';
+import type { HeldEntry, RootFolder } from '../root-folder.ts';
 import { renameOver, renameToFree } from './atomic-write.ts';
 import type { Fill, Filled } from './fill.ts';
 import { failedReceipt, mayBeApplied, notVerified, potentiallyApplied } from './outcomes.ts';
-import { isSameEntry } from '../identity.ts';
-import type { HeldEntry, RootFolder } from '../root-folder.ts';
 import { sweepTemporarySiblings, temporarySiblingOf } from './siblings.ts';
-import { lstatIfAny, permissionsOf } from '../reads/stat.ts';
 import { TargetFolders } from './target-folders.ts';
 
 export interface FileWrite {

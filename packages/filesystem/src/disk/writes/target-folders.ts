@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
+import type { HeldEntry, RootFolder } from '../root-folder.ts';
 import { syncFolder, syncName } from './atomic-write.ts';
 import { ensureFolder } from './folders.ts';
-import type { HeldEntry, RootFolder } from '../root-folder.ts';
 
 /** The folders that one call writes into: each is prepared and held once, and synced once. */
 export class TargetFolders implements AsyncDisposable {

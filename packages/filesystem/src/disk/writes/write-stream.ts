@@ -1,9 +1,9 @@
 import { assertRootedPath, parentPathOf } from '@zorlen/core';
+import type { RootFolder } from '../root-folder.ts';
 import { syncFolder } from './atomic-write.ts';
 import { fillWithStream } from './fill.ts';
 import { ensureFolder, removeEmptyFolders, type CreatedFolder } from './folders.ts';
 import type { Publisher } from './publish.ts';
-import type { RootFolder } from '../root-folder.ts';
 
 /** Writes a stream of any length. When it fails, the target and the folders are as they were. */
 export async function writeStreamInside(

@@ -17,12 +17,12 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { fill, temporaryFolder, textOf } from '../../fixtures/folders.ts';
 import { qivPathPolicy } from '../../policy.ts';
-import { writeFileAtomic } from './atomic-write.ts';
 import { descriptorsAreReachable } from '../descriptors.ts';
-import { fillWithBytes } from './fill.ts';
 import { NodeFsProvider } from '../provider.ts';
-import { Publisher, type FileWrite } from './publish.ts';
 import { RootFolder } from '../root-folder.ts';
+import { writeFileAtomic } from './atomic-write.ts';
+import { fillWithBytes } from './fill.ts';
+import { Publisher, type FileWrite } from './publish.ts';
 
 let folder: string;
 let files: NodeFsProvider;

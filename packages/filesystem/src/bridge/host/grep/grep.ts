@@ -5,8 +5,8 @@ import { FileSystemError } from '../../../errors.ts';
 import type { GrepMatch, GrepOptions, GrepResult, LongCall } from '../../calls.ts';
 import { readUnlessGone, type ReadFile } from '../host-reads.ts';
 import { filesUnder, type StatTree } from '../index-rows.ts';
-import { boundedLineMatcher, type LineMatcher, type OpenMatcherChannel } from './line-matcher.ts';
 import { forEachReported } from '../reported-lanes.ts';
+import { boundedLineMatcher, type LineMatcher, type OpenMatcherChannel } from './line-matcher.ts';
 
 const defaultMaxFileBytes = 4 * 1024 * 1024;
 
@@ -34,7 +34,7 @@ export async function hostGrep(
   }
 }
 
-export function grepExpression(
+function grepExpression(
   pattern: string,
   { fixedStrings, caseSensitive }: Pick<GrepOptions, 'fixedStrings' | 'caseSensitive'>,
 ): RegExp {
@@ -45,7 +45,7 @@ export function grepExpression(
   }
 }
 
-export async function grepCandidates(
+async function grepCandidates(
   statTree: StatTree,
   { glob, maxFileBytes = defaultMaxFileBytes, ...scope }: GrepOptions,
 ): Promise<{ candidates: FileIndexRow[]; skipped: number }> {
@@ -57,7 +57,7 @@ export async function grepCandidates(
 }
 
 /** Searches the candidates side by side. Once there are enough matches, the rest is left unread. */
-export async function grepFiles({
+async function grepFiles({
   candidates,
   skipped,
   limit,

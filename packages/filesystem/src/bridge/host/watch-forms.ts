@@ -1,30 +1,8 @@
 import type { Topic } from '@zorlen/core';
-import type {
-  ChangeSetWatchRequest,
-  EndWatch,
-  FileSystemProvider,
-  WatchChangeSet,
-  WatchEvent,
-} from '@zorlen/types';
-import { FileSystemError } from '../errors.ts';
-import { withOperations } from './host/operations.ts';
-
-/** A watch as it crosses the bridge. Without a form it hears per-path events. */
-export interface BridgeWatchRequest extends ChangeSetWatchRequest {
-  readonly form?: 'events' | 'change-sets';
-}
-
-/** What the connection's event channel carries: every change of the root, and what computations report. */
-export type BridgeEventFrame =
-  | { readonly kind: 'changeSet'; readonly set: WatchChangeSet }
-  | ComputeEvent
-  /** Made where the channel is heard, when the connection is gone. */
-  | { readonly kind: 'authority-lost' };
-
-export interface ComputeEvent {
-  readonly kind: 'compute';
-  readonly event: unknown;
-}
+import type { EndWatch, FileSystemProvider, WatchChangeSet, WatchEvent } from '@zorlen/types';
+import { FileSystemError } from '../../errors.ts';
+import type { BridgeEventFrame, BridgeWatchRequest, ComputeEvent } from '../watch-frames.ts';
+import { withOperations } from './operations.ts';
 
 /** Takes the frames of the form that was asked for. */
 export type BridgeWatchHandler = (frame: BridgeEventFrame | WatchChangeSet | WatchEvent) => void;
