@@ -42,6 +42,11 @@ async function measureWrites(count: number): Promise<void> {
       await files.readFile(`single/${index % 20}/part-${index}.kcl`);
     }
   });
+  await report(`${count} missing files asked for one by one`, async () => {
+    for (let index = 0; index < count; index += 1) {
+      await files.exists(`single/${index % 20}/part-${index}.ts`);
+    }
+  });
 }
 
 async function measureListing(count: number): Promise<void> {

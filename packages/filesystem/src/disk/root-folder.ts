@@ -3,7 +3,7 @@ import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { assertRootedPath, codeOf, fileNameOf, parentPathOf } from '@zorlen/core';
 import type { PathPolicy } from '@zorlen/types';
-import { refusal } from '../errors.ts';
+import { isNotFoundError, refusal } from '../errors.ts';
 import { pathAuthorityRank } from '../policy.ts';
 import { descriptorsAreReachable, O_PATH, openDescriptor, reachOf } from './descriptors.ts';
 import { isSameEntry } from './identity.ts';
@@ -135,7 +135,7 @@ export class RootFolder {
   async #holdDescriptor(path: string, intent: Intent): Promise<HeldEntry> {
     const spelled = join(this.base, assertRootedPath(path));
     const descriptor = await openDescriptor(spelled, O_PATH).catch(async (error: unknown) => {
-      await this.#follow(path, intent); // what is missing below a refused folder is refused, not missing
+      if (isNotFoundError(error)) await this.#admitAbove(path, intent);
       throw error;
     });
     const release = () => closeSync(descriptor);
@@ -155,6 +155,21 @@ export class RootFolder {
     } catch (error) {
       release();
       throw error;
+    }
+  }
+
+  /** What is missing below a refused folder is refused, not missing. */
+  async #admitAbove(path: string, intent: Intent): Promise<void> {
+    for (let folder = assertRootedPath(path); folder !== '';) {
+      folder = parentPathOf(folder);
+      const above = join(this.base, folder);
+      const descriptor = await openDescriptor(above, O_PATH).catch(() => undefined);
+      if (descriptor === undefined) continue;
+      try {
+        return this.admit(path, readlinkSync(reachOf(descriptor)), intent);
+      } finally {
+        closeSync(descriptor);
+      }
     }
   }
 
