@@ -10,7 +10,8 @@ export function reachOf(descriptor: number): string {
 
 /**
  * Opens a plain descriptor. Unlike a file handle it closes at once, without a turn of the system's threads,
- * which halves the time of a short look.
+ * which halves the time of a short look. Opening takes its turn all the same: it may have to wait for a sleeping
+ * disk or a network drive.
  */
 export const openDescriptor = promisify(open);
 

@@ -106,13 +106,18 @@ export function streamFileInside(
 
 /** The bytes at a position: as many as asked for, fewer only at the end of the file. */
 export async function readChunk(
-  handle: FileHandle,
+  handle: Pick<FileHandle, 'read'>,
   position: number,
   length: number,
 ): Promise<Uint8Array<ArrayBuffer>> {
   const chunk = new Uint8Array(length);
-  const { bytesRead } = await handle.read(chunk, 0, length, position);
-  return bytesRead === length ? chunk : chunk.slice(0, bytesRead);
+  let filled = 0;
+  while (filled < length) {
+    const { bytesRead } = await handle.read(chunk, filled, length - filled, position + filled);
+    if (bytesRead === 0) return chunk.slice(0, filled);
+    filled += bytesRead;
+  }
+  return chunk;
 }
 
 /** The file's bytes in one buffer that is filled anew for each chunk. Small files take a single read. */
