@@ -50,11 +50,14 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
   }).observe(canvas);
 
   let model: Object3D | undefined;
+  let latest: Uint8Array | undefined;
   showPartNames({ canvas, label: partLabel, camera, model: () => model });
 
   return {
     async show(glb) {
+      latest = glb;
       const loaded = await loadModel(glb);
+      if (latest !== glb) return; // a newer one has come meanwhile
       const isFirst = !model;
       if (model) {
         scene.remove(model);
