@@ -85,12 +85,17 @@ export interface ShapeIdentity {
   readonly canPrototypeMesh: boolean;
 }
 
-/** The mesh of one shape, Z up and in millimetres. Copies of a solid share arrays, so nobody may write into them. */
-export interface ReplicadGeometry extends ShapeAppearance {
+/** One shape as it is drawn. */
+export interface ReplicadGeometry extends ShapeAppearance, ShapeMesh {
   readonly format: 'replicad';
   readonly name: string;
+}
+
+/** Z up and in millimetres. Copies of a solid share arrays, so nobody may write into them. */
+export interface ShapeMesh {
   readonly faces: FaceMesh;
-  readonly edges: EdgeMesh;
+  /** Only where they were asked for. */
+  readonly edges?: EdgeMesh;
 }
 
 export interface FaceMesh {

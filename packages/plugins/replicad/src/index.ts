@@ -1,1 +1,51 @@
-export {};
+import {
+  defineKernel,
+  definePlugin,
+  meshExportOptionsSchema,
+  meshViewOptionsSchema,
+} from '@zorlen/runtime';
+import { kernelId, libraryPackage } from './identity.ts';
+import { replicadOptionsSchema } from './options.ts';
+
+const content = ['includeEdges', 'includeTopology'] as const;
+
+const replicadKernel = defineKernel({
+  id: kernelId,
+  extensions: ['replicad.js', 'replicad.ts', 'ts'],
+  version: `1+${libraryPackage.version}`,
+  sourceIdentity: 'bundle',
+  optionsSchema: replicadOptionsSchema,
+  views: {
+    model: {
+      title: 'Model',
+      mimeType: 'model/gltf-binary',
+      optionsSchema: meshViewOptionsSchema,
+      content,
+    },
+    drawing: { title: 'Drawing', mimeType: 'image/svg+xml', instances: true },
+  },
+  exports: {
+    glb: {
+      title: 'GLB',
+      mimeType: 'model/gltf-binary',
+      extension: 'glb',
+      optionsSchema: meshExportOptionsSchema,
+      content,
+    },
+    gltf: {
+      title: 'glTF',
+      mimeType: 'model/gltf+json',
+      extension: 'gltf',
+      optionsSchema: meshExportOptionsSchema,
+      content,
+    },
+  },
+  operations: () => import('./kernel.ts'),
+});
+
+/** Builds models from scripts that combine exact solids and drawings with replicad. */
+export const replicad = definePlugin({
+  meta: { name: '@zorlen/replicad-plugin' },
+  presets: { default: ['kernels.default'] },
+  kernels: { default: replicadKernel },
+});

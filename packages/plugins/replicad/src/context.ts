@@ -1,0 +1,75 @@
+import {
+  activateOccParallelism,
+  initOcct,
+  type OcErrorContext,
+  type OpenCascadeInstance,
+} from '@zorlen/opencascade';
+import type { KernelRuntime, RealmHold } from '@zorlen/runtime';
+import { resolveWasm, type ResolvedBuild } from './build.ts';
+import { guardNativeCalls } from './library/guard-native-calls.ts';
+import { loadReplicadLibrary, type ReplicadLibrary } from './library/load-library.ts';
+import { loadLibrarySources } from './library/source-map.ts';
+import { ModuleEpochs } from './lifetimes.ts';
+import { registerReplicadModule } from './modules.ts';
+import type { ReplicadOptions } from './options.ts';
+import { createReplicadMeshMemo, type ReplicadMeshMemo } from './reuse/mesh-memo.ts';
+
+export interface ReplicadContext extends ReplicadEngine {
+  /** Of the meshes that models had in their last renders. */
+  readonly meshMemo: ReplicadMeshMemo;
+  /** Where stack frames inside the library come from. */
+  readonly librarySources: Pick<OcErrorContext, 'applySecondarySourceMaps'>;
+  releaseEngine(): void;
+}
+
+/** The library knows one instance of OpenCascade, so all workers of a process share it. */
+interface ReplicadEngine {
+  readonly openCascade: OpenCascadeInstance;
+  readonly replicadLibrary: ReplicadLibrary;
+  readonly epochs: ModuleEpochs;
+}
+
+export async function initialize(
+  { wasm = 'auto', withSourceMapping }: ReplicadOptions = {},
+  runtime: KernelRuntime,
+): Promise<ReplicadContext> {
+  const build = await resolveWasm(wasm, runtime);
+  const { value: engine, release } = await holdEngine(build, runtime);
+  try {
+    registerReplicadModule(runtime, engine.replicadLibrary);
+    return {
+      ...engine,
+      meshMemo: createReplicadMeshMemo(engine.openCascade),
+      librarySources: withSourceMapping ? await loadLibrarySources() : {},
+      releaseEngine: release,
+    };
+  } catch (error) {
+    release();
+    throw error;
+  }
+}
+
+const replicadOcct = { name: 'replicadOcct' };
+
+function holdEngine(
+  { variant, ...build }: ResolvedBuild,
+  { getCompiledWasmModule, logger, realm, tracer }: KernelRuntime,
+): Promise<RealmHold<ReplicadEngine>> {
+  return realm.hold({
+    group: replicadOcct,
+    key: `${variant}:${build.wasmUrl}`,
+    async create() {
+      const openCascade = await initOcct({
+        ...build,
+        compiledModule: getCompiledWasmModule(build.wasmUrl),
+        tracer,
+        onOutput: (text) => logger.trace('OCJS stdout', { data: { text } }),
+        onError: (text) => logger.warn('OCJS stderr', { data: { text } }),
+      });
+      if (variant === 'multi') activateOccParallelism(openCascade);
+      const epochs = new ModuleEpochs();
+      guardNativeCalls(openCascade, epochs.note);
+      return { openCascade, replicadLibrary: await loadReplicadLibrary(openCascade), epochs };
+    },
+  });
+}

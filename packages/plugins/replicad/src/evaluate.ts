@@ -1,0 +1,88 @@
+import { formatOcRuntimeError } from '@zorlen/opencascade';
+import type {
+  ExecuteResult,
+  KernelEvaluateRequest,
+  KernelEvaluateResult,
+  KernelRuntime,
+  KernelSourceRequest,
+} from '@zorlen/runtime';
+import {
+  checkAbort,
+  declareDefaultParameters,
+  describeModelModule,
+  executeModel,
+  extractDefaultParameters,
+  loadModelModule,
+  type ModelExports,
+} from '@zorlen/runtime/kernel-services';
+import type { JsonObject } from '@zorlen/core';
+import { ReplicadBuildError } from './build-error.ts';
+import type { ReplicadContext } from './context.ts';
+import type { ReplicadHandle } from './handle.ts';
+import { kernelId } from './identity.ts';
+import { offersFor } from './offers.ts';
+import { createBasicShapeConfig } from './shapes.ts';
+
+/** Modules whose own shapes were freed after they had been described. To build, they have to run again. */
+const emptiedModules = new WeakSet<ModelExports>();
+
+export function describe(
+  { entryPath }: KernelSourceRequest,
+  runtime: KernelRuntime,
+  { epochs }: ReplicadContext,
+) {
+  return epochs.inModuleEpoch(() =>
+    describeModelModule({ kernelId, entryPath }, runtime, (exports) => {
+      if (epochs.hasObjects) emptiedModules.add(exports);
+      return declareDefaultParameters(extractDefaultParameters(exports), {
+        id: 'urn:zorlen:replicad:parameters',
+        name: 'ReplicadParameters',
+      });
+    }),
+  );
+}
+
+export function evaluate(
+  { entryPath, parameters }: KernelEvaluateRequest,
+  runtime: KernelRuntime,
+  context: ReplicadContext,
+): Promise<KernelEvaluateResult<ReplicadHandle>> {
+  const { epochs, openCascade, librarySources } = context;
+  return epochs.inModuleEpoch(async () => {
+    const model = await loadModelModule({ kernelId, entryPath }, runtime, (code) =>
+      executeToBuild(code, runtime),
+    );
+    if (!model.success) throw new ReplicadBuildError(model.issues);
+    const { exports, sourceMap: bundleSourceMap, entryUrl } = model.data;
+    try {
+      return await createGeometry(exports, parameters, context);
+    } catch (error) {
+      const run = { bundleSourceMap, entryUrl, ...librarySources };
+      throw new ReplicadBuildError([formatOcRuntimeError(error, openCascade, run)], {
+        cause: error,
+      });
+    }
+  });
+}
+
+async function executeToBuild(code: string, runtime: KernelRuntime): Promise<ExecuteResult> {
+  const run = await executeModel(code, runtime);
+  const isEmptied = run.success && emptiedModules.has(run.value);
+  return isEmptied ? executeModel(code, runtime) : run; // which gives no module twice
+}
+
+async function createGeometry(
+  exports: ModelExports,
+  parameters: JsonObject,
+  { epochs, replicadLibrary }: ReplicadContext,
+): Promise<KernelEvaluateResult<ReplicadHandle>> {
+  const main = exports['default'] ?? exports['main'];
+  if (typeof main !== 'function') {
+    throw new TypeError('The model exports no function "main" that returns its shapes.');
+  }
+  const returned: unknown = await main(structuredClone(parameters));
+  checkAbort(); // the library takes some errors for an answer, also that the model shall stop
+  const { shapes, issues } = createBasicShapeConfig(returned, replicadLibrary);
+  const handle = epochs.adopt({ shapes });
+  return { handle, ...offersFor(handle), issues };
+}

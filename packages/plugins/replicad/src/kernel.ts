@@ -1,0 +1,138 @@
+import { createEmptyGlb, writeGlb, writeGltfJson, type VertexTransformOptions } from '@zorlen/gltf';
+import {
+  formatOcRuntimeError,
+  occtExplicitTessellationDefaults,
+  type OcctTessellationRequest,
+} from '@zorlen/opencascade';
+import type {
+  KernelExportRequest,
+  KernelExportResult,
+  KernelRenderRequest,
+  KernelRenderResult,
+  KernelRuntime,
+  KernelSourceRequest,
+  MeshExportOptions,
+  MeshViewOptions,
+  RuntimeContent,
+} from '@zorlen/runtime';
+import { createExportFile } from '@zorlen/runtime/kernel-services';
+import { ReplicadBuildError } from './build-error.ts';
+import type { ReplicadContext } from './context.ts';
+import type { ReplicadHandle } from './handle.ts';
+import { renderSvgDocument } from './render/drawings.ts';
+import { createGeometryScene } from './render/geometry-scene.ts';
+import { renderTessellated } from './render/render-solids.ts';
+import { memoAttributes } from './reuse/mesh-memo.ts';
+import { emptyShapeIssue, partitionRenderConfigs, type SolidConfig } from './shapes.ts';
+
+export { initialize } from './context.ts';
+export { describe, evaluate } from './evaluate.ts';
+export { deserializeHandle, serializeHandle } from './snapshot.ts';
+export { exportModel as export };
+
+/** A model is made from all that its entry imports. */
+export function resolve({ entryPath }: KernelSourceRequest, runtime: KernelRuntime) {
+  return runtime.bundler.resolveDependencies(entryPath);
+}
+
+export function render(
+  { handle, view, instance, options, content }: KernelRenderRequest<ReplicadHandle>,
+  runtime: KernelRuntime,
+  context: ReplicadContext,
+): Promise<KernelRenderResult> {
+  return withNativeIssues(context, async () => {
+    const { svgConfigs, meshConfigs } = partitionRenderConfigs(handle.shapes);
+    if (view === 'drawing') {
+      return context.epochs.inModuleEpoch(async () => {
+        const shown = svgConfigs.filter(({ name }) => name === (instance ?? name));
+        const drawing = renderSvgDocument(shown);
+        context.epochs.adopt(handle);
+        return { content: drawing };
+      });
+    }
+    if (meshConfigs.length === 0) return { content: createEmptyGlb() };
+    const span = runtime.tracer.startSpan('replicad.render', { shapeCount: meshConfigs.length });
+    try {
+      const { scene, ...rendered } = createModelScene(meshConfigs, runtime, context, {
+        ...(options as MeshViewOptions),
+        explicitDefaults: occtExplicitTessellationDefaults.preview,
+        content,
+      });
+      return { content: writeGlb(scene), ...rendered };
+    } finally {
+      span.end(memoAttributes(context.meshMemo));
+    }
+  });
+}
+
+function exportModel(
+  { exportId, handle, options, content }: KernelExportRequest<ReplicadHandle>,
+  runtime: KernelRuntime,
+  context: ReplicadContext,
+): Promise<KernelExportResult> {
+  return withNativeIssues(context, async () => {
+    const { meshConfigs } = partitionRenderConfigs(handle.shapes);
+    const { scene, issues } = context.meshMemo.duringExport(() =>
+      createModelScene(meshConfigs, runtime, context, {
+        ...(options as MeshExportOptions),
+        explicitDefaults: occtExplicitTessellationDefaults.export,
+        content,
+      }),
+    );
+    const bytes = exportId === 'gltf' ? writeGltfJson(scene) : writeGlb(scene);
+    return { files: [createExportFile(exportId, `model.${exportId}`, bytes)], issues };
+  });
+}
+
+interface ModelPresentation
+  extends Omit<OcctTessellationRequest, 'measureDiagonal'>, VertexTransformOptions {
+  readonly content: RuntimeContent | undefined;
+}
+
+function createModelScene(
+  configs: readonly SolidConfig[],
+  { tracer }: KernelRuntime,
+  { openCascade, meshMemo }: ReplicadContext,
+  { tessellation: requested, explicitDefaults, content, ...axes }: ModelPresentation,
+) {
+  const includeEdges = content?.includeEdges === true;
+  const { geometries, tessellation } = renderTessellated(configs, {
+    openCascade,
+    meshMemo,
+    tracer,
+    request: { tessellation: requested, explicitDefaults },
+    collectBrepEdges: includeEdges,
+  });
+  const includeTopology = content?.includeTopology === true;
+  const scene = createGeometryScene(geometries, { ...axes, includeEdges, includeTopology });
+  const empty = scene.nodes.filter(({ primitives }) => primitives.length === 0);
+  const issues = empty.map(({ name }) => emptyShapeIssue(name, 'it has no size'));
+  return { scene, tessellation, issues };
+}
+
+/** Tells what went wrong in OpenCascade or while a picture was put together. */
+async function withNativeIssues<Result>(
+  { openCascade, librarySources }: ReplicadContext,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  try {
+    return await work();
+  } catch (error) {
+    throw new ReplicadBuildError([formatOcRuntimeError(error, openCascade, librarySources)], {
+      cause: error,
+    });
+  }
+}
+
+export function disposeHandle(
+  { handle }: { readonly handle: ReplicadHandle },
+  _runtime: KernelRuntime,
+  { epochs }: ReplicadContext,
+): void {
+  epochs.release(handle);
+}
+
+export function onDispose({ meshMemo, releaseEngine }: ReplicadContext): void {
+  meshMemo.dispose();
+  releaseEngine();
+}

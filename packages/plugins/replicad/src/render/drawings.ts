@@ -1,0 +1,67 @@
+import { escapeSvgAttribute, formatSvgNumber, strokeDashArray } from '@zorlen/gltf';
+import type { DrawingConfig } from '../shapes.ts';
+
+/** Lines are as wide on the screen however far a drawing is zoomed. */
+const STROKE_WIDTH = '1.5';
+const VECTOR_EFFECT = 'non-scaling-stroke';
+
+/** Shows drawings in one picture, in millimetres. */
+export function renderSvgDocument(configs: readonly DrawingConfig[]): string {
+  const viewBox = formatSvgViewBox(
+    configs.map(({ shape }) => parseSvgViewBox(shape.toSVGViewBox())),
+  );
+  const paths = configs.map(renderSvgPathElements).join('');
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${escapeSvgAttribute(viewBox)}">${paths}</svg>`;
+}
+
+function renderSvgPathElements({ shape, color, opacity, strokeType }: DrawingConfig): string {
+  const attributes = {
+    fill: 'none',
+    stroke: color ?? 'currentColor',
+    'stroke-width': STROKE_WIDTH,
+    'vector-effect': VECTOR_EFFECT,
+    opacity,
+    'stroke-dasharray': strokeDashArray(strokeType),
+  };
+  return shape
+    .toSVGPaths()
+    .flat()
+    .map((d) => `<path${formatAttributes({ d, ...attributes })}/>`)
+    .join('');
+}
+
+function formatAttributes(
+  attributes: Readonly<Record<string, string | number | undefined>>,
+): string {
+  return Object.entries(attributes)
+    .filter(([, value]) => value !== undefined)
+    .map(([name, value]) => ` ${name}="${escapeSvgAttribute(String(value))}"`)
+    .join('');
+}
+
+interface Box {
+  readonly minX: number;
+  readonly minY: number;
+  readonly maxX: number;
+  readonly maxY: number;
+}
+
+function parseSvgViewBox(viewBox: string): Box {
+  const numbers = viewBox
+    .split(/[\s,]+/)
+    .filter((piece) => piece !== '')
+    .map(Number);
+  if (numbers.length !== 4 || !numbers.every(Number.isFinite)) {
+    throw new TypeError(`Replicad SVG viewBox must contain four finite numbers: ${viewBox}`);
+  }
+  const [minX, minY, width, height] = numbers as [number, number, number, number];
+  return { minX, minY, maxX: minX + width, maxY: minY + height };
+}
+
+function formatSvgViewBox(boxes: readonly Box[]): string {
+  const minX = Math.min(...boxes.map((box) => box.minX));
+  const minY = Math.min(...boxes.map((box) => box.minY));
+  const width = Math.max(...boxes.map((box) => box.maxX)) - minX;
+  const height = Math.max(...boxes.map((box) => box.maxY)) - minY;
+  return [minX, minY, width, height].map(formatSvgNumber).join(' ');
+}

@@ -1,0 +1,32 @@
+import { compactTriangleIndices, isClosedTriangleMesh, type FaceGroup } from '@zorlen/gltf';
+import type { FaceMesh } from '../handle.ts';
+
+export interface VisibleTriangles {
+  readonly indices: Uint32Array;
+  /** Numbered in their order. */
+  readonly faceGroups: readonly FaceGroup[];
+  /** They enclose a volume, so nobody sees their insides. */
+  readonly isClosed: boolean;
+}
+
+const known = new WeakMap<Uint32Array, VisibleTriangles>();
+
+/** Leaves out triangles that show nothing. All copies of a solid have the same ones, so they are looked at once. */
+export function visibleTrianglesOf({
+  vertices,
+  triangles,
+  faceGroups,
+}: FaceMesh): VisibleTriangles {
+  return known.getOrInsertComputed(triangles, () => {
+    const { indices, groups } = compactTriangleIndices({
+      positions: vertices,
+      indices: triangles,
+      groups: faceGroups,
+    });
+    return {
+      indices,
+      faceGroups: groups.map((group, faceId) => ({ ...group, faceId })),
+      isClosed: isClosedTriangleMesh([{ positions: vertices, indices }]),
+    };
+  });
+}

@@ -1,0 +1,133 @@
+import { isPlainRecord } from '@zorlen/core';
+import { normalizeColor, resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
+import type { KernelIssue } from '@zorlen/types';
+import type { AnyShape, Drawing } from 'replicad';
+import { z } from 'zod';
+import type { ReplicadShapeConfig, ShapeAppearance } from './handle.ts';
+import { kernelId } from './identity.ts';
+import type { ReplicadLibrary } from './library/load-library.ts';
+
+/**
+ * The shapes in what a model returned, and warnings of those that hold nothing, which are left out. A model returns
+ * one shape, a list, or a record with a list "shapes". Each shape may have a record around it that says how it looks.
+ */
+export function createBasicShapeConfig(
+  returned: unknown,
+  library: ReplicadLibrary,
+): { readonly shapes: readonly ReplicadShapeConfig[]; readonly issues: readonly KernelIssue[] } {
+  const usedNames: UsedNames = new Map();
+  const shapes = deliveredItems(returned)
+    .filter((item) => item !== undefined && item !== null)
+    .map((item, index): ReplicadShapeConfig => {
+      const { shape, ...presentation } = isInputShape(item) ? item : { shape: item };
+      if (!(shape instanceof library.Shape || shape instanceof library.Drawing)) {
+        throw new TypeError(
+          `Invalid shape: what the model returned at place ${index + 1} is no shape and no drawing.`,
+        );
+      }
+      const { name: authored, ...looks } = readPresentation(presentation, index);
+      const name = resolveShapeName({ index, name: authored, source: 'authored' });
+      return {
+        ...looks,
+        shape: shape as AnyShape | Drawing,
+        name: uniqueShapeName(name, usedNames),
+      };
+    });
+  const reasons = new Map(shapes.map((config) => [config, emptinessOf(config.shape)]));
+  return {
+    shapes: shapes.filter((config) => reasons.get(config) === undefined),
+    issues: shapes.flatMap((config) => {
+      const reason = reasons.get(config);
+      return reason === undefined ? [] : [emptyShapeIssue(config.name, reason)];
+    }),
+  };
+}
+
+function deliveredItems(returned: unknown): readonly unknown[] {
+  const { shapes = returned } = isPlainRecord(returned) ? returned : {};
+  return Array.isArray(shapes) ? shapes : [returned];
+}
+
+function isInputShape(item: unknown): item is { readonly shape: unknown } {
+  return isPlainRecord(item) && 'shape' in item;
+}
+
+const fraction = z.number().min(0).max(1);
+const presentationSchema = z.looseObject({
+  name: z.string().optional(),
+  material: z.looseObject({}).optional(),
+  color: z.string().optional(),
+  opacity: fraction.optional(),
+  metalness: fraction.optional(),
+  roughness: fraction.optional(),
+  strokeType: z.string().optional(),
+});
+
+function readPresentation(presentation: object, index: number) {
+  const { success, data, error } = presentationSchema.safeParse(presentation);
+  if (!success) {
+    const [{ path, message }] = error.issues as [z.core.$ZodIssue];
+    throw new TypeError(
+      `The model's shape ${index + 1} has a wrong value for "${path.join('.')}": ${message}.`,
+    );
+  }
+  const { name, ...looks } = data;
+  const known = Object.entries(looks).filter(([, value]) => value !== undefined);
+  return { name, ...normalizeColorAndOpacity(Object.fromEntries(known)) };
+}
+
+/** Takes the opacity from the colour where the model says nothing else. */
+export function normalizeColorAndOpacity({ color, ...looks }: ShapeAppearance): ShapeAppearance {
+  const { material, opacity, metalness, roughness } = looks;
+  const others = [color, opacity, metalness, roughness];
+  if (material && others.some((value) => value !== undefined)) {
+    throw new TypeError('Use material or legacy color/opacity/metalness/roughness, not both.');
+  }
+  if (!color) return looks;
+  const { color: hex, alpha } = normalizeColor(color);
+  return { ...looks, color: hex, ...(alpha !== 1 && { opacity: opacity ?? alpha }) };
+}
+
+function emptinessOf(shape: AnyShape | Drawing): string | undefined {
+  if (isDrawing(shape)) return shape.toSVGViewBox() === '' ? 'it has no lines' : undefined;
+  if (isUsedUp(shape)) {
+    return 'the model has used it up. Most operations delete their shape; call them on its clone()';
+  }
+  return shape.isNull ? 'the operation that makes it has no result' : undefined;
+}
+
+function isUsedUp(shape: AnyShape): boolean {
+  try {
+    return !shape.wrapped;
+  } catch {
+    return true;
+  }
+}
+
+export function emptyShapeIssue(name: string, reason: string): KernelIssue {
+  return {
+    message: `The shape "${name}" is empty: ${reason}.`,
+    code: 'GEOMETRY_INVALID',
+    type: 'kernel',
+    severity: 'warning',
+    details: { producer: { kernelId } },
+  };
+}
+
+export type DrawingConfig = ReplicadShapeConfig & { readonly shape: Drawing };
+export type SolidConfig = ReplicadShapeConfig & { readonly shape: AnyShape };
+
+/** Drawings become pictures, everything else a mesh. */
+export function partitionRenderConfigs(shapes: readonly ReplicadShapeConfig[]): {
+  readonly svgConfigs: readonly DrawingConfig[];
+  readonly meshConfigs: readonly SolidConfig[];
+} {
+  return {
+    svgConfigs: shapes.filter((config): config is DrawingConfig => isDrawing(config.shape)),
+    meshConfigs: shapes.filter((config): config is SolidConfig => !isDrawing(config.shape)),
+  };
+}
+
+export function isDrawing(shape: AnyShape | Drawing): shape is Drawing {
+  return 'toSVGPaths' in shape;
+}
