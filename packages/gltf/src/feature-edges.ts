@@ -13,7 +13,7 @@ export function detectEdges(
   positions: ArrayLike<number>,
   indices?: ArrayLike<number>,
   thresholdDegrees = 30,
-): { positions: Float32Array } {
+): { positions: Float32Array<ArrayBuffer> } {
   const mesh = weldTriangles([{ positions, indices }]);
   const normals = normalsOf(mesh.positions, mesh.corners);
   const cosLimit = Math.cos((thresholdDegrees * Math.PI) / 180);
@@ -56,7 +56,7 @@ function segmentsAt(
   found: readonly number[],
   positions: Float32Array,
   corners: Uint32Array,
-): Float32Array {
+): Float32Array<ArrayBuffer> {
   const segments = new Float32Array(found.length * 6);
   for (const [index, corner] of found.entries()) {
     segments.set(vectorAt(positions, corners[corner]!), index * 6);
