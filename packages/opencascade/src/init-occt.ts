@@ -2,6 +2,7 @@ import type { SpanTracer } from '@zorlen/runtime';
 import { compileWasmStreaming } from '@zorlen/runtime/kernel-services';
 import type { OcctBuild } from './builds.ts';
 import { addExtensions } from './extensions/add-extensions.ts';
+import { mendDeletion } from './extensions/deletion.ts';
 import type { OpenCascadeInstance } from './instance.ts';
 
 export interface OcctStart extends OcctBuild {
@@ -23,14 +24,17 @@ export async function initOcct({
   onError,
 }: OcctStart): Promise<OpenCascadeInstance> {
   const module = compiledModule ?? (await compileWasmStreaming(wasmUrl, tracer));
+  let instance: WebAssembly.Instance | undefined;
   const bindings = await bindingsFactory({
     instantiateWasm(imports, done) {
-      done(new WebAssembly.Instance(module, imports), module);
+      instance = new WebAssembly.Instance(module, imports);
+      done(instance, module);
       return {};
     },
     print: onOutput,
     printErr: onError,
   });
+  if (instance) mendDeletion(bindings, instance);
   return addExtensions(bindings);
 }
 

@@ -1,6 +1,7 @@
 import type { FaceGroup } from '@zorlen/gltf';
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import type { Bindings } from './instance.ts';
+import { readNumbers } from './native-memory.ts';
 import type { MeshTolerances } from './tessellation.ts';
 
 /** In the shape's own frame and in millimetres. */
@@ -24,17 +25,11 @@ export function extractShapeFaces(
   using origin = new oc.TopLoc_Location();
   using unplaced = shape.Located(origin);
   using mesh = oc.ReplicadMeshExtractor.extract(unplaced, linearTolerance, angularTolerance, false);
-  const { buffer } = oc.wasmMemory;
-  // Beyond 2 GB, addresses come as negative numbers.
-  const groups = new Int32Array(buffer, mesh.getFaceGroupsPtr() >>> 0, mesh.getFaceGroupsSize());
+  const groups = readNumbers(oc, Int32Array, mesh.getFaceGroupsPtr(), mesh.getFaceGroupsSize());
   return {
-    vertices: new Float32Array(buffer, mesh.getVerticesPtr() >>> 0, mesh.getVerticesSize()).slice(),
-    normals: new Float32Array(buffer, mesh.getNormalsPtr() >>> 0, mesh.getNormalsSize()).slice(),
-    triangles: new Uint32Array(
-      buffer,
-      mesh.getTrianglesPtr() >>> 0,
-      mesh.getTrianglesSize(),
-    ).slice(),
+    vertices: readNumbers(oc, Float32Array, mesh.getVerticesPtr(), mesh.getVerticesSize()),
+    normals: readNumbers(oc, Float32Array, mesh.getNormalsPtr(), mesh.getNormalsSize()),
+    triangles: readNumbers(oc, Uint32Array, mesh.getTrianglesPtr(), mesh.getTrianglesSize()),
     faceGroups: Array.from({ length: groups.length / 3 }, (_, face) => ({
       start: groups[face * 3]!,
       count: groups[face * 3 + 1]!,

@@ -1,9 +1,9 @@
-import type { NativeExtensions, OpenCascadeInstance } from '../instance.ts';
+import type { Bindings, NativeExtensions } from '../instance.ts';
 import { extractShapeEdges } from '../shape-edges.ts';
 import { extractShapeFaces } from '../shape-faces.ts';
 
 export function createPrototypeMeshExtractor(
-  oc: OpenCascadeInstance,
+  oc: Bindings,
 ): NativeExtensions['ReplicadPrototypeMeshExtractor'] {
   return {
     ExtractFaces: (shape, linearTolerance, angularTolerance) =>

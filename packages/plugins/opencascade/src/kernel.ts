@@ -102,7 +102,7 @@ export function evaluate(
 async function executeToBuild(code: string, runtime: KernelRuntime): Promise<ExecuteResult> {
   const run = await executeModel(code, runtime);
   const isEmptied = run.success && emptiedModules.has(run.value);
-  return isEmptied ? runtime.execute(code, { fresh: true }) : run;
+  return isEmptied ? executeModel(code, runtime) : run; // which gives no module twice
 }
 
 async function runOcMain(

@@ -79,6 +79,9 @@ function shapeNode(
   return {
     name,
     matrix: placementMatrix(shape, axes),
-    primitives: [...(indices.length > 0 ? [surface] : []), ...(lines.length > 0 ? [edges] : [])],
+    primitives: [
+      ...(indices.length > 0 ? [surface] : []),
+      ...(edgeGroups.length > 0 ? [edges] : []),
+    ],
   };
 }

@@ -50,6 +50,8 @@ export function meshShapes(
   });
 }
 
+const noEdges = { lines: [], edgeGroups: [] };
+
 function meshSolid(
   oc: OpenCascadeInstance,
   solid: TopoDS_Shape,
@@ -61,9 +63,7 @@ function meshSolid(
   const isSurface = indices.length > 0;
   // A wire has nothing to show but its edges.
   const { lines, edgeGroups } =
-    includeEdges || !isSurface
-      ? extractShapeEdges(oc, solid, tolerances)
-      : { lines: [], edgeGroups: [] };
+    includeEdges || !isSurface ? extractShapeEdges(oc, solid, tolerances) : noEdges;
   return {
     positions: transformVertexArray(vertices, axes),
     normals: transformNormalArray(normals, axes),
