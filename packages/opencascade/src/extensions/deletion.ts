@@ -68,22 +68,19 @@ function createDeletions(
   oc: Bindings,
   { free, destroy }: { readonly free: Deletion['free']; readonly destroy: Deletion['free'] },
 ): (object: Handle) => Deletion | undefined {
+  // As they are now: kernels may let these functions fail once an operation was stopped.
+  const { Nullify } = oc.TopoDS_Shape.prototype;
+  const { Clear } = oc.TopLoc_Location.prototype;
+  const { Init } = oc.TopExp_Explorer.prototype;
   const nothing = new oc.TopoDS_Shape();
   const { TopAbs_FACE } = oc.TopAbs_ShapeEnum;
 
   return (object) => {
     if (object instanceof oc.BRepBuilderAPI_Command) return { free: destroy };
-    if (object instanceof oc.TopoDS_Shape) {
-      return { free, empty: (shape) => (shape as TopoDS_Shape).Nullify() };
-    }
-    if (object instanceof oc.TopLoc_Location) {
-      return { free, empty: (location) => (location as TopLoc_Location).Clear() };
-    }
+    if (object instanceof oc.TopoDS_Shape) return { free, empty: (shape) => Nullify.call(shape) };
+    if (object instanceof oc.TopLoc_Location) return { free, empty: (place) => Clear.call(place) };
     if (object instanceof oc.TopExp_Explorer) {
-      return {
-        free,
-        empty: (explorer) => (explorer as TopExp_Explorer).Init(nothing, TopAbs_FACE),
-      };
+      return { free, empty: (explorer) => Init.call(explorer, nothing, TopAbs_FACE) };
     }
     // Points, directions, transformations and boxes hold nothing but numbers.
     return /^(?:gp|Bnd)_/.test(object.constructor.name) ? { free } : undefined;
