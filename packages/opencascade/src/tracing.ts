@@ -21,20 +21,3 @@ export function wrapOcWithTracing(
   });
   return { tracedInstance: tracedLibrary, summary: { flush: emitSummary } };
 }
-
-interface TracedContext {
-  readonly tracingSummary?: OcTracingSummary | undefined;
-}
-
-/** Counts the calls of a kernel operation in a summary of their own, not in that of the next evaluation. */
-export function flushOcTracingAfter<Input, Runtime, Context extends TracedContext, Result>(
-  operation: (input: Input, runtime: Runtime, context: Context) => Result | Promise<Result>,
-): (input: Input, runtime: Runtime, context: Context) => Promise<Result> {
-  return async (input, runtime, context) => {
-    try {
-      return await operation(input, runtime, context);
-    } finally {
-      context.tracingSummary?.flush();
-    }
-  };
-}

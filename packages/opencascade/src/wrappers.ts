@@ -11,21 +11,19 @@ import type { NativeObject } from './scope.ts';
 /** The instance for model code. `note` is told of every native object that the model gets. */
 export function wrapOcForExceptions(
   oc: OpenCascadeInstance,
-  note?: (object: NativeObject) => void,
+  note: (object: NativeObject) => void,
 ): OpenCascadeInstance {
   const rethrow = createRethrowFunction(oc.getExceptionMessage);
-  const wrapResult = createBindingObjectWrapper(rethrow, { skipValueTypes: true, note });
-  return createNamespaceWrapper(rethrow, wrapResult)(oc);
+  const wrapResult = createBindingObjectWrapper(rethrow, note);
+  return createNamespaceWrapper(rethrow, wrapResult)(oc) as OpenCascadeInstance;
 }
 
 type Rethrow = (thrown: unknown) => never;
-type ExceptionDecoder = (
-  exception: WebAssembly.Exception,
-) => readonly [typeName: string, message: string];
+type ExceptionDecoder = OpenCascadeInstance['getExceptionMessage'];
 
-export function createRethrowFunction(decoder?: ExceptionDecoder): Rethrow {
+function createRethrowFunction(decoder: ExceptionDecoder): Rethrow {
   return function rethrowIfWasmException(thrown) {
-    if (!decoder || !isWebAssemblyException(thrown)) throw thrown;
+    if (!isWebAssemblyException(thrown)) throw thrown;
     const error = toKernelError(thrown, decoder);
     Error.captureStackTrace(error, rethrowIfWasmException);
     throw error;
@@ -40,13 +38,10 @@ function toKernelError(exception: WebAssembly.Exception, decoder: ExceptionDecod
   }
 }
 
-type WrapResult = (value: unknown) => unknown;
+type Wrap = (value: unknown) => unknown;
 
 /** Gives views of packages and classes, and of the instance that holds them. Other values stay as they are. */
-export function createNamespaceWrapper(
-  rethrow: Rethrow,
-  wrapResult: WrapResult = (value) => value,
-): <Value>(value: Value) => Value {
+function createNamespaceWrapper(rethrow: Rethrow, wrapResult: Wrap): Wrap {
   const views = new WeakMap<object, object>();
 
   function wrapNamespace(value: unknown, name = ''): unknown {
@@ -62,8 +57,9 @@ export function createNamespaceWrapper(
         if (key === behindView) return target;
         const member: unknown = Reflect.get(target, key);
         if (typeof key === 'symbol' || key === 'prototype') return member;
-        if (typeof member !== 'function' || isOcNamespace(member))
+        if (typeof member !== 'function' || isOcNamespace(member)) {
           return wrapNamespace(member, key);
+        }
         return calls.getOrInsertComputed(member, () =>
           guardCall(name === '' ? key : `${name}.${key}`, member, rethrow, wrapResult),
         );
@@ -72,7 +68,7 @@ export function createNamespaceWrapper(
     };
   }
 
-  return wrapNamespace as <Value>(value: Value) => Value;
+  return (value) => wrapNamespace(value);
 }
 
 function construct(this: unknown, ...args: unknown[]): unknown {
@@ -85,25 +81,15 @@ function isOcNamespace(value: unknown): value is object {
   return isClass || isPlainRecord(value);
 }
 
-/** Gives views of the objects that OpenCascade returns. */
-export function createBindingObjectWrapper(
-  rethrow: Rethrow,
-  {
-    skipValueTypes,
-    note,
-  }: {
-    /** Leaves points, vectors and the like without a view: models make very many. */
-    readonly skipValueTypes: boolean;
-    readonly note?: ((object: NativeObject) => void) | undefined;
-  },
-): WrapResult {
+/** Gives views of the objects that OpenCascade returns, but not of points and the like: models make very many. */
+function createBindingObjectWrapper(rethrow: Rethrow, note: (object: NativeObject) => void): Wrap {
   const handlers = new WeakMap<object, ProxyHandler<NativeObject>>();
 
   function wrapBindingResult(value: unknown): unknown {
     if (!isBindingObject(value) || unwrapNative(value) !== value) return value;
-    note?.(value);
+    note(value);
     const { constructor } = value;
-    if (skipValueTypes && constructor.name.startsWith('gp_')) return value;
+    if (constructor.name.startsWith('gp_')) return value;
     return new Proxy(value, handlers.getOrInsertComputed(constructor, handlerOf));
   }
 
@@ -125,6 +111,7 @@ export function createBindingObjectWrapper(
   return wrapBindingResult;
 }
 
+/** Work also after the operation was stopped. */
 const ownershipMethods = new Set<PropertyKey>([
   'delete',
   'deleteLater',
@@ -144,7 +131,7 @@ export function unwrapNative(value: unknown): unknown {
 }
 
 /** A call into OpenCascade from model code. Stack frames show its name. */
-function guardCall(name: string, call: Function, rethrow: Rethrow, wrapResult: WrapResult) {
+function guardCall(name: string, call: Function, rethrow: Rethrow, wrapResult: Wrap) {
   const calls = {
     [name](this: unknown, ...args: unknown[]): unknown {
       checkAbort();

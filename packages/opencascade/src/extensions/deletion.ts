@@ -1,4 +1,3 @@
-import type { TopExp_Explorer, TopLoc_Location, TopoDS_Shape } from 'replicad-opencascadejs';
 import type { Bindings } from '../instance.ts';
 
 // In some builds, deleting an object of most classes does nothing: its memory isn't freed, nor are the solids that

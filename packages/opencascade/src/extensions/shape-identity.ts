@@ -3,31 +3,25 @@ import type { Bindings, NativeExtensions } from '../instance.ts';
 import { determinantOf, readLocationMatrix } from '../location-matrix.ts';
 import { hashCodeOf } from './hash-code.ts';
 
-interface Partner {
-  readonly key: string;
-  /** Keeps the solid alive: hash codes come from places in memory, which a freed solid leaves to others. */
-  readonly solid: TopoDS_Shape;
-}
-
 const SCALE_TOLERANCE = 1e-9;
 
 export function createShapeIdentityInspector(
   oc: Bindings,
 ): NativeExtensions['ReplicadShapeIdentity'] {
-  const partnersByHash = new Map<number, readonly Partner[]>();
+  // The solids stay alive: their hash codes come from places in memory, which a freed solid leaves to others.
+  const solidsByHash = new Map<number, Map<string, TopoDS_Shape>>();
   let keyCount = 0;
 
   function partnerKeyOf(shape: TopoDS_Shape): string {
     if (shape.IsNull()) return '';
     using origin = new oc.TopLoc_Location();
-    using solid = shape.Located(origin);
-    const hash = hashCodeOf(oc, solid);
-    const partners = partnersByHash.get(hash) ?? [];
-    const known = partners.find((partner) => partner.solid.IsPartner(solid)); // codes may be equal by chance
-    if (known) return known.key;
+    using unplaced = shape.Located(origin);
+    const hash = hashCodeOf(oc, unplaced);
+    const solids = solidsByHash.getOrInsertComputed(hash, () => new Map());
+    for (const [key, solid] of solids) if (solid.IsPartner(unplaced)) return key; // codes meet by chance
     keyCount += 1;
     const key = `${hash}:${keyCount}`;
-    partnersByHash.set(hash, [...partners, { key, solid: shape.Located(origin) }]);
+    solids.set(key, shape.Located(origin));
     return key;
   }
 
@@ -49,12 +43,10 @@ export function createShapeIdentityInspector(
     },
     Forget(partnerKey) {
       const hash = Number.parseInt(partnerKey, 10);
-      const partners = partnersByHash.get(hash) ?? [];
-      partners.find(({ key }) => key === partnerKey)?.solid.delete();
-      partnersByHash.set(
-        hash,
-        partners.filter(({ key }) => key !== partnerKey),
-      );
+      const solids = solidsByHash.get(hash);
+      solids?.get(partnerKey)?.delete();
+      solids?.delete(partnerKey);
+      if (solids?.size === 0) solidsByHash.delete(hash);
     },
   };
 }
