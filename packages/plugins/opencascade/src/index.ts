@@ -1,3 +1,4 @@
+import { occtBuildVersion } from '@zorlen/opencascade/build-version';
 import {
   defineKernel,
   definePlugin,
@@ -11,7 +12,7 @@ import { stlExportOptionsSchema } from './stl-options.ts';
 const opencascadeKernel = defineKernel({
   id: kernelId,
   extensions: ['opencascade.js', 'opencascade.ts'],
-  version: '1',
+  version: `1+${occtBuildVersion}`,
   sourceIdentity: 'bundle',
   optionsSchema: opencascadeOptionsSchema,
   views: {

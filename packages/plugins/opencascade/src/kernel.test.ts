@@ -133,10 +133,12 @@ test('a mesh depends on what is asked for, not on what was asked for before', as
 
 test('an STL file has the size of the model in millimetres, in the axes that it is asked for', async () => {
   const { handle, ...kernel } = await evaluate(
-    `return [{ shape: box().Moved(at(oc, 4)), name: 'M3/5' }, { shape: box(), name: 'M3:5' }];`,
+    `const line = new oc.BRepBuilderAPI_MakeEdge(new oc.gp_Pnt(0, 0, 0), new oc.gp_Pnt(0, 0, 7)).Edge();
+    return [{ shape: box().Moved(at(oc, 4)), name: 'M3/5' }, { shape: box(), name: 'M3:5' }, line];`,
   );
   const reach = async (options = {}) => {
-    const { files } = await kernel.export('stl', handle, { options });
+    const { files, issues } = await kernel.export('stl', handle, { options });
+    expect(issues).toMatchObject([{ message: expect.stringContaining('"Shape 3"') }]);
     const text = new TextDecoder().decode(files[0]!.bytes);
     const vertices = [...text.matchAll(/vertex\s+(\S+)\s+(\S+)\s+(\S+)/g)];
     const axes = [1, 2, 3].map((axis) => vertices.map((vertex) => Number(vertex[axis])));

@@ -152,9 +152,7 @@ function exportModel(
   context: OpencascadeContext,
 ): KernelExportResult {
   return withNativeIssues(context, (oc) => {
-    if (exportId === 'stl') {
-      return { files: exportOpencascadeStl(oc, handle, options as StlExportOptions) };
-    }
+    if (exportId === 'stl') return exportOpencascadeStl(oc, handle, options as StlExportOptions);
     const { tessellation, ...axes } = options as MeshExportOptions;
     const { content: glb, issues } = renderShapesTessellated(oc, handle, {
       ...axes,

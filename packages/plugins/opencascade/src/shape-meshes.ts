@@ -14,7 +14,6 @@ import {
   type TopoDS_Shape,
 } from '@zorlen/opencascade';
 import { checkAbort } from '@zorlen/runtime/kernel-services';
-
 import type { OpencascadeHandle } from './shapes.ts';
 
 /** A solid in its own frame, in the axes and the unit of a file. */

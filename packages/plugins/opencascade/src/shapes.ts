@@ -8,7 +8,6 @@ import {
   type TopoDS_Shape,
 } from '@zorlen/opencascade';
 import type { KernelIssue } from '@zorlen/types';
-
 import { kernelId } from './identity.ts';
 
 /** One shape of a model, and how it looks. */

@@ -7,34 +7,38 @@ import {
   type OpenCascadeInstance,
   type TopoDS_Shape,
 } from '@zorlen/opencascade';
-import type { ExportFile } from '@zorlen/runtime';
-import { createExportFile } from '@zorlen/runtime/kernel-services';
-
-import type { OpencascadeHandle } from './shapes.ts';
+import type { ExportFile, KernelExportResult } from '@zorlen/runtime';
+import { checkAbort, createExportFile } from '@zorlen/runtime/kernel-services';
+import type { KernelIssue } from '@zorlen/types';
+import { emptyShapeIssue, type OpencascadeHandle } from './shapes.ts';
 import type { StlExportOptions } from './stl-options.ts';
 import { resolveOpencascadeTessellation } from './tessellation.ts';
 
-/** Writes a file for each shape, named after it and in millimetres. */
+/** Writes a file for each shape with faces, named after it and in millimetres. */
 export function exportOpencascadeStl(
   oc: OpenCascadeInstance,
   handle: OpencascadeHandle,
   { tessellation, coordinateSystem }: StlExportOptions,
-): ExportFile[] {
+): KernelExportResult {
   const { export: explicitDefaults } = occtExplicitTessellationDefaults;
   const request = { tessellation, explicitDefaults };
   const tolerances = toMeshTolerances(resolveOpencascadeTessellation(oc, handle, request));
   const usedNames: UsedNames = new Map();
-  return handle.map(({ shape, name }) => {
-    using turned = copyInto(oc, shape, coordinateSystem);
+  const files: ExportFile[] = [];
+  const issues: KernelIssue[] = [];
+  for (const { shape, name } of handle) {
+    checkAbort();
+    using turned = turnedCopyOf(oc, shape, coordinateSystem);
     const bytes = writeStl(oc, turned, tolerances);
-    if (!bytes) throw new Error(`The shape "${name}" has no faces to export.`);
     const fileName = uniqueShapeName(name.replaceAll(/[/\\:*?"<>|]/g, '-'), usedNames);
-    return createExportFile('stl', `${fileName}.stl`, bytes);
-  });
+    if (bytes) files.push(createExportFile('stl', `${fileName}.stl`, bytes));
+    else issues.push(emptyShapeIssue(name, 'it has no faces, so there is no STL file of it'));
+  }
+  return { files, issues };
 }
 
 /** A copy has a mesh of its own, and the shape keeps that of its view. */
-function copyInto(
+function turnedCopyOf(
   oc: OpenCascadeInstance,
   shape: TopoDS_Shape,
   coordinateSystem: StlExportOptions['coordinateSystem'],
