@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readFileSync, realpathSync, renameSync } from 'node:fs';
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { codeOf } from '@zorlen/core';
 import { replaceFileSync } from '../replace-file.ts';
+import { isAtOrBelow, realPathOf } from './paths.ts';
 
 /** The folders that a person chose to work in. Each covers everything below it. */
 export interface ProjectRootRegistry {
@@ -116,19 +117,4 @@ function parseList(text: string): unknown[] | undefined {
 
 function isAbsolutePath(value: unknown): value is string {
   return typeof value === 'string' && isAbsolute(value);
-}
-
-/** The path with its links followed, as far as there is anything yet. */
-function realPathOf(path: string): string {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    const parent = dirname(path);
-    return parent === path ? path : join(realPathOf(parent), basename(path));
-  }
-}
-
-function isAtOrBelow(path: string, folder: string): boolean {
-  const way = relative(folder, path);
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }

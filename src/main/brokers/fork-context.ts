@@ -1,13 +1,8 @@
 import { isPlainRecord } from '@zorlen/core';
 import type { ForkContext } from '@zorlen/types';
+import { readTextRecord } from './text-record.ts';
 
-// A page's context names a folder and a few choices.
-const MAX_ENTRIES = 16;
-const MAX_CHARACTERS = 16 * 1024;
 const MAX_REQUEST_ID_CHARACTERS = 128;
-
-/** On a record these would change what it is, not what it holds. */
-const refusedKeys: ReadonlySet<string> = new Set(['__proto__', 'constructor', 'prototype']);
 
 export interface RuntimePortRequest {
   readonly requestId: string;
@@ -33,28 +28,5 @@ export function readRuntimePortRequest(payload: unknown): RuntimePortRequest {
 }
 
 export function sanitizeForkContext(context: unknown): ForkContext {
-  if (context === undefined || context === null) return {};
-  if (!isPlainRecord(context)) {
-    throw new Error('registerRuntimeMain: fork context must be a string record');
-  }
-  const entries = Object.entries(context);
-  if (entries.length > MAX_ENTRIES) {
-    throw new Error(`registerRuntimeMain: fork context exceeds ${MAX_ENTRIES} entries`);
-  }
-  const sanitized: Record<string, string> = {};
-  let characters = 0;
-  for (const [key, value] of entries) {
-    if (refusedKeys.has(key)) {
-      throw new Error(`registerRuntimeMain: fork context key "${key}" is not allowed`);
-    }
-    if (typeof value !== 'string') {
-      throw new Error(`registerRuntimeMain: fork context value for "${key}" is not a string`);
-    }
-    characters += key.length + value.length;
-    if (characters > MAX_CHARACTERS) {
-      throw new Error(`registerRuntimeMain: fork context exceeds ${MAX_CHARACTERS} characters`);
-    }
-    sanitized[key] = value;
-  }
-  return sanitized;
+  return readTextRecord('registerRuntimeMain: fork context', context);
 }
