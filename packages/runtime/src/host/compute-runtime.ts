@@ -1,5 +1,7 @@
 import { randomUuid } from '@zorlen/core';
 import type { ComputeCapability } from '../compute/contract.ts';
+import type { SettledScope } from '../compute/publication-scopes.ts';
+import type { SpanTracer } from '../contracts/kernel-runtime.ts';
 import type { ComputeHost } from './parts.ts';
 import type { OperationLane } from './state.ts';
 
@@ -9,8 +11,9 @@ export function createComputeRuntime(
   lane: Pick<OperationLane, 'running'>,
   signal: AbortSignal,
 ): ComputeCapability {
-  const capability = compute.capability(signal, randomUuid());
   const root = lane.running?.root;
+  const hold = root?.transient === true;
+  const capability = compute.capability(signal, randomUuid(), { hold });
   if (!root || capability.status === 'off') return capability;
   return {
     ...capability,
@@ -20,4 +23,20 @@ export function createComputeRuntime(
       return result;
     },
   };
+}
+
+/** Tells what became of the results that a kernel kept itself. */
+export function traceSettledScope(
+  tracer: SpanTracer,
+  { operationId, generation, settlement }: SettledScope,
+): void {
+  const { status, published, omitted, conflicts, reason } = settlement;
+  tracer.startSpan('kernel.compute.reuse', { operationId }).end({
+    ...(generation !== undefined && { generation }),
+    status,
+    published: published.length,
+    omitted: omitted.length,
+    conflicts: conflicts.length,
+    ...(reason !== undefined && { reason }),
+  });
 }

@@ -9,6 +9,7 @@ import { settleBuildPublication } from './builds/build-publications.ts';
 import { createNativeAborts } from './builds/native-aborts.ts';
 import { createNativeHandles } from './builds/native-handles.ts';
 import { createOwnedHandles } from './builds/owned-handles.ts';
+import { traceSettledScope } from './compute-runtime.ts';
 import { createDescribe, type Describe } from './documents/describe.ts';
 import type { DocumentWork } from './documents/document-work.ts';
 import { createDocuments, type Documents } from './documents/documents.ts';
@@ -113,6 +114,7 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
       settleBuildPublication(state, actionDigest, isStored);
       void lane.tidy();
     },
+    onScopeSettled: (scope) => traceSettledScope(tracer, scope),
   });
   const tracer = createTracer({ isOn: options.devtoolsTelemetry === true });
   const registryScope = randomUuid();
@@ -155,11 +157,11 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
     compute,
     async cleanup(): Promise<void> {
       await lane.close();
+      await compute.dispose(); // builds are stored by their handles, which have to be there
       state.pendingBuildPublications.clear();
       state.retainedEvaluation = undefined;
-      await ownedHandles.disposeUnreachableNativeHandles();
+      await lane.tidy();
       releaseKernelModuleScope(registryScope);
-      await compute.dispose();
       await plugins.dispose();
       await registry.onCleanup();
       await filesystem.dispose();

@@ -3,7 +3,10 @@
 
 import type { JsonObject } from '@zorlen/core';
 import type { ParameterManifest, ParameterResolution } from '@zorlen/types';
-import type { ActionDigest, ComputeCapability } from '../compute/contract.ts';
+import type {
+  ComputeCapabilityHost,
+  ComputeCapabilityHostOptions,
+} from '../compute/capability-host.ts';
 import type { BundlerImplementation } from '../contracts/bundler.ts';
 import type { CapabilitiesManifest } from '../contracts/capabilities.ts';
 import type { Dependency } from '../contracts/dependencies.ts';
@@ -205,28 +208,8 @@ export interface DependencyDiscovery {
 // Computed results
 
 /** Finds results that were computed before, and stores new ones while the worker is idle. */
-export interface ComputeHost {
-  capability(signal: AbortSignal, operationId: string): ComputeCapability;
-  /** Storing may go on, or has to make room for an operation. */
-  permitPublication(): void;
-  interruptPublication(): void;
-  notifyIdle(): void;
-  dispose(): Promise<void>;
-}
+export type ComputeHost = Omit<ComputeCapabilityHost, 'drain'>;
 
-export type StartCompute = (worker: {
-  /** No operation runs or waits. */
-  isIdle(): boolean;
-  onDiagnostic(message: string): void;
-  onPublicationSettled(publication: SettledPublication): void;
-}) => ComputeHost;
-
-/** The end of a result that was to be stored after its operation. */
-export interface SettledPublication {
-  readonly actionDigest: ActionDigest;
-  readonly operationId: string;
-  readonly status: 'stored' | 'skipped' | 'dropped';
-  readonly reason?: string;
-  /** Milliseconds. */
-  readonly duration: number;
-}
+export type StartCompute = (
+  worker: Required<Omit<ComputeCapabilityHostOptions, 'binding' | 'workspace'>>,
+) => ComputeHost;

@@ -260,6 +260,8 @@ export interface OperationRoot {
   readonly operation: 'describe' | 'evaluate' | 'render' | 'export' | 'transcode';
   readonly operationId: string;
   readonly attributes?: SpanAttributes;
+  /** Its inputs still change, as while a slider moves: its results are the first that aren't stored. */
+  readonly transient?: boolean;
   /** Hears what the operation is doing now. */
   readonly onPhase?: (phase: string) => void;
 }

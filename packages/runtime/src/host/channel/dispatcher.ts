@@ -23,7 +23,10 @@ export interface DispatcherOptions extends WorkerSources {
   readonly bindingsFactory?: BindingsFactory;
 }
 
-export interface DocumentWorkerDispatcher extends ChannelServer, Pick<WorkerSession, 'takeError'> {}
+export interface DocumentWorkerDispatcher extends ChannelServer, Pick<WorkerSession, 'takeError'> {
+  /** Ends all work and lets go of everything, which also begins when the channel closes. */
+  cleanup(): Promise<void>;
+}
 
 /** Serves the runtime document protocol to one client. */
 export function createDocumentWorkerDispatcher({
@@ -85,7 +88,7 @@ export function createDocumentWorkerDispatcher({
   server.onClose(() => {
     session.dispose().catch(() => undefined); // nobody is left to hear of it
   });
-  return Object.assign(server, { takeError: session.takeError });
+  return Object.assign(server, { takeError: session.takeError, cleanup: session.dispose });
 }
 
 type AnswerCall = (

@@ -1,5 +1,6 @@
 import { CodedError } from '@zorlen/core';
 import { wrapMessagePort } from '@zorlen/rpc';
+import { createComputeCapabilityHost } from '../../compute/capability-host.ts';
 import type {
   InitializeRequest,
   InitializeResult,
@@ -7,7 +8,6 @@ import type {
 import { RuntimeAlreadyInitializedError } from '../../contracts/operation-errors.ts';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import type { RuntimeDefinition } from '../../plugins/runtime-definition.ts';
-import { computeOff } from '../compute-off.ts';
 import { startKernelWorker, type KernelWorker } from '../kernel-worker.ts';
 import type { StartCompute } from '../parts.ts';
 import type { WorkerEvents } from '../state.ts';
@@ -81,6 +81,9 @@ export function createWorkerSession(sources: WorkerSources, events: WorkerEvents
     },
   };
 }
+
+const computeOff: StartCompute = () =>
+  createComputeCapabilityHost({ binding: { mode: 'off' }, workspace: 'worker' });
 
 async function startWorker(
   { runtime, openFileSystem, startCompute = computeOff }: WorkerSources,

@@ -145,6 +145,7 @@ export function createEvaluations(
         root: {
           operation: 'evaluate',
           operationId,
+          transient,
           onPhase: (phase) =>
             events.onDocumentProgressUpdate({
               documentId: document.id,

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ComputeCodec } from '../../compute/contract.ts';
 import type { BuiltGeometry } from '../../contracts/middleware.ts';
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
@@ -83,5 +83,19 @@ test('what was stored is shown by the next host without running the kernel', asy
   expect(await reopened.view().read()).toMatchObject({
     rendering: { artifact: { content: '<svg width="3" fill="black"/>' } },
   });
+  expect(second.kernel.calls).toEqual(['resolve']);
+});
+
+test('what was built last is stored before its host ends', async () => {
+  const compute = new MemoryCompute();
+  const runtime = { middleware: [storeBuilds()] };
+  const kernel = new BoxKernel({ snapshots: true });
+  const first = await startHost({ files, compute, runtime, kernel });
+  await first.client.open({ source }).evaluation();
+  await first.client.terminate();
+  await vi.waitUntil(() => kernel.boxes.size === 0);
+
+  const second = await startHost({ files, compute, runtime });
+  await second.client.open({ source }).evaluation();
   expect(second.kernel.calls).toEqual(['resolve']);
 });

@@ -61,7 +61,7 @@ export function createViews(work: DocumentWork): Views {
     const onNativeWork = (detail: NativeAbortTarget) =>
       events.onDocumentProgressUpdate({ ...progress, phase: 'render', detail });
     runAnnounced(work, {
-      root: { operation: 'render', operationId },
+      root: { operation: 'render', operationId, transient: evaluation.transient },
       controller,
       run: async () => publish(await renderView(work, claim, onNativeWork)),
       onError: fail,
