@@ -1,7 +1,12 @@
 import { scriptBundler } from '@zorlen/bundler-plugin';
 import { gltf } from '@zorlen/gltf-plugin';
 import { jscad } from '@zorlen/jscad-plugin';
-import { parameterFileResolver, parameterUnits } from '@zorlen/middleware-plugin';
+import {
+  geometryCache,
+  gltfEdgeDetection,
+  parameterFileResolver,
+  parameterUnits,
+} from '@zorlen/middleware-plugin';
 import { opencascade } from '@zorlen/opencascade-plugin';
 import { defineRuntime, type RuntimeDefinition } from '@zorlen/runtime';
 import type { NativeKernelsFrame } from '@zorlen/types';
@@ -35,7 +40,12 @@ export function createDesktopRuntimeImplementation({
           jscad(),
           gltf(),
         ],
-        middleware: [parameterFileResolver(), parameterUnits()],
+        middleware: [
+          parameterFileResolver(),
+          parameterUnits(),
+          geometryCache(),
+          gltfEdgeDetection(),
+        ],
       };
     },
   });

@@ -1,3 +1,6 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { createComputeStoreChannelClient } from '@zorlen/compute-store';
+import { createComputeCapabilityHost, type ComputeBinding } from '@zorlen/runtime/compute';
 import {
   createDocumentWorkerDispatcher,
   createWorkerFileSystemProxy,
@@ -7,6 +10,7 @@ import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-
 import { wrapMessagePortMain, type MainMessagePort } from '@zorlen/rpc';
 import {
   nativeKernelsFrameType,
+  type ComputeMode,
   type KernelHostBootFrame,
   type KernelHostControlFrame,
   type NativeKernelsFrame,
@@ -30,22 +34,22 @@ export function serveUtilityRuntime(parentPort: UtilityParentPort): void {
   const nativeKernels = Promise.withResolvers<NativeKernelsFrame>();
   parentPort.on('message', ({ data, ports }) => {
     const frame = data as KernelHostBootFrame | KernelHostControlFrame;
-    if (frame.type === 'boot') serveClient(portsOf(frame, ports), nativeKernels.promise);
+    if (frame.type === 'boot') serveClient(frame, ports, nativeKernels.promise);
     if (frame.type === nativeKernelsFrameType) nativeKernels.resolve(frame);
   });
   parentPort.start();
 }
 
-type BootPorts = Partial<Record<KernelHostBootFrame['ports'][number], MainMessagePort>>;
-
-function portsOf(frame: KernelHostBootFrame, ports: readonly MainMessagePort[]): BootPorts {
-  return Object.fromEntries(frame.ports.map((name, index) => [name, ports[index]]));
-}
+/** Results are stored after their answers, so that the last ones are still on their way when a client goes. */
+const MAX_CLEANUP_MILLISECONDS = 1500;
 
 function serveClient(
-  { runtime, fileSystem }: BootPorts,
+  frame: KernelHostBootFrame,
+  ports: readonly MainMessagePort[],
   nativeKernels: Promise<NativeKernelsFrame>,
 ): void {
+  const { runtime, fileSystem, computeStore } = portsOf(frame, ports);
+  const binding = bindingOf(frame.computeMode, computeStore);
   const host = createDocumentWorkerDispatcher({
     port: wrapMessagePortMain(runtime!, { label: 'runtime-host' }),
     runtime: createDesktopRuntimeImplementation({
@@ -56,10 +60,29 @@ function serveClient(
       fileSystem
         ? createWorkerFileSystemProxy({ port: wrapMessagePortMain(fileSystem) })
         : adaptInlineFileSystem(new MemoryFileSystem()),
+    startCompute: (worker) =>
+      createComputeCapabilityHost({ binding, workspace: 'worker', ...worker }),
   });
   installWorkerCrashTrap(host);
   host.onClose(({ code }) => {
     // A page that reloads lets go of its port, but releases no host.
-    if (code === 'PORT_CLOSED') process.exit();
+    if (code !== 'PORT_CLOSED') return;
+    void Promise.race([host.cleanup(), wait(MAX_CLEANUP_MILLISECONDS)]).finally(() =>
+      process.exit(),
+    );
   });
+}
+
+type BootPorts = Partial<Record<KernelHostBootFrame['ports'][number], MainMessagePort>>;
+
+function portsOf(frame: KernelHostBootFrame, ports: readonly MainMessagePort[]): BootPorts {
+  return Object.fromEntries(frame.ports.map((name, index) => [name, ports[index]]));
+}
+
+function bindingOf(mode: ComputeMode, store: MainMessagePort | undefined): ComputeBinding {
+  if (store) {
+    const client = createComputeStoreChannelClient(wrapMessagePortMain(store));
+    return { mode: 'durable', store: client.store };
+  }
+  return { mode: mode === 'off' ? 'off' : 'memory' };
 }

@@ -1,0 +1,85 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { openShell } from '@zorlen/desktop-shell';
+import { readGlbJson } from '@zorlen/gltf';
+import { wrapMessagePortMain } from '@zorlen/rpc';
+import { createUtilityRuntimeClient } from '@zorlen/runtime/client';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { hostEnvironment } from '../main/brokers/host-environment.ts';
+import { registerRuntimeMain } from '../main/brokers/runtime.ts';
+import { startComputeStore, type ComputeStore } from './fixtures/compute-hosts.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'qiv-kernel-host-'));
+const shell = openShell({ dataFolder: folder, headless: true });
+afterAll(async () => {
+  await shell.close();
+  rmSync(folder, { recursive: true, maxRetries: 5 });
+});
+
+/** Whoever runs it gets another box. */
+const stage = {
+  'box.js': `
+    const { cuboid } = require('@jscad/modeling').primitives;
+    module.exports = { main: () => cuboid({ size: [1 + 1000 * Math.random(), 1, 1] }) };`,
+};
+
+/** Starts processes as the application does, which share the store. */
+function startHosts({ connection }: ComputeStore) {
+  const broker = registerRuntimeMain({
+    shell,
+    pages: shell,
+    utilityEntry: fileURLToPath(new URL('kernel-host.ts', import.meta.url)),
+    env: hostEnvironment({}),
+    resolveFork: () => ({ env: {}, compute: { mode: 'durable', store: connection.store() } }),
+    reportError: (error) => console.error(error),
+  });
+  onTestFinished(() => broker.dispose());
+  broker.post({ type: 'native-kernels', store: '', kernels: [] });
+
+  return function openPage() {
+    const { port, closed } = broker.connect({ purpose: 'main-process-client', context: {} });
+    const client = createUtilityRuntimeClient({
+      origin: 'test',
+      wrappedPort: wrapMessagePortMain(port),
+    });
+    return {
+      /** The widths of the box in a view and in an export, in metres. */
+      async showBox(): Promise<number[]> {
+        const document = client.open({ source: { path: 'box.js' }, stage });
+        const shown = await document.view().read();
+        const exported = await document.export('glb', { options: { tessellation: 'medium' } });
+        document.close();
+        const rendering = !shown.superseded && shown.rendering;
+        if (!rendering || !rendering.success || !exported.success) throw new Error('No box.');
+        const glbs = [rendering.artifact.content as Uint8Array, exported.files[0]!.bytes];
+        return glbs.map((glb) => readGlbJson(glb).accessors![0]!.max![0]!);
+      },
+      /** Lets go of the host, as a page does that reloads. */
+      async leave() {
+        await client.terminate();
+        await closed;
+      },
+    };
+  };
+}
+
+test('a model that was built yesterday is there without running it, until the store is cleared', async () => {
+  const yesterday = startComputeStore(shell, folder);
+  const page = startHosts(yesterday)();
+  const built = (await page.showBox()).map((width) => expect.closeTo(width, 6));
+  await page.leave(); // before there was time to store anything
+  await yesterday.end();
+
+  const today = startComputeStore(shell, folder);
+  const openPage = startHosts(today);
+  const [one, other] = [openPage(), openPage()];
+  expect(await one.showBox()).toEqual(built);
+  expect(await other.showBox()).toEqual(built);
+
+  await today.connection.control.clear();
+  expect(await one.showBox()).not.toEqual(built);
+  await Promise.all([one.leave(), other.leave()]);
+  await today.end();
+});
