@@ -99,6 +99,8 @@ test('the host starts with the first connection, and knows the latest control fr
 
 const project = { workspaceRoot: '/p', projectId: 'one' };
 const openProject = (choice = {}) => broker.connect('agentHost', { ...project, ...choice });
+const release = (attachmentId: string) =>
+  broker.releaseAgentHost({ ...project, attachmentId }, 5000);
 
 /** Whether the host gets a kernel host for the folder. */
 async function lends(workspaceRoot: string, host = hosts.at(-1)!): Promise<string | undefined> {
@@ -112,9 +114,6 @@ async function lends(workspaceRoot: string, host = hosts.at(-1)!): Promise<strin
 }
 
 describe('the agent host of a project', () => {
-  const release = (attachmentId: string) =>
-    broker.releaseAgentHost({ ...project, attachmentId }, 5000);
-
   test('is released with its last page, unless one comes back meanwhile', async () => {
     broker.retainAgentHost({ ...project, attachmentId: 'a' });
     broker.retainAgentHost({ ...project, attachmentId: 'b' });

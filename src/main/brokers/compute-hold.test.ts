@@ -1,0 +1,50 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { openShell } from '@zorlen/desktop-shell';
+import { afterAll, expect, test } from 'vitest';
+import { ComputeStores } from './compute-hold.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'qiv-compute-hold-'));
+const shell = openShell({ dataFolder: folder, headless: true });
+afterAll(async () => {
+  await shell.close();
+  rmSync(folder, { recursive: true, maxRetries: 5 });
+});
+
+const workerEntry = new URL('../../utility/compute-store.ts', import.meta.url);
+const directory = join(folder, 'compute');
+
+test('the hosts of a project share a connection until the last one lets go', async () => {
+  const log = { log: () => {} };
+  const stores = new ComputeStores({ shell, workerEntry, directory, log });
+  const [one, two] = [stores.holdComputeConnection('/p'), stores.holdComputeConnection('/p')];
+  expect(two.connection === one.connection).toBe(true);
+  expect(stores.holdComputeConnection('/q').connection === one.connection).toBe(false);
+  expect(await one.connection.control.inspect()).toMatchObject({ entries: 0 });
+
+  one.release();
+  one.release();
+  expect(stores.holdComputeConnection('/p').connection === two.connection).toBe(true);
+  await stores.close();
+
+  const later = stores.holdComputeConnection('/p');
+  two.release();
+  expect(await later.connection.control.inspect()).toMatchObject({ entries: 0 });
+  later.release();
+  expect(stores.holdComputeConnection('/p').connection === later.connection).toBe(false);
+  await stores.close();
+});
+
+test('a thread that fails is told, and the next hold starts another one', async () => {
+  const failures: unknown[] = [];
+  const log = { log: (_level: string, event: string) => failures.push(event) };
+  const broken = new URL('data:text/javascript,throw new Error("No database.")');
+  const stores = new ComputeStores({ shell, workerEntry: broken, directory, log });
+  const hold = stores.holdComputeConnection('/p');
+  await expect
+    .poll(() => stores.holdComputeConnection('/p').connection === hold.connection)
+    .toBe(false);
+  expect(failures[0]).toBe('compute.worker');
+  await stores.close();
+});
