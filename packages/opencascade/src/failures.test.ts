@@ -38,6 +38,14 @@ test('what an operation throws becomes an issue', () => {
     ...kernelIssue,
     message: expect.stringMatching(/^KernelError: .*zero norm/),
   });
+  const trap = thrownBy(() => {
+    const box = new oc.BRepPrimAPI_MakeBox(NaN, 1, 1).Shape();
+    oc.ReplicadMeshExtractor.mesh(box, 0.1, 0.3);
+  });
+  expect(formatOcRuntimeError(trap, oc)).toMatchObject({
+    ...kernelIssue,
+    message: 'KernelError: OpenCascade broke down: memory access out of bounds',
+  });
   expect(formatOcRuntimeError(5, oc)).toEqual({ ...runtimeIssue, message: '5', stackFrames: [] });
   const aborted = new RenderAbortedError();
   expect(formatOcRuntimeError(aborted, oc)).toEqual({

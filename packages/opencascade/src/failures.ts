@@ -63,6 +63,7 @@ const kernelFailure = { code: 'KERNEL_BINDING_FAILED', type: 'kernel' } as const
 
 function describeFailure(thrown: unknown, oc: Bindings): Failure {
   if (thrown instanceof OcKernelError) return { ...kernelFailure, message: thrown.message };
+  if (isTrap(thrown)) return { ...kernelFailure, message: createTrapError(thrown).message };
   if (isWebAssemblyException(thrown)) {
     return { ...kernelFailure, message: decodeWebAssemblyException(thrown, oc) };
   }
@@ -77,6 +78,15 @@ function describeFailure(thrown: unknown, oc: Bindings): Failure {
 
 export function isWebAssemblyException(thrown: unknown): thrown is WebAssembly.Exception {
   return typeof WebAssembly.Exception === 'function' && thrown instanceof WebAssembly.Exception;
+}
+
+/** Native code that was given something impossible, and left its own memory or its functions. */
+export function isTrap(thrown: unknown): thrown is Error {
+  return thrown instanceof Error && thrown.name === 'RuntimeError';
+}
+
+export function createTrapError({ message }: Error): OcKernelError {
+  return new OcKernelError('', `OpenCascade broke down: ${message}`);
 }
 
 function decodeWebAssemblyException(exception: WebAssembly.Exception, oc: Bindings): string {

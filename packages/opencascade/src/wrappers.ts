@@ -1,6 +1,6 @@
 import { isPlainRecord } from '@zorlen/core';
 import { checkAbort } from '@zorlen/runtime/kernel-services';
-import { isWebAssemblyException, OcKernelError } from './failures.ts';
+import { createTrapError, isTrap, isWebAssemblyException, OcKernelError } from './failures.ts';
 import type { OpenCascadeInstance } from './instance.ts';
 import type { NativeObject } from './scope.ts';
 
@@ -23,8 +23,8 @@ type ExceptionDecoder = OpenCascadeInstance['getExceptionMessage'];
 
 function createRethrowFunction(decoder: ExceptionDecoder): Rethrow {
   return function rethrowIfWasmException(thrown) {
-    if (!isWebAssemblyException(thrown)) throw thrown;
-    const error = toKernelError(thrown, decoder);
+    if (!isWebAssemblyException(thrown) && !isTrap(thrown)) throw thrown;
+    const error = isTrap(thrown) ? createTrapError(thrown) : toKernelError(thrown, decoder);
     Error.captureStackTrace(error, rethrowIfWasmException);
     throw error;
   };
@@ -135,6 +135,7 @@ function guardCall(name: string, call: Function, rethrow: Rethrow, wrapResult: W
   const calls = {
     [name](this: unknown, ...args: unknown[]): unknown {
       checkAbort();
+      refuseMissingNumbers(name, args);
       try {
         return wrapResult(Reflect.apply(call, unwrapNative(this), args));
       } catch (thrown) {
@@ -143,4 +144,13 @@ function guardCall(name: string, call: Function, rethrow: Rethrow, wrapResult: W
     },
   };
   return calls[name]!;
+}
+
+/** The bindings take a missing size for a number that is none, at which OpenCascade later breaks down. */
+function refuseMissingNumbers(name: string, args: readonly unknown[]): void {
+  for (const [index, value] of args.entries()) {
+    if (value === undefined || (typeof value === 'number' && !Number.isFinite(value))) {
+      throw new TypeError(`${name}: argument ${index + 1} is ${value}.`);
+    }
+  }
 }

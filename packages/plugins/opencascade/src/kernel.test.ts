@@ -286,6 +286,16 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
     { code: 'RUNTIME', type: 'runtime', location: { fileName: 'a.js', startLineNumber: 2 } },
   ],
   [
+    'a size that is missing',
+    {
+      'a.js': `export default (oc, { size }) =>\n  new oc.BRepPrimAPI_MakeBox(size, 1, 1).Shape();`,
+    },
+    {
+      message: 'new BRepPrimAPI_MakeBox: argument 1 is undefined.',
+      location: { startLineNumber: 2 },
+    },
+  ],
+  [
     'a thrown number',
     { 'a.js': 'export default () => { throw 64; }' },
     { message: '64', code: 'RUNTIME' },
