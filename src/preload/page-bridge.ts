@@ -3,9 +3,11 @@ import { readBootstrap } from './bootstrap-argument.ts';
 import type { BootstrapArgument } from './bootstrap-argument.ts';
 import { pageLoadedChannel, quiesceChannel, quiescedChannel } from './lifecycle-channels.ts';
 import type { QuiescedReply, QuiesceRequest } from './lifecycle-channels.ts';
+import { createPageRequests } from './request-bridge.ts';
+import type { PageRequests } from './request-bridge.ts';
 
 /** What the application offers to the page's scripts, as the global `qivPage`. */
-export interface QivPage {
+export interface QivPage extends PageRequests {
   readonly bootstrap: BootstrapArgument;
   /** While it is held, closing the window asks the page to save first. */
   holdWindow(hold: boolean): void;
@@ -22,6 +24,7 @@ export function exposePageBridge(): void {
   });
   addEventListener('load', () => bridge.send(pageLoadedChannel, undefined));
   bridge.expose('qivPage', {
+    ...createPageRequests(bridge),
     bootstrap: readBootstrap(bridge.arguments),
     holdWindow: (hold) => bridge.holdWindow(hold),
     onQuiesce: (handler) => {

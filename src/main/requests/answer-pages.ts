@@ -1,0 +1,42 @@
+import { homedir } from 'node:os';
+import type { Shell } from '@zorlen/desktop-shell';
+import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
+import { generatedImageChannel } from '../../preload/request-channels.ts';
+import { readGeneratedImage } from '../admission/generated-images.ts';
+import type { ProjectRootRegistry } from '../admission/roots.ts';
+import type { ServicesBroker } from '../brokers/services/services.ts';
+import { answerAgentHostAttachments } from './agent-host-attachments.ts';
+import { answerDirectoryRequests } from './choose-directory.ts';
+import type { ChooseDirectoryOptions } from './choose-directory.ts';
+import { answerComputeControl } from './compute-control.ts';
+import type { ComputeControlOptions } from './compute-control.ts';
+import { answerImportRequests } from './imports.ts';
+import type { ImportRequestOptions } from './imports.ts';
+import { answerMachineBindings } from './machine-binding.ts';
+import { answerPermissionRequests } from './permissions.ts';
+import { answerServicesPorts } from './services-ports.ts';
+
+export interface PageRequestOptions
+  extends ChooseDirectoryOptions, ComputeControlOptions, ImportRequestOptions {
+  /** Hears only the application's own pages, so that no request has to ask who sends it. */
+  readonly shell: Shell;
+  readonly log: DiagnosticsLog;
+  readonly registry: ProjectRootRegistry;
+  readonly services: ServicesBroker;
+}
+
+/** The machines' host comes with a later version. */
+const machinesDisabledMessage = 'This version of Qiv can’t work with machines.';
+
+/** Does for pages what they may not do themselves. */
+export function answerPages(options: PageRequestOptions): void {
+  const { shell, services } = options;
+  answerServicesPorts({ ...options, machinesDisabledMessage });
+  answerAgentHostAttachments(options);
+  answerMachineBindings({ ...options, machinesDisabledMessage });
+  answerPermissionRequests(shell, services);
+  answerDirectoryRequests(options);
+  answerImportRequests(options);
+  answerComputeControl(options);
+  shell.handle(generatedImageChannel, (_page, path) => readGeneratedImage(path, homedir()));
+}

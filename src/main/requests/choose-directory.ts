@@ -1,0 +1,82 @@
+import { statSync } from 'node:fs';
+import { dirname, isAbsolute } from 'node:path';
+import { isPlainRecord } from '@zorlen/core';
+import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
+import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
+import { chooseDirectoryChannel, directoryGrantsChannel } from '../../preload/request-channels.ts';
+import { isAtOrBelow, realPathOf } from '../admission/paths.ts';
+import type { ProjectRootRegistry } from '../admission/roots.ts';
+
+export interface ChooseDirectoryOptions {
+  readonly shell: Pick<Shell, 'dialogs' | 'handle'>;
+  readonly log: Pick<DiagnosticsLog, 'log'>;
+  readonly registry: Pick<ProjectRootRegistry, 'admit'>;
+  /** The application's own data, which no project may hold. */
+  readonly authorityDirectory: string;
+  /** Answers in place of the person. */
+  readonly seededPick?: string;
+  /** Tells the services host which roots are trusted now. */
+  publishRoots(): void;
+  /** All pages of the application. */
+  pages(): readonly ShellWindow[];
+}
+
+/** Lets a person choose a folder to work in, which is trusted from then on. */
+export function answerDirectoryRequests(options: ChooseDirectoryOptions): void {
+  const { shell, log, registry, authorityDirectory, seededPick, publishRoots, pages } = options;
+  const lastDirectoryById = new Map<unknown, string>();
+
+  shell.handle(chooseDirectoryChannel, async (page, payload) => {
+    const { id, defaultPath } = isPlainRecord(payload) ? payload : {};
+    const startIn = nearestExistingDirectory(defaultPath) ?? lastDirectoryById.get(id);
+    const directory = seededPick ?? (await shell.dialogs.folder(startIn ? { startIn } : {}));
+    if (directory === undefined) return undefined;
+    if (typeof id === 'string') lastDirectoryById.set(id, directory);
+    if (overlapsDirectory(directory, authorityDirectory)) {
+      log.log('warn', 'dialog.directory-refused', { reason: 'authority-overlap' });
+      await shell.dialogs.message({ ...refusal, window: page });
+      return undefined;
+    }
+    registry.admit(directory);
+    publishRoots();
+    for (const other of pages()) tellOfGrant(other);
+    const seeded = seededPick !== undefined;
+    log.log('info', 'dialog.directory-admitted', { directory, seeded });
+    return directory;
+  });
+}
+
+const refusal = {
+  type: 'warning',
+  message: 'Qiv can’t use this folder',
+  detail:
+    "This folder contains Qiv's own data, or is inside it. Choose a folder that holds only your projects, such as a folder inside Documents.",
+  buttons: ['OK'],
+} as const;
+
+/** The folder that a page names, or the one above it that is there. */
+function nearestExistingDirectory(path: unknown): string | undefined {
+  if (typeof path !== 'string' || !isAbsolute(path) || path.includes('\0')) return undefined;
+  return isDirectory(path) ? path : nearestExistingDirectory(dirname(path));
+}
+
+function isDirectory(path: string): boolean {
+  try {
+    return statSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}
+
+function overlapsDirectory(one: string, other: string): boolean {
+  const [a, b] = [realPathOf(one), realPathOf(other)];
+  return isAtOrBelow(a, b) || isAtOrBelow(b, a);
+}
+
+function tellOfGrant(page: ShellWindow): void {
+  try {
+    page.post(directoryGrantsChannel, undefined);
+  } catch {
+    // It is gone.
+  }
+}

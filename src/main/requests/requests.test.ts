@@ -1,0 +1,259 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, test, vi } from 'vitest';
+import type { MessageBox } from '@zorlen/desktop-shell';
+import { createMemoryShell } from '@zorlen/desktop-shell/memory';
+import type { MemoryShell, MemoryWindow } from '@zorlen/desktop-shell/memory';
+import { createPageRequests } from '../../preload/request-bridge.ts';
+import type { PageRequests } from '../../preload/request-bridge.ts';
+import { createImportGrants } from '../admission/import-grants.ts';
+import { createOpenFileQueue } from '../admission/open-files.ts';
+import { createProjectRootRegistry } from '../admission/roots.ts';
+import type { ProjectRootRegistry } from '../admission/roots.ts';
+import { ServicesQuiescingError } from '../brokers/services/services.ts';
+import { answerAgentHostAttachments } from './agent-host-attachments.ts';
+import { answerDirectoryRequests } from './choose-directory.ts';
+import { answerImportRequests } from './imports.ts';
+import { answerMachineBindings } from './machine-binding.ts';
+import { answerServicesPorts } from './services-ports.ts';
+
+let folder: string;
+let shell: MemoryShell;
+let registry: ProjectRootRegistry;
+let window: MemoryWindow;
+let page: PageRequests;
+let events: string[];
+const log = { log: (_level: string, event: string) => void events.push(event) };
+const at = (name: string) => join(folder, name);
+const project = () => ({ workspaceRoot: at('box'), projectId: 'one' });
+const own = (attachmentId: string, change = {}) => ({ ...project(), attachmentId, ...change });
+const context = () => ({ ...project(), computeMode: 'off' });
+
+/** What the person chooses next, and what they are told. */
+let choice: string | undefined;
+let startedIn: string | undefined;
+let boxes: MessageBox[];
+
+beforeEach(async () => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'qiv-requests-')));
+  for (const name of ['box', 'lid', 'data/locks']) mkdirSync(at(name), { recursive: true });
+  [events, boxes, choice, startedIn] = [[], [], undefined, undefined];
+  shell = createMemoryShell({
+    page: (bridge) => void (page = createPageRequests(bridge)),
+    dialogs: {
+      async folder({ startIn }) {
+        startedIn = startIn;
+        return choice;
+      },
+      async message(box) {
+        boxes.push(box);
+        return 0;
+      },
+    },
+  });
+  registry = createProjectRootRegistry();
+  registry.admit(at('box'));
+  window = await shell.openWindow({ route: '/', preload: '', arguments: [] });
+});
+afterEach(async () => {
+  await shell.close();
+  rmSync(folder, { recursive: true });
+});
+
+const until = (check: () => void) => vi.waitFor(check, { interval: 5 });
+
+describe('a page that holds agent hosts', () => {
+  let held: string[];
+  beforeEach(() => {
+    held = [];
+    answerAgentHostAttachments({
+      shell,
+      log,
+      registry,
+      services: {
+        retainAgentHost: ({ attachmentId }) => void held.push(attachmentId),
+        releaseAgentHost: async ({ attachmentId }) =>
+          void held.splice(held.indexOf(attachmentId), 1),
+      },
+    });
+  });
+
+  test('lets go of them when it is left, dies or is closed, and not when it stays', async () => {
+    await page.attachAgentHost(own('a'));
+    await page.attachAgentHost(own('b'));
+    await page.detachAgentHost(own('a'));
+    assert.deepEqual(held, ['b']);
+    window.route = '/machines'; // the page shows something else by itself
+    await page.attachAgentHost(own('c'));
+    assert.deepEqual(held, ['b', 'c']);
+    for (const end of ['reload', 'crash', 'reload', 'close'] as const) {
+      await window[end]();
+      await until(() => assert.deepEqual(held, []));
+      if (end === 'reload') await page.attachAgentHost(own('d'));
+      else if (end === 'crash') await window.reload();
+    }
+  });
+
+  test('names a trusted folder, a project and a short id', async () => {
+    await page.attachAgentHost(own('x'.repeat(256)));
+    for (const refused of [
+      own('x'.repeat(257)),
+      own(''),
+      own('a', { projectId: '' }),
+      own('a', { workspaceRoot: at('lid') }),
+      undefined as never,
+    ]) {
+      const message = 'Desktop shell refused invalid agent-host session ownership.';
+      await assert.rejects(page.attachAgentHost(refused), { message });
+    }
+    assert.equal(held.length, 1);
+  });
+});
+
+describe('a port to the services', () => {
+  test('comes with what the concern needs', async () => {
+    const served: unknown[] = [];
+    const connect = (...connection: unknown[]) => {
+      served.push(connection);
+      return shell.createChannel().port1;
+    };
+    answerServicesPorts({ shell, log, registry, services: { connect } });
+    await page.connectService('agentHost', context());
+    await page.connectService('nodeFs', { importOwner: 'somebody else' });
+    await page.connectService('machines');
+    assert.deepEqual(served, [
+      ['agentHost', context()],
+      ['nodeFs', { importOwner: String(window.id) }],
+      ['machines', {}],
+    ]);
+  });
+
+  test('is refused with the reason', async () => {
+    let failure = new Error('No memory.');
+    const connect = () => {
+      throw failure;
+    };
+    const machinesDisabledMessage = 'There are no machines.';
+    answerServicesPorts({ shell, log, registry, services: { connect }, machinesDisabledMessage });
+    for (const [concern, given, code] of [
+      ['terminal' as never, {}, 'services.unknown-concern'],
+      ['machines', {}, machinesDisabledMessage],
+      ['agentHost', { computeMode: 'off' }, 'services.untrusted-root'],
+      ['agentHost', { ...context(), workspaceRoot: at('box-2') }, 'services.untrusted-root'],
+      ['agentHost', { workspaceRoot: at('box') }, 'services.invalid-compute-mode'],
+      ['nodeFs', { root: 1 as never }, 'services.connect-failed'],
+      ['exactMeasurement', {}, 'services.connect-failed'],
+      ['agentHost', context(), 'services.connect-failed'],
+    ] as const) {
+      await assert.rejects(page.connectService(concern, given), { code });
+    }
+    failure = new ServicesQuiescingError();
+    await assert.rejects(page.connectService('nodeFs'), { code: 'services.quiescing' });
+    assert.equal(events.at(-1), 'services.connect-refused-quiescing');
+  });
+});
+
+describe('choosing a folder', () => {
+  let published: number;
+  const answer = (seededPick?: string) =>
+    answerDirectoryRequests({
+      shell,
+      log,
+      registry,
+      authorityDirectory: at('data'),
+      publishRoots: () => void (published += 1),
+      pages: () => [window],
+      ...(seededPick && { seededPick }),
+    });
+  beforeEach(() => {
+    published = 0;
+  });
+
+  test('has it trusted, told to everybody, and offered next time', async () => {
+    answer();
+    let told = 0;
+    page.onFoldersGranted(() => void (told += 1));
+    assert.equal(await page.chooseFolder({ id: 'open' }), undefined);
+    choice = at('lid');
+    assert.equal(await page.chooseFolder({ id: 'open', defaultPath: at('box/new/part') }), choice);
+    assert.equal(startedIn, at('box'));
+    assert.equal(registry.isTrusted(at('lid')), true);
+    await until(() => assert.deepEqual([published, told], [1, 1]));
+    await page.chooseFolder({ id: 'open', defaultPath: `${at('box')}\0` });
+    assert.equal(startedIn, at('lid'));
+    await page.chooseFolder({ id: 'other', defaultPath: 'relative' });
+    assert.equal(startedIn, undefined);
+  });
+
+  test('keeps projects and the application’s own data apart', async () => {
+    answer();
+    for (const refused of [at('data'), at('data/locks'), folder]) {
+      choice = refused;
+      assert.equal(await page.chooseFolder(), undefined);
+      assert.equal(registry.isTrusted(refused), false);
+    }
+    assert.deepEqual([published, boxes.length], [0, 3]);
+    assert.equal(boxes[0]!.message, 'Qiv can’t use this folder');
+  });
+
+  test('needs nobody when the choice was made at the start', async () => {
+    answer(at('lid'));
+    choice = at('data');
+    assert.equal(await page.chooseFolder(), at('lid'));
+  });
+});
+
+test('what a person opened or chose can be imported by the page that asked, until it is closed', async () => {
+  const importGrants = createImportGrants({ publish: () => {}, maxGrants: 10 });
+  const openFiles = createOpenFileQueue({
+    maxFiles: 10,
+    extensions: ['.stl'],
+    maxBytes: 10,
+    grant: (path, owner) => importGrants.mint(path, 'file', owner),
+  });
+  answerImportRequests({ shell, importGrants, openFiles });
+  writeFileSync(at('gear.stl'), 'solid');
+  openFiles.enqueue([at('gear.stl')]);
+  const [gear] = await page.takeOpenedFiles();
+  assert.equal(gear!.name, 'gear.stl');
+  assert.deepEqual(await page.takeOpenedFiles(), []);
+  assert.equal(await page.chooseImport(), undefined);
+  choice = at('lid');
+  assert.equal((await page.chooseImport())!.name, 'lid');
+  assert.deepEqual(
+    importGrants.list().map(({ owner, kind }) => [owner, kind]),
+    [
+      [String(window.id), 'file'],
+      [String(window.id), 'directory'],
+    ],
+  );
+  await page.releaseImports([gear!.grant]);
+  assert.equal(importGrants.list().length, 1);
+  await window.close();
+  assert.equal(importGrants.list().length, 0);
+});
+
+test('a machine is bound with bounded texts, and a failure comes with its code', async () => {
+  const asked: unknown[] = [];
+  const completeMachineBinding = async (binding: unknown) => {
+    asked.push(binding);
+    throw Object.assign(new Error('Wrong code.'), { code: 'WRONG_CODE' });
+  };
+  answerMachineBindings({ shell, services: { completeMachineBinding } });
+  const failed = { status: 'failed', code: 'WRONG_CODE', message: 'Wrong code.' };
+  const binding = { ceremonyId: 'c', accessCode: 'x'.repeat(256) };
+  assert.deepEqual(await page.completeMachineBinding({ ...binding, more: 1 } as never), failed);
+  assert.deepEqual(asked, [binding]);
+  for (const change of [{ address: '' }, { ceremonyId: '' }, { accessCode: 'x'.repeat(257) }]) {
+    await assert.rejects(page.completeMachineBinding({ ...binding, ...change }), /refused invalid/);
+  }
+  const machinesDisabledMessage = 'There are no machines.';
+  answerMachineBindings({ shell, services: { completeMachineBinding }, machinesDisabledMessage });
+  assert.deepEqual(await page.completeMachineBinding(binding), {
+    status: 'failed',
+    code: 'MACHINES_DISABLED',
+    message: machinesDisabledMessage,
+  });
+});

@@ -1,0 +1,111 @@
+import { CodedError, randomUuid } from '@zorlen/core';
+import type { Unsubscribe } from '@zorlen/core';
+import type { PageBridge } from '@zorlen/desktop-shell';
+import type { MachineBinding, PermissionRequest } from '@zorlen/services-frames';
+import {
+  agentHostAttachChannel,
+  agentHostDetachChannel,
+  chooseDirectoryChannel,
+  chooseImportChannel,
+  computeControlChannel,
+  directoryGrantsChannel,
+  generatedImageChannel,
+  hostHandOffChannel,
+  machineBindingChannel,
+  navigateChannel,
+  openedFilesChannel,
+  permissionsChannel,
+  releaseImportsChannel,
+  servicesConnectChannel,
+  servicesPortTag,
+} from './request-channels.ts';
+import type {
+  AgentHostOwnership,
+  ComputeControlRequest,
+  DirectoryRequest,
+  GeneratedImage,
+  HostHandOff,
+  ImportChoice,
+  RendererServicesConcern,
+  ServicesPortAnswer,
+  ServicesPortRequest,
+} from './request-channels.ts';
+
+/** What pages have the main process do for them. Requests that it refuses reject. */
+export interface PageRequests {
+  /**
+   * Gives a port to the application's services; a refusal has its code, "services.quiescing" while the
+   * application may be about to end. For "agentHost", attach first, also after the port has closed.
+   */
+  connectService(
+    concern: RendererServicesConcern,
+    context?: ServicesPortRequest['context'],
+  ): Promise<MessagePort>;
+  attachAgentHost(ownership: AgentHostOwnership): Promise<void>;
+  /** A page that is left detaches by itself. */
+  detachAgentHost(ownership: AgentHostOwnership): Promise<void>;
+  completeMachineBinding(binding: MachineBinding): Promise<unknown>;
+  /** Answers the mode that holds now. */
+  askPermissions(request: PermissionRequest): Promise<string | undefined>;
+  controlComputeStore(request: ComputeControlRequest): Promise<unknown>;
+  /** Has the person choose a folder to work in. Gives nothing when they don't. */
+  chooseFolder(request?: DirectoryRequest): Promise<string | undefined>;
+  onFoldersGranted(handler: () => void): Unsubscribe;
+  /** The files that the person opened with the application, each told once. */
+  takeOpenedFiles(): Promise<ImportChoice[]>;
+  /** Has the person choose a folder to import from. */
+  chooseImport(): Promise<ImportChoice | undefined>;
+  releaseImports(grants: readonly string[]): Promise<void>;
+  readGeneratedImage(path: string): Promise<GeneratedImage>;
+  onNavigate(handler: (route: string) => void): Unsubscribe;
+  onHostHandOff(handler: (host: HostHandOff) => void): Unsubscribe;
+}
+
+export function createPageRequests(bridge: PageBridge): PageRequests {
+  const asking =
+    <Answer>(channel: string) =>
+    (request?: unknown) =>
+      bridge.invoke(channel, request) as Promise<Answer>;
+  const hearing =
+    <Notice>(channel: string) =>
+    (handler: (notice: Notice) => void) =>
+      bridge.on(channel, (value) => handler(value as Notice));
+  return {
+    connectService: (concern, context = {}) => connectService(bridge, concern, context),
+    attachAgentHost: asking(agentHostAttachChannel),
+    detachAgentHost: asking(agentHostDetachChannel),
+    completeMachineBinding: asking(machineBindingChannel),
+    askPermissions: asking(permissionsChannel),
+    controlComputeStore: asking(computeControlChannel),
+    chooseFolder: asking(chooseDirectoryChannel),
+    onFoldersGranted: hearing(directoryGrantsChannel),
+    takeOpenedFiles: asking(openedFilesChannel),
+    chooseImport: asking(chooseImportChannel),
+    releaseImports: asking(releaseImportsChannel),
+    readGeneratedImage: asking(generatedImageChannel),
+    onNavigate: hearing(navigateChannel),
+    onHostHandOff: hearing(hostHandOffChannel),
+  };
+}
+
+function connectService(
+  bridge: PageBridge,
+  concern: RendererServicesConcern,
+  context: ServicesPortRequest['context'],
+): Promise<MessagePort> {
+  const { promise, resolve, reject } = Promise.withResolvers<MessagePort>();
+  const requestId = randomUuid();
+  const stopListening = bridge.on(servicesPortTag, (value, [port]) => {
+    const { requestId: answered, error = 'services.connect-failed' } = value as ServicesPortAnswer;
+    if (answered !== requestId) return;
+    stopListening();
+    if (port) resolve(port);
+    else reject(new CodedError(error, error));
+  });
+  bridge.send(servicesConnectChannel, {
+    requestId,
+    concern,
+    context,
+  } satisfies ServicesPortRequest);
+  return promise;
+}

@@ -1,0 +1,76 @@
+// What pages may ask the main process to do for them, and what it tells them by itself.
+
+import type { ServicesConcern } from '@zorlen/services-frames';
+
+export const agentHostAttachChannel = 'qiv:attach-agent-host';
+export const agentHostDetachChannel = 'qiv:detach-agent-host';
+/** A page's hold on the agent host of a project. The host closes once no page holds it. */
+export interface AgentHostOwnership {
+  readonly workspaceRoot: string;
+  readonly projectId: string;
+  /** Chosen by the page, another one for each of its holds. */
+  readonly attachmentId: string;
+}
+
+export const servicesConnectChannel = 'qiv:connect-services';
+/** The answers come here, each with a port or a refusal. */
+export const servicesPortTag = `${servicesConnectChannel}:port`;
+export const rendererServicesConcerns = [
+  'agentHost',
+  'machines',
+  'nodeFs',
+  'exactMeasurement',
+] as const satisfies readonly (ServicesConcern | 'exactMeasurement')[];
+export type RendererServicesConcern = (typeof rendererServicesConcerns)[number];
+export interface ServicesPortRequest {
+  readonly requestId: string;
+  readonly concern: RendererServicesConcern;
+  readonly context: Readonly<Record<string, string>>;
+}
+export interface ServicesPortAnswer {
+  readonly requestId: string;
+  /** The code of the refusal. */
+  readonly error?: string;
+}
+
+export const machineBindingChannel = 'qiv:complete-machine-binding';
+export const permissionsChannel = 'qiv:permissions';
+export const computeControlChannel = 'qiv:compute-control';
+export interface ComputeControlRequest {
+  readonly projectRoot: string;
+  readonly operation: 'clear' | 'collect' | 'inspect';
+}
+
+export const chooseDirectoryChannel = 'qiv:choose-directory';
+export interface DirectoryRequest {
+  /** The picker that asks. Each begins where its last choice was. */
+  readonly id?: string;
+  readonly defaultPath?: string;
+}
+/** A person granted another folder. */
+export const directoryGrantsChannel = 'qiv:directory-grants-changed';
+
+export const openedFilesChannel = 'qiv:opened-files';
+export const chooseImportChannel = 'qiv:choose-import';
+export const releaseImportsChannel = 'qiv:release-imports';
+/** A file or folder that a person chose, and with what a page can import it over its "nodeFs" port. */
+export interface ImportChoice {
+  readonly grant: string;
+  readonly name: string;
+}
+
+export const generatedImageChannel = 'qiv:generated-image';
+export interface GeneratedImage {
+  /** For people: the file's name with that of its folder. */
+  readonly path: string;
+  readonly bytes: Uint8Array;
+}
+
+/** A link of the application's scheme leads to this route. */
+export const navigateChannel = 'qiv:navigate';
+/** A host on this computer, where the page redeems the code. */
+export const hostHandOffChannel = 'qiv:host-hand-off';
+export interface HostHandOff {
+  readonly origin: string;
+  readonly code: string;
+}
