@@ -4,6 +4,7 @@ import { LateLink } from '../wire/links.ts';
 import type { Invitation } from './invitation.ts';
 import { LocalPorts } from './local-ports.ts';
 import type { FromGuest, ToGuest } from './main-ports.ts';
+import { listenForPages } from './page-listener.ts';
 import { dialSocket, listenOnSocket, newSocketAddress } from './process-sockets.ts';
 
 /** Makes this process or worker thread one that the main process invited. */
@@ -35,7 +36,6 @@ export function joinMainProcess({ mainAddress, folder, key, parentTicket }: Invi
       ports.obey(message);
       return;
     }
-    const { listenForPages } = await import('./page-listener.ts'); // few utilities meet a page
     tell({ type: 'listening', address: await listenForPages(message.origin, ports) });
   }
 }
