@@ -108,6 +108,11 @@ export class KernelHosts {
     return { hostId, port: port1 };
   }
 
+  /** Starts a host ahead of the first request that is resolved to this environment. */
+  prepare(env: ForkResolution['env']): void {
+    this.#spares.ensure(this.#startWith(env));
+  }
+
   /** Ends a host because its user doesn't need it any more. */
   release(hostId: string): void {
     this.#live.get(hostId)?.process.release();

@@ -10,7 +10,7 @@ import type { HostExitRecord, KernelHostControlFrame } from '@zorlen/types';
 import { readRuntimePortRequest } from './fork-context.ts';
 import type { RuntimePortRequest } from './fork-context.ts';
 import { KernelHosts } from './kernel-hosts.ts';
-import type { KernelHostOptions } from './kernel-hosts.ts';
+import type { ForkResolution, KernelHostOptions } from './kernel-hosts.ts';
 
 export interface RuntimeMainOptions extends KernelHostOptions {
   /** Hears only the pages that may have kernel hosts. */
@@ -23,6 +23,8 @@ export interface RuntimeBroker {
     readonly purpose: 'main-process-client';
     readonly context: unknown;
   }): RuntimeConnection;
+  /** Has a host ready before the first request that is resolved to this environment. */
+  prepare(env: ForkResolution['env']): void;
   /** Tells every kernel host, also those to come. */
   post(frame: KernelHostControlFrame): void;
   dispose(): void;
@@ -61,6 +63,10 @@ export function registerRuntimeMain({ pages, ...options }: RuntimeMainOptions): 
       const { hostId, port } = hosts.spawn(context, (_hostId, exit) => resolve(exit));
       return { port, closed, dispose: () => hosts.release(hostId) };
     },
+    prepare(env) {
+      refuseAfterDispose();
+      hosts.prepare(env);
+    },
     post(frame) {
       refuseAfterDispose();
       hosts.post(frame);
@@ -84,8 +90,7 @@ export function registerRuntimeMain({ pages, ...options }: RuntimeMainOptions): 
     let spawned: ReturnType<KernelHosts['spawn']> | undefined;
     try {
       spawned = hosts.spawn(context, (hostId, exit) => {
-        owners.delete(hostId);
-        tell(page, runtimeHostExitTag, { hostId, ...exit });
+        if (owners.delete(hostId)) tell(page, runtimeHostExitTag, { hostId, ...exit });
       });
       const { hostId, port } = spawned;
       page.post(runtimePortTag, { hostId, requestId }, [port]);
@@ -111,7 +116,11 @@ export function registerRuntimeMain({ pages, ...options }: RuntimeMainOptions): 
     if (watched.has(page)) return;
     watched.add(page);
     const releaseHosts = () => {
-      for (const [hostId, owner] of owners) if (owner === page) hosts.release(hostId);
+      for (const [hostId, owner] of owners) {
+        if (owner !== page) continue;
+        owners.delete(hostId); // nobody is left to tell
+        hosts.release(hostId);
+      }
     };
     page.on('gone', releaseHosts).on('closed', releaseHosts);
   }
