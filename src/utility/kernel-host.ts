@@ -12,4 +12,6 @@ const [{ parentPort }, { serveUtilityRuntime }] = await Promise.all([
 ]);
 serveUtilityRuntime(parentPort);
 
-flushCompileCache(); // a host is killed in the end, and then writes nothing
+// A host is killed in the end, and then writes nothing. What its first model needed is loaded later.
+flushCompileCache();
+setTimeout(flushCompileCache, 5000).unref();

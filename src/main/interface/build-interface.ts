@@ -14,7 +14,7 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
   const { build } = await import('esbuild');
   const clientRoot = join(folder, 'client');
   const preload = join(folder, 'preload.js');
-  const common = { bundle: true, sourcemap: 'inline', logLevel: 'silent' } as const;
+  const common = { bundle: true, logLevel: 'silent' } as const;
   await Promise.all([
     cp(sourcePath('client/public'), clientRoot, { recursive: true }),
     build({
@@ -22,12 +22,14 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
       entryPoints: [sourcePath('client/src/index.ts')],
       outfile: join(clientRoot, 'index.js'),
       format: 'esm',
+      sourcemap: 'linked', // within the script it would take longer to read than the script
     }),
     build({
       ...common,
       entryPoints: [sourcePath('src/preload/page.ts')],
       outfile: preload,
       format: 'iife',
+      sourcemap: 'inline',
     }),
   ]);
   return { clientRoot, preload };
