@@ -17,4 +17,4 @@ test('a model is built and shown, and again after its kernel host was killed', a
   execFileSync('pkill', ['-9', '-P', String(app.pid), '-f', 'qiv-runtime-host']);
   await app.until(`document.querySelector('#status').textContent.includes('started again')`);
   expect(await app.inPage(partsShown)).toMatch(/ Bracket$/);
-});
+}, 60_000); // three starts of processes, perhaps on a busy machine
