@@ -1,3 +1,4 @@
+export { onAbort, untilAborted } from './aborts.ts';
 export { assertBoundedJson, cloneBoundedJson, type BoundedJsonLimits } from './bounded-json.ts';
 export { concatBytes, sameBytes } from './bytes.ts';
 export { canonicalJson } from './canonical-json.ts';
@@ -9,7 +10,7 @@ export {
   sha256Hex,
   type ContentDigest,
 } from './digests.ts';
-export { CodedError, codeOf, messageOf } from './errors.ts';
+export { CodedError, codeOf, messageOf, stableErrorCode } from './errors.ts';
 export { matchesGlob } from './globs.ts';
 export { randomUuid } from './ids.ts';
 export {
@@ -38,4 +39,5 @@ export {
   type JsonObject,
   type JsonValue,
 } from './strict-json.ts';
+export { after, every } from './timers.ts';
 export { Topic, type TopicOptions, type Unsubscribe } from './topic.ts';

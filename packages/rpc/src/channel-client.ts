@@ -1,4 +1,4 @@
-import { CodedError, getOwn, type Unsubscribe } from '@zorlen/core';
+import { CodedError, getOwn, onAbort, type Unsubscribe } from '@zorlen/core';
 import type { z } from 'zod';
 import { ChannelClosedError, Closing, type ChannelCloseInfo } from './channel-close.ts';
 import type { ChannelPort, TransferList } from './channel-port.ts';
@@ -413,10 +413,4 @@ function take<Open extends { readonly forgetSignal: Unsubscribe }>(
   open.delete(id);
   entry.forgetSignal();
   return entry;
-}
-
-function onAbort(signal: AbortSignal | undefined, handler: (reason: unknown) => void): Unsubscribe {
-  const listener = (): void => handler(signal?.reason);
-  signal?.addEventListener('abort', listener, { once: true });
-  return () => signal?.removeEventListener('abort', listener);
 }

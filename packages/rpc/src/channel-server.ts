@@ -1,7 +1,14 @@
-import { CodedError, getOwn, isPlainRecord, type Unsubscribe } from '@zorlen/core';
+import {
+  after,
+  CodedError,
+  every,
+  getOwn,
+  isPlainRecord,
+  onAbort,
+  type Unsubscribe,
+} from '@zorlen/core';
 import { ChannelClosedError, Closing, type ChannelCloseInfo } from './channel-close.ts';
 import type { ChannelPort, TransferList } from './channel-port.ts';
-import { unrefTimer } from './liveness.ts';
 import { estimateOwnedBytes } from './owned-bytes.ts';
 import type { ProtocolSchemas } from './protocol-schemas.ts';
 import { defaultInitialStreamCredits, defaultMaxStreamOwnedBytes } from './stream-flow-control.ts';
@@ -114,13 +121,11 @@ class WireServer implements ChannelServer {
     this.#impl = impl;
     this.#post({ v: wireVersion, k: 'lh', o: 1, d: hello });
 
-    const keepalive = setInterval(
-      () => this.#post({ v: wireVersion, k: 'lk' }),
-      options.keepaliveInterval ?? defaultKeepaliveInterval,
+    const stopKeepalive = every(options.keepaliveInterval ?? defaultKeepaliveInterval, () =>
+      this.#post({ v: wireVersion, k: 'lk' }),
     );
-    unrefTimer(keepalive);
     this.#closing.onClose((info) => {
-      clearInterval(keepalive);
+      stopKeepalive();
       const closed = new ChannelClosedError(info);
       for (const controller of this.#calls.values()) controller.abort(closed);
       for (const { controller } of this.#streams.values()) controller.abort(closed);
@@ -160,7 +165,7 @@ class WireServer implements ChannelServer {
     } finally {
       this.#closing.settle({ code: 'CLOSED', reason });
       // A client that hears the goodbye closes its port, which proves that the goodbye arrived.
-      unrefTimer(setTimeout(this.#stopWaiting, byeFlushTimeout));
+      after(byeFlushTimeout, this.#stopWaiting);
     }
   }
 
@@ -287,8 +292,7 @@ async function pump({
     window.abandon();
     events.return?.().catch(() => undefined); // nobody is left to hear of it
   };
-  signal.addEventListener('abort', stop, { once: true });
-  if (signal.aborted) stop();
+  onAbort(signal, stop);
 
   while (!signal.aborted) {
     const next = await events.next();

@@ -1,3 +1,5 @@
+import { after } from '@zorlen/core';
+
 export interface Liveness {
   /** A message arrived, whatever it was. */
   heard(): void;
@@ -16,12 +18,11 @@ export function watchLiveness({
 }): Liveness {
   let lastFrameAt: number | undefined;
   let forgaveFreeze = false;
-  let timer: ReturnType<typeof setTimeout>;
+  let stop: () => void;
 
   const schedule = (delay: number): void => {
     const dueAt = performance.now() + delay;
-    timer = setTimeout(() => check(dueAt), delay);
-    unrefTimer(timer);
+    stop = after(delay, () => check(dueAt));
   };
   const check = (dueAt: number): void => {
     const now = performance.now();
@@ -42,11 +43,6 @@ export function watchLiveness({
       lastFrameAt = performance.now();
       forgaveFreeze = false;
     },
-    stop: () => clearTimeout(timer),
+    stop: () => stop(),
   };
-}
-
-/** Lets the process end while the timer runs. A page's timers are numbers and need no such thing. */
-export function unrefTimer(timer: unknown): void {
-  (timer as { unref?: () => void }).unref?.();
 }

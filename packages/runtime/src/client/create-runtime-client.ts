@@ -1,4 +1,4 @@
-import { Topic, type Unsubscribe } from '@zorlen/core';
+import { Topic, untilAborted, type Unsubscribe } from '@zorlen/core';
 import type { CapabilitiesManifest, CapabilityRoute } from '../contracts/capabilities.ts';
 import { signalDocumentAbort } from '../contracts/document-abort.ts';
 import type {
@@ -270,8 +270,7 @@ class HostClient implements RuntimeClient {
   }
 
   #untilTermination<Value>(pending: Promise<Value>): Promise<Value> {
-    const { signal } = this.#termination;
-    return waitWithAbort(pending, signal, () => signal.reason);
+    return untilAborted(pending, this.#termination.signal);
   }
 
   #entryFormat(filename: string): string | undefined {

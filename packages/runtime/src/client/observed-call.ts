@@ -1,11 +1,10 @@
-import { randomUuid } from '@zorlen/core';
+import { after, onAbort, randomUuid } from '@zorlen/core';
 import { OperationAbortedError, OperationTimeoutError } from '../contracts/operation-errors.ts';
 import type { ClientOperationObserver } from './operations/operation-observer.ts';
 import type { OperationResult } from './operations/operation-outcome.ts';
 import type { AttemptFacts } from './operations/operation-record.ts';
-import { after } from './timers.ts';
 import { leaveToTermination } from './transports/leave-to-termination.ts';
-import { onAbort, type WaitOptions } from './waiting.ts';
+import type { WaitOptions } from './waiting.ts';
 
 /** A call that has a deadline and a record. */
 export interface ObservedCall<Result> extends WaitOptions {
@@ -60,7 +59,7 @@ export async function runObservedCall<
       fail(new OperationAbortedError());
       cancellation.abort();
     }),
-    onAbort(termination, () => fail(termination.reason)),
+    onAbort(termination, fail),
   ];
   if (timeout > 0) {
     const expire = (): void => {

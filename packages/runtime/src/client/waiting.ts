@@ -1,4 +1,4 @@
-import type { Topic, Unsubscribe } from '@zorlen/core';
+import { onAbort, untilAborted, type Topic, type Unsubscribe } from '@zorlen/core';
 import { OperationAbortedError } from '../contracts/operation-errors.ts';
 
 export interface WaitOptions {
@@ -6,24 +6,12 @@ export interface WaitOptions {
   readonly signal?: AbortSignal | undefined;
 }
 
-/** Runs the handler when the signal aborts, at once if it already has. */
-export function onAbort(signal: AbortSignal | undefined, handler: () => void): Unsubscribe {
-  if (signal?.aborted) handler();
-  else signal?.addEventListener('abort', handler, { once: true });
-  return () => signal?.removeEventListener('abort', handler);
-}
-
-/** The outcome of what is pending, unless the signal aborts first. */
+/** The outcome of what is pending, unless its caller leaves first. */
 export function waitWithAbort<Value>(
   pending: Promise<Value>,
   signal: AbortSignal | undefined,
-  abortError: () => unknown = () => new OperationAbortedError(),
 ): Promise<Value> {
-  if (!signal) return pending;
-  const { promise, resolve, reject } = Promise.withResolvers<Value>();
-  const forgetSignal = onAbort(signal, () => reject(abortError()));
-  pending.then(resolve, reject).finally(forgetSignal);
-  return promise;
+  return untilAborted(pending, signal, () => new OperationAbortedError());
 }
 
 /** Subscribes until the signal aborts. */

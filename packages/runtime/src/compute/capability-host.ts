@@ -1,5 +1,4 @@
-import { messageOf } from '@zorlen/core';
-import { waitWithAbort } from '../client/waiting.ts';
+import { messageOf, untilAborted } from '@zorlen/core';
 import { digestAction } from './canonical-action.ts';
 import type {
   ActionDigest,
@@ -149,7 +148,7 @@ class StoringHost implements ComputeCapabilityHost {
     const actionDigest = digestAction({ action });
     let generation: number;
     try {
-      generation = await waitWithAbort(this.#reach(actionDigest), signal, () => signal.reason);
+      generation = await untilAborted(this.#reach(actionDigest), signal);
     } catch (error) {
       if (signal.aborted || policy === 'required') throw error;
       this.#reportOnce(`Computed results are not reused: ${messageOf(error)}`);

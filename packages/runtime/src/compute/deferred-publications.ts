@@ -1,5 +1,4 @@
-import { createSerialQueue, messageOf } from '@zorlen/core';
-import { waitWithAbort } from '../client/waiting.ts';
+import { createSerialQueue, messageOf, untilAborted } from '@zorlen/core';
 import type { ActionDigest } from './contract.ts';
 import type { PublicationTask } from './reuse-service.ts';
 
@@ -135,11 +134,7 @@ export class DeferredPublications {
       entry.startedAt ??= performance.now();
       try {
         // An encoder needn't know of the signal.
-        const outcome = await waitWithAbort(
-          entry.task.run({ signal }),
-          signal,
-          () => signal.reason,
-        );
+        const outcome = await untilAborted(entry.task.run({ signal }), signal);
         if (outcome.status === 'skipped') this.#settle(entry, 'skipped', outcome.reason);
         else this.#settleStored(entry);
       } catch (error) {

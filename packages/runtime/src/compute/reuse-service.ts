@@ -1,5 +1,4 @@
-import { messageOf, type ContentDigest } from '@zorlen/core';
-import { waitWithAbort } from '../client/waiting.ts';
+import { messageOf, untilAborted, type ContentDigest } from '@zorlen/core';
 import { canonicalizeComputeAction, digestAction } from './canonical-action.ts';
 import type {
   ActionDigest,
@@ -85,7 +84,7 @@ export function createComputeReuseService(options: ComputeReuseOptions): Compute
     flight.waiters += 1;
     try {
       const pending = forwardPending(options, flight.result, evaluation, signal);
-      return await waitWithAbort(pending, signal, () => signal.reason);
+      return await untilAborted(pending, signal);
     } finally {
       flight.waiters -= 1;
       if (flight.waiters === 0 && flights.get(key) === flight) {

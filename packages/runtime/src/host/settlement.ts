@@ -1,4 +1,4 @@
-import { stableErrorCode } from '../client/operations/stable-error-code.ts';
+import { stableErrorCode } from '@zorlen/core';
 import type { KernelFailure } from '../contracts/results.ts';
 import type { OperationRoot, OperationSettlement } from './state.ts';
 import { isTimeout } from './stop-reasons.ts';

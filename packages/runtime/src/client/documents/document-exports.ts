@@ -1,4 +1,4 @@
-import { randomUuid } from '@zorlen/core';
+import { onAbort, randomUuid } from '@zorlen/core';
 import { abortReason, type DocumentAbortTarget } from '../../contracts/document-abort.ts';
 import type {
   DeliveredDocumentExport,
@@ -10,7 +10,6 @@ import { OperationAbortedError } from '../../contracts/operation-errors.ts';
 import type { SettleReason } from '../operations/operation-outcome.ts';
 import type { ClientOperationAttempt } from '../operations/operation-record.ts';
 import { takeFiles } from '../taken-files.ts';
-import { onAbort } from '../waiting.ts';
 import type { DocumentSession } from './document-session.ts';
 import type { OpenDocument } from './open-document.ts';
 import type { ExportOptions } from './runtime-document.ts';

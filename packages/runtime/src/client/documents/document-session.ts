@@ -1,3 +1,4 @@
+import { after } from '@zorlen/core';
 import type { CapabilityRoute } from '../../contracts/capabilities.ts';
 import {
   abortReason,
@@ -14,7 +15,6 @@ import {
   renderOperationId,
 } from '../operations/operation-ids.ts';
 import type { SettleReason } from '../operations/operation-outcome.ts';
-import { after } from '../timers.ts';
 import type { RuntimeChannel, TakeBytes } from '../transports/runtime-transport.ts';
 import { HostLink } from './host-link.ts';
 import { OpenDocument, type DocumentInput } from './open-document.ts';

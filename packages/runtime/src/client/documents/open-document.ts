@@ -1,4 +1,4 @@
-import { randomUuid, type Unsubscribe } from '@zorlen/core';
+import { onAbort, randomUuid, type Unsubscribe } from '@zorlen/core';
 import { abortReason } from '../../contracts/document-abort.ts';
 import type { DocumentExportResult } from '../../contracts/document-protocol/calls.ts';
 import type {
@@ -12,7 +12,7 @@ import { evaluateOperationId, pendingOperationId } from '../operations/operation
 import type { SettleReason } from '../operations/operation-outcome.ts';
 import type { AttemptFacts } from '../operations/operation-record.ts';
 import { withStagedFiles } from '../runtime-source.ts';
-import { onAbort, type WaitOptions } from '../waiting.ts';
+import type { WaitOptions } from '../waiting.ts';
 import type { CurrentValue } from './current-value.ts';
 import { DocumentDescription } from './document-description.ts';
 import { DocumentExports } from './document-exports.ts';

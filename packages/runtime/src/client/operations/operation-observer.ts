@@ -1,6 +1,5 @@
-import { Topic } from '@zorlen/core';
+import { after, Topic } from '@zorlen/core';
 import type { OperationFacts } from '../../contracts/operation-facts.ts';
-import { after } from '../timers.ts';
 import type { OperationOutcome, SettleReason } from './operation-outcome.ts';
 import {
   recordOf,

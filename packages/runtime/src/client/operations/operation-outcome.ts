@@ -1,9 +1,9 @@
+import { stableErrorCode } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
 import { OperationAbortedError, OperationTimeoutError } from '../../contracts/operation-errors.ts';
 import { readResourceLimit, type ReachedLimit } from '../resource-limit.ts';
 import { RuntimeTerminatedError } from '../runtime-terminated-error.ts';
 import type { HostExitDetail, RuntimeCloseRecord } from '../transports/runtime-transport.ts';
-import { stableErrorCode } from './stable-error-code.ts';
 
 /** Why nobody waits for an operation any more. */
 export type SettleReason =

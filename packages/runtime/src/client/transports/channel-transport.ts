@@ -1,3 +1,4 @@
+import { after } from '@zorlen/core';
 import { ChannelClosedError, createChannelClient, type ChannelPort } from '@zorlen/rpc';
 import type { HostExitRecord } from '@zorlen/types';
 import {
@@ -5,7 +6,6 @@ import {
   validateProtocolHeader,
 } from '../../contracts/document-protocol/protocol.ts';
 import type { RuntimeMemoryHandle } from '../../contracts/memory-handle.ts';
-import { after } from '../timers.ts';
 import type {
   HostExitDetail,
   RuntimeChannel,

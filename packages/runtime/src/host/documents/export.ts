@@ -1,5 +1,4 @@
-import type { JsonObject } from '@zorlen/core';
-import { onAbort, waitWithAbort } from '../../client/waiting.ts';
+import { onAbort, untilAborted, type JsonObject } from '@zorlen/core';
 import type { Dependency } from '../../contracts/dependencies.ts';
 import type {
   DocumentExportRequest,
@@ -47,14 +46,14 @@ export function createExports(
 
     const controller = new AbortController();
     const { signal } = controller;
-    const forgetCall = onAbort(callSignal, () => controller.abort(callSignal?.reason));
+    const forgetCall = onAbort(callSignal, (reason) => controller.abort(reason));
     const leave = enterOperation(state, controller, { names: [operationId], owners: [document] });
     const pin = pinLastingEvaluation(state, document, () => {
       document.inputs = document.committedInputs;
       scheduleDocumentEvaluation(document);
     });
     try {
-      const evaluation = await waitWithAbort(pin.evaluation, signal, () => signal.reason);
+      const evaluation = await untilAborted(pin.evaluation, signal);
       return await lane.enqueueOperation(
         () => exportEvaluation(work, { document, evaluation, request, controller }),
         signal,

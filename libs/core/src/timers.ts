@@ -1,0 +1,21 @@
+// Timers that keep no process alive. The answer of each calls it off.
+
+/** Timers count to this many milliseconds; a longer delay would fire at once. */
+const longestDelay = 2 ** 31 - 1;
+
+export function after(milliseconds: number, task: () => void): () => void {
+  const timer = setTimeout(task, Math.min(milliseconds, longestDelay));
+  letProcessEnd(timer);
+  return () => clearTimeout(timer);
+}
+
+export function every(milliseconds: number, task: () => void): () => void {
+  const timer = setInterval(task, Math.min(milliseconds, longestDelay));
+  letProcessEnd(timer);
+  return () => clearInterval(timer);
+}
+
+/** A page's timers are numbers, and a page ends without asking them. */
+function letProcessEnd(timer: unknown): void {
+  (timer as { unref?: () => void }).unref?.();
+}
