@@ -19,10 +19,11 @@ export function admitParameterDeclaration(value: unknown): ParameterDeclaration 
   const declaration: unknown = cloneBoundedJson(value, parameterLimits);
   assertDeclarationShape(declaration);
   const { schema, resources = {}, defaults } = declaration;
-  const documents = [...Object.entries(resources), [rootResource, schema] as const];
-  for (const [uri, document] of documents) refuseAuthoredClaims(document, uri);
+  refuseAuthoredClaims(schema, rootResource);
+  for (const [uri, document] of Object.entries(resources)) refuseAuthoredClaims(document, uri);
   const { bindings } = deriveTables(declaration, admissionSource);
-  for (const [uri, document] of documents) validateSchema(document, resources, uri);
+  for (const [uri, document] of Object.entries(resources)) validateSchema(document, resources, uri);
+  validateSchema(schema, resources, rootResource);
   const [first, ...others] = prepareValueCheck(declaration, bindings)(defaults);
   if (first) throw new ParameterAdmissionError([first, ...others]);
   return deepFreeze(declaration);

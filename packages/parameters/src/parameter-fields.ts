@@ -83,9 +83,8 @@ export function parameterFieldAt(
   const expanded = expandImports(documents.schema, documents.resources);
   let places = rootPlaces(expanded);
   for (const segment of segments) {
-    const members = membersOf(places);
-    const items = isArrayIndex(segment) ? members.get('*') : undefined;
-    places = withRelatedPlaces(expanded, [...(members.get(segment) ?? []), ...(items ?? [])]);
+    const starts = places.flatMap((place) => memberPlaces(place, segment));
+    places = withRelatedPlaces(expanded, starts);
   }
   return places.length > 0 ? { pointer, places } : undefined;
 }
@@ -96,20 +95,37 @@ function rootPlaces(expanded: ExpandedSchema): SchemaPlace[] {
   ]);
 }
 
-/** The schemas of each property, by its name, and those of an array's items, by "*". */
+/** The schemas of properties by their names, of a tuple's items by their indices, and of an array's by "*". */
 function membersOf(places: readonly SchemaPlace[]): Map<string, SchemaPlace[]> {
   const members = new Map<string, SchemaPlace[]>();
   const add = (segment: string, found: readonly SchemaPlace[]) => {
     if (found.length > 0) members.set(segment, [...(members.get(segment) ?? []), ...found]);
   };
   for (const place of places) {
-    const properties = memberAt(place.node, 'properties');
-    for (const name of isPlainRecord(properties) ? Object.keys(properties) : []) {
-      add(name, placeWithin(place, 'properties', name));
+    for (const [segment, name] of propertiesOf(place.node)) {
+      add(segment, placeWithin(place, 'properties', name));
     }
     add('*', placeWithin(place, 'items'));
   }
   return members;
+}
+
+/** The names of a node's properties, each after the segment that it has in the values. */
+function propertiesOf({ type, tuple, properties }: PlainRecord): [segment: string, name: string][] {
+  if (type === 'tuple' && Array.isArray(tuple)) {
+    return tuple.map((name, index) => [String(index), String(name)]);
+  }
+  const names = isPlainRecord(properties) ? Object.keys(properties) : [];
+  return names.map((name) => [name, name]);
+}
+
+/** What a schema says about one member, which it may know only as one of many. */
+function memberPlaces(place: SchemaPlace, segment: string): SchemaPlace[] {
+  const members = membersOf([place]);
+  const items = isArrayIndex(segment) ? members.get('*') : undefined;
+  const known = [...(members.get(segment) ?? []), ...(items ?? [])];
+  if (known.length > 0 || segment === '*') return known;
+  return [...placeWithin(place, 'additionalProperties'), ...placeWithin(place, 'values')];
 }
 
 /** Adds all that speaks about the same values: the types that are referred to, and combined schemas. */

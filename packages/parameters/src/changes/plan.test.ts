@@ -23,6 +23,12 @@ const manifest = await compileParameterManifest(
         steps: { type: 'integer' },
         label: { type: ['string', 'null'] },
         holes: { type: 'array', items: { type: 'object', properties: { d: { type: 'double' } } } },
+        span: {
+          type: 'tuple',
+          tuple: ['from', 'to'],
+          properties: { to: { type: 'double', unit: 'mm' }, from: { type: 'string' } },
+        },
+        counts: { type: 'object', additionalProperties: { type: 'integer' } },
       },
       {
         defaults: { width: 10, steps: 30, holes: [{ d: 1 }, { d: 2 }] },
@@ -65,6 +71,8 @@ test.for<[before: ParameterRecord, operation: ParameterOperation, after: Paramet
   // The rest of the model's default list comes along.
   [recordOf({}), set('/holes/1/d', 5), recordOf({ holes: [{ d: 1 }, { d: 5 }] })],
   [recordOf({ holes: [{ d: 3 }] }), set('/holes/0/d', 5), recordOf({ holes: [{ d: 5 }] })],
+  [recordOf({ span: ['a', 3] }), type('/span/1', '5 cm'), recordOf({ span: ['a', 50] })],
+  [recordOf({ counts: { a: 1 } }), set('/counts/b', 5), recordOf({ counts: { a: 1, b: 5 } })],
   [
     recordOf({}),
     { kind: 'batch', group: 'a', edits: [set('/width', 20), type('/steps', '4 cm')] },
@@ -116,6 +124,7 @@ test.for<
   [recordOf({}), type('/width', '2 s'), 'DIMENSION_MISMATCH', /dimension/],
   [recordOf({}), type('/label', '2'), 'SEMANTICS_UNRESOLVED', /semantics/],
   [recordOf({}), set('/height', 1), 'UNKNOWN_FIELD', /get_parameters/],
+  [recordOf({ span: ['a', 3] }), set('/span/to', 1), 'UNKNOWN_FIELD', /get_parameters/],
   [recordOf({}), set('/holes', []), 'NON_SCALAR_FIELD', /single value/],
   [recordOf({ holes: [{ d: 1 }] }), set('/holes/1/d', 5), 'INVALID_POINTER', /absent array item/],
   [

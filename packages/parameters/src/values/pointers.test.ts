@@ -19,6 +19,7 @@ test.for<[tree: JsonObject, pointer: string, written: JsonObject | string]>([
   [{}, '', 'Parameter pointer is invalid.'],
   [{}, 'a', 'Parameter pointer is invalid.'],
   [{ a: 3 }, '/a/b', 'Parameter pointer crosses a non-object value.'],
+  [{ a: null }, '/a/b', 'Parameter pointer crosses a non-object value.'],
   [{ a: [0] }, '/a/1', 'Parameter pointer addresses an absent array item.'],
   [{ a: [0] }, '/a/-', 'Parameter pointer addresses an absent array item.'],
   [{ a: [0] }, '/a/1/b', 'Parameter pointer crosses an absent array item.'],

@@ -26,7 +26,7 @@ export function setPointer(tree: JsonObject, pointer: string, value: JsonValue):
 }
 
 function withValue(
-  container: JsonValue,
+  container: JsonValue = {},
   [segment = '', ...rest]: readonly string[],
   value: JsonValue,
 ): JsonValue {
@@ -43,7 +43,7 @@ function withValue(
   }
   if (!isPlainRecord(container)) throw invalidPointer('crosses a non-object value');
   const copy: Record<string, JsonValue> = { ...(container as JsonObject) };
-  setOwn(copy, segment, isLast ? value : withValue(getOwn(copy, segment) ?? {}, rest, value));
+  setOwn(copy, segment, isLast ? value : withValue(getOwn(copy, segment), rest, value));
   return copy;
 }
 

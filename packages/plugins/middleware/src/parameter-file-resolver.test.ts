@@ -76,9 +76,9 @@ test('lays the saved values over the defaults and under those of the caller', as
   const saved = recordOf({ width: '2 cm', hole: { depth: 5 } });
   const inForce = { width: 20, label: 'a', hole: { depth: 5, radius: 2 } };
   expect((await build(saved)).parameters).toEqual(inForce);
-  const given = { width: '1 in', hole: { radius: 7 } };
+  const given = { width: '1 [in_i]', hole: { radius: 7 } };
   expect((await build(saved, given)).parameters).toEqual({
-    width: '1 in',
+    width: '1 [in_i]',
     label: 'a',
     hole: { depth: 5, radius: 7 },
   });
