@@ -22,7 +22,7 @@ export {
   resolvePointer,
 } from './json-pointer.ts';
 export { createSerialQueue, mapInLanes } from './lanes.ts';
-export { deepFreeze, getOwn, isPlainRecord, setOwn, type PlainRecord } from './records.ts';
+export { deepFreeze, getOwn, isPlainRecord, layOver, setOwn, type PlainRecord } from './records.ts';
 export {
   assertRootedPath,
   fileNameOf,

@@ -28,6 +28,20 @@ export function setOwn<T>(record: Record<string, T>, key: string, value: T): voi
   }
 }
 
+/** Lays one record over another, member by member. Lists and single values are replaced as a whole. */
+export function layOver<T>(
+  base: Readonly<Record<string, T>>,
+  over: Readonly<Record<string, T>>,
+): Record<string, T> {
+  const merged = { ...base };
+  for (const [key, value] of Object.entries(over)) {
+    const below = getOwn(base, key);
+    const areRecords = isPlainRecord(below) && isPlainRecord(value);
+    setOwn(merged, key, areRecords ? (layOver<unknown>(below, value) as T) : value);
+  }
+  return merged;
+}
+
 /** Freezes a tree of records and lists. Whatever is frozen already counts as done below it too. */
 export function deepFreeze<T>(value: T): T {
   const open: unknown[] = [value];

@@ -36,7 +36,7 @@ export {
   type ParameterField,
   type SchemaPlace,
 } from './parameter-fields.ts';
-export { admitParameterValues, layOver } from './parameter-values.ts';
+export { admitParameterValues } from './parameter-values.ts';
 export { defaultParameterRecord } from './record/record-schema.ts';
 export {
   parameterEntryPath,

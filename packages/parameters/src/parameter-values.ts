@@ -1,11 +1,9 @@
 import {
   assertBoundedJson,
-  getOwn,
   isAtOrBelow,
   isPlainRecord,
-  setOwn,
+  layOver,
   type JsonObject,
-  type JsonValue,
 } from '@zorlen/core';
 import type { ParameterDiagnostic, ParameterManifest } from '@zorlen/types';
 import { ParameterAdmissionError, refuse } from './admission-error.ts';
@@ -64,15 +62,4 @@ function valueCheckOf(manifest: ParameterManifest): ValueCheck {
   // Only what can't change any more keeps its check.
   if (Object.isFrozen(manifest)) preparedChecks.set(manifest, check);
   return check;
-}
-
-/** The values that a model runs with: lists and single values replace the defaults, objects complete them. */
-export function layOver(defaults: JsonObject, values: JsonObject): JsonObject {
-  const merged: Record<string, JsonValue> = { ...defaults };
-  for (const [key, value] of Object.entries(values)) {
-    const below = getOwn(defaults, key);
-    const areObjects = isPlainRecord(below) && isPlainRecord(value);
-    setOwn(merged, key, areObjects ? layOver(below as JsonObject, value as JsonObject) : value);
-  }
-  return merged;
 }

@@ -1,7 +1,6 @@
-import { escapeSegment, getOwn, type JsonObject, type JsonValue } from '@zorlen/core';
+import { escapeSegment, getOwn, layOver, type JsonObject, type JsonValue } from '@zorlen/core';
 import type { ParameterGroup, ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { resolveParameterBinding } from '../binding-lookup.ts';
-import { layOver } from '../parameter-values.ts';
 import { projectParameterField } from '../values/field-projection.ts';
 import { valueAtPointer } from '../values/pointers.ts';
 import { schemaNodeAt } from '../values/schema-node.ts';

@@ -1,4 +1,4 @@
-import { messageOf } from '@zorlen/core';
+import { layOver, messageOf } from '@zorlen/core';
 import type { SavedValues } from '@zorlen/parameters';
 import {
   createKernelError,
@@ -29,7 +29,6 @@ export const parameterFileResolver = defineMiddlewareV2({
     const saved = await readSavedValues(filesystem, input.entryPath, manifest);
     if (!saved.success) return saved;
 
-    const { layOver } = await loadParameters();
     const inForce = layOver(manifest.defaults, saved.data.values);
     const result = await handler({ ...input, parameters: layOver(inForce, input.parameters) });
     return { ...result, issues: [...result.issues, ...saved.issues] };

@@ -1,4 +1,4 @@
-import type { PlainRecord } from '@zorlen/core';
+import { layOver, type PlainRecord } from '@zorlen/core';
 import type { z } from 'zod';
 import type { Dependency } from '../contracts/dependencies.ts';
 import type { KernelLogger, KernelRuntime } from '../contracts/kernel-runtime.ts';
@@ -8,7 +8,6 @@ import type {
   MiddlewareState,
 } from '../contracts/middleware.ts';
 import type { ResolvedMiddleware } from '../host/parts.ts';
-import { mergeRecords } from './merge-records.ts';
 
 /** The operation that a middleware takes part in. */
 export interface MiddlewareOperation {
@@ -48,7 +47,7 @@ export function createMiddlewareState(schema?: z.ZodObject): MiddlewareState {
       return value;
     },
     update(changes) {
-      const merged = mergeRecords(value, changes);
+      const merged = layOver(value, changes);
       partial?.parse(merged);
       value = merged;
     },

@@ -1,9 +1,8 @@
-import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
+import { getOwn, isPlainRecord, layOver, type PlainRecord } from '@zorlen/core';
 import type { KernelIssueCode } from '@zorlen/types';
 import { z } from 'zod';
 import type { KernelRegistration } from '../../contracts/registrations.ts';
 import { createKernelError } from '../../contracts/results.ts';
-import { mergeRecords } from '../../middleware/merge-records.ts';
 import { definitionOf } from '../../plugins/kernel-declarations.ts';
 import type { AdmittedOptions, OptionAdmission } from '../parts.ts';
 
@@ -42,7 +41,7 @@ export const resolveCreateOptions: OptionAdmission['resolveCreateOptions'] = (
     Object.fromEntries(Object.entries(options).filter(([key]) => Object.hasOwn(schema.shape, key)));
 
   const rendered = { ...declared(viewDefaults(kernel)), ...declared(renderOptions) };
-  const options = mergeRecords(rendered, declared(exportOptions));
+  const options = layOver(rendered, declared(exportOptions));
   const label = `Kernel ${kernel.id} evaluate`;
   const admitted = admitKernelOptions(schema, options, label, 'EVALUATE_OPTIONS_INVALID');
   return admitted.success ? { success: true, input: { options: admitted.options } } : admitted;
