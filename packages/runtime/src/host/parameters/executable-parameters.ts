@@ -5,7 +5,7 @@ import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { textsForNumbers, unitlessTextParameter } from './unit-text.ts';
 
 /**
- * The values that a kernel is called with: a text such as "1 [in_i]" becomes a number in the unit of its field.
+ * The values that a kernel is called with: a text such as "1 [in_i]" becomes a number in its field's unit.
  * Only texts that begin like a number ask for the model's description; most evaluations have none.
  */
 export async function executableParameters(
