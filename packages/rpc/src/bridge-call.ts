@@ -1,4 +1,5 @@
 import { CodedError, messageOf, Topic, type Unsubscribe } from '@zorlen/core';
+import type { WatchHandle } from '@zorlen/types';
 import { z } from 'zod';
 import { bridgeErrorSchema, deserializeBridgeError, serializeBridgeError } from './bridge-error.ts';
 import type { CallOptions, ChannelClient } from './channel-client.ts';
@@ -42,13 +43,6 @@ export async function answerBridgeCall(operation: () => unknown): Promise<Bridge
   } catch (error) {
     return { status: 'failed', error: serializeBridgeError(error) };
   }
-}
-
-export interface WatchHandle {
-  unsubscribe(): void;
-  /** Fails when the watch ends before it was registered. */
-  readonly ready: Promise<void>;
-  readonly closed: Promise<void>;
 }
 
 export interface BridgeCallOptions extends Omit<CallOptions, 'onProgress'> {

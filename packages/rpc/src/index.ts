@@ -8,7 +8,6 @@ export {
   type BridgeBroadcast,
   type BridgeCall,
   type BridgeCallOptions,
-  type WatchHandle,
 } from './bridge-call.ts';
 export { serializeBridgeError, type BridgeError } from './bridge-error.ts';
 export {

@@ -9,6 +9,7 @@ test.each([
   ['a buffer shared by two views', { a: new Uint8Array(first), b: [new DataView(first)] }, [first]],
   ['nested buffers, in order', { a: [[second]], b: first }, [second, first]],
   ['a value that holds itself', cyclic, [first]],
+  ['a long list', Array.from({ length: 200_000 }, (_, index) => index || first), [first]],
   ['shared memory', [new Uint8Array(new SharedArrayBuffer(8))], []],
   ['plain data', ['text', 4, null, undefined], []],
   ['a small buffer from the pool that Node.js keeps', Buffer.from('abc'), []],

@@ -22,6 +22,7 @@ test.each([
   [{ k: 'lk' }, { expected: 1, received: undefined, kind: 'lk' }],
   [{ v: 2, k: 'zz', i: 'c1' }, undefined],
   [{ v: 1, k: 'rs' }, undefined],
+  [[], undefined],
 ])('%o reports the version mismatch %o', (value, mismatch) => {
   const report = vi.fn();
   expect(isWireMessage(value, report)).toBe(false);

@@ -81,7 +81,8 @@ export function isWireMessage(
   if (result.success) return true;
   if (typeof value !== 'object' || value === null) return false;
   const { v: received, k: kind } = value as { v?: unknown; k?: unknown };
-  const kindIsKnown = !result.error.issues.some(({ path }) => path[0] === 'k');
+  const kindIsKnown =
+    typeof kind === 'string' && !result.error.issues.some(({ path }) => path[0] === 'k');
   if (received !== wireVersion && kindIsKnown) {
     onVersionMismatch?.({ expected: wireVersion, received, kind: kind as FrameKind });
   }

@@ -67,6 +67,19 @@ test('a listener gets the value of the moment once, after it has subscribed', as
   expect(heard).toEqual(['ready', 'evaluated']);
 });
 
+test('a result can be read by those who just hear of it', async () => {
+  const { document } = open();
+  const view = document.view();
+  const evaluation = new Promise((resolve) => {
+    document.on('evaluated', () => resolve(document.evaluation()));
+  });
+  const rendering = new Promise((resolve) => {
+    view.on('rendered', () => resolve(view.read()));
+  });
+  expect(await evaluation).toMatchObject({ evaluation: { success: true } });
+  expect(await rendering).toMatchObject({ rendering: { success: true } });
+});
+
 test('parameters are described for those who listen, again when the sources changed', async () => {
   const { document, host } = open();
   await document.evaluation();

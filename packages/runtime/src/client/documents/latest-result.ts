@@ -32,11 +32,11 @@ export class LatestResult<Result extends OperationResult, Outcome, Working exten
   readonly #reads = new Waiters<Outcome | Superseded>();
   #attempt: ClientOperationAttempt | undefined;
   #phase = 'queued';
-  #isGivenUp = false;
+  /** "given up": it failed or took too long. Should it still come, nobody wants it. */
+  #stage: 'awaited' | 'here' | 'given up' | 'ended' = 'awaited';
   #disarmDeadline: (() => void) | undefined;
   /** Why there is no result, until another one is expected. */
   #error: unknown;
-  #hasEnded = false;
 
   constructor(options: ResultOptions<Result, Outcome, Working>) {
     this.#options = options;
@@ -44,26 +44,24 @@ export class LatestResult<Result extends OperationResult, Outcome, Working exten
     this.value = new CurrentValue(`${options.kind}-result`);
   }
 
-  /** False once it failed or took too long: should it still come, nobody wants it. */
-  get isExpected(): boolean {
-    return !this.#isGivenUp && !this.#hasEnded;
+  /** Whether the result may still come, or is here. */
+  get isWanted(): boolean {
+    return this.#stage === 'awaited' || this.#stage === 'here';
   }
 
   get hasEnded(): boolean {
-    return this.#hasEnded;
+    return this.#stage === 'ended';
   }
 
   assertOpen(): void {
-    if (this.#hasEnded) throw this.#error;
+    if (this.hasEnded) throw this.#error;
   }
 
   /** The current result, or the next one. */
   async read(options?: WaitOptions): Promise<Outcome | Superseded> {
-    if (this.#error !== undefined) throw this.#error;
+    if (!this.isWanted) throw this.#error;
     const { current } = this.value;
-    if (current && this.status.current !== this.#options.working) {
-      return this.#options.outcomeOf(current);
-    }
+    if (current && this.#stage === 'here') return this.#options.outcomeOf(current);
     return this.#reads.wait(options);
   }
 
@@ -82,7 +80,7 @@ export class LatestResult<Result extends OperationResult, Outcome, Working exten
     this.#settle({ type: 'superseded' }); // unless it is done
     this.#attempt = undefined;
     this.#phase = 'queued';
-    this.#isGivenUp = false;
+    this.#stage = 'awaited';
     this.#error = undefined;
     if (isRequested) this.#beginAttempt();
     this.#disarmDeadline = session.armDeadline(operation, () => {
@@ -97,7 +95,7 @@ export class LatestResult<Result extends OperationResult, Outcome, Working exten
   begin(phase: string, facts: AttemptFacts): void {
     const { session, operation } = this.#options;
     this.#phase = phase;
-    if (this.#isGivenUp) {
+    if (this.#stage === 'given up') {
       session.stopOverdue(operation());
       return;
     }
@@ -115,19 +113,20 @@ export class LatestResult<Result extends OperationResult, Outcome, Working exten
     this.#settle({ type: 'result', result });
     const outcome = this.#options.outcomeOf(result);
     for (const waiters of [this.#updates, this.#reads]) waiters.resolve(outcome);
+    this.#stage = 'here';
     this.value.set(result);
     if (this.value.current !== result) return; // a handler has asked for another one
     this.status.set(result.success ? 'ready' : 'error');
   }
 
   onErrorEvent({ code, phase, message }: OperationErrorEvent): void {
-    if (!this.isExpected) return;
+    if (!this.isWanted) return;
     const StopError = code === 'OPERATION_TIMEOUT' ? OperationTimeoutError : OperationAbortedError;
     this.#giveUp(new StopError(phase, message), { type: 'abort-notice', code, phase });
   }
 
   fail(error: unknown, reason: SettleReason): void {
-    this.#isGivenUp = true;
+    this.#stage = 'given up';
     this.#error = error;
     this.#settle(reason);
     for (const waiters of [this.#updates, this.#reads]) waiters.reject(error);
@@ -166,7 +165,7 @@ export class LatestResult<Result extends OperationResult, Outcome, Working exten
   }
 
   #end(error: unknown, reason: SettleReason): void {
-    this.#hasEnded = true;
+    this.#stage = 'ended';
     this.#error = error;
     this.#settle(reason);
   }

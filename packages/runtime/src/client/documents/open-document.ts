@@ -160,7 +160,7 @@ export class OpenDocument implements RuntimeDocument {
     return (
       event.intent === this.#intent &&
       event.evaluationId === this.evaluationId &&
-      this.#evaluation.isExpected
+      this.#evaluation.isWanted
     );
   }
 

@@ -140,7 +140,7 @@ export class OpenView implements RuntimeDocumentView {
 
   async onRendered(event: DeliveredRendering, taken: Promise<RenderedEvent>): Promise<void> {
     // Asked again after the wait: much may have changed while the bytes were taken.
-    const isWanted = (): boolean => this.#isLatest(event) && this.#rendering.isExpected;
+    const isWanted = (): boolean => this.#isLatest(event) && this.#rendering.isWanted;
     if (isWanted()) this.#begun = { operationId: renderOperationId(event) }; // its native part is over
     try {
       const rendering = await taken;
