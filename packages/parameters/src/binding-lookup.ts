@@ -29,14 +29,31 @@ export function resolveParameterBindingPointer(
   const segments = parsePointer(instancePointer);
   // Only an array's index can stand for a "*".
   if (!segments?.some(isArrayIndex)) return undefined;
-  return Object.keys(bindings).find((key) => matchesTemplate(key, segments));
+  return templatesOf(bindings).find((template) => isMatch(template, segments))?.key;
 }
 
-function matchesTemplate(template: string, segments: readonly string[]): boolean {
-  const expected = parsePointer(template);
+interface Template {
+  readonly key: string;
+  readonly segments: readonly string[];
+}
+
+const knownTemplates = new WeakMap<Bound['bindings'], readonly Template[]>();
+
+function templatesOf(bindings: Bound['bindings']): readonly Template[] {
+  const known = knownTemplates.get(bindings);
+  if (known) return known;
+  const templates = Object.keys(bindings)
+    .filter((key) => key.includes('*'))
+    .map((key) => ({ key, segments: parsePointer(key) ?? [] }));
+  // A list may have thousands of items that ask, so a table that can't change any more is read once.
+  if (Object.isFrozen(bindings)) knownTemplates.set(bindings, templates);
+  return templates;
+}
+
+function isMatch(template: Template, segments: readonly string[]): boolean {
   return (
-    expected?.length === segments.length &&
-    expected.every(
+    template.segments.length === segments.length &&
+    template.segments.every(
       (segment, index) =>
         segment === segments[index] || (segment === '*' && isArrayIndex(segments[index] ?? '')),
     )

@@ -1,8 +1,11 @@
 import type { ContentDigest } from '@zorlen/core';
+import type { ParameterDeclaration } from '@zorlen/types';
 import {
   admitParameterValues,
   compileParameterManifest,
+  defaultParameterRecord,
   projectJsonSchemaToParameterDeclaration,
+  projectParameterValues,
 } from './index.ts';
 
 // Half of the fields are lengths in ten nested objects, the others plain numbers, texts and choices.
@@ -31,7 +34,7 @@ const authored = {
   schemaName: 'BenchParameters',
 };
 const digest: ContentDigest = `sha256:${'0'.repeat(64)}`;
-const compile = () =>
+const compile = (declaration: ParameterDeclaration) =>
   compileParameterManifest({
     declaration,
     scope: { kind: 'source', authority: 'bench', root: '/bench', entry: 'main.ts' },
@@ -42,11 +45,11 @@ const compile = () =>
   });
 
 const declaration = projectJsonSchemaToParameterDeclaration(authored);
-const manifest = await compile();
+const manifest = await compile(declaration);
 await measure('project 500 fields from JSON Schema', 20, () =>
   projectJsonSchemaToParameterDeclaration(authored),
 );
-await measure('compile 500 fields', 20, compile);
+await measure('compile 500 fields', 20, () => compile(declaration));
 await measure('check 500 values, 10,000 times', 1, () => {
   for (let round = 0; round < 10_000; round++) admitParameterValues(manifest, authored.defaults);
 });
@@ -55,6 +58,24 @@ await measure('check one changed value, 10,000 times', 1, () => {
     admitParameterValues(manifest, { group3: { field0: round } });
   }
 });
+
+// Each item of a list looks for its template among the bindings of all fields.
+const holes = Array.from({ length: 1000 }, (_, index) => ({ x: index, y: index }));
+const { schema } = authored;
+const hole = { type: 'object', properties: { x: { type: 'number' }, y: { type: 'number' } } };
+const withList = await compile(
+  projectJsonSchemaToParameterDeclaration({
+    ...authored,
+    schema: {
+      ...schema,
+      properties: { ...schema.properties, holes: { type: 'array', items: hole } },
+    },
+    defaults: { ...authored.defaults, holes },
+  }),
+);
+await measure('table of 500 fields and 1,000 items', 5, () =>
+  projectParameterValues(withList, defaultParameterRecord),
+);
 
 async function measure(name: string, rounds: number, work: () => unknown): Promise<void> {
   const start = performance.now();
