@@ -1,8 +1,8 @@
 import { fork } from 'node:child_process';
 import { Worker } from 'node:worker_threads';
 import { afterEach, expect, test, vi } from 'vitest';
-import { createChannelClient } from './channel-client.ts';
-import { wrapMessagePort, wrapMessagePortMain, type ChannelPort } from './channel-port.ts';
+import { createChannelClient } from './client/channel-client.ts';
+import { wrapMessagePort, wrapMessagePortMain, type ChannelPort } from './ports/channel-port.ts';
 import { exampleProtocol } from './fixtures/example-protocol.ts';
 import { processPort } from './fixtures/process-port.ts';
 

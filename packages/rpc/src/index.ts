@@ -8,23 +8,25 @@ export {
   type BridgeBroadcast,
   type BridgeCall,
   type BridgeCallOptions,
-} from './bridge-call.ts';
-export { serializeBridgeError, type BridgeError } from './bridge-error.ts';
+} from './bridge/bridge-call.ts';
+export { serializeBridgeError, type BridgeError } from './bridge/bridge-error.ts';
+export { ChannelClosedError, type ChannelCloseInfo } from './channel-close.ts';
 export {
   createChannelClient,
   type CallOptions,
   type ChannelClient,
   type ChannelClientOptions,
   type ListenOptions,
-} from './channel-client.ts';
-export { ChannelClosedError, type ChannelCloseInfo } from './channel-close.ts';
+} from './client/channel-client.ts';
 export {
   wrapMessagePort,
   wrapMessagePortMain,
   type ChannelPort,
   type MainMessagePort,
   type TransferList,
-} from './channel-port.ts';
+} from './ports/channel-port.ts';
+export { relayBridgePorts, type RelayedMessage, type RelayTarget } from './ports/relay-ports.ts';
+export { createPushQueue, type PushQueue } from './push-queue.ts';
 export {
   byeFlushTimeout,
   createChannelServer,
@@ -34,18 +36,16 @@ export {
   type ChannelServer,
   type ChannelServerOptions,
   type DispatchContext,
-  type TransferEnvelope,
-} from './channel-server.ts';
+} from './server/channel-server.ts';
 export type {
   ArgumentsOf,
   CallName,
   ListenName,
   NotifyName,
   ProtocolSchemas,
-} from './protocol-schemas.ts';
-export { createPushQueue, type PushQueue } from './push-queue.ts';
-export { relayBridgePorts, type RelayedMessage, type RelayTarget } from './relay-ports.ts';
-export type { StreamFlowControl } from './stream-flow-control.ts';
-export { extractTransferables } from './transferables.ts';
-export type { ProgressFrame, ResponseFrame, WireError, WireMessage } from './wire-frames.ts';
-export { WireValidationError } from './wire-validation.ts';
+} from './wire/protocol-schemas.ts';
+export type { StreamFlowControl } from './wire/stream-flow-control.ts';
+export type { TransferEnvelope } from './wire/transfer-envelope.ts';
+export { extractTransferables } from './wire/transferables.ts';
+export type { ProgressFrame, ResponseFrame, WireError, WireMessage } from './wire/wire-frames.ts';
+export { WireValidationError } from './wire/wire-validation.ts';

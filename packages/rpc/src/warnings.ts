@@ -1,4 +1,4 @@
-import { versionMessage, type VersionMismatch } from './wire-frames.ts';
+import { versionMessage, type VersionMismatch } from './wire/wire-frames.ts';
 
 export interface Warnings {
   once(text: string): void;

@@ -1,4 +1,4 @@
-import type { StreamFlowControl } from './stream-flow-control.ts';
+import type { StreamFlowControl } from '../wire/stream-flow-control.ts';
 
 export type WindowLimits = Pick<StreamFlowControl, 'initialCredits' | 'maxOwnedBytes'>;
 

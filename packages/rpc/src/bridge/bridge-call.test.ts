@@ -6,10 +6,10 @@ import {
   bridgeWatchReadyFrame,
   createBridgeCall,
 } from './bridge-call.ts';
-import { createChannelClient } from './channel-client.ts';
-import { createChannelServer } from './channel-server.ts';
-import { createPortPair, type MemoryPort } from './fixtures/port-pair.ts';
-import { createPushQueue, type PushQueue } from './push-queue.ts';
+import { createChannelClient } from '../client/channel-client.ts';
+import { createChannelServer } from '../server/channel-server.ts';
+import { createPortPair, type MemoryPort } from '../fixtures/port-pair.ts';
+import { createPushQueue, type PushQueue } from '../push-queue.ts';
 
 let ports: readonly MemoryPort[];
 

@@ -2,11 +2,11 @@ import { CodedError, messageOf, Topic, type Unsubscribe } from '@zorlen/core';
 import type { WatchHandle } from '@zorlen/types';
 import { z } from 'zod';
 import { bridgeErrorSchema, deserializeBridgeError, serializeBridgeError } from './bridge-error.ts';
-import type { CallOptions, ChannelClient } from './channel-client.ts';
-import { ChannelClosedError } from './channel-close.ts';
-import { NamedTopics } from './named-topics.ts';
-import type { ArgumentsOf, CallName, ProtocolSchemas } from './protocol-schemas.ts';
-import { extractTransferables } from './transferables.ts';
+import type { CallOptions, ChannelClient } from '../client/channel-client.ts';
+import { ChannelClosedError } from '../channel-close.ts';
+import { NamedTopics } from '../named-topics.ts';
+import type { ArgumentsOf, CallName, ProtocolSchemas } from '../wire/protocol-schemas.ts';
+import { extractTransferables } from '../wire/transferables.ts';
 
 /** The streams that the serving side of a bridge offers. */
 export const bridgeStreams = {

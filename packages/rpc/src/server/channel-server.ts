@@ -1,19 +1,9 @@
-import {
-  after,
-  CodedError,
-  every,
-  getOwn,
-  isPlainRecord,
-  onAbort,
-  type Unsubscribe,
-} from '@zorlen/core';
-import { ChannelClosedError, Closing, type ChannelCloseInfo } from './channel-close.ts';
-import type { ChannelPort, TransferList } from './channel-port.ts';
-import { estimateOwnedBytes } from './owned-bytes.ts';
-import type { ProtocolSchemas } from './protocol-schemas.ts';
-import { defaultInitialStreamCredits, defaultMaxStreamOwnedBytes } from './stream-flow-control.ts';
-import { StreamWindow, type WindowLimits } from './stream-window.ts';
-import { createWarnings } from './warnings.ts';
+import { after, CodedError, every, getOwn, type Unsubscribe } from '@zorlen/core';
+import { ChannelClosedError, Closing, type ChannelCloseInfo } from '../channel-close.ts';
+import type { ChannelPort, TransferList } from '../ports/channel-port.ts';
+import { createWarnings } from '../warnings.ts';
+import type { ProtocolSchemas } from '../wire/protocol-schemas.ts';
+import { unwrap } from '../wire/transfer-envelope.ts';
 import {
   isWireMessage,
   toWireError,
@@ -23,8 +13,9 @@ import {
   type RequestFrame,
   type SubscribeFrame,
   type WireMessage,
-} from './wire-frames.ts';
-import { validateWireFrame } from './wire-validation.ts';
+} from '../wire/wire-frames.ts';
+import { validateWireFrame } from '../wire/wire-validation.ts';
+import { ServedStreams } from './served-streams.ts';
 
 export const defaultKeepaliveInterval = 2000;
 /** Milliseconds that a goodbye may take to reach the far end before the port is closed over it. */
@@ -52,7 +43,7 @@ export interface CallContext extends DispatchContext {
 }
 
 /**
- * Results, stream events and notifications may be given as a {@link TransferEnvelope}. A signal
+ * Results, stream events and notifications may be given as a `TransferEnvelope`. A signal
  * aborts when the client drops the call or stream, or when the channel closes.
  */
 export interface ChannelImplementation {
@@ -64,12 +55,6 @@ export interface ChannelImplementation {
     signal: AbortSignal,
   ): AsyncIterable<unknown> | Promise<AsyncIterable<unknown>>;
   notify?(context: DispatchContext, name: string, args: unknown): void | Promise<void>;
-}
-
-/** Posts `value` itself, not a copy, and moves the transferables with it. */
-export interface TransferEnvelope<Value = unknown> {
-  readonly value: Value;
-  readonly transferables: TransferList;
 }
 
 export interface ChannelServer {
@@ -86,11 +71,6 @@ export function createChannelServer(options: ChannelServerOptions): ChannelServe
   return new WireServer(options);
 }
 
-interface RunningStream {
-  readonly controller: AbortController;
-  readonly window: StreamWindow;
-}
-
 class WireServer implements ChannelServer {
   readonly closed: Promise<void>;
   readonly #port: ChannelPort;
@@ -100,11 +80,10 @@ class WireServer implements ChannelServer {
   readonly #closing = new Closing();
   readonly #stopWaiting: () => void;
   readonly #calls = new Map<string, AbortController>();
-  readonly #streams = new Map<string, RunningStream>();
-  #windowLimits: WindowLimits = {
-    initialCredits: defaultInitialStreamCredits,
-    maxOwnedBytes: defaultMaxStreamOwnedBytes,
-  };
+  readonly #streams = new ServedStreams({
+    post: (frame, transfer) => this.#post(frame, transfer),
+    open: (subscription, signal) => this.#openSource(subscription, signal),
+  });
   readonly #warnings = createWarnings();
 
   constructor({
@@ -128,7 +107,7 @@ class WireServer implements ChannelServer {
       stopKeepalive();
       const closed = new ChannelClosedError(info);
       for (const controller of this.#calls.values()) controller.abort(closed);
-      for (const { controller } of this.#streams.values()) controller.abort(closed);
+      this.#streams.stopAll(closed);
     });
 
     const farEndLeft = Promise.withResolvers<void>();
@@ -183,14 +162,14 @@ class WireServer implements ChannelServer {
       case 'rq':
         return void this.#answer(message);
       case 'ss':
-        return void this.#feed(message);
+        return void this.#streams.feed(message);
       case 'su':
         this.#calls.get(message.i)?.abort();
-        return this.#streams.get(message.i)?.controller.abort();
+        return this.#streams.stop(message.i);
       case 'fa':
-        return this.#streams.get(message.i)?.window.acknowledge();
+        return this.#streams.acknowledge(message.i);
       case 'fw':
-        this.#windowLimits = { initialCredits: message.c, maxOwnedBytes: message.b };
+        this.#streams.limits = { initialCredits: message.c, maxOwnedBytes: message.b };
         return;
       case 'nt':
         return void this.#takeNotification(message);
@@ -226,37 +205,16 @@ class WireServer implements ChannelServer {
     }
   }
 
-  async #feed({ i: id, n: name, a: payload }: SubscribeFrame): Promise<void> {
-    const controller = new AbortController();
-    const { signal } = controller;
-    const window = new StreamWindow(this.#windowLimits);
-    this.#streams.set(id, { controller, window });
-    const send = (event: unknown): void => {
-      const { value, transferables } = unwrap(event);
-      const mark = window.enter(estimateOwnedBytes(value)) ? { m: 1 as const } : {};
-      this.#post({ v: wireVersion, k: 'sn', i: id, d: value, ...mark }, transferables);
-    };
-    try {
-      if (!this.#impl.listen) {
-        throw new CodedError('STREAM_UNKNOWN', `This channel has no stream "${name}".`);
-      }
-      const validator = this.#schemas && getOwn(this.#schemas.listens, name)?.args;
-      const args = validateWireFrame({
-        validator,
-        site: 'server-listen-args',
-        entry: name,
-        payload,
-      });
-      const source = await this.#impl.listen(this.#context, name, args, signal);
-      await pump({ source, signal, window, send });
-      if (!signal.aborted) this.#post({ v: wireVersion, k: 'sc', i: id });
-    } catch (error) {
-      if (signal.aborted) return;
-      this.#post({ v: wireVersion, k: 'se', i: id, e: toWireError(error) });
-      controller.abort(error); // the source may have more to give
-    } finally {
-      this.#streams.delete(id);
+  async #openSource(
+    { n: name, a: payload }: SubscribeFrame,
+    signal: AbortSignal,
+  ): Promise<AsyncIterable<unknown>> {
+    if (!this.#impl.listen) {
+      throw new CodedError('STREAM_UNKNOWN', `This channel has no stream "${name}".`);
     }
+    const validator = this.#schemas && getOwn(this.#schemas.listens, name)?.args;
+    const args = validateWireFrame({ validator, site: 'server-listen-args', entry: name, payload });
+    return this.#impl.listen(this.#context, name, args, signal);
   }
 
   async #takeNotification({ n: name, a: payload }: NotifyFrame): Promise<void> {
@@ -273,44 +231,4 @@ class WireServer implements ChannelServer {
       console.error(`[rpc] notification "${name}" failed`, error); // there is nobody to answer
     }
   }
-}
-
-/** Sends what the source yields, never further ahead of the reader than the window allows. */
-async function pump({
-  source,
-  signal,
-  window,
-  send,
-}: {
-  readonly source: AsyncIterable<unknown>;
-  readonly signal: AbortSignal;
-  readonly window: StreamWindow;
-  readonly send: (event: unknown) => void;
-}): Promise<void> {
-  const events = source[Symbol.asyncIterator]();
-  const stop = (): void => {
-    window.abandon();
-    events.return?.().catch(() => undefined); // nobody is left to hear of it
-  };
-  onAbort(signal, stop);
-
-  while (!signal.aborted) {
-    const next = await events.next();
-    if (signal.aborted || next.done) return;
-    send(next.value);
-    await window.room();
-  }
-}
-
-function unwrap(payload: unknown): TransferEnvelope {
-  return isTransferEnvelope(payload) ? payload : { value: payload, transferables: [] };
-}
-
-function isTransferEnvelope(payload: unknown): payload is TransferEnvelope {
-  return (
-    isPlainRecord(payload) &&
-    Array.isArray(payload['transferables']) &&
-    Object.hasOwn(payload, 'value') &&
-    Object.keys(payload).length === 2
-  );
 }

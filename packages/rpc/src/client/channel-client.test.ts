@@ -3,7 +3,7 @@ import { setImmediate as settled } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import { createChannelClient } from './channel-client.ts';
-import { createPortPair, type MemoryPort } from './fixtures/port-pair.ts';
+import { createPortPair, type MemoryPort } from '../fixtures/port-pair.ts';
 
 // The far end is played by hand here, so that it can misbehave; `channel.test.ts` has both real ends.
 

@@ -2,8 +2,8 @@ import { setImmediate as settled } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 import { createChannelServer, type ChannelImplementation } from './channel-server.ts';
-import { createPortPair, type MemoryPort } from './fixtures/port-pair.ts';
-import { createPushQueue } from './push-queue.ts';
+import { createPortPair, type MemoryPort } from '../fixtures/port-pair.ts';
+import { createPushQueue } from '../push-queue.ts';
 
 // The client is played by hand here; `channel.test.ts` has both real ends.
 
