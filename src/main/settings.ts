@@ -11,6 +11,8 @@ export interface Settings {
   /** The maker's services. Without an address the application works for itself. */
   readonly apiOrigin?: string;
   readonly downloadPage?: string;
+  /** The folder that is chosen whenever a page has the person choose one. */
+  readonly seededPick?: string;
 }
 
 export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
@@ -20,6 +22,7 @@ export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
     QIV_HEADLESS: headless,
     QIV_API_ORIGIN: apiOrigin,
     QIV_DOWNLOAD_PAGE: downloadPage,
+    QIV_CHOSEN_FOLDER: seededPick,
   } = env;
   return {
     userData,
@@ -27,6 +30,7 @@ export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
     ...(browserProgram && { browserProgram }),
     ...(apiOrigin && { apiOrigin }),
     ...(downloadPage && { downloadPage }),
+    ...(seededPick && { seededPick }),
   };
 }
 

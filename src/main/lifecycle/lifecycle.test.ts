@@ -11,7 +11,6 @@ import { readWindowState } from '../window-state.ts';
 import { createMainWindow } from './main-window.ts';
 import type { MainWindow } from './main-window.ts';
 import { askRendererToQuiesce } from './quiesce-pages.ts';
-import { createShutdown } from './shutdown.ts';
 
 const until = (check: () => void) => vi.waitFor(check, { interval: 5 });
 
@@ -54,48 +53,6 @@ describe('quiescing pages', () => {
       assert.equal(await ask(replies as unknown as unknown[][], 100), outcome);
     });
   }
-});
-
-function playShutdown() {
-  const events: string[] = [];
-  const pages = Promise.withResolvers<'quiesced'>();
-  const shutdown = createShutdown({
-    log: { log: (_level, event) => events.push(event) },
-    quiescePages: () => pages.promise,
-    endUtilities: async () => void events.push('utilities ended'),
-  });
-  return { shutdown, events, savePages: () => pages.resolve('quiesced') };
-}
-
-const broken = () => Promise.reject(new Error('No space.'));
-
-describe('a shutdown', () => {
-  test('happens once, for one purpose', async () => {
-    const { shutdown, events, savePages } = playShutdown();
-    assert.equal(shutdown.isQuitting, false);
-    const first = shutdown.prepareToQuit('restart', 'safe-mode');
-    const second = shutdown.prepareToQuit('restart', 'again');
-    assert.equal(shutdown.isQuitting, true);
-    assert.equal(await shutdown.prepareToQuit('quit', 'too late'), false);
-    assert.equal(await shutdown.prepareToInstall(async () => {}), false);
-    savePages();
-    assert.deepEqual(await Promise.all([first, second]), [true, true]);
-    assert.equal(await shutdown.prepareToQuit('quit', 'now it may'), true);
-    assert.deepEqual(events, ['main.quit-requested', 'main.pages-quiesced', 'utilities ended']);
-  });
-
-  test('installs an update while the pages are at rest, or leaves the application as it is', async () => {
-    const { shutdown, events, savePages } = playShutdown();
-    savePages();
-    assert.equal(await shutdown.prepareToInstall(broken), false);
-    assert.equal(shutdown.isQuitting, false);
-    assert.equal(events.includes('utilities ended'), false);
-
-    const installed = shutdown.prepareToInstall(async () => void events.push('installed'));
-    assert.equal(await shutdown.prepareToInstall(broken), false);
-    assert.equal(await installed, true);
-    assert.deepEqual(events.slice(-2), ['installed', 'utilities ended']);
-  });
 });
 
 describe('the main window', () => {

@@ -22,6 +22,7 @@ export interface MainWindow {
   pagesThatCanSave(): ShellWindow[];
   /** Opens it unless it is open already. */
   ensure(): Promise<ShellWindow>;
+  /** Brings it to the front, if it is open. */
   focus(): Promise<void>;
   /** Settles when the window is gone and its place is written down. */
   close(): Promise<void>;
@@ -81,7 +82,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     pagesThatCanSave: () => [...loaded],
     ensure,
     async focus() {
-      await (await ensure()).focus();
+      await (await opened)?.focus();
     },
     async close() {
       await (await opened)?.close();

@@ -1,16 +1,12 @@
 import { existsSync } from 'node:fs';
-import { totalmem } from 'node:os';
-import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
-import { writeBootstrap } from '../../preload/bootstrap-argument.ts';
-import type { BootstrapArgument } from '../../preload/bootstrap-argument.ts';
+import { join } from 'node:path';
+import { createImportGrants } from '../admission/import-grants.ts';
+import type { ImportGrants } from '../admission/import-grants.ts';
+import { createOpenFileQueue } from '../admission/open-files.ts';
+import type { OpenFileQueue } from '../admission/open-files.ts';
 import { createProjectRootRegistry } from '../admission/roots.ts';
-import { hostEnvironment } from '../brokers/host-environment.ts';
-import { registerRuntimeMain } from '../brokers/runtime.ts';
-import type { RuntimeBroker } from '../brokers/runtime.ts';
 import { startBootWatchdog } from '../health/boot-watchdog.ts';
-import type { LaunchEnd, LaunchMode } from '../health/launch-record.ts';
-import { createRecoveryHooks } from '../health/recovery.ts';
+import type { LaunchMode } from '../health/launch-record.ts';
 import { createSafeModeOffer } from '../health/safe-mode-offer.ts';
 import { ensureHomeProject } from '../home-project.ts';
 import { registerAppProtocol } from '../interface/app-protocol.ts';
@@ -18,59 +14,82 @@ import { buildInterface } from '../interface/build-interface.ts';
 import { contentSecurityPolicy } from '../interface/content-security-policy.ts';
 import { packageRegistryOrigin } from '../interface/package-registry.ts';
 import { installQivHeaderInjection } from '../interface/request-headers.ts';
+import { answerPages } from '../requests/answer-pages.ts';
+import { createSignIn } from '../sign-in.ts';
+import type { SignIn } from '../sign-in.ts';
 import { version } from '../version.ts';
-import { createMainWindow } from './main-window.ts';
-import { askRendererToQuiesce } from './quiesce-pages.ts';
-import { createShutdown } from './shutdown.ts';
+import { connectMainWindow } from './connect-main-window.ts';
+import type { MainPage } from './connect-main-window.ts';
+import { createOutsideRequests } from './outside-requests.ts';
+import { startHosts } from './start-hosts.ts';
+import type { Hosts, ProjectRoots } from './start-hosts.ts';
 import type { Foundation } from './start.ts';
 
 /** Connects the parts of the application with each other, and opens its window. */
 export async function openApplication(app: Foundation): Promise<void> {
-  const { health, atStep } = app;
+  const { settings, health, log, atStep } = app;
   atStep('open-stores');
-  const project = openRoots(app);
+  const { firstRun, ...roots } = openRoots(app);
+  const signIn = createSignIn({ credentialPath: join(settings.userData, 'credential'), log });
   health.advance('stores-open');
 
-  atStep('serve-pages');
-  const preload = await servePages(app);
-
   atStep('start-hosts');
-  const broker = startRuntimeBroker(app);
+  const hosts = startHosts(app, roots); // first, so that a host starts while the browser does
+  publishRoots(hosts, roots);
+  void publishConfiguration(hosts, signIn, settings.apiOrigin);
+
+  atStep('serve-pages');
+  const preload = await servePages(app, signIn);
   health.advance('hosts-ready');
 
   atStep('open-window');
   const safeMode = safeModeReasons[health.mode];
-  await openMainWindow(app, broker, {
-    preload,
-    bootstrap: {
-      env: {},
-      ...project,
-      runtimeKernelIds: [],
-      ...(safeMode && { safeMode: { reason: safeMode } }),
-    },
-  });
+  const bootstrap = {
+    env: {},
+    homeRoot: roots.homeRoot,
+    firstRun,
+    runtimeKernelIds: [],
+    ...(safeMode && { safeMode: { reason: safeMode } }),
+  };
+  await openMainWindow(app, { hosts, roots, signIn }, { preload, bootstrap });
   health.advance('window-open');
 }
 
-function openRoots({ settings, log }: Foundation): { homeRoot: string; firstRun: boolean } {
+function openRoots({ settings, log }: Foundation): ProjectRoots & { readonly firstRun: boolean } {
   const storePath = join(settings.userData, 'granted-roots.json');
   const firstRun = !existsSync(storePath);
-  const roots = createProjectRootRegistry({
+  const registry = createProjectRootRegistry({
     storePath,
     onQuarantine: (path) => log.log('warn', 'main.granted-roots-quarantined', { path }),
   });
   const homeRoot = ensureHomeProject();
-  roots.admit(homeRoot);
-  return { homeRoot, firstRun };
+  registry.admit(homeRoot);
+  return { registry, homeRoot, firstRun };
+}
+
+function publishRoots({ services }: Hosts, { registry }: ProjectRoots): void {
+  services.post({ type: 'trusted-roots', roots: registry.roots() });
+}
+
+/** Project hosts wait for it, also when nobody is signed in. */
+async function publishConfiguration(
+  { services }: Hosts,
+  signIn: SignIn,
+  gateway = '',
+): Promise<void> {
+  await signIn.ready;
+  const credential = signIn.token();
+  services.post({ type: 'agent-host-configuration', gateway, ...(credential && { credential }) });
 }
 
 /** Gives the script that runs in every page before the page's own. */
-async function servePages({ settings, shell }: Foundation): Promise<string> {
+async function servePages({ settings, shell }: Foundation, signIn: SignIn): Promise<string> {
   const apiOrigins = settings.apiOrigin === undefined ? [] : [settings.apiOrigin];
   installQivHeaderInjection(shell, {
     allowedOrigins: apiOrigins,
-    token: () => undefined, // nobody can sign in yet
+    token: signIn.token,
     clientHeader: `desktop/${version}`,
+    ready: signIn.ready,
   });
   const [{ clientRoot, preload }, registryOrigin] = await Promise.all([
     buildInterface(join(settings.userData, 'interface')),
@@ -85,103 +104,80 @@ async function servePages({ settings, shell }: Foundation): Promise<string> {
   return preload;
 }
 
-function startRuntimeBroker({ settings, log, shell }: Foundation): RuntimeBroker {
-  const broker = registerRuntimeMain({
-    shell,
-    pages: shell,
-    utilityEntry: fileURLToPath(new URL('../../utility/kernel-host.ts', import.meta.url)),
-    env: hostEnvironment({
-      QIV_COMPILE_CACHE_DIR: join(settings.userData, 'compile-cache'),
-      QIV_DESKTOP_LOG_DIR: dirname(log.filePath),
-    }),
-    residentLimit: { sample: shell.system.residentBytes, maxBytes: totalmem() / 2 },
-    spareIdleMilliseconds: 600_000,
-    // A host without a project: the page brings the files of its models along.
-    resolveFork: () => ({ env: { QIV_RUNTIME_EPHEMERAL: '1' }, compute: { mode: 'off' } }),
-    onUtilityExit: (exit) => log.log('info', 'runtime.host-exited', exit),
-    reportError: (error) => log.log('error', 'runtime.broker', error),
-  });
-  // No native kernels are installed, and a host composes itself only once it knows.
-  broker.post({ type: 'native-kernels', store: '', kernels: [] });
-  return broker;
+interface Surroundings {
+  readonly hosts: Hosts;
+  readonly roots: ProjectRoots;
+  readonly signIn: SignIn;
 }
 
 async function openMainWindow(
   app: Foundation,
-  broker: RuntimeBroker,
-  page: { readonly preload: string; readonly bootstrap: BootstrapArgument },
+  { hosts, roots, signIn }: Surroundings,
+  page: MainPage,
 ): Promise<void> {
-  const { health, log, shell } = app;
+  const { settings, health, log, shell } = app;
   const watchdog = startBootWatchdog(health);
-  const { mainWindow, recovery, askToQuit } = connectMainWindow(app, broker, page);
+  const openHeldLink = () => outside.openHeldLink();
+  const { mainWindow, recovery, isQuitting } = connectMainWindow(app, hosts, page, openHeldLink);
+  const imports = createImports(hosts);
+  const outside = createOutsideRequests({
+    log,
+    mainWindow,
+    signIn,
+    openFiles: imports.openFiles,
+    isSafeMode: health.mode !== 'normal',
+    isQuitting,
+  });
   const offerSafeModeRestart = createSafeModeOffer({
     mode: health.mode,
     dialogs: shell.dialogs,
     log,
     restartInSafeMode: recovery.restartInSafeMode,
   });
+  answerPages({
+    shell,
+    log,
+    ...hosts,
+    ...roots,
+    ...imports,
+    authorityDirectory: settings.userData,
+    publishRoots: () => publishRoots(hosts, roots),
+    pages: () => mainWindow.pagesThatCanSave(),
+    ...(settings.seededPick && { seededPick: settings.seededPick }),
+  });
 
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-    process.on(signal, () => void askToQuit(signal));
-  }
   app.onSecondLaunch((args) => {
+    outside.receive(args);
     mainWindow.focus().catch((error: unknown) => log.log('warn', 'main.focus-failed', error));
     if (watchdog.pastShellDeadline()) void recovery.openRecovery('second-instance');
     if (args.includes('--safe-mode')) void offerSafeModeRestart();
   });
   const window = await mainWindow.ensure();
   window.state().catch(() => watchdog.stop()); // it waits for a person to open its link
+  outside.receive(app.args);
 }
 
-/** The window, the ways out of it and the end of the application need each other. */
-function connectMainWindow(
-  { settings, log, health, shell, report }: Foundation,
-  broker: RuntimeBroker,
-  { preload, bootstrap }: { readonly preload: string; readonly bootstrap: BootstrapArgument },
-) {
-  const { dialogs, system } = shell;
-  const shutdown = createShutdown({
-    log,
-    quiescePages: (boundMilliseconds, attemptId) => {
-      const pages = mainWindow.pagesThatCanSave();
-      return askRendererToQuiesce({ shell, pages, boundMilliseconds, attemptId });
-    },
-    endUtilities: async () => broker.dispose(),
-  });
-  const { prepareToQuit } = shutdown;
-
-  let ending: Promise<void> | undefined;
-  const end = async (ended: LaunchEnd) => {
-    health.end(ended);
-    await mainWindow.close();
-    await shell.close();
-    await log.flush();
-    process.exit(0);
-  };
-  const quit = (ended: LaunchEnd = 'clean') => {
-    ending ??= end(ended);
-  };
-  const askToQuit = async (reason: string, ended?: LaunchEnd) => {
-    if (await prepareToQuit('quit', reason)) quit(ended);
-  };
-
-  const { relaunch } = system;
-  const recovery = createRecoveryHooks({ dialogs, log, prepareToQuit, relaunch, quit });
-  const mainWindow = createMainWindow({
-    shell,
-    dialogs,
-    log,
-    report,
-    preload,
-    statePath: join(settings.userData, 'window-state.json'),
-    arguments: [writeBootstrap(bootstrap)],
-    isQuitting: () => shutdown.isQuitting,
-    openRecovery: recovery.openRecovery,
-    onLoaded: () => health.advance('home-ready'),
-    onClose: () => void askToQuit('window-closed', 'user-closed-window'),
-  });
-  return { mainWindow, recovery, askToQuit };
+interface Imports {
+  readonly importGrants: ImportGrants;
+  readonly openFiles: OpenFileQueue;
 }
+
+function createImports({ services }: Hosts): Imports {
+  const importGrants = createImportGrants({
+    maxGrants: 100,
+    publish: (grants) => services.post({ type: 'import-grants', grants }),
+  });
+  const openFiles = createOpenFileQueue({
+    maxFiles: 50,
+    maxBytes: 1024 ** 3,
+    extensions: importExtensions,
+    grant: (path, owner) => importGrants.mint(path, 'file', owner),
+  });
+  return { importGrants, openFiles };
+}
+
+/** Models, as code or as geometry. */
+const importExtensions = ['.3mf', '.glb', '.js', '.kcl', '.scad', '.step', '.stl', '.stp', '.ts'];
 
 const safeModeReasons = {
   normal: undefined,

@@ -17,6 +17,8 @@ import { openApplication } from './open-application.ts';
 /** What stands before anything that may fail. */
 export interface Foundation {
   readonly settings: Settings;
+  /** With what the application was started. */
+  readonly args: readonly string[];
   readonly log: DiagnosticsLog;
   readonly health: BootHealthHandle;
   readonly shell: Shell;
@@ -61,6 +63,7 @@ export async function bootstrapDesktopApp(
   try {
     await openApplication({
       settings,
+      args,
       log,
       health,
       shell,

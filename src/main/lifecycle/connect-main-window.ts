@@ -1,0 +1,103 @@
+import { join } from 'node:path';
+import { writeBootstrap } from '../../preload/bootstrap-argument.ts';
+import type { BootstrapArgument } from '../../preload/bootstrap-argument.ts';
+import type { LaunchEnd } from '../health/launch-record.ts';
+import { createRecoveryHooks } from '../health/recovery.ts';
+import type { RecoveryHooks } from '../health/recovery.ts';
+import { createMainWindow } from './main-window.ts';
+import type { MainWindow } from './main-window.ts';
+import { askRendererToQuiesce } from './quiesce-pages.ts';
+import { createShutdown } from './shutdown.ts';
+import type { Hosts } from './start-hosts.ts';
+import type { Foundation } from './start.ts';
+
+export interface MainPage {
+  /** The script that runs in the page before the page's own. */
+  readonly preload: string;
+  readonly bootstrap: BootstrapArgument;
+}
+
+export interface ConnectedWindow {
+  readonly mainWindow: MainWindow;
+  readonly recovery: RecoveryHooks;
+  isQuitting(): boolean;
+}
+
+/** The window, the ways out of it and the end of the application need each other. */
+export function connectMainWindow(
+  { settings, log, health, shell, report }: Foundation,
+  hosts: Hosts,
+  { preload, bootstrap }: MainPage,
+  onStay: () => void,
+): ConnectedWindow {
+  const { dialogs, system } = shell;
+  const terminated = Promise.withResolvers<true>();
+  const shutdown = createShutdown({
+    log,
+    services: hosts.services,
+    quiescePages: (boundMilliseconds, attemptId) => {
+      const pages = mainWindow.pagesThatCanSave();
+      return askRendererToQuiesce({ shell, pages, boundMilliseconds, attemptId });
+    },
+    confirmLoss: (losses) => Promise.race([terminated.promise, askWhetherToQuit(losses)]),
+    endUtilities: () => hosts.end(),
+    onStay() {
+      // The person may have closed it to quit.
+      mainWindow.ensure().then(onStay, (error: unknown) => {
+        log.log('error', 'main.window-failed', error);
+      });
+    },
+  });
+  const { prepareToQuit } = shutdown;
+
+  const askWhetherToQuit = async (losses: readonly string[]) => {
+    const choice = await dialogs.message({
+      type: 'question',
+      title: 'Qiv',
+      message: 'Quit Qiv now?',
+      detail: losses.join('\n'),
+      buttons: ['Quit Anyway', 'Don’t Quit'],
+      default: 1,
+      cancel: 1,
+    });
+    return choice === 0;
+  };
+
+  let ending: Promise<void> | undefined;
+  const end = async (ended: LaunchEnd) => {
+    health.end(ended);
+    await mainWindow.close();
+    await shell.close();
+    await log.flush();
+    process.exit(0);
+  };
+  const quit = (ended: LaunchEnd = 'clean') => {
+    ending ??= end(ended);
+  };
+  const askToQuit = async (reason: string, ended?: LaunchEnd) => {
+    if (await prepareToQuit('quit', reason)) quit(ended);
+  };
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    process.on(signal, () => {
+      terminated.resolve(true); // whoever sends it waits for no answer of a person
+      void askToQuit(signal);
+    });
+  }
+
+  const { relaunch } = system;
+  const recovery = createRecoveryHooks({ dialogs, log, prepareToQuit, relaunch, quit });
+  const mainWindow = createMainWindow({
+    shell,
+    dialogs,
+    log,
+    report,
+    preload,
+    statePath: join(settings.userData, 'window-state.json'),
+    arguments: [writeBootstrap(bootstrap)],
+    isQuitting: () => shutdown.isQuitting,
+    openRecovery: recovery.openRecovery,
+    onLoaded: () => health.advance('home-ready'),
+    onClose: () => void askToQuit('window-closed', 'user-closed-window'),
+  });
+  return { mainWindow, recovery, isQuitting: () => shutdown.isQuitting };
+}

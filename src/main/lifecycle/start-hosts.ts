@@ -1,0 +1,83 @@
+import { totalmem } from 'node:os';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { ServicesHostEnvironment } from '@zorlen/services-frames';
+import type { ProjectRootRegistry } from '../admission/roots.ts';
+import { ComputeStores } from '../brokers/compute-hold.ts';
+import { createForkResolution } from '../brokers/fork-resolution.ts';
+import { hostEnvironment } from '../brokers/host-environment.ts';
+import { registerRuntimeMain } from '../brokers/runtime.ts';
+import type { RuntimeBroker } from '../brokers/runtime.ts';
+import { ServicesBroker } from '../brokers/services/services.ts';
+import { createRevisionEngineFailureReport } from '../diagnostics/revision-engine-failures.ts';
+import type { Foundation } from './start.ts';
+
+export interface Hosts {
+  readonly services: ServicesBroker;
+  readonly computeStores: ComputeStores;
+  readonly runtime: RuntimeBroker;
+  /** Settles once everything that was accepted is on the disk. */
+  end(): Promise<void>;
+}
+
+export interface ProjectRoots {
+  readonly registry: ProjectRootRegistry;
+  readonly homeRoot: string;
+}
+
+const sourceOf = (path: string) => new URL(`../../utility/${path}`, import.meta.url);
+
+/** Connects what the processes need of each other. The processes themselves start when somebody needs them. */
+export function startHosts(
+  { settings, log, shell, report }: Pick<Foundation, 'settings' | 'log' | 'shell' | 'report'>,
+  { registry, homeRoot }: ProjectRoots,
+): Hosts {
+  const common = {
+    QIV_COMPILE_CACHE_DIR: join(settings.userData, 'compile-cache'),
+    QIV_DESKTOP_LOG_DIR: dirname(log.filePath),
+  };
+  const computeStores = new ComputeStores({
+    shell,
+    workerEntry: sourceOf('compute-store.ts'),
+    directory: join(settings.userData, 'compute'),
+    log,
+  });
+  const services = new ServicesBroker({
+    shell,
+    utilityEntry: fileURLToPath(sourceOf('services-host.ts')),
+    // It runs no models, but the person's own tools.
+    env: {
+      ...(process.env as Record<string, string>),
+      ...common,
+      QIV_AUTHORITY_DIR: join(settings.userData, 'authority'),
+    } satisfies ServicesHostEnvironment,
+    log,
+    connectRuntime: (context) => runtime.connect({ purpose: 'main-process-client', context }),
+    onRevisionEngineFailure: createRevisionEngineFailureReport(report),
+  });
+  const runtime = registerRuntimeMain({
+    shell,
+    pages: shell,
+    utilityEntry: fileURLToPath(sourceOf('kernel-host.ts')),
+    env: hostEnvironment(common),
+    residentLimit: { sample: shell.system.residentBytes, maxBytes: totalmem() / 2 },
+    spareIdleMilliseconds: 600_000,
+    resolveFork: createForkResolution({ registry, homeRoot, services, computeStores }),
+    onUtilityExit: (exit) => log.log('info', 'runtime.host-exited', exit),
+    reportError: (error) => log.log('error', 'runtime.broker', error),
+  });
+  // No native kernels are installed, and a host composes itself only once it knows.
+  runtime.post({ type: 'native-kernels', store: '', kernels: [] });
+  runtime.prepare({ QIV_RUNTIME_EPHEMERAL: '1' }); // what the first page asks for
+
+  return {
+    services,
+    computeStores,
+    runtime,
+    async end() {
+      await services.dispose();
+      runtime.dispose();
+      await computeStores.close();
+    },
+  };
+}
