@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { resolveParameterBinding, resolveParameterBindingPointer } from './binding-lookup.ts';
 import { admitParameterDeclaration } from './declaration.ts';
 import { deriveTables } from './derived-tables.ts';
-import { declarationOf, findingOf } from './test-declarations.ts';
+import { declarationOf, documentOf, findingOf } from './test-declarations.ts';
 
 const source = { id: 'kernel', version: '', revision: 'r1', capability: 'json-structure' } as const;
 const plain = { type: 'double' };
@@ -128,6 +128,18 @@ test('combines what the schema and the bindings say of each numeric field', () =
     [`${place}/ucumUnit`]: { ...asserted, origin: 'derived' },
     [`${place}/@binding/~1width/@quantityKind`]: { ...asserted, origin: 'declared' },
   });
+});
+
+test('knows the fields that a type has from others', () => {
+  const definitions = {
+    Part: { type: 'object', properties: { width: { type: 'double', unit: 'mm' } } },
+    Arm: { type: 'object', $extends: '#/definitions/Part', properties: { count: plain } },
+  };
+  const schema = { ...documentOf('Test'), $root: '#/definitions/Arm', definitions };
+  const declaration = admitParameterDeclaration({ schema, defaults: { width: 1, count: 2 } });
+  const { bindings } = deriveTables(declaration, source);
+  expect(Object.keys(bindings)).toEqual(['/count', '/width']);
+  expect(bindings['/width']).toMatchObject({ unit: 'mm' });
 });
 
 test('reports alternatives of a field whose units differ, and keeps none of them', () => {

@@ -1,5 +1,5 @@
 import { escapeSegment, getOwn } from '@zorlen/core';
-import { numericTypes } from '@zorlen/json-schema';
+import { numericTypes, typesOf } from '@zorlen/json-schema';
 import type {
   NumericRepresentation,
   ParameterBinding,
@@ -14,7 +14,6 @@ import { refuse } from './admission-error.ts';
 import {
   parameterFieldAt,
   parameterFields,
-  typesOf,
   type ParameterField,
   type SchemaPlace,
 } from './parameter-fields.ts';

@@ -7,7 +7,7 @@ export {
 export type { ParameterOutcome, ParameterSetReport } from './actor/context.ts';
 export type { ParameterCommand } from './actor/machine.ts';
 export { ParameterAdmissionError } from './admission-error.ts';
-export { resolveParameterBinding, resolveParameterBindingPointer } from './binding-lookup.ts';
+export { resolveParameterBinding } from './binding-lookup.ts';
 export type { ManifestResolver } from './changes/commit.ts';
 export {
   validOperation,
@@ -17,7 +17,6 @@ export {
 } from './changes/request.ts';
 export type { ParameterSnapshot, ParameterTarget } from './changes/snapshot.ts';
 export { admitParameterDeclaration } from './declaration.ts';
-export { rootResource } from './dialect.ts';
 export {
   projectJsonSchemaToParameterDeclaration,
   type AuthoredParameters,
@@ -30,12 +29,6 @@ export {
 } from './manifest-admission.ts';
 export { manifestOf, type ModelDescription } from './manifest-of.ts';
 export { compileParameterManifest, type ManifestInput } from './manifest.ts';
-export {
-  parameterFields,
-  typesOf,
-  type ParameterField,
-  type SchemaPlace,
-} from './parameter-fields.ts';
 export { admitParameterValues } from './parameter-values.ts';
 export { defaultParameterRecord } from './record/record-schema.ts';
 export {
@@ -46,7 +39,6 @@ export {
 } from './record/record.ts';
 export { projectParameterValues, type ParameterRow } from './rows/agent-rows.ts';
 export { declaredSymbol } from './rows/declared-symbol.ts';
-export { isNumericType } from './semantic-binding.ts';
 export { resolveEffectiveParameterBinding } from './values/effective-binding.ts';
 export { projectParameterField, type ParameterFieldProjection } from './values/field-projection.ts';
 export { resolveParameterInputValues } from './values/input-values.ts';

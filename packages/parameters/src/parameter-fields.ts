@@ -5,11 +5,10 @@ import {
   isPlainRecord,
   memberAt,
   parsePointer,
-  resolvePointer,
   type JsonObject,
   type PlainRecord,
 } from '@zorlen/core';
-import { expandImports, type ExpandedSchema } from '@zorlen/json-schema';
+import { expandImports, typesOf, type ExpandedSchema } from '@zorlen/json-schema';
 import { refuse } from './admission-error.ts';
 import { parameterLimits, rootResource } from './dialect.ts';
 
@@ -128,7 +127,7 @@ function memberPlaces(place: SchemaPlace, segment: string): SchemaPlace[] {
   return [...placeWithin(place, 'additionalProperties'), ...placeWithin(place, 'values')];
 }
 
-/** Adds all that speaks about the same values: the types that are referred to, and combined schemas. */
+/** Adds all that speaks about the same values: types that are referred to or extended, and combined schemas. */
 function withRelatedPlaces(
   expanded: ExpandedSchema,
   starts: readonly SchemaPlace[],
@@ -144,32 +143,20 @@ function withRelatedPlaces(
 }
 
 function referredPlaces(expanded: ExpandedSchema, { node }: SchemaPlace): SchemaPlace[] {
-  return typesOf(node).flatMap((type) => {
-    const reference = memberAt(type, '$ref');
-    return typeof reference === 'string' ? (definitionPlace(expanded, reference) ?? []) : [];
-  });
+  const references = typesOf(node).map((type) => memberAt(type, '$ref'));
+  return [...references, node.$root, node.$extends]
+    .flat()
+    .flatMap((reference) => definitionPlace(expanded, reference) ?? []);
 }
 
 function definitionPlace(
-  { document, origins }: ExpandedSchema,
-  reference: string,
+  { document, findType, origins }: ExpandedSchema,
+  reference: unknown,
 ): SchemaPlace | undefined {
-  const pointer = percentDecoded(reference.slice(1));
-  const definition = resolvePointer(document, pointer);
-  if (isPlainRecord(definition)) {
-    return { resource: rootResource, pointer, ...origins.get(definition), node: definition };
-  }
-  // The root type is also known by the document's name.
-  const isRootType = pointer === formatPointer(['definitions', String(document.name)]);
-  return isRootType ? { resource: rootResource, pointer: '', node: document } : undefined;
-}
-
-function percentDecoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text; // malformed, so it finds nothing
-  }
+  const node = findType(reference);
+  if (!node) return undefined;
+  const pointer = node === document ? '' : decodeURIComponent(String(reference).slice(1));
+  return { resource: rootResource, pointer, ...origins.get(node), node };
 }
 
 function combinedPlaces(place: SchemaPlace): SchemaPlace[] {
@@ -184,11 +171,4 @@ function placeWithin({ resource, pointer, node }: SchemaPlace, ...path: string[]
   const member = path.reduce<unknown>(memberAt, node);
   if (!isPlainRecord(member)) return [];
   return [{ resource, pointer: pointer + formatPointer(path), node: member }];
-}
-
-/** What a schema's `type` lists: names of types, and records with a `$ref`. */
-export function typesOf(node: PlainRecord): readonly unknown[] {
-  const type = memberAt(node, 'type');
-  if (type === undefined) return [];
-  return Array.isArray(type) ? type : [type];
 }

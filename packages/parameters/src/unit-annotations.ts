@@ -1,7 +1,7 @@
 import { escapeSegment, isPlainRecord, type JsonValue, type PlainRecord } from '@zorlen/core';
+import { typesOf } from '@zorlen/json-schema';
 import { admitUnit } from '@zorlen/units';
 import { refuse } from './admission-error.ts';
-import { typesOf } from './parameter-fields.ts';
 import { isNumericType } from './semantic-binding.ts';
 import { ucumCodeOfSymbol } from './unit-symbols.ts';
 

@@ -2,7 +2,6 @@ export { align, type Alignment } from './alignment.ts';
 export { cadLengthUnits, type CadLengthUnit } from './cad-length-units.ts';
 export { validateUnit } from './carried-units.ts';
 export { convert, type ConversionRequest } from './conversion.ts';
-export { sameDimension } from './dimensions.ts';
 export {
   formatStoredQuantity,
   parseInput,

@@ -39,7 +39,7 @@ function findType(document: PlainRecord, reference: unknown): PlainRecord | unde
 }
 
 /** What a schema's `type` lists: names of built-in types, and records with a `$ref`. */
-export function typeMembers(schema: PlainRecord): readonly unknown[] {
+export function typesOf(schema: PlainRecord): readonly unknown[] {
   const type = getOwn(schema, 'type');
   if (type === undefined) return [];
   return Array.isArray(type) ? (type as unknown[]) : [type];
@@ -59,7 +59,7 @@ export function builtInTypesOf(
   const types = new Set<string>();
   const schemas = new Set([schema]); // grows while it is walked
   for (const current of schemas) {
-    const members = typeMembers(current);
+    const members = typesOf(current);
     if (members.length === 0 || schemas.size > MAX_FOLLOWED) return undefined;
     for (const member of members) {
       if (typeof member === 'string') types.add(member);

@@ -7,7 +7,7 @@ import {
   type PlainRecord,
 } from '@zorlen/core';
 import { isDeeperThan, MAX_DEPTH } from '../depth.ts';
-import { segmentsOfReference } from './definitions.ts';
+import { segmentsOfReference, typeFinder, type FindType } from './definitions.ts';
 import type { StructureFinding } from './findings.ts';
 import { isTypeDefinition, roleOfMember, type SchemaRole } from './keywords.ts';
 
@@ -26,6 +26,7 @@ export interface TypeOrigin {
 export interface ExpandedSchema {
   /** The document with the imported types in their places; itself when it imports nothing. */
   readonly document: PlainRecord;
+  readonly findType: FindType;
   /** The origins of the imported types, by their copies in the document. */
   readonly origins: ReadonlyMap<object, TypeOrigin>;
   readonly findings: readonly StructureFinding[];
@@ -73,7 +74,8 @@ export function expandImports(
     copiedNodes: 0,
   };
   const expanded = expandDocument(expansion, document);
-  return { document: expanded, origins: expansion.origins, findings: expansion.findings };
+  const { origins, findings } = expansion;
+  return { document: expanded, findType: typeFinder(expanded), origins, findings };
 }
 
 function expandDocument(expansion: Expansion, document: PlainRecord): PlainRecord {

@@ -1,4 +1,5 @@
 import type { JsonValue } from '@zorlen/core';
+import { typesOf } from '@zorlen/json-schema';
 import type {
   ParameterBinding,
   ParameterManifest,
@@ -8,7 +9,7 @@ import type {
 import { convert, createQuantity, parseInput } from '@zorlen/units';
 import { resolveParameterBinding } from '../binding-lookup.ts';
 import { ParameterEditError } from '../edit-error.ts';
-import { parameterFieldAt, typesOf } from '../parameter-fields.ts';
+import { parameterFieldAt } from '../parameter-fields.ts';
 
 /** What a conversion has to know of a field. */
 type FieldMeaning = Pick<
@@ -32,7 +33,7 @@ export function admittedNativeBinding(
     types.every((type) => type === 'null') ||
     types.some((type) => nonScalarSchemaTypes.has(type))
   ) {
-    const message = `${pointer} holds more than a single value. Edit its members, or replace the group's values.`;
+    const message = `${pointer} has no single value to edit. Edit its members, or replace the group's values.`;
     throw new ParameterEditError('NON_SCALAR_FIELD', message);
   }
   return undefined;

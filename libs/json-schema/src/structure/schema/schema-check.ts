@@ -1,6 +1,6 @@
 import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import { isDeeperThan, MAX_DEPTH } from '../../depth.ts';
-import { typeFinder, type FindType } from '../definitions.ts';
+import type { FindType } from '../definitions.ts';
 import type { StructureFinding } from '../findings.ts';
 import { expandImports, type ExpandedSchema, type SchemaResources } from '../imports.ts';
 import {
@@ -56,15 +56,15 @@ interface SchemaCheck {
 }
 
 function checkExpandedSchema(expanded: ExpandedSchema): StructureFinding[] {
-  const { document, origins, findings } = expanded;
+  const { document, findType, origins, findings } = expanded;
   const check: SchemaCheck = {
-    findType: typeFinder(document),
+    findType,
     origins,
     findings: [...findings],
     places: new Map(),
   };
   const root = { path: '#' };
-  checkDocumentKeywords(openNode(document, root, check.findType, check.findings));
+  checkDocumentKeywords(openNode(document, root, findType, check.findings));
   checkSchemaAt(check, document, root, { mayLackType: true });
   checkNamespace(check, getOwn(document, 'definitions') ?? {}, placeBelow(root, 'definitions'));
   reportValuelessLoops(check);

@@ -1,5 +1,5 @@
 import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
-import { referenceOf, typeMembers, type FindType } from '../definitions.ts';
+import { referenceOf, typesOf, type FindType } from '../definitions.ts';
 import { schemaListKeywords } from '../keywords.ts';
 
 /**
@@ -42,7 +42,7 @@ function schemasOfSameValue(findType: FindType, schema: PlainRecord): PlainRecor
   // An inline choice is itself what its chosen schema describes.
   const choices = Object.hasOwn(schema, 'selector') ? getOwn(schema, 'choices') : undefined;
   return [
-    ...typeMembers(schema).map((member) => findType(referenceOf(member))),
+    ...typesOf(schema).map((member) => findType(referenceOf(member))),
     ...listed.filter(Array.isArray).flat(),
     ...single,
     ...Object.values(choices ?? {}),
