@@ -1,4 +1,4 @@
-import { Topic, untilAborted, type Unsubscribe } from '@zorlen/core';
+import { untilAborted, type Unsubscribe } from '@zorlen/core';
 import type { CapabilitiesManifest, CapabilityRoute } from '../contracts/capabilities.ts';
 import { signalDocumentAbort } from '../contracts/document-abort.ts';
 import type {
@@ -8,12 +8,11 @@ import type {
   ObservationMode,
   SourceSnapshot,
 } from '../contracts/document-protocol/calls.ts';
-import type { RuntimeState, TelemetryBatch } from '../contracts/document-protocol/notifications.ts';
-import type { WorkerLogEntry } from '../contracts/kernel-runtime.ts';
 import type { RuntimeMemoryHandle } from '../contracts/memory-handle.ts';
 import { OperationAbortedError } from '../contracts/operation-errors.ts';
 import type { TranscodeResult } from '../contracts/results.ts';
 import { bestRouteFor, entryFormatOf, type RouteRequest } from './capability-routes.ts';
+import { ClientEvents } from './client-events.ts';
 import { DocumentSession } from './documents/document-session.ts';
 import type { RuntimeDocument } from './documents/runtime-document.ts';
 import { HostRecovery } from './host-recovery.ts';
@@ -37,7 +36,7 @@ import type {
   RuntimeCloseRecord,
   RuntimeTransport,
 } from './transports/runtime-transport.ts';
-import { subscribe, waitWithAbort, type WaitOptions } from './waiting.ts';
+import { waitWithAbort, type WaitOptions } from './waiting.ts';
 
 export interface RuntimeClientOptions {
   readonly transport: RuntimeTransport;
@@ -53,20 +52,13 @@ class HostClient implements RuntimeClient {
   readonly #transport: RuntimeTransport;
   readonly #config: unknown;
   readonly #observer: ClientOperationObserver;
+  readonly #events: ClientEvents;
   readonly #watch: OperationWatch;
   readonly #documents: DocumentSession;
   readonly #recovery: HostRecovery;
   /** Aborted with the error that every later call gets. */
   readonly #termination = new AbortController();
-  readonly #topics = {
-    capabilities: new Topic<CapabilitiesManifest>({ name: 'runtime-capabilities' }),
-    state: new Topic<RuntimeState>({ name: 'runtime-state' }),
-    log: new Topic<readonly WorkerLogEntry[]>({ name: 'runtime-log' }),
-    telemetry: new Topic<TelemetryBatch>({ name: 'runtime-telemetry' }),
-    error: new Topic<unknown>({ name: 'runtime-error' }),
-  };
   #connection: Promise<RuntimeChannel> | undefined;
-  #hearsHost = false;
   #capabilities: CapabilitiesManifest | undefined;
   #operationTimeout = 0;
   #transcodeTimeout = 0;
@@ -75,6 +67,7 @@ class HostClient implements RuntimeClient {
     this.#transport = transport;
     this.#config = config;
     this.#observer = new ClientOperationObserver(transport.label);
+    this.#events = new ClientEvents(this.#observer);
     const { operationTimeoutRecovery: recovery, memoryHandle } = transport;
     this.#recovery = new HostRecovery(() => {
       if (recovery.kind === 'terminable') recovery.terminate();
@@ -168,18 +161,7 @@ class HostClient implements RuntimeClient {
     settings?: WaitOptions,
   ): Unsubscribe {
     this.#termination.signal.throwIfAborted();
-    const { begins, records, lateRecords } = this.#observer;
-    const topics = {
-      ...this.#topics,
-      operation: records,
-      'operation-late': lateRecords,
-      'operation-begin': begins,
-    };
-    const deliver = handler as (...args: unknown[]) => void;
-    if (event === 'state') {
-      return subscribe(topics.state, ({ state, detail }) => deliver(state, detail), settings);
-    }
-    return subscribe(topics[event] as Topic<unknown>, deliver, settings);
+    return this.#events.subscribe(event, handler, settings);
   }
 
   observe(mode: ObservationMode): void {
@@ -213,7 +195,7 @@ class HostClient implements RuntimeClient {
     const { memoryHandle } = this.#transport;
     try {
       const channel = await this.#transport.open().catch(leaveToTermination);
-      this.#hearHost(channel);
+      this.#events.hearHost(channel);
       const request: InitializeRequest = {
         config: this.#config,
         observation: this.#observer.observing ? 'facts' : 'off',
@@ -224,26 +206,15 @@ class HostClient implements RuntimeClient {
         .catch(leaveToTermination);
       this.#termination.signal.throwIfAborted();
       this.#capabilities = capabilities;
-      this.#topics.capabilities.emit(capabilities);
+      this.#events.connected(capabilities);
       this.#documents.connect(channel);
       return channel;
     } catch (error) {
       this.#connection = undefined;
       this.#documents.terminate(error, { type: 'rejected', error });
-      this.#topics.error.emit(error);
+      this.#events.failedToConnect(error);
       throw error;
     }
-  }
-
-  #hearHost(channel: RuntimeChannel): void {
-    if (this.#hearsHost) return; // an earlier attempt came this far
-    this.#hearsHost = true;
-    channel.onNotify('state', (state) => this.#topics.state.emit(state));
-    channel.onNotify('log', ({ entries }) => this.#topics.log.emit(entries));
-    channel.onNotify('telemetry', (batch) => this.#topics.telemetry.emit(batch));
-    channel.onNotify('operationFacts', ({ operationId, facts }) =>
-      this.#observer.receiveFacts(operationId, facts),
-    );
   }
 
   async #describe(
@@ -299,8 +270,7 @@ class HostClient implements RuntimeClient {
       ? { type: 'transport-closed', close }
       : { type: 'terminated-by-caller' };
     this.#documents.terminate(error, reason);
-    this.#observer.dispose();
-    for (const topic of Object.values(this.#topics)) topic.dispose();
+    this.#events.dispose();
   }
 }
 

@@ -53,15 +53,10 @@ export class ClientOperationObserver {
   }
 
   /** Answers nothing when nobody wants to know. */
-  begin({
-    operation,
-    operationId,
-    ...facts
-  }: OperationBegin & AttemptFacts): ClientOperationAttempt | undefined {
-    this.begins.emit({ operationId, operation });
+  begin(operation: OperationBegin & AttemptFacts): ClientOperationAttempt | undefined {
+    this.begins.emit({ operationId: operation.operationId, operation: operation.operation });
     if (this.records.size === 0 && this.lateRecords.size === 0) return undefined;
-    const { observing } = this;
-    return { ...facts, operation, operationId, observing, started: now(), settled: false };
+    return { ...operation, observing: this.observing, started: now(), settled: false };
   }
 
   /** Takes the first reason of each attempt. */
