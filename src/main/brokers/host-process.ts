@@ -3,7 +3,7 @@ import type { Shell, Utility } from '@zorlen/desktop-shell';
 
 const STDERR_TAIL_CHARACTERS = 4096;
 
-/** With what a kernel host is started. One that waits serves whoever would start it equally. */
+/** With what a host is started. A kernel host that waits serves whoever would start it equally. */
 export interface HostStart {
   readonly entry: string;
   readonly env: Readonly<Record<string, string>>;
@@ -15,7 +15,7 @@ export interface HostForkOptions {
   readonly execArgv?: readonly string[] | undefined;
 }
 
-/** The process of a kernel host, in use or not yet. */
+/** The process of a host, in use or not yet. */
 export class HostProcess {
   readonly utility: Utility;
   readonly start: HostStart;

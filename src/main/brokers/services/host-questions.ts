@@ -1,4 +1,4 @@
-import { CodedError } from '@zorlen/core';
+import { after, CodedError } from '@zorlen/core';
 import type { MainToServicesFrame, ServicesToMainFrame } from '@zorlen/services-frames';
 
 type ToHost<Type> = Extract<MainToServicesFrame, { readonly type: Type }>;
@@ -84,12 +84,12 @@ export class HostQuestions {
     const { late, work } = kinds[question.type];
     const { promise, resolve, reject } = Promise.withResolvers<HostAnswer>();
     this.#pending.set(requestId, { work, resolve, reject });
-    const timer = setTimeout(() => reject(new Error(late)), boundMilliseconds).unref();
+    const cancelTimer = after(boundMilliseconds, () => reject(new Error(late)));
     try {
       this.#post({ ...question, requestId } as unknown as MainToServicesFrame);
       return (await promise) as Answers[Kind];
     } finally {
-      clearTimeout(timer);
+      cancelTimer();
       this.#pending.delete(requestId);
     }
   }

@@ -8,6 +8,7 @@ import type { QuiesceOutcome, QuitEvent, RecoverOutcome } from './quit-decisions
 function play() {
   let state = initialQuitState;
   let forks = 0;
+  let running: number | null = null;
   let requests = 0;
   const unanswered = new Set<string>();
   const outcomes = new Map<string, QuiesceOutcome | RecoverOutcome>();
@@ -19,6 +20,7 @@ function play() {
     state = decision.state;
     for (const effect of decision.effects) {
       if (effect.type === 'quiesce-host') finishing.add(host!);
+      if (effect.type === 'end-host') running = null;
       if (effect.type !== 'answer') continue;
       const { requestId, outcome } = effect;
       assert.equal(unanswered.delete(requestId), true, `${requestId} is answered again`);
@@ -40,10 +42,17 @@ function play() {
     expire() {
       for (const requestId of unanswered) take({ type: 'late', requestId });
     },
-    exit: (host: number) => take({ type: 'exited', host }),
+    exit(host: number) {
+      if (host === running) running = null;
+      take({ type: 'exited', host });
+    },
     connect() {
       if (!admitsConnections(state)) return false;
-      if (state.host === null) take({ type: 'forked', host: ++forks });
+      if (state.host === null) {
+        assert.equal(running, null, 'a second host runs');
+        running = ++forks;
+        take({ type: 'forked', host: running });
+      }
       assert.equal(finishing.has(state.host!), false, 'a host that finishes gets a connection');
       return true;
     },

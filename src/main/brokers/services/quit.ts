@@ -1,4 +1,4 @@
-import { randomUuid } from '@zorlen/core';
+import { after, randomUuid } from '@zorlen/core';
 import type { MainToServicesFrame } from '@zorlen/services-frames';
 import { admitsConnections, decide, initialQuitState } from './quit-decisions.ts';
 import type { QuiesceOutcome, QuitEffect, QuitEvent, RecoverOutcome } from './quit-decisions.ts';
@@ -49,11 +49,10 @@ export class Quit {
     const { requestId } = event;
     const { promise, resolve } = Promise.withResolvers<Outcome>();
     this.#waiting.set(requestId, resolve);
-    const stopWaiting = () => this.take({ type: 'late', requestId });
-    const timer = setTimeout(stopWaiting, boundMilliseconds).unref();
+    const cancelTimer = after(boundMilliseconds, () => this.take({ type: 'late', requestId }));
     this.take(event);
     const outcome = await promise;
-    clearTimeout(timer);
+    cancelTimer();
     return outcome;
   }
 

@@ -9,6 +9,7 @@ import type {
   ServicesControlFrame,
   ServicesToMainFrame,
 } from '@zorlen/services-frames';
+import type { AgentHostOwnership } from '../../../preload/request-channels.ts';
 import { realPathOf } from '../../admission/paths.ts';
 import { HostProcess } from '../host-process.ts';
 import type { RuntimeConnection } from '../runtime.ts';
@@ -32,12 +33,7 @@ export interface ServicesBrokerOptions {
   revokeGeometry?(): void;
 }
 
-/** A page's hold on the agent host of a project. */
-export interface AgentHostAttachment {
-  readonly workspaceRoot: string;
-  readonly projectId: string;
-  readonly attachmentId: string;
-}
+type Context = Readonly<Record<string, string>>;
 
 /** The application is about to end, and connects nobody. */
 export class ServicesQuiescingError extends Error {
@@ -69,37 +65,29 @@ export class ServicesBroker {
   }
 
   /** Gives a port to a concern. Throws a `ServicesQuiescingError` while the application may be about to end. */
-  connect(concern: ServicesConcern, context?: Readonly<Record<string, string>>): ShellPort {
+  connect(concern: ServicesConcern, context?: Context): ShellPort {
     this.#refuseWhileQuitting();
-    const { workspaceRoot } = context ?? {};
-    const root =
-      concern === 'agentHost' && workspaceRoot !== undefined
-        ? realPathOf(workspaceRoot)
-        : undefined;
-    const generation = root === undefined ? undefined : this.#attachments.generationOf(root);
     const { port1, port2 } = this.#options.shell.createChannel();
     try {
       this.#ensureHost();
-      const known = generation !== undefined && { attachmentGeneration: String(generation) };
-      const sent = context && { context: { ...context, ...known } };
-      this.#tell({ type: 'concern', concern, ...sent }, [port2]);
+      const sent = concern === 'agentHost' && context ? this.#openProject(context) : context;
+      this.#tell({ type: 'concern', concern, ...(sent && { context: sent }) }, [port2]);
     } catch (error) {
       port1.close();
       port2.close();
       throw error;
     }
-    if (root !== undefined) this.#contexts.openProject(root, context!);
     this.#options.log.log('info', 'services.concern-connected', { concern });
     return port1;
   }
 
-  retainAgentHost({ workspaceRoot, attachmentId }: AgentHostAttachment): void {
+  retainAgentHost({ workspaceRoot, attachmentId }: AgentHostOwnership): void {
     this.#attachments.retain(realPathOf(workspaceRoot), attachmentId);
   }
 
   /** Has the host of the project closed unless another page holds it. */
   async releaseAgentHost(
-    { workspaceRoot, projectId, attachmentId }: AgentHostAttachment,
+    { workspaceRoot, projectId, attachmentId }: AgentHostOwnership,
     boundMilliseconds: number,
   ): Promise<void> {
     const root = realPathOf(workspaceRoot);
@@ -185,6 +173,16 @@ export class ServicesBroker {
       this.#disposal = this.#leases.releaseAll();
     }
     return this.#disposal;
+  }
+
+  /** From here on the host may have kernel hosts for the project. Gives what it is told of the page. */
+  #openProject(context: Context): Context {
+    const root = realPathOf(context['workspaceRoot'] ?? '');
+    this.#contexts.openProject(root, context);
+    const generation = this.#attachments.generationOf(root);
+    return generation === undefined
+      ? context
+      : { ...context, attachmentGeneration: String(generation) };
   }
 
   #refuseWhileQuitting(): void {
