@@ -104,7 +104,7 @@ test('parameters are described for those who listen, again when the sources chan
 test('a document that takes too long fails its readers, and the next change works', async () => {
   const { client, document, host } = open();
   await document.evaluation();
-  client.setOperationTimeout(30);
+  client.setOperationTimeout(300); // time for the host to begin
   const late = document.update({ parameters: { delay: 5000 } });
   await expect(document.evaluation()).rejects.toMatchObject({
     code: 'OPERATION_TIMEOUT',

@@ -96,9 +96,8 @@ test('a view that takes too long fails whoever waits, and works again', async ()
   expect(await Promise.allSettled([update, read])).toEqual(
     Array.from({ length: 2 }, () => ({ status: 'rejected', reason: timedOut })),
   );
-  expect(host.told('abort')).toEqual([
-    { operationId: expect.stringMatching(/^render:/), reason: 1 },
-  ]);
+  const operationId = expect.stringMatching(/^render:/); // known once the host has begun
+  await expect.poll(() => host.told('abort')).toEqual([{ operationId, reason: 1 }]);
   client.setOperationTimeout(0);
   expect(await view.update({ options: {} })).toMatchObject({ rendering: { success: true } });
 });
