@@ -19,7 +19,9 @@ const folder = await realpath(await mkdtemp(join(tmpdir(), 'qiv-hosts-')));
 const userData = join(folder, 'data');
 const project = join(folder, 'project');
 const shell = openShell({ dataFolder: userData, headless: true });
+const canCount = existsSync('/proc/self/fd');
 let hosts: Hosts;
+let openAtStart: number[];
 
 beforeAll(async () => {
   await mkdir(project);
@@ -38,12 +40,12 @@ beforeAll(async () => {
     shell,
     report: () => {},
   };
+  openAtStart = canCount ? await openFiles(process.pid) : [];
   hosts = startHosts(app, { registry, homeRoot: project });
   hosts.services.post({ type: 'trusted-roots', roots: registry.roots() });
   hosts.services.post({ type: 'agent-host-configuration', gateway: '' });
 });
 afterAll(async () => {
-  await hosts.end();
   await shell.close();
   await rm(folder, { recursive: true, maxRetries: 5 });
 });
@@ -77,21 +79,22 @@ async function buildBox(end: End): Promise<void> {
   await client.terminate();
 }
 
-async function openFiles(): Promise<number[]> {
-  const pids = [process.pid, servicesHost.pid];
+/** How many descriptors each of the processes holds. */
+async function openFiles(...pids: number[]): Promise<number[]> {
   return Promise.all(pids.map(async (pid) => (await readdir(`/proc/${pid}/fd`)).length));
 }
 
+/** Those of the processes that live as long as the application. */
+const longLived = () => openFiles(process.pid, servicesHost.pid);
+
 async function openFilesAtRest(): Promise<number[]> {
-  for (let before = await openFiles(); ;) {
+  for (let before = await longLived(); ;) {
     await wait(500);
-    const now = await openFiles();
+    const now = await longLived();
     if (isEqual(now, before)) return now;
     before = now;
   }
 }
-
-const canCount = existsSync('/proc/self/fd');
 
 test.runIf(canCount)(
   'kernel hosts work in a project and leave nothing open, however they end',
@@ -105,7 +108,7 @@ test.runIf(canCount)(
         hosts.runtime.connect({ purpose: 'main-process-client', context: refused }),
       ).toThrow(/untrusted/);
     }
-    await expect.poll(openFiles).toEqual(before);
+    await expect.poll(longLived).toEqual(before);
   },
   60_000,
 );
@@ -122,4 +125,9 @@ test('the services host gets a kernel host for a project that a page opened, and
   for await (const { event } of events) if (event.type === 'loaded') break;
   expect(kernelHosts.length).toBe(startedBefore + 1);
   expect(await hosts.services.quiesce(10_000)).toEqual({ status: 'quiesced' });
+});
+
+test.runIf(canCount)('the end of the application leaves nothing open', async () => {
+  await hosts.end();
+  await expect.poll(() => openFiles(process.pid)).toEqual(openAtStart);
 });
