@@ -10,22 +10,23 @@ export const getParameterDefinitions = () => [
   { name: 'height', caption: 'Height', type: 'slider', initial: 45, min: 30, max: 100 },
   { name: 'depth', caption: 'Depth', type: 'slider', initial: 45, min: 30, max: 100 },
   { name: 'thickness', caption: 'Thickness', type: 'slider', initial: 5, min: 2, max: 10 },
-  { name: 'hole', caption: 'Hole diameter', type: 'slider', initial: 6, min: 3, max: 14 },
+  { name: 'holeDiameter', caption: 'Holes', type: 'slider', initial: 6, min: 3, max: 14 },
   { name: 'ribs', caption: 'Ribs', type: 'int', initial: 2, min: 0, max: 3 },
   { name: 'screws', caption: 'Show the screws', type: 'checkbox', checked: true },
 ];
 
 /** A shelf bracket and the screws that hold it. All lengths are in millimetres. */
-export function main({ width, height, depth, thickness, hole, ribs, screws }) {
+export function main(parameters) {
+  const { width, height, depth, thickness, holeDiameter, ribs, screws } = parameters;
   const apart = width * 0.4;
-  if (apart < hole * 2) {
-    throw new Error(`Screws of ${hole} mm need a wider bracket.`);
+  if (apart < holeDiameter * 2) {
+    throw new Error(`Screws of ${holeDiameter} mm need a wider bracket.`);
   }
 
   // Both plates are made lying down, and meet at y = 0.
   const places = (length) => [-apart / 2, apart / 2].map((x) => [x, (length + thickness) / 2]);
   const plate = (length) => {
-    const holes = places(length).map((center) => circle({ radius: hole / 2, center }));
+    const holes = places(length).map((center) => circle({ radius: holeDiameter / 2, center }));
     return extrudeLinear({ height: thickness }, subtract(outline(width, length), holes));
   };
   const bracket = union(
@@ -34,7 +35,7 @@ export function main({ width, height, depth, thickness, hole, ribs, screws }) {
     ribsBetween(ribs, width, height * 0.8, depth * 0.8, thickness),
   );
 
-  const screw = screwFor(hole, thickness + 12);
+  const screw = screwFor(holeDiameter, thickness + 12);
   const screwsIn = (length) => places(length).map(([x, y]) => translate([x, y, thickness], screw));
   const fixings = [...screwsIn(height).map(toWall), ...screwsIn(depth).map(toBase)];
   return [
@@ -77,16 +78,11 @@ function ribsBetween(count, width, height, depth, thickness) {
   });
 }
 
-function screwFor(hole, length) {
-  const head = cylinder({ radius: hole * 0.85, height: hole * 0.6, center: [0, 0, hole * 0.3] });
-  const socket = cylinder({
-    radius: hole * 0.45,
-    height: hole,
-    center: [0, 0, hole * 0.8],
-    segments: 6,
-  });
-  const shaft = cylinder({ radius: hole * 0.46, height: length, center: [0, 0, -length / 2] });
-  return union(subtract(head, socket), shaft);
+function screwFor(diameter, length) {
+  const socket = circle({ radius: diameter * 0.45, segments: 6 });
+  const head = subtract(circle({ radius: diameter * 0.85 }), socket);
+  const shaft = cylinder({ radius: diameter * 0.46, height: length, center: [0, 0, -length / 2] });
+  return union(extrudeLinear({ height: diameter * 0.6 }, head), shaft);
 }
 
 function part(name, color, shape) {

@@ -33,9 +33,13 @@ export function showPartNames({ canvas, label, camera, model }: PartNameOptions)
   });
 }
 
+export function partNamesOf(model: Object3D): string[] {
+  return model.children.map(partNameOf);
+}
+
 /** What the model calls it. The loader changes names that have spaces, and keeps them aside. */
-function partNameOf(object: Object3D | null): string {
-  if (!object) return '';
+function partNameOf(object: Object3D): string {
   const name: unknown = object.userData['name'];
-  return typeof name === 'string' ? name : partNameOf(object.parent);
+  if (typeof name === 'string') return name;
+  return object.parent ? partNameOf(object.parent) : '';
 }

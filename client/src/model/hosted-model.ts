@@ -2,6 +2,7 @@ import { messageOf, type JsonObject } from '@zorlen/core';
 import {
   utilityRuntimeClient,
   type DocumentChange,
+  type RuntimeClient,
   type RuntimeDocument,
   type RuntimeDocumentView,
 } from '@zorlen/runtime/client';
@@ -13,6 +14,7 @@ export class HostedModel {
   /** Gives the reason. */
   readonly ended: Promise<string>;
   hasShown = false;
+  readonly #client: RuntimeClient;
   readonly #document: RuntimeDocument;
   readonly #view: RuntimeDocumentView;
   #next: DocumentChange | undefined;
@@ -23,10 +25,8 @@ export class HostedModel {
     { model, parameters }: { readonly model: ModelFiles; readonly parameters: JsonObject },
     viewer: ModelViewer,
   ) {
-    const client = utilityRuntimeClient({ port });
-    // A page that is left would leave its host behind, perhaps in an endless loop.
-    addEventListener('pagehide', () => void client.terminate(), { once: true });
-    this.#document = client.open({ source: model, parameters });
+    this.#client = utilityRuntimeClient({ port });
+    this.#document = this.#client.open({ source: model, parameters });
     this.#view = this.#document.view({ content: { includeEdges: true } });
     this.ended = endOf(this.#document);
     this.#tell(viewer);
@@ -49,6 +49,11 @@ export class HostedModel {
     } finally {
       this.#isChanging = false;
     }
+  }
+
+  /** Ends the host. */
+  close(): void {
+    void this.#client.terminate();
   }
 
   #tell(viewer: ModelViewer): void {

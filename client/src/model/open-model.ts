@@ -23,7 +23,7 @@ export interface ModelViewer {
   onParameters(manifest: ParameterManifest): void;
   onGeometry(glb: Uint8Array): void;
   /** What built the model has ended, and another takes over. */
-  onRestart(reason: string): void;
+  onRestart(): void;
 }
 
 export interface OpenModel {
@@ -41,13 +41,15 @@ export function openModel(model: ModelFiles, viewer: ModelViewer): OpenModel {
   let hosted: HostedModel | undefined;
 
   const buildOnHosts = async () => {
-    for (;;) {
+    for (let failures = 0; ;) {
       const port = await requestRuntimePort(zorlen, { purpose: 'ephemeral' });
       hosted = new HostedModel(port, { model, parameters }, viewer);
       const reason = await hosted.ended;
+      hosted.close(); // it may be there still, and only refuse to begin
+      failures = hosted.hasShown ? 0 : failures + 1;
       // A model that ends its host before anything is seen would do so for ever.
-      if (!hosted.hasShown) throw new Error(reason);
-      viewer.onRestart(reason);
+      if (failures === 2) throw new Error(reason);
+      viewer.onRestart();
     }
   };
   const reopen = () => {
@@ -57,6 +59,8 @@ export function openModel(model: ModelFiles, viewer: ModelViewer): OpenModel {
     });
   };
   reopen();
+  // Otherwise a page that reloads would leave its host behind, perhaps in an endless loop.
+  addEventListener('pagehide', () => hosted?.close());
 
   return {
     change(values, transient) {

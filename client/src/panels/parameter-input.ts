@@ -26,7 +26,7 @@ function numberInput(
   caption: string,
   { schema, value, onChange }: ParameterInputOptions,
 ): HTMLElement {
-  const { minimum, maximum, type } = schema;
+  const { minimum, maximum, type, 'x-qiv-unit': unit = '' } = schema;
   const limits = {
     ...(typeof minimum === 'number' && { min: String(minimum) }),
     ...(typeof maximum === 'number' && { max: String(maximum) }),
@@ -41,7 +41,7 @@ function numberInput(
     if (field.validity.valid && field.value !== '') onChange(field.valueAsNumber, transient);
   };
   field.addEventListener('change', () => tell(false));
-  const labelled = element('label', { className: 'number' }, caption, field);
+  const labelled = element('label', {}, caption, field, element('span', {}, String(unit)));
   if (typeof minimum !== 'number' || typeof maximum !== 'number') return labelled;
 
   const slider = element('input', {

@@ -12,6 +12,7 @@ export interface StatusLine {
 /** Says what the picture can't. */
 export function createStatusLine(place: HTMLElement, reopen: () => void): StatusLine {
   let patience: number | undefined;
+  let hasShape = false;
   let hasRestarted = false;
 
   const say = (...content: (Node | string)[]) => place.replaceChildren(...content);
@@ -20,10 +21,11 @@ export function createStatusLine(place: HTMLElement, reopen: () => void): Status
       patience = window.setTimeout(() => say('Building …'), PATIENCE_MILLISECONDS);
     },
     current() {
-      say(hasRestarted ? 'Building the model had stopped by itself, so it was started again.' : '');
+      say(hasRestarted ? 'The model stopped unexpectedly and was built again.' : '');
+      hasShape = true;
       hasRestarted = false;
     },
-    faulty: () => say('The model has a problem. You see its last good shape.'),
+    faulty: () => say(`The model has a problem.${hasShape ? ' You see its last good shape.' : ''}`),
     stopped({ reason }) {
       const button = element('button', { type: 'button', onclick: reopen }, 'Try again');
       say(`The model can't be built. ${reason}`, button);
