@@ -1,6 +1,6 @@
 import type { KernelRuntime } from '@zorlen/runtime';
 import { registerKernelModule } from '@zorlen/runtime/kernel-services';
-import * as annotations from './annotations.ts';
+import * as annotations from './interfaces/annotations.ts';
 import { libraryPackage } from './identity.ts';
 import type { ReplicadLibrary } from './library/load-library.ts';
 
