@@ -2,6 +2,7 @@ import { untilAborted, type Unsubscribe } from '@zorlen/core';
 import type { CapabilitiesManifest, CapabilityRoute } from '../contracts/capabilities.ts';
 import { signalDocumentAbort } from '../contracts/document-abort.ts';
 import type {
+  DeliveredTranscode,
   DescribeRequest,
   DescribeResult,
   InitializeRequest,
@@ -127,17 +128,18 @@ class HostClient implements RuntimeClient {
   async transcode({ signal, ...request }: TranscodeInput): Promise<TranscodeResult> {
     const { from, to } = request;
     const channel = await this.#connectedFor(signal);
-    const call: ObservedCall<TranscodeResult> = {
+    const call: ObservedCall<DeliveredTranscode, TranscodeResult> = {
       operation: 'transcode',
       facts: { format: to, sourceFormat: from, plugin: this.bestRouteFor(to)?.transcoderId },
       timeout: this.#transcodeTimeout,
       timeoutMessage: 'Transcoding timed out.',
       signal,
-      send: async (operationId, signal) => {
-        const answer = await channel.call('transcode', { ...request, operationId }, { signal });
-        if (!answer.success) return answer;
-        return { ...answer, data: await takeFiles(answer.data, this.#transport.takeBytes) };
-      },
+      send: (operationId, signal) =>
+        channel.call('transcode', { ...request, operationId }, { signal }),
+      take: async (answer) =>
+        answer.success
+          ? { ...answer, data: await takeFiles(answer.data, this.#transport.takeBytes) }
+          : answer,
     };
     return runObservedCall(call, this.#watch);
   }
@@ -222,7 +224,7 @@ class HostClient implements RuntimeClient {
     signal: AbortSignal | undefined,
   ): Promise<DescribeResult> {
     const channel = await this.#connectedFor(signal);
-    const call: ObservedCall<DescribeResult> = {
+    const call: ObservedCall<DescribeResult, DescribeResult> = {
       operation: 'describe',
       facts: { entryFormat: this.#entryFormat(request.file.filename) },
       timeout: this.#operationTimeout,
@@ -230,6 +232,7 @@ class HostClient implements RuntimeClient {
       signal,
       send: (operationId, signal) =>
         channel.call('describe', { ...request, operationId }, { signal }),
+      take: async (answer) => answer,
     };
     return runObservedCall(call, this.#watch);
   }

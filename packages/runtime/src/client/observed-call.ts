@@ -7,13 +7,15 @@ import { leaveToTermination } from './transports/leave-to-termination.ts';
 import type { WaitOptions } from './waiting.ts';
 
 /** A call that has a deadline and a record. */
-export interface ObservedCall<Result> extends WaitOptions {
+export interface ObservedCall<Answer, Result> extends WaitOptions {
   readonly operation: 'describe' | 'transcode';
   readonly facts: AttemptFacts;
   /** Milliseconds, 0 for none. */
   readonly timeout: number;
   readonly timeoutMessage: string;
-  send(operationId: string, signal: AbortSignal): Promise<Result>;
+  send(operationId: string, signal: AbortSignal): Promise<Answer>;
+  /** Gives the answer with its bytes. */
+  take(answer: Answer): Promise<Result>;
 }
 
 /** Who has to know how operations go. */
@@ -29,31 +31,37 @@ export interface OperationWatch {
 
 /** A deadline ends only the wait. The call goes on, for its answer shows that the host doesn't hang. */
 export async function runObservedCall<
+  Answer,
   Result extends OperationResult & { readonly kernelId?: string },
->(call: ObservedCall<Result>, watch: OperationWatch): Promise<Result> {
+>(call: ObservedCall<Answer, Result>, watch: OperationWatch): Promise<Result> {
   const { operation, facts, timeout, signal } = call;
   const { observer, termination } = watch;
   const operationId = `${operation}:${randomUuid()}`;
   const attempt = observer.begin({ ...facts, operation, operationId });
-  const result = Promise.withResolvers<Result>();
-  const succeed = (answer: Result): void => {
-    if (attempt) attempt.kernel = answer.kernelId;
-    observer.settle(attempt, { type: 'result', result: answer });
-    result.resolve(answer);
+  const cancellation = new AbortController();
+  const exchange = async (): Promise<Result> => {
+    const answer = await call
+      .send(operationId, cancellation.signal)
+      .catch(leaveToTermination)
+      .finally(() => {
+        if (!cancellation.signal.aborted) watch.onTerminal(operationId);
+      });
+    try {
+      const result = await call.take(answer);
+      if (attempt) attempt.kernel = result.kernelId;
+      observer.settle(attempt, { type: 'result', result });
+      return result;
+    } catch (error) {
+      observer.settle(attempt, { type: 'materialise-failed', error });
+      throw error;
+    }
   };
+  const result = Promise.withResolvers<Result>();
   const fail = (error: unknown): void => {
-    observer.settle(attempt, { type: 'rejected', error });
+    observer.settle(attempt, { type: 'rejected', error }); // unless it is settled
     result.reject(error);
   };
-
-  const cancellation = new AbortController();
-  call
-    .send(operationId, cancellation.signal)
-    .catch(leaveToTermination)
-    .finally(() => {
-      if (!cancellation.signal.aborted) watch.onTerminal(operationId);
-    })
-    .then(succeed, fail);
+  exchange().then(result.resolve, fail);
   const stopWaiting = [
     onAbort(signal, () => {
       fail(new OperationAbortedError());

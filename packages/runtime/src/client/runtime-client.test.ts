@@ -149,6 +149,18 @@ test('operations are recorded with what the host observed of them', async () => 
   ]);
 });
 
+test('an answer whose bytes cannot be taken is recorded as such', async () => {
+  const { client } = startClient({
+    beforeTaking: () => Promise.reject(new Error('no memory is left')),
+  });
+  const outcomes: unknown[] = [];
+  client.on('operation', ({ outcome }) => outcomes.push(outcome));
+  const file = { name: 'a.glb', mimeType: 'model/gltf-binary', bytes: new Uint8Array([1]) };
+  const copy = client.transcode({ from: 'glb', to: 'copy', files: [file] });
+  await expect(copy).rejects.toThrow('no memory is left');
+  expect(outcomes).toEqual([{ type: 'discarded', code: 'Error' }]);
+});
+
 test('a host that answers after a deadline lives on', async () => {
   const { client } = startClient();
   await client.connect();

@@ -24,7 +24,7 @@ test.each<[unknown, string]>([
   [{ files: { 'a.ts': '' }, path: 'a.ts' }, 'must use either `files` or `path`'],
   [{ path: 5 }, 'must include either `files` or `path`'],
   [{ path: 'parts/..' }, 'names a folder'],
-  [{ files: 'a.ts' }, 'must be a non-empty file map'],
+  [{ files: undefined }, 'must be a non-empty file map'],
   [{ files: {} }, 'must contain at least one file'],
   [{ files: { 'a.ts': '', 'b.ts': '' } }, '`entry` is required'],
   [{ files: { 'a.ts': '' }, entry: '' }, '`entry` is required'],

@@ -24,8 +24,9 @@ export interface LocatedSource {
 
 /** Refuses a bad source before anything is sent. */
 export function normalizeRuntimeSource(source: RuntimeSource): LocatedSource {
-  const { files, path, entry } = membersOf(source);
-  if (files !== undefined) return locateFiles(files, entry);
+  const members = membersOf(source);
+  if ('files' in members) return locateFiles(members['files'], members['entry']);
+  const { path } = members;
   if (typeof path === 'string') return { file: locatorOf(canonicalFile(path)) };
   throw new TypeError('Runtime source must include either `files` or `path`.');
 }
