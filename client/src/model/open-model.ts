@@ -39,12 +39,14 @@ declare const zorlen: RuntimeBridge;
 export function openModel(model: ModelFiles, viewer: ModelViewer): OpenModel {
   let parameters: JsonObject = {};
   let hosted: HostedModel | undefined;
+  let isLeaving = false;
 
   const buildOnHosts = async () => {
     for (let failures = 0; ;) {
       const port = await requestRuntimePort(zorlen, { purpose: 'ephemeral' });
       hosted = new HostedModel(port, { model, parameters }, viewer);
       const reason = await hosted.ended;
+      if (isLeaving) return;
       hosted.close(); // it may be there still, and only refuse to begin
       failures = hosted.hasShown ? 0 : failures + 1;
       // A model that ends its host before anything is seen would do so for ever.
@@ -60,7 +62,10 @@ export function openModel(model: ModelFiles, viewer: ModelViewer): OpenModel {
   };
   reopen();
   // Otherwise a page that reloads would leave its host behind, perhaps in an endless loop.
-  addEventListener('pagehide', () => hosted?.close());
+  addEventListener('pagehide', () => {
+    isLeaving = true;
+    hosted?.close();
+  });
 
   return {
     change(values, transient) {
