@@ -19,6 +19,7 @@ const sharedVariables: ReadonlySet<string> = new Set([
   'LC_ALL',
   'TZ',
   'TMPDIR',
+  'QIV_ACQUISITION', // where models may get packages from
   // Without these programs hardly start on Windows, which writes names in any case.
   'APPDATA',
   'COMSPEC',
