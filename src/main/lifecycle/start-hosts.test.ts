@@ -1,53 +1,23 @@
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readdir, realpath, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { readdir } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isEqual } from '@zorlen/core';
 import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
-import { openShell } from '@zorlen/desktop-shell';
 import type { Utility } from '@zorlen/desktop-shell';
-import { createDiagnosticsLog } from '@zorlen/diagnostics-log';
 import { createChannelClient, wrapMessagePortMain } from '@zorlen/rpc';
-import { createRuntimeClient, utilityMainTransport } from '@zorlen/runtime/client';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { createProjectRootRegistry } from '../admission/roots.ts';
-import { startHosts } from './start-hosts.ts';
-import type { Hosts } from './start-hosts.ts';
+import { expect, test } from 'vitest';
+import { openProjectHosts } from './fixtures/project-hosts.ts';
 
-const folder = await realpath(await mkdtemp(join(tmpdir(), 'qiv-hosts-')));
-const userData = join(folder, 'data');
-const project = join(folder, 'project');
-const shell = openShell({ dataFolder: userData, headless: true });
 const canCount = existsSync('/proc/self/fd');
-let hosts: Hosts;
-let openAtStart: number[];
+const openAtStart = canCount && (await openFiles(process.pid));
 
-beforeAll(async () => {
-  await mkdir(project);
-  await writeFile(join(project, 'size.js'), 'module.exports = [1, 2, 3];');
-  await writeFile(
-    join(project, 'box.js'),
-    `const { cuboid } = require('@jscad/modeling').primitives;
+const { project, shell, hosts, connect, close } = openProjectHosts({
+  'size.js': 'module.exports = [1, 2, 3];',
+  'box.js': `
+    const { cuboid } = require('@jscad/modeling').primitives;
     const size = require('./size.js');
     module.exports = { main: () => cuboid({ size }) };`,
-  );
-  const registry = createProjectRootRegistry();
-  registry.admit(project);
-  const app = {
-    settings: { userData, headless: true },
-    log: createDiagnosticsLog({ directory: join(userData, 'logs'), producer: 'main' }),
-    shell,
-    report: () => {},
-  };
-  openAtStart = canCount ? await openFiles(process.pid) : [];
-  hosts = startHosts(app, { registry, homeRoot: project });
-  hosts.services.post({ type: 'trusted-roots', roots: registry.roots() });
-  hosts.services.post({ type: 'agent-host-configuration', gateway: '' });
-});
-afterAll(async () => {
-  await shell.close();
-  await rm(folder, { recursive: true, maxRetries: 5 });
 });
 
 const kernelHosts: Utility[] = [];
@@ -60,16 +30,9 @@ shell.forkUtility = (entry, options) => {
   return utility;
 };
 
-type End = 'crash' | 'leave' | 'release';
-
 /** Has a kernel host of its own build the project's model, and ends the host in some way. */
-async function buildBox(end: End): Promise<void> {
-  const { port, closed, dispose } = hosts.runtime.connect({
-    purpose: 'main-process-client',
-    context: { projectRoot: project, computeMode: 'durable' },
-  });
-  const transport = utilityMainTransport({ port, release: dispose });
-  const client = createRuntimeClient({ transport });
+async function buildBox(end: 'crash' | 'leave' | 'release'): Promise<void> {
+  const { client, port, closed, dispose } = connect();
   const document = client.open({ source: { path: 'box.js' } });
   expect(await document.evaluation()).toMatchObject({ evaluation: { success: true } });
   if (end === 'crash') kernelHosts.at(-1)!.kill();
@@ -101,12 +64,9 @@ test.runIf(canCount)(
   async () => {
     await buildBox('release');
     const before = await openFilesAtRest();
-    for (const end of ['crash', 'leave', 'release'] satisfies End[]) {
+    for (const end of ['crash', 'leave', 'release'] as const) {
       await buildBox(end);
-      const refused = { projectRoot: folder, computeMode: 'durable' };
-      expect(() =>
-        hosts.runtime.connect({ purpose: 'main-process-client', context: refused }),
-      ).toThrow(/untrusted/);
+      expect(() => connect({ projectRoot: dirname(project) })).toThrow(/untrusted/);
     }
     await expect.poll(longLived).toEqual(before);
   },
@@ -127,7 +87,8 @@ test('the services host gets a kernel host for a project that a page opened, and
   expect(await hosts.services.quiesce(10_000)).toEqual({ status: 'quiesced' });
 });
 
-test.runIf(canCount)('the end of the application leaves nothing open', async () => {
+test('the end of the application leaves nothing open', async () => {
   await hosts.end();
-  await expect.poll(() => openFiles(process.pid)).toEqual(openAtStart);
+  await close();
+  if (canCount) await expect.poll(() => openFiles(process.pid)).toEqual(openAtStart);
 });
