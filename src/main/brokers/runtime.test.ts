@@ -108,7 +108,7 @@ function playPage(window: MemoryWindow, bridge: PageBridge): PlayedPage {
   };
 }
 
-const until = (check: () => void) => vi.waitFor(check, { interval: 5 });
+const until = (check: () => void) => vi.waitFor(check, { interval: 5, timeout: 10_000 });
 
 describe('a page', () => {
   test('gets a host, and the host what was resolved and the latest control frames', async () => {

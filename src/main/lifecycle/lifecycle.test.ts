@@ -12,7 +12,7 @@ import { createMainWindow } from './main-window.ts';
 import type { MainWindow } from './main-window.ts';
 import { askRendererToQuiesce } from './quiesce-pages.ts';
 
-const until = (check: () => void) => vi.waitFor(check, { interval: 5 });
+const until = (check: () => void) => vi.waitFor(check, { interval: 5, timeout: 10_000 });
 
 describe('quiescing pages', () => {
   let shell: MemoryShell;

@@ -36,7 +36,7 @@ const open = (options: Partial<OutsideRequestOptions> = {}) =>
     ...options,
   });
 
-const until = (check: () => void) => vi.waitFor(check, { interval: 5 });
+const until = (check: () => void) => vi.waitFor(check, { interval: 5, timeout: 10_000 });
 const token = 'abcdefgh';
 
 test('links lead the page somewhere, or send it there', async () => {

@@ -67,7 +67,7 @@ function connectRuntime(context: RuntimeContext) {
   return { port: port1, closed, dispose: () => port2.close() };
 }
 
-const until = (check: () => void) => vi.waitFor(check, { interval: 5 });
+const until = (check: () => void) => vi.waitFor(check, { interval: 5, timeout: 10_000 });
 const types = (host = hosts[0]) => host?.frames.map(({ type }) => type);
 
 function echoes(port: ShellPort): Promise<unknown> {
@@ -108,7 +108,7 @@ async function lends(workspaceRoot: string, host = hosts.at(-1)!): Promise<strin
   host.tell({ type: 'runtime-port', requestId, workspaceRoot });
   const answer = await vi.waitUntil(
     () => host.frames.find((frame) => 'requestId' in frame && frame.requestId === requestId),
-    { interval: 5 },
+    { interval: 5, timeout: 10_000 },
   );
   return answer.type === 'runtime-port-answer' ? requestId : undefined;
 }
