@@ -1,3 +1,4 @@
+import { readMechanismExport } from '@zorlen/kinematics';
 import { formatOcRuntimeError } from '@zorlen/opencascade';
 import type {
   ExecuteResult,
@@ -16,10 +17,12 @@ import {
   type ModelExports,
 } from '@zorlen/runtime/kernel-services';
 import type { JsonObject } from '@zorlen/core';
+import type { KernelIssue } from '@zorlen/types';
 import { ReplicadBuildError } from './build-error.ts';
 import type { ReplicadContext } from './context.ts';
 import type { ReplicadHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
+import { resolveEntryInterfaces } from './interfaces/resolve.ts';
 import { offersFor } from './offers.ts';
 import { createBasicShapeConfig } from './shapes.ts';
 
@@ -54,13 +57,12 @@ export function evaluate(
     );
     if (!model.success) throw new ReplicadBuildError(model.issues);
     const { exports, sourceMap: bundleSourceMap, entryUrl } = model.data;
+    const run = { bundleSourceMap, entryUrl, ...librarySources };
+    const formatError = (thrown: unknown) => formatOcRuntimeError(thrown, openCascade, run);
     try {
-      return await createGeometry(exports, parameters, context);
+      return await createGeometry(exports, parameters, context, formatError);
     } catch (error) {
-      const run = { bundleSourceMap, entryUrl, ...librarySources };
-      throw new ReplicadBuildError([formatOcRuntimeError(error, openCascade, run)], {
-        cause: error,
-      });
+      throw new ReplicadBuildError([formatError(error)], { cause: error });
     }
   });
 }
@@ -74,7 +76,8 @@ async function executeToBuild(code: string, runtime: KernelRuntime): Promise<Exe
 async function createGeometry(
   exports: ModelExports,
   parameters: JsonObject,
-  { epochs, replicadLibrary }: ReplicadContext,
+  context: ReplicadContext,
+  formatError: (thrown: unknown) => KernelIssue,
 ): Promise<KernelEvaluateResult<ReplicadHandle>> {
   const main = exports['default'] ?? exports['main'];
   if (typeof main !== 'function') {
@@ -82,7 +85,16 @@ async function createGeometry(
   }
   const returned: unknown = await main(structuredClone(parameters));
   checkAbort(); // the library takes some errors for an answer, also that the model shall stop
-  const { shapes, issues } = createBasicShapeConfig(returned, replicadLibrary);
-  const handle = epochs.adopt({ shapes });
-  return { handle, ...offersFor(handle), issues };
+  const { shapes, issues } = createBasicShapeConfig(returned, context.replicadLibrary);
+  const { issues: mechanismIssues, ...mechanism } = await readMechanismExport({
+    module: exports,
+    parameters,
+    kernelId,
+    formatError,
+  });
+  const handle = context.epochs.adopt({
+    shapes: shapes.map((config) => resolveEntryInterfaces(config, context)),
+    ...mechanism,
+  });
+  return { handle, ...offersFor(handle), issues: [...issues, ...mechanismIssues] };
 }

@@ -1,3 +1,4 @@
+import type { JsonValue } from '@zorlen/core';
 import type { EdgeGroup, FaceGroup, GlbScenePrimitive } from '@zorlen/gltf';
 import type { NativeHandleSnapshot } from '@zorlen/runtime';
 import type { AnyShape, Drawing } from 'replicad';
@@ -6,6 +7,8 @@ import type { AnyShape, Drawing } from 'replicad';
 export interface ReplicadHandle {
   /** In the order in which the model delivered them. */
   readonly shapes: readonly ReplicadShapeConfig[];
+  /** How the shapes move, as the model wrote it. */
+  readonly mechanism?: JsonValue;
 }
 
 /** One shape of a model, and how it looks. */

@@ -6,6 +6,7 @@ import {
 } from '@zorlen/runtime';
 import { kernelId, libraryPackage } from './identity.ts';
 import { replicadOptionsSchema } from './options.ts';
+import { stepExportOptionsSchema } from './step/step-options.ts';
 
 const content = ['includeEdges', 'includeTopology'] as const;
 
@@ -38,6 +39,12 @@ const replicadKernel = defineKernel({
       extension: 'gltf',
       optionsSchema: meshExportOptionsSchema,
       content,
+    },
+    step: {
+      title: 'STEP',
+      mimeType: 'application/STEP',
+      extension: 'step',
+      optionsSchema: stepExportOptionsSchema,
     },
   },
   operations: () => import('./kernel.ts'),

@@ -15,15 +15,19 @@ import type {
   MeshViewOptions,
   RuntimeContent,
 } from '@zorlen/runtime';
-import { createExportFile } from '@zorlen/runtime/kernel-services';
+import { asBuffer, createExportFile } from '@zorlen/runtime/kernel-services';
+import type { KernelIssue } from '@zorlen/types';
 import { ReplicadBuildError } from './build-error.ts';
 import type { ReplicadContext } from './context.ts';
 import type { ReplicadHandle } from './handle.ts';
+import { drawingFaces } from './interfaces/drawing-faces.ts';
 import { renderSvgDocument } from './render/drawings.ts';
 import { createGeometryScene } from './render/geometry-scene.ts';
 import { renderTessellated } from './render/render-solids.ts';
 import { memoAttributes } from './reuse/mesh-memo.ts';
 import { emptyShapeIssue, partitionRenderConfigs, type SolidConfig } from './shapes.ts';
+import type { StepExportOptions } from './step/step-options.ts';
+import { exportSTEP } from './step/write.ts';
 
 export { initialize } from './context.ts';
 export { describe, evaluate } from './evaluate.ts';
@@ -57,6 +61,7 @@ export function render(
         ...(options as MeshViewOptions),
         explicitDefaults: occtExplicitTessellationDefaults.preview,
         content,
+        mechanism: handle.mechanism,
       });
       return { content: writeGlb(scene), ...rendered };
     } finally {
@@ -66,17 +71,20 @@ export function render(
 }
 
 function exportModel(
-  { exportId, handle, options, content }: KernelExportRequest<ReplicadHandle>,
+  request: KernelExportRequest<ReplicadHandle>,
   runtime: KernelRuntime,
   context: ReplicadContext,
 ): Promise<KernelExportResult> {
+  const { exportId, handle, options, content } = request;
   return withNativeIssues(context, async () => {
+    if (exportId === 'step') return exportExactModel(request, runtime, context);
     const { meshConfigs } = partitionRenderConfigs(handle.shapes);
     const { scene, issues } = context.meshMemo.duringExport(() =>
       createModelScene(meshConfigs, runtime, context, {
         ...(options as MeshExportOptions),
         explicitDefaults: occtExplicitTessellationDefaults.export,
         content,
+        mechanism: handle.mechanism,
       }),
     );
     const bytes = exportId === 'gltf' ? writeGltfJson(scene) : writeGlb(scene);
@@ -84,16 +92,41 @@ function exportModel(
   });
 }
 
+/** Of a model that has only drawings, the faces that they bound. */
+function exportExactModel(
+  { handle, options }: KernelExportRequest<ReplicadHandle>,
+  { tracer }: KernelRuntime,
+  { epochs, openCascade }: ReplicadContext,
+): Promise<KernelExportResult> {
+  return epochs.inModuleEpoch(async () => {
+    const { svgConfigs, meshConfigs } = partitionRenderConfigs(handle.shapes);
+    const solids: readonly SolidConfig[] =
+      meshConfigs.length > 0
+        ? meshConfigs
+        : svgConfigs.map((config) => ({ ...config, shape: drawingFaces(config.shape) }));
+    epochs.adopt(handle);
+    const bytes = exportSTEP(solids, {
+      openCascade,
+      tracer,
+      options: options as StepExportOptions,
+    });
+    return {
+      files: [{ name: 'model.step', bytes: asBuffer(bytes), mimeType: 'application/STEP' }],
+    };
+  });
+}
+
 interface ModelPresentation
   extends Omit<OcctTessellationRequest, 'measureDiagonal'>, VertexTransformOptions {
   readonly content: RuntimeContent | undefined;
+  readonly mechanism: unknown;
 }
 
 function createModelScene(
   configs: readonly SolidConfig[],
   { tracer }: KernelRuntime,
   { openCascade, meshMemo }: ReplicadContext,
-  { tessellation: requested, explicitDefaults, content, ...axes }: ModelPresentation,
+  { tessellation: requested, explicitDefaults, content, ...presentation }: ModelPresentation,
 ) {
   const includeEdges = content?.includeEdges === true;
   const { geometries, tessellation } = renderTessellated(configs, {
@@ -104,9 +137,15 @@ function createModelScene(
     collectBrepEdges: includeEdges,
   });
   const includeTopology = content?.includeTopology === true;
-  const scene = createGeometryScene(geometries, { ...axes, includeEdges, includeTopology });
+  const issues: KernelIssue[] = [];
+  const scene = createGeometryScene(geometries, {
+    ...presentation,
+    includeEdges,
+    includeTopology,
+    onIssues: (found) => issues.push(...found),
+  });
   const empty = scene.nodes.filter(({ primitives }) => primitives.length === 0);
-  const issues = empty.map(({ name }) => emptyShapeIssue(name, 'it has no size'));
+  issues.push(...empty.map(({ name }) => emptyShapeIssue(name, 'it has no size')));
   return { scene, tessellation, issues };
 }
 

@@ -1,5 +1,6 @@
 import type { EvaluationOffers } from '@zorlen/runtime';
 import type { ReplicadHandle } from './handle.ts';
+import { isClosedDrawing } from './interfaces/drawing-faces.ts';
 import { partitionRenderConfigs } from './shapes.ts';
 
 /** What a handle can be looked at and exported as. */
@@ -8,7 +9,7 @@ export function offersFor({ shapes }: ReplicadHandle): EvaluationOffers {
   if (shapes.length === 0) return { views: ['model'], exports: ['glb', 'gltf'] };
   if (drawings.length === 0) return { views: ['model'] };
   const instances = { drawing: drawings.map(({ name }) => ({ id: name, title: name })) };
-  return models.length === 0
-    ? { views: ['drawing'], exports: [], instances }
-    : { views: ['model', 'drawing'], instances };
+  if (models.length > 0) return { views: ['model', 'drawing'], instances };
+  const isClosed = drawings.every(({ shape }) => isClosedDrawing(shape));
+  return { views: ['drawing'], exports: isClosed ? ['step'] : [], instances };
 }

@@ -18,8 +18,10 @@ import {
   type VertexTransformOptions,
 } from '@zorlen/gltf';
 import { checkAbort } from '@zorlen/runtime/kernel-services';
+import type { KernelIssue } from '@zorlen/types';
 import type { EdgeMesh, ReplicadGeometry } from '../handle.ts';
 import { kernelId } from '../identity.ts';
+import { convertMechanism } from '../interfaces/mechanism.ts';
 import { createSurfacePrimitive } from './surface-primitive.ts';
 import { visibleTrianglesOf } from './visible-triangles.ts';
 
@@ -29,6 +31,10 @@ export interface SceneOptions extends VertexTransformOptions {
   readonly includeEdges: boolean;
   /** Tells which parts and faces the triangles and lines belong to. */
   readonly includeTopology: boolean;
+  /** How the shapes move, which is told with the parts. */
+  readonly mechanism: unknown;
+  /** Takes what is wrong with the mechanism. */
+  onIssues(issues: readonly KernelIssue[]): void;
 }
 
 /** The shapes as nodes of a glTF scene, in their order. */
@@ -40,9 +46,14 @@ export function createGeometryScene(
   const parts = geometries.map((geometry, index) => createPart(geometry, index, usedIds, options));
   const scene = { nodes: parts.map(({ node }) => node), checkpoint: checkAbort };
   const components = parts.flatMap(({ component }) => component ?? []);
-  return options.includeTopology && components.length > 0
-    ? withCadTopology(scene, { schemaVersion: 1, components })
-    : scene;
+  if (!options.includeTopology || components.length === 0) return scene;
+  const mechanism = convertMechanism({
+    value: options.mechanism,
+    componentIds: new Map(components.map(({ name, id }) => [name, id])),
+    transformOptions: options,
+    onIssues: options.onIssues,
+  });
+  return withCadTopology(scene, { schemaVersion: 1, components, ...(mechanism && { mechanism }) });
 }
 
 function createPart(

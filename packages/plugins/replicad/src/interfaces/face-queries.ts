@@ -1,0 +1,71 @@
+import type { OpenCascadeInstance } from '@zorlen/opencascade';
+import type { AnyShape, Face, FaceFinder, Point, SurfaceType, Vector } from 'replicad';
+import type { TopoDS_Face, TopoDS_Shape } from 'replicad-opencascadejs';
+import type { ReplicadContext } from '../context.ts';
+
+export type Engine = Pick<ReplicadContext, 'openCascade' | 'replicadLibrary'>;
+
+/** What the interfaces of one shape are looked for with. */
+export interface EntryFaceQueries {
+  createFinder(): FaceFinder;
+  /** The shape's distinct faces in the order in which OpenCascade explores them. */
+  listFaces(): readonly Face[];
+}
+
+/**
+ * Lets many finders look at the faces of one shape. What a finder asks of a face is measured once, and its normal only
+ * when it is asked for.
+ */
+export function createEntryFaceQueries(
+  { wrapped }: AnyShape,
+  { openCascade, replicadLibrary: { FaceFinder, Face, Vector } }: Engine,
+): EntryFaceQueries {
+  class LazyNormalFaceFinder extends FaceFinder {
+    override shouldKeep(element: Face): boolean {
+      let normal: Vector | undefined;
+      const candidate = {
+        element,
+        get normal() {
+          return (normal ??= element.normalAt());
+        },
+      };
+      return this.filters.every((filter) => filter(candidate));
+    }
+  }
+
+  class MeasuredFace extends Face {
+    #type: SurfaceType | undefined;
+    #center: Vector | undefined;
+    #normal: Vector | undefined;
+
+    override get geomType(): SurfaceType {
+      return (this.#type ??= super.geomType);
+    }
+
+    // Finders may change or delete the vectors that they get.
+    override get center(): Vector {
+      return new Vector((this.#center ??= super.center));
+    }
+
+    override normalAt(place?: Point): Vector {
+      if (place) return super.normalAt(place);
+      return new Vector((this.#normal ??= super.normalAt()));
+    }
+  }
+
+  let faces: readonly Face[] | undefined;
+  return {
+    createFinder: () => new LazyNormalFaceFinder(),
+    listFaces: () =>
+      (faces ??= listDistinctFaces(openCascade, wrapped).map((face) => new MeasuredFace(face))),
+  };
+}
+
+/** The numbering behind the face indices of interfaces. The caller owns the faces. */
+export function listDistinctFaces(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_Face[] {
+  using faces = new oc.TopTools_IndexedMapOfShape();
+  oc.TopExp.MapShapes(shape, oc.TopAbs_ShapeEnum.TopAbs_FACE, faces);
+  return Array.from({ length: faces.Extent() }, (_, index) =>
+    oc.TopoDS.Face(faces.FindKey(index + 1)),
+  );
+}

@@ -1,0 +1,128 @@
+import { isPlainRecord } from '@zorlen/core';
+import type { Face } from 'replicad';
+import type { ReplicadShapeConfig, ResolvedInterface } from '../handle.ts';
+import { isDrawing } from '../shapes.ts';
+import type { DatumDeclaration, FaceDeclaration, GroupDeclaration } from './annotations.ts';
+import { createEntryFaceQueries, type Engine, type EntryFaceQueries } from './face-queries.ts';
+
+/** What the declarations of one shape are resolved with. */
+interface Entry {
+  readonly entryName: string;
+  readonly queries: EntryFaceQueries;
+}
+
+/** Finds the faces and checks the frames that a model declares of a shape. The first fault is thrown. */
+export function resolveEntryInterfaces(
+  config: ReplicadShapeConfig,
+  engine: Engine,
+): ReplicadShapeConfig {
+  const { interfaces, ...others } = config;
+  const { shape, name: entryName } = config;
+  if (!interfaces || isDrawing(shape)) return config;
+  const entry = { entryName, queries: createEntryFaceQueries(shape, engine) };
+  const resolvedInterfaces = Object.entries(interfaces).flatMap(([key, declaration]) => {
+    checkAuthoringKey(key, entryName);
+    return isPlainRecord(declaration) ? resolveDeclaration(key, declaration, entry) : [];
+  });
+  return resolvedInterfaces.length > 0 ? { ...config, resolvedInterfaces } : others;
+}
+
+const interfaceName = /^[A-Za-z][\w-]*(?<index>\[[1-9]\d*\])?$/;
+
+function checkAuthoringKey(key: string, entryName: string): void {
+  const match = interfaceName.exec(key);
+  if (match && !match.groups?.['index']) return;
+  const reason = match
+    ? 'authoring keys are index-free; indices come only from group() membership'
+    : 'it does not match the Metrova interface-name grammar';
+  throw new Error(`Metrova interface key '${key}' on entry '${entryName}' is invalid: ${reason}`);
+}
+
+function resolveDeclaration(
+  name: string,
+  declaration: object,
+  entry: Entry,
+): ResolvedInterface | ResolvedInterface[] {
+  const known = declaration as FaceDeclaration | GroupDeclaration | DatumDeclaration;
+  switch (known.kind) {
+    case 'face':
+    case 'axis':
+      return resolveSingleFaceInterface(name, known, entry);
+    case 'group':
+      return known.members.map((member, index) =>
+        resolveSingleFaceInterface(`${name}[${index + 1}]`, member, entry),
+      );
+    case 'datum':
+      validateDatumFrame(name, known, entry);
+      return { kind: 'datum', name, origin: known.origin, xAxis: known.xAxis, zAxis: known.zAxis };
+    default:
+      return []; // left for tools that know more kinds
+  }
+}
+
+function resolveSingleFaceInterface(
+  name: string,
+  { kind, select }: FaceDeclaration,
+  { entryName, queries }: Entry,
+): ResolvedInterface {
+  const finder = select(queries.createFinder());
+  const faces = queries.listFaces();
+  const found = faces.filter((face) => finder.shouldKeep(face));
+  const [face] = found;
+  if (!face || found.length > 1) {
+    const candidates = face ? `; candidates: ${describeFaces(found)}` : '';
+    throw new Error(
+      `${placeOf(name, entryName)}: face finder matched ${found.length} faces, expected exactly 1${candidates}`,
+    );
+  }
+  if (kind === 'axis' && face.geomType !== 'CYLINDRE' && face.geomType !== 'CONE') {
+    throw new Error(
+      `${placeOf(name, entryName)}: axis() requires a cylindrical or conical face, but the resolved face is ${describeFace(face)}`,
+    );
+  }
+  return { kind, name, faceIndex: faces.indexOf(face) };
+}
+
+const MAX_DESCRIBED_FACES = 10;
+
+function describeFaces(faces: readonly Face[]): string {
+  const described = faces.slice(0, MAX_DESCRIBED_FACES).map(describeFace).join(', ');
+  const others = faces.length - MAX_DESCRIBED_FACES;
+  return others > 0 ? `${described} and ${others} others` : described;
+}
+
+function describeFace({ geomType, center }: Face): string {
+  return `${geomType} at (${center
+    .toTuple()
+    .map((at) => Number(at.toFixed(3)) + 0)
+    .join(', ')})`;
+}
+
+const AXIS_TOLERANCE = 1e-6;
+
+function validateDatumFrame(
+  name: string,
+  { origin, xAxis, zAxis }: DatumDeclaration,
+  { entryName }: Entry,
+): void {
+  if (![origin, xAxis, zAxis].every(isTriple)) {
+    throw new Error(
+      `${placeOf(name, entryName)}: a datum's origin, xAxis and zAxis are three numbers each`,
+    );
+  }
+  const lengthX = Math.hypot(...xAxis);
+  const lengthZ = Math.hypot(...zAxis);
+  const dot = xAxis[0] * zAxis[0] + xAxis[1] * zAxis[1] + xAxis[2] * zAxis[2];
+  if ([lengthX - 1, lengthZ - 1, dot].every((error) => Math.abs(error) <= AXIS_TOLERANCE)) return;
+  throw new Error(
+    `${placeOf(name, entryName)}: datum axes must be orthonormal unit vectors within 1e-6 (|xAxis|=${lengthX}, |zAxis|=${lengthZ}, xAxis.dot(zAxis)=${dot})`,
+  );
+}
+
+function isTriple(value: unknown): boolean {
+  return Array.isArray(value) && value.length === 3 && value.every(Number.isFinite);
+}
+
+function placeOf(interfaceName: string, entryName: string): string {
+  return `Metrova interface '${interfaceName}' on entry '${entryName}'`;
+}

@@ -1,0 +1,128 @@
+import { srgbHexToLinearTuple, type LinearColor } from '@zorlen/gltf';
+import { readLocationMatrix, type OpenCascadeInstance } from '@zorlen/opencascade';
+import type { TopLoc_Location, TopoDS_Shape } from 'replicad-opencascadejs';
+import type { ResolvedInterface, ShapeAppearance } from '../handle.ts';
+import type { SolidConfig } from '../shapes.ts';
+
+/** A solid that a file holds once, however often it is placed. */
+export interface StepProduct {
+  readonly name: string;
+  /** In its own frame, as are the interfaces. */
+  readonly shape: TopoDS_Shape;
+  readonly interfaces: readonly ResolvedInterface[];
+  readonly density: number | undefined;
+  readonly occurrences: readonly StepOccurrence[];
+}
+
+export interface StepOccurrence {
+  readonly name: string;
+  readonly location: TopLoc_Location;
+  readonly color: LinearColor | undefined;
+}
+
+/** Groups copies of one solid. They must agree in what a file tells of the solid itself. */
+export function prepareStepProducts(
+  oc: OpenCascadeInstance,
+  configs: readonly SolidConfig[],
+): StepProduct[] {
+  const placed = configs.map((config, index) => placeSolid(oc, config, index));
+  using solids = new oc.TopTools_IndexedMapOfShape();
+  const groups = Map.groupBy(placed, ({ shape }) => solids.Add(shape));
+  return Array.from(groups, ([prototypeHash, copies]) => {
+    const [first, ...others] = copies as [PlacedSolid, ...PlacedSolid[]];
+    for (const other of others) checkAgreement(first, other, prototypeHash);
+    const { shape, interfaces } = first;
+    const { name, density } = first.config;
+    return { name, shape, interfaces, density, occurrences: copies.map(toOccurrence) };
+  });
+}
+
+interface PlacedSolid extends Pick<StepProduct, 'shape' | 'interfaces'> {
+  readonly config: SolidConfig;
+  readonly location: TopLoc_Location;
+}
+
+const SCALE_TOLERANCE = 1e-9;
+
+function placeSolid(oc: OpenCascadeInstance, config: SolidConfig, index: number): PlacedSolid {
+  const { density, resolvedInterfaces: interfaces = [] } = config;
+  const { wrapped } = config.shape;
+  if (density !== undefined && !(Number.isFinite(density) && density > 0)) {
+    throw new TypeError(`Metrova: entry ${index} must declare a finite positive density in g/cm3`);
+  }
+  const origin = new oc.TopLoc_Location();
+  const shape = wrapped.Located(origin);
+  const location = wrapped.Location();
+  const placement = location.Transformation();
+  if (Math.abs(placement.ScaleFactor() - 1) < SCALE_TOLERANCE) {
+    const matrix = readLocationMatrix(wrapped);
+    const inProduct = interfaces.map((known) => toProductFrame(known, matrix));
+    return { config, shape, location, interfaces: inProduct };
+  }
+  // A file can only turn and shift a solid. One that is mirrored or scaled becomes a solid of its own.
+  const changed = new oc.BRepBuilderAPI_Transform(shape, placement, true, false);
+  return { config, shape: changed.Shape(), location: origin, interfaces };
+}
+
+type Triple = readonly [x: number, y: number, z: number];
+
+function toProductFrame(known: ResolvedInterface, placement: readonly number[]): ResolvedInterface {
+  if (known.kind !== 'datum') return known;
+  const [a = 0, b = 0, c = 0, x = 0, d = 0, e = 0, f = 0, y = 0, g = 0, h = 0, i = 0, z = 0] =
+    placement;
+  const turnBack = ([u, v, w]: Triple): Triple => [
+    round(a * u + d * v + g * w),
+    round(b * u + e * v + h * w),
+    round(c * u + f * v + i * w),
+  ];
+  const { origin, xAxis, zAxis } = known;
+  return {
+    ...known,
+    origin: turnBack([origin[0] - x, origin[1] - y, origin[2] - z]),
+    xAxis: turnBack(xAxis),
+    zAxis: turnBack(zAxis),
+  };
+}
+
+/** Takes away the traces of calculation. */
+function round(coordinate: number): number {
+  return Math.round(coordinate * 1e9) / 1e9 + 0;
+}
+
+function checkAgreement(first: PlacedSolid, other: PlacedSolid, prototypeHash: number): void {
+  const names = `'${first.config.name}' and '${other.config.name}'`;
+  const shared = `Metrova: prototypeHash ${prototypeHash} is shared by occurrences ${names}`;
+  const isSame =
+    first.interfaces.length === other.interfaces.length &&
+    first.interfaces.every((known, index) => isSameInterface(known, other.interfaces[index]!));
+  if (!isSame) throw new Error(`${shared} but their resolved interface sets differ`);
+  if (first.config.density !== other.config.density) {
+    throw new Error(`${shared} with conflicting densities`);
+  }
+}
+
+/** Millimetres. Copies are placed by calculation, which adds up errors. */
+const FRAME_TOLERANCE = 1e-5;
+
+function isSameInterface(first: ResolvedInterface, other: ResolvedInterface): boolean {
+  if (first.name !== other.name || first.kind !== other.kind) return false;
+  if (first.kind !== 'datum') return first.faceIndex === (other as typeof first).faceIndex;
+  const [numbers, others] = [first, other as typeof first].map(({ origin, xAxis, zAxis }) => [
+    ...origin,
+    ...xAxis,
+    ...zAxis,
+  ]);
+  return numbers!.every((value, at) => Math.abs(value - others![at]!) < FRAME_TOLERANCE);
+}
+
+function toOccurrence({ config, location }: PlacedSolid): StepOccurrence {
+  return { name: config.name, location, color: resolveColor(config) };
+}
+
+/** The build has no materials for such files, only colours. */
+function resolveColor({ material, color, opacity }: ShapeAppearance): LinearColor | undefined {
+  if (!material) return color === undefined ? undefined : srgbHexToLinearTuple(color, opacity ?? 1);
+  const [red = 1, green = 1, blue = 1, alpha = 1] =
+    material.pbrMetallicRoughness?.baseColorFactor ?? [];
+  return [red, green, blue, alpha];
+}

@@ -1,0 +1,148 @@
+import { startKernel } from '@zorlen/module-vm/testing';
+import { builtInOcctBuild, initOcct, withScratchFile } from '@zorlen/opencascade';
+import { expect, test } from 'vitest';
+import type { ReplicadHandle } from '../handle.ts';
+import { replicad } from '../index.ts';
+
+const ignore = () => undefined;
+const oc = await initOcct({ ...builtInOcctBuild('single'), onOutput: ignore, onError: ignore });
+
+/** Exports a model that returns this, where "rod" is a solid from (0, 0, 0) to (1, 2, 3). */
+async function exportModel(returned: string, options = {}): Promise<Uint8Array> {
+  const kernel = await startKernel<ReplicadHandle>(replicad(), {
+    'a.ts': `
+      import { cast, drawCircle, drawRectangle, getOC, makeBox } from 'replicad';
+      import { datum, face } from '@zorlen/replicad/annotations';
+      const rod = makeBox([0, 0, 0], [1, 2, 3]);
+      const end = face((f) => f.inPlane('XY', 3));
+      const frameAt = (...origin) => datum({ origin, xAxis: [1, 0, 0], zAxis: [0, 0, 1] });
+      const placeRod = (change) => {
+        const oc = getOC();
+        const placement = new oc.gp_Trsf();
+        change(placement, oc);
+        return cast(rod.wrapped.Located(new oc.TopLoc_Location(placement)));
+      };
+      export default () => ${returned};`,
+  });
+  const { files } = await kernel.export('step', await kernel.evaluate('a.ts'), { options });
+  return files[0]!.bytes;
+}
+
+/** Where another program finds the solids or faces of a file, in millimetres. */
+function readPlaces(file: Uint8Array, kind: 'SOLID' | 'FACE' = 'SOLID'): string[] {
+  const reader = new oc.STEPControl_Reader();
+  withScratchFile(oc, (path) => {
+    oc.FS.writeFile(path, file);
+    reader.ReadFile(path);
+  });
+  reader.TransferRoots(new oc.Message_ProgressRange());
+  const places: string[] = [];
+  const { [`TopAbs_${kind}` as const]: type } = oc.TopAbs_ShapeEnum;
+  const explorer = new oc.TopExp_Explorer(reader.OneShape(), type);
+  for (; explorer.More(); explorer.Next()) {
+    const box = new oc.Bnd_Box();
+    oc.BRepBndLib.AddOptimal(explorer.Current(), box, false, false);
+    const least = [box.GetXMin(), box.GetYMin(), box.GetZMin()];
+    const most = [box.GetXMax(), box.GetYMax(), box.GetZMax()];
+    places.push([least, most].map((corner) => corner.map(roundOff).join(' ')).join(' to '));
+  }
+  return places;
+}
+
+const roundOff = (value: number) => Math.round(value * 1000) / 1000 + 0;
+
+/** What the entities of one type say, without the numbers of others. */
+function readEntities(file: Uint8Array, type: string): string[] {
+  const text = new TextDecoder().decode(file).replaceAll(/\n */g, '');
+  const entities = text.matchAll(new RegExp(`= ${type}\\(([^;]*)\\);`, 'g'));
+  return Array.from(entities, ([, values = '']) => values.replaceAll(/#\d+/g, '#'));
+}
+
+test('copies of a solid are one product, and each has its name, place and colour', async () => {
+  const file = await exportModel(`[
+    { shape: rod.clone().translate(5, 0, 0), name: 'Größe 1', color: 'red' },
+    { shape: rod.clone().rotate(90), name: "Rod's", color: 'blue' },
+    { shape: makeBox([0, 0, 0], [1, 1, 1]), name: 'assembly' },
+  ]`);
+  expect(readPlaces(file)).toEqual(['5 0 0 to 6 2 3', '-2 0 0 to 0 1 3', '0 0 0 to 1 1 1']);
+  const size = String.raw`'Gr\X2\00F600DF\X0\e 1'`;
+  expect(readEntities(file, 'PRODUCT')).toEqual(
+    ["'assembly'", size, "'assembly'"].map((name) => `${name},${name},'',(#)`),
+  );
+  expect(readEntities(file, 'NEXT_ASSEMBLY_USAGE_OCCURRENCE')).toEqual(
+    [size, "'Rod''s'", "'assembly'"].map((name) => expect.stringContaining(`,${name},'',#,#,$`)),
+  );
+  expect(readEntities(file, 'STYLED_ITEM')).toHaveLength(1); // the product has its first copy's colour
+  expect(new Set(readEntities(file, 'DRAUGHTING_PRE_DEFINED_COLOUR'))).toEqual(
+    new Set(["'red'", "'blue'"]),
+  );
+});
+
+test('a product has its density, and names of faces and frames in its own frame', async () => {
+  const file = await exportModel(
+    `[5, 1 / 3].map((x) => ({
+      shape: rod.clone().translate(x, 0, 0),
+      density: 7.85,
+      interfaces: { end, mount: frameAt(x + 1 / 3, 0, 3) },
+    }))`,
+    { unit: { length: 'meter' } },
+  );
+  expect(readEntities(file, 'MEASURE_REPRESENTATION_ITEM')).toEqual([
+    "'g/cm3',POSITIVE_RATIO_MEASURE(7.85),#",
+  ]);
+  expect(readEntities(file, 'ADVANCED_FACE').filter((name) => !name.startsWith("''"))).toEqual([
+    expect.stringMatching(/^'end',/),
+  ]);
+  expect(readEntities(file, 'AXIS2_PLACEMENT_3D')).toContain("'mount',#,#,#");
+  expect(readEntities(file, 'CARTESIAN_POINT')).toContain("'',(0.000333333333,0.,0.003)");
+  expect(readEntities(file, 'ADVANCED_BREP_SHAPE_REPRESENTATION')).toEqual(["'',(#,#,#),#"]);
+  expect(readPlaces(file)).toEqual(['5 0 0 to 6 2 3', '0.333 0 0 to 1.333 2 3']);
+});
+
+test('mirrored and scaled solids keep their form', async () => {
+  const file = await exportModel(`[
+    rod,
+    placeRod((placement, oc) =>
+      placement.SetMirror(new oc.gp_Ax2(new oc.gp_Pnt(0, 0, 0), new oc.gp_Dir(1, 0, 0))),
+    ),
+    placeRod((placement) => placement.SetScaleFactor(2)),
+  ]`);
+  expect(readPlaces(file)).toEqual(['0 0 0 to 1 2 3', '-1 0 0 to 0 2 3', '0 0 0 to 2 4 6']);
+});
+
+test('the axes are those that the export asks for', async () => {
+  const file = await exportModel('rod', { coordinateSystem: 'y-up' });
+  expect(readPlaces(file)).toEqual(['0 0 -2 to 1 3 0']);
+});
+
+test('drawings are written as the faces that they bound', async () => {
+  const file = await exportModel(
+    '[drawRectangle(4, 2).cut(drawCircle(0.5)), drawCircle(1).fuse(drawCircle(1).translate(9, 0))]',
+  );
+  expect(readPlaces(file, 'FACE')).toEqual([
+    '-2 -1 0 to 2 1 0',
+    '-1 -1 0 to 1 1 0',
+    '8 -1 0 to 10 1 0',
+  ]);
+});
+
+test.for([
+  [
+    '[{ shape: rod, density: -1 }]',
+    'Metrova: entry 0 must declare a finite positive density in g/cm3',
+  ],
+  [
+    "[{ shape: rod, name: 'A', density: 1 }, { shape: rod.clone(), name: 'B' }]",
+    "Metrova: prototypeHash 1 is shared by occurrences 'A' and 'B' with conflicting densities",
+  ],
+  [
+    "[{ shape: rod, name: 'A' }, { shape: rod.clone(), name: 'B', interfaces: { end } }]",
+    "Metrova: prototypeHash 1 is shared by occurrences 'A' and 'B' but their resolved interface sets differ",
+  ],
+  [
+    "[{ shape: rod, name: 'A', interfaces: { end, other: end } }]",
+    "Metrova interface 'other' on entry 'A': two interfaces cannot share one face",
+  ],
+] as const)('refuses %s', async ([returned, message]) => {
+  await expect(exportModel(returned)).rejects.toMatchObject({ issues: [{ message }] });
+});
