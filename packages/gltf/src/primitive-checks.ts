@@ -86,9 +86,7 @@ export class PrimitiveChecks {
   }
 
   #validateVectors(vectors: Float32Array, size: number): void {
-    if (!isWholeVectors(vectors, size)) {
-      throw new TypeError('Attribute requires complete nonempty FLOAT vectors');
-    }
+    assertWholeVectors(vectors, size);
     this.#finite.get(vectors, '', () => {
       if (!areFinite(vectors)) throw new TypeError('Attribute must contain finite components');
     });
@@ -120,6 +118,7 @@ export class PrimitiveChecks {
   ): void {
     if (tangents === undefined) return;
     if (tangents.length !== vertexCount * 4) throw countMismatch('TANGENT');
+    assertWholeVectors(tangents, 4);
     if (normals?.length !== positions.length) {
       throw new TypeError('TANGENT requires matching NORMAL attributes');
     }
@@ -154,6 +153,11 @@ export function computeMinMax(positions: ArrayLike<number>): Bounds {
   }
   if (defect !== 0) throw new TypeError('POSITION must contain finite components');
   return { min: [minX, minY, minZ], max: [maxX, maxY, maxZ] };
+}
+
+function assertWholeVectors(vectors: unknown, size: number): void {
+  if (isWholeVectors(vectors, size)) return;
+  throw new TypeError('Attribute requires complete nonempty FLOAT vectors');
 }
 
 function isWholeVectors(vectors: unknown, size: number): boolean {

@@ -190,6 +190,11 @@ const faulty: [fault: string, primitive: Partial<GlbScenePrimitive>, message: st
     'TANGENT must contain unit XYZ vectors and W of -1 or 1',
   ],
   [
+    'tangents in double precision',
+    { tangents: new Float64Array([1, 0, 0, 1, 1, 0, 0, 1, 1, 0, 0, 1]) as never },
+    'Attribute requires complete nonempty FLOAT vectors',
+  ],
+  [
     'a material factor that is no number',
     { material: { extras: { density: NaN } } },
     'Material properties, extras and extensions must contain finite JSON values',

@@ -1,5 +1,5 @@
 import type { MechanismJoint, MechanismVector } from '@zorlen/types';
-import { cross, scaled, unit } from './vectors.ts';
+import { cross, normalize, scaled } from './vectors.ts';
 
 export interface DegreeOfFreedomSpec {
   /** What its coordinate is. */
@@ -49,21 +49,21 @@ export function jointMotions(joint: MechanismJoint): JointMotion[] {
     case 'fixed':
       return [];
     case 'revolute':
-      return [{ rotation: unit(joint.axis) }];
+      return [{ rotation: normalize(joint.axis) }];
     case 'prismatic':
-      return [{ translation: unit(joint.axis) }];
+      return [{ translation: normalize(joint.axis) }];
     case 'cylindrical':
-      return [{ rotation: unit(joint.axis) }, { translation: unit(joint.axis) }];
+      return [{ rotation: normalize(joint.axis) }, { translation: normalize(joint.axis) }];
     case 'screw': {
-      const axis = unit(joint.axis);
+      const axis = normalize(joint.axis);
       const advance = (joint.handedness === 'right' ? joint.lead : -joint.lead) / (2 * Math.PI);
       return [{ rotation: axis, translation: scaled(axis, advance) }];
     }
     case 'spherical':
       return [{ rotation: [1, 0, 0] }, { rotation: [0, 1, 0] }, { rotation: [0, 0, 1] }];
     case 'planar': {
-      const normal = unit(joint.normal);
-      const xAxis = unit(joint.xAxis);
+      const normal = normalize(joint.normal);
+      const xAxis = normalize(joint.xAxis);
       return [{ translation: xAxis }, { translation: cross(normal, xAxis) }, { rotation: normal }];
     }
   }

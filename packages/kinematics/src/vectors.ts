@@ -1,4 +1,5 @@
-import type { MechanismVector as Vector } from '@zorlen/types';
+/** A point or a direction. */
+export type Vector = readonly [x: number, y: number, z: number];
 
 export function dot(a: Vector, b: Vector): number {
   return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
@@ -12,8 +13,8 @@ export function scaled(vector: Vector, factor: number): Vector {
   return [vector[0] * factor, vector[1] * factor, vector[2] * factor];
 }
 
-/** The vector's direction, with length 1. */
-export function unit(vector: Vector): Vector {
-  const length = Math.hypot(...vector);
+/** The direction with length 1; a zero vector stays as it is. */
+export function normalize(vector: Vector): Vector {
+  const length = Math.hypot(...vector) || 1;
   return [vector[0] / length, vector[1] / length, vector[2] / length];
 }

@@ -7,8 +7,9 @@ import {
   type ReaderContext,
   type WriterContext,
 } from '@gltf-transform/core';
-import { isPlainRecord, type PlainRecord } from '@zorlen/core';
+import { isPlainRecord } from '@zorlen/core';
 import { kittyCadBoundaryRepresentationExtension as NAME } from '@zorlen/types';
+import { PayloadProperty } from './payload-property.ts';
 
 const UNSET = -1;
 
@@ -53,12 +54,8 @@ export class KittyCadBoundaryRepresentation extends Extension {
   }
 }
 
-interface IBrepRoot extends IProperty {
-  payload: PlainRecord;
-}
-
 /** The solids, shells, faces, loops and edges of the whole file. */
-export class KittyCadBrepRoot extends ExtensionProperty<IBrepRoot> {
+export class KittyCadBrepRoot extends PayloadProperty {
   static override readonly EXTENSION_NAME = NAME;
   declare extensionName: typeof NAME;
   declare propertyType: 'KittyCadBrepRoot';
@@ -68,18 +65,6 @@ export class KittyCadBrepRoot extends ExtensionProperty<IBrepRoot> {
     this.extensionName = NAME;
     this.propertyType = 'KittyCadBrepRoot';
     this.parentTypes = [PropertyType.ROOT];
-  }
-
-  protected override getDefaults(): Nullable<IBrepRoot> {
-    return Object.assign(super.getDefaults() as IProperty, { payload: {} });
-  }
-
-  getPayload(): PlainRecord {
-    return structuredClone(this.get('payload'));
-  }
-
-  setPayload(payload: PlainRecord): this {
-    return this.set('payload', structuredClone(payload));
   }
 }
 

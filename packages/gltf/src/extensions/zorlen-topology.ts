@@ -1,15 +1,13 @@
 import {
   Extension,
-  ExtensionProperty,
   PropertyType,
-  type IProperty,
-  type Nullable,
   type ReaderContext,
   type WriterContext,
 } from '@gltf-transform/core';
 import { isPlainRecord, type PlainRecord } from '@zorlen/core';
 import { zorlenTopologyExtension as NAME } from '@zorlen/types';
 import { decodeTopology, encodeTopology, topologyReference } from '../topology-extension.ts';
+import { PayloadProperty } from './payload-property.ts';
 
 /** Carries the CAD topology of a file through reading and writing. */
 export class ZorlenTopology extends Extension {
@@ -53,14 +51,10 @@ export class ZorlenTopology extends Extension {
   }
 }
 
-interface ITopologyRoot extends IProperty {
-  payload: PlainRecord;
-}
-
 // Kept beside the properties, so that a copied property and a new payload start without one.
 const encodedPayloads = new WeakMap<ZorlenTopologyRoot, Uint8Array>();
 
-export class ZorlenTopologyRoot extends ExtensionProperty<ITopologyRoot> {
+export class ZorlenTopologyRoot extends PayloadProperty {
   static override readonly EXTENSION_NAME = NAME;
   declare extensionName: typeof NAME;
   declare propertyType: 'ZorlenTopologyRoot';
@@ -72,18 +66,10 @@ export class ZorlenTopologyRoot extends ExtensionProperty<ITopologyRoot> {
     this.parentTypes = [PropertyType.ROOT];
   }
 
-  protected override getDefaults(): Nullable<ITopologyRoot> {
-    return Object.assign(super.getDefaults() as IProperty, { payload: {} });
-  }
-
-  getPayload(): PlainRecord {
-    return structuredClone(this.get('payload'));
-  }
-
   /** Drops the queued encoding too, which would no longer agree. */
-  setPayload(payload: PlainRecord): this {
+  override setPayload(payload: PlainRecord): this {
     encodedPayloads.delete(this);
-    return this.set('payload', structuredClone(payload));
+    return super.setPayload(payload);
   }
 
   getEncodedPayload(): Uint8Array | undefined {

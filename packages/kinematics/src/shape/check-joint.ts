@@ -2,7 +2,7 @@ import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import type { MechanismIssue, MechanismJoint, MechanismVector } from '@zorlen/types';
 import { issue, show, unknownKeys, type IssuePath } from '../issues.ts';
 import { jointSpecs } from '../joints.ts';
-import { dot, unit } from '../vectors.ts';
+import { dot, normalize } from '../vectors.ts';
 import { checkLimits } from './check-limits.ts';
 import { areFinite, isPositive } from './numbers.ts';
 
@@ -87,7 +87,7 @@ function checkLead(value: unknown, path: IssuePath): MechanismIssue[] {
 
 function checkRightAngle({ normal, xAxis }: PlainRecord, path: IssuePath): MechanismIssue[] {
   if (!isDirection(normal) || !isDirection(xAxis)) return [];
-  if (Math.abs(dot(unit(normal), unit(xAxis))) <= RIGHT_ANGLE_TOLERANCE) return [];
+  if (Math.abs(dot(normalize(normal), normalize(xAxis))) <= RIGHT_ANGLE_TOLERANCE) return [];
   const message = 'The x axis of a planar joint must lie in its plane.';
   const recovery = 'Give an xAxis that is perpendicular to the normal.';
   return [issue('INVALID_VALUE', [...path, 'xAxis'], message, recovery)];
