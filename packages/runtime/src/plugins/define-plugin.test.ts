@@ -53,7 +53,7 @@ test('each capability is handed its own options', () => {
 test.each([
   ['plugin options must be an object.', 'default'],
   ['received unknown plugin option "presets".', { presets: {}, preset: 'nowhere' }],
-  ['plugin preset must be a string.', { preset: 1 }],
+  ['plugin preset must be a string.', { preset: null }],
   ['does not declare plugin preset "nowhere".', { preset: 'nowhere' }],
   ['does not declare plugin preset "toString".', { preset: 'toString' }],
   ['preset "default" options for "kernels" must be an object.', { kernels: [] }],

@@ -66,7 +66,7 @@ function parsePluginInvocation(
   if (unknownKey !== undefined) {
     throw new Error(`${name} received unknown plugin option "${unknownKey}".`);
   }
-  const preset = options['preset'] ?? 'default';
+  const { preset = 'default' } = options;
   if (typeof preset !== 'string') throw new TypeError(`${name} plugin preset must be a string.`);
   const selected = getOwn(definition.presets, preset);
   if (selected === undefined) {
