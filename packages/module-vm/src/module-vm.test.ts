@@ -81,6 +81,11 @@ for (const [title, source, exported] of [
   ],
   ['a CommonJS script', 'const main = 1; module.exports = { main };', ['main']],
   [
+    'what a CommonJS script exports besides',
+    'const main = 1; module.exports = { main, defaultParams: {} };',
+    ['defaultParams', 'main'],
+  ],
+  [
     'what is exported already',
     'export const main = 1;\nvar defaultParams = 2;',
     ['defaultParams', 'main'],

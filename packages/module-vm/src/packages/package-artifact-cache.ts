@@ -1,4 +1,4 @@
-import { sha256Hex } from '@zorlen/core';
+import { sha256Hex, untilAborted } from '@zorlen/core';
 import type { VmFileSystem } from '../vm-file-system.ts';
 import { downloadPackage, packageCdns, type PackageCdn } from './package-cdns.ts';
 
@@ -70,7 +70,7 @@ export class PackageArtifactCache {
   ): Promise<PackageArtifactIdentity> {
     acquisition.waiters += 1;
     try {
-      return await untilAborted(acquisition.result, signal);
+      return await untilAborted(acquisition.result, signal, abortErrorOf);
     } finally {
       acquisition.waiters -= 1;
       if (acquisition.waiters === 0) {
@@ -171,15 +171,6 @@ function parseRequestManifest(text: string): PackageArtifactIdentity | undefined
     : undefined;
 }
 
-/** The result, unless the caller gives up first. */
-function untilAborted<Result>(result: Promise<Result>, signal: AbortSignal): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    const leave = () => {
-      const reason: unknown = signal.reason;
-      reject(reason instanceof Error ? reason : new DOMException('Aborted', 'AbortError'));
-    };
-    signal.addEventListener('abort', leave, { once: true });
-    const stay = () => signal.removeEventListener('abort', leave);
-    result.then(resolve, reject).finally(stay);
-  });
+function abortErrorOf(reason: unknown): Error {
+  return reason instanceof Error ? reason : new DOMException('Aborted', 'AbortError');
 }

@@ -1,5 +1,5 @@
 import valid from 'semver/functions/valid.js';
-import { assertSafeSource, readBody } from '../module-download.ts';
+import { readModule } from '../module-download.ts';
 import { parsePackageSpecifier } from './package-names.ts';
 
 /** A public server that gives out registry packages as script modules. */
@@ -29,17 +29,12 @@ export async function downloadPackage(
   signal: AbortSignal,
 ): Promise<DownloadedPackage> {
   const { url, response, bundlePath } = await requestPackage(cdn, specifier, signal);
-  if (!response.ok) {
-    await response.body?.cancel();
-    throw new Error(`HTTP ${response.status} ${response.statusText}`);
-  }
-  const resolvedUrl = response.url || url.href;
-  assertSafeSource(new URL(resolvedUrl));
-  const body = await readBody(response, {
+  const { contents, url: resolvedUrl } = await readModule(response, url.href, {
     maximumBytes: maximumResponseBytes,
-    refusal: `Package '${specifier}' exceeds ${maximumResponseBytes} bytes.`,
+    excess: `Package '${specifier}' exceeds ${maximumResponseBytes} bytes.`,
+    failure: 'HTTP',
   });
-  const code = new TextDecoder().decode(body);
+  const code = new TextDecoder().decode(contents);
   const exactVersion =
     exactVersionOf(specifier) ??
     versionPattern.exec(`${resolvedUrl}\n${bundlePath ?? ''}\n${code.slice(0, 1024)}`)?.[1];

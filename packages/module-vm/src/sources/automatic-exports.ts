@@ -14,11 +14,31 @@ export async function addAutomaticExports(
   if (mentioned.length === 0) return code;
 
   const engine = await initializeBundlerEngine();
-  const accepted = await Promise.all(
-    mentioned.map((name) => canBeExported(engine, code, name, loader)),
+  const filterAccepted = async (candidates: readonly string[], statementOf: StatementOf) => {
+    const accepted = await Promise.all(
+      candidates.map((name) => isAccepted(engine, code, statementOf(name), loader)),
+    );
+    return candidates.filter((_, index) => accepted[index]);
+  };
+
+  // A default export counts as that of "main".
+  const hidden = await filterAccepted(
+    mentioned,
+    (name) => `export{${name === 'main' ? 'main,main as default' : name}};`,
   );
-  const hidden = mentioned.filter((_, index) => accepted[index]);
-  return hidden.length === 0 ? code : `${code}\nexport { ${hidden.join(', ')} };\n`;
+  if (hidden.length === 0) return code;
+  const exportList = `export { ${hidden.join(', ')} };`;
+
+  // The list turns a CommonJS script into a module, which would lose what the script itself exports.
+  const others = names.filter((name) => !hidden.includes(name) && code.includes(name));
+  const assigned = /\bexports\b/.test(code) ? await filterAccepted(others, exportAssigned) : [];
+  return `${[code, exportList, ...assigned.map(exportAssigned)].join('\n')}\n`;
+}
+
+type StatementOf = (name: string) => string;
+
+function exportAssigned(name: string): string {
+  return `const __assigned_${name}=module.exports.${name};export{__assigned_${name} as ${name}};`;
 }
 
 /** A sieve that most modules don't pass. It also finds comments, strings and inner functions. */
@@ -30,17 +50,15 @@ function unexportedDefinitionOf(name: string): RegExp {
 }
 
 /**
- * Whether the engine, which knows scopes, exports the name. It refuses to when the name isn't defined at
- * the top level or is exported already, or leaves the export out, as it does in TypeScript. A default
- * export counts as that of "main".
+ * Whether the engine, which knows scopes, lets the code end with an export. It refuses to when the name isn't
+ * defined at the top level or is exported already, or leaves the export out, as it does in TypeScript.
  */
-async function canBeExported(
+async function isAccepted(
   engine: BundlerEngine,
   code: string,
-  name: string,
+  statement: string,
   loader: Loader,
 ): Promise<boolean> {
-  const statement = `export{${name === 'main' ? 'main,main as default' : name}};`;
   try {
     const tried = await engine.transform(`${code}\n${statement}`, {
       loader,

@@ -1,3 +1,4 @@
+import { createModelIssue } from '@zorlen/runtime/kernel-services';
 import { expect, test } from 'vitest';
 import { serveModules } from '../fixtures/module-server.ts';
 import { projectOf } from '../fixtures/project-of.ts';
@@ -24,6 +25,27 @@ test('remote modules bring their own imports, also after a redirect', async () =
   const { vm, bundle } = await bundleOf(`export * from '${origin}/gears';`);
   const result = bundle.success && (await vm.execute(bundle.code, signal));
   expect(result).toMatchObject({ success: true, value: { teeth: [12, 24], r: 5 } });
+});
+
+test('a throw in a remote module points at the line that called it', async () => {
+  const origin = await serveModules((_, response) => {
+    response.end('export const check = () => { throw new Error("Too small"); };');
+  });
+  const source = `import { check } from '${origin}/check.js';\n\nexport const main = () => check();`;
+  const { vm, bundle } = await bundleOf(source);
+  if (!bundle.success) throw new Error(bundle.issues[0]?.message);
+  const run = await vm.execute(bundle.code, signal);
+  if (!run.success) throw new Error(run.issues[0]?.message);
+
+  const error = await Promise.try(run.value['main'] as () => never).catch(
+    (error: unknown) => error,
+  );
+  const issue = createModelIssue(error, { kernelId: 'lattice', ...bundle, ...run });
+  expect(issue.location).toMatchObject({ fileName: 'main.js', startLineNumber: 3 });
+  expect(issue.stackFrames?.[0]).toMatchObject({
+    fileName: `${origin}/check.js`,
+    context: 'framework',
+  });
 });
 
 test('a remote module that is longer than allowed is not read to its end', async () => {

@@ -1,4 +1,4 @@
-import { assertSafeSource, readBody } from '../module-download.ts';
+import { assertSafeSource, readModule } from '../module-download.ts';
 import { intentOf } from './intents.ts';
 import type { ImportAttributes, LoadedSource, RemoteSource } from './source-resolution.ts';
 
@@ -6,7 +6,7 @@ const remoteMaximumBytes = 16 * 1024 * 1024; // far above any module, and small 
 const remoteTimeoutMilliseconds = 15_000;
 
 export function resolveRemoteModule(url: URL, attributes?: ImportAttributes): RemoteSource {
-  assertSafeSource(url);
+  assertSafeSource(url.href);
   const intent = intentOf(url.pathname, attributes, 'script'); // "/three@0.180.0" has no extension
   return { kind: 'remote', id: url.href, url: url.href, intent };
 }
@@ -17,15 +17,11 @@ export async function loadRemoteModule(
 ): Promise<LoadedSource> {
   const timeout = AbortSignal.timeout(remoteTimeoutMilliseconds);
   const response = await fetch(url, { signal: AbortSignal.any([signal, timeout]) });
-  if (!response.ok) {
-    await response.body?.cancel();
-    throw new Error(`Failed to fetch '${url}': ${response.status} ${response.statusText}`);
-  }
-  const resolveDirectory = response.url || url; // a redirect moves the module's own imports along
-  assertSafeSource(new URL(resolveDirectory));
-  const contents = await readBody(response, {
+  const module = await readModule(response, url, {
     maximumBytes: remoteMaximumBytes,
-    refusal: `Remote module '${url}' exceeds ${remoteMaximumBytes} bytes.`,
+    excess: `Remote module '${url}' exceeds ${remoteMaximumBytes} bytes.`,
+    failure: `Failed to fetch '${url}':`,
   });
-  return { contents, intent, resolveDirectory };
+  // A redirect moves the module's own imports along.
+  return { contents: module.contents, intent, resolveDirectory: module.url };
 }

@@ -10,6 +10,7 @@ const definitions = `[
   { name: 'size', type: 'group', caption: 'Size' },
   { name: 'width', type: 'float', initial: 12.5, min: 1, max: 20, step: 0.5, caption: 'Width' },
   { name: 'holes', type: 'int', min: 2 },
+  { name: 'depth', type: 'int', max: -1 },
   { name: 'label', initial: 'Lid' },
   { name: 'rounded', type: 'checkbox', checked: true },
   { name: 'metal', type: 'choice', values: ['fe', 'cu'], captions: ['Iron', 'Copper'], initial: 'cu' },
@@ -25,7 +26,15 @@ test('a model defines its parameters, and its default values count no more', asy
     success: true,
     data: {
       parameters: {
-        defaults: { width: 12.5, holes: 2, label: 'Lid', rounded: true, metal: 'cu', size: 3 },
+        defaults: {
+          width: 12.5,
+          holes: 2,
+          depth: -1,
+          label: 'Lid',
+          rounded: true,
+          metal: 'cu',
+          size: 3,
+        },
         schema: {
           $id: 'urn:zorlen:jscad:parameters',
           name: 'JscadParameters',
@@ -51,6 +60,11 @@ for (const [exported, source, defaults] of [
   [
     'default values beside "main"',
     'export default { defaultParams: { a: 1 }, main() {} };',
+    { a: 1 },
+  ],
+  [
+    'default values beside "main" in a CommonJS script',
+    'const main = () => []; module.exports = { main, defaultParams: { a: 1 } };',
     { a: 1 },
   ],
   ['nothing', 'const main = () => [];', {}],

@@ -78,7 +78,7 @@ function valueSchemaOf({
     case 'slider':
       return {
         type: type === 'int' ? 'integer' : 'number',
-        default: initial ?? min ?? 0,
+        default: initial ?? min ?? Math.min(0, max ?? 0),
         ...(min !== undefined && { minimum: min }),
         ...(max !== undefined && { maximum: max }),
       };

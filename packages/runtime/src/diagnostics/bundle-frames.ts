@@ -1,7 +1,7 @@
 import { TraceMap } from '@jridgewell/trace-mapping';
 import type { StackFrame } from '@zorlen/types';
 import { traceFrame } from './source-positions.ts';
-import { normalizeEntryName } from './source-names.ts';
+import { isForeignSource, normalizeEntryName } from './source-names.ts';
 
 export interface BundleFrames {
   readonly frames: readonly StackFrame[];
@@ -27,14 +27,12 @@ export function applySourceMapToFrames({
     return frames.map((frame) => {
       const origin = isOfBundle(frame) ? traceFrame(map, frame) : undefined;
       if (!origin) return frame;
-      const fileName = resolveSourcePathFn(origin.source);
       return {
         functionName: origin.name ?? frame.functionName,
-        fileName,
+        fileName: resolveSourcePathFn(origin.source),
         lineNumber: origin.lineNumber,
         columnNumber: origin.columnNumber,
-        // A bundle holds the project's installed packages too.
-        context: /(?:^|\/)node_modules\//.test(fileName) ? 'framework' : 'user',
+        context: isForeignSource(origin.source) ? 'framework' : 'user',
       };
     });
   } catch {

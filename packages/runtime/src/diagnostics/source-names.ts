@@ -1,7 +1,13 @@
 /** The project path of a source that a bundle's map names; a package or a remote module keeps its own name. */
 export function resolveSourcePath(source: string): string {
   const withoutNamespace = source.replace(/^[\w-]+:(?!\/\/)/, ''); // "project:src/lid.ts"
-  return toVmEntryPath(withoutNamespace);
+  // Readers of source maps take "remote:https://…" for a path and leave one slash of the two.
+  return toVmEntryPath(withoutNamespace).replace(/^(https?:)\/(?!\/)/, '$1//');
+}
+
+/** Whether a bundle has the source from elsewhere, so that the person can't mend it. */
+export function isForeignSource(source: string): boolean {
+  return /^(?:package|remote|builtin):/.test(source);
 }
 
 /** An entry's name in stack frames and issues: its rooted path, as the editor shows it. */

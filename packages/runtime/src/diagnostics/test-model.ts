@@ -21,7 +21,7 @@ export async function runModel(files: Readonly<Record<string, string>>) {
         setup({ onResolve, onLoad }) {
           onResolve({ filter: /.*/ }, ({ path, importer }) => ({
             path: path.startsWith('.') ? posix.join(posix.dirname(importer), path) : path,
-            namespace: 'project',
+            namespace: path.includes('node_modules/') ? 'package' : 'project',
           }));
           onLoad({ filter: /.*/ }, ({ path }) => ({ contents: files[path] ?? '', loader: 'ts' }));
         },
