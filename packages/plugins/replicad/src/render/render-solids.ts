@@ -33,12 +33,14 @@ export function renderTessellated(
     measureDiagonal: () => options.meshMemo.diagonal(configs.map(({ shape }) => shape)),
   });
   const meshRequest = { ...options, tessellation };
-  const { groups, others } = detectInstancingGroups(configs, options.meshMemo, meshRequest);
+  // OpenCascade never ends meshing a solid that was extruded by 0.
+  const solids = configs.filter(({ shape }) => options.meshMemo.boxOf(shape));
+  const { groups, others } = detectInstancingGroups(solids, options.meshMemo, meshRequest);
   const meshes = new Map([
     ...groups.flatMap((group) => renderPrototypeGroup(group, meshRequest)),
     ...others.map((instance) => [instance.config, renderMesh(instance, meshRequest)] as const),
   ]);
-  const geometries = configs.map((config) => toGeometry(config, meshes.get(config)!));
+  const geometries = configs.map((config) => toGeometry(config, meshes.get(config) ?? emptyMesh));
   const sumOf = (count: (mesh: ShapeMesh) => number) =>
     geometries.reduce((sum, geometry) => sum + count(geometry), 0);
   return {
@@ -51,6 +53,15 @@ export function renderTessellated(
     },
   };
 }
+
+const emptyMesh: ShapeMesh = {
+  faces: {
+    vertices: new Float32Array(),
+    normals: new Float32Array(),
+    triangles: new Uint32Array(),
+    faceGroups: [],
+  },
+};
 
 function toGeometry(
   { name, material, color, opacity, metalness, roughness }: SolidConfig,

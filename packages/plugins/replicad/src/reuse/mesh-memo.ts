@@ -97,7 +97,7 @@ export function createReplicadMeshMemo(openCascade: OpenCascadeInstance) {
     meshes.delete(key);
   }
 
-  /** The box around a shape's own geometry, whatever mesh it has. */
+  /** The box around a shape's own geometry, whatever mesh it has. Nothing for a shape without a finite size. */
   function boxOf(shape: AnyShape): Bounds | undefined {
     const info = readOccurrence(shape);
     const boxes = partnerOf(info)?.boxes;
@@ -146,6 +146,7 @@ export function createReplicadMeshMemo(openCascade: OpenCascadeInstance) {
     readOccurrence,
     lookup,
     store,
+    boxOf,
     diagonal,
     endRender,
     /** Looks for an export's meshes among those of views too, but leaves these as they are. */
@@ -175,10 +176,9 @@ function measureAtOrigin(oc: OpenCascadeInstance, { wrapped }: AnyShape): Bounds
   using box = new oc.Bnd_Box();
   oc.BRepBndLib.Add(turned, box, false);
   if (box.IsVoid()) return undefined;
-  return {
-    min: [box.GetXMin(), box.GetYMin(), box.GetZMin()],
-    max: [box.GetXMax(), box.GetYMax(), box.GetZMax()],
-  };
+  const min = [box.GetXMin(), box.GetYMin(), box.GetZMin()];
+  const max = [box.GetXMax(), box.GetYMax(), box.GetZMax()];
+  return [...min, ...max].every(Number.isFinite) ? { min, max } : undefined;
 }
 
 function bytesOf(meshes: readonly ShapeMesh[]): number {

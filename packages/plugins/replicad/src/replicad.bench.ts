@@ -1,0 +1,117 @@
+// Aim: the kernel's share stays below 10 % of what the library itself takes for a model and its view with edges.
+// Copies of one solid take time for their placement only.
+import { spawnSync } from 'node:child_process';
+import { startKernel } from '@zorlen/module-vm/testing';
+import { activateOccParallelism, builtInOcctBuild, initOcct } from '@zorlen/opencascade';
+import type { Shape3D } from 'replicad';
+import type { ReplicadHandle } from './handle.ts';
+import { replicad } from './index.ts';
+import type { ReplicadLibrary } from './library/load-library.ts';
+
+type Model = (library: ReplicadLibrary, count: number) => Shape3D[];
+
+const wasm = process.argv[2] === 'multi' ? 'multi' : 'single';
+console.log(`${wasm}-threaded`);
+
+const library = await import('replicad');
+const oc = await initOcct({ ...builtInOcctBuild(wasm), onOutput() {}, onError() {} });
+if (wasm === 'multi') activateOccParallelism(oc);
+await startModel(bolts);
+const kernelOc = library.getOC();
+
+for (const model of [plate, box, grille]) {
+  const [alone, kernel] = await fastestOf(() => showWithLibrary(model), await startModel(model));
+  const share = (kernel! / alone! - 1) * 100;
+  console.log(
+    `${model.name}: the library ${alone!.toFixed(0)} ms, the kernel ${kernel!.toFixed(0)} ms (${share.toFixed(0)} % more)`,
+  );
+}
+for (const count of [1, 100, 1000]) {
+  const [time] = await fastestOf(await startModel(bolts, count));
+  console.log(`${count} bolts: ${time!.toFixed(0)} ms`);
+}
+// Each build needs a process of its own.
+if (wasm === 'single') {
+  spawnSync(process.execPath, [import.meta.filename, 'multi'], { stdio: 'inherit' });
+}
+
+function showWithLibrary(model: Model): void {
+  library.setOC(oc);
+  const tolerances = { tolerance: 0.1, angularTolerance: Math.PI / 9 };
+  for (const shape of model(library, 1)) {
+    shape.mesh(tolerances);
+    shape.meshEdges(tolerances);
+  }
+  library.setOC(kernelOc);
+}
+
+/** Gives what builds and shows the model as the application does. */
+async function startModel(model: Model, count = 1): Promise<() => Promise<void>> {
+  const plugin = replicad({ kernels: { default: { wasm } } });
+  const { evaluate, render } = await startKernel<ReplicadHandle>(plugin, {
+    'a.ts': `import * as replicad from 'replicad';
+      const model = ${model};
+      export default () => model(replicad, ${count});`,
+  });
+  return async () => {
+    await render(await evaluate('a.ts'), {
+      options: { tessellation: { linearTolerance: 0.1, angularTolerance: 20 } },
+      content: { includeEdges: true },
+    });
+  };
+}
+
+/** In milliseconds. The runs take turns, since a machine is seldom left alone. */
+async function fastestOf(...runs: (() => unknown)[]): Promise<number[]> {
+  const fastest = runs.map(() => Infinity);
+  for (let round = 0; round < 5; round += 1) {
+    for (const [index, run] of runs.entries()) {
+      const start = performance.now();
+      await run();
+      fastest[index] = Math.min(fastest[index]!, performance.now() - start);
+    }
+  }
+  return fastest;
+}
+
+/** 210 x 110 x 10 mm, with 200 holes whose rims are rounded. */
+function plate({ makeBaseBox, makeCompound, makeCylinder }: ReplicadLibrary): Shape3D[] {
+  const holes = Array.from({ length: 200 }, (_, index) =>
+    makeCylinder(3, 10, [10 * (index % 20) - 95, 10 * Math.floor(index / 20) - 45, 0]),
+  );
+  const drilled = makeBaseBox(210, 110, 10).cut(makeCompound(holes) as Shape3D);
+  return [drilled.fillet(0.5, (edges) => edges.ofCurveType('CIRCLE'))];
+}
+
+/** Rounded and hollow, with posts for screws. */
+function box({ drawRoundedRectangle, makeCylinder }: ReplicadLibrary): Shape3D[] {
+  const block = drawRoundedRectangle(120, 80, 10).sketchOnPlane('XY').extrude(40) as Shape3D;
+  let hollow = block
+    .fillet(3, (edges) => edges.inPlane('XY'))
+    .shell(2, (faces) => faces.inPlane('XY', 40));
+  for (const [x, y] of [
+    [50, 30],
+    [-50, 30],
+    [50, -30],
+    [-50, -30],
+  ] as const) {
+    hollow = hollow.fuse(makeCylinder(4, 30, [x, y, 1])).cut(makeCylinder(1.5, 30, [x, y, 5]));
+  }
+  return [hollow];
+}
+
+/** Most of the time goes into its outline. */
+function grille({ drawRoundedRectangle }: ReplicadLibrary): Shape3D[] {
+  let outline = drawRoundedRectangle(200, 100, 5);
+  for (let slot = 0; slot < 40; slot += 1) {
+    const place = [slot * 4.5 - 90, (slot % 5) * 10 - 20] as [number, number];
+    outline = outline.cut(drawRoundedRectangle(3, 8, 1).translate(place));
+  }
+  return [outline.sketchOnPlane('XY').extrude(5) as Shape3D];
+}
+
+function bolts({ drawPolysides, makeCylinder }: ReplicadLibrary, count: number): Shape3D[] {
+  const head = drawPolysides(8, 6).sketchOnPlane('XY').extrude(5) as Shape3D;
+  const bolt = head.fuse(makeCylinder(4, 40)).fillet(0.5);
+  return Array.from({ length: count }, (_, index) => bolt.clone().translate(20 * index, 0, 0));
+}
