@@ -1,6 +1,9 @@
 import { adopt, NativeScope, release, type NativeObject } from '@zorlen/opencascade';
 import type { ReplicadHandle } from './handle.ts';
 
+/** The library calls itself more than ten deep, and a model's own line must be among the frames of its failures. */
+const MAX_STACK_FRAMES = 50;
+
 /**
  * Frees what models leave behind in OpenCascade's memory. The library deletes some of it, and the rest only when
  * JavaScript has collected its wrappers, of which a running model gives it no chance.
@@ -22,11 +25,14 @@ export class ModuleEpochs {
 
   /** Runs model code, and frees what it made unless a handle was adopted that holds it. */
   async inModuleEpoch<Result>(run: () => Promise<Result>): Promise<Result> {
+    const { stackTraceLimit } = Error;
     this.#isOpen = true;
+    Error.stackTraceLimit = MAX_STACK_FRAMES;
     try {
       return await this.#scope.run(run);
     } finally {
       this.#isOpen = false;
+      Error.stackTraceLimit = stackTraceLimit;
     }
   }
 
@@ -49,7 +55,7 @@ export class ModuleEpochs {
 }
 
 /** What a library object has in OpenCascade's memory: one shape, or a drawing's curves and boxes. */
-function nativesIn(value: unknown): NativeObject[] {
+export function nativesIn(value: unknown): NativeObject[] {
   if (typeof value !== 'object' || value === null) return [];
   if ('isDeleted' in value) return [value as NativeObject];
   const members = Object.entries(value).filter(([name]) => name !== 'oc'); // the instance itself
