@@ -8,6 +8,7 @@ import {
   parameterUnits,
 } from '@zorlen/middleware-plugin';
 import { opencascade } from '@zorlen/opencascade-plugin';
+import { replicad } from '@zorlen/replicad-plugin';
 import { defineRuntime, type RuntimeDefinition } from '@zorlen/runtime';
 import type { NativeKernelsFrame } from '@zorlen/types';
 import { z } from 'zod';
@@ -39,6 +40,7 @@ export function createDesktopRuntimeImplementation({
           opencascade(),
           jscad(),
           gltf(),
+          replicad(),
         ],
         middleware: [
           parameterFileResolver(),
