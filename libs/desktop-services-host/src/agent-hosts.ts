@@ -1,8 +1,8 @@
 import { messageOf } from '@zorlen/core';
 import type { LogLevel } from '@zorlen/diagnostics-log';
 import type { InternalAuthority } from '@zorlen/filesystem';
+import { realPathOf } from '@zorlen/filesystem/location';
 import type { MainMessagePort } from '@zorlen/rpc';
-import { canonicalPath } from './admission/paths.ts';
 import type { TrustedRoots } from './admission/trusted-roots.ts';
 import type { HostLog } from './log.ts';
 import type { AgentConfiguration } from './parts.ts';
@@ -62,7 +62,7 @@ export class AgentHosts {
   /** Settles once the host of the root is closed, or stays for a page that came back. */
   async release(workspaceRoot: string, generation: number | undefined): Promise<void> {
     await Promise.all(this.#arrivals); // else a page that came first would open what is released here
-    await this.#projects.get(canonicalPath(workspaceRoot))?.host.release(generation ?? null);
+    await this.#projects.get(realPathOf(workspaceRoot))?.host.release(generation ?? null);
   }
 
   /** Closes all hosts for good, each once its runs are over. */
@@ -90,7 +90,7 @@ export class AgentHosts {
     if (!projectId) return refuse('agent-host.invalid-project-id', { projectId });
     if (!authority) return refuse('agent-host.no-authority', { workspaceRoot }, 'warn');
     if (this.#isEnding) return port.close();
-    const project = { workspaceRoot: canonicalPath(workspaceRoot), projectId, authority };
+    const project = { workspaceRoot: realPathOf(workspaceRoot), projectId, authority };
     this.#hostOf(project).connect(port, generationOf(attachmentGeneration));
   }
 

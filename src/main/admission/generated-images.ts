@@ -2,8 +2,8 @@ import { createReadStream } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import { basename, dirname, extname, isAbsolute, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
+import { liesWithin } from '@zorlen/filesystem/location';
 import type { GeneratedImage } from '../../preload/request-channels.ts';
-import { isAtOrBelow } from './paths.ts';
 
 const imageExtensions: ReadonlySet<string> = new Set(['.gif', '.jpeg', '.jpg', '.png', '.webp']);
 const MAX_IMAGE_BYTES = 32 * 1024 * 1024;
@@ -15,7 +15,7 @@ export async function readGeneratedImage(path: unknown, home: string): Promise<G
   }
   const folder = await realpath(join(home, '.codex', 'generated_images'));
   const file = await realpath(path);
-  if (file === folder || !isAtOrBelow(file, folder) || !isImage(file)) {
+  if (file === folder || !liesWithin(file, folder) || !isImage(file)) {
     throw new Error('Generated image is outside the permitted directory.');
   }
   const entry = await stat(file);

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readFileSync, renameSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { codeOf } from '@zorlen/core';
+import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
 import { replaceFileSync } from '../replace-file.ts';
-import { isAtOrBelow, realPathOf } from './paths.ts';
 
 /** The folders that a person chose to work in. Each covers everything below it. */
 export interface ProjectRootRegistry {
@@ -33,7 +33,7 @@ export function createProjectRootRegistry({
   const canonical = (directory: string): string | undefined => {
     if (!isAbsolute(directory)) return undefined;
     const path = realPathOf(resolve(directory));
-    const isBelow = (root: string) => isAtOrBelow(path, root);
+    const isBelow = (root: string) => liesWithin(path, root);
     // Most roots are real paths already. Following all of them could wait for a drive that is away.
     return [...roots].some(isBelow) || [...roots].map(realPathOf).some(isBelow) ? path : undefined;
   };

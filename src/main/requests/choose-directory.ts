@@ -3,8 +3,8 @@ import { dirname, isAbsolute } from 'node:path';
 import { isPlainRecord } from '@zorlen/core';
 import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
+import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
 import { chooseDirectoryChannel, directoryGrantsChannel } from '../../preload/request-channels.ts';
-import { isAtOrBelow, realPathOf } from '../admission/paths.ts';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
 
 export interface ChooseDirectoryOptions {
@@ -70,7 +70,7 @@ function isDirectory(path: string): boolean {
 
 function overlapsDirectory(one: string, other: string): boolean {
   const [a, b] = [realPathOf(one), realPathOf(other)];
-  return isAtOrBelow(a, b) || isAtOrBelow(b, a);
+  return liesWithin(a, b) || liesWithin(b, a);
 }
 
 function tellOfGrant(page: ShellWindow): void {

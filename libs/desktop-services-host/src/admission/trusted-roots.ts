@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
+import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
 import { waitAtMost } from '../wait-at-most.ts';
-import { canonicalPath, isAtOrBelow } from './paths.ts';
 
 class TrustedRootEntry {
   /** The root with its links followed; absent until that is known, and when it leads nowhere. */
@@ -43,12 +43,12 @@ export class TrustedRoots {
     const written = resolve(root);
     const own = this.#entries.get(written);
     if (own && !own.isSettled) return true;
-    const candidate = canonicalPath(written);
+    const candidate = realPathOf(written);
     for (const [stored, { canonical }] of this.#entries) {
-      if (isAtOrBelow(candidate, stored)) return true;
+      if (liesWithin(candidate, stored)) return true;
       if (canonical !== undefined) {
-        if (isAtOrBelow(candidate, canonical)) return true;
-      } else if (isAtOrBelow(written, stored) && isAtOrBelow(candidate, canonicalPath(stored))) {
+        if (liesWithin(candidate, canonical)) return true;
+      } else if (liesWithin(written, stored) && liesWithin(candidate, realPathOf(stored))) {
         return true;
       }
     }

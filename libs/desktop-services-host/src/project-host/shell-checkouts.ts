@@ -1,5 +1,5 @@
 import { realpathSync } from 'node:fs';
-import { isAtOrBelow } from '../admission/paths.ts';
+import { liesWithin } from '@zorlen/filesystem/location';
 import type { RunCheckout } from '../parts.ts';
 import { DerivedMap } from './derived-map.ts';
 
@@ -89,9 +89,9 @@ export function createShellCheckouts({
       executions: {
         /** Whether the folder is the project's own, or lies among its run checkouts. */
         owns(root: string): boolean {
-          const runs = realPathOf(turns.checkoutsDirectory);
-          const isOfRun = runs !== undefined && root !== runs && isAtOrBelow(root, runs);
-          return root === realPathOf(workspaceRoot) || isOfRun;
+          const runs = realPathIfAny(turns.checkoutsDirectory);
+          const isOfRun = runs !== undefined && root !== runs && liesWithin(root, runs);
+          return root === realPathIfAny(workspaceRoot) || isOfRun;
         },
         /** Every execution that holds files, also since before a restart, with the way to let go of it. */
         async held(): Promise<Map<string, () => Promise<HoldAnswer>>> {
@@ -123,7 +123,7 @@ function refused(message: string): HoldAnswer {
   return { status: 'refused', message };
 }
 
-function realPathOf(path: string): string | undefined {
+function realPathIfAny(path: string): string | undefined {
   try {
     return realpathSync.native(path);
   } catch {

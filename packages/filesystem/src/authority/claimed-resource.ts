@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { assertRootedPath, VirtualPathError } from '@zorlen/core';
-import { locate, pathWithin } from '../disk/location.ts';
+import { liesWithin, locate } from '../disk/location.ts';
 import { onBehalfOf } from '../disk/system-errors.ts';
 
 /** What a claim on a path covers on the disk. */
@@ -13,9 +13,9 @@ export interface ClaimedResource {
 
 export function canonicalResource(canonicalRoot: string, path: string): Promise<ClaimedResource> {
   return onBehalfOf(path, async () => {
-    const { existing, missing } = await locate(join(canonicalRoot, assertRootedPath(path)));
-    const exact = join(existing, missing);
-    if (pathWithin(canonicalRoot, exact) === undefined) {
+    const location = await locate(join(canonicalRoot, assertRootedPath(path)));
+    const { realPath: exact, existing, missing } = location;
+    if (!liesWithin(exact, canonicalRoot)) {
       throw new VirtualPathError('PATH_OUTSIDE_ROOT', `The path leaves its root: ${path}`);
     }
     // Beyond ASCII, nobody can tell which names a file system takes for one before the entry exists.

@@ -1,7 +1,7 @@
 import { mkdir, realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createSerialQueue, sha256Hex } from '@zorlen/core';
-import { locate, pathWithin } from '../disk/location.ts';
+import { liesWithin, locate } from '../disk/location.ts';
 import { onBehalfOf } from '../disk/system-errors.ts';
 import type { ClaimWriter } from '../disk/writes/checked.ts';
 import { PathQueue } from '../path-queue.ts';
@@ -164,8 +164,7 @@ export function resolveAuthorityRoot(
     const canonicalRoot = await realpath(requestedRoot);
     assertLive();
     const identity = authority.identityOf(canonicalRoot);
-    const { existing, missing } = await locate(authority.metadataDirectoryOf(identity));
-    const authorityRoot = join(existing, missing);
+    const { realPath: authorityRoot } = await locate(authority.metadataDirectoryOf(identity));
     assertLive();
     if (overlap(canonicalRoot, authorityRoot)) {
       throw new NodeAuthorityWriterError(
@@ -178,5 +177,5 @@ export function resolveAuthorityRoot(
 }
 
 function overlap(first: string, second: string): boolean {
-  return pathWithin(first, second) !== undefined || pathWithin(second, first) !== undefined;
+  return liesWithin(first, second) || liesWithin(second, first);
 }

@@ -1,23 +1,29 @@
+// Where absolute paths really lead. Rooted paths have helpers of their own in @zorlen/core.
+import { realpathSync } from 'node:fs';
 import { lstat, realpath } from 'node:fs/promises';
-import { dirname, isAbsolute, relative, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { isNotFoundError } from '../errors.ts';
 
 export interface RealLocation {
-  /** The real path of the entry, or of its nearest ancestor that exists. */
+  readonly realPath: string;
+  /** The part of it that exists: the entry itself, or its nearest ancestor. */
   readonly existing: string;
   /** What is missing below that, "" when the entry itself exists. */
   readonly missing: string;
 }
 
-/** Where an absolute path leads once every link on its way is followed. A link that leads nowhere fails. */
+/** Follows every link on the way, as far as there is anything yet. A link that leads nowhere fails. */
 export async function locate(path: string): Promise<RealLocation> {
   try {
-    return { existing: await realpath(path), missing: '' };
+    const realPath = await realpath(path);
+    return { realPath, existing: realPath, missing: '' };
   } catch (error) {
     if (!isNotFoundError(error)) throw error;
   }
   const nearest = await nearestExistingPath(path);
-  return { existing: await realpath(nearest), missing: relative(nearest, path) };
+  const existing = await realpath(nearest);
+  const missing = relative(nearest, path);
+  return { realPath: join(existing, missing), existing, missing };
 }
 
 /** The path itself or its nearest ancestor that exists. Links count as entries and are not followed. */
@@ -30,6 +36,21 @@ async function nearestExistingPath(path: string): Promise<string> {
     if (!isNotFoundError(error) || parent === path) throw error;
     return nearestExistingPath(parent);
   }
+}
+
+/** The same at once and without failing, for folders that are known also while their drive is away. */
+export function realPathOf(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    const parent = dirname(path);
+    return parent === path ? path : join(realPathOf(parent), basename(path));
+  }
+}
+
+/** Whether a path is the folder itself or lies below it. Both are real paths. */
+export function liesWithin(path: string, folder: string): boolean {
+  return pathWithin(folder, path) !== undefined;
 }
 
 /** The way from a folder to a path at or below it, with "/" between segments; nothing for any other path. */

@@ -120,9 +120,9 @@ export class RootFolder {
   async #follow(path: string, intent: Intent): Promise<{ spelled: string; real: string }> {
     const spelled = join(this.base, assertRootedPath(path));
     return onBehalfOf(path, async () => {
-      const { existing, missing } = await locate(spelled);
+      const { existing, realPath } = await locate(spelled);
       this.admit(path, existing, intent);
-      return { spelled, real: join(existing, missing) };
+      return { spelled, real: realPath };
     });
   }
 

@@ -13,7 +13,7 @@ export async function repositoryLargeObjectStore(
   if (!git?.isDirectory()) throw refused('the project has no repository of its own.');
   const own = join(await realpath(gitFolder), 'lfs', 'objects');
   const proposed = await locate(store).catch(() => undefined); // the first large object creates it
-  if (proposed && join(proposed.existing, proposed.missing) === own) return own;
+  if (proposed?.realPath === own) return own;
   throw refused("it is not the repository's own LFS object store.");
 }
 

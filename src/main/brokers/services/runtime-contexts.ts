@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path';
-import { isAtOrBelow, realPathOf } from '../../admission/paths.ts';
+import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
 
 /** With what the services host gets a kernel host for a workspace root. */
 export type RuntimeContext = Readonly<
@@ -74,5 +74,5 @@ function isCheckoutOf({ context, projectId }: Workspace, root: string): boolean 
   const folder = join(dirname(context.projectRoot), '.qiv', 'checkouts');
   const runs = join(folder, projectId);
   // A page chose the id, and an id with dots or slashes would name another folder.
-  return dirname(runs) === folder && root !== runs && isAtOrBelow(root, runs);
+  return dirname(runs) === folder && root !== runs && liesWithin(root, runs);
 }

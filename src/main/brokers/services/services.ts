@@ -1,6 +1,7 @@
 import { messageOf } from '@zorlen/core';
 import type { Shell, ShellPort } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
+import { realPathOf } from '@zorlen/filesystem/location';
 import type {
   MachineBinding,
   MainToServicesFrame,
@@ -10,7 +11,6 @@ import type {
   ServicesToMainFrame,
 } from '@zorlen/services-frames';
 import type { AgentHostOwnership } from '../../../preload/request-channels.ts';
-import { realPathOf } from '../../admission/paths.ts';
 import { HostProcess } from '../host-process.ts';
 import type { RuntimeConnection } from '../runtime.ts';
 import { Attachments } from './attachments.ts';
