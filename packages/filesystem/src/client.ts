@@ -7,7 +7,7 @@ export {
   type FileSystemBridge,
 } from './bridge/client/proxy.ts';
 export { slowFileSystemBridgeCalls } from './bridge/client/slow-calls.ts';
-export { steppingDown } from './bridge/client/watch-handles.ts';
+export { steppingDown } from './bridge/client/stepping-down.ts';
 export { RootedFileSystemError, type FileSystemBridgeHello } from './bridge/protocol.ts';
 export { bufferToStream, streamChunkSize } from './byte-stream.ts';
 export { admitCapacityWrite, measureCapacityDomain } from './capacity.ts';

@@ -10,7 +10,7 @@ import { expect, test } from 'vitest';
 import { FileSystemError } from '../errors.ts';
 import { WatchRegistry } from '../watching/watch-registry.ts';
 import { eventChannel, watchByChangeSets } from './client/event-channel.ts';
-import { watchByScopedForms } from './client/watch-handles.ts';
+import { steppingDown } from './client/stepping-down.ts';
 import { withChangeSetWatch, type BridgeWatchHandler } from './host/watch-forms.ts';
 import type { BridgeEventFrame, BridgeWatchRequest, ComputeEvent } from './watch-frames.ts';
 
@@ -113,19 +113,14 @@ test('one watch operation serves every form, and leaves the others as they are',
 
 test('a form that is not served is refused, and a watch steps down from it', async () => {
   const root = new Root();
-  const perPath = { watch: root.watch.bind(root) };
-  const { open } = connect(perPath);
+  const { open } = connect({ watch: root.watch.bind(root) });
   const refused = open({ paths: [''], form: 'events' }, () => undefined);
   await expect(refused.ready).rejects.toMatchObject({ code: 'ENOTSUP' });
 
   const events: WatchEvent[] = [];
-  const source = {
-    watchReady: (request: WatchRequest, handler: (event: WatchEvent) => void) =>
-      open(request, handler as BridgeWatchHandler),
-    watchChangeSets: (request: WatchRequest, handler: (set: WatchChangeSet) => void) =>
-      open({ ...request, form: 'change-sets' }, handler as BridgeWatchHandler),
-  };
-  const watch = watchByScopedForms(source, { paths: ['src'] }, (event) => events.push(event))!;
+  const perPath = (): WatchHandle =>
+    open({ paths: ['src'] }, (event) => events.push(event as WatchEvent));
+  const watch = steppingDown(refused, perPath);
   await watch.ready;
   await root.change('src/a');
   expect(events).toEqual([{ type: 'change', path: 'src/a', kind: 'file' }]);
@@ -134,15 +129,13 @@ test('a form that is not served is refused, and a watch steps down from it', asy
   expect(root.watches).toBe(0);
 
   const failingWith = (code: string) => {
-    const failure = new FileSystemError(code, 'no');
-    const broken = connect({ ...perPath, watchChangeSets: () => Promise.reject(failure) });
-    const watchChangeSets = (request: WatchRequest) =>
-      broken.open({ ...request, form: 'change-sets' }, () => undefined);
-    const paths = ['src'];
-    return watchByScopedForms({ ...source, watchChangeSets }, { paths }, () => undefined)!;
+    const watchChangeSets = () => Promise.reject(new FileSystemError(code, 'no'));
+    return connect({ watchChangeSets }).open({ paths: [''], form: 'events' }, () => undefined);
   };
-  await expect(failingWith('EACCES').ready).rejects.toMatchObject({ code: 'EACCES' });
-  const small = failingWith('ENOSPC'); // the whole root has too many folders, and these few haven't
+  await expect(steppingDown(failingWith('EACCES'), perPath).ready).rejects.toMatchObject({
+    code: 'EACCES',
+  });
+  const small = steppingDown(failingWith('ENOSPC'), perPath); // the whole root has too many folders
   await small.ready;
   small.unsubscribe();
 });

@@ -1,6 +1,7 @@
 import {
   createFileSystemBridgeProxy,
   RootedFileSystemError,
+  steppingDown,
   watchByChangeSets,
   type FileSystemBridge,
 } from '@zorlen/filesystem/client';
@@ -28,7 +29,10 @@ function fileSystemOf(bridge: FileSystemBridge): WorkerFileSystem {
     throw new Error('Runtime filesystem bridge requires a rooted filesystem');
   }
   const watchReady: WorkerFileSystem['watchReady'] = (request, handler) =>
-    watchByChangeSets(bridge.eventChannel, request, handler);
+    // Some systems allow no watch of all folders of a large project, but one of those that count.
+    steppingDown(watchByChangeSets(bridge.eventChannel, request, handler), () =>
+      bridge.watchReady(request, handler),
+    );
   return {
     id: 'runtime:filesystem-bridge',
     capabilities: hello.capabilities,
