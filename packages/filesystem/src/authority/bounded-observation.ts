@@ -1,4 +1,4 @@
-import { assertRootedPath, codeOf, joinRootedPath } from '@zorlen/core';
+import { codeOf } from '@zorlen/core';
 import type { NodeFsProvider } from '../disk/provider.ts';
 import type { ObservationBudget } from '../disk/reads/observe.ts';
 import { refusal } from '../errors.ts';
@@ -27,33 +27,6 @@ export async function observeBounded(
   const found = await withinLimits(budget.from, () => provider.observe(path, budget));
   if (found.kind === 'absent') return null;
   return found.kind === 'file' ? found.bytes : found.kind;
-}
-
-/** Finds everything below a folder that is no folder itself; links count as files. */
-export async function regularFilesBelow(
-  provider: NodeFsProvider,
-  directory: string,
-  { signal, budget }: { readonly signal: AbortSignal; readonly budget: SharedBudget },
-): Promise<string[]> {
-  const files: string[] = [];
-  const folders = [assertRootedPath(directory)];
-  let remainingEntries = checkedRenameLimits.entries;
-  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-    signal.throwIfAborted();
-    const path = folder;
-    const children = await withinLimits(directory, () =>
-      provider.listBounded(path, {
-        maximumEntries: remainingEntries,
-        maximumBytes: budget.bytes,
-      }),
-    );
-    remainingEntries -= children.length;
-    for (const { name, kind } of children) {
-      budget.bytes -= Buffer.byteLength(name);
-      (kind === 'dir' ? folders : files).push(joinRootedPath(path, name));
-    }
-  }
-  return files;
 }
 
 async function withinLimits<Result>(from: string, look: () => Promise<Result>): Promise<Result> {

@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
 import { NodeFsProvider } from '../disk/provider.ts';
 import { fill, temporaryFolder } from '../fixtures/folders.ts';
-import { checkedRenameLimits, regularFilesBelow } from './bounded-observation.ts';
+import { checkedRenameLimits } from './bounded-observation.ts';
 import { mkdirChecked, rmdirChecked } from './checked-directories.ts';
-import { expectationsOf } from './expectations.ts';
 
 const { signal } = new AbortController();
 const writer = { assertCurrent: () => undefined };
@@ -78,36 +77,4 @@ test('gives up on more than it may look at', async () => {
   await expect(removed.then(({ status }) => status)).rejects.toThrow(
     'EFBIG: too large to be checked: big',
   );
-});
-
-test('finds the files below a folder within a budget', async () => {
-  const project = await projectOf({
-    'src/a': '',
-    'src/lib/b': '',
-    'src/lib/deep/c': '',
-    'src/link': { link: 'lib' },
-  });
-  const find = (bytes: number) =>
-    regularFilesBelow(project, 'src', { signal, budget: { bytes, from: 'src' } });
-  const names = 'a lib b deep c link'.replaceAll(' ', '').length;
-  expect((await find(names)).toSorted()).toEqual([
-    'src/a',
-    'src/lib/b',
-    'src/lib/deep/c',
-    'src/link',
-  ]);
-  await expect(find(names - 1)).rejects.toThrow('EFBIG: too large to be checked: src');
-});
-
-test('expectations on one path have to agree', () => {
-  const expected = [
-    { path: 'a', expected: bytes('1') },
-    { path: './a', expected: bytes('1') },
-    { path: 'b', expected: null },
-  ];
-  expect(expectationsOf(expected, 'rename').size).toBe(2);
-  expect(() => expectationsOf([...expected, { path: 'a', expected: null }], 'rename')).toThrow(
-    "Checked rename aliases disagree for 'a'.",
-  );
-  expect(() => expectationsOf([{ path: 'a', expectedEntry: {} }], 'rename')).toThrow(TypeError);
 });

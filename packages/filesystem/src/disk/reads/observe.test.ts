@@ -2,7 +2,7 @@ import { appendFileSync, renameSync, symlinkSync, unlinkSync } from 'node:fs';
 import { open, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { fill, temporaryFolder, textOf } from '../../fixtures/folders.ts';
+import { fill, temporaryFolder } from '../../fixtures/folders.ts';
 import { createEntryObserver } from './observe.ts';
 import { readBounded } from './read-bounded.ts';
 
@@ -20,6 +20,7 @@ beforeEach(async () => {
     'root/c/file': 'c',
     'root/absolute': { link: join(folder, 'root/a') },
     'root/aliased': { link: join(folder, 'alias/a') },
+    'root/around': { link: '../root/a' },
     'root/out': { link: '../outside' },
     'root/etc': { link: '/etc' },
     'root/broken': { link: 'missing' },
@@ -45,6 +46,7 @@ test.each([
   ['a/up/file', { kind: 'file', bytes: bytesOf('c') }],
   ['absolute/b/file', { kind: 'file', bytes: bytesOf('text') }],
   ['aliased/b/file', { kind: 'file', bytes: bytesOf('text') }],
+  ['around/b/file', { kind: 'file', bytes: bytesOf('text') }],
   ['out', { kind: 'symlink' }],
   ['missing/below', { kind: 'absent' }],
   ['a/b/file/below', { kind: 'absent' }],
@@ -70,19 +72,6 @@ test('spends its budget on contents and links, and reads no more than is left', 
   await expect(observer.observe('absolute/b', { bytes: 3 })).rejects.toMatchObject({
     code: 'EFBIG',
   });
-});
-
-async function identity(from = observer): Promise<string | false> {
-  const observation = await from.observe('a/b/file', budget());
-  return observation.kind === 'file' && observation.identity;
-}
-
-test('an identity lasts as long as the entry is untouched, and tells nothing to another observer', async () => {
-  const first = await identity();
-  expect(await identity()).toBe(first);
-  expect(await identity(createEntryObserver({ root: join(folder, 'root') }))).not.toBe(first);
-  await writeFile(join(folder, 'root/a/b/file'), 'edit');
-  expect(await identity()).not.toBe(first);
 });
 
 test.each([
@@ -117,20 +106,6 @@ test.each([
   const states = ['file', replaced === 'a/b/file' ? 'symlink' : 'absent'];
   expect(outcomes).toContain('ESTALE');
   expect(['ESTALE', ...states]).toEqual(expect.arrayContaining(Array.from(outcomes)));
-});
-
-test('renames what is still as it was observed', async () => {
-  const seen = async (path: string) => {
-    const observation = await observer.observe(path, budget());
-    return observation.kind === 'absent' ? { path } : { path, identity: observation.identity };
-  };
-  const [file, free, taken] = [await seen('a/b/file'), await seen('a/new'), await seen('c/file')];
-  await writeFile(join(folder, 'root/c/file'), 'edit');
-  await expect(observer.rename(file, taken, budget())).rejects.toMatchObject({ code: 'ESTALE' });
-  await observer.rename(file, free, budget());
-  expect(await textOf(folder, 'root/a/new')).toBe('text');
-  await observer.rename(await seen('a/new'), await seen('c/file'), budget());
-  expect(await textOf(folder, 'root/c/file')).toBe('text');
 });
 
 test('a bounded read ends where the file ended when it began', async () => {

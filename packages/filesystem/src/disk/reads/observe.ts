@@ -1,13 +1,12 @@
 import { closeSync, constants, fstatSync, type BigIntStats } from 'node:fs';
-import { lstat, open, readlink, rename } from 'node:fs/promises';
+import { lstat, open, readlink } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
-import { assertRootedPath, codeOf, randomUuid, sha256Hex } from '@zorlen/core';
+import { assertRootedPath, codeOf } from '@zorlen/core';
 import { isNotFoundError } from '../../errors.ts';
 import { descriptorsAreReachable, O_PATH, openDescriptor, reachOf } from '../descriptors.ts';
 import { isSameEntry } from '../identity.ts';
 import { locate, pathWithin } from '../location.ts';
 import { onBehalfOf } from '../system-errors.ts';
-import { renameToFree } from '../writes/atomic-write.ts';
 import { observationError, readBounded, staleObservation } from './read-bounded.ts';
 
 export interface ObservationBudget {
@@ -18,15 +17,8 @@ export interface ObservationBudget {
 }
 
 export type EntryObservation =
-  | { readonly kind: 'absent' }
-  | { readonly kind: 'directory' | 'symlink' | 'other'; readonly identity: string }
-  | { readonly kind: 'file'; readonly identity: string; readonly bytes: Uint8Array };
-
-/** An entry as it was observed; without an identity, nothing was there. */
-export interface ExpectedEntry {
-  readonly path: string;
-  readonly identity?: string;
-}
+  | { readonly kind: 'absent' | 'directory' | 'symlink' | 'other' }
+  | { readonly kind: 'file'; readonly bytes: Uint8Array };
 
 /** A held folder on the way to an entry. */
 interface Anchor {
@@ -47,7 +39,7 @@ interface LocatedEntry {
 
 interface FollowedLink {
   readonly path: string;
-  readonly identity: string | undefined;
+  readonly stats: BigIntStats;
 }
 
 const MAX_FOLLOWED_LINKS = 40; // as many as the system follows
@@ -59,11 +51,10 @@ export function createEntryObserver({ root }: { readonly root: string }): EntryO
 
 /**
  * Observes entries through held folders: what it answers was true of one and the same entry, reached in the
- * same way, from the first look to the last. Identities compare only within one observer.
+ * same way, from the first look to the last.
  */
 class EntryObserver {
   readonly #root: string;
-  readonly #salt = randomUuid();
 
   /** Takes the real path of the root. */
   constructor(root: string) {
@@ -79,36 +70,21 @@ class EntryObserver {
     });
   }
 
-  /** Renames an entry if it and its destination are still as they were observed. */
-  rename(from: ExpectedEntry, to: ExpectedEntry, budget: ObservationBudget): Promise<void> {
-    return this.#at(from.path, budget, (source) =>
-      this.#at(to.path, budget, async (target) => {
-        for (const [entry, { identity }] of [[source, from] as const, [target, to] as const]) {
-          if (this.#identityOf(entry.stats) !== identity) throw staleObservation();
-          await this.#validate(entry, budget);
-        }
-        if (target.stats) await rename(source.path, target.path);
-        else if (!(await renameToFree(source.path, target.path))) throw staleObservation();
-      }),
-    );
-  }
-
   async #look({ path, stats }: LocatedEntry, budget: ObservationBudget): Promise<EntryObservation> {
-    const identity = this.#identityOf(stats);
-    if (!stats || !identity) return { kind: 'absent' };
-    if (stats.isDirectory()) return { kind: 'directory', identity };
-    if (stats.isSymbolicLink()) return { kind: 'symlink', identity };
-    if (!stats.isFile()) return { kind: 'other', identity };
+    if (!stats) return { kind: 'absent' };
+    if (stats.isDirectory()) return { kind: 'directory' };
+    if (stats.isSymbolicLink()) return { kind: 'symlink' };
+    if (!stats.isFile()) return { kind: 'other' };
 
     const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
     await using file = await open(path, flags);
     if (!isSameEntry(fstatSync(file.fd, { bigint: true }), stats)) throw staleObservation();
     const bytes = await readBounded(file, budget.bytes, {
       check: () => budget.check?.(),
-      unchanged: (before, after) => this.#identityOf(before) === this.#identityOf(after),
+      unchanged: isUntouched,
     });
     budget.bytes -= bytes.length;
-    return { kind: 'file', identity, bytes };
+    return { kind: 'file', bytes };
   }
 
   /** Fails as stale unless the entry is still the same and still reached in the same way. */
@@ -117,12 +93,10 @@ class EntryObserver {
     for (const link of entry.links) {
       await this.#at(link.path, budget, async ({ stats, anchors }) => {
         await this.#validateAnchors(anchors);
-        if (this.#identityOf(stats) !== link.identity) throw staleObservation();
+        if (!isUntouched(stats, link.stats)) throw staleObservation();
       });
     }
-    if (this.#identityOf(await lstatIfAny(entry.path)) !== this.#identityOf(entry.stats)) {
-      throw staleObservation();
-    }
+    if (!isUntouched(await lstatIfAny(entry.path), entry.stats)) throw staleObservation();
   }
 
   async #validateAnchors(anchors: readonly Anchor[]): Promise<void> {
@@ -172,12 +146,13 @@ class EntryObserver {
       if (stats?.isDirectory()) {
         anchors.push(await holdFolder(entry, part));
       } else if (stats?.isSymbolicLink()) {
-        const linkPath = [...anchors.slice(1).map(({ name }) => name), part].join('/');
-        links.push({ path: linkPath, identity: this.#identityOf(stats) });
+        const folders = anchors.slice(1).map(({ name }) => name);
+        links.push({ path: [...folders, part].join('/'), stats });
         if (links.length > MAX_FOLLOWED_LINKS) {
           throw observationError('ELOOP', 'Too many symbolic links on the way.');
         }
-        parts.unshift(...(await this.#partsOfTarget(await readTarget(entry, stats, budget))));
+        const target = await readTarget(entry, stats, budget);
+        parts.unshift(...(await this.#partsOfTarget(target, folders)));
       } else {
         return { path: join(entry, ...parts), stats: undefined, anchors, links };
       }
@@ -185,15 +160,18 @@ class EntryObserver {
     return { path: this.#root, stats: anchors[0]!.stats, anchors, links };
   }
 
-  /** An empty first part stands for the root. */
-  async #partsOfTarget(target: string): Promise<string[]> {
-    if (!isAbsolute(target)) return segmentsOf(target);
+  /** The way on from a link in the given folders. An empty first part stands for the root. */
+  async #partsOfTarget(target: string, folders: readonly string[]): Promise<string[]> {
     if (target === this.#root || target.startsWith(`${this.#root}/`)) {
       return ['', ...segmentsOf(target.slice(this.#root.length))];
     }
-    // The target may spell the way to the root differently, through links above it.
-    const real = await locate(target).catch(() => undefined);
-    const inside = real && pathWithin(this.#root, join(real.existing, real.missing));
+    const parts = segmentsOf(target);
+    const stepsUp = parts.filter((part) => part === '..').length;
+    if (!isAbsolute(target) && stepsUp <= folders.length) return parts;
+    // The target may leave the root and lead into it again, or spell the way there differently.
+    const way = isAbsolute(target) ? target : [this.#root, ...folders, target].join('/');
+    const location = await locate(way).catch(() => undefined);
+    const inside = location && pathWithin(this.#root, location.realPath);
     if (inside === undefined) throw escapingLink();
     return ['', ...segmentsOf(inside)];
   }
@@ -203,13 +181,6 @@ class EntryObserver {
     return descriptorsAreReachable
       ? reachOf(anchors.at(-1)!.descriptor)
       : join(this.#root, ...anchors.map(({ name }) => name));
-  }
-
-  #identityOf(stats: BigIntStats | undefined): string | undefined {
-    if (!stats) return undefined;
-    const { dev, ino, birthtimeNs, ctimeNs, mode } = stats;
-    const text = [this.#salt, dev, ino, birthtimeNs, ctimeNs, mode].join(':');
-    return sha256Hex(new TextEncoder().encode(text));
   }
 }
 
@@ -221,6 +192,14 @@ async function holdFolder(path: string, name: string): Promise<Anchor> {
     throw isNotFoundError(error) || codeOf(error) === 'ELOOP' ? staleObservation() : error;
   });
   return { descriptor, name, stats: fstatSync(descriptor, { bigint: true }) };
+}
+
+/** Whether both are of the same entry, and nothing about it has changed. */
+function isUntouched(first: BigIntStats | undefined, second: BigIntStats | undefined): boolean {
+  if (!first || !second) return first === second;
+  return (['dev', 'ino', 'birthtimeNs', 'ctimeNs', 'mode'] as const).every(
+    (field) => first[field] === second[field],
+  );
 }
 
 /** Closes the innermost first, and all of them whatever fails. */
