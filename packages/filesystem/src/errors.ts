@@ -20,6 +20,16 @@ export function isNotFoundError(error: unknown): boolean {
   return code === 'ENOENT' || code === 'ENOTDIR';
 }
 
+/** What a look at a path answers, or nothing when nothing is there. */
+export async function ifAny<Result>(look: Promise<Result>): Promise<Result | undefined> {
+  try {
+    return await look;
+  } catch (error) {
+    if (isNotFoundError(error)) return undefined;
+    throw error;
+  }
+}
+
 /** Marks a failed change with whether it may be on disk all the same. */
 export function withCheckedWriteApplicationState(
   error: unknown,

@@ -1,6 +1,6 @@
 import { joinRootedPath, mapInLanes } from '@zorlen/core';
 import type { FileIndex, FileIndexRow, FileSystemProvider } from '@zorlen/types';
-import { isNotFoundError } from '../errors.ts';
+import { ifAny } from '../errors.ts';
 
 const WALKING_LANES = 8;
 
@@ -19,7 +19,8 @@ export async function walkTree(
   for (let folders = ['']; folders.length > 0;) {
     const listings = await mapInLanes(folders, WALKING_LANES, async (folder) => {
       signal?.throwIfAborted();
-      const rows = await orNothing(files.readdirWithStats(pathBelow(root, folder)));
+      // What vanished since it was listed holds nothing.
+      const rows = await ifAny(files.readdirWithStats(pathBelow(root, folder)));
       return (rows ?? []).map(({ name, ...row }) => ({
         path: joinRootedPath(folder, name),
         ...row,
@@ -28,7 +29,7 @@ export async function walkTree(
     const rows = listings.flat().filter(({ path, type }) => admits(path, type));
     const isInTree = await mapInLanes(rows, WALKING_LANES, async ({ path, type }) => {
       if (type === 'file') return true;
-      const entry = await orNothing(files.lstat(pathBelow(root, path)));
+      const entry = await ifAny(files.lstat(pathBelow(root, path)));
       return entry?.type === 'dir';
     });
     const inTree = rows.filter((_, index) => isInTree[index]);
@@ -40,14 +41,4 @@ export async function walkTree(
 
 function pathBelow(root: string, path: string): string {
   return path === '' ? root : joinRootedPath(root, path);
-}
-
-/** What vanished since it was listed holds nothing. */
-async function orNothing<Result>(question: Promise<Result>): Promise<Result | undefined> {
-  try {
-    return await question;
-  } catch (error) {
-    if (isNotFoundError(error)) return undefined;
-    throw error;
-  }
 }

@@ -2,7 +2,7 @@
 import { realpathSync } from 'node:fs';
 import { lstat, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { isNotFoundError } from '../errors.ts';
+import { ifAny } from '../errors.ts';
 
 export interface RealLocation {
   readonly realPath: string;
@@ -14,12 +14,8 @@ export interface RealLocation {
 
 /** Follows every link on the way, as far as there is anything yet. A link that leads nowhere fails. */
 export async function locate(path: string): Promise<RealLocation> {
-  try {
-    const realPath = await realpath(path);
-    return { realPath, existing: realPath, missing: '' };
-  } catch (error) {
-    if (!isNotFoundError(error)) throw error;
-  }
+  const realPath = await ifAny(realpath(path));
+  if (realPath !== undefined) return { realPath, existing: realPath, missing: '' };
   const nearest = await nearestExistingPath(path);
   const existing = await realpath(nearest);
   const missing = relative(nearest, path);
@@ -28,14 +24,8 @@ export async function locate(path: string): Promise<RealLocation> {
 
 /** The path itself or its nearest ancestor that exists. Links count as entries and are not followed. */
 async function nearestExistingPath(path: string): Promise<string> {
-  try {
-    await lstat(path);
-    return path;
-  } catch (error) {
-    const parent = dirname(path);
-    if (!isNotFoundError(error) || parent === path) throw error;
-    return nearestExistingPath(parent);
-  }
+  const parent = dirname(path);
+  return parent === path || (await ifAny(lstat(path))) ? path : nearestExistingPath(parent);
 }
 
 /** The same at once and without failing, for folders that are known also while their drive is away. */

@@ -1,11 +1,6 @@
 import { assertRootedPath, codeOf, concatBytes, sameBytes } from '@zorlen/core';
 import type { CheckedResult, FileSystemProvider } from '@zorlen/types';
-import {
-  FileSystemError,
-  isNotFoundError,
-  refusal,
-  withCheckedWriteApplicationState,
-} from '../errors.ts';
+import { FileSystemError, ifAny, refusal, withCheckedWriteApplicationState } from '../errors.ts';
 import { PathQueue } from '../path-queue.ts';
 import { assertManifestReplacement, assertNotManifest } from './manifest-guard.ts';
 
@@ -176,12 +171,7 @@ export class FileChanges {
   }
 
   async #currentBytes(path: string): Promise<Uint8Array | null> {
-    try {
-      return await this.#provider.readFile(path);
-    } catch (error) {
-      if (isNotFoundError(error)) return null;
-      throw error;
-    }
+    return (await ifAny(this.#provider.readFile(path))) ?? null;
   }
 }
 

@@ -2,7 +2,7 @@
 import { codeOf, sha256Hex } from '@zorlen/core';
 import type { FactsOptions, IndexedFacts } from '@zorlen/types';
 import { measureFacts } from '../derived/measure-facts.ts';
-import { isNotFoundError } from '../errors.ts';
+import { ifAny } from '../errors.ts';
 import type { Place, ViewLayers } from './layers.ts';
 import { overlayFacts, readOverlayFile, type ViewOverlay } from './overlay.ts';
 
@@ -65,12 +65,8 @@ async function factsOfProject(
 }
 
 async function digestOf(overlay: ViewOverlay, path: string): Promise<string> {
-  try {
-    return sha256Hex(await readOverlayFile(overlay, path));
-  } catch (error) {
-    if (isNotFoundError(error)) return 'missing';
-    throw error;
-  }
+  const bytes = await ifAny(readOverlayFile(overlay, path));
+  return bytes ? sha256Hex(bytes) : 'missing';
 }
 
 function projectPaths(places: readonly Place[]): string[] {

@@ -7,7 +7,7 @@ import type {
   FileSystemProvider,
 } from '@zorlen/types';
 import { readDirectoryEntries } from '../derived/directory-entries.ts';
-import { FileSystemError, isNotFoundError, refusal } from '../errors.ts';
+import { FileSystemError, ifAny, refusal } from '../errors.ts';
 import type { ViewAccess } from './access.ts';
 
 /** Applies a changeset only when the consumer may make all of its changes. */
@@ -60,11 +60,7 @@ export async function assertTreeMayMove(
 
 /** Only what is missing holds nothing: a folder that can't be listed may hold anything. */
 async function childrenOf(base: FileSystemProvider, folder: string): Promise<DirectoryEntry[]> {
-  try {
-    const { type } = await base.lstat(folder);
-    return type === 'dir' ? await readDirectoryEntries(base, folder) : []; // links stay links
-  } catch (error) {
-    if (isNotFoundError(error)) return [];
-    throw error;
-  }
+  const entry = await ifAny(base.lstat(folder));
+  if (entry?.type !== 'dir') return []; // links stay links
+  return (await ifAny(readDirectoryEntries(base, folder))) ?? [];
 }

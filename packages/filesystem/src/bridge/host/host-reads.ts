@@ -3,7 +3,7 @@
 import { sha256Hex } from '@zorlen/core';
 import type { ReadRange } from '@zorlen/types';
 import { bufferToStream } from '../../byte-stream.ts';
-import { isNotFoundError, refusal } from '../../errors.ts';
+import { ifAny, refusal } from '../../errors.ts';
 import type { DigestedFile, FileSystemBridgeHandlers, LongCall } from '../calls.ts';
 import { forEachReported } from './reported-lanes.ts';
 
@@ -33,7 +33,7 @@ export async function hostReadMany(
   const files: (Uint8Array | null)[] = [];
   let total = 0;
   await forEachReported(paths, options, async (path, index) => {
-    const bytes = await readUnlessGone(read, path);
+    const bytes = await ifAny(read(path));
     files[index] = bytes ?? null;
     total += bytes?.length ?? 0;
     assertSendable(total, path);
@@ -69,23 +69,11 @@ export async function hostHashFiles(
 ): Promise<Record<string, string>> {
   const digests: string[] = [];
   await forEachReported(paths, {}, async (path, index) => {
-    const bytes = await readUnlessGone(read, path);
+    const bytes = await ifAny(read(path));
     digests[index] = bytes ? sha256Hex(bytes) : 'missing';
     return bytes?.length ?? 0;
   });
   return Object.fromEntries(paths.map((path, index) => [path, digests[index]!]));
-}
-
-export async function readUnlessGone(
-  read: ReadFile,
-  path: string,
-): Promise<Uint8Array | undefined> {
-  try {
-    return await read(path);
-  } catch (error) {
-    if (isNotFoundError(error)) return undefined;
-    throw error;
-  }
 }
 
 async function assertArrived(handlers: FileSystemBridgeHandlers, path: string): Promise<void> {

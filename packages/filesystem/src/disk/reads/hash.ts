@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { FileHandle } from 'node:fs/promises';
 import { assertRootedPath, mapInLanes, sha256Hex } from '@zorlen/core';
-import { isNotFoundError } from '../../errors.ts';
+import { ifAny } from '../../errors.ts';
 import type { RootFolder } from '../root-folder.ts';
 import { chunksOf, openHeld, readSmall } from './read.ts';
 
@@ -20,17 +20,13 @@ export async function hashFilesInside(
 }
 
 async function digestOf(root: RootFolder, path: string): Promise<string> {
-  try {
-    return await root.read(path, async (entry) => {
-      const small = await readSmall(entry);
-      if (small) return sha256Hex(small);
-      await using handle = await openHeld(entry, path);
-      return await sha256Of(handle);
-    });
-  } catch (error) {
-    if (isNotFoundError(error)) return 'missing';
-    throw error;
-  }
+  const digest = root.read(path, async (entry) => {
+    const small = await readSmall(entry);
+    if (small) return sha256Hex(small);
+    await using handle = await openHeld(entry, path);
+    return await sha256Of(handle);
+  });
+  return (await ifAny(digest)) ?? 'missing';
 }
 
 async function sha256Of(handle: FileHandle): Promise<string> {

@@ -2,7 +2,7 @@ import { closeSync, constants, fstatSync, type BigIntStats } from 'node:fs';
 import { lstat, open, readlink } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { assertRootedPath, codeOf } from '@zorlen/core';
-import { isNotFoundError } from '../../errors.ts';
+import { ifAny, isNotFoundError } from '../../errors.ts';
 import { descriptorsAreReachable, O_PATH, openDescriptor, reachOf } from '../descriptors.ts';
 import { isSameEntry } from '../identity.ts';
 import { locate, pathWithin } from '../location.ts';
@@ -96,13 +96,14 @@ class EntryObserver {
         if (!isUntouched(stats, link.stats)) throw staleObservation();
       });
     }
-    if (!isUntouched(await lstatIfAny(entry.path), entry.stats)) throw staleObservation();
+    const now = await ifAny(lstat(entry.path, { bigint: true }));
+    if (!isUntouched(now, entry.stats)) throw staleObservation();
   }
 
   async #validateAnchors(anchors: readonly Anchor[]): Promise<void> {
     for (const [index, { stats, name }] of anchors.entries()) {
       const path = index === 0 ? this.#root : join(this.#reach(anchors.slice(0, index)), name);
-      const now = await lstatIfAny(path);
+      const now = await ifAny(lstat(path, { bigint: true }));
       if (!now?.isDirectory() || !isSameEntry(now, stats)) throw staleObservation();
     }
   }
@@ -141,7 +142,7 @@ class EntryObserver {
         continue;
       }
       const entry = join(this.#reach(anchors), part);
-      const stats = await lstatIfAny(entry);
+      const stats = await ifAny(lstat(entry, { bigint: true }));
       if (parts.length === 0) return { path: entry, stats, anchors, links };
       if (stats?.isDirectory()) {
         anchors.push(await holdFolder(entry, part));
@@ -233,7 +234,7 @@ async function readTarget(
   budget.check?.();
   const target = await readlink(link, 'buffer');
   budget.check?.();
-  const now = await lstatIfAny(link);
+  const now = await ifAny(lstat(link, { bigint: true }));
   if (target.length !== size || !now || !isSameEntry(now, stats)) throw staleObservation();
   return targetText(target);
 }
@@ -260,13 +261,4 @@ function escapingLink(): Error {
 
 function segmentsOf(path: string): string[] {
   return path.split('/').filter((segment) => segment !== '' && segment !== '.');
-}
-
-async function lstatIfAny(path: string): Promise<BigIntStats | undefined> {
-  try {
-    return await lstat(path, { bigint: true });
-  } catch (error) {
-    if (isNotFoundError(error)) return undefined;
-    throw error;
-  }
 }

@@ -3,7 +3,7 @@ import { chmod, lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { assertRootedPath, codeOf, fileNameOf, parentPathOf } from '@zorlen/core';
 import type { FileMode, FileStat } from '@zorlen/types';
-import { isNotFoundError, refusal } from '../../errors.ts';
+import { refusal } from '../../errors.ts';
 import type { RootFolder } from '../root-folder.ts';
 
 /** Links are followed as far as resolution allows. */
@@ -58,16 +58,6 @@ export function statRow(stats: Stats): FileStat {
     size: isFolder ? 0 : stats.size,
     mtimeMs: stats.mtimeMs,
   };
-}
-
-/** Tells about the entry itself at an absolute path, or nothing when there is none. */
-export async function lstatIfAny(path: string): Promise<Stats | undefined> {
-  try {
-    return await lstat(path);
-  } catch (error) {
-    if (isNotFoundError(error)) return undefined;
-    throw error;
-  }
 }
 
 /** Whether a failure says that resolution reaches nothing: a link leads nowhere, out of the root or in circles. */

@@ -1,12 +1,12 @@
 import { watch, type Dirent, type FSWatcher, type Stats } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { lstat, readdir } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { codeOf, fileNameOf, joinRootedPath, mapInLanes, parentPathOf } from '@zorlen/core';
-import { refusal } from '../../errors.ts';
+import { ifAny, refusal } from '../../errors.ts';
 import type { WatchScope } from '../../watching/watch-scope.ts';
 import { identityOf } from '../identity.ts';
 import { isListed } from '../reads/list.ts';
-import { isUnreachable, lstatIfAny } from '../reads/stat.ts';
+import { isUnreachable } from '../reads/stat.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
 import { countWatchEvent } from './watch-queue.ts';
 
@@ -196,7 +196,7 @@ async function glance(
     try {
       await root.read(folder, async (held) => {
         await mapInLanes(entries, LANES, async (path) => {
-          const stats = await lstatIfAny(join(held.reach, fileNameOf(path)));
+          const stats = await ifAny(lstat(join(held.reach, fileNameOf(path))));
           if (!stats) kinds.set(path, 'absent');
           else if (stats.isFile()) kinds.set(path, 'file');
         });

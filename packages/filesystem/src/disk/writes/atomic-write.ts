@@ -4,6 +4,7 @@ import { link, lstat, open, rename, rm, unlink, type FileHandle } from 'node:fs/
 import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf } from '@zorlen/core';
+import { ifAny } from '../../errors.ts';
 import { temporarySiblingOf } from './siblings.ts';
 
 /** Replaces a file of the application's own. Files of a project are written through their provider. */
@@ -64,7 +65,7 @@ export async function renameToFree(from: string, to: string): Promise<boolean> {
     });
     return true;
   }
-  if (await exists(to)) return false;
+  if (await ifAny(lstat(to))) return false;
   await rename(from, to);
   return true;
 }
@@ -95,16 +96,6 @@ export async function syncFolder(folder: string): Promise<void> {
 async function syncEntry(path: string, flags: string): Promise<void> {
   await using handle = await open(path, flags);
   await handle.sync();
-}
-
-async function exists(path: string): Promise<boolean> {
-  try {
-    await lstat(path);
-    return true;
-  } catch (error) {
-    if (codeOf(error) === 'ENOENT') return false;
-    throw error;
-  }
 }
 
 /** Windows refuses a rename while a scanner or a viewer holds one of the files open. */

@@ -7,11 +7,7 @@ import type {
   CheckedWrite,
   WritePrecondition,
 } from '@zorlen/types';
-import {
-  FileSystemError,
-  isNotFoundError,
-  withCheckedWriteApplicationState,
-} from '../../errors.ts';
+import { FileSystemError, ifAny, withCheckedWriteApplicationState } from '../../errors.ts';
 import { readFileInside } from '../reads/read.ts';
 import type { RootFolder } from '../root-folder.ts';
 import { syncFolder } from './atomic-write.ts';
@@ -146,7 +142,7 @@ async function compare(
   const conflicts: CheckedConflict[] = [];
   for (const precondition of preconditions) {
     const path = assertRootedPath(precondition.path);
-    const actual = await readIfAny(root, path);
+    const actual = (await ifAny(readFileInside(root, path))) ?? null;
     found.set(path, actual);
     if (!holds(precondition, actual)) conflicts.push({ path: precondition.path, actual });
   }
@@ -161,15 +157,6 @@ function holds(precondition: WritePrecondition, actual: Uint8Array | null): bool
   const { expected } = precondition;
   if (expected === null || actual === null) return expected === actual;
   return sameBytes(expected, actual);
-}
-
-async function readIfAny(root: RootFolder, path: string): Promise<Uint8Array | null> {
-  try {
-    return await readFileInside(root, path);
-  } catch (error) {
-    if (isNotFoundError(error)) return null;
-    throw error;
-  }
 }
 
 function unsupported(operation: 'write' | 'delete'): Error {

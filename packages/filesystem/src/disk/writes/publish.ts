@@ -1,11 +1,11 @@
 import { constants, type Stats } from 'node:fs';
-import { open, unlink } from 'node:fs/promises';
+import { lstat, open, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { assertRootedPath, fileNameOf, mapInLanes, parentPathOf } from '@zorlen/core';
 import type { EntryReceipt, FileMode } from '@zorlen/types';
-import { refusal, withCheckedWriteApplicationState } from '../../errors.ts';
+import { ifAny, refusal, withCheckedWriteApplicationState } from '../../errors.ts';
 import { isSameEntry } from '../identity.ts';
-import { lstatIfAny, permissionsOf } from '../reads/stat.ts';
+import { permissionsOf } from '../reads/stat.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
 import { renameOver, renameToFree } from './atomic-write.ts';
 import type { Fill, Filled } from './fill.ts';
@@ -124,7 +124,7 @@ async function admitTarget(
   const name = fileNameOf(assertRootedPath(path));
   const reach = join(folder.reach, name);
   root.admit(path, join(folder.realPath, name), 'mutate');
-  const existing = name === '' ? folder.stats : await lstatIfAny(reach);
+  const existing = name === '' ? folder.stats : await ifAny(lstat(reach));
   if (existing?.isDirectory()) throw refusal('EISDIR', 'illegal operation on a directory', path);
   if (existing?.isSymbolicLink()) {
     await root.resolve(path, 'mutate'); // a link that leads out of the root doesn't exist
@@ -156,12 +156,12 @@ async function putInPlace(
     refusal('ELOOP', 'refusing to replace a file through a changed parent', path);
   const admit = async () => {
     if (!(await root.leadsTo(parentPathOf(assertRootedPath(path)), folder))) throw changedParent();
-    if ((await lstatIfAny(target))?.isSymbolicLink()) {
+    if ((await ifAny(lstat(target)))?.isSymbolicLink()) {
       throw refusal('ELOOP', 'refusing to replace symbolic link', path);
     }
     await beforeReplace?.();
   };
-  const written = await lstatIfAny(temporary);
+  const written = await ifAny(lstat(temporary));
   if (!written) throw changedParent(); // the sibling went with its folder
   try {
     if (!create) {
@@ -198,6 +198,6 @@ async function verifyPublished(
 }
 
 async function isInPlace(target: string, written: Stats): Promise<boolean> {
-  const found = await lstatIfAny(target).catch(() => undefined);
+  const found = await ifAny(lstat(target)).catch(() => undefined);
   return found !== undefined && isSameEntry(found, written);
 }

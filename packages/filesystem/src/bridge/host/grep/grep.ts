@@ -1,9 +1,9 @@
 import { messageOf } from '@zorlen/core';
 import type { FileIndexRow } from '@zorlen/types';
 import { headBytes, seemsBinary } from '../../../derived/content-facts.ts';
-import { FileSystemError } from '../../../errors.ts';
+import { FileSystemError, ifAny } from '../../../errors.ts';
 import type { GrepMatch, GrepOptions, GrepResult, LongCall } from '../../calls.ts';
-import { readUnlessGone, type ReadFile } from '../host-reads.ts';
+import type { ReadFile } from '../host-reads.ts';
 import { filesUnder, type StatTree } from '../index-rows.ts';
 import { forEachReported } from '../reported-lanes.ts';
 import { boundedLineMatcher, type LineMatcher, type OpenMatcherChannel } from './line-matcher.ts';
@@ -80,7 +80,7 @@ async function grepFiles({
       counts.unread += 1;
       return 0;
     }
-    const bytes = await readUnlessGone(read, path);
+    const bytes = await ifAny(read(path));
     if (!bytes) {
       counts.gone += 1;
       return 0;
