@@ -1,11 +1,11 @@
 import { mapInLanes } from '@zorlen/core';
 import type { FactsOptions, FileSystemProvider, IndexedFacts } from '@zorlen/types';
-import { isNotFoundError } from '../errors.ts';
+import { FileSystemError } from '../errors.ts';
 import { measureContentFacts } from './content-facts.ts';
 
 const MEASURING_LANES = 8;
 
-/** Finds the content facts of many files where no index knows them. What is no file gets none. */
+/** Finds the content facts of many files where no index knows them. What can't be read as a file gets none. */
 export async function measureFacts(
   source: Pick<FileSystemProvider, 'stat' | 'readFile' | 'readFileStream'>,
   paths: readonly string[],
@@ -20,7 +20,7 @@ export async function measureFacts(
       const measured = await measureContentFacts(source, { path, size }, options);
       if (measured.facts) facts.set(path, measured.facts);
     } catch (error) {
-      if (!isNotFoundError(error)) throw error;
+      if (!(error instanceof FileSystemError)) throw error; // the others have theirs all the same
     }
   });
   return facts;

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { readFile, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { projectManifestSchemaUrl } from '@zorlen/project';
@@ -194,6 +195,16 @@ test('edits are written over the bytes they were planned on', async () => {
     applicationState: 'known-not-applied',
   });
   expect(await textOf(root, 'a')).toBe('height = 2');
+});
+
+test('lists a folder with a pipe in it, which nobody can read', async () => {
+  const { root, view } = await openProject({ 'a.kcl': '1' });
+  execFileSync('mkfifo', [join(root, 'pipe')]);
+  const rows = await createProviderRpcFileSystem(view, { applyEdit }).readdir('');
+  expect(Object.fromEntries(rows.map((row) => [row.name, row]))).toMatchObject({
+    'a.kcl': { contentKind: 'text', lineCount: 1 },
+    pipe: { type: 'file' },
+  });
 });
 
 test('tells of files and folders what the tools show', async () => {

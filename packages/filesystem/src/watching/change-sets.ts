@@ -29,7 +29,7 @@ export function scopeChangeSet(set: WatchChangeSet, scope: WatchScope): WatchCha
     const edges = entry.oldPath === undefined ? [entry.path] : [entry.oldPath, entry.path];
     const above = edges.find((edge) => entry.kind === 'dir' && scope.isAboveWatched(edge));
     // Nobody names what a whole folder took along or brought.
-    if (above !== undefined) return { ...set, reset: { prefix: above } };
+    if (above !== undefined) return { ...set, entries: [], reset: { prefix: above } };
     if (edges.some((edge) => scope.admits(edge))) entries.push(entry);
   }
   return entries.length > 0 ? { ...set, entries } : undefined;

@@ -40,8 +40,8 @@ export async function readFileMode(root: RootFolder, path: string): Promise<File
 }
 
 export async function writeFileMode(root: RootFolder, path: string, mode: FileMode): Promise<void> {
-  await root.resolve(path, 'mutate');
   await root.read(path, async (entry) => {
+    root.admit(path, entry.realPath, 'mutate');
     if (!entry.stats.isFile()) throw refusal('EINVAL', 'not a regular file', path);
     await chmod(entry.reach, permissionsOf(mode));
   });

@@ -86,7 +86,7 @@ export function offerCheckedOperations(
       await root.change(path, async (entry, folder) => {
         await guard();
         await unlink(entry);
-        await syncFolder(folder.realPath).catch((error: unknown) => {
+        await syncFolder(folder.reach).catch((error: unknown) => {
           throw potentiallyApplied(error);
         });
       });

@@ -43,6 +43,8 @@ test('skips what is binary, too large or gone, and reads as little as it needs',
   expect(readFile.mock.calls.flat()).toEqual(['text', 'sniffed', 'gone']);
   expect(await grep('x', { maxFileBytes: large.length })).toMatchObject({ filesSearched: 2 });
 
+  readFile.mockRejectedValueOnce(refusal('EOPNOTSUPP', 'not a regular file', 'text'));
+  expect(await grep('x')).toMatchObject({ filesSearched: 0, filesSkipped: 5 });
   readFile.mockRejectedValueOnce(refusal('EACCES', 'permission denied', 'text'));
   await expect(grep('x')).rejects.toMatchObject({ code: 'EACCES' });
 });

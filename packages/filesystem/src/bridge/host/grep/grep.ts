@@ -1,4 +1,4 @@
-import { messageOf } from '@zorlen/core';
+import { codeOf, messageOf } from '@zorlen/core';
 import type { FileIndexRow } from '@zorlen/types';
 import { headBytes, seemsBinary } from '../../../derived/content-facts.ts';
 import { FileSystemError, ifAny } from '../../../errors.ts';
@@ -56,6 +56,16 @@ async function grepCandidates(
   return { candidates, skipped: files.length - candidates.length };
 }
 
+/** Nothing where there is no file any more, or only a pipe or a socket. */
+async function readIfFile(read: ReadFile, path: string): Promise<Uint8Array | undefined> {
+  try {
+    return await ifAny(read(path));
+  } catch (error) {
+    if (codeOf(error) === 'EOPNOTSUPP') return undefined;
+    throw error;
+  }
+}
+
 /** Searches the candidates side by side. Once there are enough matches, the rest is left unread. */
 async function grepFiles({
   candidates,
@@ -80,7 +90,7 @@ async function grepFiles({
       counts.unread += 1;
       return 0;
     }
-    const bytes = await ifAny(read(path));
+    const bytes = await readIfFile(read, path);
     if (!bytes) {
       counts.gone += 1;
       return 0;
