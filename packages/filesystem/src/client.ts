@@ -20,6 +20,10 @@ export {
   withCheckedWriteApplicationState,
 } from './errors.ts';
 export { NodeFsChannel, NodeFsChannelClosedError } from './served/channel.ts';
-export { NodeFsProviderClient, type NodeFsProviderClientOptions } from './served/client.ts';
+export {
+  NodeFsProviderClient,
+  type ImportEntry,
+  type NodeFsProviderClientOptions,
+} from './served/client.ts';
 export { toNodeFsPort, type NodeFsPort } from './served/port.ts';
 export { watchEventsOfChangeSetFor } from './watching/change-sets.ts';

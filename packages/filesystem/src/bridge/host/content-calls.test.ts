@@ -36,19 +36,16 @@ test('what the handlers can do themselves is left to them', async () => {
   expect(await served.hashFiles!(['a'])).toEqual({ a: 'f' });
 });
 
-test('no read gives a file that is too large to send, or one whose bytes are still to come', async () => {
-  const large = { type: 'file', size: 2 ** 31, mtimeMs: 0 } as const;
-  const tooLarge = withHostContentCalls(reader({ stat: async () => large }));
-  const pending = withHostContentCalls(reader({ pendingPaths: async (paths) => [...paths] }));
-  for (const [served, code] of [
-    [tooLarge, 'EFBIG'],
-    [pending, 'EAGAIN'],
-  ] as const) {
-    await expect(served.readFile!('a')).rejects.toMatchObject({ code });
-    await expect(served.readMany!(['a'])).rejects.toMatchObject({ code });
-    await expect(served.readFileWithDigest!('a')).rejects.toMatchObject({ code });
+test('no read gives a file whose bytes are still to come', async () => {
+  const served = withHostContentCalls(reader({ pendingPaths: async (paths) => [...paths] }));
+  for (const read of [
+    served.readFile!('a'),
+    served.readMany!(['a']),
+    served.readFileWithDigest!('a'),
+    served.readRange!('a'),
+  ]) {
+    await expect(read).rejects.toMatchObject({ code: 'EAGAIN' });
   }
-  await expect(pending.readRange!('a')).rejects.toMatchObject({ code: 'EAGAIN' });
 });
 
 test('an index tells of the files and searches their names', async () => {

@@ -3,23 +3,20 @@
 import { sha256Hex } from '@zorlen/core';
 import type { ReadRange } from '@zorlen/types';
 import { bufferToStream } from '../../byte-stream.ts';
+import { assertReadAtOnce, maximumReadBytes } from '../../disk/reads/read.ts';
 import { ifAny, refusal } from '../../errors.ts';
 import type { DigestedFile, FileSystemBridgeHandlers, LongCall } from '../calls.ts';
 import { forEachReported } from './reported-lanes.ts';
 
-/** No port takes a message of 2 GiB, and a file is held more than once while it is sent. */
-const maximumReadBytes = 1024 * 1024 * 1024;
-
 export type ReadFile = (path: string) => Promise<Uint8Array>;
 
-/** Refuses files that are too large to send, and those that only stand for bytes still to come. */
+/** Refuses files that only stand for bytes still to come. The disk itself refuses those that are too large. */
 export function boundedReadFileOf(
   handlers: FileSystemBridgeHandlers,
 ): FileSystemBridgeHandlers['readFile'] {
   if (!handlers.readFile) return undefined;
   const read = async (path: string, encoding?: 'utf8') => {
-    const [stat] = await Promise.all([handlers.stat?.(path), assertArrived(handlers, path)]);
-    if (stat) assertSendable(stat.size, path);
+    await assertArrived(handlers, path);
     return handlers.readFile!(path, encoding!);
   };
   return read as FileSystemBridgeHandlers['readFile'];
@@ -36,7 +33,7 @@ export async function hostReadMany(
     const bytes = await ifAny(read(path));
     files[index] = bytes ?? null;
     total += bytes?.length ?? 0;
-    assertSendable(total, path);
+    assertReadAtOnce(total, path);
     return bytes?.length ?? 0;
   });
   return files;
@@ -54,7 +51,7 @@ export async function hostReadRange(
     ? await handlers.readFileStream(path, bounded)
     : bufferToStream(await read(path), bounded);
   const bytes = await new Response(stream).bytes();
-  assertSendable(bytes.length, path);
+  assertReadAtOnce(bytes.length, path);
   return bytes;
 }
 
@@ -81,9 +78,4 @@ async function assertArrived(handlers: FileSystemBridgeHandlers, path: string): 
   if (pending && pending.length > 0) {
     throw refusal('EAGAIN', 'the bytes of this file are still to come', path);
   }
-}
-
-function assertSendable(bytes: number, path: string): void {
-  if (bytes <= maximumReadBytes) return;
-  throw refusal('EFBIG', `more than ${maximumReadBytes} bytes cannot be read at once`, path);
 }

@@ -8,15 +8,20 @@ import { identityOf, isSameEntry } from '../identity.ts';
 import { stale, type HeldEntry, type RootFolder } from '../root-folder.ts';
 import { onBehalfOf } from '../system-errors.ts';
 
-/** The system reads no more than 2 GiB at once. */
-const MAX_READ_BYTES = 1024 * 1024 * 1024;
+/** Neither the system nor a port takes 2 GiB at once. Larger files are streamed. */
+export const maximumReadBytes = 1024 * 1024 * 1024;
+
+export function assertReadAtOnce(bytes: number, path: string): void {
+  if (bytes <= maximumReadBytes) return;
+  throw refusal('EFBIG', `more than ${maximumReadBytes} bytes cannot be read at once`, path);
+}
 
 export function readFileInside(root: RootFolder, path: string): Promise<Uint8Array<ArrayBuffer>> {
   return root.read(path, async (entry) => {
     const small = await readSmall(entry);
     if (small) return small;
     await using handle = await openHeld(entry, path);
-    return await readWhole(handle);
+    return await readWhole(handle, path);
   });
 }
 
@@ -70,14 +75,15 @@ export async function openHeld(entry: HeldEntry, path: string): Promise<FileHand
 }
 
 /** Reads to the end of the file, wherever that is by then. */
-async function readWhole(handle: FileHandle): Promise<Uint8Array<ArrayBuffer>> {
+async function readWhole(handle: FileHandle, path: string): Promise<Uint8Array<ArrayBuffer>> {
   const { size } = fstatSync(handle.fd);
+  assertReadAtOnce(size, path);
   let buffer = new ArrayBuffer(size + 1); // with room for the end to show in the same read
   let filled = 0;
   while (true) {
-    const room = Math.min(buffer.byteLength - filled, MAX_READ_BYTES);
-    const { bytesRead } = await handle.read(new Uint8Array(buffer, filled, room));
+    const { bytesRead } = await handle.read(new Uint8Array(buffer, filled));
     filled += bytesRead;
+    assertReadAtOnce(filled, path);
     if (bytesRead === 0 || filled === size) return new Uint8Array(buffer.transfer(filled));
     if (filled === buffer.byteLength)
       buffer = buffer.transfer(filled + Math.max(filled, streamChunkSize));
