@@ -119,9 +119,9 @@ export class Bridge implements PageBridge, LinkReceiver {
 
   #deliverPosts(): void {
     for (const { channel, value, ports } of this.#posts.splice(0)) {
-      const handlers = this.#handlers.get(channel) ?? new Set();
+      const handlers = Array.from(this.#handlers.get(channel) ?? []); // they may leave as they are called
       for (const handler of handlers) runHandler(() => handler(value, ports));
-      if (handlers.size === 0) for (const port of ports) port.close();
+      if (handlers.length === 0) for (const port of ports) port.close();
     }
   }
 
