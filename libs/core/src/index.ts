@@ -39,5 +39,5 @@ export {
   type JsonObject,
   type JsonValue,
 } from './strict-json.ts';
-export { after, every } from './timers.ts';
+export { after, every, waitAtMost } from './timers.ts';
 export { Topic, type TopicOptions, type Unsubscribe } from './topic.ts';

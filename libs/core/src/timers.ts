@@ -15,6 +15,17 @@ export function every(milliseconds: number, task: () => void): () => void {
   return () => clearInterval(timer);
 }
 
+/** Waits until the promise settles, but no longer than this. */
+export async function waitAtMost(milliseconds: number, promise: Promise<unknown>): Promise<void> {
+  const late = Promise.withResolvers<void>();
+  const callOff = after(milliseconds, late.resolve);
+  try {
+    await Promise.race([promise, late.promise]);
+  } finally {
+    callOff();
+  }
+}
+
 /** A page's timers are numbers, and a page ends without asking them. */
 function letProcessEnd(timer: unknown): void {
   (timer as { unref?: () => void }).unref?.();

@@ -1,4 +1,4 @@
-import { messageOf } from '@zorlen/core';
+import { messageOf, waitAtMost } from '@zorlen/core';
 import type { LogLevel } from '@zorlen/diagnostics-log';
 import type { InternalAuthority } from '@zorlen/filesystem';
 import { realPathOf } from '@zorlen/filesystem/location';
@@ -8,7 +8,6 @@ import type { HostLog } from './log.ts';
 import type { AgentConfiguration } from './parts.ts';
 import { openProjectHost, type ProjectHostOptions } from './project-host/open-project-host.ts';
 import { ProjectHost } from './project-host/project-host.ts';
-import { waitAtMost } from './wait-at-most.ts';
 
 export interface AgentHostsOptions extends Omit<
   ProjectHostOptions,
@@ -31,8 +30,8 @@ interface Project {
 export class AgentHosts {
   readonly #options: AgentHostsOptions;
   readonly #projects = new Map<string, Project>();
-  /** The ends of hosts that others have taken the place of. */
-  readonly #retired = new Set<Promise<void>>();
+  /** Others have taken their places, and they still close. */
+  readonly #retired = new Set<ProjectHost>();
   readonly #arrivals = new Set<Promise<void>>();
   readonly #configured = Promise.withResolvers<void>();
   #configuration: AgentConfiguration | undefined;
@@ -96,8 +95,8 @@ export class AgentHosts {
 
   #end(close: (host: ProjectHost) => Promise<void>): Promise<PromiseSettledResult<void>[]> {
     this.#isEnding = true;
-    const closes = Array.from(this.#projects.values(), ({ host }) => close(host));
-    return Promise.allSettled([...closes, ...this.#retired]);
+    const current = Array.from(this.#projects.values(), ({ host }) => host);
+    return Promise.allSettled([...this.#retired, ...current].map(close));
   }
 
   #hostOf(project: Pick<ProjectHostOptions, 'workspaceRoot' | 'projectId' | 'authority'>) {
@@ -115,12 +114,13 @@ export class AgentHosts {
   }
 
   async #retire(host: ProjectHost): Promise<void> {
-    const ended = host.shutdown().catch((error: unknown) => {
+    this.#retired.add(host);
+    try {
+      await host.shutdown();
+    } catch (error) {
       this.#options.log('project-host.close-failed', { message: messageOf(error) }, 'warn');
-    });
-    this.#retired.add(ended);
-    await ended;
-    this.#retired.delete(ended);
+    }
+    this.#retired.delete(host);
   }
 }
 

@@ -1,4 +1,4 @@
-import { CodedError, randomUuid } from '@zorlen/core';
+import { after, CodedError, randomUuid } from '@zorlen/core';
 import type { MainMessagePort } from '@zorlen/rpc';
 import type {
   MainToServicesFrame,
@@ -110,7 +110,6 @@ export class MainRequests {
 
   take(frame: Answer, port: MainMessagePort | undefined): void {
     const pending = this.#pending.get(frame.requestId);
-    if (frame.type !== 'native-kernel-prepare-progress') this.#pending.delete(frame.requestId);
     if (!pending) {
       port?.close(); // nobody waits any more, and a job may hang on it
     } else if (frame.type === 'request-refused') {
@@ -123,7 +122,6 @@ export class MainRequests {
   /** Settles everything that is pending because this process exits. */
   abandon(): void {
     for (const pending of this.#pending.values()) pending.abandon();
-    this.#pending.clear();
   }
 
   async #requestPort(
@@ -138,15 +136,12 @@ export class MainRequests {
       refuse: (message) => reject(new Error(message)),
       abandon: () => reject(new Error(`The services utility exited before main supplied ${what}.`)),
     });
-    const timer = setTimeout(() => {
-      this.#pending.delete(requestId);
-      reject(onTimeout());
-    }, portMilliseconds).unref();
+    const cancelTimer = after(portMilliseconds, () => reject(onTimeout()));
     try {
       this.#post(request);
       return await promise;
     } finally {
-      clearTimeout(timer);
+      cancelTimer();
       this.#pending.delete(requestId);
     }
   }

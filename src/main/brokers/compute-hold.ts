@@ -1,7 +1,7 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import { computeStoreWorkspace, connectSqliteComputeStoreWorker } from '@zorlen/compute-store';
 import type { ComputeStoreConnection } from '@zorlen/compute-store';
+import { waitAtMost } from '@zorlen/core';
 import type { Shell, ShellPort } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 
@@ -67,7 +67,7 @@ export class ComputeStores {
     if (!thread) return;
     this.#forget(thread);
     thread.port.close();
-    await Promise.race([thread.ended, wait(MAX_END_MILLISECONDS)]);
+    await waitAtMost(MAX_END_MILLISECONDS, thread.ended);
   }
 
   #connect(workspace: string): HeldConnection {

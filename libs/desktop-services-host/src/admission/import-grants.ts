@@ -1,8 +1,8 @@
 import { isAbsolute } from 'node:path';
+import { waitAtMost } from '@zorlen/core';
 import type { ImportGrant } from '@zorlen/filesystem';
 import type { PublishedImportGrant } from '@zorlen/services-frames';
 import { z } from 'zod';
-import { waitAtMost } from '../wait-at-most.ts';
 
 /** A page may use a grant before the list that names it has come here. */
 const importGrantWaitMilliseconds = 2000;

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
+import { waitAtMost } from '@zorlen/core';
 import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
-import { waitAtMost } from '../wait-at-most.ts';
 
 class TrustedRootEntry {
   /** The root with its links followed; absent until that is known, and when it leads nowhere. */
