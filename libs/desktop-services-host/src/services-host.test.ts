@@ -1,4 +1,4 @@
-import { lstat, mkdir, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   createFileSystemBridgeProxy,
@@ -81,6 +81,17 @@ test('gives pages the files of trusted roots and of what they chose to import', 
   await expect(filesOf(folder, '1').readdir('')).rejects.toMatchObject({ code: 'EACCES' });
 });
 
+test('gives kernel hosts the files of a root that was published a moment ago with links in its path', async () => {
+  const { folder, project, host, connect } = await openHost();
+  const home = join(folder, 'home');
+  await symlink(folder, home);
+  host.receive({ type: 'trusted-roots', roots: [join(home, 'project')] }, []);
+  const { farEnd } = connect('runtimeFileSystem', { workspaceRoot: project });
+  const bridge = createFileSystemBridgeProxy({ port: wrapMessagePort(farEnd) });
+  await bridge.ready;
+  expect(bridge.hello.payload.state).toBe('ready');
+});
+
 test('finishes what kernel hosts have begun before it tells that it is quiet', async () => {
   const { project, host, frames, connect, configure } = await openHost();
   configure();
@@ -97,9 +108,11 @@ test('finishes what kernel hosts have begun before it tells that it is quiet', a
   await bridge.exists('0'); // by now the other call has arrived
   expect(isRead).toBe(false);
   host.receive({ type: 'quiesce', attemptId: 'quit' }, []);
-  await expect(bridge.exists('0')).rejects.toThrow('accepts no new operations');
+  const refusal = 'accepts no new operations';
+  await expect(bridge.exists('0')).rejects.toThrow(refusal);
   expect(await read).not.toContain(null);
   await vi.waitFor(() => expect(frames).toEqual([{ type: 'quiesced', status: 'quiesced' }]));
+  await expect(bridge.exists('0')).rejects.toThrow(refusal); // still connected: the quit may be cancelled
   await connect('agentHost', { workspaceRoot: project, projectId: 'p' }).closed;
 });
 

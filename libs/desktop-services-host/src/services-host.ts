@@ -75,16 +75,14 @@ class ServicesHost {
     const services = this.#servicesForParts();
     this.#parts = { ...absentParts(services), ...parts?.(services) };
 
-    const files = { authority: this.#authority, importGrants: this.#importGrants, log };
+    const files = { authority: this.#authority, trustedRoots: this.#trustedRoots, log };
     this.#runtimeFiles = new RuntimeFileSystems(files);
-    this.#pageFiles = new PageFileSystems(files);
+    this.#pageFiles = new PageFileSystems({ ...files, importGrants: this.#importGrants });
     this.#agentHosts = new AgentHosts({
+      ...files,
       build,
-      authority: this.#authority,
-      trustedRoots: this.#trustedRoots,
       runtimes: this.#runtimes,
       openAgentHost: this.#parts.openAgentHost,
-      log,
     });
   }
 
@@ -142,7 +140,7 @@ class ServicesHost {
       case 'machines':
         return this.#quiescence ? port.close() : void this.#parts.machines.serve(port);
       case 'runtimeFileSystem':
-        return this.#runtimeFiles.serve(port, context['workspaceRoot']);
+        return void this.#runtimeFiles.serve(port, context['workspaceRoot']);
       case 'nodeFs':
         return this.#pageFiles.serve(port, context['importOwner']);
       case 'terminal':

@@ -49,6 +49,7 @@ function serveClient(
   nativeKernels: Promise<NativeKernelsFrame>,
 ): void {
   const { runtime, fileSystem, computeStore } = portsOf(frame, ports);
+  const projectFiles = fileSystem && wrapMessagePortMain(fileSystem);
   const binding = bindingOf(frame.computeMode, computeStore);
   const host = createDocumentWorkerDispatcher({
     port: wrapMessagePortMain(runtime!, { label: 'runtime-host' }),
@@ -57,19 +58,23 @@ function serveClient(
       acquisition: process.env['QIV_ACQUISITION'],
     }),
     openFileSystem: () =>
-      fileSystem
-        ? createWorkerFileSystemProxy({ port: wrapMessagePortMain(fileSystem) })
+      projectFiles
+        ? createWorkerFileSystemProxy({ port: projectFiles })
         : adaptInlineFileSystem(new MemoryFileSystem()),
     startCompute: (worker) =>
       createComputeCapabilityHost({ binding, workspace: 'worker', ...worker }),
   });
   installWorkerCrashTrap(host);
-  host.onClose(({ code }) => {
-    // A page that reloads lets go of its port, but releases no host.
-    if (code !== 'PORT_CLOSED') return;
+  const exit = () =>
     void Promise.race([host.cleanup(), wait(MAX_CLEANUP_MILLISECONDS)]).finally(() =>
       process.exit(),
     );
+  host.onClose(({ code }) => {
+    if (code === 'PORT_CLOSED') exit(); // a page that reloads lets go of its port, but releases no host
+  });
+  projectFiles?.onClose(() => {
+    host.dispose("The way to the project's files is lost."); // the client's next host has another one
+    exit();
   });
 }
 

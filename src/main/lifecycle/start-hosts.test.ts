@@ -73,6 +73,16 @@ test.runIf(canCount)(
   60_000,
 );
 
+test('a kernel host ends with the services host, as after a cancelled quit, and the next one has its files', async () => {
+  const { client, closed } = connect();
+  await client.open({ source: { path: 'box.js' } }).evaluation();
+  await hosts.services.askStreaming(10_000, 'attempt');
+  expect(await hosts.services.quiesce(10_000, 'attempt')).toEqual({ status: 'quiesced' });
+  await hosts.services.recover('attempt', 10_000);
+  expect(await closed).toMatchObject({ released: false });
+  await buildBox('release');
+});
+
 test('the services host gets a kernel host for a project that a page opened, and comes to rest', async () => {
   const context = { workspaceRoot: project, projectId: 'one', computeMode: 'memory' };
   const client = createChannelClient({

@@ -16,12 +16,9 @@ export class OperationDrain {
     }
   };
 
-  stopAdmission(): void {
-    this.#isAccepting = false;
-  }
-
-  /** Settles once every reply is posted. */
+  /** Refuses new operations from here on. Settles once every reply is posted. */
   async drain(): Promise<void> {
+    this.#isAccepting = false;
     if (this.#pending === 0) return;
     await new Promise<void>((resolve) => this.#waiting.add(resolve));
   }

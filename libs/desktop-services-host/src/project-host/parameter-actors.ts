@@ -19,6 +19,7 @@ export class ParameterActors {
   readonly #runtimes: RuntimeClients;
   /** By the JSON text of [root, entry]. */
   readonly #actors = new Map<string, ParameterSetActor>();
+  #isClosing = false;
 
   constructor(files: Pick<InternalAuthority, 'open'>, runtimes: RuntimeClients) {
     this.#files = files;
@@ -27,6 +28,7 @@ export class ParameterActors {
 
   /** The entry is a canonical path below the root. */
   open(root: string, entry: string): ParameterSetActor {
+    if (this.#isClosing) throw new Error('The project is closing.');
     return this.#actors.getOrInsertComputed(JSON.stringify([root, entry]), () =>
       this.#create(root, entry),
     );
@@ -46,7 +48,9 @@ export class ParameterActors {
     release();
   }
 
+  /** Closes what is open, and opens nothing any more. */
   async closeAll(): Promise<void> {
+    this.#isClosing = true;
     const closes = Array.from(this.#actors.keys(), (key) => this.#close(key));
     throwFailures('Not every parameter write could close.', await Promise.allSettled(closes));
   }

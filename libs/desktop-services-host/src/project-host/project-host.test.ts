@@ -46,7 +46,7 @@ async function openProject(agent: PlayedAgent = playAgent()) {
 }
 
 test('a released project closes in order once its runs are over', async () => {
-  const { agent, openPage, release } = await openProject();
+  const { agent, project, openPage, release } = await openProject();
   const send = await openPage('1');
   expect(await send('start', '..', 'a')).toMatchObject({ code: 'STORAGE_PATH_INVALID' });
   expect(await send('start', 'chat', 'a')).toMatchObject({ status: 'applied' });
@@ -63,6 +63,8 @@ test('a released project closes in order once its runs are over', async () => {
     'close revisions',
     'close tools',
   ]);
+  const { parameters } = agent.projects[0]!;
+  expect(() => parameters.open(project, 'box.ts')).toThrow('closing'); // nobody would close it
 });
 
 test('a page that comes back keeps the project open', async () => {
@@ -104,6 +106,16 @@ test('another project in the same folder gets a host of its own, after the forme
   await openPage('2', 'new');
   expect(agent.projects.map(({ projectId }) => projectId)).toEqual(['old', 'new']);
   expect(agent.events).toEqual(['close launcher', 'close revisions', 'close tools']);
+});
+
+test('ends at once, although a former project in the folder still waits for a run', async () => {
+  const { agent, host, openPage } = await openProject();
+  const send = await openPage('1', 'old');
+  await send('start', 'chat', 'a');
+  const refused = expect(openPage('2', 'new')).rejects.toThrow('closed');
+  await vi.waitFor(() => expect(agent.events).toEqual(['follow chat: a']));
+  await host.dispose();
+  await refused;
 });
 
 test('serves the folders of candidate runs as long as one of them works there', async () => {
