@@ -15,6 +15,7 @@ import type { DocumentWork } from './documents/document-work.ts';
 import { createDocuments, type Documents } from './documents/documents.ts';
 import { createEvaluations } from './documents/evaluate.ts';
 import { createExports, type ExportDocument } from './documents/export.ts';
+import { followFiles } from './documents/follow-files.ts';
 import { createProjectionKeeper } from './documents/projections.ts';
 import { createSnapshotSource, type SnapshotSource } from './documents/snapshot-source.ts';
 import { createViews, type Views } from './documents/views.ts';
@@ -27,6 +28,7 @@ import { createPluginLoading } from './plugins/plugins.ts';
 import { createRuntimeServices } from './services.ts';
 import { createDependencyDiscovery } from './sources/dependencies.ts';
 import { createSourceRevisions } from './sources/source-revisions.ts';
+import { createSourceWatch } from './sources/source-watch.ts';
 import { createWorkerState, type WorkerEvents } from './state.ts';
 import { createTracer } from './tracing.ts';
 import { createTranscoding } from './transcode.ts';
@@ -72,6 +74,7 @@ export async function startKernelWorker(options: KernelWorkerOptions): Promise<K
     const work = createDocumentWork(core, options);
     const views = createViews(work);
     const evaluations = createEvaluations(work, views);
+    followFiles(work, evaluations);
     const documents = createDocuments(work.state, work.lane, evaluations);
     let end: Promise<void> | undefined;
     return {
@@ -145,6 +148,7 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
     if (lane.running?.root) lane.running.root.startedKernel = true;
   });
   const ownedHandles = createOwnedHandles(state, { registry, services });
+  const watch = createSourceWatch(state.sources, services);
 
   return {
     state,
@@ -155,7 +159,9 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
     ownedHandles,
     projections,
     compute,
+    watch,
     async cleanup(): Promise<void> {
+      watch.end();
       await lane.close();
       await compute.dispose(); // builds are stored by their handles, which have to be there
       state.pendingBuildPublications.clear();

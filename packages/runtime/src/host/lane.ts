@@ -70,7 +70,13 @@ export function createOperationLane(options: LaneOptions): OperationLane {
         const active = root && { ...root };
         const queue = admittedAt === undefined ? undefined : performance.now() - admittedAt;
         lastNumber += 1;
-        running = { number: lastNumber, signal, root: active };
+        running = {
+          number: lastNumber,
+          signal,
+          root: active,
+          readPaths: new Set(),
+          changedPaths: new Set(),
+        };
         try {
           return await (active ? runRooted(operation, active, { signal, queue }) : operation());
         } finally {

@@ -7,6 +7,7 @@ import { createLogger } from './logging.ts';
 import type { ComputeHost, PluginLoading, RuntimeServices } from './parts.ts';
 import { createBundlerFacade, executeCode, type Bundling } from './sources/bundler-facade.ts';
 import { createBundlerFilesystem } from './sources/bundler-filesystem.ts';
+import { createObservedFilesystem } from './sources/observed-filesystem.ts';
 import type { OperationLane, WorkerState } from './state.ts';
 import type { WorkerTracer } from './tracing.ts';
 
@@ -31,12 +32,15 @@ export function createRuntimeServices(parts: ServiceParts): RuntimeServices {
   const { state, lane, tracer, filesystem, compute, registryScope } = parts;
   const logger = createLogger(parts.onLog, 'kernel-worker');
   const middlewareLoggers = new Map<string, KernelLogger>();
+  const observed = createObservedFilesystem(filesystem, state.sources, lane);
+  // The many places where bundlers look for a module are of no interest, but what they find there is.
+  const found = { ...filesystem, readFile: observed.readFile };
 
   return {
     logger,
     tracer,
     filesystem,
-    bundlerFilesystem: createBundlerFilesystem(filesystem, state.sources, lane),
+    bundlerFilesystem: createBundlerFilesystem(found, state.sources, lane),
     getMiddlewareLogger(id, name) {
       const known = middlewareLoggers.get(id) ?? createLogger(parts.onLog, name);
       middlewareLoggers.set(id, known);
@@ -47,7 +51,7 @@ export function createRuntimeServices(parts: ServiceParts): RuntimeServices {
       return {
         signal,
         operationId: lane.running?.number ?? lane.nextOperationNumber(),
-        filesystem,
+        filesystem: observed,
         logger,
         fileContentCache: state.sources.fileContentCache,
         bundler: createBundlerFacade(bundling, signal),

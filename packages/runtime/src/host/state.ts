@@ -64,6 +64,8 @@ export function createWorkerState(): WorkerState {
     sources: {
       fileHashCache: new Map(),
       fileContentCache: new Map(),
+      watchedPaths: new Set(),
+      confirmedPaths: new Set(),
       bundles: new Map(),
       supersededBundleCode: new Map(),
     },
@@ -87,8 +89,11 @@ export interface DocumentRecord {
   readonly views: Map<string, ViewRecord>;
   /** Of its operations that are queued or running. */
   readonly operations: Set<AbortController>;
-  /** The rooted paths whose change evaluates it again; the entry is always one of them. */
-  watchPaths: ReadonlySet<string>;
+  /**
+   * The files that its latest evaluation was made from, the entry among them; empty before the first one. When
+   * one becomes different on disk, a document that watches is evaluated again.
+   */
+  watchPaths: FileHashes;
   /** The latest evaluation, and the latest lasting one. */
   current: Evaluation | undefined;
   committed: Evaluation | undefined;
@@ -132,6 +137,8 @@ type WithoutDocument<Event> = Event extends unknown ? Omit<Event, 'documentId' |
 export interface PendingEvaluation {
   readonly controller: AbortController;
   readonly completion: PromiseWithResolvers<Evaluation>;
+  /** It works with its sources as they were then. Until then it will see whatever is changed. */
+  hasBegun: boolean;
   /** Once it has come. */
   evaluation: Evaluation | undefined;
   /** How many exports count on it: it is finished for them when nobody else wants it any more. */
@@ -157,8 +164,8 @@ export interface EvaluationSlot {
   readonly owner: OperationOwner;
   /** Equal for builds that give the same geometry, whatever is rendered of it. */
   readonly nativeHandleKey: string;
-  /** What the build depends on besides the kernel's input. */
-  readonly sources: readonly Dependency[];
+  /** What the build depends on besides the kernel's input. Others may give the same build. */
+  sources: readonly Dependency[];
   /** Replaying it builds the geometry again; absent when the kernel's input isn't known exactly. */
   buildInput: KernelEvaluateRequest | undefined;
   /** It succeeded once. */
@@ -198,11 +205,17 @@ export interface LoadedKernel {
 
 // Sources
 
+/** By rooted path: the lower-case hexadecimal SHA-256, or "missing". */
+export type FileHashes = ReadonlyMap<string, string>;
+
 /** What the worker read, by rooted path. A path counts as observed when it has a hash. */
 export interface SourceCaches {
-  /** Lower-case hexadecimal SHA-256, or "missing". */
   readonly fileHashCache: Map<string, string>;
   readonly fileContentCache: Map<string, Uint8Array>;
+  /** The files whose changes are heard of. */
+  watchedPaths: ReadonlySet<string>;
+  /** Those of them whose hash was right when they were last read, and of which nothing was heard since. */
+  readonly confirmedPaths: Set<string>;
   /** The last bundle of each entry. */
   readonly bundles: Map<string, CachedBundle>;
   /** Of bundles that a change retired: their executed module stays until the next one differs. */
@@ -270,6 +283,10 @@ export interface RunningOperation {
   readonly number: number;
   readonly signal: AbortSignal;
   readonly root: ActiveRoot | undefined;
+  /** The files that were read in it, or looked for in vain. */
+  readonly readPaths: Set<string>;
+  /** Those that weren't as they were known: what it makes may be a mixture. */
+  readonly changedPaths: Set<string>;
 }
 
 /** An operation may note here what its settlement and its span shall tell. */

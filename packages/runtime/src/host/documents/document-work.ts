@@ -18,8 +18,10 @@ import type {
 } from '../parts.ts';
 import { canonicalGeometryFile, entryPathOf } from '../sources/geometry-file.ts';
 import type { SourceRevisions } from '../sources/source-revisions.ts';
+import type { SourceWatch } from '../sources/source-watch.ts';
 import { writeFilesAndInvalidate } from '../sources/staged-writes.ts';
 import type {
+  DocumentRecord,
   OperationLane,
   OperationOwner,
   OperationRoot,
@@ -40,19 +42,25 @@ export interface DocumentWork {
   readonly transcoding: Transcoding;
   readonly parameters: ParameterExtraction;
   readonly revisions: SourceRevisions;
+  readonly watch: SourceWatch;
   readonly dependencies: DependencyDiscovery;
   readonly handles: NativeHandles;
   readonly projections: ProjectionKeeper;
   readonly aborts: NativeAborts;
 }
 
-/** Takes the files that a request brought along. */
-export function writeStage(
-  { state, services }: Pick<DocumentWork, 'state' | 'services'>,
+/** Takes the files that a request brought along, which may be one of a document. */
+export async function writeStage(
+  { state, services, watch }: Pick<DocumentWork, 'state' | 'services' | 'watch'>,
   stage: Readonly<Record<string, Uint8Array>>,
+  by?: DocumentRecord,
 ): Promise<void> {
   const { filesystem } = services;
-  return writeFilesAndInvalidate(stage, { filesystem, sources: state.sources });
+  await writeFilesAndInvalidate(stage, {
+    filesystem,
+    sources: state.sources,
+    onWritten: (paths) => watch.changes.emit({ paths, written: { by } }),
+  });
 }
 
 export function createOperationOwner(

@@ -4,7 +4,7 @@ import type {
   OperationAbort,
 } from '../../contracts/document-protocol/notifications.ts';
 import { OperationAbortedError } from '../../contracts/operation-errors.ts';
-import { canonicalGeometryFile, entryPathOf } from '../sources/geometry-file.ts';
+import { canonicalGeometryFile } from '../sources/geometry-file.ts';
 import type { DocumentRecord, OperationLane, WorkerState } from '../state.ts';
 import { stopErrorOf } from '../stop-reasons.ts';
 import type { Evaluations } from './evaluate.ts';
@@ -28,7 +28,7 @@ export function createDocuments(
     state.documents.delete(document.id);
     for (const id of document.views.keys()) state.documentViews.delete(id);
     document.views.clear();
-    document.watchPaths = new Set();
+    document.watchPaths = new Map();
     const closed = new OperationAbortedError(undefined, `Document ${document.id} closed.`);
     document.pendingCommitted?.completion.reject(closed);
     for (const controller of document.operations) controller.abort(closed);
@@ -51,7 +51,7 @@ export function createDocuments(
         closed: false,
         views: new Map(),
         operations: new Set(),
-        watchPaths: new Set([entryPathOf(canonical)]),
+        watchPaths: new Map(),
         current: undefined,
         committed: undefined,
         pending: undefined,
@@ -72,7 +72,9 @@ export function createDocuments(
         evaluateOptions: change.evaluateOptions ?? base.evaluateOptions,
       };
       if (!transient) document.committedInputs = document.inputs;
-      scheduleDocumentEvaluation(document, { transient, stage });
+      // Without any change, it is asked for what is on disk at this moment.
+      const trustsWatch = (stage ?? change.parameters ?? change.evaluateOptions) !== undefined;
+      scheduleDocumentEvaluation(document, { transient, stage, trustsWatch });
     },
 
     handleCloseDocument({ documentId }) {

@@ -43,6 +43,8 @@ export interface Evaluations {
 export interface EvaluationRequest {
   readonly transient?: boolean | undefined;
   readonly stage?: Readonly<Record<string, Uint8Array>> | undefined;
+  /** Files that nothing was heard of aren't read again. If something is, a document that watches follows. */
+  readonly trustsWatch?: boolean;
 }
 
 interface Attempt extends Claim {
@@ -50,6 +52,7 @@ interface Attempt extends Claim {
   readonly id: string;
   readonly inputs: DocumentInputs;
   readonly transient: boolean;
+  readonly trustsWatch: boolean;
   /** The request's own files are written before anything is read. */
   readonly staged: Promise<void> | undefined;
   readonly pending: PendingEvaluation;
@@ -70,7 +73,7 @@ export function createEvaluations(
       events.onEvaluating({ documentId: document.id, intent, evaluationId, ...generation });
     };
     return aborts.run({ sequence: Number(id), controller, onBegin }, async () => {
-      const built = await withModelFaults(() => buildModel(work, attempt));
+      const built = await withModelFaults(() => buildAndFollow(work, attempt));
       assertWanted(attempt);
       return publish(attempt, built);
     });
@@ -118,7 +121,9 @@ export function createEvaluations(
   };
 
   return {
-    scheduleDocumentEvaluation(document, { transient = false, stage } = {}) {
+    scheduleDocumentEvaluation(document, request = {}) {
+      const { transient = false, stage } = request;
+      const trustsWatch = document.watch && request.trustsWatch === true;
       const { pending: older } = document;
       if (older?.pins === 0) older.controller.abort(new OperationAbortedError());
 
@@ -126,6 +131,7 @@ export function createEvaluations(
       const pending: PendingEvaluation = {
         controller,
         completion: Promise.withResolvers(),
+        hasBegun: false,
         evaluation: undefined,
         pins: 0,
       };
@@ -134,11 +140,21 @@ export function createEvaluations(
       if (!transient) document.pendingCommitted = pending;
 
       // Written in any case: a newer request counts on the files of the older ones.
-      const staged = stage && lane.enqueueOperation(() => writeStage(work, stage));
+      const staged = stage && lane.enqueueOperation(() => writeStage(work, stage, document));
       staged?.catch(() => undefined); // the evaluation fails with it
       const { intent, inputs } = document;
       const id = String(aborts.nextSequence());
-      const attempt = { document, intent, controller, id, inputs, transient, staged, pending };
+      const attempt: Attempt = {
+        document,
+        intent,
+        controller,
+        id,
+        inputs,
+        transient,
+        trustsWatch,
+        staged,
+        pending,
+      };
       const operationId = evaluateOperationId(document.id, id);
       const leave = enterOperation(state, controller, { names: [operationId], owners: [document] });
       runAnnounced(work, {
@@ -169,12 +185,58 @@ export function createEvaluations(
   };
 }
 
+async function buildAndFollow(
+  work: DocumentWork,
+  attempt: Attempt,
+): Promise<KernelResult<EvaluationArtifact>> {
+  const { document, controller } = attempt;
+  let isBuilt = false;
+  try {
+    const built = await buildModel(work, attempt);
+    isBuilt = built.success;
+    return built;
+  } finally {
+    if (!controller.signal.aborted) {
+      if (!isBuilt) await followFailure(work, document);
+      followMixture(work, document);
+    }
+  }
+}
+
+/** The model may work once something that it read or missed changes. */
+async function followFailure(work: DocumentWork, document: DocumentRecord): Promise<void> {
+  const read = work.lane.running?.readPaths ?? [];
+  const kept = work.state.sources.fileContentCache.keys(); // kernels may have found it there
+  await followPaths(work, document, [...document.watchPaths.keys(), ...read, ...kept]);
+}
+
+/** Files that changed while they were read are different from whatever is on disk now. */
+function followMixture({ lane, watch }: DocumentWork, document: DocumentRecord): void {
+  const paths = [...(lane.running?.changedPaths ?? [])];
+  if (paths.length === 0) return;
+  document.watchPaths = new Map([
+    ...document.watchPaths,
+    ...paths.map((path) => [path, ''] as const),
+  ]);
+  watch.changes.emit({ paths });
+}
+
+/** From now on, the document is made from these files as they are known. */
+async function followPaths(
+  { revisions, watch }: DocumentWork,
+  document: DocumentRecord,
+  paths: readonly string[],
+): Promise<void> {
+  document.watchPaths = await revisions.hashesOf([entryPathOf(document.file), ...paths]);
+  if (document.watch) watch.reconcileWatchSet();
+}
+
 async function buildModel(
   work: DocumentWork,
   attempt: Attempt,
 ): Promise<KernelResult<EvaluationArtifact>> {
   const { services, revisions, dependencies, handles } = work;
-  const { document, inputs, staged } = attempt;
+  const { document, inputs, staged, pending, trustsWatch } = attempt;
   const { parameters, evaluateOptions } = inputs;
   const wanted = <Value>(value: Value): Value => {
     assertWanted(attempt);
@@ -182,11 +244,17 @@ async function buildModel(
   };
 
   wanted(await staged);
-  wanted(await revisions.revalidateRetainedFiles());
+  wanted(await revisions.revalidateRetainedFiles({ trustsWatch }));
+  await followPaths(work, document, [...document.watchPaths.keys()]);
+  pending.hasBegun = true;
   const owner = createOperationOwner(work, document.file, 'document');
   const runtime = services.createRuntime();
   const sources = wanted(await dependencies.sourceDependencies(owner, runtime, 'wrapEvaluate'));
-  document.watchPaths = new Set(filesOf(sources).map(({ path }) => path));
+  await followPaths(
+    work,
+    document,
+    filesOf(sources).map(({ path }) => path),
+  );
 
   const created = resolveCreateOptions(evaluateOptions, undefined, owner);
   if (!created.success) return created;

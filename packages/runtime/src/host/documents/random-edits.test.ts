@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import type { RuntimeDocument } from '../../client/documents/runtime-document.ts';
 import type { RuntimeDocumentView } from '../../client/documents/runtime-document-view.ts';
 import { BoxKernel } from '../fixtures/box-kernel.ts';
+import { createRandom } from '../fixtures/random.ts';
 import { startHost } from '../fixtures/start-host.ts';
 
 // Edits, exports and closings in any order and at any moment. Whatever was asked for last is shown, exports
@@ -14,15 +15,6 @@ interface Opened {
   /** The latest lasting scale, and the one that was looked at since. */
   scale: number;
   looked: number;
-}
-
-/** The same numbers in each run. */
-function createRandom(seed: number): (end: number) => number {
-  let state = seed;
-  return (end) => {
-    state = (state * 48_271) % 2_147_483_647;
-    return state % end;
-  };
 }
 
 test.each([3, 14, 159, 2653])('edits in any order end as they should (%i)', async (seed) => {

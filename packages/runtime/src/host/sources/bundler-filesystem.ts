@@ -1,6 +1,7 @@
 import type { FileStat } from '@zorlen/types';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import type { OperationLane, SourceCaches } from '../state.ts';
+import { readFileBy } from './read-bytes.ts';
 
 /**
  * The project's files as bundlers read them, which ask for the same paths again and again. What exists is
@@ -19,23 +20,15 @@ export function createBundlerFilesystem(
     return probes;
   };
 
-  const readBytes = async (path: string): Promise<Uint8Array> => {
-    const known = fileContentCache.get(path);
-    if (known) return known;
-    const bytes = await filesystem.readFile(path);
-    if (!path.startsWith('node_modules/')) fileContentCache.set(path, bytes);
-    return bytes;
-  };
-  async function readFile(path: string): Promise<Uint8Array>;
-  async function readFile(path: string, encoding: 'utf8'): Promise<string>;
-  async function readFile(path: string, encoding?: 'utf8'): Promise<string | Uint8Array> {
-    const bytes = await readBytes(path);
-    return encoding ? new TextDecoder().decode(bytes) : bytes;
-  }
-
   return {
     ...filesystem,
-    readFile,
+    readFile: readFileBy(async (path) => {
+      const known = fileContentCache.get(path);
+      if (known) return known;
+      const bytes = await filesystem.readFile(path);
+      if (!path.startsWith('node_modules/')) fileContentCache.set(path, bytes);
+      return bytes;
+    }),
     exists: (path) => getOrMake(currentProbes().exists, path, () => filesystem.exists(path)),
     stat: (path) => getOrMake(currentProbes().stats, path, () => filesystem.stat(path)),
   };

@@ -42,7 +42,7 @@ export function createDependencyDiscovery({
         services.getMiddlewareLogger,
       );
       const others = new Set([...unresolved, ...read]).difference(new Set(resolved));
-      const hashes = await revisions.hashesOf([...resolved, ...others]);
+      const hashes = await revisions.hashesOf([...resolved, ...others], unresolved);
       const fileAt = (path: string) =>
         ({ type: 'file', path, contentHash: hashes.get(path)! }) as const;
 

@@ -1,21 +1,21 @@
 import { mapInLanes, sha256Hex } from '@zorlen/core';
 import type { SourceRevision } from '../../contracts/results.ts';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
-import type { WorkerState } from '../state.ts';
+import type { FileHashes, WorkerState } from '../state.ts';
 import { applyObservedRevisions, supersedeBundles } from './invalidation.ts';
 
 /** Knows which contents the worker works with, and whether they are still those on disk. */
 export interface SourceRevisions {
-  /** Of what was read, else of what is there now. */
-  hashesOf(paths: readonly string[]): Promise<FileHashes>;
-  /** Runs before a kernel works: then whatever is kept agrees with the disk. */
-  revalidateRetainedFiles(): Promise<void>;
+  /** Of what was read or missed, else of what is there now. */
+  hashesOf(paths: readonly string[], missed?: readonly string[]): Promise<FileHashes>;
+  /**
+   * Runs before a kernel works: then whatever is kept agrees with the disk. Who trusts the watch leaves out what
+   * it is silent about, and has to reckon with a change that is heard of a moment later.
+   */
+  revalidateRetainedFiles(options?: { readonly trustsWatch?: boolean }): Promise<void>;
   /** Then what is built from now on is built from the same sources. */
   pinnedSourceStillMatches(revision: SourceRevision): Promise<boolean>;
 }
-
-/** By path: the lower-case hexadecimal SHA-256, or "missing". */
-export type FileHashes = ReadonlyMap<string, string>;
 
 /** Beyond this, files that no open document uses are read again rather than compared each time. */
 const mostRetainedFiles = 1000;
@@ -24,33 +24,40 @@ export function createSourceRevisions(
   { sources, documents }: Pick<WorkerState, 'sources' | 'documents'>,
   filesystem: WorkerFileSystem,
 ): SourceRevisions {
-  const { fileHashCache, fileContentCache } = sources;
+  const { fileHashCache, fileContentCache, confirmedPaths } = sources;
 
-  const hashesOf = async (paths: readonly string[]): Promise<FileHashes> => {
-    const unknown = paths.filter((path) => !fileHashCache.has(path));
-    const unread = unknown.filter((path) => !fileContentCache.has(path));
+  const hashesOf: SourceRevisions['hashesOf'] = async (paths, missed = []) => {
+    for (const path of missed) if (!fileHashCache.has(path)) fileHashCache.set(path, 'missing');
+    const unread = paths.filter((path) => !fileHashCache.has(path));
     const found = await currentHashes(filesystem, unread);
-    for (const path of unknown) {
-      const content = fileContentCache.get(path);
-      fileHashCache.set(path, content ? sha256Hex(content) : found.get(path)!);
-    }
+    for (const [path, hash] of found) fileHashCache.set(path, hash);
     return new Map(paths.map((path) => [path, fileHashCache.get(path)!]));
   };
 
-  const revalidateRetainedFiles = async (): Promise<void> => {
+  const revalidateRetainedFiles: SourceRevisions['revalidateRetainedFiles'] = async ({
+    trustsWatch = false,
+  } = {}) => {
+    forgetUnusedFiles();
+    const retained = [...fileHashCache.keys()];
+    const unsure = trustsWatch ? retained.filter((path) => !confirmedPaths.has(path)) : retained;
+    // Marked before they are read: whatever is heard from now on takes the mark away again.
+    for (const path of unsure) if (sources.watchedPaths.has(path)) confirmedPaths.add(path);
+    const current = await currentHashes(filesystem, unsure);
+    const changed = [...current].filter(([path, hash]) => fileHashCache.get(path) !== hash);
+    applyObservedRevisions(sources, new Map(changed.map(([path, hash]) => [path, { hash }])));
+  };
+
+  const forgetUnusedFiles = (): void => {
     if (fileHashCache.size > mostRetainedFiles) {
-      const used = new Set([...documents.values()].flatMap(({ watchPaths }) => [...watchPaths]));
+      const used = new Set(
+        [...documents.values()].flatMap(({ watchPaths }) => [...watchPaths.keys()]),
+      );
       for (const path of fileHashCache.keys()) if (!used.has(path)) fileHashCache.delete(path);
     }
-    // What was read without being named by a hash can't be compared.
     for (const path of fileContentCache.keys()) {
       if (!fileHashCache.has(path)) fileContentCache.delete(path);
     }
     supersedeBundles(sources, (path) => !fileHashCache.has(path));
-
-    const current = await currentHashes(filesystem, [...fileHashCache.keys()]);
-    const changed = [...current].filter(([path, hash]) => fileHashCache.get(path) !== hash);
-    applyObservedRevisions(sources, new Map(changed.map(([path, hash]) => [path, { hash }])));
   };
 
   return {
@@ -72,14 +79,15 @@ export async function currentHashes(
   paths: readonly string[],
 ): Promise<FileHashes> {
   if (paths.length === 0) return new Map();
+  const { hashFiles } = filesystem;
   try {
-    const hashes = await filesystem.hashFiles?.(paths);
-    if (hashes) return new Map(Object.entries(hashes));
+    if (hashFiles) return new Map(Object.entries(await hashFiles(paths)));
   } catch {
     // One path that can't be hashed, such as a folder, fails them all.
   }
   const hashes = await mapInLanes(paths, readLanes, async (path) => {
     try {
+      if (hashFiles) return (await hashFiles([path]))[path]!;
       return sha256Hex(await filesystem.readFile(path));
     } catch {
       return 'missing'; // no model can be built from it either

@@ -10,7 +10,13 @@ export async function writeFilesAndInvalidate(
   {
     filesystem,
     sources,
-  }: { readonly filesystem: WorkerFileSystem; readonly sources: SourceCaches },
+    onWritten,
+  }: {
+    readonly filesystem: WorkerFileSystem;
+    readonly sources: SourceCaches;
+    /** Also told of files that were the same already. */
+    readonly onWritten: (paths: readonly string[]) => void;
+  },
 ): Promise<void> {
   const files = new Map(
     Object.entries(stage).map(([path, content]) => [assertRootedPath(path), content]),
@@ -29,5 +35,6 @@ export async function writeFilesAndInvalidate(
   } finally {
     // Also when a later file failed: the earlier ones are on disk.
     applyObservedRevisions(sources, written);
+    onWritten([...written.keys()]);
   }
 }

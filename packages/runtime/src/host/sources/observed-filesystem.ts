@@ -1,0 +1,49 @@
+import { assertRootedPath, sha256Hex } from '@zorlen/core';
+import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
+import type { OperationLane, SourceCaches } from '../state.ts';
+import { applyObservedRevisions } from './invalidation.ts';
+import { readFileBy } from './read-bytes.ts';
+
+/**
+ * The project's files as models are made from them. What is read is known by its hash from then on, and noted for
+ * the operation that reads it.
+ */
+export function createObservedFilesystem(
+  filesystem: WorkerFileSystem,
+  sources: SourceCaches,
+  lane: Pick<OperationLane, 'running'>,
+): WorkerFileSystem {
+  const note = (path: string): string => {
+    const rooted = assertRootedPath(path);
+    lane.running?.readPaths.add(rooted);
+    return rooted;
+  };
+  const observe = (path: string, hash: string): void => {
+    const known = sources.fileHashCache.get(path);
+    if (known === undefined) sources.fileHashCache.set(path, hash);
+    if (known === undefined || known === hash) return;
+    applyObservedRevisions(sources, new Map([[path, { hash }]]));
+    lane.running?.changedPaths.add(path);
+  };
+
+  return {
+    ...filesystem,
+    readFile: readFileBy(async (path) => {
+      const rooted = note(path);
+      try {
+        const bytes = await filesystem.readFile(rooted);
+        observe(rooted, sha256Hex(bytes));
+        return bytes;
+      } catch (error) {
+        observe(rooted, 'missing');
+        throw error;
+      }
+    }),
+    async exists(path) {
+      const rooted = note(path);
+      const exists = await filesystem.exists(rooted);
+      if (!exists) observe(rooted, 'missing');
+      return exists;
+    },
+  };
+}

@@ -1,0 +1,14 @@
+import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
+
+/** A file system's `readFile` by a reader of bytes. */
+export function readFileBy(
+  readBytes: (path: string) => Promise<Uint8Array>,
+): WorkerFileSystem['readFile'] {
+  async function readFile(path: string): Promise<Uint8Array>;
+  async function readFile(path: string, encoding: 'utf8'): Promise<string>;
+  async function readFile(path: string, encoding?: 'utf8'): Promise<string | Uint8Array> {
+    const bytes = await readBytes(path);
+    return encoding ? new TextDecoder().decode(bytes) : bytes;
+  }
+  return readFile;
+}
