@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { KernelOperations } from '../../contracts/kernel.ts';
+import type { GeometryResult } from '../../contracts/middleware.ts';
 import { recordServices } from '../fixtures/recorded-services.ts';
 import { createWorkerState, type OperationOwner } from '../state.ts';
 import { createEvaluationSlot, createNativeHandles } from './native-handles.ts';
@@ -79,6 +80,13 @@ test('a snapshot is taken once, and never of a handle that was released', async 
   await owned.disposeUnreachableNativeHandles();
   expect(await late.snapshot?.read()).toBeUndefined();
   expect(await read.snapshot?.read()).toBe(1);
+
+  // A store may ask for the first build after a second one has taken its place.
+  const slot = newSlot();
+  const first = await handles.build(slot, buildInput, runtime);
+  const second = await handles.build(slot, buildInput, runtime);
+  const snapshotOf = (built: GeometryResult) => built.success && built.serializeHandleSnapshot?.();
+  expect([await snapshotOf(first), await snapshotOf(second)]).toEqual([undefined, 2]);
 });
 
 test('a handle that can not be had again is missed by name', async () => {

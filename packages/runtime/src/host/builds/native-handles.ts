@@ -60,7 +60,7 @@ export function createNativeHandles({
 }: {
   readonly registry: Pick<KernelRegistry, 'startedKernel'>;
   readonly services: Pick<RuntimeServices, 'logger' | 'tracer' | 'createRuntime'>;
-  readonly handles: Pick<OwnedHandles, 'own' | 'has'>;
+  readonly handles: Pick<OwnedHandles, 'own' | 'holds'>;
   readonly revisions: Pick<SourceRevisions, 'pinnedSourceStillMatches'>;
 }): NativeHandles {
   const { logger } = services;
@@ -70,8 +70,11 @@ export function createNativeHandles({
       const { operations, context } = await registry.startedKernel(slot.owner, runtime);
       const { handle, issues = [], ...built } = await operations.evaluate(input, runtime, context);
       await handles.own(slot, handle);
+      // Somebody may want it after the kernel has let go of the handle.
       const serializeHandleSnapshot = async () =>
-        operations.serializeHandle?.({ handle }, services.createRuntime(), context);
+        handles.holds(slot, handle)
+          ? operations.serializeHandle?.({ handle }, services.createRuntime(), context)
+          : undefined;
       return {
         ...built,
         success: true,
@@ -88,7 +91,7 @@ export function createNativeHandles({
     }
     slot.wasBuilt = true;
     slot.buildInput = result.nativeBuildInput;
-    slot.snapshot = snapshotOf(result, () => handles.has(slot)) ?? slot.snapshot;
+    slot.snapshot = snapshotOf(result) ?? slot.snapshot;
   };
 
   const findLive = async (slot: EvaluationSlot, runtime: KernelRuntime) => {
@@ -175,19 +178,14 @@ export function createNativeHandles({
   };
 }
 
-function snapshotOf(
-  { serializedHandle, serializeHandleSnapshot }: BuiltGeometry,
-  isHandleLive: () => boolean,
-): HandleSnapshot | undefined {
+function snapshotOf({
+  serializedHandle,
+  serializeHandleSnapshot,
+}: BuiltGeometry): HandleSnapshot | undefined {
   if (serializedHandle !== undefined && serializedHandle !== null) {
     return { read: async () => serializedHandle };
   }
   if (!serializeHandleSnapshot) return undefined;
   let taken: Promise<NativeHandleSnapshot | undefined> | undefined;
-  return {
-    read() {
-      taken ??= isHandleLive() ? serializeHandleSnapshot() : Promise.resolve(undefined);
-      return taken;
-    },
-  };
+  return { read: () => (taken ??= serializeHandleSnapshot()) };
 }

@@ -9,7 +9,8 @@ import type { EvaluationSlot, WorkerState } from '../state.ts';
 export interface OwnedHandles {
   /** Gives the slot its handle; the one that it had before is released. */
   own(slot: EvaluationSlot, handle: unknown): Promise<void>;
-  has(slot: EvaluationSlot): boolean;
+  /** Whether the handle is the slot's own, and not released yet. */
+  holds(slot: EvaluationSlot, handle: unknown): boolean;
   disposeUnreachableNativeHandles(): Promise<void>;
 }
 
@@ -45,7 +46,7 @@ export function createOwnedHandles(
       slot.live = { handle };
       if (previous && previous.handle !== handle) await release(slot, previous.handle);
     },
-    has: (slot) => handles.has(slot),
+    holds: (slot, handle) => handles.has(slot) && handles.get(slot) === handle,
     async disposeUnreachableNativeHandles() {
       if (handles.size === 0) return;
       const reachable = reachableSlots(state);
