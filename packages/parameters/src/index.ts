@@ -9,8 +9,10 @@ export type { ParameterCommand } from './actor/machine.ts';
 export { ParameterAdmissionError } from './admission-error.ts';
 export { resolveParameterBinding } from './binding-lookup.ts';
 export type { ManifestResolver } from './changes/commit.ts';
+export { planParameterRecord } from './changes/record-planner.ts';
 export {
   validOperation,
+  type FieldEdit,
   type ParameterBase,
   type ParameterOperation,
   type ParameterRequest,
@@ -41,5 +43,5 @@ export { projectParameterValues, type ParameterRow } from './rows/agent-rows.ts'
 export { declaredSymbol } from './rows/declared-symbol.ts';
 export { resolveEffectiveParameterBinding } from './values/effective-binding.ts';
 export { projectParameterField, type ParameterFieldProjection } from './values/field-projection.ts';
-export { resolveParameterInputValues } from './values/input-values.ts';
+export { parameterRecordInputValues, resolveParameterInputValues } from './values/input-values.ts';
 export { savedParameterValues, type SavedValues } from './values/saved-values.ts';
