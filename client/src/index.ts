@@ -1,33 +1,38 @@
+import { messageOf } from '@zorlen/core';
 import { byId } from './element.ts';
-import { createModelView } from './geometry/model-view.ts';
-import { openModel } from './model/open-model.ts';
-import { createParameterPanel } from './panels/parameter-panel.ts';
-import { createSourcePanel } from './panels/source-panel.ts';
-import { createStatusLine } from './panels/status-line.ts';
+import { followLinks } from './links.ts';
+import { showNotice } from './panels/notice.ts';
+import { importOpenedFiles } from './project/import-files.ts';
+import { openProject } from './project/open-project.ts';
+import { goTo, lastPlace, type Place } from './project/place.ts';
+import { Project } from './project/project.ts';
+import { showWelcome } from './welcome.ts';
 
-const fileName = 'bracket.jscad.ts';
-const text = await (await fetch(`/models/${fileName}`)).text();
+const { homeRoot, safeMode } = qivPage.bootstrap;
 
-byId('model-name').textContent = fileName;
-const source = createSourcePanel(
-  { code: byId('code'), problems: byId('problems') },
-  { fileName, text },
-);
-const view = createModelView(byId('view'), byId('part'));
-const status = createStatusLine(byId('status'), () => model.reopen());
-const parameters = createParameterPanel(byId('parameters'), (values, transient) =>
-  model.change(values, transient),
-);
+byId('open-folder').addEventListener('click', async () => {
+  const root = await qivPage.chooseFolder({ id: 'project' });
+  if (root !== undefined) goTo({ root });
+});
 
-const model = openModel(
-  { entry: fileName, files: { [fileName]: text } },
-  {
-    onState(state) {
-      status.show(state);
-      if ('issues' in state) source.showIssues(state.issues);
-    },
-    onParameters: parameters.show,
-    onGeometry: view.show,
-    onRestart: status.showRestart,
-  },
-);
+let place = lastPlace();
+if (safeMode) {
+  place = undefined;
+  showNotice('Qiv runs in safe mode, without the project that was open last.');
+}
+if (location.pathname === '/import') place = await importInto(place ?? { root: homeRoot });
+followLinks();
+if (place) openProject(place);
+else await showWelcome();
+
+/** Gives the place with the first of the files that the person opened with the application. */
+async function importInto(place: Place): Promise<Place> {
+  history.replaceState(null, '', '/');
+  try {
+    const [entry] = await importOpenedFiles(new Project(place.root));
+    return entry === undefined ? place : { ...place, entry };
+  } catch (error) {
+    showNotice(`The file wasn’t imported. ${messageOf(error)}`);
+    return place;
+  }
+}

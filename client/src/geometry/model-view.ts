@@ -6,6 +6,8 @@ import { partNamesOf, showPartNames } from './part-names.ts';
 export interface ModelView {
   /** Takes the place of what was shown. */
   show(glb: Uint8Array): Promise<void>;
+  /** Makes room for another model. */
+  clear(): void;
 }
 
 /** Draws a model into the canvas, and names the part under the pointer. */
@@ -43,19 +45,29 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
   let latest: Uint8Array | undefined;
   showPartNames({ canvas, label: partLabel, camera, model: () => model });
 
+  const removeModel = () => {
+    if (!model) return;
+    scene.remove(model);
+    disposeModel(model);
+    model = undefined;
+  };
   return {
     async show(glb) {
       latest = glb;
       const loaded = await loadModel(glb);
       if (latest !== glb) return; // a newer one has come meanwhile
-      if (model) {
-        scene.remove(model);
-        disposeModel(model);
-      }
+      removeModel();
       model = loaded;
       scene.add(model);
       canvas.ariaLabel = `3D view of ${partNamesOf(model).join(', ')}`;
       orbit.follow(model);
+      draw();
+    },
+    clear() {
+      latest = undefined;
+      canvas.ariaLabel = 'No model';
+      removeModel();
+      orbit.leave();
       draw();
     },
   };

@@ -37,6 +37,11 @@ export class OrbitCamera {
       this.#moveTo(Math.max(this.#controls.getDistance(), this.#fullDistance()));
   }
 
+  /** The next model is shown as a whole. */
+  leave(): void {
+    this.#bounds = undefined;
+  }
+
   #showAll(): void {
     if (!this.#bounds) return;
     const { target } = this.#controls;

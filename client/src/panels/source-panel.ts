@@ -3,44 +3,73 @@ import { element } from '../element.ts';
 import { highlight } from './highlight.ts';
 
 export interface SourcePanel {
+  /** Shows a file, or says that it is no text. */
+  show(path: string, text: string | undefined): void;
   /** Marks the lines that the issues name, and lists the issues. */
   showIssues(issues: readonly KernelIssue[]): void;
 }
 
-/** Shows a model's source, and what is wrong with it. */
+export interface SourcePanelPlaces {
+  readonly name: HTMLElement;
+  readonly code: HTMLElement;
+  readonly problems: HTMLElement;
+}
+
+/** Shows a file of the model, and what is wrong with the model. `openFile` gets another file shown. */
 export function createSourcePanel(
-  { code, problems }: { readonly code: HTMLElement; readonly problems: HTMLElement },
-  { fileName, text }: { readonly fileName: string; readonly text: string },
+  { name, code, problems }: SourcePanelPlaces,
+  openFile: (path: string) => void,
 ): SourcePanel {
-  const lines = highlight(text).map((line) => element('li', {}, ...line));
-  code.replaceChildren(...lines);
+  let shown = '';
+  let lines: HTMLElement[] = [];
+  let issues: readonly KernelIssue[] = [];
+  /** The issue whose file is on its way. */
+  let wanted: KernelIssue | undefined;
 
   const lineOf = ({ location }: KernelIssue) =>
-    location?.fileName === fileName ? lines[location.startLineNumber - 1] : undefined;
+    location?.fileName === shown ? lines[location.startLineNumber - 1] : undefined;
+
+  const reveal = (issue: KernelIssue) => {
+    const line = lineOf(issue);
+    line?.scrollIntoView({ block: 'center', inline: 'nearest' });
+    wanted = line ? undefined : issue;
+  };
+  const open = (issue: KernelIssue) => {
+    reveal(issue);
+    if (wanted) openFile(issue.location!.fileName);
+  };
+  const renderIssues = () => {
+    for (const line of lines) line.className = '';
+    for (const issue of issues) lineOf(issue)?.classList.add(issue.severity);
+    problems.replaceChildren(
+      ...issues.map((issue) => {
+        const { location, message, severity } = issue;
+        if (!location) return element('li', { className: severity }, element('p', {}, message));
+        const line = `line ${location.startLineNumber}`;
+        const text = lineOf(issue) ? `In ${line}` : `In ${location.fileName}, ${line}`;
+        const place = element('span', { className: 'place' }, text);
+        const onclick = () => open(issue);
+        const button = element('button', { type: 'button', onclick }, place, message);
+        return element('li', { className: severity }, button);
+      }),
+    );
+  };
 
   return {
-    showIssues(issues) {
-      for (const line of lines) line.className = '';
-      for (const issue of issues) lineOf(issue)?.classList.add(issue.severity);
-      problems.replaceChildren(...issues.map((issue) => problemItem(issue, lineOf(issue))));
-      reveal(issues.map(lineOf).find((line) => line !== undefined));
+    show(path, text) {
+      if (path !== shown) code.scrollTop = 0;
+      shown = path;
+      name.textContent = path;
+      lines = highlight(text ?? '').map((line) => element('li', {}, ...line));
+      code.replaceChildren(...(text === undefined ? ['This file can’t be shown as text.'] : lines));
+      renderIssues();
+      if (wanted) reveal(wanted);
+    },
+    showIssues(next) {
+      issues = next;
+      renderIssues();
+      const here = issues.find(lineOf);
+      if (here) reveal(here);
     },
   };
-}
-
-function problemItem(
-  { location, message, severity }: KernelIssue,
-  line: HTMLElement | undefined,
-): HTMLElement {
-  const place = element('span', { className: 'place' });
-  if (line) place.textContent = `Line ${location!.startLineNumber}`;
-  else if (location) place.textContent = `${location.fileName}, line ${location.startLineNumber}`;
-  const content = line
-    ? element('button', { type: 'button', onclick: () => reveal(line) }, place, message)
-    : element('p', {}, place, message);
-  return element('li', { className: severity }, content);
-}
-
-function reveal(line: HTMLElement | undefined): void {
-  line?.scrollIntoView({ block: 'center', inline: 'nearest' });
 }

@@ -1,24 +1,53 @@
 import { element } from '../element.ts';
-import type { ModelState } from '../model/open-model.ts';
+import type { ModelState } from '../model/open-models.ts';
 
 const PATIENCE_MILLISECONDS = 300; // a build that takes no longer needs no word
 
 export interface StatusLine {
-  show(state: ModelState): void;
+  /** Another model takes the place of the one before. */
+  beginModel(): void;
+  showState(state: ModelState): void;
   /** Told once the model is there again. */
   showRestart(): void;
+  /** Says something until the next build. */
+  say(message: string, action?: StatusAction): void;
+}
+
+export interface StatusAction {
+  readonly title: string;
+  run(): void;
+}
+
+export interface StatusLineActions {
+  stop(): void;
+  reopen(): void;
 }
 
 /** Says what the picture can't. */
-export function createStatusLine(place: HTMLElement, reopen: () => void): StatusLine {
+export function createStatusLine(
+  place: HTMLElement,
+  { stop, reopen }: StatusLineActions,
+): StatusLine {
   let patience: number | undefined;
   let hasShape = false;
   let hasRestarted = false;
 
-  const say = (...content: (Node | string)[]) => place.replaceChildren(...content);
+  const say = (message: string, action?: StatusAction) => {
+    place.replaceChildren(message);
+    if (!action) return;
+    const { title, run } = action;
+    place.append(element('button', { type: 'button', onclick: run }, title));
+  };
+
+  const tellTime = (begun: number) => {
+    const seconds = Math.floor((performance.now() - begun) / 1000);
+    if (seconds === 0) say('Building …');
+    else say(`Building for ${seconds} s …`, { title: 'Stop', run: stop });
+    patience = window.setTimeout(() => tellTime(begun), 1000);
+  };
   const states: { [Name in ModelState['name']]: (state: ModelState & { name: Name }) => void } = {
     building() {
-      patience = window.setTimeout(() => say('Building …'), PATIENCE_MILLISECONDS);
+      patience = window.setTimeout(tellTime, PATIENCE_MILLISECONDS, performance.now());
     },
     current() {
       say(hasRestarted ? 'The model stopped unexpectedly and was built again.' : '');
@@ -26,18 +55,20 @@ export function createStatusLine(place: HTMLElement, reopen: () => void): Status
       hasRestarted = false;
     },
     faulty: () => say(`The model has a problem.${hasShape ? ' You see its last good shape.' : ''}`),
-    stopped({ reason }) {
-      const button = element('button', { type: 'button', onclick: reopen }, 'Try again');
-      say(`The model can't be built. ${reason}`, button);
-    },
+    stopped: ({ reason }) =>
+      say(`The model isn’t being built. ${reason}`, { title: 'Try again', run: reopen }),
   };
   return {
-    show(state) {
+    beginModel() {
+      hasShape = false;
+    },
+    showState(state) {
       clearTimeout(patience);
       states[state.name](state as never);
     },
     showRestart() {
       hasRestarted = true;
     },
+    say,
   };
 }

@@ -68,7 +68,7 @@ export function startHosts(
   });
   // No native kernels are installed, and a host composes itself only once it knows.
   runtime.post({ type: 'native-kernels', store: '', kernels: [] });
-  runtime.prepare({ QIV_RUNTIME_EPHEMERAL: '1' }); // what the first page asks for
+  runtime.prepare({}); // what a page asks for that opens a project
 
   return {
     services,

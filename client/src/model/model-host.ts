@@ -1,0 +1,128 @@
+import { isEqual, messageOf } from '@zorlen/core';
+import {
+  utilityRuntimeClient,
+  type DocumentChange,
+  type RuntimeClient,
+  type RuntimeDocument,
+  type RuntimeDocumentView,
+} from '@zorlen/runtime/client';
+import type { KernelIssue } from '@zorlen/types';
+import { formatsOf, picturesOf, type BuiltModel, type Picture } from './offers.ts';
+import type { Model, ModelViewer } from './open-models.ts';
+
+export type ExportResult = Awaited<ReturnType<RuntimeDocument['export']>>;
+
+/** One kernel host with the model that it builds, until the host ends. */
+export class ModelHost {
+  /** Gives the reason. */
+  readonly ended: Promise<string>;
+  hasShown = false;
+  readonly #end: (reason: string) => void;
+  readonly #client: RuntimeClient;
+  readonly #viewer: ModelViewer;
+  #document: RuntimeDocument | undefined;
+  #view: RuntimeDocumentView | undefined;
+  #picture: Picture | undefined;
+  #warnings: readonly KernelIssue[] = [];
+  #next: DocumentChange | undefined;
+  #isChanging = false;
+
+  constructor(port: MessagePort, viewer: ModelViewer) {
+    const { promise, resolve } = Promise.withResolvers<string>();
+    this.ended = promise;
+    this.#end = resolve;
+    this.#viewer = viewer;
+    this.#client = utilityRuntimeClient({ port });
+    this.#client.on('capabilities', ({ registrations }) => {
+      const kernels = registrations.filter(({ kind }) => kind === 'kernel');
+      viewer.onModelKinds(kernels.flatMap(({ extensions }) => extensions));
+    });
+    this.#client.connect().catch((error: unknown) => resolve(messageOf(error)));
+  }
+
+  /** Takes the place of the model before it. */
+  open(model: Model): void {
+    this.#document?.close();
+    this.hasShown = false;
+    this.#next = undefined;
+    this.#view = undefined;
+    this.#picture = undefined;
+    this.#document = this.#client.open(model);
+    this.#tell(this.#document);
+  }
+
+  /** Builds with other values. Of those that come while it builds, only the last ones count. */
+  async change(change: DocumentChange): Promise<void> {
+    this.#next = change;
+    if (this.#isChanging) return;
+    this.#isChanging = true;
+    try {
+      while (this.#next) {
+        const next = this.#next;
+        this.#next = undefined;
+        await this.#document?.update(next);
+        await this.#view?.read();
+      }
+    } catch {
+      // The host has ended, or the model was closed.
+    } finally {
+      this.#isChanging = false;
+    }
+  }
+
+  /** Shows another of the pictures that the model offers. */
+  show(picture: Picture): void {
+    if (isEqual(picture, this.#picture)) return;
+    const { kind, view, instance } = picture;
+    this.#view?.close();
+    this.#picture = picture;
+    this.#view = this.#document?.view({
+      view,
+      ...(instance !== undefined && { instance }),
+      ...(kind === 'solids' && { content: { includeEdges: true } }),
+    });
+    this.#view?.on('rendered', (rendered) => {
+      const issues = [...this.#warnings, ...rendered.issues];
+      if (!rendered.success) return this.#viewer.onState({ name: 'faulty', issues });
+      this.hasShown = true;
+      this.#viewer.onPicture(picture, rendered.artifact.content as Uint8Array | string);
+      this.#viewer.onState({ name: 'current', issues });
+    });
+  }
+
+  /** Exports the model that is open. */
+  export(target: string): Promise<ExportResult> {
+    return this.#document!.export(target);
+  }
+
+  /** Ends the host. */
+  close(): void {
+    void this.#client.terminate();
+  }
+
+  #tell(document: RuntimeDocument): void {
+    const { onState, onDescribed } = this.#viewer;
+    document.on('status', (status) => {
+      if (status === 'evaluating') onState({ name: 'building' });
+      // A model with a fault gives an evaluation too; only without a host there is none.
+      if (status === 'error') document.evaluation().catch((error) => this.#end(messageOf(error)));
+    });
+    document.on('described', (description) => {
+      if (description.success) onDescribed(description.parameters);
+    });
+    document.on('evaluated', (evaluation) => {
+      this.#warnings = evaluation.success ? evaluation.issues : [];
+      if (evaluation.success) this.#offer(evaluation);
+      else onState({ name: 'faulty', issues: evaluation.issues });
+    });
+  }
+
+  /** Goes on with the picture that is shown, if the model still has it. */
+  #offer(built: BuiltModel): void {
+    const pictures = picturesOf(built);
+    const formats = formatsOf(built, this.#client.capabilities!);
+    this.#viewer.onOffers({ pictures, formats });
+    const picture = pictures.find((offered) => isEqual(offered, this.#picture)) ?? pictures[0];
+    if (picture) this.show(picture);
+  }
+}

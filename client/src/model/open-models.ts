@@ -1,0 +1,127 @@
+import { messageOf, type JsonObject } from '@zorlen/core';
+import { requestRuntimePort, type RuntimeSource } from '@zorlen/runtime/client';
+import type { ForkContext, KernelIssue, ParameterManifest } from '@zorlen/types';
+import { ModelHost, type ExportResult } from './model-host.ts';
+import type { Format, Picture } from './offers.ts';
+
+export interface Model {
+  readonly source: RuntimeSource;
+  /** Values in place of the model's own and the saved ones. */
+  readonly parameters?: JsonObject;
+}
+
+export type ModelState =
+  | { readonly name: 'building' }
+  /** The picture is what the code and the parameters say; the issues are warnings. */
+  | { readonly name: 'current'; readonly issues: readonly KernelIssue[] }
+  /** The model can't be built as it is. */
+  | { readonly name: 'faulty'; readonly issues: readonly KernelIssue[] }
+  /** Nothing happens until it is opened again. */
+  | { readonly name: 'stopped'; readonly reason: string };
+
+/** Whoever shows the models. */
+export interface ModelViewer {
+  /** The file extensions that models have. */
+  onModelKinds(extensions: readonly string[]): void;
+  onState(state: ModelState): void;
+  onDescribed(manifest: ParameterManifest): void;
+  onOffers(offers: {
+    readonly pictures: readonly Picture[];
+    readonly formats: readonly Format[];
+  }): void;
+  onPicture(picture: Picture, content: Uint8Array | string): void;
+  /** What built the model has ended, and another takes over. */
+  onRestart(): void;
+}
+
+/** Has kernel hosts build one model after the other, and takes another host when one ends. */
+export class OpenModels {
+  readonly #context: ForkContext;
+  readonly #viewer: ModelViewer;
+  #model: Model | undefined;
+  #host: ModelHost | undefined;
+  /** Another one with each start, none after a stop. */
+  #run: object | undefined;
+
+  constructor(context: ForkContext, viewer: ModelViewer) {
+    this.#context = context;
+    this.#viewer = viewer;
+    // Otherwise a page that reloads would leave its host behind, perhaps in an endless loop.
+    addEventListener('pagehide', () => this.#end());
+    this.#start();
+  }
+
+  open(model: Model): void {
+    this.#model = model;
+    this.#host?.open(model);
+    if (!this.#run) this.#start();
+  }
+
+  /** Builds the model with other values than it was opened with. */
+  use(parameters: JsonObject): void {
+    this.#model = { ...this.#model!, parameters };
+    void this.#host?.change({ parameters });
+  }
+
+  /** Shows other values for a moment, as while a slider moves. */
+  preview(parameters: JsonObject): void {
+    void this.#host?.change({ parameters, transient: true });
+  }
+
+  /** Builds the model as it is on the disk. */
+  refresh(): void {
+    void this.#host?.change({});
+  }
+
+  show(picture: Picture): void {
+    this.#host?.show(picture);
+  }
+
+  async export({ target }: Format): Promise<ExportResult> {
+    if (!this.#host) throw new Error('The model isn’t being built.');
+    return this.#host.export(target);
+  }
+
+  stop(): void {
+    this.#end();
+    this.#viewer.onState({ name: 'stopped', reason: 'You stopped it.' });
+  }
+
+  /** Tries again after it stopped. */
+  reopen(): void {
+    if (!this.#run) this.#start();
+  }
+
+  #end(): void {
+    this.#run = undefined;
+    this.#host?.close();
+    this.#host = undefined;
+  }
+
+  #start(): void {
+    const run = {};
+    this.#run = run;
+    this.#buildOnHosts(run).catch((error: unknown) => {
+      if (this.#run !== run) return;
+      this.#end();
+      this.#viewer.onState({ name: 'stopped', reason: messageOf(error) });
+    });
+  }
+
+  async #buildOnHosts(run: object): Promise<void> {
+    for (let failures = 0; ;) {
+      const port = await requestRuntimePort(zorlen, this.#context);
+      const host = new ModelHost(port, this.#viewer);
+      if (this.#run !== run) return host.close();
+      this.#host = host;
+      if (this.#model) host.open(this.#model);
+      const reason = await host.ended;
+      if (this.#run !== run) return;
+      host.close(); // it may be there still, and only refuse to begin
+      failures = host.hasShown ? 0 : failures + 1;
+      // A model that ends its host before anything is seen would do so for ever.
+      if (failures === 2) throw new Error(reason);
+      this.#viewer.onRestart();
+    }
+  }
+}

@@ -1,0 +1,42 @@
+import { parseInput } from '@zorlen/units';
+
+const numbers = new Intl.NumberFormat(undefined, {
+  useGrouping: false,
+  maximumSignificantDigits: 12,
+});
+
+/** Writes a number as people do where this one lives. */
+export function showNumber(value: number): string {
+  return numbers.format(value);
+}
+
+export interface TypedNumber {
+  readonly value: number;
+  readonly unit: string;
+}
+
+/** Reads "25", "2.5 cm" or "1/2 in", or gives nothing. A bare number is in the expected unit. */
+export function readNumber(text: string, expectedUnit: string): TypedNumber | undefined {
+  const typed = text.replace(/[^\d\s.,/]+\s*$/, (written) => codes[written.trim()] ?? written);
+  // Where people write "2,5", they still type "2.5" now and then, as in code.
+  for (const locale of [numbers.resolvedOptions().locale, 'en']) {
+    const read = parseInput({ text: typed, expectedUnit, locale });
+    if (read.status !== 'success') continue;
+    const { quantity, consumedUnit } = read.value;
+    return { value: Number(quantity.value), unit: consumedUnit };
+  }
+  return undefined;
+}
+
+/** Units as people write them, where their codes are others. */
+const codes: Readonly<Record<string, string>> = {
+  in: '[in_i]',
+  inch: '[in_i]',
+  '"': '[in_i]',
+  '″': '[in_i]',
+  ft: '[ft_i]',
+  '°': 'deg',
+  '°C': 'Cel',
+  µm: 'um',
+  μm: 'um',
+};

@@ -1,0 +1,80 @@
+import { joinRootedPath } from '@zorlen/core';
+import type { ImportEntry, NodeFsProviderClient } from '@zorlen/filesystem/client';
+import type { EntryReceipt } from '@zorlen/types';
+import type { Project } from './project.ts';
+
+const BATCH_FILES = 256; // copied with one request
+
+/** Copies the files into the project that the person opened with the application. Gives their names there. */
+export async function importOpenedFiles(project: Project): Promise<string[]> {
+  const files = await project.files;
+  const names: string[] = [];
+  for (const { grant, name } of await qivPage.takeOpenedFiles()) {
+    const path = await freeName(files, name);
+    const chosen = await chosenFiles(files, { grant, folder: '', target: '' });
+    const [receipt] = await copyFiles(files, grant, [{ ...chosen[0]!, path }]);
+    // The file may have been opened in the project itself.
+    const digests = await files.hashFiles([name]);
+    const isThere = path !== name && digests[name] === receipt?.facts?.sha256;
+    if (isThere) await files.unlink(path);
+    names.push(isThere ? name : path);
+  }
+  return names;
+}
+
+/** Has the person choose a folder and copies it into the project. Tells how many files it had. */
+export async function importFolder(project: Project): Promise<number | undefined> {
+  const choice = await qivPage.chooseImport();
+  if (!choice) return undefined;
+  const { grant, name } = choice;
+  const files = await project.files;
+  const target = await freeName(files, name);
+  const entries = await chosenFiles(files, { grant, folder: '', target });
+  for (let start = 0; start < entries.length; start += BATCH_FILES) {
+    await copyFiles(files, grant, entries.slice(start, start + BATCH_FILES));
+  }
+  await qivPage.releaseImports([grant]);
+  return entries.length;
+}
+
+async function copyFiles(
+  files: NodeFsProviderClient,
+  grant: string,
+  entries: readonly ImportEntry[],
+): Promise<EntryReceipt[]> {
+  const receipts = await files.copyFromImportGrant(grant, entries);
+  const failed = receipts.find(({ outcome }) => outcome !== 'applied');
+  if (failed) throw new Error((failed.error as { readonly message: string }).message);
+  return receipts;
+}
+
+/** All files below a chosen folder, without those that programs hide there. Links are left out. */
+async function chosenFiles(
+  files: NodeFsProviderClient,
+  { grant, folder, target }: Record<'grant' | 'folder' | 'target', string>,
+): Promise<ImportEntry[]> {
+  const entries: ImportEntry[] = [];
+  for (let offset = 0, more = true; more;) {
+    const page = await files.listImportSource(grant, folder, offset);
+    for (const { name, kind, size } of page.rows) {
+      const from = joinRootedPath(folder, name);
+      const path = joinRootedPath(target, name);
+      if (kind === 'file') entries.push({ from, path, size });
+      else if (kind === 'dir' && !name.startsWith('.')) {
+        entries.push(...(await chosenFiles(files, { grant, folder: from, target: path })));
+      }
+    }
+    offset += page.rows.length;
+    ({ more } = page);
+  }
+  return entries;
+}
+
+/** "arm.ts", or "arm 2.ts" when there is one already. */
+async function freeName(files: NodeFsProviderClient, name: string): Promise<string> {
+  const [stem, ...extensions] = name.split('.');
+  for (let count = 2, free = name; ; count += 1) {
+    if (!(await files.exists(free))) return free;
+    free = [`${stem} ${count}`, ...extensions].join('.');
+  }
+}

@@ -1,0 +1,86 @@
+import { messageOf, randomUuid } from '@zorlen/core';
+import { agentProtocol, type EntryReport } from '@zorlen/desktop-services-host/agent-channel';
+import type { ParameterOperation } from '@zorlen/parameters';
+import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
+import type { Project } from './project.ts';
+import { ServiceConnection } from './service-connection.ts';
+
+type Channel = ChannelClient<typeof agentProtocol>;
+
+/** Has the values of a project's models saved, by the one service that edits them. */
+export class SavedParameters {
+  readonly #project: Project;
+  readonly #channel: ServiceConnection<Channel>;
+  /** Settles with the reason why a change isn't saved, or with nothing; by request. */
+  readonly #saves = new Map<string, PromiseWithResolvers<string | undefined>>();
+
+  constructor(project: Project) {
+    this.#project = project;
+    this.#channel = new ServiceConnection({
+      connect: () => this.#requestPort(),
+      clientOf: (port) => this.#openChannel(port),
+    });
+    qivPage.onQuiesce(async () => {
+      const problems = await Promise.all(
+        Array.from(this.#saves.values(), ({ promise }) => promise),
+      );
+      return problems.some((problem) => problem !== undefined);
+    });
+  }
+
+  /** Answers with the reason why the change isn't saved, or with nothing. */
+  async save(entry: string, operation: ParameterOperation): Promise<string | undefined> {
+    const requestId = randomUuid();
+    const save = Promise.withResolvers<string | undefined>();
+    this.#saves.set(requestId, save);
+    qivPage.holdWindow(true);
+    try {
+      await this.#project.keepId();
+      const channel = await this.#channel.client;
+      const event = { type: 'submit', request: { requestId, operation } } as const;
+      await channel.call('request', { entry, event });
+    } catch (error) {
+      save.resolve(messageOf(error));
+    }
+    const problem = await save.promise;
+    this.#saves.delete(requestId);
+    qivPage.holdWindow(this.#saves.size > 0);
+    return problem;
+  }
+
+  async #requestPort(): Promise<MessagePort> {
+    const { root: workspaceRoot, id } = this.#project;
+    const projectId = await id;
+    await qivPage.attachAgentHost({ workspaceRoot, projectId, attachmentId: randomUuid() });
+    const context = { workspaceRoot, projectId, computeMode: 'durable' };
+    return qivPage.connectService('agentHost', context);
+  }
+
+  #openChannel(port: MessagePort): Channel {
+    const channel = createChannelClient({
+      port: wrapMessagePort(port),
+      protocolSchemas: agentProtocol,
+    });
+    void this.#hear(channel);
+    return channel;
+  }
+
+  async #hear(channel: Channel): Promise<void> {
+    try {
+      for await (const { event } of channel.listen('events', undefined)) this.#settle(event);
+    } catch {
+      // The services have ended. The next save finds them started again.
+    }
+    for (const { resolve } of this.#saves.values()) resolve('Qiv’s services had to start again.');
+  }
+
+  #settle(event: EntryReport['event']): void {
+    if (event.type === 'settled' || event.type === 'command-rejected') {
+      const { outcome } = event;
+      const problem = outcome.status === 'committed' ? undefined : outcome.message;
+      this.#saves.get(outcome.requestId)?.resolve(problem);
+    } else if (event.type === 'cancelled') {
+      this.#saves.get(event.requestId)?.resolve('The project is closing.');
+    }
+  }
+}

@@ -1,0 +1,42 @@
+import { parameterRecordInputValues } from '@zorlen/parameters';
+import { byId, element } from './element.ts';
+import { addExample, exampleName, readExample } from './project/example.ts';
+import { goTo } from './project/place.ts';
+import { Project } from './project/project.ts';
+import { createWorkbench } from './workbench.ts';
+
+/** Shows the model that the application brings along, until a project is opened. */
+export async function showWelcome(): Promise<void> {
+  byId('project-name').textContent = 'Welcome to Qiv';
+  byId('files').replaceChildren(
+    element(
+      'p',
+      {},
+      'Open the folder that has your models. Qiv shows each one as you save it in your editor.',
+    ),
+    element(
+      'button',
+      { type: 'button', onclick: () => void beginAtHome() },
+      'Start with this example',
+    ),
+  );
+
+  const text = await readExample();
+  const workbench = createWorkbench({
+    context: { purpose: 'ephemeral' },
+    async keepParameters(_, record) {
+      workbench.models.use(parameterRecordInputValues(record));
+      workbench.parameters.showRecord(record);
+      return undefined;
+    },
+    openFile: () => undefined, // there is only one
+  });
+  workbench.open(exampleName, { source: { entry: exampleName, files: { [exampleName]: text } } });
+  workbench.source.show(exampleName, text);
+}
+
+async function beginAtHome(): Promise<void> {
+  const { homeRoot } = qivPage.bootstrap;
+  await addExample(new Project(homeRoot));
+  goTo({ root: homeRoot, entry: exampleName });
+}

@@ -1,0 +1,97 @@
+import type { ForkContext } from '@zorlen/types';
+import { parameterRecordInputValues } from '@zorlen/parameters';
+import { byId } from './element.ts';
+import { OpenModels, type Model } from './model/open-models.ts';
+import { createExportMenu } from './panels/export-menu.ts';
+import { createPicturePanel } from './panels/picture-panel.ts';
+import { createSourcePanel, type SourcePanel } from './panels/source-panel.ts';
+import { createStatusLine, type StatusLine } from './panels/status-line.ts';
+import {
+  createParameterPanel,
+  type ParameterPanel,
+  type ParameterPanelOptions,
+} from './parameters/parameter-panel.ts';
+
+export interface WorkbenchOptions {
+  /** What the kernel hosts of the models may reach. */
+  readonly context: ForkContext;
+  readonly keepParameters: ParameterPanelOptions['keep'];
+  openFile(path: string): void;
+  onModelKinds?(extensions: readonly string[]): void;
+}
+
+export interface Workbench {
+  readonly models: OpenModels;
+  readonly source: SourcePanel;
+  readonly parameters: ParameterPanel;
+  readonly status: StatusLine;
+  /** Shows another model. */
+  open(name: string, model: Model): void;
+}
+
+/** What there is around a model wherever it comes from: its picture, source, parameters and exports. */
+export function createWorkbench({
+  context,
+  keepParameters,
+  openFile,
+  onModelKinds = () => undefined,
+}: WorkbenchOptions): Workbench {
+  let modelName = '';
+  const source = createSourcePanel(
+    { name: byId('source-name'), code: byId('code'), problems: byId('problems') },
+    openFile,
+  );
+  const status = createStatusLine(byId('status'), {
+    stop: () => models.stop(),
+    reopen: () => models.reopen(),
+  });
+  const pictures = createPicturePanel(
+    {
+      choices: byId('pictures'),
+      canvas: byId('view'),
+      partLabel: byId('part'),
+      drawing: byId('drawing'),
+    },
+    (picture) => models.show(picture),
+  );
+  const parameters = createParameterPanel(byId('parameters'), {
+    preview: (record) => models.preview(parameterRecordInputValues(record)),
+    keep: keepParameters,
+  });
+  const exports = createExportMenu(byId('export'), {
+    modelName: () => modelName,
+    export: (format) => models.export(format),
+    status,
+  });
+  const models = new OpenModels(context, {
+    onModelKinds,
+    onState(state) {
+      status.showState(state);
+      if ('issues' in state) source.showIssues(state.issues);
+    },
+    onDescribed: parameters.showManifest,
+    onOffers({ pictures: offered, formats }) {
+      pictures.offer(offered);
+      exports.show(formats);
+    },
+    onPicture: pictures.show,
+    onRestart: status.showRestart,
+  });
+
+  return {
+    models,
+    source,
+    parameters,
+    status,
+    open(name, model) {
+      modelName = name;
+      pictures.clear();
+      pictures.offer([]);
+      exports.show([]);
+      parameters.clear();
+      source.showIssues([]);
+      status.beginModel();
+      models.open(model);
+    },
+  };
+}
