@@ -12,7 +12,7 @@ import type { NativeAbortTarget } from '../builds/native-aborts.ts';
 import { createEvaluationSlot } from '../builds/native-handles.ts';
 import { resolveCreateOptions } from '../options/option-admission.ts';
 import { executableParameters } from '../parameters/executable-parameters.ts';
-import { errorToRuntimeIssues, withModelFaults } from '../runtime-issues.ts';
+import { errorToRuntimeIssues, runtimeFailure, withModelFaults } from '../runtime-issues.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
 import type {
   DocumentInputs,
@@ -73,7 +73,7 @@ export function createEvaluations(
       events.onEvaluating({ documentId: document.id, intent, evaluationId, ...generation });
     };
     return aborts.run({ sequence: Number(id), controller, onBegin }, async () => {
-      const built = await withModelFaults(() => buildAndFollow(work, attempt));
+      const built = await withModelFaults(() => buildFromOneState(work, attempt));
       assertWanted(attempt);
       return publish(attempt, built);
     });
@@ -185,6 +185,23 @@ export function createEvaluations(
   };
 }
 
+/** A file that changes at every try is no source of a model. */
+const mostTries = 5;
+
+/** Files may be saved while the model is built of them. Then it is built again rather than of a mixture. */
+async function buildFromOneState(
+  work: DocumentWork,
+  attempt: Attempt,
+): Promise<KernelResult<EvaluationArtifact>> {
+  const { changedPaths } = work.lane.running!;
+  for (let tries = 1; ; tries += 1) {
+    const built = await buildAndFollow(work, attempt);
+    if (changedPaths.size === 0 || tries === mostTries) return built;
+    changedPaths.clear();
+  }
+}
+
+/** A model that fails may work once something that it read or missed changes. */
 async function buildAndFollow(
   work: DocumentWork,
   attempt: Attempt,
@@ -196,29 +213,12 @@ async function buildAndFollow(
     isBuilt = built.success;
     return built;
   } finally {
-    if (!controller.signal.aborted) {
-      if (!isBuilt) await followFailure(work, document);
-      followMixture(work, document);
+    if (!isBuilt && !controller.signal.aborted) {
+      const read = work.lane.running!.readPaths;
+      const kept = work.state.sources.fileContentCache.keys(); // kernels may have found it there
+      await followPaths(work, document, [...document.watchPaths.keys(), ...read, ...kept]);
     }
   }
-}
-
-/** The model may work once something that it read or missed changes. */
-async function followFailure(work: DocumentWork, document: DocumentRecord): Promise<void> {
-  const read = work.lane.running?.readPaths ?? [];
-  const kept = work.state.sources.fileContentCache.keys(); // kernels may have found it there
-  await followPaths(work, document, [...document.watchPaths.keys(), ...read, ...kept]);
-}
-
-/** Files that changed while they were read are different from whatever is on disk now. */
-function followMixture({ lane, watch }: DocumentWork, document: DocumentRecord): void {
-  const paths = [...(lane.running?.changedPaths ?? [])];
-  if (paths.length === 0) return;
-  document.watchPaths = new Map([
-    ...document.watchPaths,
-    ...paths.map((path) => [path, ''] as const),
-  ]);
-  watch.changes.emit({ paths });
 }
 
 /** From now on, the document is made from these files as they are known. */
@@ -255,11 +255,17 @@ async function buildModel(
     document,
     filesOf(sources).map(({ path }) => path),
   );
+  if (work.lane.running!.changedPaths.size > 0) return mixedSources;
 
   const created = resolveCreateOptions(evaluateOptions, undefined, owner);
   if (!created.success) return created;
   const buildInput = { entryPath: entryPathOf(document.file), parameters, ...created.input };
   const nativeHandleKey = nativeHandleKeyOf(sources, parameters, created.input.options);
+  const known = findSameBuild(document, nativeHandleKey);
+  if (known) {
+    known.slot.sources = sources;
+    return createKernelSuccess({ ...known, inputs });
+  }
   const slot = createEvaluationSlot(owner, { nativeHandleKey, sources, buildInput });
   const compute = trackBuildPublication(work.state, runtime.compute, slot);
   const built = wanted(await evaluateIntoSlot(work, slot, { ...runtime, compute }));
@@ -268,6 +274,7 @@ async function buildModel(
   // A stored result has no handle, but the kernel may still have that of the same build.
   const { retainedEvaluation: retained } = work.state;
   const isRetained = !slot.live && retained?.nativeHandleKey === nativeHandleKey;
+  if (isRetained) retained.sources = sources;
   const artifact: EvaluationArtifact = {
     slot: isRetained ? retained : slot,
     offers: built,
@@ -276,6 +283,23 @@ async function buildModel(
     projections: new Map(),
   };
   return createKernelSuccess(artifact, built.issues);
+}
+
+const mixedSources = runtimeFailure(
+  'SOURCE_CHANGED',
+  'The files of the model changed while it was built. Evaluate it again.',
+);
+
+/** The model has been built already, before an edit of a comment or a look at other values. */
+function findSameBuild(
+  { current, committed }: DocumentRecord,
+  nativeHandleKey: string,
+): EvaluationArtifact | undefined {
+  const same = [current, committed].find(
+    (evaluation) => evaluation?.artifact?.slot.nativeHandleKey === nativeHandleKey,
+  );
+  // What was told of the model may name lines that have moved.
+  return same?.result.issues.length === 0 ? same.artifact : undefined;
 }
 
 /** Runs the kernel with middleware around it. Units of parameters are resolved last: middleware may add some. */
@@ -291,7 +315,8 @@ function evaluateIntoSlot(
   const evaluateByKernel = (input: KernelEvaluateRequest) =>
     withModelFaults(async () => {
       const parameters = await executableParameters(input.parameters, describe);
-      return work.handles.build(slot, { ...input, parameters }, runtime);
+      const built = await work.handles.build(slot, { ...input, parameters }, runtime);
+      return work.lane.running!.changedPaths.size > 0 ? mixedSources : built;
     });
   const chain = createChain(
     work,

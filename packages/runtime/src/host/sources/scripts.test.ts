@@ -84,12 +84,13 @@ test('a script is bundled again when it changes, and runs again when that change
   ]);
   const edit = (text: string) => document.update({ stage: { 'a.js': bytesOf(text) } });
   expect(await callsOf(() => document.update({ parameters: { a: 1 } }))).toEqual(['execute 3']);
-  expect(await callsOf(() => edit('// wide\n3'))).toEqual(['bundle', 'execute 3']);
+  expect(await callsOf(() => edit('// wide\n3'))).toEqual(['bundle']);
+  expect(await callsOf(() => document.update({ parameters: { a: 2 } }))).toEqual(['execute 3']);
   expect(await callsOf(() => edit('4'))).toEqual(['bundle', 'forget 3', 'execute 4']);
 
   // Editors may mark a text's encoding, which no code sees.
   await edit('\u{feff}4');
-  expect(await callsOf(() => document.update({}))).toEqual(['execute 4']);
+  expect(await callsOf(() => document.update({ parameters: { a: 3 } }))).toEqual(['execute 4']);
 
   // The files are the same, but there may have been another reason.
   bundler.setOffline(true);
