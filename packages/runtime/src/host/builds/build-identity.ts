@@ -11,13 +11,22 @@ export function coverByBundle(files: readonly FileDependency[]): void {
   for (const file of files) coveredFiles.add(file);
 }
 
-/** Names a result by what it was made from. Edits that leave a bundle as it was change nothing. */
-export function computeDependencyHash(dependencies: readonly Dependency[]): string {
-  const counted = dependencies.map((dependency) =>
-    dependency.type === 'file' && coveredFiles.has(dependency)
-      ? { type: dependency.type, path: dependency.path }
-      : dependency,
-  );
+/**
+ * Names a result by what it was made from. In the scope of a build, edits that leave a bundle as it was change
+ * nothing; in that of the sources, each file counts as it is.
+ */
+export function computeDependencyHash(
+  dependencies: readonly Dependency[],
+  scope: 'build' | 'source' = 'build',
+): string {
+  const counted =
+    scope === 'source'
+      ? dependencies.filter(({ type }) => type !== 'bundle')
+      : dependencies.map((dependency) =>
+          dependency.type === 'file' && coveredFiles.has(dependency)
+            ? { type: dependency.type, path: dependency.path }
+            : dependency,
+        );
   return sha256Hex(new TextEncoder().encode(canonicalJson(counted)));
 }
 

@@ -8,7 +8,7 @@ import { createKernelSuccess, type KernelResult } from '../../contracts/results.
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { wrapWithMiddleware, type MiddlewareChain } from '../../middleware/chain.ts';
 import { discoverMiddlewarePaths } from '../../middleware/middleware-paths.ts';
-import { sourceRevisionOf } from '../builds/build-identity.ts';
+import { computeDependencyHash, sourceRevisionOf } from '../builds/build-identity.ts';
 import { createChain } from '../documents/document-work.ts';
 import type {
   DependencyDiscovery,
@@ -97,11 +97,11 @@ type TrustedContext = Omit<ManifestExpectation, 'producerDeclaration'>;
 /** Known before anybody describes the model: nobody who does can choose it. */
 function trustedContext(
   { entryPath, kernel }: KernelBinding,
-  { runtime, dependencies, dependencyHash }: MiddlewareChain,
+  { runtime, dependencies }: MiddlewareChain,
   resolution: ParameterResolution,
 ): TrustedContext {
   const { id, version } = kernel.entry;
-  const dependency = `sha256:${dependencyHash}` as const;
+  const dependency = `sha256:${computeDependencyHash(dependencies, 'source')}` as const;
   return {
     scope: { kind: 'source', authority: runtime.filesystem.id, root: '', entry: entryPath },
     source: { id, version, revision: dependency, capability: 'json-structure' },
