@@ -5,22 +5,29 @@ import { computeDependencyHash, coverByBundle } from './build-identity.ts';
 const fileOf = (contentHash: string) => ({ type: 'file', path: 'a.ts', contentHash }) as const;
 const kernel: Dependency = { type: 'kernel', id: 'k', version: '1' };
 
-test('an edit that a bundle leaves out changes the sources and not the build', () => {
-  const hashesWith = (contentHash: string, codeHash: string) => {
-    const file = fileOf(contentHash);
-    coverByBundle([file]);
-    const dependencies = [kernel, file, { type: 'bundle', entryPath: 'a.ts', codeHash } as const];
-    return [computeDependencyHash(dependencies), computeDependencyHash(dependencies, 'source')];
+/** In the scope of the build, and in that of the sources. */
+function hashesOf(contentHash: string, codeHash: string) {
+  const file = fileOf(contentHash);
+  coverByBundle([file]);
+  const dependencies = [kernel, file, { type: 'bundle', entryPath: 'a.ts', codeHash } as const];
+  return {
+    build: computeDependencyHash(dependencies),
+    source: computeDependencyHash(dependencies, 'source'),
   };
-  const [build, source] = hashesWith('1', 'x');
-  const [commented, commentedSource] = hashesWith('2', 'x');
-  expect(commented).toBe(build);
-  expect(commentedSource).not.toBe(source);
-  expect(hashesWith('2', 'y')).toEqual([expect.not.stringMatching(build!), commentedSource]);
+}
+
+test('an edit that a bundle leaves out changes the sources and not the build', () => {
+  const [first, commented, changed] = [hashesOf('1', 'x'), hashesOf('2', 'x'), hashesOf('2', 'y')];
+  expect(commented.build).toBe(first.build);
+  expect(commented.source).not.toBe(first.source);
+  expect(changed.build).not.toBe(first.build);
+  expect(changed.source).toBe(commented.source);
 });
 
 test('without a bundle, both follow the files', () => {
-  const hashes = ['1', '2'].map((content) => computeDependencyHash([kernel, fileOf(content)]));
-  expect(hashes[0]).not.toBe(hashes[1]);
-  expect(computeDependencyHash([kernel, fileOf('1')], 'source')).toBe(hashes[0]);
+  const dependencies = [kernel, fileOf('1')];
+  expect(computeDependencyHash(dependencies)).not.toBe(
+    computeDependencyHash([kernel, fileOf('2')]),
+  );
+  expect(computeDependencyHash(dependencies, 'source')).toBe(computeDependencyHash(dependencies));
 });

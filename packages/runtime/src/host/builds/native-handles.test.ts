@@ -4,7 +4,11 @@ import type { KernelOperations } from '../../contracts/kernel.ts';
 import type { GeometryResult } from '../../contracts/middleware.ts';
 import { recordServices } from '../fixtures/recorded-services.ts';
 import { createWorkerState, type OperationOwner } from '../state.ts';
-import { createEvaluationSlot, createNativeHandles } from './native-handles.ts';
+import {
+  bindNativeHandleSlots,
+  createEvaluationSlot,
+  createNativeHandles,
+} from './native-handles.ts';
 import { createOwnedHandles } from './owned-handles.ts';
 
 const owner: OperationOwner = {
@@ -63,6 +67,9 @@ test('a build that is replaced gives its handle back at once', async () => {
   expect(disposed).toEqual([first]);
 });
 
+const snapshotOf = async (built: GeometryResult) =>
+  built.success && built.serializeHandleSnapshot?.();
+
 test('a snapshot is taken once, and never of a handle that was released', async () => {
   let taken = 0;
   const { owned, handles } = handlesOf({
@@ -71,7 +78,7 @@ test('a snapshot is taken once, and never of a handle that was released', async 
   });
   const buildInto = async () => {
     const slot = newSlot();
-    handles.bindNativeHandleSlots(slot, await handles.build(slot, buildInput, runtime));
+    bindNativeHandleSlots(slot, await handles.build(slot, buildInput, runtime));
     return slot;
   };
   const read = await buildInto();
@@ -85,7 +92,6 @@ test('a snapshot is taken once, and never of a handle that was released', async 
   const slot = newSlot();
   const first = await handles.build(slot, buildInput, runtime);
   const second = await handles.build(slot, buildInput, runtime);
-  const snapshotOf = (built: GeometryResult) => built.success && built.serializeHandleSnapshot?.();
   expect([await snapshotOf(first), await snapshotOf(second)]).toEqual([undefined, 2]);
 });
 

@@ -20,8 +20,6 @@ export interface NativeHandles {
     input: KernelEvaluateRequest,
     runtime: KernelRuntime,
   ): Promise<GeometryResult>;
-  /** Keeps what was answered besides the handle. */
-  bindNativeHandleSlots(slot: EvaluationSlot, result: GeometryResult): void;
   /**
    * The live handle, else one restored from the snapshot, else one that is built from the slot's input. That is
    * refused when the sources aren't the same any more.
@@ -84,16 +82,6 @@ export function createNativeHandles({
       };
     });
 
-  const bindNativeHandleSlots: NativeHandles['bindNativeHandleSlots'] = (slot, result) => {
-    if (!result.success) {
-      slot.live = undefined;
-      return;
-    }
-    slot.wasBuilt = true;
-    slot.buildInput = result.nativeBuildInput;
-    slot.snapshot = snapshotOf(result) ?? slot.snapshot;
-  };
-
   const findLive = async (slot: EvaluationSlot, runtime: KernelRuntime) => {
     if (!slot.live) return undefined;
     try {
@@ -155,7 +143,6 @@ export function createNativeHandles({
 
   return {
     build,
-    bindNativeHandleSlots,
     async materialize(slot, runtime) {
       const retained = (await findLive(slot, runtime)) ?? (await restore(slot, runtime));
       if (retained) return { success: true, handle: retained.handle };
@@ -176,6 +163,17 @@ export function createNativeHandles({
       );
     },
   };
+}
+
+/** Keeps what a build answered besides its handle. */
+export function bindNativeHandleSlots(slot: EvaluationSlot, result: GeometryResult): void {
+  if (!result.success) {
+    slot.live = undefined;
+    return;
+  }
+  slot.wasBuilt = true;
+  slot.buildInput = result.nativeBuildInput;
+  slot.snapshot = snapshotOf(result) ?? slot.snapshot;
 }
 
 function snapshotOf({

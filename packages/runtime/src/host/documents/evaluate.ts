@@ -9,7 +9,7 @@ import { wrapWithMiddleware } from '../../middleware/chain.ts';
 import { filesOf, nativeHandleKeyOf, sourceRevisionOf } from '../builds/build-identity.ts';
 import { trackBuildPublication } from '../builds/build-publications.ts';
 import type { NativeAbortTarget } from '../builds/native-aborts.ts';
-import { createEvaluationSlot } from '../builds/native-handles.ts';
+import { bindNativeHandleSlots, createEvaluationSlot } from '../builds/native-handles.ts';
 import { resolveCreateOptions } from '../options/option-admission.ts';
 import { executableParameters } from '../parameters/executable-parameters.ts';
 import { errorToRuntimeIssues, runtimeFailure, withModelFaults } from '../runtime-issues.ts';
@@ -235,7 +235,7 @@ async function buildModel(
   work: DocumentWork,
   attempt: Attempt,
 ): Promise<KernelResult<EvaluationArtifact>> {
-  const { services, revisions, dependencies, handles } = work;
+  const { services, revisions, dependencies } = work;
   const { document, inputs, staged, pending, trustsWatch } = attempt;
   const { parameters, evaluateOptions } = inputs;
   const wanted = <Value>(value: Value): Value => {
@@ -269,7 +269,7 @@ async function buildModel(
   const slot = createEvaluationSlot(owner, { nativeHandleKey, sources, buildInput });
   const compute = trackBuildPublication(work.state, runtime.compute, slot);
   const built = wanted(await evaluateIntoSlot(work, slot, { ...runtime, compute }));
-  handles.bindNativeHandleSlots(slot, built);
+  bindNativeHandleSlots(slot, built);
   if (!built.success) return built;
   // A stored result has no handle, but the kernel may still have that of the same build.
   const { retainedEvaluation: retained } = work.state;

@@ -1,0 +1,120 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { refusal } from '@zorlen/filesystem/client';
+import { expect, test } from 'vitest';
+import type { RuntimeDocumentView } from '../../client/documents/runtime-document-view.ts';
+import { adaptInlineFileSystem, type MemoryFileSystem } from '../../memory-file-system/index.ts';
+import { startHost } from '../fixtures/start-host.ts';
+
+const source = { path: 'a.box' };
+
+/** The width of the picture, or what is wrong with the model. */
+async function shownIn(view: RuntimeDocumentView): Promise<string> {
+  const outcome = await view.read();
+  if (outcome.superseded) return shownIn(view);
+  const { rendering } = outcome;
+  if (!rendering.success) return rendering.issues[0]!.message;
+  return /width="(\d+)"/.exec(rendering.artifact.content as string)![1]!;
+}
+
+test.each<[name: string, save: (files: MemoryFileSystem) => Promise<unknown>, shown: string]>([
+  ['saved', (files) => files.writeFile('a.box', '5'), '5'],
+  ['deleted', (files) => files.unlink('side.txt'), 'ENOENT: no such file: side.txt'],
+  ['replaced by another', (files) => files.rename('new.txt', 'side.txt'), '10'],
+  ['faulty', (files) => files.writeFile('side.txt', 'wide'), 'side.txt tells no width.'],
+])(
+  'a model follows a file that is %s, and one that makes it right again',
+  async (_, save, shown) => {
+    const { client, files } = await startHost({
+      files: { 'a.box': '3 + side.txt', 'side.txt': '1', 'new.txt': '7' },
+    });
+    const view = client.open({ source }).view();
+    expect(await shownIn(view)).toBe('4');
+    await save(files);
+    await expect.poll(() => shownIn(view)).toBe(shown);
+    await files.writeFile('side.txt', '2');
+    await files.writeFile('a.box', '4 + side.txt');
+    await expect.poll(() => shownIn(view)).toBe('6');
+  },
+);
+
+test('saves that belong together are one change, and one that changes nothing is none', async () => {
+  const { client, kernel, files } = await startHost({ files: { 'a.box': '1' } });
+  const document = client.open({ source, parameters: { scale: 2 } });
+  const view = document.view();
+  await document.update({ parameters: { scale: 3 }, transient: true });
+  expect(await shownIn(view)).toBe('3');
+  kernel.calls.length = 0;
+  for (const text of ['', 'half', '2', '4']) await files.writeFile('a.box', text);
+  await expect.poll(() => shownIn(view)).toBe('8'); // what was only looked at is over
+  await files.writeFile('a.box', '4');
+  await wait(50);
+  expect(kernel.calls.filter((call) => call !== 'resolve')).toEqual([
+    'evaluate 8',
+    'render drawing 8',
+  ]);
+});
+
+test('files that one document brings along reach the others, and evaluate each once', async () => {
+  const { client, kernel, told } = await startHost({
+    files: { 'a.box': '1 + side.txt', 'b.box': '2 + side.txt', 'side.txt': '0' },
+  });
+  const document = client.open({ source });
+  const other = client.open({ source: { path: 'b.box' } }).view();
+  const deaf = client.open({ source: { path: 'b.box' }, watch: false }).view();
+  expect([await shownIn(other), await shownIn(deaf)]).toEqual(['2', '2']);
+  await document.evaluation();
+  const before = told('evaluated').length;
+  kernel.calls.length = 0;
+  await document.update({ stage: { 'side.txt': '5' } });
+  await expect.poll(() => shownIn(other)).toBe('7');
+  await wait(50);
+  expect(await shownIn(deaf)).toBe('2');
+  expect(told('evaluated')).toHaveLength(before + 2);
+});
+
+test('an edit stops an evaluation, but not one that an export waits for', async () => {
+  const { client, kernel, files, told, delivered } = await startHost({ files: { 'a.box': '1' } });
+  const document = client.open({ source });
+  const editMeanwhile = async (text: string, evaluation: ReturnType<typeof kernel.hold>) => {
+    await evaluation.reached;
+    await delivered();
+    await files.writeFile('a.box', text);
+    await wait(50);
+    evaluation.release();
+  };
+  const first = kernel.hold('evaluate');
+  const exported = document.export('txt');
+  await editMeanwhile('2', first);
+  const bytes = new TextEncoder().encode('width 1');
+  expect(await exported).toMatchObject({ success: true, files: [{ bytes }] });
+  const view = document.view();
+  await expect.poll(() => shownIn(view)).toBe('2');
+
+  const before = told('evaluated').length;
+  const second = kernel.hold('evaluate');
+  const updated = document.update({ parameters: { scale: 2 } });
+  await editMeanwhile('3', second);
+  await updated;
+  expect(await shownIn(view)).toBe('6');
+  expect(told('evaluated')).toHaveLength(before + 1);
+});
+
+test('where nothing can be watched, each evaluation looks at the files itself', async () => {
+  const { client, files, told } = await startHost({
+    files: { 'a.box': '1' },
+    openFileSystem: (memory) => ({
+      ...adaptInlineFileSystem(memory),
+      watchReady: () => ({
+        ready: Promise.reject(refusal('ENOSPC', 'no further watches', '')),
+        closed: Promise.resolve(),
+        unsubscribe() {},
+      }),
+    }),
+  });
+  const document = client.open({ source });
+  await document.evaluation();
+  await files.writeFile('a.box', '2');
+  await document.update({ parameters: { scale: 2 } });
+  expect(await shownIn(document.view())).toBe('4');
+  await expect.poll(() => JSON.stringify(told('log'))).toContain('Files can not be watched');
+});
