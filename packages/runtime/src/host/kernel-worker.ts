@@ -1,4 +1,4 @@
-import { randomUuid } from '@zorlen/core';
+import { messageOf, randomUuid } from '@zorlen/core';
 import type { CapabilitiesManifest } from '../contracts/capabilities.ts';
 import type { ObservationMode } from '../contracts/document-protocol/calls.ts';
 import type { RuntimeMemoryHandle } from '../contracts/memory-handle.ts';
@@ -149,6 +149,13 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
   });
   const ownedHandles = createOwnedHandles(state, { registry, services });
   const watch = createSourceWatch(state.sources, services);
+  const endCompute = async () => {
+    try {
+      await compute.dispose();
+    } catch (error) {
+      services.logger.warn('Compute disposal failed', { data: { error: messageOf(error) } });
+    }
+  };
 
   return {
     state,
@@ -163,7 +170,7 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
     async cleanup(): Promise<void> {
       watch.end();
       await lane.close();
-      await compute.dispose(); // builds are stored by their handles, which have to be there
+      await endCompute(); // builds are stored by their handles, which have to be there
       state.pendingBuildPublications.clear();
       state.retainedEvaluation = undefined;
       await lane.tidy();

@@ -11,6 +11,7 @@ import type { KernelOperations } from '../../contracts/kernel.ts';
 import { adaptInlineFileSystem, MemoryFileSystem } from '../../memory-file-system/index.ts';
 import { defineKernel, defineTranscoder } from '../../plugins/capability-factories.ts';
 import { BoxKernel } from '../fixtures/box-kernel.ts';
+import { MemoryCompute } from '../fixtures/memory-compute.ts';
 import { startHost } from '../fixtures/start-host.ts';
 import { createDocumentWorkerDispatcher, type DispatcherOptions } from './dispatcher.ts';
 
@@ -71,6 +72,24 @@ test('an error that escapes fails the initialisation that runs, and only that', 
   expect(dispatcher.takeError(new Error('a timer of a plug-in'))).toBe(true);
   await expect(failing).rejects.toThrow('a timer of a plug-in');
   expect(await channel.call('initialize', plain)).toMatchObject({ capabilities: {} });
+});
+
+test('a host whose result store ends badly lets go of everything else', async () => {
+  const compute = new MemoryCompute();
+  const disposed: string[] = [];
+  const { channel } = connect({
+    startCompute: (worker) => ({
+      ...compute.start(worker),
+      dispose: () => Promise.reject(new Error('the store is gone')),
+    }),
+    openFileSystem: () => ({
+      ...adaptInlineFileSystem(new MemoryFileSystem()),
+      dispose: () => void disposed.push('files'),
+    }),
+  });
+  await channel.call('initialize', plain);
+  await Promise.all([channel.call('dispose', undefined), channel.call('dispose', undefined)]);
+  expect(disposed).toEqual(['files']);
 });
 
 test('a snapshot has the sources of a model, and the host goes on with its own', async () => {

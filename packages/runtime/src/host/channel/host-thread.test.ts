@@ -53,8 +53,10 @@ test('a host in a thread follows edits of a real folder', async () => {
   const view = document.view();
   expect(await view.read()).toMatchObject(shown('first'));
   await writeFile(join(folder, 'a.txt'), 'second');
-  await document.update({});
-  expect(await view.read()).toMatchObject(shown('second'));
+  await expect.poll(() => view.read()).toMatchObject(shown('second'));
+  await writeFile(join(folder, 'a.txt'), 'third');
+  await document.update({}); // who can't wait for the watch
+  expect(await view.read()).toMatchObject(shown('third'));
 });
 
 test('native work that reads no messages ends when nobody wants it any more', async () => {
