@@ -1,3 +1,4 @@
+import { isAbsolute } from 'node:path';
 import { messageOf, waitAtMost } from '@zorlen/core';
 import type { LogLevel } from '@zorlen/diagnostics-log';
 import type { InternalAuthority } from '@zorlen/filesystem';
@@ -81,7 +82,9 @@ export class AgentHosts {
       log(event, detail, level);
       port.close();
     };
-    if (workspaceRoot === undefined || !(await trustedRoots.isTrustedSettled(workspaceRoot))) {
+    // From here on the root is known by its real path, so that is what has to be trusted.
+    const root = workspaceRoot && isAbsolute(workspaceRoot) ? realPathOf(workspaceRoot) : '';
+    if (!(await trustedRoots.isTrustedSettled(root))) {
       return refuse('agent-host.untrusted-root', { workspaceRoot });
     }
     if (!this.#configuration) await waitAtMost(configurationMilliseconds, this.#configured.promise);
@@ -89,7 +92,7 @@ export class AgentHosts {
     if (!projectId) return refuse('agent-host.invalid-project-id', { projectId });
     if (!authority) return refuse('agent-host.no-authority', { workspaceRoot }, 'warn');
     if (this.#isEnding) return port.close();
-    const project = { workspaceRoot: realPathOf(workspaceRoot), projectId, authority };
+    const project = { workspaceRoot: root, projectId, authority };
     this.#hostOf(project).connect(port, generationOf(attachmentGeneration));
   }
 

@@ -116,6 +116,23 @@ test('finishes what kernel hosts have begun before it tells that it is quiet', a
   await connect('agentHost', { workspaceRoot: project, projectId: 'p' }).closed;
 });
 
+test('answers the saves of a page that a quit meets', async () => {
+  const { project, host, frames, connect } = await openHost();
+  const { farEnd } = connect('nodeFs', { importOwner: '1' });
+  const files = new NodeFsProviderClient(new NodeFsChannel(toNodeFsPort(farEnd)), project);
+  let saved = 0;
+  const saves = Array.from({ length: 20 }, async (_, index) => {
+    await files.writeFile(`${index}`, 'solid');
+    saved += 1;
+  });
+  await files.exists(''); // by now the saves have arrived
+  expect(saved).toBeLessThan(20);
+  host.receive({ type: 'quiesce' }, []);
+  await vi.waitFor(() => expect(frames).toEqual([{ type: 'quiesced', status: 'quiesced' }]));
+  await Promise.all(saves);
+  expect(await files.readdir('')).toHaveLength(20);
+});
+
 test('answers what it has no parts for', async () => {
   const { host, answerTo } = await openHost();
   for (const [frame, answer] of [

@@ -199,7 +199,7 @@ class ServicesHost {
     const messages = [...machines, ...(await projects)].flatMap((result) =>
       result.status === 'rejected' ? messageOf(result.reason) : [],
     );
-    await Promise.all([this.#runtimeFiles.drain(), this.#pageFiles.close()]);
+    await Promise.all([this.#runtimeFiles.drain(), this.#pageFiles.drain()]);
     return messages.length > 0 ? { status: 'failed', messages } : { status: 'quiesced' };
   }
 

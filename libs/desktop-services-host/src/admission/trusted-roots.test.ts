@@ -35,6 +35,16 @@ test.for([
   expect(roots.isTrusted(join(folder, path))).toBe(isTrusted);
 });
 
+test('trusts where a root leads once its drive is there', async () => {
+  const drive = join(folder, 'drive');
+  await symlink(drive, join(folder, 'to-drive'));
+  const roots = new TrustedRoots();
+  roots.publish([join(folder, 'to-drive')]);
+  expect(await roots.isTrustedSettled(drive)).toBe(false);
+  await mkdir(drive);
+  expect(await roots.isTrustedSettled(drive)).toBe(true);
+});
+
 test('trusts a new root as it is written until its links are followed, and no relative one', async () => {
   const roots = new TrustedRoots();
   const linked = join(folder, 'chosen');

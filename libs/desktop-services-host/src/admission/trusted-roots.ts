@@ -4,18 +4,27 @@ import { waitAtMost } from '@zorlen/core';
 import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
 
 class TrustedRootEntry {
+  readonly #root: string;
   /** The root with its links followed; absent until that is known, and when it leads nowhere. */
   canonical: string | undefined;
   isSettled = false;
-  readonly settled: Promise<void>;
+  #settling: Promise<void> | undefined;
 
   constructor(root: string) {
-    this.settled = this.#settle(root);
+    this.#root = root;
+    void this.settle();
   }
 
-  async #settle(root: string): Promise<void> {
-    // When nothing is there, later tests look again.
-    this.canonical = await realpath(root).catch(() => undefined);
+  /** Follows the links, again if they led nowhere before: their drive may be back. */
+  settle(): Promise<void> {
+    this.#settling ??= this.#follow().finally(() => {
+      this.#settling = undefined;
+    });
+    return this.#settling;
+  }
+
+  async #follow(): Promise<void> {
+    this.canonical = await realpath(this.#root).catch(() => undefined);
     this.isSettled = true;
   }
 }
@@ -55,13 +64,12 @@ export class TrustedRoots {
     return false;
   }
 
-  /** The same, but a root that was published a moment ago gets the time to settle first. */
+  /** The same, but what is not known yet of the roots is looked up first. */
   async isTrustedSettled(root: string): Promise<boolean> {
     if (this.isTrusted(root)) return true;
-    const unsettled = Array.from(this.#entries.values()).filter(({ isSettled }) => !isSettled);
-    if (unsettled.length === 0) return false;
-    const allSettled = Promise.all(unsettled.map(({ settled }) => settled));
-    await waitAtMost(trustedRootSettleMilliseconds, allSettled);
+    const unknown = this.#entries.values().filter(({ canonical }) => canonical === undefined);
+    const settled = Promise.all(unknown.map((entry) => entry.settle()));
+    await waitAtMost(trustedRootSettleMilliseconds, settled);
     return this.isTrusted(root);
   }
 }

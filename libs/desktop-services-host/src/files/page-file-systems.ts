@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { messageOf } from '@zorlen/core';
 import { toNodeFsPort, type InternalAuthority } from '@zorlen/filesystem';
 import type { MainMessagePort } from '@zorlen/rpc';
@@ -10,10 +11,12 @@ export interface PageFileSystemsOptions {
   readonly log: HostLog;
 }
 
+type NodeFsServer = ReturnType<InternalAuthority['serve']>;
+
 /** The project files that pages read and write, each page over a port of its own. */
 export class PageFileSystems {
   readonly #options: PageFileSystemsOptions;
-  readonly #served = new Set<() => Promise<void>>();
+  readonly #served = new Map<NodeFsServer, { close(): void }>();
 
   constructor(options: PageFileSystemsOptions) {
     this.#options = options;
@@ -30,27 +33,28 @@ export class PageFileSystems {
     const server = authority.serve(filesPort, {
       importSource: (grant) => importGrants.find(grant, importOwner),
     });
-    let closing: Promise<void> | undefined;
-    const close = () => {
-      closing ??= end();
-      return closing;
-    };
-    const end = async () => {
-      try {
-        await server.close();
-      } catch (error) {
-        this.#options.log('node-fs-dispose-failed', { message: messageOf(error) });
-      } finally {
-        filesPort.close();
-        this.#served.delete(close);
-      }
-    };
-    this.#served.add(close);
-    filesPort.addEventListener('close', () => void close());
+    this.#served.set(server, filesPort);
+    filesPort.addEventListener('close', () => void this.#close(server));
+  }
+
+  /** Settles once pages have the answers to what they asked. They stay connected: a quit may be cancelled. */
+  async drain(): Promise<void> {
+    await Promise.all(Array.from(this.#served.keys(), (server) => server.idle()));
+    await nextTurn(); // by then the last answers are posted
   }
 
   /** Takes no new requests, and settles once the accepted ones are done. */
   async close(): Promise<void> {
-    await Promise.all(Array.from(this.#served, (close) => close()));
+    await Promise.all(Array.from(this.#served.keys(), (server) => this.#close(server)));
+  }
+
+  async #close(server: NodeFsServer): Promise<void> {
+    try {
+      await server.close();
+    } catch (error) {
+      this.#options.log('node-fs-dispose-failed', { message: messageOf(error) });
+    }
+    this.#served.get(server)?.close();
+    this.#served.delete(server);
   }
 }

@@ -45,7 +45,12 @@ export interface NodeFsServer {
     claim: { readonly root: string; readonly signal: AbortSignal },
     operation: (scope: RootClaimScope) => Promise<Result>,
   ): Promise<Result>;
-  /** Settles once the work that was accepted is done and everything is released. The port stays open. */
+  /** Settles once no work is under way. More may come at any time. */
+  idle(): Promise<void>;
+  /**
+   * Settles once the work that was accepted is done and everything is released. Its answers are not told any
+   * more. The port stays open.
+   */
   close(): Promise<void>;
 }
 
@@ -117,6 +122,10 @@ class ProviderServer implements NodeFsServer {
     );
   }
 
+  async idle(): Promise<void> {
+    while (this.#accepted.size > 0) await Promise.allSettled(this.#accepted);
+  }
+
   async close(): Promise<void> {
     if (isInsideClaim(({ server }) => server === this)) {
       throw claimRefusal('AUTHORITY_CLOSE_IN_CLAIM');
@@ -133,7 +142,7 @@ class ProviderServer implements NodeFsServer {
         'Node filesystem server is no longer accepting requests.',
       ),
     );
-    while (this.#accepted.size > 0) await Promise.allSettled(this.#accepted);
+    await this.idle();
 
     const releases = Array.from(this.#providers.values(), (files) => files.dispose());
     this.#providers.clear();
