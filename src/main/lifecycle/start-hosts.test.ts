@@ -32,10 +32,11 @@ shell.forkUtility = (entry, options) => {
 
 /** Has a kernel host of its own build the project's model, and ends the host in some way. */
 async function buildBox(end: 'crash' | 'leave' | 'release'): Promise<void> {
+  const waiting = kernelHosts.at(-1); // it is taken, and another one starts to wait
   const { client, port, closed, dispose } = connect();
   const document = client.open({ source: { path: 'box.js' } });
   expect(await document.evaluation()).toMatchObject({ evaluation: { success: true } });
-  if (end === 'crash') kernelHosts.at(-1)!.kill();
+  if (end === 'crash') waiting!.kill();
   else if (end === 'leave') port.close();
   else dispose();
   await closed;
