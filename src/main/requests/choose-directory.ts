@@ -57,7 +57,9 @@ const refusal = {
 /** The folder that a page names, or the one above it that is there. */
 function nearestExistingDirectory(path: unknown): string | undefined {
   if (typeof path !== 'string' || !isAbsolute(path) || path.includes('\0')) return undefined;
-  return isDirectory(path) ? path : nearestExistingDirectory(dirname(path));
+  if (isDirectory(path)) return path;
+  const parent = dirname(path);
+  return parent === path ? undefined : nearestExistingDirectory(parent); // a drive may be away
 }
 
 function isDirectory(path: string): boolean {

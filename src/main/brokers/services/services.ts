@@ -177,7 +177,9 @@ export class ServicesBroker {
 
   /** From here on the host may have kernel hosts for the project. Gives what it is told of the page. */
   #openProject(context: Context): Context {
-    const root = realPathOf(context['workspaceRoot'] ?? '');
+    const { workspaceRoot } = context;
+    if (workspaceRoot === undefined) return context;
+    const root = realPathOf(workspaceRoot);
     this.#contexts.openProject(root, context);
     const generation = this.#attachments.generationOf(root);
     return generation === undefined
