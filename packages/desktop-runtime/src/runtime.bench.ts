@@ -1,5 +1,5 @@
 // Prints how long a kernel host takes from an edit of a small script to its new picture, without what the
-// script and its kernel do themselves, and how much memory each edit costs.
+// script and its kernel do themselves, how much memory each edit costs, and how often the script ran.
 import { setTimeout as wait } from 'node:timers/promises';
 import { scriptBundler } from '@zorlen/bundler-plugin';
 import { defineKernel, type KernelOperations } from '@zorlen/runtime';
@@ -11,6 +11,7 @@ import { wrapMessagePort } from '@zorlen/rpc';
 const edits = 200;
 const triangles = new Uint8Array(100_000).fill(1);
 let ownWork = 0;
+let runs = 0;
 
 const operations: KernelOperations<null, unknown> = {
   initialize: () => null,
@@ -19,13 +20,14 @@ const operations: KernelOperations<null, unknown> = {
   async evaluate({ entryPath, parameters }, { bundler, execute }) {
     const bundle = await bundler.bundle(entryPath);
     if (!bundle.success) throw new Error(bundle.issues[0]?.message);
+    runs += 1;
     const run = await execute(bundle.code);
     if (!run.success) throw new Error(run.issues[0]?.message);
     const { main } = run.value as { main(values: unknown): unknown };
     return { handle: measured(() => main(parameters)) };
   },
   render: () => ({ content: measured(() => triangles.slice()) }),
-  export: async () => ({ files: [] }),
+  export: async () => ({ files: [{ name: 'a.txt', mimeType: 'text/plain', bytes: triangles }] }),
 };
 const kernel = defineKernel({
   id: 'script',
@@ -33,7 +35,7 @@ const kernel = defineKernel({
   version: '1',
   sourceIdentity: 'bundle',
   views: { model: { title: 'Model', mimeType: 'model/gltf-binary' } },
-  exports: {},
+  exports: { text: { title: 'Text', mimeType: 'text/plain', extension: 'txt' } },
   operations: async () => operations as KernelOperations,
 });
 
@@ -63,7 +65,14 @@ const view = document.view();
 await show();
 
 await measure('an edit of the script', (edit) => document.update({ stage: stageOf(edit) }));
+await measure('an edit of a comment', (edit) =>
+  document.update({ stage: { 'model.ts': `${scriptOf(edits)}// ${edit}` } }),
+);
 await measure('another parameter', (edit) => document.update({ parameters: { height: edit } }));
+await measure('an export', async () => {
+  const exported = await document.export('txt');
+  if (!exported.success) throw new Error(exported.issues[0]?.message);
+});
 
 await client.terminate();
 host.dispose('done');
@@ -72,6 +81,7 @@ port1.close();
 async function measure(title: string, update: (edit: number) => Promise<unknown>): Promise<void> {
   const times: number[] = [];
   const before = await usedMemory();
+  runs = 0;
   for (let edit = 1; edit <= edits; edit += 1) {
     ownWork = 0;
     const start = performance.now();
@@ -82,7 +92,7 @@ async function measure(title: string, update: (edit: number) => Promise<unknown>
   const memory = ((await usedMemory()) - before) / edits / 1024;
   times.sort((a, b) => a - b);
   console.log(
-    `${title}: ${times[edits / 2]!.toFixed(1)} ms in the middle, ${times.at(-1)!.toFixed(1)} ms at most, ${memory.toFixed(0)} KiB each`,
+    `${title}: ${times[edits / 2]!.toFixed(1)} ms in the middle, ${times.at(-1)!.toFixed(1)} ms at most, ${memory.toFixed(0)} KiB each, ${runs} runs`,
   );
 }
 
