@@ -116,11 +116,15 @@ function isSameInterface(first: ResolvedInterface, other: ResolvedInterface): bo
 }
 
 function toOccurrence({ config, location }: PlacedSolid): StepOccurrence {
-  return { name: config.name, location, color: resolveColor(config) };
+  return { name: config.name, location, color: resolveStepAppearance(config) };
 }
 
-/** The build has no materials for such files, only colours. */
-function resolveColor({ material, color, opacity }: ShapeAppearance): LinearColor | undefined {
+/** Only a colour: our builds can't write materials. */
+function resolveStepAppearance({
+  material,
+  color,
+  opacity,
+}: ShapeAppearance): LinearColor | undefined {
   if (!material) return color === undefined ? undefined : srgbHexToLinearTuple(color, opacity ?? 1);
   const [red = 1, green = 1, blue = 1, alpha = 1] =
     material.pbrMetallicRoughness?.baseColorFactor ?? [];

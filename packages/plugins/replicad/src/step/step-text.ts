@@ -38,25 +38,27 @@ export function completeStepFile(
   };
 
   const products = findProducts(text);
-  const placements = additions.map(({ productName, density, datums }) => {
+  const placements = additions.flatMap(({ productName, density, datums }): Insertion[] => {
     const product = products.get(quote(productName));
-    if (!product) {
+    if (!product && datums.length > 0) {
       throw new Error(
         `Metrova datum export could not find STEP product representation '${productName}'`,
       );
     }
+    if (!product) return []; // a lone point, which the writer leaves out
     if (density !== undefined) addDensity(add, product, productName, density);
-    return {
-      at: product.itemsEnd,
-      text: datums.map((datum) => `,${addDatum(add, datum)}`).join(''),
-    };
+    const references = datums.map((datum) => `,${addDatum(add, datum)}`);
+    return [{ at: product.itemsEnd, text: references.join('') }];
   });
   return new TextEncoder().encode(insert(text, [...placements, { at: end, text: added.join('') }]));
 }
 
-/** A name as OpenCascade's writer takes it. What isn't plain ASCII has a code of its own in STEP files. */
+/**
+ * A name as OpenCascade's writer takes it. In STEP files, what isn't plain ASCII has a code of its own. So have
+ * apostrophes here: OpenCascade can't read all files in which they are doubled, as in "Pipe (5'')".
+ */
 export function encodeStepName(name: string): string {
-  return name.replaceAll(/[^ -[\]-~]+/g, (special) => {
+  return name.replaceAll(/[^ -&(-[\]-~]+/g, (special) => {
     const units = Array.from({ length: special.length }, (_, at) =>
       special.charCodeAt(at).toString(16).toUpperCase().padStart(4, '0'),
     );
@@ -65,7 +67,7 @@ export function encodeStepName(name: string): string {
 }
 
 function quote(name: string): string {
-  return `'${encodeStepName(name).replaceAll("'", "''")}'`;
+  return `'${encodeStepName(name)}'`;
 }
 
 interface ProductEntities {
@@ -79,7 +81,10 @@ interface ProductEntities {
 const entityPattern =
   /^(?<id>#\d+) = (?<type>PRODUCT\w*|\w*SHAPE\w*_REPRESENTATION)\((?<values>(?:'[^']*'|[^';])*)\);/gm;
 
-/** The file's products by their quoted names. The assembly comes first, so a part of the same name takes its place. */
+/**
+ * The file's products by their quoted names, which the writer breaks into lines. The assembly comes first, so a part of
+ * the same name takes its place.
+ */
 function findProducts(text: string): Map<string, ProductEntities> {
   const entities = new Map(
     Array.from(text.matchAll(entityPattern), ({ index, 0: entity, groups }) => {
@@ -99,18 +104,14 @@ function findProducts(text: string): Map<string, ProductEntities> {
     const product = entities.get(firstReference(firstReference(definition)));
     const representation = entities.get(representationId);
     if (!product || !representation) continue; // the place of a component
-    products.set(firstTextOf(product.values), {
+    const [name = ''] = product.values.match(/'[^']*'/) ?? [];
+    products.set(name.replaceAll('\n', ''), {
       definition,
       context: representation.references.at(-1)!,
       itemsEnd: representation.lastListEnd,
     });
   }
   return products;
-}
-
-/** With its quotes. The writer breaks long texts into lines. */
-function firstTextOf(values: string): string {
-  return /^\s*('(?:''|[^'])*')/.exec(values)?.[1]?.replaceAll('\n', '') ?? '';
 }
 
 function addDensity(

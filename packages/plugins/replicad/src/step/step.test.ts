@@ -65,12 +65,12 @@ test('copies of a solid are one product, and each has its name, place and colour
     { shape: makeBox([0, 0, 0], [1, 1, 1]), name: 'assembly' },
   ]`);
   expect(readPlaces(file)).toEqual(['5 0 0 to 6 2 3', '-2 0 0 to 0 1 3', '0 0 0 to 1 1 1']);
-  const size = String.raw`'Gr\X2\00F600DF\X0\e 1'`;
+  const [size, rod] = [String.raw`'Gr\X2\00F600DF\X0\e 1'`, String.raw`'Rod\X2\0027\X0\s'`];
   expect(readEntities(file, 'PRODUCT')).toEqual(
     ["'assembly'", size, "'assembly'"].map((name) => `${name},${name},'',(#)`),
   );
   expect(readEntities(file, 'NEXT_ASSEMBLY_USAGE_OCCURRENCE')).toEqual(
-    [size, "'Rod''s'", "'assembly'"].map((name) => expect.stringContaining(`,${name},'',#,#,$`)),
+    [size, rod, "'assembly'"].map((name) => expect.stringContaining(`,${name},'',#,#,$`)),
   );
   expect(readEntities(file, 'STYLED_ITEM')).toHaveLength(1); // the product has its first copy's colour
   expect(new Set(readEntities(file, 'DRAUGHTING_PRE_DEFINED_COLOUR'))).toEqual(

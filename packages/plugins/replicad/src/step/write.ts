@@ -1,7 +1,11 @@
 import { lengthScaleFromMillimeters } from '@zorlen/gltf';
-import { withScratchFile, type OpenCascadeInstance } from '@zorlen/opencascade';
+import { adopt, withScratchFile, type OpenCascadeInstance } from '@zorlen/opencascade';
 import type { KernelRuntime } from '@zorlen/runtime';
-import type { TDocStd_Document, TopLoc_Location } from 'replicad-opencascadejs';
+import type {
+  STEPCAFControl_Writer,
+  TDocStd_Document,
+  TopLoc_Location,
+} from 'replicad-opencascadejs';
 import { withSpan } from '../render/meshes.ts';
 import type { SolidConfig } from '../shapes.ts';
 import { buildDocument } from './document.ts';
@@ -46,13 +50,19 @@ function createFrame(
   return new oc.TopLoc_Location(turn);
 }
 
+/**
+ * One for each instance, which has no settings before its first one. Deleting a writer wouldn't free the entities of its
+ * file either, which take five times the file's size.
+ */
+const writers = new WeakMap<OpenCascadeInstance, STEPCAFControl_Writer>();
+
 function writeDocument(
   oc: OpenCascadeInstance,
   document: TDocStd_Document,
   unit: StepExportOptions['unit'],
   path: string,
 ): void {
-  const writer = new oc.STEPCAFControl_Writer(); // there are no settings before the first one
+  const writer = writers.getOrInsertComputed(oc, () => adopt(new oc.STEPCAFControl_Writer()));
   applySettings(oc, {
     'xstep.cascade.unit': 'MM',
     'write.step.unit': unit.length === 'meter' ? 'M' : 'MM',
@@ -72,8 +82,7 @@ function writeDocument(
     'write.stepcaf.subshapes.name': 1, // the names of interfaces
   });
   const isWritten = writer.Perform(document, path, new oc.Message_ProgressRange());
-  // Deleting a session doesn't free the file's entities, which take five times the file's size.
-  writer.Init(new oc.XSControl_WorkSession(), false);
+  writer.Init(new oc.XSControl_WorkSession(), false); // lets go of the entities
   if (!isWritten) throw new Error(WRITE_FAILED);
 }
 
