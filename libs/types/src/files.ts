@@ -27,6 +27,8 @@ export interface FileSystemProvider extends Partial<FileIndex> {
   writeFileStream?(path: string, source: ReadableStream<Uint8Array>): Promise<void>;
   readdirEntries?(path: string): Promise<DirectoryEntry[]>;
   readdirWithStats?(path: string): Promise<NamedFileStat[]>;
+  /** The contents of small files by path, in one go. Whatever it leaves out is to be read by itself. */
+  readSmallFiles?(paths: readonly string[]): Promise<ReadonlyMap<string, Uint8Array>>;
   /** Lower-case hexadecimal SHA-256 digests by path, "missing" where there is no file. */
   hashFiles?(paths: readonly string[]): Promise<Record<string, string>>;
 

@@ -62,7 +62,13 @@ export type FileSystemBridgeHandlers = Partial<
   FileSystemBridgeCalls &
     Pick<
       Required<FileSystemProvider>,
-      'capabilities' | 'pendingPaths' | 'readFileStream' | 'statTree' | 'watch' | 'watchChangeSets'
+      | 'capabilities'
+      | 'pendingPaths'
+      | 'readFileStream'
+      | 'readSmallFiles'
+      | 'statTree'
+      | 'watch'
+      | 'watchChangeSets'
     >
 >;
 

@@ -34,6 +34,7 @@ import {
   type ObservationBudget,
 } from './reads/observe.ts';
 import { readFileInside, readPartInside, streamFileInside, type FilePart } from './reads/read.ts';
+import { readSmallFilesInside } from './reads/small-files.ts';
 import { entryExists, lstatEntry, readFileMode, statEntry, writeFileMode } from './reads/stat.ts';
 import { RootFolder } from './root-folder.ts';
 import { Watches } from './watches/watches.ts';
@@ -79,6 +80,10 @@ export class NodeFsProvider implements FileSystemProvider {
 
   readFileStream(path: string, options?: ReadRange): ReadableStream<Uint8Array> {
     return streamFileInside(this.#root, path, options);
+  }
+
+  readSmallFiles(paths: readonly string[]): Promise<Map<string, Uint8Array>> {
+    return readSmallFilesInside(this.#root, paths);
   }
 
   /** For whoever reads a file part by part and has to know that it stays the same one. */

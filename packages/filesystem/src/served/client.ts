@@ -101,6 +101,10 @@ export class NodeFsProviderClient implements FileSystemProvider {
     );
   }
 
+  async readSmallFiles(paths: readonly string[]): Promise<Map<string, Uint8Array>> {
+    return this.#ask('readSmallFiles', { paths: paths.map(assertRootedPath) });
+  }
+
   async readdir(path: string): Promise<string[]> {
     return this.#ask('readdir', at(path));
   }

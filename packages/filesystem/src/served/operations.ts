@@ -58,6 +58,7 @@ const reads: Handlers<Exclude<NodeFsOperation, ChangeOperation>, OperationContex
     report(identity);
     return bytes;
   },
+  readSmallFiles: ({ files }, { paths }) => files.readSmallFiles(paths),
   readdir: ({ files }, { path }) => files.readdir(path),
   readdirEntries: ({ files }, { path }) => files.readdirEntries(path),
   readdirWithStats: ({ files }, { path }) => files.readdirWithStats(path),

@@ -36,6 +36,7 @@ function operation<const Op extends string, Fields extends z.ZodRawShape>(op: Op
 const nodeFsRequest = z.discriminatedUnion('op', [
   operation('readFile', { path }),
   operation('readFileRange', { path, position: count, length: count.max(streamChunkSize) }),
+  operation('readSmallFiles', { paths: z.array(path).readonly() }),
   operation('readdir', { path }),
   operation('readdirEntries', { path }),
   operation('readdirWithStats', { path }),
@@ -83,6 +84,7 @@ export interface NodeFsAnswers {
   readFile: Uint8Array;
   /** Shorter than asked for only at the end of the file, whose identity is reported before. */
   readFileRange: Uint8Array;
+  readSmallFiles: Map<string, Uint8Array>;
   readdir: string[];
   readdirEntries: DirectoryEntry[];
   readdirWithStats: NamedFileStat[];

@@ -5,7 +5,7 @@ import { ViewAccess } from './access.ts';
 import { changesTo } from './changes.ts';
 import { ViewLayers, type ViewBase } from './layers.ts';
 import { listMerged } from './list.ts';
-import { factsOf, hashFilesOf, pendingPathsOf } from './many-files.ts';
+import { factsOf, hashFilesOf, pendingPathsOf, readSmallFilesOf } from './many-files.ts';
 import type { ViewOverlay } from './overlay.ts';
 import { existsIn, readFrom, statFrom, streamFrom } from './read.ts';
 import { visibleEvent, visibleSet } from './visible-changes.ts';
@@ -80,6 +80,7 @@ export function composeView({
       return [...project, ...added];
     },
 
+    ...(base.readSmallFiles && { readSmallFiles: (paths) => readSmallFilesOf(layers, paths) }),
     hashFiles: (paths) => hashFilesOf(layers, paths),
     facts: (paths, options) => factsOf(layers, paths, options),
     ...(base.pendingPaths && { pendingPaths: (paths) => pendingPathsOf(layers, paths) }),

@@ -20,6 +20,17 @@ export async function hashFilesOf(
   return Object.fromEntries(await Promise.all(digests));
 }
 
+/** The files of overlays are left out, since reading them costs little by itself. */
+export async function readSmallFilesOf(
+  layers: ViewLayers,
+  spelled: readonly string[],
+): Promise<Map<string, Uint8Array>> {
+  const places = (await layers.findAll(spelled)).filter(isOfProject);
+  const contents = await layers.base.readSmallFiles!(places.map(({ path }) => path));
+  const found = places.filter(({ path }) => contents.has(path));
+  return new Map(found.map(({ spelled, path }) => [spelled, contents.get(path)!]));
+}
+
 export async function factsOf(
   layers: ViewLayers,
   spelled: readonly string[],

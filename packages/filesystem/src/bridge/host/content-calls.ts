@@ -33,7 +33,12 @@ export function withHostContentCalls(
     readMany: (paths, options) => hostReadMany(readBounded, paths, options),
     readRange: (path, range) => hostReadRange(handlers, readBounded, path, range),
     readFileWithDigest: (path) => hostReadFileWithDigest(readBounded, path),
-    ...(handlers.statTree && derivedIndexCalls(handlers, { read, openChannel: grepMatcherWorker })),
+    ...(handlers.statTree &&
+      derivedIndexCalls(handlers, {
+        read,
+        readSmallFiles: handlers.readSmallFiles?.bind(handlers),
+        openChannel: grepMatcherWorker,
+      })),
   };
   const missing = Object.entries(derived).filter(([name]) => !Reflect.get(handlers, name));
   return withOperations(handlers, {

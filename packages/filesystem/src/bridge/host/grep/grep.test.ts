@@ -15,7 +15,7 @@ function filesOf(texts: Record<string, string>, known: Record<string, Partial<Fi
     return { path, type: 'file', size: length, mtimeMs: 0, ...known[path] };
   });
   const handlers = { readFile: readFile as never, statTree: async () => rows };
-  return { texts, readFile, grep: withHostContentCalls(handlers).grep! };
+  return { texts, readFile, handlers, grep: withHostContentCalls(handlers).grep! };
 }
 
 test.for<[pattern: string, options: GrepOptions, matched: string[]]>([
@@ -68,6 +68,22 @@ test('leaves files unread once it has enough, and tells matches in the order of 
   expect(result.matches.map(({ path }) => path)).toEqual(
     paths.slice(0, 10).flatMap((path) => [path, path]),
   );
+});
+
+test('reads small files in batches, and by themselves what a batch leaves out', async () => {
+  const paths = Array.from({ length: 600 }, (_, index) => `file ${index}`);
+  const { texts, handlers } = filesOf(Object.fromEntries(paths.map((path) => [path, path])));
+  const batches: number[] = [];
+  const readSmallFiles = async (batch: readonly string[]) => {
+    batches.push(batch.length);
+    const small = batch.filter((path) => path !== 'file 300');
+    return new Map(small.map((path) => [path, new TextEncoder().encode(texts[path])]));
+  };
+  const { grep } = withHostContentCalls({ ...handlers, readSmallFiles });
+  const { matches } = await grep!('file');
+  expect(matches.map(({ text }) => text)).toEqual(paths);
+  expect(handlers.readFile).toHaveBeenCalledExactlyOnceWith('file 300');
+  expect(batches.length).toBeLessThan(10);
 });
 
 test('a pattern that is none is refused before anything is read', async () => {

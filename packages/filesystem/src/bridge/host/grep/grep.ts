@@ -7,18 +7,18 @@ import type { ReadFile } from '../host-reads.ts';
 import { filesUnder, type StatTree } from '../index-rows.ts';
 import { forEachReported } from '../reported-lanes.ts';
 import { boundedLineMatcher, type LineMatcher, type OpenMatcherChannel } from './line-matcher.ts';
+import { readAhead, type ContentSource } from './read-ahead.ts';
 
 const defaultMaxFileBytes = 4 * 1024 * 1024;
 
-export interface GrepSource {
+export interface GrepSource extends ContentSource {
   readonly statTree: StatTree;
-  readonly read: ReadFile;
   readonly openChannel?: OpenMatcherChannel | undefined;
 }
 
 /** Finds the lines that match a pattern. The pattern may be anybody's: it runs in a thread of its own. */
 export async function hostGrep(
-  { statTree, read, openChannel }: GrepSource,
+  { statTree, openChannel, ...contents }: GrepSource,
   pattern: string,
   options: GrepOptions = {},
 ): Promise<GrepResult> {
@@ -28,6 +28,7 @@ export async function hostGrep(
   const bounds = { context, maxLine, maxMatches };
   const matcher = await boundedLineMatcher({ expression, openChannel, ...bounds });
   try {
+    const read = readAhead(candidates, contents);
     return await grepFiles({ candidates, skipped, limit, matcher, read, options });
   } finally {
     matcher.close();
