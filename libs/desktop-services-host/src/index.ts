@@ -1,5 +1,19 @@
 export { agentSessionKey, type EntryReport, type ParameterCall } from './agent-channel.ts';
-export type * from './parts.ts';
+export type {
+  AgentChannel,
+  AgentConfiguration,
+  AgentHost,
+  AgentProject,
+  ChatCommand,
+  CommandAnswer,
+  HostServices,
+  MachinesPart,
+  PermissionsPart,
+  RunCheckout,
+  ServicesHostParts,
+  TerminalsPart,
+  UseFileSystem,
+} from './parts.ts';
 export { ProjectCheckouts } from './project-host/project-checkouts.ts';
 export { createShellCheckouts } from './project-host/shell-checkouts.ts';
 export { createServicesHost, type ServicesHostOptions } from './services-host.ts';

@@ -115,7 +115,7 @@ export type ServicesToMainFrame =
       readonly detail?: string;
     };
 
-/** Either way the host has done what it could, and serves nothing more: it can be ended. */
+/** Either way the host has done what it could, and opens no project any more: it can be ended. */
 export type ServicesQuiesceOutcome =
   | { readonly status: 'quiesced' }
   /** Something could not be finished or saved. */

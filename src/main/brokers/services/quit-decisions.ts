@@ -25,7 +25,7 @@ export interface QuitState {
     | { readonly name: 'disposed' };
 }
 
-/** The host finishes its work. After that it serves nobody, so it ends also when the quit is cancelled. */
+/** The host finishes its work. After that it opens no project, so it ends also when the quit is cancelled. */
 interface Quiescing {
   readonly name: 'quiescing';
   /** The requests that wait for the outcome. */
