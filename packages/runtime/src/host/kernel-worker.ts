@@ -4,6 +4,8 @@ import type { ObservationMode } from '../contracts/document-protocol/calls.ts';
 import type { RuntimeMemoryHandle } from '../contracts/memory-handle.ts';
 import type { WorkerFileSystem } from '../contracts/worker-file-system.ts';
 import { releaseKernelModuleScope } from '../kernel-services/module-registry.ts';
+import { observeHeap } from '../observation/observe-heap.ts';
+import { ResidentSampler } from '../observation/resident-sampler.ts';
 import { resolveRuntimeDefinition, type RuntimeDefinition } from '../plugins/runtime-definition.ts';
 import { settleBuildPublication } from './builds/build-publications.ts';
 import { createNativeAborts } from './builds/native-aborts.ts';
@@ -120,15 +122,24 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
     onScopeSettled: (scope) => traceSettledScope(tracer, scope),
   });
   const tracer = createTracer({ isOn: options.devtoolsTelemetry === true });
+  const sampler = new ResidentSampler();
   const registryScope = randomUuid();
   const lane = createOperationLane({
     tracer,
     isObserving,
-    onAdmitted: compute.interruptPublication,
-    onSettled: events.onOperationSettled,
+    onAdmitted() {
+      compute.interruptPublication();
+      if (isObserving()) sampler.start();
+    },
+    onSettled: (settlement, facts) =>
+      events.onOperationSettled(
+        settlement,
+        facts && observeHeap(facts, registry.latestKernel, sampler),
+      ),
     afterEach: () => ownedHandles.disposeUnreachableNativeHandles(),
     onIdle() {
       compute.notifyIdle();
+      sampler.idle();
       events.onTelemetry(tracer.takeSpans());
     },
   });
@@ -170,6 +181,7 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
     async cleanup(): Promise<void> {
       watch.end();
       await lane.close();
+      sampler.stop();
       await endCompute(); // builds are stored by their handles, which have to be there
       state.pendingBuildPublications.clear();
       state.retainedEvaluation = undefined;

@@ -1,5 +1,6 @@
 import { createSerialQueue } from '@zorlen/core';
 import type { OperationFacts } from '../contracts/operation-facts.ts';
+import { createOperationNotes, factsOf } from '../observation/operation-notes.ts';
 import { settleOperation, type WorkEnd } from './settlement.ts';
 import type { ActiveRoot, OperationLane, OperationSettlement, RunningOperation } from './state.ts';
 import type { WorkerTracer } from './tracing.ts';
@@ -30,7 +31,7 @@ export function createOperationLane(options: LaneOptions): OperationLane {
   const runRooted = async <Value>(
     operation: () => Promise<Value>,
     root: ActiveRoot,
-    { signal, queue }: { readonly signal: AbortSignal; readonly queue: number | undefined },
+    signal: AbortSignal,
   ): Promise<Value> => {
     const { operation: name, operationId, attributes } = root;
     const span = options.tracer.startRootSpan(name, { ...attributes, 'operation.id': operationId });
@@ -51,12 +52,7 @@ export function createOperationLane(options: LaneOptions): OperationLane {
         'operation.outcome': outcome,
         ...(errorType !== undefined && { 'error.type': errorType }),
       });
-      const execution = performance.now() - start;
-      const cold = root.startedKernel === true;
-      options.onSettled(
-        settlement,
-        queue === undefined ? undefined : { queue, execution, cold, reuse: root.reuse ?? 'off' },
-      );
+      options.onSettled(settlement, root.notes && factsOfRoot(root, performance.now() - start));
     }
   };
 
@@ -67,8 +63,9 @@ export function createOperationLane(options: LaneOptions): OperationLane {
       const admittedAt = options.isObserving() ? performance.now() : undefined;
       options.onAdmitted();
       return inOrder(async () => {
-        const active = root && { ...root };
-        const queue = admittedAt === undefined ? undefined : performance.now() - admittedAt;
+        const notes =
+          admittedAt !== undefined && createOperationNotes(performance.now() - admittedAt);
+        const active = root && { ...root, ...(notes && { notes }) };
         lastNumber += 1;
         running = {
           number: lastNumber,
@@ -78,7 +75,7 @@ export function createOperationLane(options: LaneOptions): OperationLane {
           changedPaths: new Set(),
         };
         try {
-          return await (active ? runRooted(operation, active, { signal, queue }) : operation());
+          return await (active ? runRooted(operation, active, signal) : operation());
         } finally {
           running = undefined;
           await options.afterEach();
@@ -103,4 +100,15 @@ export function createOperationLane(options: LaneOptions): OperationLane {
       return inOrder(() => undefined);
     },
   };
+}
+
+function factsOfRoot(root: ActiveRoot, execution: number): OperationFacts {
+  const { notes, startedKernel: cold = false, reuse = 'off', endAttributes } = root;
+  const { transcoder: plugin } = endAttributes ?? {};
+  return factsOf(notes!, {
+    execution,
+    cold,
+    reuse,
+    ...(typeof plugin === 'string' && { plugin }),
+  });
 }

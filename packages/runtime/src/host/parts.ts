@@ -185,6 +185,8 @@ export interface ParameterExtraction {
     owner: OperationOwner,
     resolution?: ParameterResolution,
   ): Promise<KernelResult<ParameterManifest>>;
+  /** What was described last, of whichever model. */
+  readonly latestManifest: ParameterManifest | undefined;
   /** What middleware reads besides the model's own files, in ascending order. */
   discoverSnapshotMiddlewarePaths(owner: OperationOwner): Promise<readonly string[]>;
 }

@@ -2,6 +2,7 @@ import type { KernelLogger, KernelRuntime, WorkerLogEntry } from '../contracts/k
 import type { RuntimeMemoryHandle } from '../contracts/memory-handle.ts';
 import type { WorkerFileSystem } from '../contracts/worker-file-system.ts';
 import { realmResources } from '../kernel-services/realm-resources.ts';
+import { noteSpans } from '../observation/operation-notes.ts';
 import { createComputeRuntime } from './compute-runtime.ts';
 import { createLogger } from './logging.ts';
 import type { ComputeHost, PluginLoading, RuntimeServices } from './parts.ts';
@@ -29,7 +30,8 @@ const neverAborted = new AbortController().signal;
 
 /** What the worker offers to its own parts, and through `createRuntime` to kernels. */
 export function createRuntimeServices(parts: ServiceParts): RuntimeServices {
-  const { state, lane, tracer, filesystem, compute, registryScope } = parts;
+  const { state, lane, filesystem, compute, registryScope } = parts;
+  const tracer = noteSpans(parts.tracer, () => lane.running?.root?.notes);
   const logger = createLogger(parts.onLog, 'kernel-worker');
   const middlewareLoggers = new Map<string, KernelLogger>();
   const observed = createObservedFilesystem(filesystem, state.sources, lane);

@@ -30,8 +30,9 @@ import type {
   KernelOperations,
   NativeHandleSnapshot,
 } from '../contracts/kernel.ts';
-import type { OperationFacts } from '../contracts/operation-facts.ts';
 import type { KernelRegistration } from '../contracts/registrations.ts';
+import type { Observation } from '../observation/observe-heap.ts';
+import type { OperationNotes } from '../observation/operation-notes.ts';
 import type { RuntimeContentRequest } from '../plugins/content/content-request.ts';
 import type { Projections } from './documents/projections.ts';
 
@@ -238,8 +239,8 @@ export interface WorkerEvents {
   onDocumentProgressUpdate(event: ProgressEvent): void;
   onDocumentError(event: OperationErrorEvent): void;
   onDocumentStateChanged(state: RuntimeState): void;
-  /** The facts are there when operations are observed; they follow the operation's answer. */
-  onOperationSettled(settlement: OperationSettlement, facts?: OperationFacts): void;
+  /** The observation is there when operations are observed; it follows the operation's answer. */
+  onOperationSettled(settlement: OperationSettlement, observation?: Observation): void;
   onLog(entry: WorkerLogEntry): void;
   onTelemetry(spans: readonly TelemetrySpan[]): void;
 }
@@ -296,6 +297,8 @@ export interface ActiveRoot extends OperationRoot {
   startedKernel?: true;
   /** Whether results were found or had to be computed; "computed" once one had to be. */
   reuse?: 'cache' | 'computed';
+  /** Present when the operation is observed. */
+  readonly notes?: OperationNotes;
 }
 
 /** How an operation with a root ended. */

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
 import { expect, onTestFinished, test } from 'vitest';
 import { z } from 'zod';
@@ -9,7 +10,11 @@ import {
 import type { WorkerLogEntry } from '../../contracts/kernel-runtime.ts';
 import type { KernelOperations } from '../../contracts/kernel.ts';
 import { adaptInlineFileSystem, MemoryFileSystem } from '../../memory-file-system/index.ts';
-import { defineKernel, defineTranscoder } from '../../plugins/capability-factories.ts';
+import {
+  defineKernel,
+  defineMiddlewareV2,
+  defineTranscoder,
+} from '../../plugins/capability-factories.ts';
 import { BoxKernel } from '../fixtures/box-kernel.ts';
 import { MemoryCompute } from '../fixtures/memory-compute.ts';
 import { startHost } from '../fixtures/start-host.ts';
@@ -150,23 +155,38 @@ test('files are transcoded, and exports end in a format that only a transcoder h
   });
 });
 
+const observedMiddleware = defineMiddlewareV2({
+  id: 'slow',
+  name: 'Slow',
+  async wrapEvaluate(input, handler) {
+    await wait(20);
+    return handler(input);
+  },
+});
+
 test('what was observed of an operation follows its answer', async () => {
-  const { client } = await startHost({ files: { 'a.box': '1' } });
+  const runtime = { middleware: [observedMiddleware()], transcoders: [upperCase()] };
+  const { client } = await startHost({ files: { 'a.box': '1' }, runtime });
   client.observe('facts');
   const records: object[] = [];
   client.on('operation', (record) => records.push(record));
   const source = { path: 'a.box' };
   const document = client.open({ source });
   await document.view().read();
-  await document.export('txt');
+  await document.export('loud');
   await client.describe({ source });
-  await expect.poll(() => records, { timeout: 10_000 }).toHaveLength(4);
-  const worker = { cold: false, reuse: 'off', execution: expect.any(Number) };
+  await document.update({ parameters: { scale: 2, height: 1 } });
+  await expect.poll(() => records).toHaveLength(6);
+  const worker = { cold: false, reuse: 'off', execution: expect.any(Number), realm: 'utility' };
+  const middleware = { slowestId: 'slow', slowest: expect.any(Number), ran: ['slow'] };
+  const parameters = { declared: 1, modified: 1, unknown: 1 };
   expect(records).toMatchObject([
-    { operation: 'evaluate', worker: { ...worker, cold: true } },
+    { operation: 'evaluate', worker: { ...worker, cold: true, middleware } },
     { operation: 'render', worker },
-    { operation: 'export', worker },
-    { operation: 'describe', worker },
+    { operation: 'export', worker: { ...worker, plugin: 'upper-case' } },
+    { operation: 'describe', worker: { phases: { extractingParams: expect.any(Number) } } },
+    { operation: 'evaluate', worker: { ...worker, parameters } },
+    { operation: 'render', worker },
   ]);
 });
 

@@ -36,9 +36,7 @@ export function createDocumentWorkerDispatcher({
 }: DispatcherOptions): DocumentWorkerDispatcher {
   const notify: Notify = (name, args) => server.notify(name, args);
   const log = createLogBatch((entries) => notify('log', { entries }));
-  const facts = createTrailingFacts((operationId, observed) =>
-    notify('operationFacts', { operationId, facts: observed }),
-  );
+  const facts = createTrailingFacts((posted) => notify('operationFacts', posted));
   const deliveries = createBinaryDeliveries(bindingsFactory);
   const events = createWorkerEvents({ notify, log, facts, deliveries });
   const session = createWorkerSession(sources, events);

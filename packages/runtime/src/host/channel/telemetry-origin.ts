@@ -1,9 +1,8 @@
 import { randomUuid } from '@zorlen/core';
 import type { TelemetryOrigin } from '../../contracts/document-protocol/notifications.ts';
+import { hostRealm } from '../../observation/observe-heap.ts';
 
 /** Names this process among those that record spans. */
-export function createTelemetryOrigin(label = 'utility'): TelemetryOrigin {
-  const { pid } = process;
-  const isProcess = label === 'utility' && Number.isSafeInteger(pid) && pid > 0;
-  return { label, instance: isProcess ? `pid-${pid}-${randomUuid()}` : randomUuid() };
+export function createTelemetryOrigin(): TelemetryOrigin {
+  return { label: hostRealm, instance: `pid-${process.pid}-${randomUuid()}` };
 }

@@ -1,31 +1,35 @@
-import type { OperationFacts } from '../../contracts/operation-facts.ts';
+import { postWithChildSample, type PostedFacts } from '../../observation/child-sample.ts';
+import type { Observation } from '../../observation/observe-heap.ts';
 import type { OperationSettlement } from '../state.ts';
 
 /** Sends what was observed of an operation once the client has its answer. */
 export interface TrailingFacts {
-  settled(settlement: OperationSettlement, facts: OperationFacts | undefined): void;
+  settled(settlement: OperationSettlement, observation: Observation | undefined): void;
   /** The operation's answer leaves next, or it failed. */
   answering(operationId: string, answer?: object | null): void;
   /** An answer has left. */
   answered(answer: unknown): void;
 }
 
-export function createTrailingFacts(
-  send: (operationId: string, facts: OperationFacts) => void,
-): TrailingFacts {
-  const waiting = new Map<string, OperationFacts>();
+export function createTrailingFacts(post: (posted: PostedFacts) => void): TrailingFacts {
+  const waiting = new Map<string, Observation>();
   const operations = new WeakMap<object, string>();
+  const send = (operationId: string, { facts, sampleChild }: Observation): void => {
+    const posted = { operationId, facts };
+    if (sampleChild) void postWithChildSample(posted, sampleChild, post);
+    else post(posted);
+  };
   const release = (operationId: string): void => {
-    const facts = waiting.get(operationId);
+    const observation = waiting.get(operationId);
     waiting.delete(operationId);
-    if (facts) send(operationId, facts);
+    if (observation) send(operationId, observation);
   };
   return {
-    settled({ operation, operationId }, facts) {
-      if (!facts) return;
+    settled({ operation, operationId }, observation) {
+      if (!observation) return;
       // Notifications answer these two, and leave before the operation ends.
-      if (operation === 'evaluate' || operation === 'render') send(operationId, facts);
-      else waiting.set(operationId, facts);
+      if (operation === 'evaluate' || operation === 'render') send(operationId, observation);
+      else waiting.set(operationId, observation);
     },
     answering(operationId, answer) {
       if (answer) operations.set(answer, operationId);

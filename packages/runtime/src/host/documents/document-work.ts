@@ -3,6 +3,7 @@ import type { Dependency } from '../../contracts/dependencies.ts';
 import type { GeometryFile } from '../../contracts/document-protocol/values.ts';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { MiddlewareChain } from '../../middleware/chain.ts';
+import { noteMiddleware } from '../../observation/observed-middleware.ts';
 import { computeDependencyHash } from '../builds/build-identity.ts';
 import type { NativeAborts } from '../builds/native-aborts.ts';
 import type { NativeHandles } from '../builds/native-handles.ts';
@@ -74,14 +75,23 @@ export function createOperationOwner(
 
 /** Middleware for one operation, whose result is made from the dependencies. */
 export function createChain(
-  { services }: Pick<DocumentWork, 'services'>,
+  {
+    services,
+    lane,
+  }: Pick<DocumentWork, 'services'> & { readonly lane: Pick<OperationLane, 'running'> },
   middleware: readonly ResolvedMiddleware[],
   runtime: KernelRuntime,
   dependencies: readonly Dependency[],
 ): MiddlewareChain {
   const { getMiddlewareLogger } = services;
-  const dependencyHash = computeDependencyHash(dependencies);
-  return { middleware, runtime, dependencies, dependencyHash, getMiddlewareLogger };
+  const notes = lane.running?.root?.notes;
+  return {
+    middleware: notes ? middleware.map((entry) => noteMiddleware(entry, notes)) : middleware,
+    runtime,
+    dependencies,
+    dependencyHash: computeDependencyHash(dependencies),
+    getMiddlewareLogger,
+  };
 }
 
 /**

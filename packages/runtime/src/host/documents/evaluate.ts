@@ -6,6 +6,7 @@ import type { GeometryResult } from '../../contracts/middleware.ts';
 import { OperationAbortedError } from '../../contracts/operation-errors.ts';
 import { createKernelSuccess, type KernelResult } from '../../contracts/results.ts';
 import { wrapWithMiddleware } from '../../middleware/chain.ts';
+import { parameterFactsOf } from '../../observation/parameter-facts.ts';
 import { filesOf, nativeHandleKeyOf, sourceRevisionOf } from '../builds/build-identity.ts';
 import { trackBuildPublication } from '../builds/build-publications.ts';
 import type { NativeAbortTarget } from '../builds/native-aborts.ts';
@@ -74,6 +75,7 @@ export function createEvaluations(
     };
     return aborts.run({ sequence: Number(id), controller, onBegin }, async () => {
       const built = await withModelFaults(() => buildFromOneState(work, attempt));
+      if (built.success) await noteParameters(work, built.data);
       assertWanted(attempt);
       return publish(attempt, built);
     });
@@ -264,6 +266,7 @@ async function buildModel(
   const known = findSameBuild(document, nativeHandleKey);
   if (known) {
     known.slot.sources = sources;
+    work.lane.running!.root!.reuse ??= 'cache';
     return createKernelSuccess({ ...known, inputs });
   }
   const slot = createEvaluationSlot(owner, { nativeHandleKey, sources, buildInput });
@@ -325,6 +328,27 @@ function evaluateIntoSlot(
     [...sources, { type: 'parameters', value: buildInput.parameters }],
   );
   return wrapWithMiddleware('wrapEvaluate', evaluateByKernel, { ...chain, describe })(buildInput);
+}
+
+/** Only of a model that was described already: nobody has it described for the sake of observation. */
+async function noteParameters(
+  { lane, parameters: { latestManifest } }: DocumentWork,
+  { slot: { owner, sources, buildInput }, inputs }: EvaluationArtifact,
+): Promise<void> {
+  const notes = lane.running?.root?.notes;
+  if (!notes || !latestManifest) return;
+  const entryPath = entryPathOf(owner.file);
+  const { files } = sourceRevisionOf(entryPath, sources);
+  const { scope, identity } = latestManifest;
+  const isOfThisModel =
+    scope.kind === 'source' &&
+    scope.entry === entryPath &&
+    Object.entries(identity.sourceFiles).every(([path, digest]) => files[path] === digest);
+  if (!isOfThisModel) return;
+  notes.parameters = await parameterFactsOf(
+    latestManifest,
+    buildInput?.parameters ?? inputs.parameters,
+  );
 }
 
 function resultOf(

@@ -8,10 +8,13 @@ import {
   type KernelSuccess,
 } from '../../contracts/results.ts';
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
+import type { TessellationReport } from '../../contracts/tessellation.ts';
 import { wrapWithMiddleware } from '../../middleware/chain.ts';
+import { tessellationSpanAttributes } from '../../observation/tessellation-attributes.ts';
 import type { RuntimeArtifact } from '../../plugins/content/artifacts.ts';
 import type { NativeOperation } from '../builds/native-aborts.ts';
 import { withModelFaults } from '../runtime-issues.ts';
+import type { ActiveRoot } from '../state.ts';
 import { assertWanted, type Claim } from './currency.ts';
 import { createChain, type DocumentWork } from './document-work.ts';
 import { planRender, type RenderPlan } from './render-plan.ts';
@@ -42,7 +45,10 @@ export async function renderView(
   const key = canonicalJson(action);
   const slot = canonicalJson([plan.input.view, plan.input.instance]);
   const shown = projections.get(slot);
-  if (shown?.key === key) return renderingOf(plan, shown.rendered);
+  if (shown?.key === key) {
+    work.lane.running!.root!.reuse ??= 'cache';
+    return renderingOf(work, plan, shown.rendered);
+  }
 
   const runtime = work.services.createRuntime();
   const render = () => renderPlan(work, claim, plan, runtime, onNativeWork);
@@ -51,7 +57,7 @@ export async function renderView(
   if (!rendered.success) return rendered;
   const { value, computed } = rendered;
   work.projections.keep(projections, slot, { key, rendered: value }, computed);
-  return renderingOf(plan, value);
+  return renderingOf(work, plan, value);
 }
 
 /** Names all that decides what a view shows. */
@@ -124,8 +130,15 @@ async function renderPlan(
 }
 
 function renderingOf(
+  { lane }: Pick<DocumentWork, 'lane'>,
   { input: { view }, mimeType }: RenderPlan,
   { data, issues }: KernelSuccess<KernelRenderResult>,
 ): KernelSuccess<Rendering> {
+  noteMesh(lane.running!.root!, data.tessellation);
   return createKernelSuccess({ view, artifact: { ...data, mimeType } }, issues);
+}
+
+function noteMesh(root: ActiveRoot, report: TessellationReport | undefined): void {
+  root.endAttributes = { ...root.endAttributes, ...tessellationSpanAttributes(report) };
+  if (root.notes && report) root.notes.triangles = report.triangles;
 }

@@ -20,10 +20,11 @@ import type {
 import { withModelFaults } from '../runtime-issues.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
 import { withinSpan } from '../spans.ts';
-import type { KernelBinding, OperationOwner } from '../state.ts';
+import type { KernelBinding, OperationLane, OperationOwner } from '../state.ts';
 
 export interface ParameterParts {
   readonly services: RuntimeServices;
+  readonly lane: Pick<OperationLane, 'running'>;
   readonly registry: KernelRegistry;
   readonly plugins: Pick<PluginLoading, 'middleware'>;
   readonly dependencies: DependencyDiscovery;
@@ -36,6 +37,7 @@ export interface ParameterParts {
 export function createParameterExtraction(parts: ParameterParts): ParameterExtraction {
   const { services, registry, plugins } = parts;
   const admitEffectiveManifest = createManifestAdmission();
+  let latestManifest: ParameterManifest | undefined;
 
   const extract = async (
     owner: OperationOwner,
@@ -67,6 +69,7 @@ export function createParameterExtraction(parts: ParameterParts): ParameterExtra
       ...context,
       producerDeclaration: { schema, resources, defaults, bindings },
     });
+    latestManifest = manifest;
     return createKernelSuccess(manifest, result.issues);
   };
 
@@ -80,6 +83,10 @@ export function createParameterExtraction(parts: ParameterParts): ParameterExtra
         });
       }
       return result;
+    },
+
+    get latestManifest() {
+      return latestManifest;
     },
 
     discoverSnapshotMiddlewarePaths: ({ file }) =>

@@ -1,0 +1,46 @@
+import type { MiddlewareImplementation } from '../contracts/middleware.ts';
+import type { ResolvedMiddleware } from '../host/parts.ts';
+import type { OperationNotes } from './operation-notes.ts';
+
+const hooks = ['wrapDescribe', 'wrapEvaluate', 'wrapRender', 'wrapExport'] as const;
+
+type Wrap = (
+  input: unknown,
+  next: (input: unknown) => Promise<unknown>,
+  runtime: unknown,
+) => Promise<unknown>;
+
+/** The same middleware, whose own time is noted: without that of what it wraps. */
+export function noteMiddleware(
+  entry: ResolvedMiddleware,
+  { middleware: times }: OperationNotes,
+): ResolvedMiddleware {
+  const { id, middleware } = entry;
+  const measured =
+    (wrap: Wrap): Wrap =>
+    async (input, next, runtime) => {
+      let start = performance.now();
+      const pause = () => {
+        times.set(id, (times.get(id) ?? 0) + performance.now() - start);
+      };
+      const measuredNext = async (inner: unknown) => {
+        pause();
+        try {
+          return await next(inner);
+        } finally {
+          start = performance.now();
+        }
+      };
+      try {
+        return await wrap.call(middleware, input, measuredNext, runtime);
+      } finally {
+        pause();
+      }
+    };
+  const wraps = hooks.flatMap((hook) => {
+    const wrap = middleware[hook] as Wrap | undefined;
+    return wrap ? [[hook, measured(wrap)]] : [];
+  });
+  const observed = { ...middleware, ...Object.fromEntries(wraps) } as MiddlewareImplementation;
+  return { ...entry, middleware: observed };
+}
