@@ -159,7 +159,8 @@ export class NodeFsProvider implements FileSystemProvider {
   }
 
   async rename(from: string, to: string): Promise<void> {
-    if (assertRootedPath(from) === assertRootedPath(to)) return;
+    const source = assertRootedPath(from);
+    if (source !== '' && source === assertRootedPath(to)) return;
     await moveEntry(this.#root, { from, to, replace: true });
   }
 

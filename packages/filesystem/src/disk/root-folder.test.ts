@@ -9,7 +9,7 @@ import { qivPathPolicy } from '../policy.ts';
 import { hashFilesInside } from './reads/hash.ts';
 import { listBounded, listEntries, listNames, listWithStats } from './reads/list.ts';
 import { readFileInside } from './reads/read.ts';
-import { statEntry } from './reads/stat.ts';
+import { statEntry, writeFileMode } from './reads/stat.ts';
 import { RootFolder } from './root-folder.ts';
 
 async function projectWithLinks(): Promise<string> {
@@ -141,6 +141,9 @@ describe.each([
     await expect(root.resolve('way/a.txt', 'mutate')).rejects.toThrow(
       'refusing to change a path whose real row grants less than its spelling',
     );
+    await expect(writeFileMode(root, 'way/a.txt', '100755')).rejects.toMatchObject({
+      code: 'ELOOP',
+    });
     await expect(root.resolve('way/new.txt', 'mutate')).rejects.toMatchObject({ code: 'ELOOP' });
     await expect(root.resolve('hidden/config', 'mutate')).rejects.toThrow(
       'refusing to follow a symbolic link into a hidden path',

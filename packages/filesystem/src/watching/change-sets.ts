@@ -11,7 +11,7 @@ export function watchEventsOfChangeSetFor(
 }
 
 /** The events that a set stands for, as it is. */
-export function watchEventsOfChangeSet(set: WatchChangeSet): WatchEvent[] {
+function watchEventsOfChangeSet(set: WatchChangeSet): WatchEvent[] {
   return set.reset ? [{ type: 'reset' }] : set.entries.map(eventOf);
 }
 

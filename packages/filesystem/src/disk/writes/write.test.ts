@@ -228,6 +228,7 @@ test('renames over a file, does nothing for the same path, and refuses places th
     ['a', 'a/below'],
     ['', 'b'],
     ['b', ''],
+    ['', ''],
   ] as const) {
     await expect(files.rename(from, to)).rejects.toMatchObject({ code: 'EINVAL' });
   }
