@@ -2,6 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { AnyShape, Face, FaceFinder, Point, SurfaceType, Vector } from 'replicad';
 import type { TopoDS_Face, TopoDS_Shape } from 'replicad-opencascadejs';
 import type { ReplicadContext } from '../context.ts';
+import type { ReplicadLibrary } from '../library/load-library.ts';
 
 export type Engine = Pick<ReplicadContext, 'openCascade' | 'replicadLibrary'>;
 
@@ -12,27 +13,40 @@ export interface EntryFaceQueries {
   listFaces(): readonly Face[];
 }
 
-/**
- * Lets many finders look at the faces of one shape. What a finder asks of a face is measured once, and its normal only
- * when it is asked for.
- */
+/** Lets many finders look at the faces of one shape. */
 export function createEntryFaceQueries(
   { wrapped }: AnyShape,
-  { openCascade, replicadLibrary: { FaceFinder, Face, Vector } }: Engine,
+  { openCascade, replicadLibrary }: Engine,
 ): EntryFaceQueries {
+  const { LazyNormalFaceFinder, MeasuredFace } = classes.getOrInsertComputed(
+    replicadLibrary,
+    extendLibrary,
+  );
+  let faces: readonly Face[] | undefined;
+  return {
+    createFinder: () => new LazyNormalFaceFinder(),
+    listFaces: () =>
+      (faces ??= listDistinctFaces(openCascade, wrapped).map((face) => new MeasuredFace(face))),
+  };
+}
+
+const classes = new WeakMap<ReplicadLibrary, ReturnType<typeof extendLibrary>>();
+
+function extendLibrary({ FaceFinder, Face, Vector }: ReplicadLibrary) {
+  /** Asks for a face's normal only when one of its filters does. */
   class LazyNormalFaceFinder extends FaceFinder {
     override shouldKeep(element: Face): boolean {
-      let normal: Vector | undefined;
       const candidate = {
         element,
         get normal() {
-          return (normal ??= element.normalAt());
+          return element.normalAt();
         },
       };
       return this.filters.every((filter) => filter(candidate));
     }
   }
 
+  /** Measures itself once. Whoever gets a vector may change or delete it. */
   class MeasuredFace extends Face {
     #type: SurfaceType | undefined;
     #center: Vector | undefined;
@@ -42,7 +56,6 @@ export function createEntryFaceQueries(
       return (this.#type ??= super.geomType);
     }
 
-    // Finders may change or delete the vectors that they get.
     override get center(): Vector {
       return new Vector((this.#center ??= super.center));
     }
@@ -53,12 +66,7 @@ export function createEntryFaceQueries(
     }
   }
 
-  let faces: readonly Face[] | undefined;
-  return {
-    createFinder: () => new LazyNormalFaceFinder(),
-    listFaces: () =>
-      (faces ??= listDistinctFaces(openCascade, wrapped).map((face) => new MeasuredFace(face))),
-  };
+  return { LazyNormalFaceFinder, MeasuredFace };
 }
 
 /** The numbering behind the face indices of interfaces. The caller owns the faces. */

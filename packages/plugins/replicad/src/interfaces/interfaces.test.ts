@@ -60,6 +60,14 @@ test.for([
     "Metrova interface 'hole[1]' on entry 'Plate': face finder matched 2 faces, expected exactly 1; candidates: CYLINDRE at (5, 0, 1), CYLINDRE at (-5, 0, 1)",
   ],
   [
+    '{ hole: group(hole(5), hole(-5)) }',
+    "Metrova interface 'hole' on entry 'Plate': group() takes a list of its members",
+  ],
+  [
+    "{ top: face((f) => void f.inPlane('XY', 2)) }",
+    "Metrova interface 'top' on entry 'Plate': the function in face() returns no finder",
+  ],
+  [
     "{ top: face((f) => f.inPlane('XY', 9)) }",
     "Metrova interface 'top' on entry 'Plate': face finder matched 0 faces, expected exactly 1",
   ],

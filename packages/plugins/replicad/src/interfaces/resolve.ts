@@ -1,5 +1,5 @@
 import { isPlainRecord } from '@zorlen/core';
-import type { Face } from 'replicad';
+import type { Face, FaceFinder } from 'replicad';
 import type { ReplicadShapeConfig, ResolvedInterface } from '../handle.ts';
 import { isDrawing } from '../shapes.ts';
 import type { DatumDeclaration, FaceDeclaration, GroupDeclaration } from './annotations.ts';
@@ -49,6 +49,7 @@ function resolveDeclaration(
     case 'axis':
       return resolveSingleFaceInterface(name, known, entry);
     case 'group':
+      if (!Array.isArray(known.members)) refuse(name, entry, 'group() takes a list of its members');
       return known.members.map((member, index) =>
         resolveSingleFaceInterface(`${name}[${index + 1}]`, member, entry),
       );
@@ -63,22 +64,21 @@ function resolveDeclaration(
 function resolveSingleFaceInterface(
   name: string,
   { kind, select }: FaceDeclaration,
-  { entryName, queries }: Entry,
+  entry: Entry,
 ): ResolvedInterface {
-  const finder = select(queries.createFinder());
-  const faces = queries.listFaces();
+  const finder = select(entry.queries.createFinder()) as FaceFinder | undefined;
+  if (!finder) refuse(name, entry, `the function in ${kind}() returns no finder`);
+  const faces = entry.queries.listFaces();
   const found = faces.filter((face) => finder.shouldKeep(face));
   const [face] = found;
   if (!face || found.length > 1) {
     const candidates = face ? `; candidates: ${describeFaces(found)}` : '';
-    throw new Error(
-      `${placeOf(name, entryName)}: face finder matched ${found.length} faces, expected exactly 1${candidates}`,
-    );
+    const reason = `face finder matched ${found.length} faces, expected exactly 1${candidates}`;
+    refuse(name, entry, reason);
   }
   if (kind === 'axis' && face.geomType !== 'CYLINDRE' && face.geomType !== 'CONE') {
-    throw new Error(
-      `${placeOf(name, entryName)}: axis() requires a cylindrical or conical face, but the resolved face is ${describeFace(face)}`,
-    );
+    const reason = `axis() requires a cylindrical or conical face, but the resolved face is ${describeFace(face)}`;
+    refuse(name, entry, reason);
   }
   return { kind, name, faceIndex: faces.indexOf(face) };
 }
@@ -103,26 +103,23 @@ const AXIS_TOLERANCE = 1e-6;
 function validateDatumFrame(
   name: string,
   { origin, xAxis, zAxis }: DatumDeclaration,
-  { entryName }: Entry,
+  entry: Entry,
 ): void {
   if (![origin, xAxis, zAxis].every(isTriple)) {
-    throw new Error(
-      `${placeOf(name, entryName)}: a datum's origin, xAxis and zAxis are three numbers each`,
-    );
+    refuse(name, entry, "a datum's origin, xAxis and zAxis are three numbers each");
   }
   const lengthX = Math.hypot(...xAxis);
   const lengthZ = Math.hypot(...zAxis);
   const dot = xAxis[0] * zAxis[0] + xAxis[1] * zAxis[1] + xAxis[2] * zAxis[2];
   if ([lengthX - 1, lengthZ - 1, dot].every((error) => Math.abs(error) <= AXIS_TOLERANCE)) return;
-  throw new Error(
-    `${placeOf(name, entryName)}: datum axes must be orthonormal unit vectors within 1e-6 (|xAxis|=${lengthX}, |zAxis|=${lengthZ}, xAxis.dot(zAxis)=${dot})`,
-  );
+  const found = `|xAxis|=${lengthX}, |zAxis|=${lengthZ}, xAxis.dot(zAxis)=${dot}`;
+  refuse(name, entry, `datum axes must be orthonormal unit vectors within 1e-6 (${found})`);
 }
 
 function isTriple(value: unknown): boolean {
   return Array.isArray(value) && value.length === 3 && value.every(Number.isFinite);
 }
 
-function placeOf(interfaceName: string, entryName: string): string {
-  return `Metrova interface '${interfaceName}' on entry '${entryName}'`;
+function refuse(interfaceName: string, { entryName }: Entry, reason: string): never {
+  throw new Error(`Metrova interface '${interfaceName}' on entry '${entryName}': ${reason}`);
 }
