@@ -3,9 +3,11 @@ import { refusal } from '@zorlen/filesystem/client';
 import { expect, test } from 'vitest';
 import type { RuntimeDocumentView } from '../../client/documents/runtime-document-view.ts';
 import { adaptInlineFileSystem, type MemoryFileSystem } from '../../memory-file-system/index.ts';
+import { readFileBy } from '../sources/read-bytes.ts';
 import { startHost } from '../fixtures/start-host.ts';
 
 const source = { path: 'a.box' };
+const bytesOf = (text: string) => new TextEncoder().encode(text);
 
 /** The width of the picture, or what is wrong with the model. */
 async function shownIn(view: RuntimeDocumentView): Promise<string> {
@@ -85,8 +87,7 @@ test('an edit stops an evaluation, but not one that an export waits for', async 
   const first = kernel.hold('evaluate');
   const exported = document.export('txt');
   await editMeanwhile('2', first);
-  const bytes = new TextEncoder().encode('width 1');
-  expect(await exported).toMatchObject({ success: true, files: [{ bytes }] });
+  expect(await exported).toMatchObject({ files: [{ bytes: bytesOf('width 1') }] });
   const view = document.view();
   await expect.poll(() => shownIn(view)).toBe('2');
 
@@ -97,6 +98,20 @@ test('an edit stops an evaluation, but not one that an export waits for', async 
   await updated;
   expect(await shownIn(view)).toBe('6');
   expect(told('evaluated')).toHaveLength(before + 1);
+});
+
+test('a file that changes while it is read is built once it is left alone', async () => {
+  let reads = 0;
+  const { client, kernel } = await startHost({
+    files: { 'a.box': '' },
+    openFileSystem: (memory) => ({
+      ...adaptInlineFileSystem(memory),
+      readFile: readFileBy(async () => bytesOf(`${Math.min((reads += 1), 20)}`)),
+    }),
+  });
+  const view = client.open({ source }).view();
+  await expect.poll(() => shownIn(view)).toBe('20');
+  expect(kernel.calls.filter((call) => call.startsWith('render'))).toEqual(['render drawing 20']);
 });
 
 test('where nothing can be watched, each evaluation looks at the files itself', async () => {

@@ -6,6 +6,7 @@ import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import { adaptInlineFileSystem, type MemoryFileSystem } from '../../memory-file-system/index.ts';
 import { createRandom } from '../fixtures/random.ts';
 import { startHost } from '../fixtures/start-host.ts';
+import { readFileBy } from '../sources/read-bytes.ts';
 
 // Files are saved by other programs and brought along by requests, at any moment, and the host hears of it late
 // or only that it missed something. In the end each model is shown as a new host shows it.
@@ -21,15 +22,14 @@ function createSlowFileSystem(random: (below: number) => number) {
   };
   const open = (files: MemoryFileSystem): WorkerFileSystem => {
     const adapted = adaptInlineFileSystem(files);
-    const readFile = async (path: string) => {
-      await pause();
-      const content = await adapted.readFile(path);
-      await pause();
-      return content;
-    };
     return {
       ...adapted,
-      readFile: readFile as WorkerFileSystem['readFile'],
+      readFile: readFileBy(async (path) => {
+        await pause();
+        const content = await adapted.readFile(path);
+        await pause();
+        return content;
+      }),
       watchReady(request, handler) {
         const tell = (event: WatchEvent) =>
           untold.push(() => handler(random(20) === 0 ? { type: 'reset' } : event));

@@ -1,0 +1,188 @@
+import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
+import type { KernelEvaluateRequest } from '../../contracts/kernel.ts';
+import type { GeometryResult } from '../../contracts/middleware.ts';
+import { createKernelSuccess, type KernelResult } from '../../contracts/results.ts';
+import { wrapWithMiddleware } from '../../middleware/chain.ts';
+import { filesOf, nativeHandleKeyOf } from '../builds/build-identity.ts';
+import { trackBuildPublication } from '../builds/build-publications.ts';
+import { bindNativeHandleSlots, createEvaluationSlot } from '../builds/native-handles.ts';
+import { resolveCreateOptions } from '../options/option-admission.ts';
+import { executableParameters } from '../parameters/executable-parameters.ts';
+import { runtimeFailure, withModelFaults } from '../runtime-issues.ts';
+import { entryPathOf } from '../sources/geometry-file.ts';
+import type {
+  DocumentInputs,
+  DocumentRecord,
+  EvaluationArtifact,
+  EvaluationSlot,
+  PendingEvaluation,
+} from '../state.ts';
+import { assertWanted, type Claim } from './currency.ts';
+import { createChain, createOperationOwner, type DocumentWork } from './document-work.ts';
+
+export interface BuildRequest extends Claim {
+  readonly inputs: DocumentInputs;
+  /** Files that nothing was heard of aren't read again. */
+  readonly trustsWatch: boolean;
+  /** The request's own files are written before anything is read. */
+  readonly staged: Promise<void> | undefined;
+  readonly pending: PendingEvaluation;
+}
+
+/** Other operations want their turn, however often files change. */
+const mostTries = 3;
+
+/** Files may be saved while the model is built of them. Then it is built again rather than of a mixture. */
+export async function buildFromOneState(
+  work: DocumentWork,
+  request: BuildRequest,
+): Promise<KernelResult<EvaluationArtifact>> {
+  const { changedPaths } = work.lane.running!;
+  for (let tries = 1; ; tries += 1) {
+    const built = await buildAndFollow(work, request);
+    if (changedPaths.size === 0) return built;
+    if (tries === mostTries) {
+      followAnew(work, request.document, [...changedPaths]);
+      return built;
+    }
+    changedPaths.clear();
+  }
+}
+
+/** Has the document evaluated again soon, whatever is in the files then. */
+function followAnew(
+  { watch }: DocumentWork,
+  document: DocumentRecord,
+  paths: readonly string[],
+): void {
+  const unknown = paths.map((path) => [path, ''] as const);
+  document.watchPaths = new Map([...document.watchPaths, ...unknown]);
+  watch.changes.emit({ paths });
+}
+
+/** A model that fails may work once something that it read or missed changes. */
+async function buildAndFollow(
+  work: DocumentWork,
+  request: BuildRequest,
+): Promise<KernelResult<EvaluationArtifact>> {
+  const { document, controller } = request;
+  let isBuilt = false;
+  try {
+    const built = await buildModel(work, request);
+    isBuilt = built.success;
+    return built;
+  } finally {
+    if (!isBuilt && !controller.signal.aborted) {
+      const read = work.lane.running!.readPaths;
+      const kept = work.state.sources.fileContentCache.keys(); // kernels may have found it there
+      await followPaths(work, document, [...document.watchPaths.keys(), ...read, ...kept]);
+    }
+  }
+}
+
+/** From now on, the document is made from these files as they are known. */
+async function followPaths(
+  { revisions, watch }: DocumentWork,
+  document: DocumentRecord,
+  paths: readonly string[],
+): Promise<void> {
+  document.watchPaths = await revisions.hashesOf([entryPathOf(document.file), ...paths]);
+  if (document.watch) watch.reconcileWatchSet();
+}
+
+async function buildModel(
+  work: DocumentWork,
+  request: BuildRequest,
+): Promise<KernelResult<EvaluationArtifact>> {
+  const { services, revisions, dependencies } = work;
+  const { document, inputs, staged, pending, trustsWatch } = request;
+  const { parameters, evaluateOptions } = inputs;
+  const wanted = <Value>(value: Value): Value => {
+    assertWanted(request);
+    return value;
+  };
+
+  wanted(await staged);
+  wanted(await revisions.revalidateRetainedFiles({ trustsWatch }));
+  await followPaths(work, document, [...document.watchPaths.keys()]);
+  pending.hasBegun = true;
+  const owner = createOperationOwner(work, document.file, 'document');
+  const runtime = services.createRuntime();
+  const sources = wanted(await dependencies.sourceDependencies(owner, runtime, 'wrapEvaluate'));
+  await followPaths(
+    work,
+    document,
+    filesOf(sources).map(({ path }) => path),
+  );
+  if (work.lane.running!.changedPaths.size > 0) return mixedSources;
+
+  const created = resolveCreateOptions(evaluateOptions, undefined, owner);
+  if (!created.success) return created;
+  const buildInput = { entryPath: entryPathOf(document.file), parameters, ...created.input };
+  const nativeHandleKey = nativeHandleKeyOf(sources, parameters, created.input.options);
+  const known = findSameBuild(document, nativeHandleKey);
+  if (known) {
+    known.slot.sources = sources;
+    work.lane.running!.root!.reuse ??= 'cache';
+    return createKernelSuccess({ ...known, inputs });
+  }
+  const slot = createEvaluationSlot(owner, { nativeHandleKey, sources, buildInput });
+  const compute = trackBuildPublication(work.state, runtime.compute, slot);
+  const built = wanted(await evaluateIntoSlot(work, slot, { ...runtime, compute }));
+  bindNativeHandleSlots(slot, built);
+  if (!built.success) return built;
+  // A stored result has no handle, but the kernel may still have that of the same build.
+  const { retainedEvaluation: retained } = work.state;
+  const isRetained = !slot.live && retained?.nativeHandleKey === nativeHandleKey;
+  if (isRetained) retained.sources = sources;
+  const artifact: EvaluationArtifact = {
+    slot: isRetained ? retained : slot,
+    offers: built,
+    inputs,
+    variant: undefined,
+    projections: new Map(),
+  };
+  return createKernelSuccess(artifact, built.issues);
+}
+
+const mixedSources = runtimeFailure(
+  'SOURCE_CHANGED',
+  'The files of the model changed while it was built. Evaluate it again.',
+);
+
+/** The model has been built already, before an edit of a comment or a look at other values. */
+function findSameBuild(
+  { current, committed }: DocumentRecord,
+  nativeHandleKey: string,
+): EvaluationArtifact | undefined {
+  const same = [current, committed].find(
+    (evaluation) => evaluation?.artifact?.slot.nativeHandleKey === nativeHandleKey,
+  );
+  // What was told of the model may name lines that have moved.
+  return same?.result.issues.length === 0 ? same.artifact : undefined;
+}
+
+/** Runs the kernel with middleware around it. Units of parameters are resolved last: middleware may add some. */
+function evaluateIntoSlot(
+  work: DocumentWork,
+  slot: EvaluationSlot,
+  runtime: KernelRuntime,
+): Promise<GeometryResult> {
+  const { owner, sources } = slot;
+  const buildInput = slot.buildInput!;
+  let described: ReturnType<typeof work.parameters.getParametersInLane> | undefined;
+  const describe = () => (described ??= work.parameters.getParametersInLane(owner));
+  const evaluateByKernel = (input: KernelEvaluateRequest) =>
+    withModelFaults(async () => {
+      const parameters = await executableParameters(input.parameters, describe);
+      const built = await work.handles.build(slot, { ...input, parameters }, runtime);
+      return work.lane.running!.changedPaths.size > 0 ? mixedSources : built;
+    });
+  const chain = createChain(
+    work,
+    work.plugins.middleware.filter(({ enabled }) => enabled),
+    runtime,
+    [...sources, { type: 'parameters', value: buildInput.parameters }],
+  );
+  return wrapWithMiddleware('wrapEvaluate', evaluateByKernel, { ...chain, describe })(buildInput);
+}
