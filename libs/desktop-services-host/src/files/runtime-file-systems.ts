@@ -26,8 +26,14 @@ export class RuntimeFileSystems {
   }
 
   async serve(port: MainMessagePort, workspaceRoot: string | undefined): Promise<void> {
-    const { authority, log } = this.#options;
-    if (!authority || workspaceRoot === undefined || !(await this.#isServed(workspaceRoot))) {
+    const { authority, trustedRoots, log } = this.#options;
+    // The main process names real paths, also of a root whose links are only being followed here.
+    const isServed =
+      authority !== undefined &&
+      workspaceRoot !== undefined &&
+      (authority.isInternalRoot(workspaceRoot) ||
+        (await trustedRoots.isTrustedSettled(workspaceRoot)));
+    if (!isServed) {
       log('runtime-fs.untrusted-root', { workspaceRoot }, 'warn');
       port.close();
       return;
@@ -53,12 +59,6 @@ export class RuntimeFileSystems {
 
   force(): void {
     for (const served of this.#served) this.#end(served);
-  }
-
-  /** The main process names real paths, also of a root whose links are only being followed here. */
-  async #isServed(root: string): Promise<boolean> {
-    const { authority, trustedRoots } = this.#options;
-    return authority!.isInternalRoot(root) || trustedRoots.isTrustedSettled(root);
   }
 
   #end(served: Served): void {
