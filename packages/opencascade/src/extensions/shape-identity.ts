@@ -1,6 +1,7 @@
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import type { Bindings, NativeExtensions } from '../instance.ts';
 import { determinantOf, readLocationMatrix } from '../location-matrix.ts';
+import { adopt, release } from '../scope.ts';
 import { hashCodeOf } from './hash-code.ts';
 
 const SCALE_TOLERANCE = 1e-9;
@@ -21,7 +22,7 @@ export function createShapeIdentityInspector(
     for (const [key, solid] of solids) if (solid.IsPartner(unplaced)) return key; // codes meet by chance
     keyCount += 1;
     const key = `${hash}:${keyCount}`;
-    solids.set(key, shape.Located(origin));
+    solids.set(key, adopt(shape.Located(origin)));
     return key;
   }
 
@@ -44,7 +45,8 @@ export function createShapeIdentityInspector(
     Forget(partnerKey) {
       const hash = Number.parseInt(partnerKey, 10);
       const solids = solidsByHash.get(hash);
-      solids?.get(partnerKey)?.delete();
+      const solid = solids?.get(partnerKey);
+      if (solid) release(solid);
       solids?.delete(partnerKey);
       if (solids?.size === 0) solidsByHash.delete(hash);
     },
