@@ -15,19 +15,17 @@ import type {
   MeshViewOptions,
   RuntimeContent,
 } from '@zorlen/runtime';
-import { asBuffer, createExportFile } from '@zorlen/runtime/kernel-services';
+import { createExportFile } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { ReplicadBuildError } from './build-error.ts';
 import type { ReplicadContext } from './context.ts';
 import type { ReplicadHandle } from './handle.ts';
-import { drawingFaces } from './interfaces/drawing-faces.ts';
 import { renderSvgDocument } from './render/drawings.ts';
 import { createGeometryScene } from './render/geometry-scene.ts';
 import { renderTessellated } from './render/render-solids.ts';
 import { memoAttributes } from './reuse/mesh-memo.ts';
 import { emptyShapeIssue, partitionRenderConfigs, type SolidConfig } from './shapes.ts';
-import type { StepExportOptions } from './step/step-options.ts';
-import { exportSTEP } from './step/write.ts';
+import { exportStepModel } from './step/export-model.ts';
 
 export { initialize } from './context.ts';
 export { describe, evaluate } from './evaluate.ts';
@@ -77,7 +75,7 @@ function exportModel(
 ): Promise<KernelExportResult> {
   const { exportId, handle, options, content } = request;
   return withNativeIssues(context, async () => {
-    if (exportId === 'step') return exportExactModel(request, runtime, context);
+    if (exportId === 'step') return exportStepModel(request, runtime, context);
     const { meshConfigs } = partitionRenderConfigs(handle.shapes);
     const { scene, issues } = context.meshMemo.duringExport(() =>
       createModelScene(meshConfigs, runtime, context, {
@@ -89,30 +87,6 @@ function exportModel(
     );
     const bytes = exportId === 'gltf' ? writeGltfJson(scene) : writeGlb(scene);
     return { files: [createExportFile(exportId, `model.${exportId}`, bytes)], issues };
-  });
-}
-
-/** Of a model that has only drawings, the faces that they bound. */
-function exportExactModel(
-  { handle, options }: KernelExportRequest<ReplicadHandle>,
-  { tracer }: KernelRuntime,
-  { epochs, openCascade }: ReplicadContext,
-): Promise<KernelExportResult> {
-  return epochs.inModuleEpoch(async () => {
-    const { svgConfigs, meshConfigs } = partitionRenderConfigs(handle.shapes);
-    const solids: readonly SolidConfig[] =
-      meshConfigs.length > 0
-        ? meshConfigs
-        : svgConfigs.map((config) => ({ ...config, shape: drawingFaces(config.shape) }));
-    epochs.adopt(handle);
-    const bytes = exportSTEP(solids, {
-      openCascade,
-      tracer,
-      options: options as StepExportOptions,
-    });
-    return {
-      files: [{ name: 'model.step', bytes: asBuffer(bytes), mimeType: 'application/STEP' }],
-    };
   });
 }
 

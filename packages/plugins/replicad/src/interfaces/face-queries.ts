@@ -4,8 +4,6 @@ import type { TopoDS_Face, TopoDS_Shape } from 'replicad-opencascadejs';
 import type { ReplicadContext } from '../context.ts';
 import type { ReplicadLibrary } from '../library/load-library.ts';
 
-export type Engine = Pick<ReplicadContext, 'openCascade' | 'replicadLibrary'>;
-
 /** What the interfaces of one shape are looked for with. */
 export interface EntryFaceQueries {
   createFinder(): FaceFinder;
@@ -16,7 +14,7 @@ export interface EntryFaceQueries {
 /** Lets many finders look at the faces of one shape. */
 export function createEntryFaceQueries(
   { wrapped }: AnyShape,
-  { openCascade, replicadLibrary }: Engine,
+  { openCascade, replicadLibrary }: Pick<ReplicadContext, 'openCascade' | 'replicadLibrary'>,
 ): EntryFaceQueries {
   const { LazyNormalFaceFinder, MeasuredFace } = classes.getOrInsertComputed(
     replicadLibrary,

@@ -1,9 +1,10 @@
 import { isPlainRecord } from '@zorlen/core';
 import type { Face, FaceFinder } from 'replicad';
+import type { ReplicadContext } from '../context.ts';
 import type { ReplicadShapeConfig, ResolvedInterface } from '../handle.ts';
 import { isDrawing } from '../shapes.ts';
 import type { DatumDeclaration, FaceDeclaration, GroupDeclaration } from './annotations.ts';
-import { createEntryFaceQueries, type Engine, type EntryFaceQueries } from './face-queries.ts';
+import { createEntryFaceQueries, type EntryFaceQueries } from './face-queries.ts';
 
 /** What the declarations of one shape are resolved with. */
 interface Entry {
@@ -14,12 +15,13 @@ interface Entry {
 /** Finds the faces and checks the frames that a model declares of a shape. The first fault is thrown. */
 export function resolveEntryInterfaces(
   config: ReplicadShapeConfig,
-  engine: Engine,
+  context: ReplicadContext,
 ): ReplicadShapeConfig {
   const { interfaces, ...others } = config;
   const { shape, name: entryName } = config;
-  if (!interfaces || isDrawing(shape)) return config;
-  const entry = { entryName, queries: createEntryFaceQueries(shape, engine) };
+  // OpenCascade never ends measuring the faces of a solid without a finite size.
+  if (!interfaces || isDrawing(shape) || !context.meshMemo.boxOf(shape)) return config;
+  const entry = { entryName, queries: createEntryFaceQueries(shape, context) };
   const resolvedInterfaces = Object.entries(interfaces).flatMap(([key, declaration]) => {
     checkAuthoringKey(key, entryName);
     return isPlainRecord(declaration) ? resolveDeclaration(key, declaration, entry) : [];

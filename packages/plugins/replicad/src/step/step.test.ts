@@ -110,6 +110,13 @@ test('mirrored and scaled solids keep their form', async () => {
   expect(readPlaces(file)).toEqual(['0 0 0 to 1 2 3', '-1 0 0 to 0 2 3', '0 0 0 to 2 4 6']);
 });
 
+test('a solid without a size is left out', async () => {
+  const file = await exportModel(
+    "[rod, { shape: drawRectangle(1, 1).sketchOnPlane('XY').extrude(0), interfaces: { end } }]",
+  );
+  expect(readPlaces(file)).toEqual(['0 0 0 to 1 2 3']);
+});
+
 test('the axes are those that the export asks for', async () => {
   const file = await exportModel('rod', { coordinateSystem: 'y-up' });
   expect(readPlaces(file)).toEqual(['0 0 -2 to 1 3 0']);

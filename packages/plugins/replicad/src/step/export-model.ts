@@ -1,0 +1,35 @@
+import type { KernelExportRequest, KernelExportResult, KernelRuntime } from '@zorlen/runtime';
+import { asBuffer } from '@zorlen/runtime/kernel-services';
+import type { ReplicadContext } from '../context.ts';
+import type { ReplicadHandle } from '../handle.ts';
+import { drawingFaces } from '../interfaces/drawing-faces.ts';
+import { emptyShapeIssue, partitionRenderConfigs, type SolidConfig } from '../shapes.ts';
+import type { StepExportOptions } from './step-options.ts';
+import { exportSTEP } from './write.ts';
+
+/** Exports a model's solids or, where it has only drawings, the faces that they bound. */
+export function exportStepModel(
+  { handle, options }: KernelExportRequest<ReplicadHandle>,
+  { tracer }: KernelRuntime,
+  { epochs, meshMemo, openCascade }: ReplicadContext,
+): Promise<KernelExportResult> {
+  return epochs.inModuleEpoch(async () => {
+    const { svgConfigs, meshConfigs } = partitionRenderConfigs(handle.shapes);
+    // OpenCascade breaks down over solids without a finite size.
+    const empty = new Set(meshConfigs.filter(({ shape }) => !meshMemo.boxOf(shape)));
+    const solids: readonly SolidConfig[] =
+      meshConfigs.length > 0
+        ? meshConfigs.filter((config) => !empty.has(config))
+        : svgConfigs.map((config) => ({ ...config, shape: drawingFaces(config.shape) }));
+    epochs.adopt(handle);
+    const bytes = exportSTEP(solids, {
+      openCascade,
+      tracer,
+      options: options as StepExportOptions,
+    });
+    return {
+      files: [{ name: 'model.step', bytes: asBuffer(bytes), mimeType: 'application/STEP' }],
+      issues: Array.from(empty, ({ name }) => emptyShapeIssue(name, 'it has no size')),
+    };
+  });
+}
