@@ -78,6 +78,18 @@ for (const readCacheBytes of [0, 1024]) {
   });
 }
 
+test('a record whose contents the store has given up makes way for the one stored since', async () => {
+  const { adapter, session, publish } = await start({ readCacheBytes: 3 }); // only the record fits
+  const { record } = await publish('root', []);
+  const since = await start();
+  const { record: other } = await since.publish('other', []);
+  session.get = since.session.get;
+  const read = () => adapter.actionStore.read({ digest: actionDigest });
+  expect(await read()).toEqual({ status: 'hit', record });
+  expect(await adapter.contentStore.read(record.output)).toEqual({ status: 'miss' });
+  expect(await read()).toEqual({ status: 'hit', record: other });
+});
+
 test('damaged contents are misses, whether of the root or of a leaf', async () => {
   for (const damaged of ['root', 'lid']) {
     for (const readCacheBytes of [0, 1024]) {

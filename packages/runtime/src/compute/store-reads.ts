@@ -69,7 +69,10 @@ export class StoreReads {
 
     const action = this.#roots.get(digest) ?? leafActionOf(digest);
     const [entry] = await this.#fetch([action], access);
-    if (entry?.contentDigest !== digest) return miss;
+    if (entry?.contentDigest !== digest) {
+      this.#generation = undefined; // a record counted on it, so what is remembered here is out of date
+      return miss;
+    }
     const { bytes } = entry;
     await this.#tier?.contents.write({ digest, bytes });
     if (!this.isCurrent(access)) return miss;
