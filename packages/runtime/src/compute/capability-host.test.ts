@@ -195,6 +195,27 @@ test('a store that cannot be opened costs no result, and is tried again', async 
   expect(await evaluate('lid')).toMatchObject({ publication: { status: 'deferred' } });
 });
 
+test('a host goes on storing after it was drained in vain', async () => {
+  const { resident } = residentStore();
+  const exporting = Promise.withResolvers<Awaited<ReturnType<typeof resident.exportEntries>>>();
+  const { host, scopes, settledAs, evaluate } = start();
+  const capability = host.capability(signal);
+  if (capability.status === 'off') throw new Error('Nothing is reused.');
+  const scope = capability.openScope({
+    resident: { ...resident, exportEntries: () => exporting.promise },
+  });
+  scope.add(digestAction({ action: actionOf('lid') }));
+  scope.end('delivered');
+  await host.drain({ deadline: 5 });
+  expect(scopes).toMatchObject([{ settlement: { reason: 'drain-deadline' } }]);
+  exporting.resolve({ entries: [], omitted: [] });
+  await new Promise((resolve) => setTimeout(resolve, 5));
+
+  await evaluate('nut');
+  host.permitPublication();
+  await vi.waitFor(() => expect(settledAs()).toEqual([['operation 1', 'stored', '']]));
+});
+
 /** A kernel's own store of entries. */
 function residentStore() {
   const entries = new Map<ActionDigest, ResidentComputeEntry>();

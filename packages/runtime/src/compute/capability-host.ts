@@ -1,4 +1,4 @@
-import { messageOf, untilAborted } from '@zorlen/core';
+import { messageOf, untilAborted, waitAtMost } from '@zorlen/core';
 import { digestAction } from './canonical-action.ts';
 import type {
   ActionDigest,
@@ -120,15 +120,12 @@ class StoringHost implements ComputeCapabilityHost {
   notifyIdle = (): void => this.#publications.pump();
 
   async drain({ deadline = defaultDrainBudget } = {}): Promise<void> {
-    const late = Promise.withResolvers<true>();
-    const timer = setTimeout(() => late.resolve(true), deadline);
+    let isLate = true;
     const finish = async () => {
-      await this.#scopes.finish();
-      await this.#publications.finish();
-      return false;
+      await Promise.all([this.#scopes.finish(), this.#publications.finish()]);
+      isLate = false;
     };
-    const isLate = await Promise.race([late.promise, finish()]);
-    clearTimeout(timer);
+    await waitAtMost(deadline, finish());
     if (isLate) this.#scopes.abandonAll('drain-deadline');
     this.#publications.giveUp(isLate ? 'drain-deadline' : 'undelivered');
   }
