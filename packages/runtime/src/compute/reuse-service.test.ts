@@ -84,6 +84,14 @@ test('a computation ends when the last one who wants it leaves', async () => {
   expect(await evaluate()).toMatchObject({ source: 'cache', value: ['lid', 'nut'] });
 });
 
+test('whatever a computation throws reaches the caller as an error', async () => {
+  const { compute, evaluate } = start();
+  const failure = new RangeError('too thin');
+  compute.mockRejectedValueOnce(failure).mockRejectedValueOnce('too thin');
+  await expect(evaluate()).rejects.toBe(failure);
+  await expect(evaluate()).rejects.toThrow(new Error('too thin'));
+});
+
 test('a store that fails costs a best effort nothing, and a required result everything', async () => {
   const broken = start({
     actionStore: {

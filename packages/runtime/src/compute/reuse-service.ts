@@ -65,6 +65,8 @@ export function createComputeReuseService(options: ComputeReuseOptions): Compute
     const run = async () => {
       try {
         return await runEvaluation(options, evaluation, controller.signal);
+      } catch (error) {
+        throw Error.isError(error) ? error : new Error(messageOf(error), { cause: error });
       } finally {
         if (flights.get(key) === flight) flights.delete(key);
       }
