@@ -78,11 +78,11 @@ export class WorkspaceStore implements ComputeStoreControl {
   async put(request: ComputePutRequest): Promise<ComputePutAnswer> {
     const { entries, diverging } = admitComputePut(request);
     const sizes = entries.map(({ bytes }) => bytes.length);
-    if (sizes.some((size) => size > this.#limits.maxEntryBytes)) {
-      return { status: 'entry-too-large' };
-    }
     const total = sizes.reduce((sum, size) => sum + size, 0);
-    if (total > this.#limits.logicalQuota) return { status: 'quota' };
+    const { logicalQuota, maxEntryBytes } = this.#limits;
+    if (total > logicalQuota || sizes.some((size) => size > maxEntryBytes)) {
+      return { status: 'quota' };
+    }
     try {
       return await this.#changes.change(async (change): Promise<ComputePutAnswer> => {
         const { generation } = change.counters;

@@ -319,8 +319,7 @@ export type ComputePutAnswer =
       readonly conflicts: readonly ActionDigest[];
     }
   | StaleGeneration
-  | { readonly status: 'quota' }
-  | { readonly status: 'entry-too-large' };
+  | { readonly status: 'quota' };
 
 export interface ComputePinRequest extends Abortable {
   readonly digests: readonly ActionDigest[];

@@ -104,9 +104,6 @@ test('what was used longest ago goes first, but nothing that others need', async
   await put([await entryOf('newer', '123456')]); // the leaf goes with the last root that needs it
   expect(await summary(get([recent, shared]))).toEqual(['missing', 'missing']);
   expect(await control.inspect()).toMatchObject({ entries: 1, logicalBytes: 6 });
-  expect(await put([await entryOf('newest', '12345678901')])).toEqual({
-    status: 'entry-too-large',
-  });
   const halves = [await entryOf('a', '123456'), await entryOf('b', '654321')];
   expect(await put(halves)).toEqual({ status: 'quota' });
 });

@@ -118,8 +118,7 @@ function publish(
   maxBytes: number,
 ): ComputePutAnswer {
   const admitted = admitComputePut(request);
-  const sizes = admitted.entries.map(({ bytes }) => bytes.length);
-  if (sizes.some((size) => size > maxBytes)) return { status: 'entry-too-large' };
-  if (sizes.reduce((sum, size) => sum + size, 0) > maxBytes) return { status: 'quota' };
+  const total = admitted.entries.reduce((sum, { bytes }) => sum + bytes.length, 0);
+  if (total > maxBytes) return { status: 'quota' };
   return workspace.publish(admitted, request.discovery, maxBytes);
 }

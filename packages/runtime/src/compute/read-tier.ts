@@ -1,4 +1,3 @@
-import type { ContentDigest } from '@zorlen/core';
 import type { ActionDigest, ActionStore, CachedActionRecord, ContentStore } from './contract.ts';
 import { createMemoryContentStore } from './memory-content-store.ts';
 import { RecentlyUsed } from './recently-used.ts';
@@ -9,7 +8,8 @@ export interface ReadTier {
   readonly records: ActionStore;
 }
 
-const MAX_RECORDS = 4096; // a few megabytes, however many leaves they name
+/** A record that names thousands of leaves has some hundred kilobytes, others have less than one. */
+const MAX_RECORD_BYTES = 16 * 1024 * 1024;
 
 export function createReadTier(maxBytes: number): ReadTier {
   return {
@@ -18,18 +18,8 @@ export function createReadTier(maxBytes: number): ReadTier {
   };
 }
 
-/** The contents go in first: a record that is found counts on them. */
-export async function keepInTier(
-  { contents, records }: ReadTier,
-  record: CachedActionRecord,
-  held: Iterable<readonly [ContentDigest, Uint8Array]>,
-): Promise<void> {
-  for (const [digest, bytes] of held) await contents.write({ digest, bytes });
-  await records.publish({ record });
-}
-
 function createMemoryActionStore(): ActionStore {
-  const limits = { maxBytes: Number.MAX_SAFE_INTEGER, maxEntries: MAX_RECORDS };
+  const limits = { maxBytes: MAX_RECORD_BYTES, maxEntries: Number.MAX_SAFE_INTEGER };
   const records = new RecentlyUsed<ActionDigest, CachedActionRecord>(
     limits,
     (record) => JSON.stringify(record).length,
