@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CapabilityRoute } from '../contracts/capabilities.ts';
-import { bestRouteFor, entryFormatOf } from './capability-routes.ts';
+import { bestRouteFor } from './capability-routes.ts';
 
 const edges = { schema: { properties: { includeEdges: {} } }, defaults: {} };
 const route = (kernelId: string, more: Partial<CapabilityRoute> = {}): CapabilityRoute => ({
@@ -23,12 +23,4 @@ test.each([
   ['nothing when no route fits', { content: { includeTopology: true } }, undefined],
 ])('the best route is %s', (_, request, kernelId) => {
   expect(bestRouteFor({ routes, registrations: [] }, 'step', request)?.kernelId).toBe(kernelId);
-});
-
-test.each([
-  ['Part.STEP.kcl', 'step.kcl'],
-  ['part.kcl', 'kcl'],
-  ['kcl', undefined],
-])('the format of %s is %s', (filename, format) => {
-  expect(entryFormatOf(filename, ['*', 'kcl', '', 'step.kcl'])).toBe(format);
 });

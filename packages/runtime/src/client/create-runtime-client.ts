@@ -9,10 +9,11 @@ import type {
   ObservationMode,
   SourceSnapshot,
 } from '../contracts/document-protocol/calls.ts';
+import { entryFormatOf } from '../contracts/entry-format.ts';
 import type { RuntimeMemoryHandle } from '../contracts/memory-handle.ts';
 import { OperationAbortedError } from '../contracts/operation-errors.ts';
 import type { TranscodeResult } from '../contracts/results.ts';
-import { bestRouteFor, entryFormatOf, type RouteRequest } from './capability-routes.ts';
+import { bestRouteFor, type RouteRequest } from './capability-routes.ts';
 import { ClientEvents } from './client-events.ts';
 import { DocumentSession } from './documents/document-session.ts';
 import type { RuntimeDocument } from './documents/runtime-document.ts';

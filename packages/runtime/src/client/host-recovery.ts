@@ -1,6 +1,6 @@
 import { after } from '@zorlen/core';
 import { operationTimeoutRecoveryGrace } from '../contracts/operation-errors.ts';
-import { isPendingOperationId } from './operations/operation-ids.ts';
+import { isPendingOperationId } from './operations/pending-operation-ids.ts';
 
 /** Ends a host that stays silent about an operation whose deadline has passed. */
 export class HostRecovery {

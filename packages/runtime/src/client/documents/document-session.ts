@@ -8,13 +8,10 @@ import {
 import type { DescribeResult } from '../../contracts/document-protocol/calls.ts';
 import type { DeliveredRendering } from '../../contracts/document-protocol/notifications.ts';
 import type { GeometryFile } from '../../contracts/document-protocol/values.ts';
+import { evaluateOperationId, renderOperationId } from '../../contracts/operation-ids.ts';
 import type { OperationWatch } from '../observed-call.ts';
-import {
-  evaluateOperationId,
-  isPendingOperationId,
-  renderOperationId,
-} from '../operations/operation-ids.ts';
 import type { SettleReason } from '../operations/operation-outcome.ts';
+import { isPendingOperationId } from '../operations/pending-operation-ids.ts';
 import type { RuntimeChannel, TakeBytes } from '../transports/runtime-transport.ts';
 import { HostLink } from './host-link.ts';
 import { OpenDocument, type DocumentInput } from './open-document.ts';

@@ -8,9 +8,10 @@ import type {
   OperationErrorEvent,
   ProgressEvent,
 } from '../../contracts/document-protocol/notifications.ts';
-import { evaluateOperationId, pendingOperationId } from '../operations/operation-ids.ts';
+import { evaluateOperationId } from '../../contracts/operation-ids.ts';
 import type { SettleReason } from '../operations/operation-outcome.ts';
 import type { AttemptFacts } from '../operations/operation-record.ts';
+import { pendingOperationId } from '../operations/pending-operation-ids.ts';
 import { withStagedFiles } from '../runtime-source.ts';
 import type { WaitOptions } from '../waiting.ts';
 import type { CurrentValue } from './current-value.ts';

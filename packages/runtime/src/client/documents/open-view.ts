@@ -8,8 +8,9 @@ import type {
   RenderedEvent,
   RenderingEvent,
 } from '../../contracts/document-protocol/notifications.ts';
-import { pendingOperationId, renderOperationId } from '../operations/operation-ids.ts';
+import { renderOperationId } from '../../contracts/operation-ids.ts';
 import type { SettleReason } from '../operations/operation-outcome.ts';
+import { pendingOperationId } from '../operations/pending-operation-ids.ts';
 import type { WaitOptions } from '../waiting.ts';
 import type { CurrentValue } from './current-value.ts';
 import type { DocumentSession, HostOperation } from './document-session.ts';

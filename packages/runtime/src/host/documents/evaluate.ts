@@ -1,5 +1,5 @@
 import type { KernelIssue } from '@zorlen/types';
-import { evaluateOperationId } from '../../client/operations/operation-ids.ts';
+import { evaluateOperationId } from '../../contracts/operation-ids.ts';
 import { OperationAbortedError } from '../../contracts/operation-errors.ts';
 import type { KernelResult } from '../../contracts/results.ts';
 import { sourceRevisionOf } from '../builds/build-identity.ts';

@@ -1,4 +1,4 @@
-import { renderOperationId } from '../../client/operations/operation-ids.ts';
+import { renderOperationId } from '../../contracts/operation-ids.ts';
 import type {
   RenderedEvent,
   RenderingEvent,

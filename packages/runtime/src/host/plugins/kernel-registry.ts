@@ -1,6 +1,6 @@
 import { fileNameOf, messageOf } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
-import { entryFormatOf } from '../../client/capability-routes.ts';
+import { entryFormatOf } from '../../contracts/entry-format.ts';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { KernelOperations } from '../../contracts/kernel.ts';
 import type { KernelRegistration } from '../../contracts/registrations.ts';
