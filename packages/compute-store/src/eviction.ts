@@ -8,6 +8,8 @@ import { removeMemberships } from './retentions.ts';
 /** How many records are looked up at once, before other work has its turn. */
 const collectChunk = 256;
 
+const COLLECTED_AT_ONCE = 64 * 1024 * 1024;
+
 /**
  * Deletes records until their bytes reach the target, first those from before the store was cleared, then those that
  * were used longest ago. What a retention holds stays. Answers the bytes deleted, which may be fewer.
@@ -44,6 +46,25 @@ function deleteWithLeaves(change: Change, digest: ActionDigest): number {
     for (const leaf of leaves) {
       reclaimed += deleteRecord(change, leaf['action_digest'] as ActionDigest);
     }
+  }
+  return reclaimed;
+}
+
+/**
+ * Deletes some of the records from before the store was last cleared, whether or not others need their contents, which
+ * then stay. Answers the bytes deleted, or nothing when no such record is left.
+ */
+export function collectCleared(change: Change): number | undefined {
+  const cleared = change.sql.all`
+    SELECT action_digest FROM record
+    WHERE generation < ${change.counters.generation}
+      AND NOT EXISTS (SELECT 1 FROM retained_content WHERE content_digest = record.content_digest)
+    LIMIT ${collectChunk}`;
+  if (cleared.length === 0) return undefined;
+  let reclaimed = 0;
+  for (const { action_digest: digest } of cleared) {
+    reclaimed += deleteRecord(change, digest as ActionDigest);
+    if (reclaimed >= COLLECTED_AT_ONCE) break;
   }
   return reclaimed;
 }

@@ -112,6 +112,21 @@ test('a full store gives up what was used longest ago, but no part that others n
   expectConsistency(directory);
 });
 
+test('collecting leaves what was stored since the store was cleared', async () => {
+  const { directory, session, control, put, pin } = await startStore();
+  const old = await resultOf('shape', 'shape');
+  await put(old);
+  await pin('release', old.actionDigest);
+  await control.clear();
+  const leaf = await leafOf('shape'); // the same bytes as a part of a new result
+  const entries = [leaf, await resultOf('lid', 'lid', [leaf]), await resultOf('nut', 'nut')];
+  await session.put({ entries, generation: 2, durability: 'disposable' });
+  await session.release({ retention: { name: 'release' } });
+  expect(await control.collect()).toEqual({ status: 'complete', reclaimed: 5 });
+  expect(await control.inspect()).toMatchObject({ entries: 3, pendingBytes: 0 });
+  expectConsistency(directory);
+});
+
 test('retentions hold results with their parts, and count each of them once', async () => {
   const { directory, session, control, put, get, pin } = await startStore();
   const leaf = await leafOf('leaf');

@@ -23,7 +23,7 @@ import {
 import type { VolumeAdmission } from './admission.ts';
 import { readContent } from './contents.ts';
 import { readCounters, readGeneration, type Change } from './counters.ts';
-import { discardContent, evictUnleased, pendingBytes } from './eviction.ts';
+import { collectCleared, discardContent, evictUnleased, pendingBytes } from './eviction.ts';
 import { publishEntries } from './publish-entries.ts';
 import { addRoot, removeMemberships } from './retentions.ts';
 import { StoreChanges, type InTurn } from './store-changes.ts';
@@ -34,8 +34,6 @@ export interface StoreLimits {
   readonly logicalQuota: number;
   readonly maxEntryBytes: number;
 }
-
-const COLLECTED_AT_ONCE = 64 * 1024 * 1024;
 
 /** The results of one workspace. A read sees what was there before a change that is under way, and doesn't wait for it. */
 export class WorkspaceStore implements ComputeStoreControl {
@@ -155,9 +153,8 @@ export class WorkspaceStore implements ComputeStoreControl {
 
   async collect(): ReturnType<ComputeStoreControl['collect']> {
     let reclaimed = 0;
-    for (;;) {
-      const freed = await this.#changes.change(collectGarbage);
-      if (freed === 0) break;
+    const collectSome = () => this.#changes.change(collectCleared);
+    for (let freed = await collectSome(); freed !== undefined; freed = await collectSome()) {
       reclaimed += freed;
     }
     await this.#changes.shrink();
@@ -215,8 +212,4 @@ export class WorkspaceStore implements ComputeStoreControl {
       }),
     };
   }
-}
-
-function collectGarbage(change: Change): Promise<number> {
-  return evictUnleased(change, Math.min(pendingBytes(change), COLLECTED_AT_ONCE));
 }
