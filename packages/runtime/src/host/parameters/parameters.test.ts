@@ -3,6 +3,7 @@ import type { ParameterDeclaration, ParameterManifest } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import type { MiddlewareDefinition } from '../../contracts/middleware.ts';
 import { createKernelSuccess } from '../../contracts/results.ts';
+import { createKernelParameterDeclaration } from '../../kernel-services/model-parameters.ts';
 import { defineKernel, defineMiddlewareV2 } from '../../plugins/capability-factories.ts';
 import { startHost } from '../fixtures/start-host.ts';
 
@@ -37,7 +38,7 @@ function redeclaring(
 }
 
 test("a model's parameters are told with the sources that they were read from", async () => {
-  const { client, files: project } = await startHost({ files });
+  const { client, kernel, files: project } = await startHost({ files });
   const described = await client.describe({ source });
   expect(described).toMatchObject({
     success: true,
@@ -55,9 +56,43 @@ test("a model's parameters are told with the sources that they were read from", 
   };
   const revision = await revisionOf();
   expect(await revisionOf()).toBe(revision);
+  expect(kernel.calls.filter((call) => call === 'describe')).toHaveLength(1);
   expect(await revisionOf({ mode: 'declared-only' })).not.toBe(revision);
   await project.writeFile('side.txt', '2');
   expect(await revisionOf()).not.toBe(revision);
+});
+
+test('what was read of files that changed meanwhile is not told of the earlier ones', async () => {
+  const changes = [() => project.writeFile('a.width', '2')];
+  const reading = defineKernel({
+    id: 'reading',
+    extensions: ['width'],
+    version: '1',
+    views: {},
+    exports: {},
+    operations: async () => ({
+      initialize: () => null,
+      async describe({ entryPath }, { filesystem }) {
+        await changes.pop()?.();
+        const width = Number(await filesystem.readFile(entryPath, 'utf8'));
+        const schema = { type: 'object', properties: { width: { type: 'number' } } };
+        const identity = { id: 'urn:width', name: 'Width' };
+        const parameters = createKernelParameterDeclaration({ width }, schema, identity);
+        return createKernelSuccess({ parameters });
+      },
+      evaluate: () => Promise.reject(new Error('not needed')),
+      render: () => Promise.reject(new Error('not needed')),
+      export: () => Promise.reject(new Error('not needed')),
+    }),
+  });
+  const { client, files: project } = await startHost({
+    files: { 'a.width': '1' },
+    runtime: { kernels: [reading()] },
+  });
+  const describe = () => client.describe({ source: { path: 'a.width' } });
+  await describe();
+  await project.writeFile('a.width', '1');
+  expect(await describe()).toMatchObject({ parameters: { defaults: { width: 1 } } });
 });
 
 test('middleware adds to what the kernel declared', async () => {

@@ -4,7 +4,11 @@ import type { ParameterDeclaration, ParameterManifest, ParameterResolution } fro
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { KernelSourceRequest } from '../../contracts/kernel.ts';
 import type { DescribeLayerResult } from '../../contracts/middleware.ts';
-import { createKernelSuccess, type KernelResult } from '../../contracts/results.ts';
+import {
+  createKernelSuccess,
+  type KernelResult,
+  type KernelSuccess,
+} from '../../contracts/results.ts';
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { wrapWithMiddleware, type MiddlewareChain } from '../../middleware/chain.ts';
 import { discoverMiddlewarePaths } from '../../middleware/middleware-paths.ts';
@@ -36,8 +40,10 @@ export interface ParameterParts {
  */
 export function createParameterExtraction(parts: ParameterParts): ParameterExtraction {
   const { services, registry, plugins } = parts;
-  const admitEffectiveManifest = createManifestAdmission();
-  let latestManifest: ParameterManifest | undefined;
+  /** Each evaluation may ask for it, and mostly the model is the one from before. */
+  let latest:
+    | { readonly key: string; readonly result: KernelSuccess<ParameterManifest> }
+    | undefined;
 
   const extract = async (
     owner: OperationOwner,
@@ -51,6 +57,8 @@ export function createParameterExtraction(parts: ParameterParts): ParameterExtra
     const chain = createChain(parts, middleware, runtime, sources);
     const binding = owner.binding!; // without one there were no sources
     const context = trustedContext(binding, chain, resolution);
+    const key = canonicalJson(context);
+    if (latest?.key === key) return latest.result;
 
     let declared: ParameterManifest | undefined;
     const describeByKernel = (input: KernelSourceRequest): Promise<DescribeLayerResult> =>
@@ -65,12 +73,15 @@ export function createParameterExtraction(parts: ParameterParts): ParameterExtra
     if (!result.success) return result;
     if (!declared) throw new Error('Middleware described a model without asking its kernel.');
     const { schema, resources, defaults, bindingDeclarations: bindings } = declared;
-    const manifest = await admitEffectiveManifest(result.data.parameters, {
+    const { admitParameterManifest } = await loadParameterContracts();
+    const manifest = await admitParameterManifest(result.data.parameters, {
       ...context,
       producerDeclaration: { schema, resources, defaults, bindings },
     });
-    latestManifest = manifest;
-    return createKernelSuccess(manifest, result.issues);
+    const admitted = createKernelSuccess(manifest, result.issues);
+    // Otherwise the kernel may have read other files than those that the key names.
+    if (parts.lane.running?.changedPaths.size === 0) latest = { key, result: admitted };
+    return admitted;
   };
 
   return {
@@ -86,7 +97,7 @@ export function createParameterExtraction(parts: ParameterParts): ParameterExtra
     },
 
     get latestManifest() {
-      return latestManifest;
+      return latest?.result.data;
     },
 
     discoverSnapshotMiddlewarePaths: ({ file }) =>
@@ -155,20 +166,4 @@ async function compileDeclaration(
       { cause: error },
     );
   }
-}
-
-/** Admitting compiles a manifest anew. Mostly it is the one from before, whose revision tells. */
-function createManifestAdmission() {
-  let latest: { readonly key: string; readonly manifest: ParameterManifest } | undefined;
-  return async (
-    candidate: ParameterManifest,
-    expectation: ManifestExpectation,
-  ): Promise<ParameterManifest> => {
-    const key = canonicalJson({ revision: candidate.revision, expectation });
-    if (latest?.key === key) return latest.manifest;
-    const { admitParameterManifest } = await loadParameterContracts();
-    const manifest = await admitParameterManifest(candidate, expectation);
-    latest = { key, manifest };
-    return manifest;
-  };
 }
