@@ -18,12 +18,8 @@ export async function evictUnleased(change: Change, target: number): Promise<num
   const { sql } = change;
   let reclaimed = 0;
   while (reclaimed < target) {
-    // Leaves go with the last root that needs them.
     const candidates = sql.all`
-      SELECT action_digest FROM record
-      WHERE NOT EXISTS (SELECT 1 FROM dependency WHERE content_digest = record.content_digest)
-        AND NOT EXISTS (SELECT 1 FROM retained_content WHERE content_digest = record.content_digest)
-      ORDER BY generation, used_at LIMIT ${collectChunk}`;
+      SELECT action_digest FROM evictable ORDER BY generation, used_at LIMIT ${collectChunk}`;
     if (candidates.length === 0) break;
     for (const { action_digest: digest } of candidates) {
       if (reclaimed >= target) break;
@@ -39,10 +35,7 @@ function deleteWithLeaves(change: Change, digest: ActionDigest): number {
   const required = sql.all`SELECT content_digest FROM dependency WHERE action_digest = ${digest}`;
   let reclaimed = deleteRecord(change, digest);
   for (const { content_digest: content } of required) {
-    const leaves = sql.all`
-      SELECT action_digest FROM record WHERE content_digest = ${content!}
-        AND NOT EXISTS (SELECT 1 FROM dependency WHERE content_digest = ${content!})
-        AND NOT EXISTS (SELECT 1 FROM retained_content WHERE content_digest = ${content!})`;
+    const leaves = sql.all`SELECT action_digest FROM evictable WHERE content_digest = ${content!}`;
     for (const leaf of leaves) {
       reclaimed += deleteRecord(change, leaf['action_digest'] as ActionDigest);
     }
@@ -56,10 +49,8 @@ function deleteWithLeaves(change: Change, digest: ActionDigest): number {
  */
 export function collectCleared(change: Change): number | undefined {
   const cleared = change.sql.all`
-    SELECT action_digest FROM record
-    WHERE generation < ${change.counters.generation}
-      AND NOT EXISTS (SELECT 1 FROM retained_content WHERE content_digest = record.content_digest)
-    LIMIT ${collectChunk}`;
+    SELECT action_digest FROM unleased
+    WHERE generation < ${change.counters.generation} LIMIT ${collectChunk}`;
   if (cleared.length === 0) return undefined;
   let reclaimed = 0;
   for (const { action_digest: digest } of cleared) {
@@ -72,9 +63,7 @@ export function collectCleared(change: Change): number | undefined {
 /** The bytes of records from before the store was last cleared, as far as no retention holds them. */
 export function pendingBytes({ sql, counters }: Change): number {
   const pending = sql.get`
-    SELECT total(byte_length) AS bytes FROM record
-    WHERE generation < ${counters.generation}
-      AND NOT EXISTS (SELECT 1 FROM retained_content WHERE content_digest = record.content_digest)`;
+    SELECT total(byte_length) AS bytes FROM unleased WHERE generation < ${counters.generation}`;
   return Number(pending!['bytes']);
 }
 

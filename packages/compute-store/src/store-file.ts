@@ -82,6 +82,14 @@ const schema = `
   ) WITHOUT ROWID;
   CREATE INDEX IF NOT EXISTS retained_by_content ON retained_content (content_digest);
 
+  CREATE VIEW IF NOT EXISTS unleased AS
+    SELECT * FROM record
+    WHERE NOT EXISTS (SELECT 1 FROM retained_content WHERE content_digest = record.content_digest);
+  -- Leaves go with the last root that needs them.
+  CREATE VIEW IF NOT EXISTS evictable AS
+    SELECT * FROM unleased
+    WHERE NOT EXISTS (SELECT 1 FROM dependency WHERE content_digest = unleased.content_digest);
+
   PRAGMA user_version = ${SCHEMA_VERSION};`;
 
 /** Opens the database or makes it. One that is damaged gives way to a new one: its results can be computed again. */
