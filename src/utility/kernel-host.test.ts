@@ -39,24 +39,27 @@ function startHosts({ connection }: ComputeStore) {
   broker.post({ type: 'native-kernels', store: '', kernels: [] });
 
   return function openPage() {
-    const { port, closed } = broker.connect({ purpose: 'main-process-client', context: {} });
+    const { port, closed, dispose } = broker.connect({
+      purpose: 'main-process-client',
+      context: {},
+    });
     const client = createUtilityRuntimeClient({
       origin: 'test',
       wrappedPort: wrapMessagePortMain(port),
+      release: dispose,
     });
+    const open = () => client.open({ source: { path: 'box.js' }, stage });
     return {
-      /** The widths of the box in a view and in an export, in metres. */
-      async showBox(): Promise<number[]> {
-        const document = client.open({ source: { path: 'box.js' }, stage });
-        const shown = await document.view().read();
-        const exported = await document.export('glb', { options: { tessellation: 'medium' } });
-        document.close();
-        const rendering = !shown.superseded && shown.rendering;
-        if (!rendering || !rendering.success || !exported.success) throw new Error('No box.');
-        const glbs = [rendering.artifact.content as Uint8Array, exported.files[0]!.bytes];
-        return glbs.map((glb) => readGlbJson(glb).accessors![0]!.max![0]!);
+      async showBox(): Promise<number> {
+        const shown = await open().view().read();
+        if (shown.superseded || !shown.rendering.success) throw new Error('No box.');
+        return widthOf(shown.rendering.artifact.content as Uint8Array);
       },
-      /** Lets go of the host, as a page does that reloads. */
+      async exportBox(): Promise<number> {
+        const exported = await open().export('glb', { options: { tessellation: 'medium' } });
+        if (!exported.success) throw new Error('No box.');
+        return widthOf(exported.files[0]!.bytes);
+      },
       async leave() {
         await client.terminate();
         await closed;
@@ -65,10 +68,15 @@ function startHosts({ connection }: ComputeStore) {
   };
 }
 
+/** In metres. */
+function widthOf(glb: Uint8Array): number {
+  return readGlbJson(glb).accessors![0]!.max![0]!;
+}
+
 test('a model that was built yesterday is there without running it, until the store is cleared', async () => {
   const yesterday = startComputeStore(shell, folder);
   const page = startHosts(yesterday)();
-  const built = (await page.showBox()).map((width) => expect.closeTo(width, 6));
+  const built = expect.closeTo(await page.showBox(), 6);
   await page.leave(); // before there was time to store anything
   await yesterday.end();
 
@@ -76,7 +84,7 @@ test('a model that was built yesterday is there without running it, until the st
   const openPage = startHosts(today);
   const [one, other] = [openPage(), openPage()];
   expect(await one.showBox()).toEqual(built);
-  expect(await other.showBox()).toEqual(built);
+  expect(await other.exportBox()).toEqual(built);
 
   await today.connection.control.clear();
   expect(await one.showBox()).not.toEqual(built);

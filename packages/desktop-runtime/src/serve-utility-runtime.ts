@@ -1,5 +1,5 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import { createComputeStoreChannelClient } from '@zorlen/compute-store';
+import { waitAtMost } from '@zorlen/core';
 import { createComputeCapabilityHost, type ComputeBinding } from '@zorlen/runtime/compute';
 import {
   createDocumentWorkerDispatcher,
@@ -26,16 +26,22 @@ export interface UtilityParentPort {
       readonly ports: readonly MainMessagePort[];
     }) => void,
   ): unknown;
+  on(event: 'close', handler: () => void): unknown;
   start(): void;
 }
 
 /** Makes this process the kernel host of the client that the main process connects to it. */
 export function serveUtilityRuntime(parentPort: UtilityParentPort): void {
   const nativeKernels = Promise.withResolvers<NativeKernelsFrame>();
+  let end: (() => void) | undefined;
   parentPort.on('message', ({ data, ports }) => {
     const frame = data as KernelHostBootFrame | KernelHostControlFrame;
-    if (frame.type === 'boot') serveClient(frame, ports, nativeKernels.promise);
+    if (frame.type === 'boot') end = serveClient(frame, ports, nativeKernels.promise);
     if (frame.type === nativeKernelsFrameType) nativeKernels.resolve(frame);
+  });
+  parentPort.on('close', () => {
+    if (end) end();
+    else process.exit(); // no client ever came
   });
   parentPort.start();
 }
@@ -43,11 +49,12 @@ export function serveUtilityRuntime(parentPort: UtilityParentPort): void {
 /** Results are stored after their answers, so that the last ones are still on their way when a client goes. */
 const MAX_CLEANUP_MILLISECONDS = 1500;
 
+/** Gives the way to end the process in order. */
 function serveClient(
   frame: KernelHostBootFrame,
   ports: readonly MainMessagePort[],
   nativeKernels: Promise<NativeKernelsFrame>,
-): void {
+): () => void {
   const { runtime, fileSystem, computeStore } = portsOf(frame, ports);
   const projectFiles = fileSystem && wrapMessagePortMain(fileSystem);
   const binding = bindingOf(frame.computeMode, computeStore);
@@ -65,17 +72,16 @@ function serveClient(
       createComputeCapabilityHost({ binding, workspace: 'worker', ...worker }),
   });
   installWorkerCrashTrap(host);
-  const exit = () =>
-    void Promise.race([host.cleanup(), wait(MAX_CLEANUP_MILLISECONDS)]).finally(() =>
-      process.exit(),
-    );
+  const end = () =>
+    void waitAtMost(MAX_CLEANUP_MILLISECONDS, host.cleanup()).finally(() => process.exit());
   host.onClose(({ code }) => {
-    if (code === 'PORT_CLOSED') exit(); // a page that reloads lets go of its port, but releases no host
+    if (code === 'PORT_CLOSED') end(); // a page that reloads lets go of its port, but releases no host
   });
   projectFiles?.onClose(() => {
     host.dispose("The way to the project's files is lost."); // the client's next host has another one
-    exit();
+    end();
   });
+  return end;
 }
 
 type BootPorts = Partial<Record<KernelHostBootFrame['ports'][number], MainMessagePort>>;

@@ -1,4 +1,5 @@
 import { finished } from 'node:stream/promises';
+import { after } from '@zorlen/core';
 import type { Shell, Utility } from '@zorlen/desktop-shell';
 
 const STDERR_TAIL_CHARACTERS = 4096;
@@ -47,8 +48,17 @@ export class HostProcess {
     return this.#released;
   }
 
-  release(): void {
+  /**
+   * Ends it because nobody wants it any more. With a grace it learns that by the end of its parent port,
+   * and can finish what it does.
+   */
+  release(graceMilliseconds = 0): void {
     this.#released = true;
-    this.utility.kill();
+    if (graceMilliseconds === 0) {
+      this.utility.kill();
+    } else {
+      this.utility.port.close();
+      after(graceMilliseconds, () => this.utility.kill());
+    }
   }
 }

@@ -54,6 +54,9 @@ export interface LiveHost {
 /** More would take the memory that their models need. */
 const MAX_LIVE_HOSTS = 16;
 
+/** For storing the last results, which it does after its answers. A host that is stuck takes all of it. */
+const RELEASE_MILLISECONDS = 2000;
+
 /** What a resolution may tell a host through its environment; everything else goes over ports. */
 const resolvedVariables: ReadonlySet<string> = new Set([
   'QIV_RUNTIME_DEBUG',
@@ -115,7 +118,7 @@ export class KernelHosts {
 
   /** Ends a host because its user doesn't need it any more. */
   release(hostId: string): void {
-    this.#live.get(hostId)?.process.release();
+    this.#live.get(hostId)?.process.release(RELEASE_MILLISECONDS);
   }
 
   /** Tells all hosts, also those that start later; a newer frame of the same type takes its place. */
@@ -133,9 +136,12 @@ export class KernelHosts {
     }
   }
 
-  releaseAll(): void {
+  /** Settles when all of them have ended. */
+  async releaseAll(): Promise<void> {
     this.#spares.release();
-    for (const { process } of this.#live.values()) process.release();
+    const processes = Array.from(this.#live.values(), ({ process }) => process);
+    for (const process of processes) process.release(RELEASE_MILLISECONDS);
+    await Promise.all(processes.map(({ stderrEnded }) => stderrEnded));
   }
 
   #startWith(resolved: Readonly<Record<string, string>>): HostStart {

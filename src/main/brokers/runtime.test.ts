@@ -20,6 +20,8 @@ const ephemeral: ForkResolution = {
 
 interface PlayedHost extends UtilityStage {
   readonly frames: unknown[];
+  /** It computes, and hears nothing. */
+  isStuck: boolean;
 }
 
 interface Stage {
@@ -76,13 +78,13 @@ function openStage(options: Partial<RuntimeMainOptions> = {}): Stage {
 
 /** A kernel host that sends back what comes on its runtime connection. */
 function playHost(stage: UtilityStage): PlayedHost {
-  const frames: unknown[] = [];
+  const host: PlayedHost = { ...stage, frames: [], isStuck: false };
   stage.parentPort.on('message', ({ data, ports: [runtime] }) => {
-    frames.push(data);
+    host.frames.push(data);
     runtime?.on('message', (message) => runtime.postMessage(message.data, [])).start();
   });
-  stage.parentPort.start();
-  return { ...stage, frames };
+  stage.parentPort.on('close', () => host.isStuck || stage.exit(0)).start();
+  return host;
 }
 
 function playPage(window: MemoryWindow, bridge: PageBridge): PlayedPage {
@@ -157,7 +159,7 @@ describe('a page', () => {
     assert.deepEqual(page.exits, []);
     page.send(runtimeReleaseChannel, { hostId, reason: 'done' });
     await until(() => {
-      assert.deepEqual(page.exits, [{ hostId, exitCode: null, released: true }]);
+      assert.deepEqual(page.exits, [{ hostId, exitCode: 0, released: true }]);
     });
   });
 
@@ -267,7 +269,7 @@ describe('the main process', () => {
     port.postMessage('hello', []);
     assert.equal(await echoed, 'hello');
     dispose();
-    assert.deepEqual(await closed, { exitCode: null, released: true });
+    assert.deepEqual(await closed, { exitCode: 0, released: true });
   });
 
   test('ends all hosts with the broker, which then refuses', async () => {
@@ -285,6 +287,23 @@ describe('the main process', () => {
     );
     assert.deepEqual(errors, []);
   });
+});
+
+test('a host that nobody wants may finish what it does, unless it is stuck', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const { broker, hosts } = openStage();
+    const connect = () => broker.connect({ purpose: 'main-process-client', context: {} });
+    const [working, stuck] = [connect(), connect()];
+    await until(() => assert.equal(hosts.length, 3)); // with the next spare
+    hosts[1]!.isStuck = true;
+    for (const { dispose } of [working, stuck]) dispose();
+    assert.deepEqual(await working.closed, { exitCode: 0, released: true });
+    vi.advanceTimersByTime(5000);
+    assert.deepEqual(await stuck.closed, { exitCode: null, released: true });
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('a spare that ends by itself is reported, one that nobody wanted is not', async () => {

@@ -27,7 +27,8 @@ export interface RuntimeBroker {
   prepare(env: ForkResolution['env']): void;
   /** Tells every kernel host, also those to come. */
   post(frame: KernelHostControlFrame): void;
-  dispose(): void;
+  /** Settles when all kernel hosts have ended. */
+  dispose(): Promise<void>;
 }
 
 export interface RuntimeConnection {
@@ -74,7 +75,7 @@ export function registerRuntimeMain({ pages, ...options }: RuntimeMainOptions): 
     dispose() {
       isDisposed = true;
       for (const stop of stopListening) stop();
-      hosts.releaseAll();
+      return hosts.releaseAll();
     },
   };
 

@@ -75,8 +75,7 @@ export function startHosts(
     computeStores,
     runtime,
     async end() {
-      await services.dispose();
-      runtime.dispose();
+      await Promise.all([services.dispose(), runtime.dispose()]);
       await computeStores.close();
     },
   };
