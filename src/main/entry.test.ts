@@ -21,7 +21,8 @@ function start(...args: string[]): ChildProcess {
   const { PATH } = process.env;
   return spawn(process.execPath, [join(import.meta.dirname, 'entry.ts'), ...args], {
     env: { PATH, HOME: folder, QIV_USER_DATA: userData, QIV_HEADLESS: '1' },
-    stdio: 'inherit',
+    stdio: 'ignore', // who waits for our output would wait for the application's too
+    detached: true, // a process group of its own, as in a terminal
   });
 }
 
@@ -37,7 +38,7 @@ test('the application starts once, ends in order, and goes into safe mode after 
   const second = start();
   assert.deepEqual(await once(second, 'exit'), [0, null]);
   assert.equal(first.exitCode, null);
-  first.kill('SIGTERM');
+  process.kill(-first.pid!, 'SIGINT'); // Ctrl+C, which reaches all its processes
   assert.deepEqual(await once(first, 'exit'), [0, null]);
   const { last } = ledger();
   assert.equal(last?.ended, 'clean');

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { waitAtMost } from '@zorlen/core';
 import { writeBootstrap } from '../../preload/bootstrap-argument.ts';
 import type { BootstrapArgument } from '../../preload/bootstrap-argument.ts';
 import type { LaunchEnd } from '../health/launch-record.ts';
@@ -22,6 +23,8 @@ export interface ConnectedWindow {
   readonly recovery: RecoveryHooks;
   isQuitting(): boolean;
 }
+
+const CLOSE_MILLISECONDS = 3000; // a browser that hangs is ended after it
 
 /** The window, the ways out of it and the end of the application need each other. */
 export function connectMainWindow(
@@ -66,7 +69,7 @@ export function connectMainWindow(
   let ending: Promise<void> | undefined;
   const end = async (ended: LaunchEnd) => {
     health.end(ended);
-    await mainWindow.close();
+    await waitAtMost(CLOSE_MILLISECONDS, mainWindow.close());
     await shell.close();
     await log.flush();
     process.exit(0);

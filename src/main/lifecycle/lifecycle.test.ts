@@ -53,6 +53,14 @@ describe('quiescing pages', () => {
       assert.equal(await ask(replies as unknown as unknown[][], 100), outcome);
     });
   }
+
+  test('does not wait for a page that dies', async () => {
+    const page = await shell.openWindow({ route: '/', preload: '', arguments: [] });
+    const options = { shell, pages: [page], boundMilliseconds: 60_000, attemptId: 'now' };
+    const outcome = askRendererToQuiesce(options);
+    page.crash();
+    assert.equal(await outcome, 'forced');
+  });
 });
 
 describe('the main window', () => {

@@ -29,15 +29,23 @@ export function askRendererToQuiesce({
     stopListening();
     resolve(outcome);
   };
+  const finish = (page: ShellWindow, forced: boolean) => {
+    if (!pending.delete(page)) return;
+    isForced ||= forced;
+    if (pending.size === 0) settle(isForced ? 'forced' : 'quiesced');
+  };
   const timer = setTimeout(() => settle('timeout'), boundMilliseconds);
   const stopListening = shell.on(quiescedChannel, (page, reply) => {
     if (!isPlainRecord(reply) || reply['attemptId'] !== attemptId) return;
-    if (typeof reply['forced'] !== 'boolean' || !pending.delete(page)) return;
-    isForced ||= reply['forced'];
-    if (pending.size === 0) settle(isForced ? 'forced' : 'quiesced');
+    if (typeof reply['forced'] === 'boolean') finish(page, reply['forced']);
   });
 
-  for (const page of pages) if (ask(page, { attemptId })) pending.add(page);
+  for (const page of pages) {
+    if (!ask(page, { attemptId })) continue;
+    pending.add(page);
+    const lose = () => finish(page, true); // a dead page saves no more
+    page.once('gone', lose).once('closed', lose);
+  }
   if (pending.size === 0) settle('no-window');
   return promise;
 }

@@ -59,7 +59,9 @@ export class BrowserWindow extends WindowPage {
     const closed = new Promise<void>((resolve) => {
       this.once('closed', resolve);
     });
-    await this.#browser.pipe.browser.send('Target.closeTarget', { targetId: this.#page.targetId });
+    const { targetId } = this.#page;
+    // Refused while the window closes by itself.
+    this.#browser.pipe.browser.send('Target.closeTarget', { targetId }).catch(() => {});
     await closed;
   }
 

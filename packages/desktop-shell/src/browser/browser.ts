@@ -7,6 +7,8 @@ import type { BrowserPipe, BrowserSession, Fields } from './browser-pipe.ts';
 import { launchBrowser, windowArguments } from './launch-browser.ts';
 import type { BrowserOptions, RunningBrowser } from './launch-browser.ts';
 
+const CLOSE_MILLISECONDS = 5000; // a browser that hangs must not keep the program from ending
+
 /** The browser process that shows all windows of this program. */
 export class Browser {
   readonly pipe: BrowserPipe;
@@ -97,7 +99,9 @@ export class Browser {
     if (child.exitCode !== null || child.signalCode !== null) return;
     const exit = once(child, 'exit');
     this.pipe.browser.send('Browser.close').catch(() => {});
+    const patience = setTimeout(() => child.kill('SIGKILL'), CLOSE_MILLISECONDS);
     await exit;
+    clearTimeout(patience);
   }
 
   async #allow(name: string): Promise<void> {

@@ -25,6 +25,7 @@ export async function launchBrowser(
   for (const program of programs) {
     const child = spawn(program, ['--remote-debugging-pipe', ...windowArguments(options, page)], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      detached: process.platform !== 'win32', // Ctrl+C in a terminal would close pages that still save
     });
     child.on('error', () => {}); // then it has no process id
     const pipe = new BrowserPipe(child);

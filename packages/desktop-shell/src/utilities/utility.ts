@@ -14,6 +14,8 @@ if (isMainThread) {
   delete process.env[INVITATION_VARIABLE]; // not for the programs that this process starts
   endWithMainProcess();
   for (const output of [process.stdout, process.stderr]) writeAtOnce(output);
+  // Ctrl+C in a terminal reaches all processes. The main process still needs this one to save its work.
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => {});
 }
 
 export const { parentPort, createChannel } = joinMainProcess(JSON.parse(invitation) as Invitation);
