@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 
 /** What a person or a test may decide before the application starts, from its environment. */
 export interface Settings {
@@ -25,7 +25,7 @@ export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
     QIV_CHOSEN_FOLDER: seededPick,
   } = env;
   return {
-    userData,
+    userData: resolve(userData),
     headless: headless === '1',
     ...(browserProgram && { browserProgram }),
     ...(apiOrigin && { apiOrigin }),

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -9,8 +9,9 @@ import { afterAll, test } from 'vitest';
 import { eventually } from './fixtures/eventually.ts';
 
 const program = fileURLToPath(new URL('fixtures/instance.ts', import.meta.url));
-const folder = mkdtempSync(join(tmpdir(), 'qiv-test-'));
-afterAll(() => rmSync(folder, { recursive: true }));
+const parent = mkdtempSync(join(tmpdir(), 'qiv-test-'));
+const folder = join(parent, 'long'.repeat(30)); // no socket can have such a path
+afterAll(() => rmSync(parent, { recursive: true }));
 
 test('of simultaneous starts one goes on and gets the arguments of the others, also after a crash', async () => {
   for (const round of ['clean', 'crashed']) {
@@ -25,6 +26,8 @@ test('of simultaneous starts one goes on and gets the arguments of the others, a
     });
     const others = names.filter((name) => name !== goesOn.name);
     assert.deepEqual(goesOn.lines.filter((line) => line !== 'first').toSorted(), others);
+    // The socket of the one before, which was killed, is gone.
+    await eventually(() => assert.equal(readdirSync(parent).length, 2));
     goesOn.process.kill('SIGKILL');
     await once(goesOn.process, 'exit');
   }
@@ -32,6 +35,7 @@ test('of simultaneous starts one goes on and gets the arguments of the others, a
 
 function start(name: string) {
   const process = spawn(globalThis.process.execPath, [program, folder, name], {
+    env: { ...globalThis.process.env, TMPDIR: parent },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   const lines: string[] = [];

@@ -1,18 +1,22 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { once } from 'node:events';
+import { closeSync, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
 import { dialSocket, listenOnSocket, newSocketAddress } from './ports/process-sockets.ts';
+import { makeSocketFolder, OWNER, sweepSocketFolders } from './ports/socket-folder.ts';
 import { encodeFrame } from './wire/frames.ts';
 
 const PATIENCE_MILLISECONDS = 10_000; // the other start may be just beginning or ending
 const RETRY_MILLISECONDS = 30;
+const MAX_FOLDER_BYTES = 90; // a socket's path has 100
 
 let lock: DatabaseSync | undefined; // the system releases it when this process ends, however it ends
 
 /**
  * Makes this process the only one that works with the folder, and answers true. When there is one
- * already, that one gets the arguments, and the answer is false.
+ * already, that one gets the arguments, and the answer is false. Rejects with the system's error where
+ * the folder can't be written.
  */
 export async function singleInstance(
   folder: string,
@@ -20,12 +24,15 @@ export async function singleInstance(
   onSecond: (args: string[]) => void,
 ): Promise<boolean> {
   mkdirSync(folder, { recursive: true });
+  const lockFile = join(folder, 'instance-lock');
+  closeSync(openSync(lockFile, 'a')); // a lock on a file that can't be written would hold nobody off
   const addressFile = join(folder, 'instance-address');
   const end = Date.now() + PATIENCE_MILLISECONDS;
   while (Date.now() < end) {
-    lock = tryToLock(join(folder, 'instance-lock'));
+    lock = tryToLock(lockFile);
     if (lock) {
-      listenForOthers(folder, addressFile, onSecond);
+      await listenForOthers(folder, addressFile, onSecond);
+      sweepSocketFolders().catch(() => {}); // the next start tries again
       return true;
     }
     if (await handOver(addressFile, args)) return false;
@@ -45,16 +52,19 @@ function tryToLock(file: string): DatabaseSync | undefined {
   }
 }
 
-function listenForOthers(
+async function listenForOthers(
   folder: string,
   addressFile: string,
   onSecond: (args: string[]) => void,
-): void {
+): Promise<void> {
   const previous = readAddress(addressFile);
-  // A killed process leaves its socket's file behind; pipes leave none.
-  if (previous && process.platform !== 'win32') rmSync(previous, { force: true });
+  // A killed process leaves its socket's file behind.
+  if (previous && dirname(previous) === folder) rmSync(previous, { force: true });
 
-  const address = newSocketAddress(folder);
+  const address =
+    Buffer.byteLength(folder) > MAX_FOLDER_BYTES
+      ? newSocketAddress(makeSocketFolder(), OWNER)
+      : newSocketAddress(folder);
   const server = listenOnSocket(address, (hello, linkTo) => {
     if (!('args' in hello)) return;
     const link = linkTo({ receive() {}, closed() {} });
@@ -62,6 +72,7 @@ function listenForOthers(
     link.end();
     onSecond(hello.args);
   });
+  await once(server, 'listening');
   server.unref();
   writeFileSync(addressFile, address);
 }

@@ -53,7 +53,7 @@ export class Windows {
   }
 
   rewriteRequests(rewrite: HeaderRewrite): void {
-    this.#rewrites.push(rewrite);
+    if (rewrite.origins.length > 0) this.#rewrites.push(rewrite);
   }
 
   /** Has the bridge of a page do something: of the wanted one, or of any, or of one made for it. */
@@ -137,6 +137,9 @@ export class Windows {
     const running = await this.#browser;
     if (running && !running.hasWindows) await running.close();
     this.#browser ??= this.#launchBrowser();
+    this.#browser.catch(() => {
+      this.#browser = undefined; // its window was closed while it opened; the next one may stay
+    });
     return this.#browser;
   }
 

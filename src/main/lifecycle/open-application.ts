@@ -146,9 +146,13 @@ async function openMainWindow(
     ...(settings.seededPick && { seededPick: settings.seededPick }),
   });
 
+  const showMainWindow = async () => {
+    if (!isQuitting()) await mainWindow.ensure();
+    await mainWindow.focus();
+  };
   app.onSecondLaunch((args) => {
     outside.receive(args);
-    mainWindow.focus().catch((error: unknown) => log.log('warn', 'main.focus-failed', error));
+    showMainWindow().catch((error: unknown) => log.log('warn', 'main.focus-failed', error));
     if (watchdog.pastShellDeadline()) void recovery.openRecovery('second-instance');
     if (args.includes('--safe-mode')) void offerSafeModeRestart();
   });

@@ -1,5 +1,7 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { randomUuid } from '@zorlen/core';
+import { messageOf, randomUuid } from '@zorlen/core';
 import { openShell, singleInstance } from '@zorlen/desktop-shell';
 import type { Shell } from '@zorlen/desktop-shell';
 import { createDiagnosticsLog } from '@zorlen/diagnostics-log';
@@ -25,9 +27,11 @@ export interface Foundation {
   report(signal: DesktopSignal): void;
   /** Names what comes next, for the person whom it fails. */
   atStep(name: string): void;
-  /** Called with the arguments of everybody who starts the application while it runs. */
-  onSecondLaunch(handler: (args: readonly string[]) => void): void;
+  /** Called with the arguments of everybody who starts the application while it runs, also of earlier ones. */
+  onSecondLaunch(handler: SecondLaunchHandler): void;
 }
+
+type SecondLaunchHandler = (args: readonly string[]) => void;
 
 /** Starts the application, or hands the arguments to the one that runs. */
 export async function bootstrapDesktopApp(
@@ -35,56 +39,77 @@ export async function bootstrapDesktopApp(
   args: readonly string[],
 ): Promise<void> {
   const { userData } = settings;
-  let secondLaunch: ((args: readonly string[]) => void) | undefined;
-  const isFirst = await singleInstance(userData, [...args], (others) => secondLaunch?.(others));
-  if (!isFirst) return;
-
-  // Stores that a person wants reset are moved aside here, before anything opens them.
-  const health = startBootHealth({
-    path: join(userData, 'boot-health.json'),
-    build: version,
-    version,
-    launchId: randomUuid(),
-    safeModeRequested: args.includes('--safe-mode'),
-    writeFile: replaceFileSync,
-  });
-  const log = createDiagnosticsLog({ directory: join(userData, 'logs'), producer: 'main' });
-  log.log('info', 'main.started', { version, mode: health.mode });
-  const shell = openShell({
-    dataFolder: userData,
-    headless: settings.headless,
-    ...(settings.browserProgram && { browserProgram: settings.browserProgram }),
-    warn: (message) => log.log('warn', 'main.shell', { message }),
-  });
-
-  let bootstrapStep = 'start';
-  const errorReporting: ErrorReportingClient | undefined = undefined; // none is available yet
-  const report = (signal: DesktopSignal) => reportDesktopSignal(signal, errorReporting);
+  const secondLaunch = Promise.withResolvers<SecondLaunchHandler>();
+  let bootstrapStep = 'open-data-folder';
+  let foundation: ReturnType<typeof layFoundation> | undefined;
   try {
+    const isFirst = await singleInstance(userData, [...args], (others) => {
+      void secondLaunch.promise.then((handler) => handler(others));
+    });
+    if (!isFirst) {
+      console.log('Qiv is running already.');
+      return;
+    }
+
+    // Stores that a person wants reset are moved aside here, before anything opens them.
+    const health = startBootHealth({
+      path: join(userData, 'boot-health.json'),
+      build: version,
+      version,
+      launchId: randomUuid(),
+      safeModeRequested: args.includes('--safe-mode'),
+      writeFile: replaceFileSync,
+    });
+    foundation = layFoundation(userData, settings);
+    foundation.log.log('info', 'main.started', { version, mode: health.mode });
     await openApplication({
+      ...foundation,
       settings,
       args,
-      log,
       health,
-      shell,
-      report,
       atStep: (name) => {
         bootstrapStep = name;
       },
-      onSecondLaunch: (handler) => {
-        secondLaunch = handler;
-      },
+      onSecondLaunch: secondLaunch.resolve,
     });
   } catch (error) {
     if (settings.headless) throw error; // nobody would see the dialog
+    console.error(messageOf(error)); // the dialog gives advice, not reasons
+    // A dialog needs a folder that can be written.
+    const { shell, ...others } = foundation ?? layFoundation(temporaryFolder(), settings);
     await failBootstrap(error, {
-      log,
+      ...others,
       shell,
-      report,
       step: bootstrapStep,
       downloadPage: settings.downloadPage,
       flushReports: () => flushDesktopErrorReporting(errorReporting),
-      exit: (code) => process.exit(code),
+      exit: (code) => void shell.close().finally(() => process.exit(code)),
     });
   }
+}
+
+const errorReporting: ErrorReportingClient | undefined = undefined; // none is available yet
+
+function temporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'qiv-failed-start-'));
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+/** Opens what the application needs and a failed start as well. */
+function layFoundation(
+  dataFolder: string,
+  { headless, browserProgram }: Settings,
+): Pick<Foundation, 'log' | 'report' | 'shell'> {
+  const log = createDiagnosticsLog({ directory: join(dataFolder, 'logs'), producer: 'main' });
+  return {
+    log,
+    shell: openShell({
+      dataFolder,
+      headless,
+      ...(browserProgram && { browserProgram }),
+      warn: (message) => log.log('warn', 'main.shell', { message }),
+    }),
+    report: (signal) => reportDesktopSignal(signal, errorReporting),
+  };
 }

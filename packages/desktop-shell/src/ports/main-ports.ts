@@ -1,7 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import type { Server } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { ShellPort } from '../contract.ts';
 import { encodeFrame } from '../wire/frames.ts';
 import { LateLink } from '../wire/links.ts';
@@ -14,6 +12,7 @@ import { listenForPages } from './page-listener.ts';
 import { dialSocket, listenOnSocket, newSocketAddress } from './process-sockets.ts';
 import { PortRegistry } from './registry.ts';
 import type { Holder } from './registry.ts';
+import { makeSocketFolder, OWNER } from './socket-folder.ts';
 
 export type ToGuest = Notice | { type: 'listen'; origin: string }; // for the pages' connections
 export type FromGuest = Report | { type: 'listening'; address: string };
@@ -22,8 +21,8 @@ export type FromGuest = Report | { type: 'listening'; address: string };
 export class MainPorts {
   readonly registry = new PortRegistry();
   readonly local: LocalPorts;
-  readonly #folder = mkdtempSync(join(tmpdir(), 'qiv-')); // only its owner may enter it
-  readonly #address = newSocketAddress(this.#folder);
+  readonly #folder = makeSocketFolder();
+  readonly #address = newSocketAddress(this.#folder, OWNER);
   readonly #server: Server;
   readonly #guests = new Map<string, Guest>(); // by key, until they join
   #pageAddress: Promise<string> | undefined;

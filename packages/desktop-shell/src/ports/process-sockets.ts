@@ -16,10 +16,10 @@ export type Hello =
 export type Welcome = (hello: Hello, linkTo: (receiver: LinkReceiver) => Link) => void;
 
 /** An address that nobody can guess; on Windows everybody may try to open a pipe. */
-export function newSocketAddress(folder: string): string {
+export function newSocketAddress(folder: string, name = randomBytes(4).toString('hex')): string {
   return process.platform === 'win32'
     ? `\\\\.\\pipe\\qiv-${randomBytes(16).toString('hex')}`
-    : join(folder, randomBytes(4).toString('hex')); // short: a socket's path has 100 bytes
+    : join(folder, name);
 }
 
 export function listenOnSocket(address: string, welcome: Welcome): Server {
