@@ -61,7 +61,7 @@ async function makeBundle(
   signal: AbortSignal,
 ): Promise<BundleResult> {
   const filename = fileNameOf(entryPath);
-  const extension = filename.slice(filename.lastIndexOf('.') + 1);
+  const extension = filename.slice(filename.lastIndexOf('.') + 1).toLowerCase();
   const { id, implementation, context } = await plugins.ensureBundlerForExtension(extension);
   const attributes = { entryPath, phase: 'bundling', 'bundler.id': id };
   return withinSpan(tracer, 'kernel.bundle', attributes, () =>

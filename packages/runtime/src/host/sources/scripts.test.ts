@@ -101,6 +101,15 @@ test('a script is bundled again when it changes, and runs again when that change
   expect(await callsOf(() => document.update({}))).toEqual(['bundle', 'forget 4', 'execute 5']);
 });
 
+test('a script is one however its extension is written', async () => {
+  const { client } = await startHost({
+    files: { 'A.JS': '3' },
+    runtime: { kernels: [script()], bundlers: [createBundler().registration] },
+  });
+  const document = client.open({ source: { path: 'A.JS' } });
+  expect(await document.evaluation()).toMatchObject({ evaluation: { success: true } });
+});
+
 test('an edit of a comment gives other sources, but the same picture from the store', async () => {
   const compute = new MemoryCompute();
   const { client, told } = await startHost({
