@@ -130,6 +130,18 @@ test('a view whose options shape the geometry has it built, and only once', asyn
   expect(kernel.boxes.size).toBe(0);
 });
 
+test('who names no view may give options for several', async () => {
+  const { client } = await startHost({ files: { 'a.box': '1' } });
+  const document = client.open({ source });
+  const options = { colour: 'red', finish: 'matt' };
+  expect(await document.view({ options }).read()).toMatchObject({
+    rendering: { artifact: { content: '<svg width="1" fill="red"/>' } },
+  });
+  expect(await document.view({ view: 'drawing', options }).read()).toMatchObject({
+    rendering: { issues: [{ code: 'VIEW_OPTIONS_INVALID' }] },
+  });
+});
+
 test.each([
   ['a lost handle is restored from its snapshot', true, ['evaluate 1']],
   ['without a snapshot the model is built again', false, ['evaluate 1', 'evaluate 1']],

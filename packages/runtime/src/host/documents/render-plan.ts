@@ -1,4 +1,6 @@
-import type { KernelRenderRequest } from '../../contracts/kernel.ts';
+import type { JsonObject } from '@zorlen/core';
+import type { KernelRenderRequest, KernelViewDeclaration } from '../../contracts/kernel.ts';
+import type { KernelRegistration } from '../../contracts/registrations.ts';
 import type { KernelFailure } from '../../contracts/results.ts';
 import {
   middlewareFor,
@@ -7,6 +9,7 @@ import {
   viewTarget,
 } from '../../middleware/content-routing.ts';
 import type { RuntimeContent } from '../../plugins/content/content-request.ts';
+import { inputOptionKeys } from '../../plugins/kernel-declarations.ts';
 import { selectBuild } from '../builds/build-selection.ts';
 import { validateRenderOptions } from '../options/option-admission.ts';
 import type { DocumentOffers, PluginLoading, ResolvedMiddleware } from '../parts.ts';
@@ -30,13 +33,15 @@ export function planRender(
   const selected = offers.selectDocumentView(owner, artifact.offers, view);
   if (!selected.success) return selected;
   const { mimeType, ...selection } = selected.selection;
-  const admitted = validateRenderOptions(view.options, owner, selection.view);
+  const kernel = owner.binding!.kernel.entry;
+  const options = optionsFor(selection.view, view, kernel);
+  const admitted = validateRenderOptions(options, owner, selection.view);
   if (!admitted.success) return admitted;
-  const target = viewTarget(owner.binding!.kernel.entry, selection.view);
+  const target = viewTarget(kernel, selection.view);
   const supported = supportedContent(target, plugins.middleware);
   const carried = validateRuntimeContent('render', supported, view.content);
   if (!carried.success) return carried;
-  const selectedBuild = selectBuild(artifact, { renderOptions: view.options });
+  const selectedBuild = selectBuild(artifact, { renderOptions: options });
   if (!selectedBuild.success) return selectedBuild;
 
   const { content } = carried;
@@ -47,4 +52,21 @@ export function planRender(
     mimeType,
     middleware: middlewareFor(target, content, plugins.middleware),
   };
+}
+
+/** Who leaves the choice of the view to the evaluation may give options for several: others' are left out. */
+function optionsFor(
+  selected: string,
+  { view, options }: ViewRecord,
+  { views }: KernelRegistration,
+): JsonObject {
+  if (view !== undefined) return options;
+  const own = keysOf(views[selected]!);
+  const all = new Set(Object.values(views).flatMap((declared) => keysOf(declared) ?? []));
+  const isForeign = (key: string) => all.has(key) && own?.includes(key) === false;
+  return Object.fromEntries(Object.entries(options).filter(([key]) => !isForeign(key)));
+}
+
+function keysOf({ optionsSchema }: KernelViewDeclaration): readonly string[] | undefined {
+  return optionsSchema ? inputOptionKeys(optionsSchema) : [];
 }
