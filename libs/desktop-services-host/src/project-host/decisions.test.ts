@@ -1,3 +1,4 @@
+import { createRandom } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import {
   decide,
@@ -112,9 +113,8 @@ test.for<[behaviour: string, events: ProjectHostEvent[], outcome: string]>([
 
 test('serves or refuses each connection once and answers each request once, in any order of events', () => {
   for (let seed = 1; seed <= 2000; seed += 1) {
-    const random = randomNumbers(seed);
-    const pick = <Item>(items: readonly Item[]): Item =>
-      items[Math.floor(random() * items.length)]!;
+    const random = createRandom(seed);
+    const pick = <Item>(items: readonly Item[]): Item => items[random(items.length)]!;
     const asked: string[] = [];
     const settled: string[] = [];
     /** What the effects will report, sooner or later, some of it too late to matter. */
@@ -137,15 +137,15 @@ test('serves or refuses each connection once and answers each request once, in a
         if (effect.type === 'released') settled.push(effect.requestId);
       }
     };
-    const report = () => send(reports.splice(Math.floor(random() * reports.length), 1)[0]!);
+    const report = () => send(reports.splice(random(reports.length), 1)[0]!);
 
     for (let step = 0; step < 40; step += 1) {
       const gen = pick([null, 1, 2, 3]);
-      const kind = random();
-      if (kind < 0.45 && reports.length > 0) report();
-      else if (kind < 0.75) send(connect(`c${step}`, gen));
-      else if (kind < 0.96) send(release(`r${step}`, gen));
-      else send(kind < 0.98 ? { type: 'fault' } : shutdown(`x${step}`));
+      const kind = random(100);
+      if (kind < 45 && reports.length > 0) report();
+      else if (kind < 75) send(connect(`c${step}`, gen));
+      else if (kind < 96) send(release(`r${step}`, gen));
+      else send(kind < 98 ? { type: 'fault' } : shutdown(`x${step}`));
     }
     send(shutdown('last'));
     while (reports.length > 0) report();
@@ -153,14 +153,3 @@ test('serves or refuses each connection once and answers each request once, in a
     expect(state.phase).toBe('closed');
   }
 });
-
-/** Numbers from 0 to 1 that are the same in each run (mulberry32). */
-function randomNumbers(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
-}

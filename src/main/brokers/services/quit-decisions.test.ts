@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
+import { createRandom } from '@zorlen/core/testing';
 import { describe, test } from 'vitest';
-import { createRandom } from './fixtures/random.ts';
 import { admitsConnections, decide, initialQuitState } from './quit-decisions.ts';
 import type { QuiesceOutcome, QuitEvent, RecoverOutcome } from './quit-decisions.ts';
 

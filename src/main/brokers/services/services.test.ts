@@ -3,12 +3,12 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, test, vi } from 'vitest';
+import { createRandom } from '@zorlen/core/testing';
 import type { ShellPort } from '@zorlen/desktop-shell';
 import { createMemoryShell } from '@zorlen/desktop-shell/memory';
 import type { MemoryShell, UtilityStage } from '@zorlen/desktop-shell/memory';
 import type { MainToServicesFrame, ServicesToMainFrame } from '@zorlen/services-frames';
 import type { HostExitRecord } from '@zorlen/types';
-import { createRandom } from './fixtures/random.ts';
 import type { RuntimeContext } from './runtime-contexts.ts';
 import { ServicesBroker, ServicesQuiescingError } from './services.ts';
 

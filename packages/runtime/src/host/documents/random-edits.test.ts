@@ -1,9 +1,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { createRandom } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import type { RuntimeDocument } from '../../client/documents/runtime-document.ts';
 import type { RuntimeDocumentView } from '../../client/documents/runtime-document-view.ts';
 import { BoxKernel } from '../fixtures/box-kernel.ts';
-import { createRandom } from '../fixtures/random.ts';
 import { startHost } from '../fixtures/start-host.ts';
 
 // Edits, exports and closings in any order and at any moment. Whatever was asked for last is shown, exports

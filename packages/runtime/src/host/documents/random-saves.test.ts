@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { createRandom } from '@zorlen/core/testing';
 import type { WatchEvent } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import type { RuntimeDocumentView } from '../../client/documents/runtime-document-view.ts';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import { adaptInlineFileSystem, type MemoryFileSystem } from '../../memory-file-system/index.ts';
-import { createRandom } from '../fixtures/random.ts';
 import { startHost } from '../fixtures/start-host.ts';
 import { readFileBy } from '../sources/read-bytes.ts';
 
