@@ -11,7 +11,13 @@ export type Dependency =
     }
   /** Stands in for the content of the files that the bundle read. */
   | { readonly type: 'bundle'; readonly entryPath: string; readonly codeHash: string }
-  | { readonly type: 'kernel'; readonly id: string; readonly version: string }
+  | {
+      readonly type: 'kernel';
+      readonly id: string;
+      readonly version: string;
+      /** What it is configured with, such as the service that does its work. */
+      readonly options?: JsonObject | undefined;
+    }
   | {
       readonly type: 'middleware';
       readonly id: string;

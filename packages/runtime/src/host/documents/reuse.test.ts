@@ -84,6 +84,12 @@ test('what was stored is shown by the next host without running the kernel', asy
     rendering: { artifact: { content: '<svg width="3" fill="black"/>' } },
   });
   expect(second.kernel.calls).toEqual(['resolve']);
+
+  // A kernel that is configured otherwise may build otherwise.
+  const metal = new BoxKernel({ material: 'metal' });
+  const third = await startHost({ files, compute, runtime, kernel: metal });
+  await third.client.open({ source }).evaluation();
+  expect(metal.calls).toContain('evaluate 3');
 });
 
 test('what was built last is stored before its host ends', async () => {

@@ -47,14 +47,14 @@ export function createDependencyDiscovery({
         ({ type: 'file', path, contentHash: hashes.get(path)! }) as const;
 
       const files = resolved.map(fileAt);
-      const { id, version, sourceIdentity } = loaded.entry;
+      const { id, version, options, sourceIdentity } = loaded.entry;
       const bundle =
         byBundler && sourceIdentity === 'bundle'
           ? await bundleDependencyFor(runtime.bundler, entryPath, resolved)
           : undefined;
       if (bundle) coverByBundle(files);
       return [
-        { type: 'kernel', id, version },
+        { type: 'kernel', id, version, options: options as JsonObject | undefined },
         ...files,
         ...[...others].map(fileAt),
         ...(bundle ? [bundle] : []),
