@@ -1,7 +1,6 @@
 // The parts of the kernel worker as they see each other. Each is made by a factory of its own file, which is
 // given the shared state (state.ts) and those of these interfaces that it calls; kernel-worker.ts joins them.
 
-import type { JsonObject } from '@zorlen/core';
 import type { ParameterManifest, ParameterResolution } from '@zorlen/types';
 import type {
   ComputeCapabilityHost,
@@ -90,37 +89,6 @@ export interface ViewSelection {
   readonly view: string;
   readonly mimeType: string;
   readonly instance?: string;
-}
-
-// Options: plain functions of the owner's kernel
-
-export type AdmittedOptions =
-  | { readonly success: true; readonly options: Readonly<Record<string, unknown>> }
-  | KernelFailure;
-
-export interface OptionAdmission {
-  /** By the schema of the selected view. */
-  validateRenderOptions(
-    options: JsonObject | undefined,
-    owner: OperationOwner,
-    view: string,
-  ): AdmittedOptions;
-  validateExportOptions(
-    options: JsonObject | undefined,
-    owner: OperationOwner,
-    exportId: string,
-  ): AdmittedOptions;
-  /** What of the options shapes the geometry; `input` is empty when the kernel declares no such options. */
-  resolveCreateOptions(
-    renderOptions: JsonObject | undefined,
-    exportOptions: JsonObject | undefined,
-    owner: OperationOwner,
-  ):
-    | {
-        readonly success: true;
-        readonly input: { readonly options?: Readonly<Record<string, unknown>> };
-      }
-    | KernelFailure;
 }
 
 // Plug-ins

@@ -1,7 +1,7 @@
 import { messageOf } from '@zorlen/core';
 import type { KernelIssue, KernelIssueCode } from '@zorlen/types';
+import { issues } from '../contracts/document-protocol/values.ts';
 import type { KernelFailure } from '../contracts/results.ts';
-import { carriedIssues } from './carried-issues.ts';
 
 /** What a person is told of anything thrown. */
 export function errorToRuntimeIssues(error: unknown): readonly KernelIssue[] {
@@ -17,6 +17,16 @@ export function errorToRuntimeIssues(error: unknown): readonly KernelIssue[] {
       },
     ]
   );
+}
+
+/**
+ * The issues that an error brings along, such as a kernel's build error. Rows of another form, such as those
+ * of a schema library, are none: the protocol would refuse them.
+ */
+export function carriedIssues(error: unknown): readonly KernelIssue[] | undefined {
+  const rows = (error as { readonly issues?: unknown } | null | undefined)?.issues;
+  const carried = issues.safeParse(rows);
+  return carried.success && carried.data.length > 0 ? (rows as KernelIssue[]) : undefined;
 }
 
 export function runtimeFailure(code: KernelIssueCode, message: string): KernelFailure {

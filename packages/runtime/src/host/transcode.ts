@@ -2,14 +2,8 @@ import { messageOf } from '@zorlen/core';
 import type { KernelFailure, TranscodeResult } from '../contracts/results.ts';
 import type { TranscodeRequest, TranscoderEdge } from '../contracts/transcoder.ts';
 import { finalizeExportArtifactSet } from './artifact-set.ts';
-import { admitKernelOptions } from './options/option-admission.ts';
-import type {
-  AdmittedOptions,
-  LoadedTranscoder,
-  PluginLoading,
-  RuntimeServices,
-  Transcoding,
-} from './parts.ts';
+import { admitKernelOptions, type AdmittedOptions } from './options/option-admission.ts';
+import type { LoadedTranscoder, PluginLoading, RuntimeServices, Transcoding } from './parts.ts';
 import { runtimeFailure } from './runtime-issues.ts';
 import type { OperationLane } from './state.ts';
 

@@ -24,8 +24,9 @@ export function createCallAnswers(
 ): CallAnswers {
   return {
     async initialize(request) {
+      const initialized = await session.initialize(request);
       deliveries.bind(request.memoryHandle);
-      return withoutBytes(await session.initialize(request));
+      return withoutBytes(initialized);
     },
     describe: async (request, signal) =>
       withoutBytes(await session.worker.describe(request, signal)),

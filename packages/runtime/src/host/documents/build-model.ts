@@ -6,6 +6,7 @@ import { wrapWithMiddleware } from '../../middleware/chain.ts';
 import { filesOf, nativeHandleKeyOf } from '../builds/build-identity.ts';
 import { trackBuildPublication } from '../builds/build-publications.ts';
 import { bindNativeHandleSlots, createEvaluationSlot } from '../builds/native-handles.ts';
+import { createChain } from '../middleware-chain.ts';
 import { resolveCreateOptions } from '../options/option-admission.ts';
 import { executableParameters } from '../parameters/executable-parameters.ts';
 import { runtimeFailure, withModelFaults } from '../runtime-issues.ts';
@@ -18,7 +19,7 @@ import type {
   PendingEvaluation,
 } from '../state.ts';
 import { assertWanted, type Claim } from './currency.ts';
-import { createChain, createOperationOwner, type DocumentWork } from './document-work.ts';
+import { createOperationOwner, type DocumentWork } from './document-work.ts';
 
 export interface BuildRequest extends Claim {
   readonly inputs: DocumentInputs;

@@ -14,9 +14,10 @@ import type {
   PendingEvaluation,
 } from '../state.ts';
 import { isTimeout } from '../stop-reasons.ts';
+import { runAnnounced } from './announced-operation.ts';
 import { buildFromOneState, type BuildRequest } from './build-model.ts';
 import { assertWanted, isCurrent } from './currency.ts';
-import { enterOperation, runAnnounced, writeStage, type DocumentWork } from './document-work.ts';
+import { writeStage, type DocumentWork } from './document-work.ts';
 import { noteParameters } from './note-parameters.ts';
 import type { Views } from './views.ts';
 
@@ -137,7 +138,6 @@ export function createEvaluations(
         pending,
       };
       const operationId = evaluateOperationId(document.id, id);
-      const leave = enterOperation(state, controller, { names: [operationId], owners: [document] });
       runAnnounced(work, {
         root: {
           operation: 'evaluate',
@@ -153,10 +153,10 @@ export function createEvaluations(
             }),
         },
         controller,
+        owners: [document],
         run: () => evaluate(attempt),
         onError: (error) => fail(attempt, operationId, error),
         onFinally() {
-          leave();
           pending.completion.reject(controller.signal.reason); // unless it has come
           if (document.pending === pending) document.pending = undefined;
           if (document.pendingCommitted === pending) document.pendingCommitted = undefined;

@@ -13,9 +13,11 @@ import {
 } from '../../contracts/results.ts';
 import { wrapWithMiddleware } from '../../middleware/chain.ts';
 import type { NativeAbortTarget } from '../builds/native-aborts.ts';
+import { createChain } from '../middleware-chain.ts';
 import { withModelFaults } from '../runtime-issues.ts';
 import type { DocumentRecord, Evaluation } from '../state.ts';
-import { createChain, enterOperation, type DocumentWork } from './document-work.ts';
+import type { DocumentWork } from './document-work.ts';
+import { enterOperation } from './enter-operation.ts';
 import type { Evaluations } from './evaluate.ts';
 import { planExport, type ExportPlan } from './export-plan.ts';
 import { pinLastingEvaluation } from './pinned-evaluations.ts';

@@ -13,10 +13,11 @@ import { wrapWithMiddleware } from '../../middleware/chain.ts';
 import { tessellationSpanAttributes } from '../../observation/tessellation-attributes.ts';
 import type { RuntimeArtifact } from '../../plugins/content/artifacts.ts';
 import type { NativeOperation } from '../builds/native-aborts.ts';
+import { createChain } from '../middleware-chain.ts';
 import { withModelFaults } from '../runtime-issues.ts';
 import type { ActiveRoot } from '../state.ts';
 import { assertWanted, type Claim } from './currency.ts';
-import { createChain, type DocumentWork } from './document-work.ts';
+import type { DocumentWork } from './document-work.ts';
 import { planRender, type RenderPlan } from './render-plan.ts';
 import { renderingCodec } from './rendering-codec.ts';
 

@@ -11,8 +11,9 @@ import type { NativeAbortTarget } from '../builds/native-aborts.ts';
 import { errorToRuntimeIssues } from '../runtime-issues.ts';
 import type { Evaluation, ViewRecord } from '../state.ts';
 import { isTimeout } from '../stop-reasons.ts';
+import { runAnnounced } from './announced-operation.ts';
 import { isCurrent } from './currency.ts';
-import { enterOperation, runAnnounced, type DocumentWork } from './document-work.ts';
+import type { DocumentWork } from './document-work.ts';
 import { renderView, type RenderClaim, type Rendering } from './render.ts';
 
 /** The views that clients look at documents through. Each evaluation is rendered for all of them. */
@@ -52,10 +53,6 @@ export function createViews(work: DocumentWork): Views {
       });
     };
 
-    const leave = enterOperation(state, controller, {
-      names: [operationId, requestId],
-      owners: [document, view],
-    });
     events.onRendering(request);
     events.onDocumentProgressUpdate({ ...progress, phase: 'queued' });
     const onNativeWork = (detail: NativeAbortTarget) =>
@@ -63,9 +60,10 @@ export function createViews(work: DocumentWork): Views {
     runAnnounced(work, {
       root: { operation: 'render', operationId, transient: evaluation.transient },
       controller,
+      owners: [document, view],
+      requestId,
       run: async () => publish(await renderView(work, claim, onNativeWork)),
       onError: fail,
-      onFinally: leave,
     });
   };
 

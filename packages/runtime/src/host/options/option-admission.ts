@@ -1,39 +1,47 @@
-import { getOwn, isPlainRecord, layOver, type PlainRecord } from '@zorlen/core';
+import { getOwn, isPlainRecord, layOver, type JsonObject, type PlainRecord } from '@zorlen/core';
 import type { KernelIssueCode } from '@zorlen/types';
 import { z } from 'zod';
 import type { KernelRegistration } from '../../contracts/registrations.ts';
-import { createKernelError } from '../../contracts/results.ts';
+import { createKernelError, type KernelFailure } from '../../contracts/results.ts';
 import { definitionOf } from '../../plugins/kernel-declarations.ts';
-import type { AdmittedOptions, OptionAdmission } from '../parts.ts';
+import type { OperationOwner } from '../state.ts';
 
-export const validateRenderOptions: OptionAdmission['validateRenderOptions'] = (
-  options = {},
-  { binding },
-  view,
-) => {
+export type AdmittedOptions =
+  | { readonly success: true; readonly options: Readonly<PlainRecord> }
+  | KernelFailure;
+
+/** By the schema of the selected view. */
+export function validateRenderOptions(
+  options: JsonObject | undefined = {},
+  { binding }: OperationOwner,
+  view: string,
+): AdmittedOptions {
   const kernel = binding?.kernel.entry;
   const schema = kernel && getOwn(kernel.views, view)?.optionsSchema;
   if (!schema) return { success: true, options };
   return admitKernelOptions(schema, options, `Kernel ${kernel.id} view`, 'VIEW_OPTIONS_INVALID');
-};
+}
 
-export const validateExportOptions: OptionAdmission['validateExportOptions'] = (
-  options = {},
-  { binding },
-  exportId,
-) => {
+export function validateExportOptions(
+  options: JsonObject | undefined = {},
+  { binding }: OperationOwner,
+  exportId: string,
+): AdmittedOptions {
   const kernel = binding?.kernel.entry;
   if (!kernel) return { success: true, options };
   const schema = getOwn(kernel.exports, exportId)?.optionsSchema;
   const label = `Kernel ${kernel.id} export`;
   return admitKernelOptions(schema, options, label, 'EXPORT_OPTIONS_INVALID');
-};
+}
 
-export const resolveCreateOptions: OptionAdmission['resolveCreateOptions'] = (
-  renderOptions = {},
-  exportOptions = {},
-  { binding },
-) => {
+/** What of the options shapes the geometry; `input` is empty when the kernel declares no such options. */
+export function resolveCreateOptions(
+  renderOptions: JsonObject | undefined = {},
+  exportOptions: JsonObject | undefined = {},
+  { binding }: OperationOwner,
+):
+  | { readonly success: true; readonly input: { readonly options?: Readonly<PlainRecord> } }
+  | KernelFailure {
   const kernel = binding?.kernel.entry;
   const schema = kernel?.createOptionsSchema;
   if (!schema) return { success: true, input: {} };
@@ -45,7 +53,7 @@ export const resolveCreateOptions: OptionAdmission['resolveCreateOptions'] = (
   const label = `Kernel ${kernel.id} evaluate`;
   const admitted = admitKernelOptions(schema, options, label, 'EVALUATE_OPTIONS_INVALID');
   return admitted.success ? { success: true, input: { options: admitted.options } } : admitted;
-};
+}
 
 /** What views are shown with when nobody chooses; where they differ, the first one's. */
 function viewDefaults({ views }: KernelRegistration): PlainRecord {

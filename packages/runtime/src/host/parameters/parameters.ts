@@ -13,7 +13,7 @@ import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { wrapWithMiddleware, type MiddlewareChain } from '../../middleware/chain.ts';
 import { discoverMiddlewarePaths } from '../../middleware/middleware-paths.ts';
 import { computeDependencyHash, sourceRevisionOf } from '../builds/build-identity.ts';
-import { createChain } from '../documents/document-work.ts';
+import { createChain } from '../middleware-chain.ts';
 import type {
   DependencyDiscovery,
   KernelRegistry,

@@ -7,8 +7,8 @@ import type { KernelRegistration } from '../../contracts/registrations.ts';
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { assertDeclaration } from '../../plugins/kernel-declarations.ts';
 import { resolveRuntimePluginDefinition } from '../../plugins/plugin-capabilities.ts';
-import { carriedIssues } from '../carried-issues.ts';
 import type { KernelRegistry, RuntimeServices, StartedKernel } from '../parts.ts';
+import { carriedIssues } from '../runtime-issues.ts';
 import type { LoadedKernel } from '../state.ts';
 import { assertUniqueIds, parseOptions } from './plugin-registrations.ts';
 
