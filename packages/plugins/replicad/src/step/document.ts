@@ -6,10 +6,10 @@ import type {
   XCAFDoc_ShapeTool,
 } from 'replicad-opencascadejs';
 import { listDistinctFaces } from '../interfaces/face-queries.ts';
-import type { StepOccurrence, StepProduct } from './products.ts';
-import { encodeStepName } from './step-text.ts';
+import type { StepProduct } from './products.ts';
+import { encodeName } from './step-file.ts';
 
-/** Puts the products into one assembly, in which each copy has a name, a place and a colour of its own. */
+/** Puts the products into one assembly, in which each copy has a name and a place. */
 export function buildDocument(
   oc: OpenCascadeInstance,
   products: readonly StepProduct[],
@@ -18,24 +18,15 @@ export function buildDocument(
   const document = new oc.TDocStd_Document(new oc.TCollection_ExtendedString('XmlOcaf', true));
   oc.XCAFDoc_ShapeTool.SetAutoNaming(false);
   const shapes = oc.XCAFDoc_DocumentTool.ShapeTool(document.Main());
-  const colors = oc.XCAFDoc_DocumentTool.ColorTool(document.Main());
-  const { XCAFDoc_ColorSurf } = oc.XCAFDoc_ColorType;
-  const setColor = (label: TDF_Label, color: StepOccurrence['color']) => {
-    if (color) colors.SetColor(label, new oc.Quantity_ColorRGBA(...color), XCAFDoc_ColorSurf);
-  };
-
   const assembly = shapes.NewShape();
   setName(oc, assembly, 'assembly');
   for (const product of products) {
-    const { name, shape, occurrences } = product;
-    const label = shapes.AddShape(shape, false, true);
-    setName(oc, label, name);
-    if (occurrences.every(({ color }) => color)) setColor(label, occurrences[0]?.color);
+    const label = shapes.AddShape(product.shape, false, true);
+    setName(oc, label, product.name);
     attachInterfaces(oc, shapes, product, label);
-    for (const { name, location, color } of occurrences) {
+    for (const { name, location } of product.occurrences) {
       const component = shapes.AddComponent(assembly, label, frame.Multiplied(location));
       setName(oc, component, name);
-      setColor(component, color);
     }
   }
   shapes.UpdateAssemblies();
@@ -43,7 +34,7 @@ export function buildDocument(
 }
 
 function setName(oc: OpenCascadeInstance, label: TDF_Label, name: string): void {
-  oc.TDataStd_Name.Set(label, new oc.TCollection_ExtendedString(encodeStepName(name), true));
+  oc.TDataStd_Name.Set(label, new oc.TCollection_ExtendedString(encodeName(name), true));
 }
 
 /** Names the faces of a product's interfaces. */

@@ -60,8 +60,8 @@ function readEntities(file: Uint8Array, type: string): string[] {
 
 test('copies of a solid are one product, and each has its name, place and colour', async () => {
   const file = await exportModel(`[
-    { shape: rod.clone().translate(5, 0, 0), name: 'Größe 1', color: 'red' },
-    { shape: rod.clone().rotate(90), name: "Rod's", color: 'blue' },
+    { shape: rod.clone().translate(5, 0, 0), name: 'Größe 1', color: '#336699' },
+    { shape: rod.clone().rotate(90), name: "Rod's", color: 'blue', opacity: 0.25 },
     { shape: makeBox([0, 0, 0], [1, 1, 1]), name: 'assembly' },
   ]`);
   expect(readPlaces(file)).toEqual(['5 0 0 to 6 2 3', '-2 0 0 to 0 1 3', '0 0 0 to 1 1 1']);
@@ -72,10 +72,11 @@ test('copies of a solid are one product, and each has its name, place and colour
   expect(readEntities(file, 'NEXT_ASSEMBLY_USAGE_OCCURRENCE')).toEqual(
     [size, rod, "'assembly'"].map((name) => expect.stringContaining(`,${name},'',#,#,$`)),
   );
-  expect(readEntities(file, 'STYLED_ITEM')).toHaveLength(1); // the product has its first copy's colour
-  expect(new Set(readEntities(file, 'DRAUGHTING_PRE_DEFINED_COLOUR'))).toEqual(
-    new Set(["'red'", "'blue'"]),
-  );
+  expect(readEntities(file, 'COLOUR_RGB')).toEqual(["'',0.2,0.4,0.6", "'',0.,0.,1."]);
+  expect(readEntities(file, 'SURFACE_STYLE_TRANSPARENT')).toEqual(['0.75']);
+  // The product has its first copy's colour.
+  expect(readEntities(file, 'STYLED_ITEM')).toHaveLength(1);
+  expect(readEntities(file, 'OVER_RIDING_STYLED_ITEM')).toHaveLength(2);
 });
 
 test('a product has its density, and names of faces and frames in its own frame', async () => {
@@ -87,6 +88,7 @@ test('a product has its density, and names of faces and frames in its own frame'
     }))`,
     { unit: { length: 'meter' } },
   );
+  expect(readEntities(file, 'MANIFOLD_SOLID_BREP')).toHaveLength(1); // and none of earlier exports
   expect(readEntities(file, 'MEASURE_REPRESENTATION_ITEM')).toEqual([
     "'g/cm3',POSITIVE_RATIO_MEASURE(7.85),#",
   ]);

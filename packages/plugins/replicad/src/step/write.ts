@@ -1,17 +1,13 @@
 import { lengthScaleFromMillimeters } from '@zorlen/gltf';
-import { adopt, withScratchFile, type OpenCascadeInstance } from '@zorlen/opencascade';
+import { withScratchFile, type OpenCascadeInstance } from '@zorlen/opencascade';
 import type { KernelRuntime } from '@zorlen/runtime';
-import type {
-  STEPCAFControl_Writer,
-  TDocStd_Document,
-  TopLoc_Location,
-} from 'replicad-opencascadejs';
+import type { TDocStd_Document, TopLoc_Location } from 'replicad-opencascadejs';
 import { withSpan } from '../render/meshes.ts';
 import type { SolidConfig } from '../shapes.ts';
+import { completeStepFile } from './complete-file.ts';
 import { buildDocument } from './document.ts';
-import { prepareStepProducts, type StepProduct } from './products.ts';
+import { prepareStepProducts } from './products.ts';
 import type { StepExportOptions } from './step-options.ts';
-import { completeStepFile, type StepAdditions } from './step-text.ts';
 
 interface StepRequest {
   readonly openCascade: OpenCascadeInstance;
@@ -34,10 +30,9 @@ export function exportSTEP(
     inPhase('step.writer.perform', () => writeDocument(oc, document, unit, path));
     return inPhase('step.file.transfer', () => oc.FS.readFile(path));
   });
-  const additions = findAdditions(products, lengthScaleFromMillimeters(unit.length));
-  return additions.length > 0
-    ? inPhase('step.writer.finalize', () => completeStepFile(file, additions))
-    : file;
+  return inPhase('step.writer.finalize', () =>
+    completeStepFile(file, products, lengthScaleFromMillimeters(unit.length)),
+  );
 }
 
 /** What the shapes' frame is in that of the file. */
@@ -50,25 +45,19 @@ function createFrame(
   return new oc.TopLoc_Location(turn);
 }
 
-/**
- * One for each instance, which has no settings before its first one. Deleting a writer wouldn't free the entities of its
- * file either, which take five times the file's size.
- */
-const writers = new WeakMap<OpenCascadeInstance, STEPCAFControl_Writer>();
-
 function writeDocument(
   oc: OpenCascadeInstance,
   document: TDocStd_Document,
   unit: StepExportOptions['unit'],
   path: string,
 ): void {
-  const writer = writers.getOrInsertComputed(oc, () => adopt(new oc.STEPCAFControl_Writer()));
+  const writer = new oc.STEPCAFControl_Writer(); // an instance has no settings before its first one
   applySettings(oc, {
     'xstep.cascade.unit': 'MM',
     'write.step.unit': unit.length === 'meter' ? 'M' : 'MM',
   });
   writer.Init(new oc.XSControl_WorkSession(), false);
-  writer.SetColorMode(true);
+  writer.SetColorMode(false); // see complete-file.ts
   writer.SetLayerMode(true);
   writer.SetNameMode(true);
   writer.SetMaterialMode(true);
@@ -82,7 +71,8 @@ function writeDocument(
     'write.stepcaf.subshapes.name': 1, // the names of interfaces
   });
   const isWritten = writer.Perform(document, path, new oc.Message_ProgressRange());
-  writer.Init(new oc.XSControl_WorkSession(), false); // lets go of the entities
+  // Deleting a writer doesn't free the file's entities, which take five times the file's size.
+  writer.Init(new oc.XSControl_WorkSession(), false);
   if (!isWritten) throw new Error(WRITE_FAILED);
 }
 
@@ -99,17 +89,4 @@ function applySettings(
         : Interface_Static.SetIVal(name, value);
     if (!isApplied) throw new Error(`${WRITE_FAILED} The setting "${name}" was refused.`);
   }
-}
-
-/** What the writer leaves out. */
-function findAdditions(products: readonly StepProduct[], scale: number): StepAdditions[] {
-  return products
-    .map(({ name, density, interfaces }) => ({
-      productName: name,
-      density,
-      datums: interfaces
-        .filter((known) => known.kind === 'datum')
-        .map((datum) => ({ ...datum, origin: datum.origin.map((at) => at * scale) })),
-    }))
-    .filter(({ density, datums }) => density !== undefined || datums.length > 0);
 }

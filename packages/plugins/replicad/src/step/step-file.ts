@@ -1,0 +1,114 @@
+// OpenCascade's writer begins each entity on a line of its own: "#12 = PRODUCT('Lid','Lid','',(#13));".
+
+/** A reference to an entity, such as "#12". */
+export type Reference = string;
+
+/** A file of OpenCascade's writer that is being completed. */
+export interface StepFile {
+  /** By quoted names, as are the components. */
+  readonly products: ReadonlyMap<string, ProductEntities>;
+  /** The entities that stand for the form of each component. */
+  readonly components: ReadonlyMap<string, Reference>;
+  add(entity: string): Reference;
+  /** Adds to what a product consists of. */
+  addItem(product: ProductEntities, item: Reference): void;
+  toBytes(): Uint8Array<ArrayBuffer>;
+}
+
+export interface ProductEntities {
+  readonly definition: Reference;
+  /** Its own frame, of which its items follow: solids, surfaces or curves. */
+  readonly frame: Reference;
+  readonly items: readonly Reference[];
+  /** The units and precision of the items. */
+  readonly context: Reference;
+  /** Where the list of items ends in the text. */
+  readonly itemsEnd: number;
+}
+
+export function openStepFile(file: Uint8Array): StepFile {
+  const text = new TextDecoder().decode(file);
+  const end = text.lastIndexOf('ENDSEC;');
+  let entityCount = Number.parseInt(text.slice(text.lastIndexOf('\n#', end) + 2), 10);
+  const entities: string[] = [];
+  const items: Insertion[] = [];
+  return {
+    ...findEntities(text),
+    add(entity) {
+      entityCount += 1;
+      entities.push(`#${entityCount} = ${entity};\n`);
+      return `#${entityCount}`;
+    },
+    addItem({ itemsEnd }, item) {
+      items.push({ at: itemsEnd, text: `,${item}` });
+    },
+    toBytes: () =>
+      new TextEncoder().encode(insert(text, [...items, { at: end, text: entities.join('') }])),
+  };
+}
+
+/** A name as the writer writes it. */
+export function quoteName(name: string): string {
+  return `'${encodeName(name)}'`;
+}
+
+/**
+ * A name as the writer takes it. In STEP files, what isn't plain ASCII has a code of its own. So have apostrophes here:
+ * OpenCascade can't read all files in which they are doubled, as in "Pipe (5'')".
+ */
+export function encodeName(name: string): string {
+  return name.replaceAll(/[^ -&(-[\]-~]+/g, (special) => {
+    const units = Array.from({ length: special.length }, (_, at) =>
+      special.charCodeAt(at).toString(16).toUpperCase().padStart(4, '0'),
+    );
+    return `\\X2\\${units.join('')}\\X0\\`;
+  });
+}
+
+const entityPattern =
+  /^(?<id>#\d+) = (?<type>PRODUCT\w*|NEXT_ASSEMBLY_USAGE_OCCURRENCE|\w*SHAPE\w*_REPRESENTATION)\((?<values>(?:'[^']*'|[^';])*)\);/gm;
+
+function findEntities(text: string): Pick<StepFile, 'products' | 'components'> {
+  const entities = new Map(
+    Array.from(text.matchAll(entityPattern), ({ index, 0: entity, groups }) => {
+      const { id, type, values } = groups as Record<'id' | 'type' | 'values', string>;
+      const names = values.replaceAll('\n', '').match(/'[^']*'/g) ?? []; // long ones have several lines
+      const references = values.replaceAll(/'[^']*'/g, '').match(/#\d+/g) ?? [];
+      const lastListEnd = index + entity.lastIndexOf(')', entity.length - 3);
+      return [id, { type, names, references, lastListEnd }];
+    }),
+  );
+  const follow = (id: Reference | undefined) => entities.get(id ?? '');
+
+  const products = new Map<string, ProductEntities>();
+  const components = new Map<string, Reference>();
+  for (const [id, { type, references }] of entities) {
+    const described = follow(references[0]);
+    if (described?.type === 'NEXT_ASSEMBLY_USAGE_OCCURRENCE') {
+      components.set(described.names[1]!, id);
+    }
+    if (type !== 'SHAPE_DEFINITION_REPRESENTATION') continue;
+    const definition = described!.references[0]!;
+    const product = follow(follow(follow(definition)!.references[0])!.references[0])!;
+    const representation = follow(references[1])!;
+    const [frame, ...items] = representation.references;
+    const context = items.pop()!;
+    const itemsEnd = representation.lastListEnd;
+    // The assembly comes first, so a part of the same name takes its place.
+    products.set(product.names[0]!, { definition, frame: frame!, items, context, itemsEnd });
+  }
+  return { products, components };
+}
+
+interface Insertion {
+  readonly at: number;
+  readonly text: string;
+}
+
+function insert(text: string, insertions: readonly Insertion[]): string {
+  const inOrder = insertions.toSorted((a, b) => a.at - b.at);
+  const pieces = inOrder.map(
+    ({ at, text: added }, index) => text.slice(inOrder[index - 1]?.at, at) + added,
+  );
+  return pieces.join('') + text.slice(inOrder.at(-1)?.at);
+}
