@@ -5,6 +5,7 @@ import { wrapMessagePort } from '@zorlen/rpc';
 import { nativeKernelsFrameType } from '@zorlen/types';
 import { expect, onTestFinished, test } from 'vitest';
 import { createDesktopRuntimeImplementation } from './desktop-runtime.ts';
+import { desktopKernelIds } from './kernel-ids.ts';
 
 async function startDesktopRuntime(texts: Readonly<Record<string, string>>) {
   const files = new MemoryFileSystem();
@@ -28,6 +29,13 @@ async function startDesktopRuntime(texts: Readonly<Record<string, string>>) {
   });
   return client;
 }
+
+test('the pages are told of the kernels that the hosts have', async () => {
+  const client = await startDesktopRuntime({});
+  await client.connect();
+  const offered = client.capabilities!.routes.flatMap(({ kernelId }) => kernelId ?? []);
+  expect(new Set(offered)).toEqual(new Set(desktopKernelIds));
+});
 
 test('a script tells its parameters with units, and is exported as glTF', async () => {
   const client = await startDesktopRuntime({

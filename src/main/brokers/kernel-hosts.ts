@@ -97,18 +97,19 @@ export class KernelHosts {
     onExit: (hostId: string, exit: HostExitRecord) => void,
   ): { readonly hostId: string; readonly port: ShellPort } {
     const resolution = this.#options.resolveFork(sanitizeForkContext(context));
-    let process: HostProcess;
+    let process: HostProcess | undefined;
+    let port: ShellPort;
     try {
       process = this.#acquire(this.#startWith(resolution.env));
+      port = this.#boot(process, resolution);
     } catch (error) {
+      process?.release();
       letGo(resolution);
       throw error;
     }
-    const { port1, port2 } = this.#options.shell.createChannel();
-    this.#boot(process, resolution, port2);
     const hostId = this.#bind(process, resolution.release, onExit);
     if (this.#live.size < MAX_LIVE_HOSTS) this.#spares.ensure(process.start);
-    return { hostId, port: port1 };
+    return { hostId, port };
   }
 
   /** Starts a host ahead of the first request that is resolved to this environment. */
@@ -165,13 +166,11 @@ export class KernelHosts {
     return new HostProcess(start, { shell, serviceName, execArgv });
   }
 
-  #boot(
-    { utility }: HostProcess,
-    { compute, fileSystemPort }: ForkResolution,
-    runtime: ShellPort,
-  ): void {
+  /** Gives the requester's end of the runtime connection. */
+  #boot({ utility }: HostProcess, { compute, fileSystemPort }: ForkResolution): ShellPort {
+    const { port1, port2 } = this.#options.shell.createChannel();
     const ports = {
-      runtime,
+      runtime: port2,
       ...(fileSystemPort && { fileSystem: fileSystemPort }),
       ...(compute.mode === 'durable' && { computeStore: compute.store }),
     };
@@ -182,6 +181,7 @@ export class KernelHosts {
     };
     utility.port.postMessage(frame, Object.values(ports));
     for (const frame of this.#controlFrames.values()) utility.port.postMessage(frame, []);
+    return port1;
   }
 
   #bind(

@@ -1,3 +1,4 @@
+import { messageOf } from '@zorlen/core';
 import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
 import { pageLoadedChannel } from '../../preload/lifecycle-channels.ts';
 import { forwardRendererDiagnostics } from '../diagnostics/renderer-diagnostics.ts';
@@ -61,7 +62,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     try {
       await writeWindowState(statePath, await window.state());
     } catch (error) {
-      log.log('warn', 'window-state.write-failed', error);
+      log.log('warn', 'window-state.write-failed', { message: messageOf(error) });
     }
   };
 

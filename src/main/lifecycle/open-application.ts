@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { desktopKernelIds } from '@zorlen/desktop-runtime/kernel-ids';
 import { createImportGrants } from '../admission/import-grants.ts';
 import type { ImportGrants } from '../admission/import-grants.ts';
 import { createOpenFileQueue } from '../admission/open-files.ts';
@@ -48,7 +49,7 @@ export async function openApplication(app: Foundation): Promise<void> {
     env: {},
     homeRoot: roots.homeRoot,
     firstRun,
-    runtimeKernelIds: [],
+    runtimeKernelIds: desktopKernelIds,
     ...(safeMode && { safeMode: { reason: safeMode } }),
   };
   await openMainWindow(app, { hosts, roots, signIn }, { preload, bootstrap });

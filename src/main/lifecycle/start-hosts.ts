@@ -36,6 +36,8 @@ export function startHosts(
     QIV_COMPILE_CACHE_DIR: join(settings.userData, 'compile-cache'),
     QIV_DESKTOP_LOG_DIR: dirname(log.filePath),
   };
+  // With this one Node.js takes the utilities' own cache for enabled, and writes nothing there.
+  const { NODE_COMPILE_CACHE: _, ...environment } = process.env as Record<string, string>;
   const computeStores = new ComputeStores({
     shell,
     workerEntry: sourceOf('compute-store.ts'),
@@ -47,7 +49,7 @@ export function startHosts(
     utilityEntry: fileURLToPath(sourceOf('services-host.ts')),
     // It runs no models, but the person's own tools.
     env: {
-      ...(process.env as Record<string, string>),
+      ...environment,
       ...common,
       QIV_AUTHORITY_DIR: join(settings.userData, 'authority'),
     } satisfies ServicesHostEnvironment,

@@ -97,6 +97,16 @@ test('requests to chosen servers carry other headers, also from workers and afte
   assert.deepEqual(await run(`Promise.all([${get}, ${worker}])`), ['desktop', 'desktop']);
 });
 
+test('a window that opens maximized knows to which bounds it can return', async () => {
+  const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
+  const other = new BrowserWindow(surroundings, '/', browser, await browser.takeWindow());
+  const bounds = { x: 20, y: 30, width: 640, height: 480 };
+  const state = { bounds, maximized: true, fullScreen: false };
+  await other.open(server.admit(other, { arguments: [] }), state);
+  assert.deepEqual(await other.state(), state);
+  await other.close();
+});
+
 test('a page that holds its window keeps it until the main process closes it', async () => {
   await run('shell.holdWindow(true)');
   events.length = 0;

@@ -84,7 +84,9 @@ export class BrowserWindow extends WindowPage {
     await this.#page.send('Page.navigate', { url });
   }
 
-  async #apply({ bounds, maximized, fullScreen }: WindowState): Promise<void> {
+  async #apply(state: WindowState): Promise<void> {
+    this.#state = state; // a maximized window doesn't tell its normal bounds
+    const { bounds, maximized, fullScreen } = state;
     const { x: left, y: top, width, height } = bounds;
     await this.#setBounds({ left, top, width, height });
     // The browser takes a state and bounds only one after the other.

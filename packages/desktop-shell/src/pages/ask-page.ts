@@ -19,7 +19,7 @@ export async function askPage(
   const { promise, resolve, reject } = Promise.withResolvers<unknown>();
   const fail = () => reject(new Error('The page went away before it answered.'));
   const stopListening = channels.on('~answer', (from, answer) => {
-    const { id: answered, value, error } = answer as Record<string, unknown>;
+    const { id: answered, value, error } = (answer ?? {}) as Record<string, unknown>;
     if (from !== page || answered !== id) return;
     if (typeof error === 'string') reject(new Error(error));
     else resolve(value);

@@ -72,7 +72,7 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
   accept(linkTo: (receiver: LinkReceiver) => Link): void {
     const holder: Holder = { tell: (notice) => link.send(encodeFrame(notice)) };
     const link = linkTo({
-      receive: ({ data }) => this.#hear(document, data as FromPage),
+      receive: ({ data }) => this.#hear(document, data as FromPage | null),
       closed: () => this.#disconnected(document),
     });
     const document = { holder, link };
@@ -155,8 +155,9 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     this.#document = undefined;
   }
 
-  #hear({ holder, link }: PageDocument, message: FromPage): void {
-    switch (message.type) {
+  // A page may send anything, and an error here would end the main process.
+  #hear({ holder, link }: PageDocument, message: FromPage | null): void {
+    switch (message?.type) {
       case 'invoke':
         void this.#answer(link, message);
         break;
@@ -164,8 +165,8 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
         this.#channels.sent(this, message.channel, message.value);
         break;
       case 'place':
-        this.route = message.route;
-        this.title = message.title;
+        this.route = String(message.route);
+        this.title = String(message.title);
         break;
       case 'pong':
         this.#hangWatch.answered();

@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import type { Notice } from '../ports/notices.ts';
+import { PortRegistry } from '../ports/registry.ts';
+import type { LinkReceiver } from '../wire/links.ts';
+import { askPage } from './ask-page.ts';
+import { LinkWindow } from './link-window.ts';
+import { PageChannels } from './page-channels.ts';
+
+test('a page that sends what it likes breaks nothing, and speaks for no port that it was not given', async () => {
+  const [registry, channels] = [new PortRegistry(), new PageChannels()];
+  const notices: Notice[] = [];
+  const holder = { tell: (notice: Notice) => notices.push(notice) };
+  registry.report(holder, { type: 'create', channel: 'foreign' });
+
+  const page = new LinkWindow({ registry, channels }, '/');
+  const opened = Promise.withResolvers<LinkReceiver>();
+  page.accept((receiver) => {
+    opened.resolve(receiver);
+    return { send() {}, end() {} };
+  });
+  const answer = askPage(channels, page, 'question', undefined);
+  const { receive } = await opened.promise;
+  for (const data of [
+    null,
+    5,
+    { type: 'send', channel: '~answer' },
+    { type: 'place' },
+    { type: 'create', channel: 'foreign' },
+    { type: 'attach', end: 'foreign0' },
+    { type: 'drop', end: 'foreign0' },
+    { type: 'hold', ticket: 'foreign0.1' },
+    { type: 'ship', ticket: 'foreign1.1', via: 'foreign0' },
+  ]) {
+    receive({ data, parts: [], ports: [] });
+  }
+  assert.equal(typeof page.title, 'string');
+  await page.close();
+  assert.equal(await answer, undefined);
+  assert.deepEqual(notices, []);
+  registry.report(holder, { type: 'drop', end: 'foreign0' });
+  assert.deepEqual(notices, [{ type: 'gone', end: 'foreign1' }]);
+});
