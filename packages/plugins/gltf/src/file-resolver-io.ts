@@ -17,7 +17,7 @@ export class FileResolverIo extends PlatformIO {
   protected override async readURI(uri: string, type: 'view'): Promise<Uint8Array<ArrayBuffer>>;
   protected override async readURI(uri: string, type: 'text'): Promise<string>;
   protected override async readURI(uri: string, type: 'view' | 'text') {
-    const bytes = this.#files.get(uri);
+    const bytes = this.#files.get(uri) ?? this.#files.get(fileNameOfUri(uri));
     if (!bytes) throw new Error(`Missing glTF resource: ${uri}`);
     // The library reads 32-bit words in place, which have to lie at multiples of four bytes.
     return type === 'text' ? new TextDecoder().decode(bytes) : asBuffer(bytes);
@@ -29,6 +29,15 @@ export class FileResolverIo extends PlatformIO {
 
   protected override dirname(uri: string): string {
     return uri.slice(0, Math.max(0, uri.lastIndexOf('/')));
+  }
+}
+
+/** "My part.bin" stands as "My%20part.bin" in a glTF. */
+export function fileNameOfUri(uri: string): string {
+  try {
+    return decodeURIComponent(uri);
+  } catch {
+    return uri; // some write names as they are
   }
 }
 

@@ -116,6 +116,16 @@ test('the buffers of a glTF become one in a GLB', async () => {
   expect(jsonOf(glb).buffers).toHaveLength(1);
 });
 
+test('a file whose name has a space is found, and keeps its name', async () => {
+  const [model, buffer] = await convert('glb', 'gltf', glbOf(strip()));
+  const text = textOf(model).replace('buffer.bin', 'My%20strip.bin');
+  const spaced = { ...buffer!, name: 'My strip.bin' };
+  const source = createExportFile('gltf', 'a.gltf', new TextEncoder().encode(text));
+  const [written, ...resources] = await convert('gltf', 'gltf', [source, spaced]);
+  expect(JSON.parse(textOf(written)).buffers).toMatchObject([{ uri: 'My%20strip.bin' }]);
+  expect(resources.map(({ name }) => name)).toEqual(['My strip.bin']);
+});
+
 const fileOf = (name: string, text: string) =>
   createExportFile('gltf', name, new TextEncoder().encode(text));
 const lonely = '{"asset":{"version":"2.0"},"buffers":[{"uri":"lost.bin","byteLength":4}]}';

@@ -11,7 +11,7 @@ import {
 } from '@zorlen/runtime';
 import { createExportFile } from '@zorlen/runtime/kernel-services';
 import { compressMeshes, readDecompressed } from './draco.ts';
-import { createFileResolverIo, type FileResolverIo } from './file-resolver-io.ts';
+import { createFileResolverIo, fileNameOfUri, type FileResolverIo } from './file-resolver-io.ts';
 import type { GltfOptions } from './options.ts';
 import { hasTopologyMetadata } from './topology-metadata.ts';
 
@@ -79,7 +79,7 @@ async function writeGltf(io: FileResolverIo, document: Document): Promise<Export
   return [
     createExportFile('gltf', 'model.gltf', text),
     ...Object.entries(resources).map(([name, bytes]) =>
-      createExportFile(name.slice(name.lastIndexOf('.') + 1), name, bytes.slice()),
+      createExportFile(name.slice(name.lastIndexOf('.') + 1), fileNameOfUri(name), bytes.slice()),
     ),
   ];
 }
