@@ -71,7 +71,7 @@ function addSurfaceStyle(add: StepFile['add'], [red, green, blue, alpha]: Linear
   const area = add(`FILL_AREA_STYLE('',(${add(`FILL_AREA_STYLE_COLOUR('',${rgb})`)}))`);
   const styles = [add(`SURFACE_STYLE_FILL_AREA(${area})`)];
   if (alpha < 1) {
-    const transparency = add(`SURFACE_STYLE_TRANSPARENT(${formatReal(1 - alpha)})`);
+    const transparency = add(`SURFACE_STYLE_TRANSPARENT(${formatReal(round(1 - alpha))})`);
     styles.push(
       add(`SURFACE_STYLE_RENDERING_WITH_PROPERTIES(.NORMAL_SHADING.,${rgb},(${transparency}))`),
     );
@@ -81,8 +81,11 @@ function addSurfaceStyle(add: StepFile['add'], [red, green, blue, alpha]: Linear
 }
 
 function toSrgb(linear: number): number {
-  const value = linear <= 0.0031308 ? linear * 12.92 : 1.055 * linear ** (1 / 2.4) - 0.055;
-  return Number(value.toFixed(6));
+  return round(linear <= 0.0031308 ? linear * 12.92 : 1.055 * linear ** (1 / 2.4) - 0.055);
+}
+
+function round(share: number): number {
+  return Number(share.toFixed(6));
 }
 
 function addDensity(

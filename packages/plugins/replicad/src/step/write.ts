@@ -55,21 +55,13 @@ function writeDocument(
   applySettings(oc, {
     'xstep.cascade.unit': 'MM',
     'write.step.unit': unit.length === 'meter' ? 'M' : 'MM',
-  });
-  writer.Init(new oc.XSControl_WorkSession(), false);
-  writer.SetColorMode(false); // see complete-file.ts
-  writer.SetLayerMode(true);
-  writer.SetNameMode(true);
-  writer.SetMaterialMode(true);
-  writer.SetVisualMaterialMode(true);
-  writer.SetPropsMode(false);
-  applySettings(oc, {
     'write.surfacecurve.mode': 1,
     'write.precision.mode': 0,
     'write.step.assembly': 2,
     'write.step.schema': 5, // AP242
     'write.stepcaf.subshapes.name': 1, // the names of interfaces
   });
+  writer.Init(new oc.XSControl_WorkSession(), false);
   const isWritten = writer.Perform(document, path, new oc.Message_ProgressRange());
   // Deleting a writer doesn't free the file's entities, which take five times the file's size.
   writer.Init(new oc.XSControl_WorkSession(), false);
