@@ -97,6 +97,31 @@ test('a host whose result store ends badly lets go of everything else', async ()
   expect(disposed).toEqual(['files']);
 });
 
+test.each([
+  [undefined, 'off'],
+  ['off', 'off'],
+  ['durable', 'on'], // in memory, where there is no store
+] as const)('a client that asks for %s reuse of results has it %s', async (mode, status) => {
+  const seen: string[] = [];
+  const noting = defineMiddlewareV2({
+    id: 'noting',
+    name: 'Noting',
+    async wrapDescribe(input, handler, { compute }) {
+      seen.push(compute.status);
+      return handler(input);
+    },
+  });
+  const { channel, files } = connect({
+    runtime: { kernels: [new BoxKernel().registration], middleware: [noting()] },
+  });
+  await files.writeFile('a.box', '1');
+  const memoryHandle = mode && { computeBindingMode: mode };
+  await channel.call('initialize', { config: undefined, ...(memoryHandle && { memoryHandle }) });
+  const file = { path: '', filename: 'a.box' };
+  await channel.call('describe', { operationId: 'd', file });
+  expect(seen).toEqual([status]);
+});
+
 test('a snapshot has the sources of a model, and the host goes on with its own', async () => {
   const { client } = await startHost({
     files: { 'a.box': '1 + side.txt', 'side.txt': '2', 'notes.md': 'n', 'other.txt': '' },

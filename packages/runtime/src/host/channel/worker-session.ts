@@ -1,10 +1,12 @@
 import { CodedError } from '@zorlen/core';
 import { wrapMessagePort } from '@zorlen/rpc';
 import { createComputeCapabilityHost } from '../../compute/capability-host.ts';
+import type { ComputeBinding } from '../../compute/contract.ts';
 import type {
   InitializeRequest,
   InitializeResult,
 } from '../../contracts/document-protocol/calls.ts';
+import type { RuntimeMemoryHandle } from '../../contracts/memory-handle.ts';
 import { RuntimeAlreadyInitializedError } from '../../contracts/operation-errors.ts';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import type { RuntimeDefinition } from '../../plugins/runtime-definition.ts';
@@ -18,7 +20,7 @@ export interface WorkerSources {
   readonly runtime: RuntimeDefinition;
   /** Opens the project's files, unless the client lends a port to them. */
   openFileSystem?(): WorkerFileSystem | Promise<WorkerFileSystem>;
-  /** Without it, results are never reused. */
+  /** Without it, results are reused as the client asks for, but at most while the host lives. */
   readonly startCompute?: StartCompute;
 }
 
@@ -82,11 +84,8 @@ export function createWorkerSession(sources: WorkerSources, events: WorkerEvents
   };
 }
 
-const computeOff: StartCompute = () =>
-  createComputeCapabilityHost({ binding: { mode: 'off' }, workspace: 'worker' });
-
 async function startWorker(
-  { runtime, openFileSystem, startCompute = computeOff }: WorkerSources,
+  { runtime, openFileSystem, startCompute }: WorkerSources,
   events: WorkerEvents,
   { config, memoryHandle = {}, observation = 'off' }: InitializeRequest,
 ): Promise<KernelWorker> {
@@ -102,8 +101,19 @@ async function startWorker(
     runtime,
     config,
     filesystem,
-    startCompute,
+    startCompute: startCompute ?? computeInMemory(memoryHandle),
     observation,
     events,
   });
+}
+
+function computeInMemory({
+  computeBindingMode = 'off',
+  computeMemoryConstrained,
+}: RuntimeMemoryHandle): StartCompute {
+  const binding: ComputeBinding =
+    computeBindingMode === 'off'
+      ? { mode: 'off' }
+      : { mode: 'memory', ...(computeMemoryConstrained === true && { memoryConstrained: true }) };
+  return (worker) => createComputeCapabilityHost({ binding, workspace: 'worker', ...worker });
 }
