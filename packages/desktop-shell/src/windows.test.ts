@@ -49,6 +49,14 @@ test('a message box answers with the pressed button, and with the safe one when 
   assert.equal(await closed, 1);
 });
 
+test('a page that died shows a message box as soon as it is back', async () => {
+  await page.terminate();
+  await page.load('/');
+  const answer = stage.shell.dialogs.message({ message: 'Closed', buttons: ['OK'], window: page });
+  await press('OK');
+  assert.equal(await answer, 0);
+});
+
 test('folders and files are chosen in the page where the system has no dialog for them', async () => {
   mkdirSync(join(folder, 'projects', 'bracket'), { recursive: true });
   const chosen = stage.shell.dialogs.folder({ startIn: folder });

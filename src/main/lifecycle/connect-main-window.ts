@@ -22,6 +22,8 @@ export interface ConnectedWindow {
   readonly mainWindow: MainWindow;
   readonly recovery: RecoveryHooks;
   isQuitting(): boolean;
+  /** Starts the application again with these arguments if it ends. */
+  startAgain(args: readonly string[]): void;
 }
 
 const CLOSE_MILLISECONDS = 3000; // a browser that hangs is ended after it
@@ -34,6 +36,7 @@ export function connectMainWindow(
   onStay: () => void,
 ): ConnectedWindow {
   const { dialogs, system } = shell;
+  let nextStart: readonly string[] | undefined;
   const terminated = Promise.withResolvers<true>();
   const shutdown = createShutdown({
     log,
@@ -45,6 +48,7 @@ export function connectMainWindow(
     confirmLoss: (losses) => Promise.race([terminated.promise, askWhetherToQuit(losses)]),
     endUtilities: () => hosts.end(),
     onStay() {
+      nextStart = undefined;
       // The person may have closed it to quit.
       mainWindow.ensure().then(onStay, (error: unknown) => {
         log.log('error', 'main.window-failed', error);
@@ -72,6 +76,7 @@ export function connectMainWindow(
     await waitAtMost(CLOSE_MILLISECONDS, mainWindow.close());
     await shell.close();
     await log.flush();
+    if (nextStart) system.relaunch(nextStart);
     process.exit(0);
   };
   const quit = (ended: LaunchEnd = 'clean') => {
@@ -102,5 +107,12 @@ export function connectMainWindow(
     onLoaded: () => health.advance('home-ready'),
     onClose: () => void askToQuit('window-closed', 'user-closed-window'),
   });
-  return { mainWindow, recovery, isQuitting: () => shutdown.isQuitting };
+  return {
+    mainWindow,
+    recovery,
+    isQuitting: () => shutdown.isQuitting,
+    startAgain(args) {
+      nextStart = args;
+    },
+  };
 }

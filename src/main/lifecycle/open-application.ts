@@ -119,7 +119,12 @@ async function openMainWindow(
   const { settings, health, log, shell } = app;
   const watchdog = startBootWatchdog(health);
   const openHeldLink = () => outside.openHeldLink();
-  const { mainWindow, recovery, isQuitting } = connectMainWindow(app, hosts, page, openHeldLink);
+  const { mainWindow, recovery, isQuitting, startAgain } = connectMainWindow(
+    app,
+    hosts,
+    page,
+    openHeldLink,
+  );
   const imports = createImports(hosts);
   const outside = createOutsideRequests({
     log,
@@ -148,11 +153,15 @@ async function openMainWindow(
   });
 
   const showMainWindow = async () => {
-    if (!isQuitting()) await mainWindow.ensure();
+    await mainWindow.ensure();
     await mainWindow.focus();
   };
   app.onSecondLaunch((args) => {
     outside.receive(args);
+    if (isQuitting()) {
+      startAgain(args);
+      return;
+    }
     showMainWindow().catch((error: unknown) => log.log('warn', 'main.focus-failed', error));
     if (watchdog.pastShellDeadline()) void recovery.openRecovery('second-instance');
     if (args.includes('--safe-mode')) void offerSafeModeRestart();

@@ -47,6 +47,7 @@ export class BrowserWindow extends WindowPage {
 
   async reload(): Promise<void> {
     this.#mayLeave = true;
+    this.expectDocument();
     await this.#page.send('Page.reload');
   }
 
@@ -81,6 +82,7 @@ export class BrowserWindow extends WindowPage {
 
   async #navigate(url: string): Promise<void> {
     this.#mayLeave = true;
+    this.expectDocument();
     await this.#page.send('Page.navigate', { url });
   }
 

@@ -36,7 +36,7 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
   readonly #hangWatch: HangWatch;
   #document: PageDocument | undefined;
   #waiting: { frame: Frame; tickets: string[] }[] = []; // for a document to connect
-  readonly #firstDocument = Promise.withResolvers<void>();
+  #nextDocument = Promise.withResolvers<void>();
   #hadDocument = false;
   #isGone = false;
   #isClosed = false;
@@ -84,14 +84,14 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     this.connected();
     if (this.#hadDocument) this.emit('navigated');
     this.#hadDocument = true;
-    this.#firstDocument.resolve();
+    this.#nextDocument.resolve();
   }
 
-  /** Whether the page's bridge can be asked; a page that has just been opened gets some time. */
+  /** Whether the page's bridge can be asked; a page that loads gets some time. */
   async answers(): Promise<boolean> {
-    if (!this.#hadDocument && !this.#isGone) {
+    if (!this.#document && !this.#isGone) {
       await Promise.race([
-        this.#firstDocument.promise,
+        this.#nextDocument.promise,
         delay(LOAD_MILLISECONDS, undefined, { ref: false }),
       ]);
     }
@@ -105,6 +105,11 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
 
   protected get isClosed(): boolean {
     return this.#isClosed;
+  }
+
+  /** A document is to come, also after the page's process has ended. */
+  protected expectDocument(): void {
+    this.#isGone = this.#isClosed;
   }
 
   protected connected(): void {}
@@ -153,6 +158,7 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     this.#document.link.end();
     this.#registry.holderGone(this.#document.holder);
     this.#document = undefined;
+    this.#nextDocument = Promise.withResolvers();
   }
 
   // A page may send anything, and an error here would end the main process.
