@@ -12,6 +12,4 @@ const [{ parentPort }, { serveUtilityRuntime }] = await Promise.all([
 ]);
 serveUtilityRuntime(parentPort);
 
-// A host is killed in the end, and then writes nothing. What its first model needed is loaded later.
-flushCompileCache();
-setTimeout(flushCompileCache, 5000).unref();
+flushCompileCache(); // a host that is stuck is killed in the end, and then writes nothing
