@@ -64,6 +64,7 @@ export default defineConfig({
     'no-control-regex': 'off', // they are looked for on purpose, to refuse them
     'unicorn/require-module-specifiers': 'off', // an entry stays an ES module before it exports
     'import/no-unassigned-import': 'off',
+    'unicorn/consistent-function-scoping': 'off', // a helper may stand beside its only use
   },
   ignorePatterns: ['**/fixtures/models/**'],
   overrides: importRules as never,

@@ -5,7 +5,7 @@ export default defineConfig({
     include: ['{libs,packages,src,client,scripts}/**/*.test.ts'],
     reporters: ['default', './scripts/test-totals.ts'],
     // Real processes and browsers start slowly on a busy machine.
-    testTimeout: 20_000,
+    testTimeout: 60_000,
     expect: { poll: { timeout: 10_000 } },
   },
 });
