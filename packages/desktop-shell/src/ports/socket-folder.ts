@@ -1,10 +1,11 @@
 import { mkdtempSync } from 'node:fs';
-import { readdir, rm } from 'node:fs/promises';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 const PREFIX = 'qiv-sockets-';
+const START_MILLISECONDS = 60_000; // a folder without its owner's socket may be quite new
 
 /** The socket of the process that made the folder. */
 export const OWNER = 'owner';
@@ -14,21 +15,22 @@ export function makeSocketFolder(): string {
   return mkdtempSync(join(tmpdir(), PREFIX));
 }
 
-/** Removes what killed processes left behind. */
+/** Removes what processes left behind that were killed or crashed. */
 export async function sweepSocketFolders(): Promise<void> {
   for (const name of await readdir(tmpdir())) {
     if (!name.startsWith(PREFIX)) continue;
     const folder = join(tmpdir(), name);
-    if (await isDeserted(join(folder, OWNER))) await rm(folder, { recursive: true, force: true });
+    if (await isDeserted(folder)) await rm(folder, { recursive: true, force: true });
   }
 }
 
-function isDeserted(address: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect(address, () => {
-      socket.destroy();
-      resolve(false);
-    });
-    socket.once('error', ({ code }: NodeJS.ErrnoException) => resolve(code === 'ECONNREFUSED'));
-  });
+async function isDeserted(folder: string): Promise<boolean> {
+  const { promise: failure, resolve } = Promise.withResolvers<string | undefined>();
+  const socket = connect(join(folder, OWNER), () => resolve(undefined));
+  socket.once('error', ({ code }: NodeJS.ErrnoException) => resolve(code));
+  const code = await failure;
+  socket.destroy();
+  if (code !== 'ENOENT') return code === 'ECONNREFUSED';
+  const { mtimeMs } = await stat(folder);
+  return Date.now() - mtimeMs > START_MILLISECONDS;
 }
