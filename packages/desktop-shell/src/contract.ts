@@ -40,6 +40,7 @@ export interface Shell {
 
   /** Starts the server of the program's pages. The rest of the program names only routes. */
   servePages(options: PageFiles): Promise<{ origin: string }>;
+  /** Rejects with a `WindowClosedError` when a person closes the window before its page loads. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
   /** Answers the pages' `invoke` on a channel; what `answer` throws reaches the page as an error. */
   handle(channel: string, answer: (page: ShellWindow, value: unknown) => unknown): void;

@@ -1,3 +1,4 @@
+export { WindowClosedError } from './browser/window-closed-error.ts';
 export type {
   Channel,
   Dialogs,

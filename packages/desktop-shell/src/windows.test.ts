@@ -1,13 +1,16 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test, vi } from 'vitest';
 import { eventually } from './fixtures/eventually.ts';
 import { launchBrowser } from './browser/launch-browser.ts';
+import { WindowClosedError } from './browser/window-closed-error.ts';
 import type { ShellWindow } from './contract.ts';
 import { realStage } from './fixtures/stages.ts';
 import type { Stage } from './fixtures/stages.ts';
+import { openShell } from './shell.ts';
 import { platform } from './system/platform.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'qiv-test-'));
@@ -91,6 +94,17 @@ test("without a browser to drive, a link opens the page in the person's own", as
   await assert.rejects(window.focus(), /own browser/);
   browser!.child.kill();
   await stage.close();
+});
+
+test('a window that is closed before its page loads stays closed, and the next one opens', async () => {
+  const dataFolder = join(folder, 'early');
+  const shell = openShell({ dataFolder, headless: true });
+  await shell.system.workAreas(); // has the browser started
+  execFileSync('pkill', ['-f', `remote-debugging-pipe.*${dataFolder}`]);
+  const options = { route: '/', preload: '', arguments: [] };
+  await assert.rejects(shell.openWindow(options), WindowClosedError);
+  assert.equal((await shell.openWindow(options)).route, '/');
+  await shell.close();
 });
 
 /** Presses a button of the dialog in the page as soon as it is there. */

@@ -3,6 +3,7 @@ import { BrowserWindow } from './browser/browser-window.ts';
 import { Browser } from './browser/browser.ts';
 import { rewriteHeaders } from './browser/header-rewrites.ts';
 import type { HeaderRewrite } from './browser/header-rewrites.ts';
+import { WindowClosedError } from './browser/window-closed-error.ts';
 import type { PageFiles, Rectangle, ShellWindow, WindowOptions, WindowState } from './contract.ts';
 import { askPage } from './pages/ask-page.ts';
 import { LinkWindow } from './pages/link-window.ts';
@@ -84,7 +85,7 @@ export class Windows {
   }
 
   async close(): Promise<void> {
-    const browser = await this.#browser;
+    const browser = await this.#browser?.catch(() => undefined);
     await browser?.close();
     for (const page of this.#open) await page.close();
     (await this.#server)?.close();
@@ -97,7 +98,11 @@ export class Windows {
     const server = await this.#startServer();
     const page = new BrowserWindow(this.#pages, route, browser, await browser.takeWindow());
     this.#keep(page);
-    await page.open(server.admit(page, start), state);
+    try {
+      await page.open(server.admit(page, start), state);
+    } catch (error) {
+      throw page.isClosed ? new WindowClosedError() : error;
+    }
     return page;
   }
 
@@ -134,13 +139,16 @@ export class Windows {
 
   /** Gives nothing where no browser can be driven or no window can appear. */
   async #startBrowser(): Promise<Browser | undefined> {
-    const running = await this.#browser;
-    if (running && !running.hasWindows) await running.close();
     this.#browser ??= this.#launchBrowser();
-    this.#browser.catch(() => {
-      this.#browser = undefined; // its window was closed while it opened; the next one may stay
-    });
-    return this.#browser;
+    try {
+      const browser = await this.#browser;
+      if (!browser || browser.hasWindows) return browser;
+      await browser.close();
+    } catch (error) {
+      this.#browser = undefined; // told once; another window may stay
+      throw error;
+    }
+    return this.#startBrowser();
   }
 
   async #launchBrowser(): Promise<Browser | undefined> {
@@ -152,7 +160,9 @@ export class Windows {
     const browser = await Browser.launch(programs, { profile, headless }, origin);
     if (!browser) return undefined;
     browser.onExit(() => {
-      this.#browser = undefined;
+      // Whoever asks next shall not open again what a person has closed.
+      this.#browser = browser.isUnused ? Promise.reject(new WindowClosedError()) : undefined;
+      this.#browser?.catch(() => {}); // perhaps nobody asks
     });
     if (this.#rewrites.length > 0) {
       await rewriteHeaders(browser.pipe.browser, origin, this.#rewrites);

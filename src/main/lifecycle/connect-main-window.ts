@@ -30,7 +30,7 @@ const CLOSE_MILLISECONDS = 3000; // a browser that hangs is ended after it
 
 /** The window, the ways out of it and the end of the application need each other. */
 export function connectMainWindow(
-  { settings, log, health, shell, report }: Foundation,
+  { settings, log, health, shell, report, exit }: Foundation,
   hosts: Hosts,
   { preload, bootstrap }: MainPage,
   onStay: () => void,
@@ -74,10 +74,9 @@ export function connectMainWindow(
   const end = async (ended: LaunchEnd) => {
     health.end(ended);
     await waitAtMost(CLOSE_MILLISECONDS, mainWindow.close());
-    await shell.close();
     await log.flush();
     if (nextStart) system.relaunch(nextStart);
-    process.exit(0);
+    exit(0);
   };
   const quit = (ended: LaunchEnd = 'clean') => {
     ending ??= end(ended);

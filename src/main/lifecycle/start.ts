@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { messageOf, randomUuid } from '@zorlen/core';
-import { openShell, singleInstance } from '@zorlen/desktop-shell';
+import { openShell, singleInstance, WindowClosedError } from '@zorlen/desktop-shell';
 import type { Shell } from '@zorlen/desktop-shell';
 import { createDiagnosticsLog } from '@zorlen/diagnostics-log';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
@@ -29,6 +29,8 @@ export interface Foundation {
   atStep(name: string): void;
   /** Called with the arguments of everybody who starts the application while it runs, also of earlier ones. */
   onSecondLaunch(handler: SecondLaunchHandler): void;
+  /** Ends the process and all that it started. */
+  exit(code: number): void;
 }
 
 type SecondLaunchHandler = (args: readonly string[]) => void;
@@ -62,7 +64,7 @@ export async function bootstrapDesktopApp(
     });
     foundation = layFoundation(userData, settings);
     foundation.log.log('info', 'main.started', { version, mode: health.mode });
-    await openApplication({
+    await openUnlessClosed({
       ...foundation,
       settings,
       args,
@@ -76,40 +78,51 @@ export async function bootstrapDesktopApp(
     if (settings.headless) throw error; // nobody would see the dialog
     console.error(messageOf(error)); // the dialog gives advice, not reasons
     // A dialog needs a folder that can be written.
-    const { shell, ...others } = foundation ?? layFoundation(temporaryFolder(), settings);
+    foundation ??= layFoundation(temporaryFolder(), settings);
     await failBootstrap(error, {
-      ...others,
-      shell,
+      ...foundation,
       step: bootstrapStep,
       downloadPage: settings.downloadPage,
       flushReports: () => flushDesktopErrorReporting(errorReporting),
-      exit: (code) => void shell.close().finally(() => process.exit(code)),
     });
   }
 }
 
 const errorReporting: ErrorReportingClient | undefined = undefined; // none is available yet
 
+/** A person who closes the window before there is anything in it wants the application to end. */
+async function openUnlessClosed(app: Foundation): Promise<void> {
+  try {
+    await openApplication(app);
+  } catch (error) {
+    if (!(error instanceof WindowClosedError)) throw error;
+    app.health.end('user-closed-window');
+    app.exit(0);
+  }
+}
+
+/** What a start that fails needs as well. */
+function layFoundation(
+  dataFolder: string,
+  { headless, browserProgram }: Settings,
+): Pick<Foundation, 'exit' | 'log' | 'report' | 'shell'> {
+  const log = createDiagnosticsLog({ directory: join(dataFolder, 'logs'), producer: 'main' });
+  const shell = openShell({
+    dataFolder,
+    headless,
+    ...(browserProgram && { browserProgram }),
+    warn: (message) => log.log('warn', 'main.shell', { message }),
+  });
+  return {
+    log,
+    shell,
+    report: (signal) => reportDesktopSignal(signal, errorReporting),
+    exit: (code) => void shell.close().finally(() => process.exit(code)),
+  };
+}
+
 function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'qiv-failed-start-'));
   process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
   return folder;
-}
-
-/** Opens what the application needs and a failed start as well. */
-function layFoundation(
-  dataFolder: string,
-  { headless, browserProgram }: Settings,
-): Pick<Foundation, 'log' | 'report' | 'shell'> {
-  const log = createDiagnosticsLog({ directory: join(dataFolder, 'logs'), producer: 'main' });
-  return {
-    log,
-    shell: openShell({
-      dataFolder,
-      headless,
-      ...(browserProgram && { browserProgram }),
-      warn: (message) => log.log('warn', 'main.shell', { message }),
-    }),
-    report: (signal) => reportDesktopSignal(signal, errorReporting),
-  };
 }

@@ -6,6 +6,7 @@ import { BLANK_PAGE } from '../pages/page-server.ts';
 import type { BrowserPipe, BrowserSession, Fields } from './browser-pipe.ts';
 import { launchBrowser, windowArguments } from './launch-browser.ts';
 import type { BrowserOptions, RunningBrowser } from './launch-browser.ts';
+import { WindowClosedError } from './window-closed-error.ts';
 
 const CLOSE_MILLISECONDS = 5000; // a browser that hangs must not keep the program from ending
 
@@ -31,9 +32,13 @@ export class Browser {
     const running = await launchBrowser(programs, options, pageOrigin + BLANK_PAGE);
     if (!running) return undefined;
     const browser = new Browser(running, options, pageOrigin);
-    const firstWindow = browser.#nextWindow();
-    await browser.pipe.browser.send('Target.setDiscoverTargets', { discover: true });
-    browser.#unused = await firstWindow;
+    try {
+      const firstWindow = browser.#nextWindow();
+      await browser.pipe.browser.send('Target.setDiscoverTargets', { discover: true });
+      browser.#unused = await firstWindow;
+    } catch {
+      throw new WindowClosedError(); // it has answered before, so it can be driven
+    }
     await Promise.all(['clipboard-write', 'window-management'].map((name) => browser.#allow(name)));
     return browser;
   }
@@ -57,8 +62,7 @@ export class Browser {
     this.onExit(() => {
       this.#opener?.kill(); // it would become a browser that nobody drives
       for (const window of this.#windows.values()) window.emit('destroyed', {});
-      const error = new Error('The browser ended before it opened a window.');
-      for (const window of this.#awaited.splice(0)) window.reject(error);
+      for (const window of this.#awaited.splice(0)) window.reject(new WindowClosedError());
     });
   }
 
@@ -71,6 +75,11 @@ export class Browser {
     return this.#windows.size > 0;
   }
 
+  /** Whether its first window still waits for somebody to take it. */
+  get isUnused(): boolean {
+    return this.#unused !== undefined;
+  }
+
   /** Gives a window with the blank page. */
   async takeWindow(): Promise<BrowserSession> {
     const window = this.#unused ?? (await this.#openAnother());
@@ -80,7 +89,7 @@ export class Browser {
 
   async workAreas(): Promise<Rectangle[]> {
     const [window] = this.#windows.values();
-    const { result } = await window!.send('Runtime.evaluate', {
+    const question = window?.send('Runtime.evaluate', {
       expression: `getScreenDetails().then(({ screens }) => screens.map((screen) => ({
         x: screen.availLeft,
         y: screen.availTop,
@@ -91,7 +100,8 @@ export class Browser {
       returnByValue: true,
       userGesture: true, // the browser wants one
     });
-    return result.value ?? [];
+    const answer = await question?.catch(() => undefined); // the window has just been closed
+    return answer?.['result'].value ?? [];
   }
 
   async close(): Promise<void> {
@@ -143,7 +153,7 @@ export class Browser {
     window.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.origin === this.pageOrigin) resolve();
     });
-    window.once('destroyed', () => reject(new Error('The window was closed while it opened.')));
+    window.once('destroyed', () => reject(new WindowClosedError()));
     await Promise.all([window.send('Runtime.enable'), promise]);
     return window;
   }

@@ -103,7 +103,7 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     return this.#isGone;
   }
 
-  protected get isClosed(): boolean {
+  get isClosed(): boolean {
     return this.#isClosed;
   }
 
