@@ -30,7 +30,7 @@ const CLOSE_MILLISECONDS = 3000; // a browser that hangs is ended after it
 
 /** The window, the ways out of it and the end of the application need each other. */
 export function connectMainWindow(
-  { settings, log, health, shell, report, exit }: Foundation,
+  { settings, log, health, shell, report, onSignal, exit }: Foundation,
   hosts: Hosts,
   { preload, bootstrap }: MainPage,
   onStay: () => void,
@@ -84,12 +84,10 @@ export function connectMainWindow(
   const askToQuit = async (reason: string, ended?: LaunchEnd) => {
     if (await prepareToQuit('quit', reason)) quit(ended);
   };
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-    process.on(signal, () => {
-      terminated.resolve(true); // whoever sends it waits for no answer of a person
-      void askToQuit(signal);
-    });
-  }
+  onSignal((signal) => {
+    terminated.resolve(true); // whoever sends it waits for no answer of a person
+    void askToQuit(signal);
+  });
 
   const { relaunch } = system;
   const recovery = createRecoveryHooks({ dialogs, log, prepareToQuit, relaunch, quit });

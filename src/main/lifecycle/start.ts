@@ -29,11 +29,14 @@ export interface Foundation {
   atStep(name: string): void;
   /** Called with the arguments of everybody who starts the application while it runs, also of earlier ones. */
   onSecondLaunch(handler: SecondLaunchHandler): void;
+  /** Called when the system or a terminal ends the application. Until then there is nothing to save. */
+  onSignal(handler: SignalHandler): void;
   /** Ends the process and all that it started. */
   exit(code: number): void;
 }
 
 type SecondLaunchHandler = (args: readonly string[]) => void;
+type SignalHandler = (signal: string) => void;
 
 /** Starts the application, or hands the arguments to the one that runs. */
 export async function bootstrapDesktopApp(
@@ -73,6 +76,10 @@ export async function bootstrapDesktopApp(
         bootstrapStep = name;
       },
       onSecondLaunch: secondLaunch.resolve,
+      onSignal: listenToSignals(() => {
+        health.end('clean');
+        process.exit(0); // all that it started ends with it
+      }),
     });
   } catch (error) {
     if (settings.headless) throw error; // nobody would see the dialog
@@ -89,6 +96,14 @@ export async function bootstrapDesktopApp(
 }
 
 const errorReporting: ErrorReportingClient | undefined = undefined; // none is available yet
+
+/** Gives the way to put another handler in place of the first. */
+function listenToSignals(handler: SignalHandler): Foundation['onSignal'] {
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => handler(signal));
+  return (next) => {
+    handler = next;
+  };
+}
 
 /** A person who closes the window before there is anything in it wants the application to end. */
 async function openUnlessClosed(app: Foundation): Promise<void> {
