@@ -8,11 +8,21 @@ export function embedGltfResources(
 ): GLTF.IGLTF {
   const entries: (GLTF.IBuffer | GLTF.IImage)[] = [...(json.buffers ?? []), ...(json.images ?? [])];
   for (const entry of entries) {
-    const bytes = typeof entry?.uri === 'string' ? getOwn(resources, entry.uri) : undefined;
+    if (typeof entry?.uri !== 'string') continue;
+    const bytes = getOwn(resources, entry.uri) ?? getOwn(resources, fileNameOfUri(entry.uri));
     if (bytes === undefined) continue;
     entry.uri = toDataUri(bytes, 'mimeType' in entry ? entry.mimeType : undefined);
   }
   return json;
+}
+
+/** "My part.bin" stands as "My%20part.bin" in a glTF. */
+export function fileNameOfUri(uri: string): string {
+  try {
+    return decodeURIComponent(uri);
+  } catch {
+    return uri; // some write names as they are
+  }
 }
 
 export function toDataUri(bytes: Uint8Array, mimeType = 'application/octet-stream'): string {

@@ -49,7 +49,7 @@ export type {
   GlbScenePrimitive,
 } from './glb-scene.ts';
 export { collectGltfExtensions } from './gltf-extension-names.ts';
-export { embedGltfResources } from './gltf-resources.ts';
+export { embedGltfResources, fileNameOfUri } from './gltf-resources.ts';
 export {
   needsSurfaceCoordinates,
   validateGlbMaterial,

@@ -1,5 +1,6 @@
 import { PlatformIO, VertexLayout } from '@gltf-transform/core';
 import { ALL_EXTENSIONS } from '@gltf-transform/extensions';
+import { fileNameOfUri } from '@zorlen/gltf';
 import { registerQivGltfExtensions } from '@zorlen/gltf/extensions';
 import { asBuffer } from '@zorlen/runtime/kernel-services';
 
@@ -29,15 +30,6 @@ export class FileResolverIo extends PlatformIO {
 
   protected override dirname(uri: string): string {
     return uri.slice(0, Math.max(0, uri.lastIndexOf('/')));
-  }
-}
-
-/** "My part.bin" stands as "My%20part.bin" in a glTF. */
-export function fileNameOfUri(uri: string): string {
-  try {
-    return decodeURIComponent(uri);
-  } catch {
-    return uri; // some write names as they are
   }
 }
 

@@ -1,6 +1,6 @@
 import type { Document, JSONDocument } from '@gltf-transform/core';
 import { messageOf } from '@zorlen/core';
-import { readGlbChunks } from '@zorlen/gltf';
+import { readGlbChunks, fileNameOfUri } from '@zorlen/gltf';
 import {
   createKernelError,
   createKernelSuccess,
@@ -11,7 +11,7 @@ import {
 } from '@zorlen/runtime';
 import { createExportFile } from '@zorlen/runtime/kernel-services';
 import { compressMeshes, readDecompressed } from './draco.ts';
-import { createFileResolverIo, fileNameOfUri, type FileResolverIo } from './file-resolver-io.ts';
+import { createFileResolverIo, type FileResolverIo } from './file-resolver-io.ts';
 import type { GltfOptions } from './options.ts';
 import { hasTopologyMetadata } from './topology-metadata.ts';
 
