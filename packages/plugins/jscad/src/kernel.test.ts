@@ -64,6 +64,15 @@ test('shapes are shown in the order in which a model returns them, each with a n
   expect(issues).toEqual([]);
 });
 
+test('a CommonJS script may export its function as a method', async () => {
+  const kernel = await start({
+    'a.js': `
+      const { cube } = require('@jscad/modeling').primitives;
+      module.exports = { main() { return cube(); } };`,
+  });
+  expect((await kernel.evaluate('a.js')).parts).toHaveLength(1);
+});
+
 test('a model that returns nothing is empty', async () => {
   const { handle, ...kernel } = await evaluate('');
   expect(handle).toEqual({ parts: [] });

@@ -7,13 +7,12 @@ import {
 } from '@zorlen/runtime/kernel-services';
 import type { ParameterDeclaration } from '@zorlen/types';
 import { z } from 'zod';
-import { exportOf } from './program.ts';
 
 const identity = { id: 'urn:zorlen:jscad:parameters', name: 'JscadParameters' };
 
 /** Models define their parameters in a function, or only export default values. */
 export async function declareParameters(exports: ModelExports): Promise<ParameterDeclaration> {
-  const define = exportOf(exports, 'getParameterDefinitions');
+  const { getParameterDefinitions: define } = exports;
   if (typeof define !== 'function') {
     return declareDefaultParameters(extractDefaultParameters(exports), identity);
   }

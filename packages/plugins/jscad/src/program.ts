@@ -1,19 +1,13 @@
-import { isPlainRecord, messageOf, type JsonObject } from '@zorlen/core';
+import { messageOf, type JsonObject } from '@zorlen/core';
 import type { KernelRuntime } from '@zorlen/runtime';
 import { executeModel, type ModelExports } from '@zorlen/runtime/kernel-services';
 import { JscadBuildError } from './build-error.ts';
 import { LIBRARY_SEGMENTS, type SegmentedModeling } from './default-segments.ts';
 import { normalizeJscadParts, type JscadHandle, type JscadPart } from './parts.ts';
 
-/** What a model exports under a name, itself or in its default export. */
-export function exportOf(exports: ModelExports, name: string): unknown {
-  const { default: byDefault } = exports;
-  return exports[name] ?? (isPlainRecord(byDefault) ? byDefault[name] : undefined);
-}
-
 /** Calls the model's function "main", or its default export. */
 export async function runMain(exports: ModelExports, parameters: JsonObject): Promise<unknown> {
-  const main = exportOf(exports, 'main') ?? exports['default'];
+  const main = exports['main'] ?? exports['default'];
   if (typeof main !== 'function') {
     throw new TypeError('The model exports no function "main" that returns its shapes.');
   }

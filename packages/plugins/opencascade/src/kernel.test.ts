@@ -224,6 +224,28 @@ test('what models leave behind is freed, also what they make before they are cal
   }
 });
 
+test('a CommonJS script may export its function as a method', async () => {
+  const kernel = await start({
+    'a.js': `
+      const { BRepPrimAPI_MakeBox } = require('tessarine');
+      const box = new BRepPrimAPI_MakeBox(1, 2, 3).Shape();
+      module.exports = { main() { return box; } };`,
+  });
+  await kernel.describe('a.js'); // frees the box
+  const { tessellation } = await kernel.render(await kernel.evaluate('a.js'));
+  expect(tessellation!.triangles).toBe(12);
+});
+
+test("a description fails at the model's own line", async () => {
+  const { describe } = await start({
+    'a.js': `import oc from 'tessarine';\nexport const defaultParams = {\n  get up() { return new oc.gp_Dir(0, 0, 0); },\n};`,
+  });
+  expect(await describe('a.js')).toMatchObject({
+    success: false,
+    issues: [{ code: 'KERNEL_BINDING_FAILED', location: { fileName: 'a.js', startLineNumber: 3 } }],
+  });
+});
+
 test('a long model stops at its next call into OpenCascade', async () => {
   const { evaluate } = await start({
     'a.js': 'export default (oc) => { for (;;) new oc.gp_Pnt(0, 0, 0).delete(); };',

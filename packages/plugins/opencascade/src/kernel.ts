@@ -2,10 +2,10 @@ import { createEmptyGlb } from '@zorlen/gltf';
 import {
   formatOcRuntimeError,
   occtExplicitTessellationDefaults,
+  type OcErrorContext,
   type OpenCascadeInstance,
 } from '@zorlen/opencascade';
 import type {
-  ExecuteResult,
   KernelEvaluateRequest,
   KernelEvaluateResult,
   KernelExportRequest,
@@ -21,11 +21,10 @@ import {
   createExportFile,
   declareDefaultParameters,
   describeModelModule,
-  executeModel,
   extractDefaultParameters,
   loadModelModule,
+  retireModule,
   toVmEntryPath,
-  type ModelExports,
   type ModelModule,
 } from '@zorlen/runtime/kernel-services';
 import { OcctBuildError } from './build-error.ts';
@@ -50,23 +49,29 @@ export function resolve({ entryPath }: KernelSourceRequest, runtime: KernelRunti
   return runtime.bundler.resolveDependencies(entryPath);
 }
 
-/** Modules whose own shapes were freed after they had been described. To build, they have to run again. */
-const emptiedModules = new WeakSet<ModelExports>();
-
 export function describe(
   { entryPath }: KernelSourceRequest,
   runtime: KernelRuntime,
-  { scope }: OpencascadeContext,
+  { occt, scope }: OpencascadeContext,
 ) {
   return scope.run(() =>
-    describeModelModule({ kernelId, entryPath }, runtime, (exports) => {
-      if (scope.hasObjects) emptiedModules.add(exports);
-      return declareDefaultParameters(extractDefaultParameters(exports), {
-        id: 'urn:zorlen:opencascade:parameters',
-        name: 'OpenCascadeParameters',
-      });
-    }),
+    describeModelModule(
+      { kernelId, entryPath },
+      runtime,
+      (exports) => {
+        if (scope.hasObjects) retireModule(exports); // they are freed when this ends
+        return declareDefaultParameters(extractDefaultParameters(exports), {
+          id: 'urn:zorlen:opencascade:parameters',
+          name: 'OpenCascadeParameters',
+        });
+      },
+      (error, model) => formatOcRuntimeError(error, occt.value, errorContextOf(model)),
+    ),
   );
+}
+
+function errorContextOf(model: ModelModule | undefined): OcErrorContext {
+  return { bundleSourceMap: model?.sourceMap, entryUrl: model?.entryUrl };
 }
 
 export function evaluate(
@@ -81,9 +86,7 @@ export function evaluate(
     });
 
   return context.scope.run(async () => {
-    const model = await loadModelModule({ kernelId, entryPath }, runtime, (code) =>
-      executeToBuild(code, runtime),
-    );
+    const model = await loadModelModule({ kernelId, entryPath }, runtime);
     if (!model.success) throw new OcctBuildError(model.issues);
     const { exports } = model.data;
     const main = 'default' in exports ? exports['default'] : exports['main'];
@@ -91,32 +94,28 @@ export function evaluate(
       warnOfEmptyModel('main-function-not-found');
       return { handle: [] };
     }
-    const runMain = (): unknown => main(context.oc, structuredClone(parameters));
-    const returned = await runOcMain(runMain, model.data, runtime, context);
-    const { entries, issues } = normalizeShapes(returned, context.occt.value);
+    const runMain = async () => {
+      const returned: unknown = await main(context.oc, structuredClone(parameters));
+      return normalizeShapes(returned, context.occt.value);
+    };
+    const { entries, issues } = await runOcMain(runMain, model.data, runtime, context);
     if (entries.length === 0) warnOfEmptyModel('main-returned-no-shapes');
     return { handle: retainShapeEntries(entries), issues };
   });
 }
 
-async function executeToBuild(code: string, runtime: KernelRuntime): Promise<ExecuteResult> {
-  const run = await executeModel(code, runtime);
-  const isEmptied = run.success && emptiedModules.has(run.value);
-  return isEmptied ? executeModel(code, runtime) : run; // which gives no module twice
-}
-
-async function runOcMain(
-  runMain: () => unknown,
-  { sourceMap, entryUrl }: ModelModule,
+async function runOcMain<Result>(
+  runMain: () => Promise<Result>,
+  model: ModelModule,
   { tracer }: KernelRuntime,
   { occt, tracingSummary }: OpencascadeContext,
-): Promise<unknown> {
+): Promise<Result> {
   const span = tracer.startSpan('opencascade.run-main', { phase: 'computingGeometry' });
   try {
     return await runMain();
   } catch (error) {
-    const context = { bundleSourceMap: sourceMap, entryUrl };
-    throw new OcctBuildError([formatOcRuntimeError(error, occt.value, context)], { cause: error });
+    const issue = formatOcRuntimeError(error, occt.value, errorContextOf(model));
+    throw new OcctBuildError([issue], { cause: error });
   } finally {
     span.end();
     tracingSummary?.flush();

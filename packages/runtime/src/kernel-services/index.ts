@@ -42,11 +42,12 @@ export {
   type LibraryTracePolicy,
   type LibraryTracerOptions,
 } from './library-tracer.ts';
+export type { ModelExports } from './model-exports.ts';
 export {
   describeModelModule,
   executeModel,
   loadModelModule,
-  type ModelExports,
+  retireModule,
   type ModelModule,
   type ModelSource,
 } from './model-module.ts';

@@ -4,6 +4,7 @@ import { createKernelError, createKernelSuccess, type KernelResult } from '../co
 import { createModelIssue } from '../diagnostics/model-issue.ts';
 import { toVmEntryPath } from '../diagnostics/source-names.ts';
 import { enrichIssueLocation } from './kernel-issues.ts';
+import { nameExports, type ModelExports } from './model-exports.ts';
 
 /** A script model that has run as far as the functions that it exports. */
 export interface ModelModule {
@@ -13,8 +14,6 @@ export interface ModelModule {
   readonly sourceMap: string | undefined;
   readonly entryUrl: string;
 }
-
-export type ModelExports = Readonly<Record<string, unknown>>;
 
 export interface ModelSource {
   readonly kernelId: string;
@@ -49,26 +48,48 @@ const usedModules = new WeakSet<ModelExports>();
  */
 export async function executeModel(
   code: string,
-  { execute }: Pick<KernelRuntime, 'execute'>,
+  runtime: Pick<KernelRuntime, 'execute'>,
 ): Promise<ExecuteResult> {
-  const last = await execute(code);
+  const last = await execute(code, runtime);
   const isUsed = last.success && usedModules.has(last.value);
-  const run = isUsed ? await execute(code, { fresh: true }) : last;
-  if (run.success) usedModules.add(run.value);
+  const run = isUsed ? await execute(code, runtime, { fresh: true }) : last;
+  if (run.success) retireModule(run.value);
   return run;
 }
 
-/** The `describe` of a script kernel, which tells the parameters by what a model exports. Never throws. */
+/** Lets the model's code run again before it builds, since what the module holds has been used or freed. */
+export function retireModule(exports: ModelExports): void {
+  usedModules.add(exports);
+}
+
+async function execute(
+  code: string,
+  runtime: Pick<KernelRuntime, 'execute'>,
+  options?: { readonly fresh: boolean },
+): Promise<ExecuteResult> {
+  const run = await runtime.execute(code, options);
+  return run.success ? { ...run, value: nameExports(run.value) } : run;
+}
+
+/**
+ * The `describe` of a script kernel, which tells the parameters by what a model exports. Never throws. A kernel that
+ * can tell more of a throw than its message gives `createIssue`.
+ */
 export async function describeModelModule(
   source: ModelSource,
   runtime: ModuleServices,
   declare: (exports: ModelExports) => Promise<ParameterDeclaration>,
+  createIssue?: (error: unknown, model: ModelModule | undefined) => KernelIssue,
 ): Promise<KernelResult<{ readonly parameters: ParameterDeclaration }>> {
+  let model: KernelResult<ModelModule> | undefined;
   try {
-    const model = await loadModelModule(source, runtime, runtime.execute);
+    model = await loadModelModule(source, runtime, (code) => execute(code, runtime));
     if (!model.success) return model;
     return createKernelSuccess({ parameters: await declare(model.data.exports) });
   } catch (error) {
+    if (createIssue) {
+      return createKernelError([createIssue(error, model?.success ? model.data : undefined)]);
+    }
     const message = error instanceof Error ? error.message : 'Failed to extract parameters';
     return failure(source.entryPath, [
       { message, code: 'RUNTIME', type: 'runtime', severity: 'error' },
