@@ -6,6 +6,7 @@ export {
   resolveOcctModuleFactory,
   type OcctBuild,
 } from './builds.ts';
+export { createEmptyShapeIssue } from './empty-shape-issue.ts';
 export { formatOcRuntimeError, OcKernelError, type OcErrorContext } from './failures.ts';
 export { activateOccParallelism, initOcct } from './init-occt.ts';
 export type { OpenCascadeInstance, ShapeIdentityData } from './instance.ts';
@@ -13,6 +14,7 @@ export { readLocationMatrix } from './location-matrix.ts';
 export { adopt, NativeScope, release, type NativeObject } from './scope.ts';
 export { extractShapeEdges } from './shape-edges.ts';
 export { extractShapeFaces } from './shape-faces.ts';
+export { startOcctForKernel } from './start-for-kernel.ts';
 export {
   occtExplicitTessellationDefaults,
   resolveOcctTessellation,

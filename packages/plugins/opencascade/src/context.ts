@@ -1,7 +1,6 @@
 import {
-  activateOccParallelism,
-  initOcct,
   NativeScope,
+  startOcctForKernel,
   wrapOcForExceptions,
   wrapOcWithTracing,
   type OcTracingSummary,
@@ -52,22 +51,18 @@ export async function initialize(
 const tessarineOcct = { name: 'tessarineOcct' };
 
 function holdInstance(
-  { variant, ...build }: ResolvedBuild,
-  { getCompiledWasmModule, logger, realm, tracer }: KernelRuntime,
+  build: ResolvedBuild,
+  runtime: KernelRuntime,
 ): Promise<RealmHold<OpenCascadeInstance>> {
-  return realm.hold({
+  const { variant, wasmUrl } = build;
+  return runtime.realm.hold({
     group: tessarineOcct,
-    key: `${variant}:${build.wasmUrl}`,
+    key: `${variant}:${wasmUrl}`,
     async create() {
-      const oc = await initOcct({
-        ...build,
-        compiledModule: getCompiledWasmModule(build.wasmUrl),
-        tracer,
-        onOutput: (text) => logger.trace('OCJS stdout', { data: { text } }),
-        onError: (text) => logger.warn('OCJS stderr', { data: { text } }),
-      });
-      if (variant === 'multi') activateOccParallelism(oc);
-      else logger.log(`OpenCascade OCCT initialised: variant=${variant} (single-threaded)`);
+      const oc = await startOcctForKernel(build, runtime);
+      if (variant !== 'multi') {
+        runtime.logger.log(`OpenCascade OCCT initialised: variant=${variant} (single-threaded)`);
+      }
       return oc;
     },
   });

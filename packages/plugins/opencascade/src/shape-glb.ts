@@ -7,13 +7,18 @@ import {
   type GlbSceneNode,
   type VertexTransformOptions,
 } from '@zorlen/gltf';
-import { toMeshTolerances, type OpenCascadeInstance } from '@zorlen/opencascade';
+import {
+  createEmptyShapeIssue,
+  toMeshTolerances,
+  type OpenCascadeInstance,
+} from '@zorlen/opencascade';
 import type { TessellationReport } from '@zorlen/runtime';
 import type { KernelIssue } from '@zorlen/types';
+import { kernelId } from './identity.ts';
 import { placementMatrix } from './placement-matrix.ts';
 import { meshShapes, type ShapeMesh } from './shape-meshes.ts';
 import { surfaceMaterial } from './surface-material.ts';
-import { emptyShapeIssue, type OpencascadeHandle, type ShapeEntry } from './shapes.ts';
+import type { OpencascadeHandle, ShapeEntry } from './shapes.ts';
 import { resolveOpencascadeTessellation, type ShapesTessellationRequest } from './tessellation.ts';
 
 const LINES = 1;
@@ -52,7 +57,7 @@ export function renderShapesTessellated(
     },
     issues: entries
       .filter((_, index) => nodes[index]!.primitives.length === 0)
-      .map(({ name }) => emptyShapeIssue(name, 'it has no size')),
+      .map(({ name }) => createEmptyShapeIssue({ kernelId, name, reason: 'it has no size' })),
   };
 }
 

@@ -1,6 +1,7 @@
 import { resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
 import {
   adopt,
+  createEmptyShapeIssue,
   release,
   unwrapNative,
   type NativeObject,
@@ -54,7 +55,7 @@ export function normalizeShapes(
     });
   const issues = named.flatMap(({ name, shape }) => {
     const reason = emptinessOf(shape);
-    return reason === undefined ? [] : [emptyShapeIssue(name, reason)];
+    return reason === undefined ? [] : [createEmptyShapeIssue({ kernelId, name, reason })];
   });
   return { entries: named.filter(({ shape }) => emptinessOf(shape) === undefined), issues };
 }
@@ -86,14 +87,4 @@ export function presentationOf(record: object): ShapePresentation {
 function emptinessOf(shape: TopoDS_Shape): string | undefined {
   if ((shape as NativeObject).isDeleted?.() === true) return 'the model has deleted it';
   return shape.IsNull() ? 'the operation that makes it has no result' : undefined;
-}
-
-export function emptyShapeIssue(name: string, reason: string): KernelIssue {
-  return {
-    message: `The shape "${name}" is empty: ${reason}.`,
-    code: 'GEOMETRY_INVALID',
-    type: 'kernel',
-    severity: 'warning',
-    details: { producer: { kernelId } },
-  };
 }

@@ -1,5 +1,6 @@
 import { uniqueShapeName, type UsedNames } from '@zorlen/gltf';
 import {
+  createEmptyShapeIssue,
   occtExplicitTessellationDefaults,
   toMeshTolerances,
   withScratchFile,
@@ -10,7 +11,8 @@ import {
 import type { ExportFile, KernelExportResult } from '@zorlen/runtime';
 import { checkAbort, createExportFile } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
-import { emptyShapeIssue, type OpencascadeHandle } from './shapes.ts';
+import { kernelId } from './identity.ts';
+import type { OpencascadeHandle } from './shapes.ts';
 import type { StlExportOptions } from './stl-options.ts';
 import { resolveOpencascadeTessellation } from './tessellation.ts';
 
@@ -31,8 +33,12 @@ export function exportOpencascadeStl(
     using turned = turnedCopyOf(oc, shape, coordinateSystem);
     const bytes = writeStl(oc, turned, tolerances);
     const fileName = uniqueShapeName(name.replaceAll(/[/\\:*?"<>|]/g, '-'), usedNames);
-    if (bytes) files.push(createExportFile('stl', `${fileName}.stl`, bytes));
-    else issues.push(emptyShapeIssue(name, 'it has no faces, so there is no STL file of it'));
+    if (bytes) {
+      files.push(createExportFile('stl', `${fileName}.stl`, bytes));
+    } else {
+      const reason = 'it has no faces, so there is no STL file of it';
+      issues.push(createEmptyShapeIssue({ kernelId, name, reason }));
+    }
   }
   return { files, issues };
 }
