@@ -1,5 +1,5 @@
 import { isAtOrBelow, joinRootedPath, messageOf, type Unsubscribe } from '@zorlen/core';
-import type { DirectoryEntry } from '@zorlen/types';
+import type { DirectoryEntry, EntryKind } from '@zorlen/types';
 import { element } from '../element.ts';
 import type { Project } from '../project/project.ts';
 
@@ -18,10 +18,14 @@ export interface FileTreeOptions {
 }
 
 interface Row {
+  readonly kind: EntryKind;
   readonly element: HTMLElement;
   /** Stops following what the row shows. */
   readonly end?: Unsubscribe;
 }
+
+/** A longer list gets a fixed height, or each change beside it would have all its rows measured. */
+const SHORT_LIST = 200;
 
 const inOrder = new Intl.Collator(undefined, { numeric: true });
 
@@ -47,7 +51,7 @@ export function createFileTree(
     const button = element('button', { type: 'button', title: path }, name);
     button.addEventListener('click', () => onOpen(path));
     markFile(button);
-    return { element: element('li', {}, button) };
+    return { kind: 'file', element: element('li', {}, button) };
   };
 
   const createFolder = (path: string, name: string): Row => {
@@ -59,31 +63,40 @@ export function createFileTree(
       end = details.open ? followFolder(path, list) : undefined;
     });
     details.open = isAtOrBelow(open, path);
-    return { element: element('li', {}, details), end: () => end?.() };
+    return { kind: 'dir', element: element('li', {}, details), end: () => end?.() };
   };
 
   const followFolder = (folder: string, list: HTMLElement): Unsubscribe => {
     let rows = new Map<string, Row>();
-    const endFollowing = project.follow(folder, async () => {
-      try {
-        const files = await project.files;
-        const entries = await files.readdirEntries(folder);
-        const before = rows;
-        rows = new Map(
-          visible(entries).map(({ name, kind }) => {
-            const path = joinRootedPath(folder, name);
-            const create = kind === 'dir' ? createFolder : createFile;
-            return [`${kind} ${name}`, before.get(`${kind} ${name}`) ?? create(path, name)];
-          }),
-        );
-        for (const [key, row] of before) if (!rows.has(key)) row.end?.();
-        list.replaceChildren(...Array.from(rows.values(), (row) => row.element));
-        if (folder === '' && rows.size === 0) list.replaceChildren(whenEmpty());
-      } catch (error) {
-        const problem = `This folder can’t be read. ${messageOf(error)}`;
-        list.replaceChildren(element('li', { className: 'problem' }, problem));
-      }
-    });
+    const readFolder = async () => {
+      const files = await project.files;
+      const before = rows;
+      rows = new Map(
+        visible(await files.readdirEntries(folder)).map(({ name, kind }) => {
+          const path = joinRootedPath(folder, name);
+          const known = before.get(path);
+          if (known?.kind === kind) return [path, known];
+          return [path, kind === 'dir' ? createFolder(path, name) : createFile(path, name)];
+        }),
+      );
+      for (const [path, row] of before) if (rows.get(path) !== row) row.end?.();
+      arrange(
+        list,
+        Array.from(rows.values(), (row) => row.element),
+      );
+      if (folder === '' && rows.size === 0) list.append(whenEmpty());
+      place.classList.toggle('long', place.querySelectorAll('li').length > SHORT_LIST);
+    };
+    const endFollowing = project.follow(
+      folder,
+      () =>
+        readFolder().catch((error: unknown) => {
+          const problem = `This folder can’t be read. ${messageOf(error)}`;
+          list.replaceChildren(element('li', { className: 'problem' }, problem));
+        }),
+      // Saving a file changes nothing here, and a folder may have thousands of them.
+      (event) => event.type !== 'change' || !rows.has(event.path),
+    );
     return () => {
       endFollowing();
       for (const { end } of rows.values()) end?.();
@@ -111,6 +124,17 @@ function visible(entries: readonly DirectoryEntry[]): DirectoryEntry[] {
   return entries
     .filter(({ name }) => !name.startsWith('.'))
     .toSorted((a, b) => a.kind.localeCompare(b.kind) || inOrder.compare(a.name, b.name));
+}
+
+/** Leaves what is in its place, as there may be thousands. */
+function arrange(list: HTMLElement, items: readonly Element[]): void {
+  const wanted = new Set(items);
+  for (const item of Array.from(list.children)) if (!wanted.has(item)) item.remove();
+  let next = list.firstElementChild;
+  for (const item of items) {
+    if (item === next) next = next.nextElementSibling;
+    else list.insertBefore(item, next);
+  }
 }
 
 /** With the arrow keys, as in other lists of files. */

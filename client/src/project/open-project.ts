@@ -5,12 +5,13 @@ import {
   parameterEntryPath,
   parameterRecordInputValues,
   requireParameterRecord,
+  type ParameterOperation,
 } from '@zorlen/parameters';
 import type { ParameterRecord } from '@zorlen/types';
 import { byId, element } from '../element.ts';
-import { createFileTree } from '../panels/file-tree.ts';
+import { createFileTree, type FileTree } from '../panels/file-tree.ts';
 import { showNotice } from '../panels/notice.ts';
-import { createWorkbench } from '../workbench.ts';
+import { createWorkbench, type Workbench } from '../workbench.ts';
 import { addExample, exampleName } from './example.ts';
 import { importFolder } from './import-files.ts';
 import { keepPlace, type Place } from './place.ts';
@@ -21,68 +22,100 @@ const MAX_SHOWN_BYTES = 1024 * 1024; // longer texts would hold up the page, and
 
 /** Shows a project, and the model in it that was open last. */
 export function openProject({ root, entry }: Place): void {
-  const project = new Project(root);
-  const saved = new SavedParameters(project);
-  const title = byId('project-name');
-  title.textContent = project.name;
-  title.title = root;
-  document.title = `${project.name} – Qiv`;
+  const page = new ProjectPage(root);
+  if (entry !== undefined) page.openModel(entry);
+}
 
-  let model = '';
-  let kinds: readonly string[] = [];
-  let leaveSource: Unsubscribe | undefined;
-  let leaveRecord: Unsubscribe | undefined;
+class ProjectPage {
+  readonly #project: Project;
+  readonly #saved: SavedParameters;
+  readonly #workbench: Workbench;
+  readonly #files: FileTree;
+  readonly #modelKinds = Promise.withResolvers<readonly string[]>();
+  /** The file whose text is shown, which need not be that of the model. */
+  #shown = '';
+  #model = '';
+  #leaveText: Unsubscribe | undefined;
+  #leaveRecord: Unsubscribe | undefined;
 
-  const showFile = (path: string) => {
-    files.showOpen(path);
-    leaveSource?.();
-    leaveSource = project.follow(path, async () => {
-      workbench.source.show(path, await readText(project, path));
-      if (path === model) workbench.models.reopen(); // it may have been given up
+  constructor(root: string) {
+    this.#project = new Project(root);
+    this.#saved = new SavedParameters(this.#project);
+    this.#workbench = createWorkbench({
+      context: { projectRoot: root, computeMode: 'durable' },
+      keepParameters: (operation, record) => this.#keepParameters(operation, record),
+      openFile: (path) => this.#showText(path),
+      onModelKinds: (extensions) => {
+        this.#modelKinds.resolve(extensions);
+        this.#files.showKinds(extensions);
+      },
     });
-  };
-  const openModel = (path: string) => {
-    model = path;
-    keepPlace({ root, entry: path });
-    workbench.open(path, { source: { path } });
-    leaveRecord?.();
-    leaveRecord = project.follow(parameterEntryPath(path), async () => {
-      workbench.parameters.showRecord(await readRecord(project, path));
+    this.#files = createFileTree(byId('files'), {
+      project: this.#project,
+      onOpen: (path) => void this.#open(path),
+      whenEmpty: () => emptyFolder(() => void this.#addExample()),
     });
-    showFile(path);
-  };
+    this.#workbench.status.say('Choose a model to see it here.');
 
-  const workbench = createWorkbench({
-    context: { projectRoot: root, computeMode: 'durable' },
-    async keepParameters(operation, record) {
-      workbench.models.preview(parameterRecordInputValues(record)); // saving takes a moment
-      const problem = await saved.save(model, operation);
-      workbench.models.refresh();
-      return problem;
-    },
-    openFile: showFile,
-    onModelKinds(extensions) {
-      kinds = extensions;
-      files.showKinds(extensions);
-    },
-  });
-  const files = createFileTree(byId('files'), {
-    project,
-    onOpen(path) {
-      if (kinds.some((kind) => path.endsWith(`.${kind}`))) openModel(path);
-      else showFile(path);
-    },
-    whenEmpty: () =>
-      emptyFolder(() => {
-        addExample(project).then(
-          () => openModel(exampleName),
-          (error: unknown) => workbench.status.say(messageOf(error)),
-        );
-      }),
-  });
-  byId('open-folder').before(importButton(project));
-  if (entry === undefined) workbench.status.say('Choose a model to see it here.');
-  else openModel(entry);
+    const title = byId('project-name');
+    title.textContent = this.#project.name;
+    title.title = root;
+    document.title = `${this.#project.name} – Qiv`;
+    byId('open-folder').before(importButton(this.#project));
+  }
+
+  openModel(path: string): void {
+    this.#model = path;
+    keepPlace({ root: this.#project.root, entry: path });
+    this.#workbench.open(path, { source: { path } });
+    this.#leaveRecord?.();
+    this.#leaveRecord = this.#project.follow(parameterEntryPath(path), async () => {
+      const record = await readRecord(this.#project, path);
+      if (path === this.#model) this.#workbench.parameters.showRecord(record);
+    });
+    if (path !== this.#shown) this.#showText(path);
+  }
+
+  /** What the kernels don't know is only shown as text. */
+  async #open(path: string): Promise<void> {
+    this.#showText(path);
+    if (path === this.#model) return;
+    const extensions = await this.#modelKinds.promise; // right after the start, no host has told them yet
+    const isModel = extensions.some((extension) => path.endsWith(`.${extension}`));
+    if (isModel && path === this.#shown) this.openModel(path);
+  }
+
+  #showText(path: string): void {
+    this.#shown = path;
+    this.#files.showOpen(path);
+    this.#leaveText?.();
+    this.#leaveText = this.#project.follow(path, async () => {
+      const text = await readText(this.#project, path);
+      if (path !== this.#shown) return;
+      this.#workbench.source.show(path, text);
+      if (path === this.#model) this.#workbench.models.reopen(); // it may have been given up
+    });
+  }
+
+  async #keepParameters(
+    operation: ParameterOperation,
+    record: ParameterRecord,
+  ): Promise<string | undefined> {
+    const { models } = this.#workbench;
+    models.preview(parameterRecordInputValues(record)); // saving takes a moment
+    const problem = await this.#saved.save(this.#model, operation);
+    models.refresh();
+    return problem;
+  }
+
+  async #addExample(): Promise<void> {
+    try {
+      await addExample(this.#project);
+      this.openModel(exampleName);
+    } catch (error) {
+      showNotice(`The example wasn’t added. ${messageOf(error)}`);
+    }
+  }
 }
 
 function importButton(project: Project): HTMLElement {

@@ -7,6 +7,7 @@ import {
   projectIdentityPath,
   type ProjectIdentityInput,
 } from '@zorlen/project';
+import type { WatchEvent } from '@zorlen/types';
 import { ServiceConnection } from './service-connection.ts';
 
 /** A folder of models that the person has chosen. */
@@ -42,8 +43,15 @@ export class Project {
     await this.#resolveId({ mode: 'ensure', preferredProjectId: await this.id });
   }
 
-  /** Calls `read` at once, and again whenever the entry has changed or, in a folder, one of its children. */
-  follow(path: string, read: () => Promise<void>): Unsubscribe {
+  /**
+   * Calls `read` at once, and again whenever the entry has changed or, in a folder, one of its children.
+   * `isNews` may tell that a change makes no difference.
+   */
+  follow(
+    path: string,
+    read: () => Promise<void>,
+    isNews: (event: WatchEvent) => boolean = () => true,
+  ): Unsubscribe {
     const inOrder = createSerialQueue();
     let isDue = false;
     let hasEnded = false;
@@ -59,8 +67,11 @@ export class Project {
     };
     const watch = async (): Promise<void> => {
       const files = await this.files;
-      const end = await files.watch({ paths: [path] }, ({ type }) => {
-        if (type !== 'reset') return readSoon();
+      const end = await files.watch({ paths: [path] }, (event) => {
+        if (event.type !== 'reset') {
+          if (isNews(event)) readSoon();
+          return;
+        }
         unwatch?.();
         if (!hasEnded) void begin(); // the files are served anew, or some changes were missed
       });
