@@ -322,6 +322,17 @@ test('what models leave behind is freed, also what they make before they are cal
   }
 });
 
+test('a CommonJS script may export its function as a method', async () => {
+  const kernel = await start({
+    'a.js': `
+      const box = require('replicad').makeBox([0, 0, 0], [1, 2, 3]);
+      module.exports = { main() { return box; } };`,
+  });
+  await kernel.describe('a.js'); // frees the box
+  const { tessellation } = await kernel.render(await kernel.evaluate('a.js'));
+  expect(tessellation!.triangles).toBe(12);
+});
+
 test('a long model stops at its next call into OpenCascade', async () => {
   const { evaluate } = await start(modelOf('for (;;) new replicad.Vector([1, 2, 3]).delete();'));
   const word = new Int32Array(new SharedArrayBuffer(4));
