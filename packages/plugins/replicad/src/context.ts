@@ -8,15 +8,20 @@ import type { KernelRuntime, RealmHold } from '@zorlen/runtime';
 import { resolveWasm, type ResolvedBuild } from './build.ts';
 import { guardNativeCalls } from './library/guard-native-calls.ts';
 import { loadReplicadLibrary, type ReplicadLibrary } from './library/load-library.ts';
+import { routeFunctions } from './library/route-library.ts';
 import { loadLibrarySources } from './library/source-map.ts';
 import { ModuleEpochs } from './lifetimes.ts';
 import { registerReplicadModule } from './modules.ts';
 import type { ReplicadOptions } from './options.ts';
+import { createLiveTier, type LiveTier } from './reuse/live-tier.ts';
 import { createReplicadMeshMemo, type ReplicadMeshMemo } from './reuse/mesh-memo.ts';
+import type { Scene } from './reuse/reuse-builds.ts';
 
 export interface ReplicadContext extends ReplicadEngine {
   /** Of the meshes that models had in their last renders. */
   readonly meshMemo: ReplicadMeshMemo;
+  /** Of the models that were built last. */
+  readonly liveTier: LiveTier<Scene>;
   /** Where stack frames inside the library come from. */
   readonly librarySources: Pick<OcErrorContext, 'applySecondarySourceMaps'>;
   releaseEngine(): void;
@@ -36,10 +41,14 @@ export async function initialize(
   const build = await resolveWasm(wasm, runtime);
   const { value: engine, release } = await holdEngine(build, runtime);
   try {
-    registerReplicadModule(runtime, engine.replicadLibrary);
+    registerReplicadModule(runtime, routeFunctions(engine.replicadLibrary));
     return {
       ...engine,
       meshMemo: createReplicadMeshMemo(engine.openCascade),
+      liveTier: createLiveTier({
+        library: engine.replicadLibrary,
+        releaseScene: ({ handle }: Scene) => engine.epochs.release(handle),
+      }),
       librarySources: withSourceMapping ? await loadLibrarySources() : {},
       releaseEngine: release,
     };

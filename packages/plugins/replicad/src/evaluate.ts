@@ -24,6 +24,7 @@ import type { ReplicadHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
 import { resolveEntryInterfaces } from './interfaces/resolve.ts';
 import { offersFor } from './offers.ts';
+import { reuseBuilds, type ModelBuild } from './reuse/reuse-builds.ts';
 import { createBasicShapeConfig } from './shapes.ts';
 
 /** Modules whose own shapes were freed after they had been described. To build, they have to run again. */
@@ -46,25 +47,35 @@ export function describe(
 }
 
 export function evaluate(
-  { entryPath, parameters }: KernelEvaluateRequest,
+  request: KernelEvaluateRequest,
   runtime: KernelRuntime,
   context: ReplicadContext,
 ): Promise<KernelEvaluateResult<ReplicadHandle>> {
-  const { epochs, openCascade, librarySources } = context;
-  return epochs.inModuleEpoch(async () => {
-    const model = await loadModelModule({ kernelId, entryPath }, runtime, (code) =>
-      executeToBuild(code, runtime),
-    );
-    if (!model.success) throw new ReplicadBuildError(model.issues);
-    const { exports, sourceMap: bundleSourceMap, entryUrl } = model.data;
-    const run = { bundleSourceMap, entryUrl, ...librarySources };
-    const formatError = (thrown: unknown) => formatOcRuntimeError(thrown, openCascade, run);
-    try {
-      return await createGeometry(exports, parameters, context, formatError);
-    } catch (error) {
-      throw new ReplicadBuildError([formatError(error)], { cause: error });
-    }
+  return context.epochs.inModuleEpoch(async () => {
+    const build = () => buildModel(request, runtime, context);
+    if (runtime.compute.status === 'on') return reuseBuilds(request, runtime, context, build);
+    return (await build()).result;
   });
+}
+
+async function buildModel(
+  { entryPath, parameters }: KernelEvaluateRequest,
+  runtime: KernelRuntime,
+  context: ReplicadContext,
+): Promise<ModelBuild> {
+  const { openCascade, librarySources } = context;
+  const model = await loadModelModule({ kernelId, entryPath }, runtime, (code) =>
+    executeToBuild(code, runtime),
+  );
+  if (!model.success) throw new ReplicadBuildError(model.issues);
+  const { exports, code, sourceMap: bundleSourceMap, entryUrl } = model.data;
+  const run = { bundleSourceMap, entryUrl, ...librarySources };
+  const formatError = (thrown: unknown) => formatOcRuntimeError(thrown, openCascade, run);
+  try {
+    return { code, result: await createGeometry(exports, parameters, context, formatError) };
+  } catch (error) {
+    throw new ReplicadBuildError([formatError(error)], { cause: error });
+  }
 }
 
 async function executeToBuild(code: string, runtime: KernelRuntime): Promise<ExecuteResult> {

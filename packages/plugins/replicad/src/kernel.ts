@@ -145,7 +145,8 @@ export function disposeHandle(
   epochs.release(handle);
 }
 
-export function onDispose({ meshMemo, releaseEngine }: ReplicadContext): void {
+export function onDispose({ liveTier, meshMemo, releaseEngine }: ReplicadContext): void {
+  liveTier.dispose();
   meshMemo.dispose();
   releaseEngine();
 }

@@ -96,7 +96,7 @@ function emptinessOf(shape: AnyShape | Drawing): string | undefined {
   return shape.isNull ? 'the operation that makes it has no result' : undefined;
 }
 
-function isUsedUp(shape: AnyShape): boolean {
+export function isUsedUp(shape: AnyShape): boolean {
   try {
     return !shape.wrapped;
   } catch {

@@ -1,13 +1,32 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
+import { combineWithoutTraces } from './booleans.ts';
+import { protectDrawings } from './drawing-state.ts';
+import { findListedByPlace } from './listed-elements.ts';
 import { shareMovedGeometry } from './rigid-moves.ts';
+import { routeMethods } from './route-library.ts';
+import { selectBeforeChange } from './selective-changes.ts';
+import { findSubshapesByHash } from './subshapes.ts';
 
 /** The library that models are written with. */
 export type ReplicadLibrary = typeof import('replicad');
 
+let loading: Promise<ReplicadLibrary> | undefined; // its classes are changed once
+
 /** Loads the library and lets it work on this instance, until it is given another one. */
 export async function loadReplicadLibrary(oc: OpenCascadeInstance): Promise<ReplicadLibrary> {
-  const library = await import('replicad');
+  const library = await (loading ??= prepareLibrary());
   library.setOC(oc);
+  return library;
+}
+
+async function prepareLibrary(): Promise<ReplicadLibrary> {
+  const library = await import('replicad');
+  findSubshapesByHash(library);
+  findListedByPlace(library);
+  combineWithoutTraces(library);
   shareMovedGeometry(library);
+  selectBeforeChange(library, await import('replicad/shape-functions'));
+  protectDrawings(library);
+  routeMethods(library);
   return library;
 }

@@ -13,6 +13,8 @@ export interface OperationHooks {
     elements: readonly object[],
     ordinals: () => readonly number[] | undefined,
   ): void;
+  /** Tells that model code can now change the object, and nobody will hear of it. */
+  forget(object: object): void;
 }
 
 export interface OperationRequest {
@@ -22,14 +24,17 @@ export interface OperationRequest {
   readonly effect?: 'pure' | 'alias' | 'mutates';
   /** Absent for free functions. */
   readonly receiver?: object;
-  readonly args: readonly unknown[];
+  /** Those that the operation runs with: a callback may be replaced by what it said. */
+  readonly args: unknown[];
   compute(): unknown;
   /** Does to the inputs what the operation would have done, such as deleting them. */
   consume?(): void;
-  /** Describes a receiver that nobody has seen before, such as a new pen. */
+  /** Describes a receiver that nobody has named, such as a pen. */
   freshState?(): unknown;
   /** The places of arguments that are callbacks for finders. */
   readonly finderArgs?: readonly number[];
+  /** The places of arguments that matter only by what they select, which a step tells. */
+  readonly selectorArgs?: readonly number[];
   /** A failure depends on the inputs alone, so it would come again. */
   readonly deterministicErrors: boolean;
 }

@@ -1,0 +1,59 @@
+import type { Blueprint, Curve2D, Drawing, Shape2D } from 'replicad';
+import type { ReplicadLibrary } from './load-library.ts';
+
+/** A drawing's outlines, which the library declares as private. */
+export function outlinesOf(drawing: Drawing): Shape2D {
+  return (drawing as unknown as { readonly innerShape: Shape2D }).innerShape;
+}
+
+/** The library's own copies have their curves in common, and these keep what they were asked for. */
+export function copyDrawing(library: ReplicadLibrary, drawing: Drawing): Drawing {
+  const outlines = outlinesOf(drawing);
+  return new library.Drawing(outlines && copyOutlines(library, outlines));
+}
+
+function copyOutlines<Outlines extends NonNullable<Shape2D>>(
+  library: ReplicadLibrary,
+  outlines: Outlines,
+): Outlines {
+  const Class = outlines.constructor as new (parts: readonly unknown[]) => Outlines;
+  return outlines instanceof library.Blueprint
+    ? new Class(outlines.curves.map((curve) => curve.clone()))
+    : new Class(outlines.blueprints.map((outline) => copyOutlines(library, outline)));
+}
+
+/**
+ * Keeps a drawing as it was drawn. The library goes on working with what it hands out, so that uniting the boxes of two
+ * drawings would change the first one, and so would a pen that draws on.
+ */
+export function protectDrawings(library: ReplicadLibrary): void {
+  const { BlueprintSketcher, BoundingBox2d, Drawing, DrawingPen } = library;
+  const { boundingBox, blueprint } = Object.getOwnPropertyDescriptors(Drawing.prototype);
+  Object.defineProperties(Drawing.prototype, {
+    boundingBox: {
+      configurable: true,
+      get(this: Drawing) {
+        const box = new BoundingBox2d();
+        box.add(boundingBox.get!.call(this));
+        return box;
+      },
+    },
+    blueprint: {
+      configurable: true,
+      get(this: Drawing) {
+        return copyOutlines(library, blueprint.get!.call(this));
+      },
+    },
+  });
+
+  for (const { prototype } of [DrawingPen, BlueprintSketcher]) {
+    const done = prototype.done as (this: object) => Drawing | Blueprint;
+    Object.assign(prototype, {
+      done(this: { pendingCurves: readonly Curve2D[] }) {
+        const drawn = done.call(this);
+        this.pendingCurves = [...this.pendingCurves];
+        return drawn;
+      },
+    });
+  }
+}

@@ -1,0 +1,203 @@
+import type {
+  AnyShape,
+  ChamferRadius,
+  Edge,
+  EdgeFinder,
+  Face,
+  FaceFinder,
+  FilletRadius,
+  FinderFunction,
+  GenericSweepConfig,
+  Plane,
+  PlaneName,
+  Point,
+  RadiusConfig,
+  Shape3D,
+  Sketch,
+} from 'replicad';
+import type { ChamferEdgeConfig } from 'replicad/shape-functions';
+import type { ReplicadLibrary } from './load-library.ts';
+import { answerStep, asModelCode } from './routing.ts';
+import { ordinalsIn } from './subshapes.ts';
+
+type ShapeFunctions = typeof import('replicad/shape-functions');
+type TopoDS_Shape = AnyShape['wrapped'];
+type Find<Finder> = FinderFunction<Finder, AnyShape>;
+
+/**
+ * Lets the operations that ask a callback what to change ask it first. Then only its answer counts, whatever the
+ * callback looked at.
+ */
+export function selectBeforeChange(
+  library: ReplicadLibrary,
+  { chamferShape, draftShape, filletShape, isFilletRadius, shellShape }: ShapeFunctions,
+): void {
+  const { _3DShape, cast, EdgeFinder, FaceFinder, isShape3D, Plane, Sketch } = library;
+
+  /** The edges that get a radius, with their places among all edges. */
+  function selectEdges<Radius>(
+    shape: Shape3D,
+    radii: RadiusConfig<Radius>,
+    filter: Find<EdgeFinder> | undefined,
+    isRadius: (value: unknown) => value is Radius,
+  ) {
+    const config =
+      isRadius(radii) && filter
+        ? { radius: radii, filter: asModelCode(filter)(new EdgeFinder(), shape) }
+        : radii;
+    const radiusOf = createRadiusChoice(config, isRadius);
+    const selected = shape.edges.flatMap((edge, ordinal) => {
+      const radius = radiusOf(edge);
+      return radius || isRadius(config) ? [{ edge, ordinal, radius: radius as Radius }] : [];
+    });
+    if (isFilterConfig(config) && !config.keep) config.filter.delete();
+    return selected;
+  }
+
+  function change(
+    verb: string,
+    receiver: Shape3D,
+    { values, compute }: { values(): readonly unknown[] | undefined; compute(): TopoDS_Shape },
+  ) {
+    return answerStep({
+      op: `Shape.${verb}`,
+      receiver,
+      values,
+      compute() {
+        const changed = cast(compute());
+        if (!isShape3D(changed)) throw new Error(`Could not ${verb} as a 3d shape`);
+        return changed;
+      },
+      deterministicErrors: true,
+    }) as Shape3D;
+  }
+
+  /** Changes faces by the same settings. */
+  function changeFaces(
+    verb: string,
+    receiver: Shape3D,
+    faces: readonly Face[],
+    settings: readonly unknown[],
+    compute: () => TopoDS_Shape,
+  ) {
+    const values = () => {
+      const ordinals = ordinalsIn(library, receiver, 'faces', faces);
+      return ordinals && [...ordinals, ...settings];
+    };
+    return change(verb, receiver, { values, compute });
+  }
+
+  Object.assign(_3DShape.prototype, {
+    fillet(this: Shape3D, radii: RadiusConfig<FilletRadius>, filter?: Find<EdgeFinder>) {
+      const selected = selectEdges(this, radii, filter, isFilletRadius);
+      return change('fillet', this, {
+        values: () => selected.flatMap(({ ordinal, radius }) => [ordinal, radius]),
+        compute: () => filletShape(this.wrapped, selected),
+      });
+    },
+
+    chamfer(this: Shape3D, radii: RadiusConfig<ChamferRadius>, filter?: Find<EdgeFinder>) {
+      const selected = selectEdges(this, radii, filter, isChamferRadius).map(
+        ({ edge, ordinal, radius }) => {
+          if (typeof radius === 'number') return { edge, ordinal, sizes: { radius } };
+          const { selectedFace, ...sizes } = radius;
+          const faces = asModelCode(selectedFace)(new FaceFinder(), this);
+          return { edge, ordinal, sizes, face: faces.find(this, { unique: true }) };
+        },
+      );
+      return change('chamfer', this, {
+        values: () => {
+          const faces = selected.flatMap(({ face }) => face ?? []);
+          const places = ordinalsIn(library, this, 'faces', faces);
+          return places && [...selected.map(({ ordinal, sizes }) => [ordinal, sizes]), ...places];
+        },
+        compute: () => {
+          const edges = selected.map(({ edge, sizes, face }) => ({ edge, ...sizes, face }));
+          return chamferShape(this.wrapped, edges as ChamferEdgeConfig[]);
+        },
+      });
+    },
+
+    shell(
+      this: Shape3D,
+      config: number | { readonly filter: FaceFinder; readonly thickness: number },
+      toleranceOrFilter?: number | Find<FaceFinder> | null,
+      lastTolerance = 1e-3,
+    ) {
+      const tolerance = typeof toleranceOrFilter === 'number' ? toleranceOrFilter : lastTolerance;
+      const select =
+        typeof toleranceOrFilter === 'function'
+          ? asModelCode(toleranceOrFilter)
+          : (all: FaceFinder) => all;
+      const { thickness, filter } =
+        typeof config === 'number'
+          ? { thickness: config, filter: select(new FaceFinder(), this) }
+          : config;
+      const faces = filter.find(this);
+      return changeFaces('shell', this, faces, [thickness, tolerance], () =>
+        shellShape(this.wrapped, { faces, thickness, tolerance }),
+      );
+    },
+
+    draft(
+      this: Shape3D,
+      angle: number,
+      select: Find<FaceFinder>,
+      neutralPlane: Plane | PlaneName = 'XY',
+    ) {
+      const faces = asModelCode(select)(new FaceFinder(), this).find(this);
+      return changeFaces('draft', this, faces, [angle, neutralPlane], () =>
+        draftShape(this.wrapped, { faces, angle, neutralPlane: neutralPlane as PlaneName }),
+      );
+    },
+  });
+
+  const { sweepSketch } = Sketch.prototype;
+  Object.assign(Sketch.prototype, {
+    sweepSketch(
+      this: Sketch,
+      sketchOnPlane: (plane: Plane, origin: Point) => Sketch,
+      config?: GenericSweepConfig,
+    ) {
+      const start = this.wire.startPoint;
+      const normal = this.wire.tangentAt(1e-9).multiply(-1).normalize();
+      const xDirection = normal.cross(this.defaultDirection).multiply(-1);
+      const profile = asModelCode(sketchOnPlane)(new Plane(start, xDirection, normal), start);
+      const swept = answerStep({
+        op: 'Sketch.sweepSketch',
+        receiver: this,
+        values: () => [profile, config],
+        compute: () => sweepSketch.call(this, () => profile, config),
+        deterministicErrors: true,
+      });
+      this.delete();
+      return swept;
+    },
+  });
+}
+
+interface FilterConfig<Radius> {
+  readonly filter: EdgeFinder;
+  readonly radius: Radius;
+  readonly keep?: boolean;
+}
+
+function isFilterConfig<Radius>(config: RadiusConfig<Radius>): config is FilterConfig<Radius> {
+  return typeof config === 'object' && config !== null && 'filter' in config;
+}
+
+function createRadiusChoice<Radius>(
+  config: RadiusConfig<Radius>,
+  isRadius: (value: unknown) => value is Radius,
+): (edge: Edge) => Radius | null {
+  if (isRadius(config)) return () => config;
+  if (typeof config === 'function') return asModelCode(config as (edge: Edge) => Radius | null);
+  const { filter, radius } = config as FilterConfig<Radius>;
+  return (edge) => (filter.shouldKeep(edge) ? radius || (1 as Radius) : null);
+}
+
+function isChamferRadius(value: unknown): value is ChamferRadius {
+  if (typeof value === 'number') return true;
+  if (typeof value !== 'object' || value === null || !('selectedFace' in value)) return false;
+  return 'distances' in value || ('distance' in value && 'angle' in value);
+}

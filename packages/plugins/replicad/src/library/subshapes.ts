@@ -1,0 +1,57 @@
+import type { OpenCascadeInstance } from '@zorlen/opencascade';
+import type { AnyShape } from 'replicad';
+import type { ReplicadLibrary } from './load-library.ts';
+
+const kinds = {
+  edges: 'TopAbs_EDGE',
+  faces: 'TopAbs_FACE',
+  wires: 'TopAbs_WIRE',
+  solids: 'TopAbs_SOLID',
+} as const;
+type Kind = keyof typeof kinds;
+
+/**
+ * Finds a shape's parts by their hash codes. The library compares each of them with all before it, which takes a third
+ * of a second for a plate with 200 holes.
+ */
+export function findSubshapesByHash(library: ReplicadLibrary): void {
+  for (const kind of Object.keys(kinds) as Kind[]) {
+    Object.defineProperty(library.Shape.prototype, kind, {
+      configurable: true,
+      get(this: AnyShape) {
+        using map = mapSubshapes(library, this, kind);
+        return Array.from({ length: map.Extent() }, (_, index) =>
+          library.cast(map.FindKey(index + 1)),
+        );
+      },
+    });
+  }
+}
+
+/** The places of these parts among all of their kind, or nothing when one isn't part of the shape. */
+export function ordinalsIn(
+  library: ReplicadLibrary,
+  owner: AnyShape,
+  kind: Kind,
+  parts: readonly AnyShape[],
+): readonly number[] | undefined {
+  using map = mapSubshapes(library, owner, kind);
+  const ordinals = parts.map(({ wrapped }) => map.FindIndex(wrapped) - 1);
+  return ordinals.includes(-1) ? undefined : ordinals;
+}
+
+/** Counts a part as often as OpenCascade meets it. */
+export function countSubshapes(library: ReplicadLibrary, shape: AnyShape, kind: Kind): number {
+  const oc = library.getOC();
+  using explorer = new oc.TopExp_Explorer(shape.wrapped, oc.TopAbs_ShapeEnum[kinds[kind]]);
+  let count = 0;
+  for (; explorer.More(); explorer.Next()) count += 1;
+  return count;
+}
+
+function mapSubshapes(library: ReplicadLibrary, shape: AnyShape, kind: Kind) {
+  const oc = library.getOC() as OpenCascadeInstance;
+  const map = new oc.TopTools_IndexedMapOfShape();
+  oc.TopExp.MapShapes(shape.wrapped, oc.TopAbs_ShapeEnum[kinds[kind]], map);
+  return map;
+}

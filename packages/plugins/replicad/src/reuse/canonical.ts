@@ -1,0 +1,113 @@
+import { isPlainRecord, sha256Hex } from '@zorlen/core';
+import type { Plane, Vector } from 'replicad';
+import type { ReplicadLibrary } from '../library/load-library.ts';
+
+/** Stands for a callback, of which nothing is known before it has run. */
+export const callback = Symbol('callback');
+
+/** What can't be named, and why. */
+export class Opaque {
+  readonly reason: string;
+
+  constructor(reason: string) {
+    this.reason = reason;
+  }
+}
+
+export type Canonical = string | typeof callback | Opaque;
+
+export interface CanonicalOptions {
+  readonly library: Pick<ReplicadLibrary, 'Plane' | 'Vector'>;
+  /** The name of an object that an operation has made. */
+  idOf(value: object): string | undefined;
+}
+
+/** A longer text is named by its digest, as names go into other names. */
+const MAX_TEXT_LENGTH = 128;
+
+/** Names values: equal ones have equal texts, and different ones never have. */
+export function createCanonical({
+  library,
+  idOf,
+}: CanonicalOptions): (value: unknown) => Canonical {
+  const { Plane, Vector } = library;
+
+  function canonical(value: unknown): Canonical {
+    switch (typeof value) {
+      case 'number':
+        return canonicalNumber(value);
+      case 'string':
+        return value.length > MAX_TEXT_LENGTH ? `s#${digestOf(value)}` : JSON.stringify(value);
+      case 'boolean':
+        return value ? 'T' : 'F';
+      case 'undefined':
+        return 'u';
+      case 'function':
+        return callback;
+      case 'object':
+        return value === null ? 'n' : canonicalObject(value);
+      default:
+        return new Opaque(`type ${typeof value}`);
+    }
+  }
+
+  function canonicalObject(value: object): Canonical {
+    const id = idOf(value);
+    if (id !== undefined) return `#${id}`;
+    if (ArrayBuffer.isView(value)) {
+      const { buffer, byteOffset, byteLength } = value;
+      return `${classNameOf(value)}#${sha256Hex(new Uint8Array(buffer, byteOffset, byteLength))}`;
+    }
+    if (Array.isArray(value)) {
+      return join(value, 'array', (texts) => `[${texts.join(',')}]`);
+    }
+    if (value instanceof Vector) return canonicalVector(value);
+    if (value instanceof Plane) return canonicalPlane(value);
+    if (!isPlainRecord(value)) return new Opaque(`untracked ${classNameOf(value)}`);
+    const keys = Object.keys(value).toSorted();
+    return join(
+      keys.map((key) => value[key]),
+      'object',
+      (texts) =>
+        `{${texts.map((text, index) => `${JSON.stringify(keys[index])}:${text}`).join(',')}}`,
+    );
+  }
+
+  function join(
+    values: readonly unknown[],
+    holder: string,
+    write: (texts: readonly string[]) => string,
+  ): Canonical {
+    const texts: string[] = [];
+    for (const value of values) {
+      const text = canonical(value);
+      if (text === callback) return new Opaque(`function in ${holder}`);
+      if (text instanceof Opaque) return text;
+      texts.push(text);
+    }
+    return write(texts);
+  }
+
+  return canonical;
+}
+
+export function digestOf(text: string): string {
+  return sha256Hex(new TextEncoder().encode(text));
+}
+
+export function classNameOf(value: object): string {
+  return value.constructor?.name || '?';
+}
+
+/** The shortest text that reads back as the same number. */
+export function canonicalNumber(value: number): string {
+  return Object.is(value, -0) ? '-0' : String(value);
+}
+
+function canonicalVector({ x, y, z }: Vector): string {
+  return `V(${[x, y, z].map(canonicalNumber).join(',')})`;
+}
+
+function canonicalPlane({ origin, xDir, zDir }: Plane): string {
+  return `P(${[origin, xDir, zDir].map(canonicalVector).join(';')})`;
+}

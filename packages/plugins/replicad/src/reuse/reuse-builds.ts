@@ -1,0 +1,54 @@
+import type { KernelEvaluateRequest, KernelEvaluateResult, KernelRuntime } from '@zorlen/runtime';
+import type { ReplicadContext } from '../context.ts';
+import type { ReplicadHandle } from '../handle.ts';
+import { answerOperations } from '../library/routing.ts';
+import { meterOperations } from './meter.ts';
+import { createValues } from './values.ts';
+
+export type Scene = KernelEvaluateResult<ReplicadHandle>;
+
+export interface ModelBuild {
+  /** Of the model's bundle. */
+  readonly code: string;
+  readonly result: Scene;
+}
+
+/** Answers with a model that was built before, or builds it with what other builds have left. */
+export async function reuseBuilds(
+  { entryPath, parameters }: KernelEvaluateRequest,
+  { bundler, tracer }: KernelRuntime,
+  { epochs, liveTier, replicadLibrary }: ReplicadContext,
+  build: () => Promise<ModelBuild>,
+): Promise<Scene> {
+  const { copy } = createValues(replicadLibrary);
+  /** Each one is released by itself. */
+  const aliasOf = ({ handle, ...scene }: Scene): Scene => {
+    const shapes = handle.shapes.map((config) => ({ ...config, shape: copy(config.shape) }));
+    return { ...scene, handle: epochs.adopt({ ...handle, shapes }) };
+  };
+
+  const { operations, scenes } = liveTier.forEntry(entryPath);
+  const bundle = await bundler.bundle(entryPath);
+  const known = bundle.success ? scenes.lookup(bundle.code, parameters) : undefined;
+  if (known) {
+    const span = tracer.startSpan('replicad.scene-table-hit');
+    try {
+      return { ...aliasOf(known), build: { reused: true } };
+    } finally {
+      span.end();
+    }
+  }
+
+  const { cache, costliest } = meterOperations(operations);
+  let built: ModelBuild;
+  let outcome = 'failed';
+  operations.beginBuild();
+  try {
+    built = await answerOperations(cache, build);
+    outcome = 'delivered';
+  } finally {
+    operations.endBuild(outcome);
+  }
+  scenes.admit(built.code, parameters, aliasOf(built.result));
+  return { ...built.result, build: { ...operations.statistics(), costliest: costliest(5) } };
+}
