@@ -2,15 +2,11 @@ import type { ForkContext } from '@zorlen/types';
 import { parameterRecordInputValues } from '@zorlen/parameters';
 import { byId } from './element.ts';
 import { OpenModels, type Model } from './model/open-models.ts';
-import { createExportMenu } from './panels/export-menu.ts';
+import { ExportMenu } from './panels/export-menu.ts';
 import { createPicturePanel } from './panels/picture-panel.ts';
 import { createSourcePanel, type SourcePanel } from './panels/source-panel.ts';
 import { createStatusLine, type StatusLine } from './panels/status-line.ts';
-import {
-  createParameterPanel,
-  type ParameterPanel,
-  type ParameterPanelOptions,
-} from './parameters/parameter-panel.ts';
+import { ParameterPanel, type ParameterPanelOptions } from './parameters/parameter-panel.ts';
 
 export interface WorkbenchOptions {
   /** What the kernel hosts of the models may reach. */
@@ -54,11 +50,11 @@ export function createWorkbench({
     },
     (picture) => models.show(picture),
   );
-  const parameters = createParameterPanel(byId('parameters'), {
+  const parameters = new ParameterPanel(byId('parameters'), {
     preview: (record) => models.preview(parameterRecordInputValues(record)),
     keep: keepParameters,
   });
-  const exports = createExportMenu(byId('export'), {
+  const exports = new ExportMenu(byId('export'), byId('formats'), {
     modelName: () => modelName,
     export: (format) => models.export(format),
     status,
@@ -69,7 +65,7 @@ export function createWorkbench({
       status.showState(state);
       if ('issues' in state) source.showIssues(state.issues);
     },
-    onDescribed: parameters.showManifest,
+    onDescribed: (manifest) => parameters.showManifest(manifest),
     onOffers({ pictures: offered, formats }) {
       pictures.offer(offered);
       exports.show(formats);

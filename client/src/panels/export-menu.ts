@@ -6,10 +6,6 @@ import type { Format } from '../model/offers.ts';
 import { saveFiles } from './save-files.ts';
 import type { StatusLine } from './status-line.ts';
 
-export interface ExportMenu {
-  show(formats: readonly Format[]): void;
-}
-
 export interface ExportMenuOptions {
   /** What to name the file that is exported. */
   modelName(): string;
@@ -17,45 +13,57 @@ export interface ExportMenuOptions {
   readonly status: Pick<StatusLine, 'say'>;
 }
 
-/** Exports the model in the format that is chosen. */
-export function createExportMenu(
-  menu: HTMLSelectElement,
-  { modelName, export: exportAs, status }: ExportMenuOptions,
-): ExportMenu {
-  let formats: readonly Format[] = [];
+/** Offers the formats that a model can be exported as. */
+export class ExportMenu {
+  readonly #button: HTMLElement;
+  readonly #menu: HTMLElement;
+  readonly #options: ExportMenuOptions;
 
-  const save = async (files: readonly ExportFile[]) => {
-    if (await saveFiles(files)) status.say(`Saved ${files.map(({ name }) => name).join(' and ')}.`);
-    else status.say('');
-  };
-  const exportModel = async (format: Format) => {
+  constructor(button: HTMLElement, menu: HTMLElement, options: ExportMenuOptions) {
+    this.#button = button;
+    this.#menu = menu;
+    this.#options = options;
+  }
+
+  show(formats: readonly Format[]): void {
+    this.#button.hidden = formats.length === 0;
+    this.#menu.replaceChildren(
+      ...formats.map((format) => {
+        const button = element('button', { type: 'button' }, format.title);
+        button.addEventListener('click', () => {
+          this.#menu.hidePopover();
+          this.#attempt(() => this.#export(format));
+        });
+        return button;
+      }),
+    );
+  }
+
+  async #export(format: Format): Promise<void> {
+    const { export: exportAs, modelName, status } = this.#options;
     status.say(`Exporting ${format.title} …`);
     const result = await exportAs(format);
-    if (!result.success) return status.say(result.issues.map(({ message }) => message).join(' '));
-    const files = result.files.map((file) =>
-      result.files.length === 1 ? { ...file, name: renamed(file.name, modelName()) } : file,
-    );
-    if (navigator.userActivation.isActive) return save(files);
-    // After a long export the browser wants another click before it shows its dialog.
-    status.say(`${format.title} is ready.`, { title: 'Save …', run: () => attempt(save(files)) });
-  };
-  const attempt = (work: Promise<void>) => {
-    work.catch((error: unknown) => status.say(`The export failed. ${messageOf(error)}`));
-  };
-  menu.addEventListener('change', () => {
-    const format = formats[menu.selectedIndex - 1]!;
-    menu.selectedIndex = 0;
-    attempt(exportModel(format));
-  });
+    if (!result.success) throw new Error(result.issues.map(({ message }) => message).join(' '));
+    const [first, ...others] = result.files;
+    const isAlone = first && others.length === 0;
+    const files = isAlone ? [{ ...first, name: renamed(first.name, modelName()) }] : result.files;
+    if (navigator.userActivation.isActive) return this.#save(files);
+    // After a long export, the browser wants another click before it shows its dialog.
+    const run = () => this.#attempt(() => this.#save(files));
+    status.say(`${format.title} is ready.`, { title: 'Save …', run });
+  }
 
-  return {
-    show(offered) {
-      formats = offered;
-      menu.hidden = formats.length === 0;
-      const titles = ['Export …', ...formats.map(({ title }) => title)];
-      menu.replaceChildren(...titles.map((title) => element('option', {}, title)));
-    },
-  };
+  async #save(files: readonly ExportFile[]): Promise<void> {
+    const isSaved = await saveFiles(files);
+    const names = files.map(({ name }) => name).join(' and ');
+    this.#options.status.say(isSaved ? `Saved ${names}.` : '');
+  }
+
+  #attempt(work: () => Promise<void>): void {
+    work().catch((error: unknown) => {
+      this.#options.status.say(`The export failed. ${messageOf(error)}`);
+    });
+  }
 }
 
 /** "model.step" of "parts/arm.replicad.ts" is "arm.step". */

@@ -26,98 +26,100 @@ export interface ParameterPanelOptions {
   keep(operation: ParameterOperation, record: ParameterRecord): Promise<string | undefined>;
 }
 
-export interface ParameterPanel {
-  /** What parameters the model has. */
-  showManifest(manifest: ParameterManifest): void;
-  /** Which values are in force in place of the model's own. */
-  showRecord(record: ParameterRecord): void;
-  clear(): void;
-}
-
 /** Lets the person change a model's parameters. */
-export function createParameterPanel(
-  place: HTMLFormElement,
-  { preview, keep }: ParameterPanelOptions,
-): ParameterPanel {
-  let manifest: ParameterManifest | undefined;
-  let record = defaultParameterRecord;
-  let builtFor = '';
-  let edited: EventTarget | null = null;
-  const inputs = new Map<string, ParameterInput>();
-  place.addEventListener('submit', (event) => event.preventDefault());
-  place.addEventListener('input', ({ target }) => (edited = target));
-  place.addEventListener('change', () => (edited = null));
+export class ParameterPanel {
+  readonly #place: HTMLFormElement;
+  readonly #options: ParameterPanelOptions;
+  readonly #reset = element('button', { type: 'button' }, 'Reset');
+  readonly #inputs = new Map<string, ParameterInput>();
+  #manifest: ParameterManifest | undefined;
+  #record = defaultParameterRecord;
+  /** What the form was built for: while that stays, somebody may be typing or sliding there. */
+  #builtFor = '';
+  #edited: EventTarget | null = null;
 
-  const apply = async (operation: ParameterOperation, isPassing = false) => {
-    let planned: ParameterRecord;
-    try {
-      planned = planParameterRecord({ manifest: manifest!, entry: record }, operation);
-    } catch (error) {
-      return reasonOf(error);
+  constructor(place: HTMLFormElement, options: ParameterPanelOptions) {
+    this.#place = place;
+    this.#options = options;
+    this.#reset.addEventListener('click', () => {
+      void this.#apply({ kind: 'reset-group', group: this.#record.activeGroup });
+    });
+    place.addEventListener('submit', (event) => event.preventDefault());
+    place.addEventListener('input', ({ target }) => (this.#edited = target));
+    place.addEventListener('change', () => (this.#edited = null), { capture: true }); // it is applied next
+  }
+
+  /** What parameters the model has. */
+  showManifest(manifest: ParameterManifest): void {
+    this.#manifest = deepFreeze(manifest); // only then its checks are kept
+    this.#render();
+  }
+
+  /** Which values are in force in place of the model's own. */
+  showRecord(record: ParameterRecord): void {
+    this.#record = record;
+    this.#render();
+  }
+
+  clear(): void {
+    this.#manifest = undefined;
+    this.#record = defaultParameterRecord;
+    this.#builtFor = '';
+    this.#place.replaceChildren();
+  }
+
+  #render(): void {
+    if (!this.#manifest) return;
+    const { revision, defaults, legacyProjection } = this.#manifest;
+    const { values, units } = groupOf(this.#record);
+    const inForce = layOver(defaults, values);
+    const places = JSON.stringify(inForce, (_, value) => (typeof value === 'object' ? value : 0));
+    const shape = [revision, JSON.stringify(units), places].join();
+    if (shape !== this.#builtFor) {
+      this.#builtFor = shape;
+      this.#inputs.clear();
+      const fields = arrangeFields(legacyProjection, inForce, (field) => this.#createField(field));
+      const title = element('h2', {}, 'Parameters');
+      const heading = element('div', { className: 'heading' }, title, this.#reset);
+      this.#place.replaceChildren(...(fields.length > 0 ? [heading, ...fields] : []));
     }
-    if (!isPassing) return keep(operation, planned);
-    preview(planned);
-    return undefined;
-  };
+    this.#reset.hidden = Object.keys(values).length === 0;
+    for (const [pointer, { element, show }] of this.#inputs) {
+      const isEdited = this.#edited instanceof Node && element.contains(this.#edited);
+      if (!isEdited) show(resolvePointer(inForce, pointer) as JsonValue);
+    }
+  }
 
-  const createField = ({ pointer, ...field }: ParameterField): HTMLElement => {
-    const { activeGroup: group } = record;
+  #createField({ pointer, ...field }: ParameterField): HTMLElement {
+    const group = this.#record.activeGroup;
     const problem = element('p', { className: 'problem', role: 'alert' });
     const onProblem = (reason = '') => {
       problem.textContent = reason;
+      if (reason) this.#render(); // what was typed is not in force
     };
     const input = createParameterInput({
       ...field,
-      projection: projectParameterField(manifest!, pointer, groupOf(record)),
+      projection: projectParameterField(this.#manifest!, pointer, groupOf(this.#record)),
       onProblem,
-      async onEdit(edit, isPassing) {
-        onProblem(await apply({ ...edit, pointer, group }, isPassing));
-      },
+      onEdit: async (edit, isPassing) =>
+        onProblem(await this.#apply({ ...edit, pointer, group }, isPassing)),
     });
-    inputs.set(pointer, input);
+    this.#inputs.set(pointer, input);
     return element('div', { className: 'parameter' }, input.element, problem);
-  };
+  }
 
-  const reset = element('button', { type: 'button' }, 'Reset');
-  reset.addEventListener('click', () => {
-    void apply({ kind: 'reset-group', group: record.activeGroup });
-  });
-  const heading = element('header', {}, element('h2', {}, 'Parameters'), reset);
-
-  const render = () => {
-    if (!manifest) return;
-    const { values, units } = groupOf(record);
-    const inForce = layOver(manifest.defaults, values);
-    const places = JSON.stringify(inForce, (_, value) => (typeof value === 'object' ? value : 0));
-    const shape = [manifest.revision, JSON.stringify(units), places].join();
-    if (shape !== builtFor) {
-      builtFor = shape;
-      inputs.clear();
-      const fields = arrangeFields(manifest.legacyProjection, inForce, createField);
-      place.replaceChildren(...(fields.length > 0 ? [heading, ...fields] : []));
+  /** Answers with the reason why the change isn't made, or with nothing. */
+  async #apply(operation: ParameterOperation, isPassing = false): Promise<string | undefined> {
+    let record: ParameterRecord;
+    try {
+      record = planParameterRecord({ manifest: this.#manifest!, entry: this.#record }, operation);
+    } catch (error) {
+      return reasonOf(error);
     }
-    reset.hidden = Object.keys(values).length === 0;
-    for (const [pointer, { element, show }] of inputs) {
-      const isEdited = edited instanceof Node && element.contains(edited);
-      if (!isEdited) show(resolvePointer(inForce, pointer) as JsonValue);
-    }
-  };
-
-  return {
-    clear() {
-      manifest = undefined;
-      builtFor = '';
-      place.replaceChildren();
-    },
-    showManifest(shown) {
-      manifest = deepFreeze(shown); // only then its checks are kept
-      render();
-    },
-    showRecord(shown) {
-      record = shown;
-      render();
-    },
-  };
+    if (!isPassing) return this.#options.keep(operation, record);
+    this.#options.preview(record);
+    return undefined;
+  }
 }
 
 function groupOf({ groups, activeGroup }: ParameterRecord) {

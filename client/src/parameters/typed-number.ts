@@ -2,7 +2,7 @@ import { parseInput } from '@zorlen/units';
 
 const numbers = new Intl.NumberFormat(undefined, {
   useGrouping: false,
-  maximumSignificantDigits: 12,
+  maximumSignificantDigits: 7,
 });
 
 /** Writes a number as people do where this one lives. */

@@ -22,8 +22,8 @@ export async function importOpenedFiles(project: Project): Promise<string[]> {
   return names;
 }
 
-/** Has the person choose a folder and copies it into the project. Tells how many files it had. */
-export async function importFolder(project: Project): Promise<number | undefined> {
+/** Has the person choose a folder and copies it into the project. Gives its name there. */
+export async function importFolder(project: Project): Promise<string | undefined> {
   const choice = await qivPage.chooseImport();
   if (!choice) return undefined;
   const { grant, name } = choice;
@@ -34,7 +34,7 @@ export async function importFolder(project: Project): Promise<number | undefined
     await copyFiles(files, grant, entries.slice(start, start + BATCH_FILES));
   }
   await qivPage.releaseImports([grant]);
-  return entries.length;
+  return target;
 }
 
 async function copyFiles(

@@ -124,8 +124,8 @@ function importButton(project: Project): HTMLElement {
   button.addEventListener('click', async () => {
     button.disabled = true;
     try {
-      const count = await importFolder(project);
-      if (count !== undefined) showNotice(`${count} files were imported.`);
+      const name = await importFolder(project);
+      if (name !== undefined) showNotice(`“${name}” is part of the project now.`);
     } catch (error) {
       showNotice(`The import stopped. ${messageOf(error)}`);
     }

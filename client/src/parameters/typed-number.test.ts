@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { readNumber, showNumber } from './typed-number.ts';
+
+test.each([
+  ['25', 'mm', { value: 25, unit: 'mm' }],
+  [' 2.5cm ', 'mm', { value: 2.5, unit: 'cm' }],
+  ['1/2 in', 'mm', { value: 0.5, unit: '[in_i]' }],
+  ['3"', 'mm', { value: 3, unit: '[in_i]' }],
+  ['45°', 'deg', { value: 45, unit: 'deg' }],
+  ['-1e3', '1', { value: -1000, unit: '1' }],
+  ['2 kg', 'mm', { value: 2, unit: 'kg' }], // whether it fits is said by whoever takes the value
+  ['2 bananas', 'mm', undefined],
+  ['', 'mm', undefined],
+])('%j is read as %j', (text, unit, number) => {
+  expect(readNumber(text, unit)).toEqual(number);
+});
+
+test('numbers are shown without the rounding errors of conversions', () => {
+  expect(showNumber(0.1 + 0.2)).toBe('0.3');
+});
