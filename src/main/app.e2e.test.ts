@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from './fixtures/driven-app.ts';
@@ -75,4 +75,81 @@ test('a model of a chosen folder follows its file and its slider, and is there a
   onTestFinished(second.quit);
   await second.until(`${partsShown}?.endsWith('60 by 4')`);
   await second.until(`document.querySelector('#parameters [type=text]')?.value === '60'`);
+}, 60_000);
+
+test('a project’s drawings, typed values, problems and exports can be worked with', async () => {
+  const home = newHome();
+  const folder = join(home, 'project');
+  const save = (path: string, text: string) => writeFileSync(join(folder, path), text);
+  mkdirSync(join(folder, 'parts'), { recursive: true });
+  save('parts/sizes.ts', 'export const wall = 2;');
+  save(
+    'tray.replicad.ts',
+    `import { drawRectangle } from 'replicad';
+    import { wall } from './parts/sizes.ts';
+    export const defaultParams = { tray: { width: 40 } };
+    export default ({ tray }) => [
+      { shape: drawRectangle(tray.width, 20).sketchOnPlane().extrude(wall), name: 'Tray' + tray.width },
+      { shape: drawRectangle(tray.width, 20), name: 'Outline' },
+    ];`,
+  );
+  const app = await startApp(home, { folder });
+  onTestFinished(app.quit);
+  await app.until(partsShown);
+  await app.click('#open-folder');
+  await app.click('#files [title="tray.replicad.ts"]');
+  await app.until(`${partsShown}?.includes('Tray40')`);
+
+  const width = `document.querySelector('#parameters fieldset [type=text]')`;
+  const type = async (text: string) => {
+    await app.until(width);
+    await app.inPage(`${width}.value = '${text}', ${width}.dispatchEvent(new Event('change'))`);
+  };
+  await type('2 kg');
+  await app.until(`document.querySelector('#parameters .problem').textContent`);
+  await type('2 in');
+  await app.until(`${partsShown}.includes('Tray50.8') && ${width}.value === '50.8'`);
+
+  await app.click('#pictures [aria-pressed=false]');
+  await app.until(`document.querySelector('#drawing').naturalWidth > 0`);
+
+  save('parts/sizes.ts', 'export const wall = 5;\nthrow new Error("Nobody knows the wall.");');
+  await app.click('#problems button');
+  await app.until(`document.querySelector('#code .error')?.textContent.includes('Nobody knows')`);
+  save('parts/sizes.ts', 'export const wall = 3;');
+  await app.until(`!document.querySelector('#problems li')`);
+
+  // Nobody can answer the browser's own dialog here; the file is a real one.
+  await app.inPage(`globalThis.showSaveFilePicker = async ({ suggestedName }) => {
+    const folder = await navigator.storage.getDirectory();
+    return folder.getFileHandle(suggestedName, { create: true });
+  }`);
+  await app.click('#formats button:last-child');
+  await app.click('#status button');
+  await app.until(`document.querySelector('#status').textContent === 'Saved tray.step.'`);
+  const exported = await app.inPage(`(async () => {
+    const folder = await navigator.storage.getDirectory();
+    return (await (await folder.getFileHandle('tray.step')).getFile()).text();
+  })()`);
+  expect(exported).toMatch(/^ISO-10303-21;[^]*Tray50.8/);
+}, 60_000);
+
+test('a file that is opened with the application is shown, and copied into the home project unless it is there', async () => {
+  const home = newHome();
+  const project = join(home, 'Documents', 'Qiv');
+  const saveModel = (folder: string, name: string) => {
+    const path = join(folder, `${name}.jscad.js`);
+    const cylinder = `require('@jscad/modeling').primitives.cylinder()`;
+    writeFileSync(path, `exports.main = () => Object.assign(${cylinder}, { name: '${name}' });`);
+    return path;
+  };
+  const open = async (path: string, name: string) => {
+    const app = await startApp(home, { args: [path] });
+    onTestFinished(app.quit);
+    await app.until(`${partsShown}?.endsWith('${name}')`);
+    await app.quit();
+  };
+  await open(saveModel(home, 'wheel'), 'wheel');
+  await open(saveModel(project, 'axle'), 'axle');
+  expect(readdirSync(project).toSorted()).toEqual(['axle.jscad.js', 'wheel.jscad.js']);
 }, 60_000);
