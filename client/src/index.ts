@@ -1,4 +1,3 @@
-import { messageOf } from '@zorlen/core';
 import { byId } from './element.ts';
 import { followLinks } from './links.ts';
 import { showNotice } from './panels/notice.ts';
@@ -6,6 +5,7 @@ import { importOpenedFiles } from './project/import-files.ts';
 import { openProject } from './project/open-project.ts';
 import { goTo, lastPlace, type Place } from './project/place.ts';
 import { Project } from './project/project.ts';
+import { reasonOf } from './reason-of.ts';
 import { showWelcome } from './welcome.ts';
 
 const { homeRoot, safeMode } = qivPage.bootstrap;
@@ -32,7 +32,7 @@ async function importInto(place: Place): Promise<Place> {
     const [entry] = await importOpenedFiles(new Project(place.root));
     return entry === undefined ? place : { ...place, entry };
   } catch (error) {
-    showNotice(`The file wasn’t imported. ${messageOf(error)}`);
+    showNotice(`The file wasn’t imported. ${reasonOf(error)}`);
     return place;
   }
 }

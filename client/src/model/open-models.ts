@@ -1,6 +1,7 @@
-import { messageOf, type JsonObject } from '@zorlen/core';
+import type { JsonObject } from '@zorlen/core';
 import { requestRuntimePort, type RuntimeSource } from '@zorlen/runtime/client';
 import type { ForkContext, KernelIssue, ParameterManifest } from '@zorlen/types';
+import { reasonOf } from '../reason-of.ts';
 import { ModelHost, type ExportResult } from './model-host.ts';
 import type { Format, Picture } from './offers.ts';
 
@@ -104,7 +105,7 @@ export class OpenModels {
     this.#buildOnHosts(run).catch((error: unknown) => {
       if (this.#run !== run) return;
       this.#end();
-      this.#viewer.onState({ name: 'stopped', reason: messageOf(error) });
+      this.#viewer.onState({ name: 'stopped', reason: reasonOf(error) });
     });
   }
 

@@ -1,8 +1,8 @@
-import { messageOf } from '@zorlen/core';
 import type { ExportFile } from '@zorlen/runtime';
 import { element } from '../element.ts';
 import type { ExportResult } from '../model/model-host.ts';
 import type { Format } from '../model/offers.ts';
+import { reasonOf } from '../reason-of.ts';
 import { saveFiles } from './save-files.ts';
 import type { StatusLine } from './status-line.ts';
 
@@ -61,7 +61,7 @@ export class ExportMenu {
 
   #attempt(work: () => Promise<void>): void {
     work().catch((error: unknown) => {
-      this.#options.status.say(`The export failed. ${messageOf(error)}`);
+      this.#options.status.say(`The export failed. ${reasonOf(error)}`);
     });
   }
 }

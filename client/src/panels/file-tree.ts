@@ -1,7 +1,9 @@
-import { isAtOrBelow, joinRootedPath, messageOf, type Unsubscribe } from '@zorlen/core';
+import { isAtOrBelow, joinRootedPath, type Unsubscribe } from '@zorlen/core';
+import { isNotFoundError } from '@zorlen/filesystem/client';
 import type { DirectoryEntry, EntryKind } from '@zorlen/types';
 import { element } from '../element.ts';
 import type { Project } from '../project/project.ts';
+import { reasonOf } from '../reason-of.ts';
 
 export interface FileTree {
   /** Marks the file as the open one. */
@@ -45,10 +47,10 @@ export function createFileTree(
       kinds.some((kind) => path.endsWith(`.${kind}`)),
     );
   };
-  const markFiles = () => place.querySelectorAll('button').forEach(markFile);
+  const markFiles = () => place.querySelectorAll<HTMLElement>('.file').forEach(markFile);
 
   const createFile = (path: string, name: string): Row => {
-    const button = element('button', { type: 'button', title: path }, name);
+    const button = element('button', { type: 'button', className: 'file', title: path }, name);
     button.addEventListener('click', () => onOpen(path));
     markFile(button);
     return { kind: 'file', element: element('li', {}, button) };
@@ -91,7 +93,9 @@ export function createFileTree(
       folder,
       () =>
         readFolder().catch((error: unknown) => {
-          const problem = `This folder can’t be read. ${messageOf(error)}`;
+          const problem = isNotFoundError(error)
+            ? 'This folder isn’t there any more.'
+            : `This folder can’t be read. ${reasonOf(error)}`;
           list.replaceChildren(element('li', { className: 'problem' }, problem));
         }),
       // Saving a file changes nothing here, and a folder may have thousands of them.

@@ -2,9 +2,11 @@ import type { KernelIssue } from '@zorlen/types';
 import { element } from '../element.ts';
 import { highlight } from './highlight.ts';
 
+/** A file's text, or why there is none. */
+export type SourceText = string | { readonly problem: string };
+
 export interface SourcePanel {
-  /** Shows a file, or says that it is no text. */
-  show(path: string, text: string | undefined): void;
+  show(path: string, text: SourceText): void;
   /** Marks the lines that the issues name, and lists the issues. */
   showIssues(issues: readonly KernelIssue[]): void;
 }
@@ -60,8 +62,9 @@ export function createSourcePanel(
       if (path !== shown) code.scrollTop = 0;
       shown = path;
       name.textContent = path;
-      lines = highlight(text ?? '').map((line) => element('li', {}, ...line));
-      code.replaceChildren(...(text === undefined ? ['This file can’t be shown as text.'] : lines));
+      const isText = typeof text === 'string';
+      lines = isText ? highlight(text).map((line) => element('li', {}, ...line)) : [];
+      code.replaceChildren(...(isText ? lines : [element('p', {}, text.problem)]));
       renderIssues();
       if (wanted) reveal(wanted);
     },

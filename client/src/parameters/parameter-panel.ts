@@ -1,12 +1,4 @@
-import {
-  codeOf,
-  deepFreeze,
-  getOwn,
-  layOver,
-  messageOf,
-  resolvePointer,
-  type JsonValue,
-} from '@zorlen/core';
+import { codeOf, deepFreeze, getOwn, layOver, resolvePointer, type JsonValue } from '@zorlen/core';
 import {
   defaultParameterRecord,
   ParameterAdmissionError,
@@ -16,6 +8,7 @@ import {
 } from '@zorlen/parameters';
 import type { ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { element } from '../element.ts';
+import { reasonOf } from '../reason-of.ts';
 import { arrangeFields, type ParameterField } from './parameter-fields.ts';
 import { createParameterInput, type ParameterInput } from './parameter-input.ts';
 
@@ -114,7 +107,7 @@ export class ParameterPanel {
     try {
       record = planParameterRecord({ manifest: this.#manifest!, entry: this.#record }, operation);
     } catch (error) {
-      return reasonOf(error);
+      return problemOf(error);
     }
     if (!isPassing) return this.#options.keep(operation, record);
     this.#options.preview(record);
@@ -126,9 +119,7 @@ function groupOf({ groups, activeGroup }: ParameterRecord) {
   return getOwn(groups, activeGroup) ?? { values: {} };
 }
 
-function reasonOf(error: unknown): string {
+function problemOf(error: unknown): string {
   if (codeOf(error) === 'DIMENSION_MISMATCH') return 'This unit doesn’t fit here.';
-  const reason =
-    error instanceof ParameterAdmissionError ? error.diagnostics[0].message : messageOf(error);
-  return reason.charAt(0).toUpperCase() + reason.slice(1);
+  return reasonOf(error instanceof ParameterAdmissionError ? error.diagnostics[0] : error);
 }

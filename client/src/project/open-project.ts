@@ -1,5 +1,4 @@
-import { messageOf, type Unsubscribe } from '@zorlen/core';
-import { seemsBinary } from '@zorlen/filesystem/client';
+import type { Unsubscribe } from '@zorlen/core';
 import {
   defaultParameterRecord,
   parameterEntryPath,
@@ -11,14 +10,14 @@ import type { ParameterRecord } from '@zorlen/types';
 import { byId, element } from '../element.ts';
 import { createFileTree, type FileTree } from '../panels/file-tree.ts';
 import { showNotice } from '../panels/notice.ts';
+import { reasonOf } from '../reason-of.ts';
 import { createWorkbench, type Workbench } from '../workbench.ts';
 import { addExample, exampleName } from './example.ts';
 import { importFolder } from './import-files.ts';
 import { keepPlace, type Place } from './place.ts';
 import { Project } from './project.ts';
+import { readText } from './read-text.ts';
 import { SavedParameters } from './saved-parameters.ts';
-
-const MAX_SHOWN_BYTES = 1024 * 1024; // longer texts would hold up the page, and nobody reads them here
 
 /** Shows a project, and the model in it that was open last. */
 export function openProject({ root, entry }: Place): void {
@@ -113,7 +112,7 @@ class ProjectPage {
       await addExample(this.#project);
       this.openModel(exampleName);
     } catch (error) {
-      showNotice(`The example wasn’t added. ${messageOf(error)}`);
+      showNotice(`The example wasn’t added. ${reasonOf(error)}`);
     }
   }
 }
@@ -127,7 +126,7 @@ function importButton(project: Project): HTMLElement {
       const name = await importFolder(project);
       if (name !== undefined) showNotice(`“${name}” is part of the project now.`);
     } catch (error) {
-      showNotice(`The import stopped. ${messageOf(error)}`);
+      showNotice(`The import stopped. ${reasonOf(error)}`);
     }
     button.disabled = false;
   });
@@ -137,18 +136,6 @@ function importButton(project: Project): HTMLElement {
 function emptyFolder(addExample: () => void): HTMLElement {
   const button = element('button', { type: 'button', onclick: addExample }, 'Add an example');
   return element('li', { className: 'empty' }, 'There are no files yet.', button);
-}
-
-/** Gives nothing for what can't be shown as text. */
-async function readText(project: Project, path: string): Promise<string | undefined> {
-  try {
-    const files = await project.files;
-    const { size } = await files.stat(path);
-    const bytes = size > MAX_SHOWN_BYTES ? undefined : await files.readFile(path);
-    return bytes && !seemsBinary(bytes) ? new TextDecoder().decode(bytes) : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 /** What nobody can read is told as a problem of the model. */

@@ -1,7 +1,8 @@
-import { messageOf, randomUuid } from '@zorlen/core';
+import { randomUuid } from '@zorlen/core';
 import { agentProtocol, type EntryReport } from '@zorlen/desktop-services-host/agent-channel';
 import type { ParameterOperation } from '@zorlen/parameters';
 import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
+import { reasonOf } from '../reason-of.ts';
 import type { Project } from './project.ts';
 import { ServiceConnection } from './service-connection.ts';
 
@@ -40,7 +41,7 @@ export class SavedParameters {
       const event = { type: 'submit', request: { requestId, operation } } as const;
       await channel.call('request', { entry, event });
     } catch (error) {
-      save.resolve(messageOf(error));
+      save.resolve(reasonOf(error));
     }
     const problem = await save.promise;
     this.#saves.delete(requestId);
