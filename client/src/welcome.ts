@@ -1,24 +1,21 @@
 import { parameterRecordInputValues } from '@zorlen/parameters';
 import { byId, element } from './element.ts';
+import { showNotice } from './panels/notice.ts';
 import { addExample, exampleName, readExample } from './project/example.ts';
 import { goTo } from './project/place.ts';
 import { Project } from './project/project.ts';
+import { reasonOf } from './reason-of.ts';
 import { createWorkbench } from './workbench.ts';
+
+const introduction =
+  'Open the folder that has your models. Qiv shows each one as you save it in your editor.';
 
 /** Shows the model that the application brings along, until a project is opened. */
 export async function showWelcome(): Promise<void> {
   byId('project-name').textContent = 'Welcome to Qiv';
   byId('files').replaceChildren(
-    element(
-      'p',
-      {},
-      'Open the folder that has your models. Qiv shows each one as you save it in your editor.',
-    ),
-    element(
-      'button',
-      { type: 'button', onclick: () => void beginAtHome() },
-      'Start with this example',
-    ),
+    element('p', {}, introduction),
+    element('button', { type: 'button', onclick: beginAtHome }, 'Start with this example'),
   );
 
   const text = await readExample();
@@ -37,6 +34,10 @@ export async function showWelcome(): Promise<void> {
 
 async function beginAtHome(): Promise<void> {
   const { homeRoot } = qivPage.bootstrap;
-  await addExample(new Project(homeRoot));
-  goTo({ root: homeRoot, entry: exampleName });
+  try {
+    await addExample(new Project(homeRoot));
+    goTo({ root: homeRoot, entry: exampleName });
+  } catch (error) {
+    showNotice(`The example wasn’t copied. ${reasonOf(error)}`);
+  }
 }

@@ -23,7 +23,10 @@ export async function importOpenedFiles(project: Project): Promise<string[]> {
 }
 
 /** Has the person choose a folder and copies it into the project. Gives its name there. */
-export async function importFolder(project: Project): Promise<string | undefined> {
+export async function importFolder(
+  project: Project,
+  onProgress: (copied: number, total: number) => void,
+): Promise<string | undefined> {
   const choice = await qivPage.chooseImport();
   if (!choice) return undefined;
   const { grant, name } = choice;
@@ -31,6 +34,7 @@ export async function importFolder(project: Project): Promise<string | undefined
   const target = await freeName(files, name);
   const entries = await chosenFiles(files, { grant, folder: '', target });
   for (let start = 0; start < entries.length; start += BATCH_FILES) {
+    onProgress(start, entries.length);
     await copyFiles(files, grant, entries.slice(start, start + BATCH_FILES));
   }
   await qivPage.releaseImports([grant]);

@@ -123,7 +123,9 @@ function importButton(project: Project): HTMLElement {
   button.addEventListener('click', async () => {
     button.disabled = true;
     try {
-      const name = await importFolder(project);
+      const name = await importFolder(project, (copied, total) =>
+        showNotice(`Copied ${copied} of ${total} files …`),
+      );
       if (name !== undefined) showNotice(`“${name}” is part of the project now.`);
     } catch (error) {
       showNotice(`The import stopped. ${reasonOf(error)}`);

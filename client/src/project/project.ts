@@ -16,6 +16,7 @@ export class Project {
   readonly root: string;
   readonly #files: ServiceConnection<NodeFsProviderClient>;
   #id: Promise<string> | undefined;
+  #keptId: Promise<string> | undefined;
 
   constructor(root: string) {
     this.root = root;
@@ -39,8 +40,11 @@ export class Project {
     return this.#id;
   }
 
-  async keepId(): Promise<void> {
-    await this.#resolveId({ mode: 'ensure', preferredProjectId: await this.id });
+  keepId(): Promise<string> {
+    this.#keptId ??= this.id.then((preferredProjectId) =>
+      this.#resolveId({ mode: 'ensure', preferredProjectId }),
+    );
+    return this.#keptId;
   }
 
   /**

@@ -21,6 +21,7 @@ export class SavedParameters {
       connect: () => this.#requestPort(),
       clientOf: (port) => this.#openChannel(port),
     });
+    this.#channel.client.catch(() => undefined); // so that the first change needn't wait for it
     qivPage.onQuiesce(async () => {
       const problems = await Promise.all(
         Array.from(this.#saves.values(), ({ promise }) => promise),

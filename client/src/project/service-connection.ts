@@ -7,28 +7,37 @@ export interface ServiceConnectionOptions<Client> {
   clientOf(port: MessagePort): Client;
 }
 
-/** A client of one of the application's services, and another one whenever that service has ended. */
+/** A client of one of the application's services, and another one after that service has ended. */
 export class ServiceConnection<Client> {
   readonly #options: ServiceConnectionOptions<Client>;
-  #client: Promise<Client>;
+  #client: Promise<Client> | undefined;
+  #rest: Promise<void> | undefined;
 
   constructor(options: ServiceConnectionOptions<Client>) {
     this.#options = options;
-    this.#client = this.#connect();
   }
 
-  /** Rejects when the service is refused. */
+  /** Connects when it is first asked for, and again after a failure. */
   get client(): Promise<Client> {
+    this.#client ??= this.#connect();
     return this.#client;
   }
 
   async #connect(): Promise<Client> {
-    const port = await this.#requestPort();
-    port.addEventListener('close', () => {
-      this.#client = pause().then(() => this.#connect());
-      this.#client.catch(() => undefined); // whoever asks for it hears of it
-    });
-    return this.#options.clientOf(port);
+    try {
+      await this.#rest;
+      const port = await this.#requestPort();
+      port.addEventListener('close', () => this.#forget());
+      return this.#options.clientOf(port);
+    } catch (error) {
+      this.#forget();
+      throw error;
+    }
+  }
+
+  #forget(): void {
+    this.#client = undefined;
+    this.#rest = pause();
   }
 
   /** Waits while the application asks whether it should end. */
