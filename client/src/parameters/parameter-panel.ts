@@ -109,9 +109,12 @@ export class ParameterPanel {
     } catch (error) {
       return problemOf(error);
     }
-    if (!isPassing) return this.#options.keep(operation, record);
-    this.#options.preview(record);
-    return undefined;
+    if (isPassing) {
+      this.#options.preview(record);
+      return undefined;
+    }
+    this.#record = record; // the next edit may come before this one is kept
+    return this.#options.keep(operation, record);
   }
 }
 

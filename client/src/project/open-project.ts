@@ -68,10 +68,7 @@ class ProjectPage {
     keepPlace({ root: this.#project.root, entry: path });
     this.#workbench.open(path, { source: { path } });
     this.#leaveRecord?.();
-    this.#leaveRecord = this.#project.follow(parameterEntryPath(path), async () => {
-      const record = await readRecord(this.#project, path);
-      if (path === this.#model) this.#workbench.parameters.showRecord(record);
-    });
+    this.#leaveRecord = this.#project.follow(parameterEntryPath(path), () => this.#showRecord());
     if (path !== this.#shown) this.#showText(path);
   }
 
@@ -103,8 +100,19 @@ class ProjectPage {
     const { models } = this.#workbench;
     models.preview(parameterRecordInputValues(record)); // saving takes a moment
     const problem = await this.#saved.save(this.#model, operation);
+    if (this.#saved.isSaving) return problem;
     models.refresh();
+    await this.#showRecord();
     return problem;
+  }
+
+  /** While changes are being saved, the record is behind what the person sees. */
+  async #showRecord(): Promise<void> {
+    const model = this.#model;
+    const record = await readRecord(this.#project, model);
+    if (model === this.#model && !this.#saved.isSaving) {
+      this.#workbench.parameters.showRecord(record);
+    }
   }
 
   async #addExample(): Promise<void> {

@@ -30,6 +30,10 @@ export class SavedParameters {
     });
   }
 
+  get isSaving(): boolean {
+    return this.#saves.size > 0;
+  }
+
   /** Answers with the reason why the change isn't saved, or with nothing. */
   async save(entry: string, operation: ParameterOperation): Promise<string | undefined> {
     const requestId = randomUuid();
@@ -46,7 +50,7 @@ export class SavedParameters {
     }
     const problem = await save.promise;
     this.#saves.delete(requestId);
-    qivPage.holdWindow(this.#saves.size > 0);
+    qivPage.holdWindow(this.isSaving);
     return problem;
   }
 
