@@ -19,6 +19,9 @@ test.for(['single', 'multi'] as const)(
       using moved = face.Moved(location);
       moved.Reverse();
     }
+    for (let count = 0; count < 120_000; count += 1) {
+      new oc.Geom2dAPI_InterCurveCurve().delete();
+    }
     expect(oc.wasmMemory.buffer.byteLength).toBe(byteLength);
 
     const box = new oc.BRepPrimAPI_MakeBox(origin, 1, 1, 1);

@@ -81,8 +81,8 @@ function createDeletions(
     if (object instanceof oc.TopExp_Explorer) {
       return { free, empty: (explorer) => Init.call(explorer, nothing, TopAbs_FACE) };
     }
-    // Points, directions, transformations and boxes hold nothing but numbers.
-    return /^(?:gp|Bnd)_/.test(object.constructor.name) ? { free } : undefined;
+    // Points, directions, transformations and boxes hold nothing but numbers, and what joins outlines little else.
+    return /^(?:gp|Bnd|Geom2dAPI)_/.test(object.constructor.name) ? { free } : undefined;
   };
 }
 
