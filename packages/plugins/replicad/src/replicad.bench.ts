@@ -1,6 +1,7 @@
 // Aim: the kernel's share stays below 10 % of what the library itself takes for a model and its view with edges.
 // Copies of one solid take time for their placement only.
 import { spawnSync } from 'node:child_process';
+import { createRequire } from 'node:module';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { activateOccParallelism, builtInOcctBuild, initOcct } from '@zorlen/opencascade';
 import type { Shape3D } from 'replicad';
@@ -13,11 +14,11 @@ type Model = (library: ReplicadLibrary, count: number) => Shape3D[];
 const wasm = process.argv[2] === 'multi' ? 'multi' : 'single';
 console.log(`${wasm}-threaded`);
 
-const library = await import('replicad');
+// The kernel changes the library's modules, so this is the library's other build.
+const library = createRequire(import.meta.url)('replicad') as ReplicadLibrary;
 const oc = await initOcct({ ...builtInOcctBuild(wasm), onOutput() {}, onError() {} });
 if (wasm === 'multi') activateOccParallelism(oc);
-await startModel(bolts);
-const kernelOc = library.getOC();
+library.setOC(oc);
 
 for (const model of [plate, box, grille]) {
   const [alone, kernel] = await fastestOf(() => showWithLibrary(model), await startModel(model));
@@ -36,13 +37,11 @@ if (wasm === 'single') {
 }
 
 function showWithLibrary(model: Model): void {
-  library.setOC(oc);
   const tolerances = { tolerance: 0.1, angularTolerance: Math.PI / 9 };
   for (const shape of model(library, 1)) {
     shape.mesh(tolerances);
     shape.meshEdges(tolerances);
   }
-  library.setOC(kernelOc);
 }
 
 /** Gives what builds and shows the model as the application does. */

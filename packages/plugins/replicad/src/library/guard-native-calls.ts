@@ -5,6 +5,12 @@ type Call = (this: unknown, ...args: unknown[]) => unknown;
 type NativeClass = (new (...args: unknown[]) => NativeObject) & { readonly prototype: object };
 
 /**
+ * An outline takes tens of thousands of calls to its points and curves, a third of whose time guards would add. What
+ * finds and joins them is guarded.
+ */
+const outlineClasses = /^(?:gp|Bnd)_.*2d$|^Geom2d_/;
+
+/**
  * Lets no call into OpenCascade begin after the operation was stopped, and makes errors of its exceptions, which
  * have no stack. `note` is told of every native object that a call gives.
  *
@@ -37,7 +43,7 @@ export function guardNativeCalls(
   allowSecondDelete(oc.gp_Pnt.prototype);
   const members = oc as unknown as Record<string, unknown>;
   for (const [className, member] of Object.entries(members)) {
-    if (!isNativeClass(member)) continue;
+    if (!isNativeClass(member) || outlineClasses.test(className)) continue;
     for (const holder of [member, member.prototype]) {
       for (const [key, { value: call }] of Object.entries(descriptorsOf(holder))) {
         if (typeof call !== 'function' || key === 'constructor') continue;
