@@ -24,7 +24,7 @@ for (const model of [plate, box, grille]) {
   const [alone, kernel] = await fastestOf(() => showWithLibrary(model), await startModel(model));
   const share = (kernel! / alone! - 1) * 100;
   console.log(
-    `${model.name}: the library ${alone!.toFixed(0)} ms, the kernel ${kernel!.toFixed(0)} ms (${share.toFixed(0)} % more)`,
+    `${model.name}: the library ${alone!.toFixed(0)} ms, the kernel ${kernel!.toFixed(0)} ms (${share > 0 ? '+' : ''}${share.toFixed(0)} %)`,
   );
 }
 for (const count of [1, 100, 1000]) {

@@ -77,7 +77,7 @@ function readPresentation(presentation: object, index: number) {
 }
 
 /** Takes the opacity from the colour where the model says nothing else. */
-export function normalizeColorAndOpacity({ color, ...looks }: ShapeAppearance): ShapeAppearance {
+function normalizeColorAndOpacity({ color, ...looks }: ShapeAppearance): ShapeAppearance {
   const { material, opacity, metalness, roughness } = looks;
   const others = [color, opacity, metalness, roughness];
   if (material && others.some((value) => value !== undefined)) {

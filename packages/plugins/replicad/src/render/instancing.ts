@@ -39,6 +39,7 @@ export function detectInstancingGroups(
       info: meshMemo.readOccurrence(config.shape),
     }));
     const eligible = instances.filter(({ info }) => info.canPrototypeMesh);
+    const others = instances.filter(({ info }) => !info.canPrototypeMesh);
     // A solid that is turned inside out has other triangles.
     const byKey = Map.groupBy(eligible, ({ info }) => `${info.partnerKey} ${info.orientation}`);
     span.end({
@@ -46,10 +47,12 @@ export function detectInstancingGroups(
       prototypeCount: byKey.size,
       instanceCount: eligible.length,
       eligibleInstanceCount: eligible.length,
+      renderMode:
+        eligible.length === 0 ? 'flat' : others.length === 0 ? 'tessellation-instanced' : 'mixed',
     });
     return {
       groups: [...byKey.values()].map((instances) => ({ prototype: instances[0]!, instances })),
-      others: instances.filter(({ info }) => !info.canPrototypeMesh),
+      others,
     };
   } catch (error) {
     span.end({ failed: true });

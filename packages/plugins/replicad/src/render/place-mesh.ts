@@ -19,7 +19,7 @@ export function transformReplicadGeometryInstance(
 }
 
 /** Sums in the order in which OpenCascade does, so that a placed mesh equals one that was made in place. */
-export function transformPoints(
+function transformPoints(
   points: ArrayLike<number>,
   [
     a = 0,
@@ -50,10 +50,7 @@ export function transformPoints(
 
 type Matrix3 = readonly [number, number, number, number, number, number, number, number, number];
 
-export function transformNormals(
-  normals: ArrayLike<number>,
-  location: readonly number[],
-): Float32Array {
+function transformNormals(normals: ArrayLike<number>, location: readonly number[]): Float32Array {
   const matrix = normalMatrix(location);
   if (matrix.every((value, index) => value === IDENTITY[index])) return Float32Array.from(normals);
   const turned = new Float32Array(normals.length - (normals.length % 3));
