@@ -1,6 +1,5 @@
 import {
-  activateOccParallelism,
-  initOcct,
+  startOcctForKernel,
   type OcErrorContext,
   type OpenCascadeInstance,
 } from '@zorlen/opencascade';
@@ -61,21 +60,14 @@ export async function initialize(
 const replicadOcct = { name: 'replicadOcct' };
 
 function holdEngine(
-  { variant, ...build }: ResolvedBuild,
-  { getCompiledWasmModule, logger, realm, tracer }: KernelRuntime,
+  build: ResolvedBuild,
+  runtime: KernelRuntime,
 ): Promise<RealmHold<ReplicadEngine>> {
-  return realm.hold({
+  return runtime.realm.hold({
     group: replicadOcct,
-    key: `${variant}:${build.wasmUrl}`,
+    key: `${build.variant}:${build.wasmUrl}`,
     async create() {
-      const openCascade = await initOcct({
-        ...build,
-        compiledModule: getCompiledWasmModule(build.wasmUrl),
-        tracer,
-        onOutput: (text) => logger.trace('OCJS stdout', { data: { text } }),
-        onError: (text) => logger.warn('OCJS stderr', { data: { text } }),
-      });
-      if (variant === 'multi') activateOccParallelism(openCascade);
+      const openCascade = await startOcctForKernel(build, runtime);
       const epochs = new ModuleEpochs();
       guardNativeCalls(openCascade, epochs.note);
       return { openCascade, replicadLibrary: await loadReplicadLibrary(openCascade), epochs };

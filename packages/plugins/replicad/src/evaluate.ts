@@ -1,7 +1,6 @@
 import { readMechanismExport } from '@zorlen/kinematics';
-import { formatOcRuntimeError } from '@zorlen/opencascade';
+import { formatOcRuntimeError, type OcErrorContext } from '@zorlen/opencascade';
 import type {
-  ExecuteResult,
   KernelEvaluateRequest,
   KernelEvaluateResult,
   KernelRuntime,
@@ -11,10 +10,11 @@ import {
   checkAbort,
   declareDefaultParameters,
   describeModelModule,
-  executeModel,
   extractDefaultParameters,
   loadModelModule,
+  retireModule,
   type ModelExports,
+  type ModelModule,
 } from '@zorlen/runtime/kernel-services';
 import type { JsonObject } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
@@ -27,23 +27,30 @@ import { offersFor } from './offers.ts';
 import { reuseBuilds, type ModelBuild } from './reuse/reuse-builds.ts';
 import { createBasicShapeConfig } from './shapes.ts';
 
-/** Modules whose own shapes were freed after they had been described. To build, they have to run again. */
-const emptiedModules = new WeakSet<ModelExports>();
-
 export function describe(
   { entryPath }: KernelSourceRequest,
   runtime: KernelRuntime,
-  { epochs }: ReplicadContext,
+  { epochs, openCascade, librarySources }: ReplicadContext,
 ) {
   return epochs.inModuleEpoch(() =>
-    describeModelModule({ kernelId, entryPath }, runtime, (exports) => {
-      if (epochs.hasObjects) emptiedModules.add(exports);
-      return declareDefaultParameters(extractDefaultParameters(exports), {
-        id: 'urn:zorlen:replicad:parameters',
-        name: 'ReplicadParameters',
-      });
-    }),
+    describeModelModule(
+      { kernelId, entryPath },
+      runtime,
+      (exports) => {
+        if (epochs.hasObjects) retireModule(exports); // they are freed when this ends
+        return declareDefaultParameters(extractDefaultParameters(exports), {
+          id: 'urn:zorlen:replicad:parameters',
+          name: 'ReplicadParameters',
+        });
+      },
+      (error, model) =>
+        formatOcRuntimeError(error, openCascade, { ...errorContextOf(model), ...librarySources }),
+    ),
   );
+}
+
+function errorContextOf(model: ModelModule | undefined): OcErrorContext {
+  return { bundleSourceMap: model?.sourceMap, entryUrl: model?.entryUrl };
 }
 
 export function evaluate(
@@ -64,24 +71,16 @@ async function buildModel(
   context: ReplicadContext,
 ): Promise<ModelBuild> {
   const { openCascade, librarySources } = context;
-  const model = await loadModelModule({ kernelId, entryPath }, runtime, (code) =>
-    executeToBuild(code, runtime),
-  );
+  const model = await loadModelModule({ kernelId, entryPath }, runtime);
   if (!model.success) throw new ReplicadBuildError(model.issues);
-  const { exports, code, sourceMap: bundleSourceMap, entryUrl } = model.data;
-  const run = { bundleSourceMap, entryUrl, ...librarySources };
+  const { exports, code } = model.data;
+  const run = { ...errorContextOf(model.data), ...librarySources };
   const formatError = (thrown: unknown) => formatOcRuntimeError(thrown, openCascade, run);
   try {
     return { code, result: await createGeometry(exports, parameters, context, formatError) };
   } catch (error) {
     throw new ReplicadBuildError([formatError(error)], { cause: error });
   }
-}
-
-async function executeToBuild(code: string, runtime: KernelRuntime): Promise<ExecuteResult> {
-  const run = await executeModel(code, runtime);
-  const isEmptied = run.success && emptiedModules.has(run.value);
-  return isEmptied ? executeModel(code, runtime) : run; // which gives no module twice
 }
 
 async function createGeometry(

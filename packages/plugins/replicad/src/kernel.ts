@@ -1,5 +1,6 @@
 import { createEmptyGlb, writeGlb, writeGltfJson, type VertexTransformOptions } from '@zorlen/gltf';
 import {
+  createEmptyShapeIssue,
   formatOcRuntimeError,
   occtExplicitTessellationDefaults,
   type OcctTessellationRequest,
@@ -20,11 +21,12 @@ import type { KernelIssue } from '@zorlen/types';
 import { ReplicadBuildError } from './build-error.ts';
 import type { ReplicadContext } from './context.ts';
 import type { ReplicadHandle } from './handle.ts';
+import { kernelId } from './identity.ts';
 import { renderSvgDocument } from './render/drawings.ts';
 import { createGeometryScene } from './render/geometry-scene.ts';
 import { renderTessellated } from './render/render-solids.ts';
 import { memoAttributes } from './reuse/mesh-memo.ts';
-import { emptyShapeIssue, partitionRenderConfigs, type SolidConfig } from './shapes.ts';
+import { partitionRenderConfigs, type SolidConfig } from './shapes.ts';
 import { exportStepModel } from './step/export-model.ts';
 
 export { initialize } from './context.ts';
@@ -119,7 +121,9 @@ function createModelScene(
     onIssues: (found) => issues.push(...found),
   });
   const empty = scene.nodes.filter(({ primitives }) => primitives.length === 0);
-  issues.push(...empty.map(({ name }) => emptyShapeIssue(name, 'it has no size')));
+  issues.push(
+    ...empty.map(({ name }) => createEmptyShapeIssue({ kernelId, name, reason: 'it has no size' })),
+  );
   return { scene, tessellation, issues };
 }
 

@@ -1,5 +1,6 @@
 import { isPlainRecord } from '@zorlen/core';
 import { normalizeColor, resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
+import { createEmptyShapeIssue } from '@zorlen/opencascade';
 import type { KernelIssue } from '@zorlen/types';
 import type { AnyShape, Drawing } from 'replicad';
 import { z } from 'zod';
@@ -38,7 +39,9 @@ export function createBasicShapeConfig(
     shapes: shapes.filter((config) => reasons.get(config) === undefined),
     issues: shapes.flatMap((config) => {
       const reason = reasons.get(config);
-      return reason === undefined ? [] : [emptyShapeIssue(config.name, reason)];
+      return reason === undefined
+        ? []
+        : [createEmptyShapeIssue({ kernelId, name: config.name, reason })];
     }),
   };
 }
@@ -102,16 +105,6 @@ export function isUsedUp(shape: AnyShape): boolean {
   } catch {
     return true;
   }
-}
-
-export function emptyShapeIssue(name: string, reason: string): KernelIssue {
-  return {
-    message: `The shape "${name}" is empty: ${reason}.`,
-    code: 'GEOMETRY_INVALID',
-    type: 'kernel',
-    severity: 'warning',
-    details: { producer: { kernelId } },
-  };
 }
 
 export type DrawingConfig = ReplicadShapeConfig & { readonly shape: Drawing };

@@ -1,9 +1,11 @@
+import { createEmptyShapeIssue } from '@zorlen/opencascade';
 import type { KernelExportRequest, KernelExportResult, KernelRuntime } from '@zorlen/runtime';
 import { asBuffer } from '@zorlen/runtime/kernel-services';
 import type { ReplicadContext } from '../context.ts';
 import type { ReplicadHandle } from '../handle.ts';
+import { kernelId } from '../identity.ts';
 import { drawingFaces } from '../interfaces/drawing-faces.ts';
-import { emptyShapeIssue, partitionRenderConfigs, type SolidConfig } from '../shapes.ts';
+import { partitionRenderConfigs, type SolidConfig } from '../shapes.ts';
 import type { StepExportOptions } from './step-options.ts';
 import { exportSTEP } from './write.ts';
 
@@ -29,7 +31,9 @@ export function exportStepModel(
     });
     return {
       files: [{ name: 'model.step', bytes: asBuffer(bytes), mimeType: 'application/STEP' }],
-      issues: Array.from(empty, ({ name }) => emptyShapeIssue(name, 'it has no size')),
+      issues: Array.from(empty, ({ name }) =>
+        createEmptyShapeIssue({ kernelId, name, reason: 'it has no size' }),
+      ),
     };
   });
 }
