@@ -84,7 +84,7 @@ test('when the host dies, everybody hears how', async () => {
   const view = document.view();
   const waiting = [
     document.evaluation(),
-    document.export('glb'),
+    document.export('glb', { options: { silent: true } }),
     view.read(),
     client.describe({ source: modelOf({ dead: true }) }),
   ];
@@ -116,7 +116,11 @@ test('an operation that its caller leaves was not answered late', async () => {
 test('a client that is terminated tells its waiters, and nothing to the host', async () => {
   const { client, host } = startClient();
   const document = client.open({ source: modelOf(), parameters: { silent: true } });
-  const waiting = [document.evaluation(), document.view().read(), document.export('stl')];
+  const waiting = [
+    document.evaluation(),
+    document.view().read(),
+    document.export('stl', { options: { silent: true } }),
+  ];
   await client.connect();
   await client.terminate();
   await client.terminate();
