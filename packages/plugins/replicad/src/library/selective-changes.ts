@@ -18,7 +18,7 @@ import type {
 import type { ChamferEdgeConfig } from 'replicad/shape-functions';
 import type { ReplicadLibrary } from './load-library.ts';
 import { answerStep, asModelCode } from './routing.ts';
-import { ordinalsIn } from './subshapes.ts';
+import { addPlaneCurves, ordinalsIn } from './subshapes.ts';
 
 type ShapeFunctions = typeof import('replicad/shape-functions');
 type TopoDS_Shape = AnyShape['wrapped'];
@@ -32,9 +32,10 @@ export function selectBeforeChange(
   library: ReplicadLibrary,
   { chamferShape, draftShape, filletShape, isFilletRadius, shellShape }: ShapeFunctions,
 ): void {
-  const { _3DShape, cast, EdgeFinder, FaceFinder, isShape3D, Plane, Sketch } = library;
+  const { _3DShape, cast, EdgeFinder, FaceFinder, isShape3D, Plane, Sketch, Transformation } =
+    library;
 
-  /** The edges that get a radius, with their places among all edges. */
+  /** The places of the edges that get a radius. */
   function selectEdges<Radius>(
     shape: Shape3D,
     radii: RadiusConfig<Radius>,
@@ -48,7 +49,7 @@ export function selectBeforeChange(
     const radiusOf = createRadiusChoice(config, isRadius);
     const selected = shape.edges.flatMap((edge, ordinal) => {
       const radius = radiusOf(edge);
-      return radius || isRadius(config) ? [{ edge, ordinal, radius: radius as Radius }] : [];
+      return radius || isRadius(config) ? [{ ordinal, radius: radius as Radius }] : [];
     });
     if (isFilterConfig(config) && !config.keep) config.filter.delete();
     return selected;
@@ -72,6 +73,16 @@ export function selectBeforeChange(
     }) as Shape3D;
   }
 
+  /**
+   * A copy to be rounded. Fillets let the tolerances of their solid grow, as boolean operations do, and nobody wants
+   * that of a solid that is kept.
+   */
+  function copyToRound(solid: Shape3D): Shape3D {
+    const copy = cast(new Transformation().transform(solid.wrapped)) as Shape3D;
+    addPlaneCurves(library, copy);
+    return copy;
+  }
+
   /** Changes faces by the same settings. */
   function changeFaces(
     verb: string,
@@ -92,28 +103,36 @@ export function selectBeforeChange(
       const selected = selectEdges(this, radii, filter, isFilletRadius);
       return change('fillet', this, {
         values: () => selected.flatMap(({ ordinal, radius }) => [ordinal, radius]),
-        compute: () => filletShape(this.wrapped, selected),
+        compute: () => {
+          const { edges, wrapped } = copyToRound(this);
+          return filletShape(
+            wrapped,
+            selected.map(({ ordinal, radius }) => ({ edge: edges[ordinal]!, radius })),
+          );
+        },
       });
     },
 
     chamfer(this: Shape3D, radii: RadiusConfig<ChamferRadius>, filter?: Find<EdgeFinder>) {
       const selected = selectEdges(this, radii, filter, isChamferRadius).map(
-        ({ edge, ordinal, radius }) => {
-          if (typeof radius === 'number') return { edge, ordinal, sizes: { radius } };
+        ({ ordinal, radius }) => {
+          if (typeof radius === 'number') return { ordinal, sizes: { radius } };
           const { selectedFace, ...sizes } = radius;
           const faces = asModelCode(selectedFace)(new FaceFinder(), this);
-          return { edge, ordinal, sizes, face: faces.find(this, { unique: true }) };
+          const face = faces.find(this, { unique: true });
+          return { ordinal, sizes, faceOrdinal: ordinalsIn(library, this, 'faces', [face])?.[0] };
         },
       );
       return change('chamfer', this, {
-        values: () => {
-          const faces = selected.flatMap(({ face }) => face ?? []);
-          const places = ordinalsIn(library, this, 'faces', faces);
-          return places && [...selected.map(({ ordinal, sizes }) => [ordinal, sizes]), ...places];
-        },
+        values: () => selected,
         compute: () => {
-          const edges = selected.map(({ edge, sizes, face }) => ({ edge, ...sizes, face }));
-          return chamferShape(this.wrapped, edges as ChamferEdgeConfig[]);
+          const { edges, faces, wrapped } = copyToRound(this);
+          const configs = selected.map(({ ordinal, sizes, faceOrdinal = -1 }) => ({
+            ...sizes,
+            edge: edges[ordinal],
+            face: faces[faceOrdinal],
+          }));
+          return chamferShape(wrapped, configs as ChamferEdgeConfig[]);
         },
       });
     },

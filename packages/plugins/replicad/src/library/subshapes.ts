@@ -42,11 +42,29 @@ export function ordinalsIn(
 
 /** Counts a part as often as OpenCascade meets it. */
 export function countSubshapes(library: ReplicadLibrary, shape: AnyShape, kind: Kind): number {
+  return explore(library, shape.wrapped, kind).reduce((count) => count + 1, 0);
+}
+
+/**
+ * Tells plane faces the curves of their edges. They can do without, but a fillet asks for them again and again: one of
+ * 400 edges then takes five seconds in place of one.
+ */
+export function addPlaneCurves(library: ReplicadLibrary, shape: AnyShape): void {
+  const { BRepLib, TopoDS } = library.getOC();
+  for (const face of explore(library, shape.wrapped, 'faces')) {
+    for (const edge of explore(library, face, 'edges')) {
+      BRepLib.BuildPCurveForEdgeOnPlane(TopoDS.Edge(edge), TopoDS.Face(face));
+    }
+  }
+}
+
+function* explore(library: ReplicadLibrary, shape: AnyShape['wrapped'], kind: Kind) {
   const oc = library.getOC();
-  using explorer = new oc.TopExp_Explorer(shape.wrapped, oc.TopAbs_ShapeEnum[kinds[kind]]);
-  let count = 0;
-  for (; explorer.More(); explorer.Next()) count += 1;
-  return count;
+  using explorer = new oc.TopExp_Explorer(shape, oc.TopAbs_ShapeEnum[kinds[kind]]);
+  for (; explorer.More(); explorer.Next()) {
+    using part = explorer.Current();
+    yield part;
+  }
 }
 
 function mapSubshapes(library: ReplicadLibrary, shape: AnyShape, kind: Kind) {
