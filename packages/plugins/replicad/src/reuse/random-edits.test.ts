@@ -1,9 +1,13 @@
-import { expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { startEdits } from './fixtures/edited-model.ts';
 import { createRandom, createRandomModel } from './fixtures/random-model.ts';
 
-test.for([1, 2, 3, 4])('an edited model is what it is without reuse (seed %i)', async (seed) => {
-  vi.spyOn(console, 'error').mockReturnValue(); // the library tells of what it finds no normal for
+beforeAll(() => {
+  // The library complains of corners that can't be rounded and of the missing font.
+  for (const method of ['error', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
+});
+
+test.for([1, 2, 3, 4, 5, 6])('an edited model is as if built anew (seed %i)', async (seed) => {
   const model = createRandomModel(createRandom(seed), 12);
   const [reuse, anew] = [await startEdits('on'), await startEdits('off')];
   for (let edits = 0; edits < 12; edits += 1) {

@@ -1,0 +1,54 @@
+import { builtInOcctBuild, initOcct } from '@zorlen/opencascade';
+import type { Drawing, Shape3D } from 'replicad';
+import { expect, test } from 'vitest';
+import { loadReplicadLibrary } from './load-library.ts';
+import { createClassRules, functionRules } from './operations.ts';
+
+const library = await loadReplicadLibrary(
+  await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
+);
+const { draw, drawCircle, EdgeFinder, FaceFinder, makeBaseBox, makeCylinder, measureVolume } =
+  library;
+
+test('every rule is for an operation that the library has', () => {
+  for (const { name, classes, members } of createClassRules(library)) {
+    for (const member of Object.keys(members)) {
+      const isThere = classes.some(({ prototype }) => Object.hasOwn(prototype, member));
+      expect(isThere, `${name}.${member}`).toBe(true);
+    }
+  }
+  expect(Object.keys(library)).toEqual(expect.arrayContaining(Object.keys(functionRules)));
+});
+
+test('a solid stays as it is when something that nearly fits into it is cut out', () => {
+  const createBlock = () =>
+    makeBaseBox(20, 16, 8)
+      .fillet(2, (edges) => edges.inDirection('Z'))
+      .cut(makeCylinder(3, 10));
+  const drill = (block: Shape3D) => measureVolume(block.cut(makeCylinder(2, 20, [8, 3, -1])));
+  const block = createBlock();
+  const gap = 5e-7;
+  block.cut(makeCylinder(3 + gap, 4, [gap, gap, 4]));
+  expect(drill(block)).toBe(drill(createBlock()));
+});
+
+test('edges and faces of what was joined are found in the whole', () => {
+  const [base, post] = [makeBaseBox(20, 20, 10), makeBaseBox(5, 5, 10).translate(0, 0, 10)];
+  const whole = base.fuse(post as Shape3D);
+  const newEdges = new EdgeFinder().not((edges) => edges.inList(base.edges)).find(whole);
+  expect(newEdges).toHaveLength(12);
+  expect(new EdgeFinder().inList(post.edges).find(whole)).toHaveLength(12);
+  expect(new FaceFinder().inList(post.faces).find(whole)).toHaveLength(5);
+});
+
+test('a drawing stays as it was drawn', () => {
+  const pen = draw().lineTo([5, 0]).lineTo([5, 5]);
+  const corner = pen.done();
+  const circle = drawCircle(1);
+  const texts = [corner, circle].map((drawing) => drawing.serialize());
+  pen.lineTo([9, 9]);
+  corner.blueprint.curves[0]!.reverse();
+  circle.boundingBox.add(corner.boundingBox);
+  expect([corner, circle].map((drawing: Drawing) => drawing.serialize())).toEqual(texts);
+  expect(circle.boundingBox.width).toBeCloseTo(2, 5);
+});

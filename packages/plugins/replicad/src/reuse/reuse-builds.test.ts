@@ -1,0 +1,146 @@
+import { KernelBuildError } from '@zorlen/runtime/kernel-services';
+import { expect, test } from 'vitest';
+import { startEdits } from './fixtures/edited-model.ts';
+
+const modelOf = (body: string) => `
+  import {
+    draw, drawCircle, drawRectangle, FaceFinder, makeBaseBox, makeCompound, makeCylinder, makeSphere, sketchCircle,
+    sketchFaceOffset, sketchRectangle, topMost,
+  } from 'replicad';
+  export default ({ size = 1 }) => {
+    const box = makeBaseBox(10, 10, 10);
+    ${body}
+  };`;
+
+const box = 'return box';
+test.for([
+  [1, 'another radius', `${box}.fillet(1)`, `${box}.fillet(2)`],
+  [1, 'the sign of a zero', `${box}.translate(0, 0, 1)`, `${box}.translate(-0, 0, 1)`],
+  [
+    0,
+    'the order of settings',
+    `${box}.cut(sketchCircle(2).extrude(9, { twistAngle: 9, origin: [0, 0, 0] }))`,
+    `${box}.cut(sketchCircle(2).extrude(9, { origin: [0, 0, 0], twistAngle: 9 }))`,
+  ],
+  [
+    0,
+    'a callback that asks for the same',
+    `${box}.fillet(1, (e) => e.inPlane("XY", 10))`,
+    `const z = 10; ${box}.fillet(1, (edges) => edges.inPlane("XY", z))`,
+  ],
+  [
+    1,
+    'what a callback reads',
+    `const z = 0; ${box}.fillet(1, (e) => e.inPlane("XY", z))`,
+    `const z = 10; ${box}.fillet(1, (e) => e.inPlane("XY", z))`,
+  ],
+  [
+    0,
+    'a callback that looks at the shape and selects the same',
+    `${box}.chamfer(1, (e, shape) => e.when(topMost(shape)))`,
+    `${box}.chamfer(1, (e, { edges }) => e.when(({ element }) => element.endPoint.z > edges.length - 3))`,
+  ],
+  [
+    1,
+    'what such a callback selects',
+    `${box}.shell(1, (f, shape) => f.inList([shape.faces[4]]))`,
+    `${box}.shell(1, (f, shape) => f.inList([shape.faces[5]]))`,
+  ],
+  [
+    0,
+    'how a pen came to an outline',
+    'return draw().hLine(5).vLine(5).close().sketchOnPlane().extrude(1)',
+    'return draw([0, 0]).lineTo([5, 0]).lineTo([5, 5]).lineTo([0, 0]).close().sketchOnPlane().extrude(1)',
+  ],
+  [
+    1,
+    "a sketch's direction",
+    'const sketch = sketchRectangle(1, 2); sketch.defaultDirection = [0, 1, 1]; return sketch.extrude(3)',
+    'const sketch = sketchRectangle(1, 2); sketch.defaultDirection = [0, 1, 2]; return sketch.extrude(3)',
+  ],
+  [
+    1,
+    'the height of what stands on a found face',
+    `const [top] = new FaceFinder().inPlane("XY", 10).find(box);
+    ${box}.fuse(drawCircle(2).sketchOnFace(top, "original").extrude(1))`,
+    `const top = box.faces.find((face) => face.center.z > 9);
+    return drawCircle(2).sketchOnFace(top, "original").extrude(2)`,
+  ],
+] as const)('runs %i operations anew after an edit of %s', async ([misses, , first, second]) => {
+  const build = await startEdits('on');
+  await build(modelOf(first));
+  expect((await build(modelOf(second))).build).toMatchObject({ misses, opaque: {} });
+});
+
+test('a kept result uses up the same inputs as its computation', async () => {
+  const source = modelOf(`
+    const isLeft = (shape) => {
+      try {
+        return shape.isNull === false;
+      } catch {
+        return false;
+      }
+    };
+    const left = [];
+    const run = (inputs, operation) => {
+      operation(...inputs);
+      left.push(inputs.map((input) => (isLeft(input.wire ?? input) ? 1 : 0)).join(''));
+    };
+    const face = () => box.faces[0];
+    const sketch = () => sketchRectangle(2, 3);
+    run([makeSphere(1)], (ball) => ball.translate(1, 2, 3));
+    run([makeSphere(1)], (ball) => ball.rotate(5).mirror('XY').scale(2));
+    run([makeSphere(1), makeSphere(2)], (ball, other) => ball.cut(other));
+    run([makeSphere(1), makeSphere(2)], (...balls) => makeCompound(balls));
+    run([face()], (side) => side.outerWire().offset2D(1));
+    run([face()], (side) => side.innerWires());
+    run([face()], (side) => sketchFaceOffset(side, -1));
+    run([sketch()], (profile) => profile.extrude(1));
+    run([sketch()], (profile) => profile.face());
+    run([sketch()], (profile) => profile.revolve([1, 0, 0], { origin: [0, 9, 0] }));
+    run([sketch(), sketchCircle(1, { origin: 5 })], (profile, end) => profile.loftWith(end));
+    run([sketch()], (path) => path.sweepSketch((plane) => drawCircle(0.1).sketchOnPlane(plane)));
+    return { shape: box, name: left.join(' ') };`);
+  const build = await startEdits('on');
+  const first = await build(source);
+  expect(first.result.names).toEqual(['0 0 11 00 0 0 0 0 1 0 00 0']);
+  const second = await build(source, { size: 2 });
+  expect(second).toEqual({ result: first.result, build: expect.objectContaining({ misses: 0 }) });
+});
+
+test('a failure comes again without the operation, where the model calls it now', async () => {
+  const build = await startEdits('on');
+  const caught = `
+    const messages = [80, 80, 70].map((radius) => {
+      try {
+        return box.fillet(radius);
+      } catch (error) {
+        return error.message;
+      }
+    });
+    return { shape: box, name: String(new Set(messages).size) };`;
+  const first = await build(modelOf(caught));
+  expect(first).toMatchObject({ result: { names: ['1'] }, build: { failureHits: 1, misses: 3 } });
+
+  for (const line of [8, 10]) {
+    const source = modelOf(`${'\n'.repeat(line - 8)}return box.fillet(80);`);
+    const failure = await build(source).catch((error: unknown) => error);
+    expect(failure).toBeInstanceOf(KernelBuildError);
+    expect((failure as KernelBuildError).issues).toMatchObject([
+      { code: 'KERNEL_BINDING_FAILED', location: { fileName: 'a.ts', startLineNumber: line } },
+    ]);
+  }
+});
+
+test('a model that was built before is answered without running', async () => {
+  const build = await startEdits('on');
+  const source = modelOf(
+    'return { shape: box, name: String(globalThis.runs = (globalThis.runs ?? 0) + 1) };',
+  );
+  const first = await build(source, { size: 0, color: 'red' });
+  expect(await build(source, { color: 'red', size: 0 })).toEqual({
+    result: first.result,
+    build: { reused: true },
+  });
+  expect((await build(source, { size: -0, color: 'red' })).result.names).toEqual(['2']);
+});
