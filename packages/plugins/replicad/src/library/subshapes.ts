@@ -51,9 +51,9 @@ export function countSubshapes(library: ReplicadLibrary, shape: AnyShape, kind: 
  */
 export function addPlaneCurves(library: ReplicadLibrary, shape: AnyShape): void {
   const { BRepLib, TopoDS } = library.getOC();
-  for (const face of explore(library, shape.wrapped, 'faces')) {
-    for (const edge of explore(library, face, 'edges')) {
-      BRepLib.BuildPCurveForEdgeOnPlane(TopoDS.Edge(edge), TopoDS.Face(face));
+  for (const face of shape.faces.filter(({ geomType }) => geomType === 'PLANE')) {
+    for (const edge of explore(library, face.wrapped, 'edges')) {
+      BRepLib.BuildPCurveForEdgeOnPlane(TopoDS.Edge(edge), face.wrapped);
     }
   }
 }
