@@ -1,4 +1,5 @@
 import type { AnyShape } from 'replicad';
+import { answerImport } from './imports.ts';
 import type { ReplicadLibrary } from './load-library.ts';
 import {
   createClassRules,
@@ -8,6 +9,8 @@ import {
 } from './operations.ts';
 import { answered, type Answer, type Call } from './routing.ts';
 import { ordinalsIn } from './subshapes.ts';
+
+const importers = new Set(['importSTEP', 'importSTL']);
 
 /** Changes the library's classes so that what model code calls can be answered. */
 export function routeMethods(library: ReplicadLibrary): void {
@@ -39,6 +42,7 @@ export function routeFunctions(library: ReplicadLibrary): ReplicadLibrary {
   const members = Object.entries(library).map(([name, member]: [string, unknown]) => {
     if (typeof member !== 'function' || isClass(member)) return [name, member];
     const call: Call = (...args) => Reflect.apply(member, undefined, args);
+    if (importers.has(name)) return [name, answerImport(name, call)];
     const answer = answerBy(functionRules[name] ?? 'whole', { library, op: name, call });
     return [name, answered(name, call, (hooks, _, args) => answer(hooks, undefined, args))];
   });

@@ -49,6 +49,7 @@ test('a callback is known by what it asks a finder for, and is not run again', (
   const finder = new Proxy(
     {},
     {
+      has: () => true,
       get:
         (_, name) =>
         (...values: unknown[]) => {

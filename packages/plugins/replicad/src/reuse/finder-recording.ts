@@ -67,7 +67,16 @@ export function recordFinder(
   } catch {
     return undefined;
   }
-  return { log, replay: (finder) => steps.reduce((asked, step) => step(asked), finder) };
+  return {
+    log,
+    replay(finder, shape) {
+      const hasClauses = log.every(([name]) => name in finder);
+      // Lets the callback itself fail at what its finder doesn't have.
+      return hasClauses
+        ? steps.reduce((asked, step) => step(asked), finder)
+        : callback(finder, shape);
+    },
+  };
 }
 
 interface RecordedClause {

@@ -4,10 +4,10 @@ import { startEdits } from './fixtures/edited-model.ts';
 
 const modelOf = (body: string) => `
   import {
-    draw, drawCircle, drawRectangle, FaceFinder, makeBaseBox, makeCompound, makeCylinder, makeSphere, sketchCircle,
+    draw, drawCircle, drawRectangle, FaceFinder, importSTEP, makeBaseBox, makeCompound, makeCylinder, makeSphere, sketchCircle,
     sketchFaceOffset, sketchRectangle, topMost,
   } from 'replicad';
-  export default ({ size = 1 }) => {
+  export default async ({ size = 1 }) => {
     const box = makeBaseBox(10, 10, 10);
     ${body}
   };`;
@@ -106,6 +106,19 @@ test('a kept result uses up the same inputs as its computation', async () => {
   expect(first.result.names).toEqual(['0 0 11 00 0 0 0 0 1 0 00 0']);
   const second = await build(source, { size: 2 });
   expect(second).toEqual({ result: first.result, build: expect.objectContaining({ misses: 0 }) });
+});
+
+test('a file is read once, and what is made of it is reused', async () => {
+  const build = await startEdits('on');
+  const exported = await build(
+    modelOf('return { shape: box, name: await box.blobSTEP().text() };'),
+  );
+  const file = JSON.stringify(exported.result.names[0]);
+  const sourceOf = (radius: number) =>
+    modelOf(`return (await importSTEP(new Blob([${file}]))).fillet(${radius});`);
+  await build(sourceOf(1));
+  const { build: second } = await build(sourceOf(2));
+  expect(second).toMatchObject({ misses: 1, costliest: [{ operation: 'Shape.fillet' }] });
 });
 
 test('a failure comes again without the operation, where the model calls it now', async () => {

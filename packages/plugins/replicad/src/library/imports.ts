@@ -1,0 +1,30 @@
+import { answered, type Call } from './routing.ts';
+
+const unknown = new Error('No file with these bytes was read before.');
+
+/** Reads a file only once, and lets its solids be known by its bytes. */
+export function answerImport(op: string, read: Call): Call {
+  const remember = answered(
+    op,
+    (_, find) => (find as () => unknown)(),
+    (hooks, _, [bytes, find]) =>
+      hooks.operation({
+        op,
+        args: [bytes],
+        compute: find as () => unknown,
+        deterministicErrors: false,
+      }),
+  );
+  return async (file) => {
+    const bytes = new Uint8Array(await (file as Blob).arrayBuffer());
+    try {
+      return remember(bytes, () => {
+        throw unknown;
+      });
+    } catch (error) {
+      if (error !== unknown) throw error;
+    }
+    const solid = await read(file);
+    return remember(bytes, () => solid);
+  };
+}
