@@ -16,7 +16,7 @@ export class Opaque {
 
 export type Canonical = string | typeof callback | Opaque;
 
-export interface CanonicalOptions {
+interface CanonicalOptions {
   readonly library: Pick<ReplicadLibrary, 'Plane' | 'Vector'>;
   /** The name of an object that an operation has made. */
   idOf(value: object): string | undefined;

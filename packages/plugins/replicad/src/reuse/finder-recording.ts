@@ -4,7 +4,7 @@ import type { Canonical } from './canonical.ts';
 export type FinderCallback = (finder: Finder, shape?: unknown) => unknown;
 type Finder = Record<string, (...values: readonly unknown[]) => Finder>;
 
-export interface FinderRecording {
+interface FinderRecording {
   readonly log: readonly Clause[];
   /** Asks another finder for the same. */
   readonly replay: FinderCallback;

@@ -7,7 +7,7 @@ export interface ByteBudget {
   used: number;
 }
 
-export type RetainedResult =
+type RetainedResult =
   | { readonly kind: 'value'; readonly value: unknown }
   | { readonly kind: 'failure'; readonly error: Error };
 
@@ -22,12 +22,11 @@ interface TierEntry {
 
 export interface ResultStoreOptions {
   readonly budget: ByteBudget;
+  /** The default is that of some hundred edits of a long model. */
   readonly maxEntries?: number;
   /** After how many delivered builds an unused result goes. */
   readonly decaySpan?: number;
 }
-
-export type ResultStore = ReturnType<typeof createResultStore>;
 
 /**
  * Keeps the results of operations. A result stays at least as long as what was computed from it: both share edges and

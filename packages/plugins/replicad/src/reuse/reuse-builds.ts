@@ -13,6 +13,8 @@ export interface ModelBuild {
   readonly result: Scene;
 }
 
+const REPORTED_OPERATIONS = 5;
+
 /** Answers with a model that was built before, or builds it with what other builds have left. */
 export async function reuseBuilds(
   { entryPath, parameters }: KernelEvaluateRequest,
@@ -50,5 +52,8 @@ export async function reuseBuilds(
     operations.endBuild(outcome);
   }
   scenes.admit(built.code, parameters, aliasOf(built.result));
-  return { ...built.result, build: { ...operations.statistics(), costliest: costliest(5) } };
+  return {
+    ...built.result,
+    build: { ...operations.statistics(), costliest: costliest(REPORTED_OPERATIONS) },
+  };
 }

@@ -2,8 +2,6 @@ import type { AnyShape } from 'replicad';
 import { copyDrawing } from '../library/drawing-state.ts';
 import type { ReplicadLibrary } from '../library/load-library.ts';
 
-export type Values = ReturnType<typeof createValues>;
-
 /** What the library's operations give, as far as it can be copied. */
 export function createValues(library: ReplicadLibrary) {
   const { CompoundSketch, Drawing, Shape, Sketch, Sketches } = library;
