@@ -1,4 +1,4 @@
-import { sha256Hex, untilAborted } from '@zorlen/core';
+import { sha256Hex, SingleFlight } from '@zorlen/core';
 import type { VmFileSystem } from '../vm-file-system.ts';
 import { downloadPackage, packageCdns, type PackageCdn } from './package-cdns.ts';
 
@@ -15,12 +15,6 @@ export interface PackageArtifactIdentity {
   };
 }
 
-interface Acquisition {
-  readonly controller: AbortController;
-  readonly result: Promise<PackageArtifactIdentity>;
-  waiters: number;
-}
-
 const artifactRoot = '.qiv/packages';
 const retryDelayMilliseconds = 30_000;
 const maximumFailures = 256;
@@ -33,7 +27,8 @@ const fetchTimeoutMilliseconds = 30_000;
 export class PackageArtifactCache {
   readonly #filesystem: VmFileSystem;
   readonly #cdns: readonly PackageCdn[];
-  readonly #pending = new Map<string, Acquisition>();
+  readonly #acquisitions = new SingleFlight<PackageArtifactIdentity>();
+  readonly #disposal = new AbortController();
   readonly #failures = new Map<string, { readonly at: number; readonly error: Error }>();
 
   constructor(filesystem: VmFileSystem, cdns = packageCdns) {
@@ -42,45 +37,23 @@ export class PackageArtifactCache {
   }
 
   async ensure(specifier: string, signal: AbortSignal): Promise<PackageArtifactIdentity> {
-    signal.throwIfAborted();
-    const pending = this.#pending.get(specifier);
-    if (pending) return this.#waitFor(specifier, pending, signal);
-
-    const failure = this.#failures.get(specifier);
-    if (failure && Date.now() - failure.at < retryDelayMilliseconds) throw failure.error;
-    const controller = new AbortController();
-    const result = this.#acquire(specifier, controller.signal);
-    const started = { controller, result, waiters: 0 };
-    this.#pending.set(specifier, started);
-    return this.#waitFor(specifier, started, signal);
+    try {
+      return await this.#acquisitions.join(specifier, signal, (left) =>
+        this.#acquire(specifier, AbortSignal.any([left, this.#disposal.signal])),
+      );
+    } catch (error) {
+      throw Error.isError(error) ? error : new DOMException('Aborted', 'AbortError');
+    }
   }
 
   /** What is on disk stays valid for the next cache. */
   dispose(): void {
-    for (const { controller } of this.#pending.values()) controller.abort();
-    this.#pending.clear();
-    this.#failures.clear();
-  }
-
-  /** The last caller that leaves ends the acquisition, finished or not. */
-  async #waitFor(
-    specifier: string,
-    acquisition: Acquisition,
-    signal: AbortSignal,
-  ): Promise<PackageArtifactIdentity> {
-    acquisition.waiters += 1;
-    try {
-      return await untilAborted(acquisition.result, signal, abortErrorOf);
-    } finally {
-      acquisition.waiters -= 1;
-      if (acquisition.waiters === 0) {
-        this.#pending.delete(specifier);
-        acquisition.controller.abort();
-      }
-    }
+    this.#disposal.abort();
   }
 
   async #acquire(specifier: string, signal: AbortSignal): Promise<PackageArtifactIdentity> {
+    const failure = this.#failures.get(specifier);
+    if (failure && Date.now() - failure.at < retryDelayMilliseconds) throw failure.error;
     const hit = await this.#readHit(specifier);
     if (hit) return hit;
 
@@ -169,8 +142,4 @@ function parseRequestManifest(text: string): PackageArtifactIdentity | undefined
   return isValid
     ? ({ cachePath, exactVersion, bytesHash, resolutionMetadata } as PackageArtifactIdentity)
     : undefined;
-}
-
-function abortErrorOf(reason: unknown): Error {
-  return reason instanceof Error ? reason : new DOMException('Aborted', 'AbortError');
 }

@@ -1,4 +1,4 @@
-import { messageOf, untilAborted, type ContentDigest } from '@zorlen/core';
+import { messageOf, SingleFlight, untilAborted, type ContentDigest } from '@zorlen/core';
 import { canonicalizeComputeAction, digestAction } from './canonical-action.ts';
 import type {
   ActionDigest,
@@ -47,88 +47,43 @@ export interface ComputeReuseService {
   evaluate<Value>(evaluation: ComputeEvaluation<Value>): Promise<ComputeEvaluationResult<Value>>;
 }
 
-/** One computation that everybody who asks for it meanwhile waits for. */
-interface Flight {
-  readonly controller: AbortController;
-  readonly result: Promise<ComputeEvaluationResult<unknown>>;
-  waiters: number;
-}
-
 const neverAborted = new AbortController().signal;
 
 /** Finds what was computed before, and computes and stores what wasn't. */
 export function createComputeReuseService(options: ComputeReuseOptions): ComputeReuseService {
-  const flights = new Map<string, Flight>();
-
-  const startFlight = (key: string, evaluation: ComputeEvaluation<unknown>): Flight => {
-    const controller = new AbortController();
-    const run = async () => {
-      try {
-        return await runEvaluation(options, evaluation, controller.signal);
-      } catch (error) {
-        throw Error.isError(error) ? error : new Error(messageOf(error), { cause: error });
-      } finally {
-        if (flights.get(key) === flight) flights.delete(key);
-      }
-    };
-    const flight: Flight = { controller, result: run(), waiters: 0 };
-    flights.set(key, flight);
-    return flight;
-  };
-
-  /** The last one to leave ends a flight that is still under way. */
-  const waitFor = async <Value>(
-    key: string,
-    flight: Flight,
-    evaluation: ComputeEvaluation<Value>,
-    signal: AbortSignal,
-  ): Promise<ComputeEvaluationResult<Value>> => {
-    flight.waiters += 1;
-    try {
-      const pending = forwardPending(options, flight.result, evaluation, signal);
-      return await untilAborted(pending, signal);
-    } finally {
-      flight.waiters -= 1;
-      if (flight.waiters === 0 && flights.get(key) === flight) {
-        flights.delete(key);
-        flight.controller.abort(signal.reason);
-      }
-    }
-  };
-
+  const flights = new SingleFlight<ComputeEvaluationResult<unknown>>();
   return {
-    async evaluate(evaluation) {
+    async evaluate<Value>(evaluation: ComputeEvaluation<Value>) {
       const { action, codec, policy, signal = neverAborted } = evaluation;
       signal.throwIfAborted();
       if (action.codec.id !== codec.id || action.codec.version !== codec.version) {
         throw new TypeError('Compute action codec identity must match the supplied codec.');
       }
       const key = `${canonicalizeComputeAction(action)}:${policy}`;
-      const flight = flights.get(key) ?? startFlight(key, evaluation as ComputeEvaluation<unknown>);
-      return waitFor(key, flight, evaluation, signal);
+      const result = (await flights.join(key, signal, (shared) =>
+        runEvaluation(options, evaluation, shared).catch(throwError),
+      )) as ComputeEvaluationResult<Value>;
+      if (policy === 'best-effort') return result;
+      return untilAborted(pinResult(options, result, evaluation.retention, signal), signal);
     },
   };
 }
 
-/** Gives a caller the shared result, pinned under the caller's own retention where one is required. */
-async function forwardPending<Value>(
+function throwError(thrown: unknown): never {
+  throw Error.isError(thrown) ? thrown : new Error(messageOf(thrown), { cause: thrown });
+}
+
+/** Pins a shared result under the caller's own retention. */
+async function pinResult<Value>(
   options: ComputeReuseOptions,
-  pending: Flight['result'],
-  evaluation: ComputeEvaluation<Value>,
+  result: ComputeEvaluationResult<Value>,
+  asked: ComputeRetention,
   signal: AbortSignal,
 ): Promise<ComputeEvaluationResult<Value>> {
-  const result = (await pending) as ComputeEvaluationResult<Value>;
-  signal.throwIfAborted();
-  if (evaluation.policy === 'best-effort') return result;
-
   const { actionDigest } = result;
   const contentDigest = storedContentOf(result);
-  const retention = await promoteRequired(options, {
-    actionDigest,
-    contentDigest,
-    retention: evaluation.retention,
-    signal,
-  });
+  const request = { actionDigest, contentDigest, retention: asked, signal };
+  const retention = await promoteRequired(options, request);
   if (result.source === 'cache') return { ...result, retention };
   return { ...result, publication: { status: 'stored', contentDigest, retention } };
 }
@@ -157,7 +112,7 @@ function notDurable(reason: string): Error {
   return requiredFailure(message, new Error('no-durable-storage'));
 }
 
-/** The work of a flight. */
+/** What all who ask for the result share. */
 async function runEvaluation<Value>(
   options: ComputeReuseOptions,
   evaluation: ComputeEvaluation<Value>,

@@ -29,8 +29,9 @@ export function createBundlerFilesystem(
       if (!path.startsWith('node_modules/')) fileContentCache.set(path, bytes);
       return bytes;
     }),
-    exists: (path) => getOrMake(currentProbes().exists, path, () => filesystem.exists(path)),
-    stat: (path) => getOrMake(currentProbes().stats, path, () => filesystem.stat(path)),
+    exists: (path) =>
+      currentProbes().exists.getOrInsertComputed(path, () => filesystem.exists(path)),
+    stat: (path) => currentProbes().stats.getOrInsertComputed(path, () => filesystem.stat(path)),
   };
 }
 
@@ -40,13 +41,4 @@ function emptyProbes(operation?: number) {
     exists: new Map<string, Promise<boolean>>(),
     stats: new Map<string, Promise<FileStat>>(),
   };
-}
-
-function getOrMake<Value>(known: Map<string, Value>, path: string, make: () => Value): Value {
-  let value = known.get(path);
-  if (value === undefined) {
-    value = make();
-    known.set(path, value);
-  }
-  return value;
 }
