@@ -1,3 +1,4 @@
+import { waitAtMost } from '@zorlen/core';
 import type { Shell } from '@zorlen/desktop-shell';
 
 export interface HeaderInjectionOptions {
@@ -25,12 +26,7 @@ export function installQivHeaderInjection(
       credentialRead = undefined;
     });
   shell.rewriteRequests(options.allowedOrigins, async (url, sent) => {
-    if (credentialRead) {
-      const late = new Promise((resolve) => {
-        setTimeout(resolve, credentialWaitMilliseconds).unref();
-      });
-      await Promise.race([credentialRead, late]);
-    }
+    if (credentialRead) await waitAtMost(credentialWaitMilliseconds, credentialRead);
     return injectQivHeaders(url, sent, options);
   });
 }
