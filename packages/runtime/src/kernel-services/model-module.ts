@@ -22,16 +22,23 @@ export interface ModelSource {
 
 type ModuleServices = Pick<KernelRuntime, 'bundler' | 'execute'>;
 
-/** Bundles a script model and runs it, by default to build it. Whatever is wrong with its sources is answered. */
-export async function loadModelModule(
+/** Bundles a script model and runs it, to build it once. Whatever is wrong with its sources is answered. */
+export function loadModelModule(
+  source: ModelSource,
+  runtime: ModuleServices,
+): Promise<KernelResult<ModelModule>> {
+  return bundleAndRun(source, runtime, executeModel);
+}
+
+async function bundleAndRun(
   { kernelId, entryPath }: ModelSource,
   runtime: ModuleServices,
-  execute: (code: string) => Promise<ExecuteResult> = (code) => executeModel(code, runtime),
+  execute: typeof executeModel,
 ): Promise<KernelResult<ModelModule>> {
   const bundle = await runtime.bundler.bundle(entryPath);
   if (!bundle.success) return failure(entryPath, bundle.issues);
   const { code, sourceMap } = bundle;
-  const run = await execute(code);
+  const run = await execute(code, runtime);
   if (!run.success) {
     const { thrown, issues } = run;
     const located = thrown && createModelIssue(thrown.error, { kernelId, sourceMap, ...thrown });
@@ -83,7 +90,7 @@ export async function describeModelModule(
 ): Promise<KernelResult<{ readonly parameters: ParameterDeclaration }>> {
   let model: KernelResult<ModelModule> | undefined;
   try {
-    model = await loadModelModule(source, runtime, (code) => execute(code, runtime));
+    model = await bundleAndRun(source, runtime, execute);
     if (!model.success) return model;
     return createKernelSuccess({ parameters: await declare(model.data.exports) });
   } catch (error) {
