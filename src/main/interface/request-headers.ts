@@ -20,13 +20,9 @@ export function installQivHeaderInjection(
   shell: Pick<Shell, 'rewriteRequests'>,
   options: HeaderInjectionOptions,
 ): void {
-  let credentialRead: Promise<unknown> | undefined = options.ready
-    ?.catch(() => undefined)
-    .finally(() => {
-      credentialRead = undefined;
-    });
+  const credentialRead = Promise.resolve(options.ready).catch(() => undefined);
   shell.rewriteRequests(options.allowedOrigins, async (url, sent) => {
-    if (credentialRead) await waitAtMost(credentialWaitMilliseconds, credentialRead);
+    await waitAtMost(credentialWaitMilliseconds, credentialRead);
     return injectQivHeaders(url, sent, options);
   });
 }
