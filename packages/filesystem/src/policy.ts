@@ -1,4 +1,5 @@
 import { isAtOrBelow } from '@zorlen/core';
+import { projectManifestPath } from '@zorlen/project';
 import type { PathAccess, PathPolicy, PathPolicyRow } from '@zorlen/types';
 
 /** The application's own folder inside every project. */
@@ -42,6 +43,11 @@ export const qivPathPolicy: PathPolicy = {
     return path.startsWith(`${reservedQivDirectory}/`) ? reservedQivPathClassification : authored;
   },
 };
+
+/** Many disks take other spellings for the same file. */
+export function isProjectManifest(path: string): boolean {
+  return path.toLowerCase() === projectManifestPath;
+}
 
 /** Orders the grants: a higher rank allows more. */
 export function pathAuthorityRank(access: PathAccess): number {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { assertRootedPath, codeOf, fileNameOf, parentPathOf } from '@zorlen/core';
 import type { PathPolicy } from '@zorlen/types';
 import { isNotFoundError, refusal } from '../errors.ts';
-import { pathAuthorityRank } from '../policy.ts';
+import { isProjectManifest, pathAuthorityRank } from '../policy.ts';
 import { descriptorsAreReachable, O_PATH, openDescriptor, reachOf } from './descriptors.ts';
 import { isSameEntry } from './identity.ts';
 import { locate, pathWithin } from './location.ts';
@@ -95,8 +95,21 @@ export class RootFolder {
     return onBehalfOf(path, async () => {
       await this.#follow(path, 'mutate');
       using folder = await this.holdFolder(parentPathOf(rooted), 'mutate');
-      return await work(join(folder.reach, fileNameOf(rooted)), folder);
+      return await work(this.entryIn(folder, rooted), folder);
     });
+  }
+
+  /** The entry that a change of the path is about, as a path through its held folder. */
+  entryIn(folder: HeldEntry, rooted: string): string {
+    const name = fileNameOf(rooted);
+    // Whoever keeps the manifest whole knows it by its own path.
+    const isMasked =
+      isProjectManifest(name) && rooted !== name && folder.realPath === this.realBase;
+    if (isMasked && this.#policy) {
+      const reason = 'refusing to change the project manifest by another path than its own';
+      throw refusal('ELOOP', reason, rooted);
+    }
+    return join(folder.reach, name);
   }
 
   /** For work in a folder that takes several steps. Whoever holds it lets it go. */

@@ -108,12 +108,18 @@ test('a checked change has to expect something of the file that it changes', asy
 
 test.each(providers)('nothing breaks the manifest over a provider %s', async (_what, adapt) => {
   const manifest = JSON.stringify({ $schema: projectManifestSchemaUrl, name: 'Bracket' });
-  const { root, view } = await openProject({ 'qiv.json': manifest });
+  const { root, view } = await openProject({
+    'qiv.json': manifest,
+    'parts/qiv.json': '',
+    way: { link: '.' },
+    others: { link: 'parts' },
+  });
   const files = createProviderRpcFileSystem(adapt(view), { applyEdit });
   const path = 'qiv.json';
   const edit = { targetFile: path, oldString: '"name"', newString: '"nome"', replaceAll: false };
   const broken = 'qiv.json must stay a valid Qiv project manifest.';
   const deletion = 'qiv.json is the project manifest and cannot be deleted; edit it instead.';
+  const masked = 'refusing to change the project manifest by another path than its own';
   for (const [change, message] of [
     [() => files.deleteFile('./qiv.json'), deletion],
     [() => files.deleteFile('Qiv.JSON'), deletion],
@@ -124,12 +130,20 @@ test.each(providers)('nothing breaks the manifest over a provider %s', async (_w
     [() => files.appendFile(path, ','), broken],
     [() => files.editFile(edit), broken],
     [() => files.editFile({ ...edit, expectedDigest: 'sha256:0' }), broken],
+    [() => files.writeFile('way/qiv.json', '{}'), masked],
+    [() => files.writeFileChecked({ ...expecting('way/qiv.json', manifest), data: '{}' }), masked],
+    [() => files.deleteFile('way/way/qiv.json'), masked],
+    [() => files.deleteFileChecked(expecting('way/qiv.json', manifest)), masked],
+    [() => files.appendFile('way/qiv.json', ','), masked],
+    [() => files.editFile({ ...edit, targetFile: 'way/qiv.json' }), masked],
   ] as const) {
     await expect(change()).rejects.toThrow(message);
   }
   expect(await textOf(root, path)).toBe(manifest);
   await files.editFile({ ...edit, oldString: 'Bracket', newString: 'Lattice' });
   expect(await textOf(root, path)).toContain('Lattice');
+  await files.writeFile('others/qiv.json', 'of another project');
+  expect(await textOf(root, 'parts/qiv.json')).toBe('of another project');
 });
 
 test.each(providers)('appends to whatever is there over a provider %s', async (_what, adapt) => {

@@ -121,8 +121,9 @@ async function admitTarget(
   { path, mode, create }: FileWrite,
   folder: HeldEntry,
 ): Promise<Target> {
-  const name = fileNameOf(assertRootedPath(path));
-  const reach = join(folder.reach, name);
+  const rooted = assertRootedPath(path);
+  const name = fileNameOf(rooted);
+  const reach = root.entryIn(folder, rooted);
   root.admit(path, join(folder.realPath, name), 'mutate');
   const existing = name === '' ? folder.stats : await ifAny(lstat(reach));
   if (existing?.isDirectory()) throw refusal('EISDIR', 'illegal operation on a directory', path);
