@@ -102,7 +102,7 @@ test('a runaway pattern holds up nobody and is stopped', async () => {
     code: 'ETIMEDOUT',
     message: 'The grep pattern took longer than 2000 ms on trap; its matcher was stopped.',
   });
-  await vi.waitFor(() => expect(readFile).toHaveBeenCalledTimes(2));
+  await expect.poll(() => readFile.mock.calls).toHaveLength(2);
   expect(await grep('aa$')).toMatchObject({ filesSearched: 2 }); // while the other still runs
   await stopped;
 });
