@@ -134,8 +134,7 @@ test('a project’s drawings, typed values, problems and exports can be worked w
   expect(exported).toMatch(/^ISO-10303-21;[^]*Tray50.8/);
 }, 60_000);
 
-// Set aside: on a busy machine the page sometimes never shows the file.
-test.skip('a file that is opened with the application is shown, and copied into the home project unless it is there', async () => {
+test('a file that is opened with the application is shown, and copied into the home project unless it is there', async () => {
   const home = newHome();
   const project = join(home, 'Documents', 'Qiv');
   const saveModel = (folder: string, name: string) => {

@@ -74,6 +74,22 @@ test('folders and files are chosen in the page where the system has no dialog fo
   assert.equal(await saved, join(folder, 'projects', 'page.png'));
 });
 
+test('a window can be sent elsewhere before its first document has started', async () => {
+  for (const route of ['/a', '/b', '/c', '/d']) {
+    const started = new Promise((resolve) => {
+      stage.shell.on('started', (page) => page.route === route && resolve(page));
+    });
+    const window = await stage.shell.openWindow({
+      route: '/',
+      preload: stage.preload,
+      arguments: [],
+    });
+    await window.load(route);
+    assert.equal(await started, window);
+    await window.close();
+  }
+});
+
 test("without a browser to drive, a link opens the page in the person's own", async () => {
   const log = vi.spyOn(console, 'log').mockReturnValue();
   const stage = await realStage({ preloadScript, headless: false });

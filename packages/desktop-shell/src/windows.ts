@@ -96,10 +96,11 @@ export class Windows {
     { route, state, ...start }: PageStart & { route: string; state?: WindowState },
   ): Promise<WindowPage> {
     const server = await this.#startServer();
-    const page = new BrowserWindow(this.#pages, route, browser, await browser.takeWindow());
+    const session = await browser.takeWindow();
+    const page = new BrowserWindow(this.#pages, route, { server, browser, session });
     this.#keep(page);
     try {
-      await page.open(server.admit(page, start), state);
+      await page.open(start, state);
     } catch (error) {
       throw page.isClosed ? new WindowClosedError() : error;
     }
@@ -110,7 +111,8 @@ export class Windows {
     const server = await this.#startServer();
     const page = new LinkWindow(this.#pages, route);
     this.#keep(page);
-    const address = server.admit(page, { preload, arguments: args });
+    server.admit(page, { preload, arguments: args });
+    const address = server.addressOf(page);
     console.log(`Open Qiv in your browser (the link works once): ${address}`);
     if (platform.hasDisplay()) await runFirst(platform.openUrl(address)).catch(() => {});
     return page;

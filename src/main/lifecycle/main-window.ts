@@ -21,8 +21,8 @@ export interface MainWindowOptions extends PageRecoveryOptions {
 export interface MainWindow {
   /** The pages that may hold something: one that never loaded doesn't. */
   pagesThatCanSave(): ShellWindow[];
-  /** Opens it unless it is open already. */
-  ensure(): Promise<ShellWindow>;
+  /** Opens it, at the route, unless it is open already. */
+  ensure(route?: string): Promise<ShellWindow>;
   /** Brings it to the front, if it is open. */
   focus(): Promise<void>;
   /** Settles when the window is gone and its place is written down. */
@@ -35,10 +35,10 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
   const loaded = new Set<ShellWindow>();
   let stateWritten: Promise<void> | undefined;
 
-  const open = async (): Promise<ShellWindow> => {
+  const open = async (route: string): Promise<ShellWindow> => {
     const state = await readWindowState(statePath, await shell.system.workAreas());
     const window = await shell.openWindow({
-      route: '/',
+      route,
       preload,
       arguments: options.arguments,
       ...(state && { state }),
@@ -66,8 +66,8 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     }
   };
 
-  const ensure = () => {
-    opened ??= open();
+  const ensure = (route = '/') => {
+    opened ??= open(route);
     opened.catch(() => {
       opened = undefined;
     });

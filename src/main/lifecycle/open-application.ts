@@ -166,9 +166,9 @@ async function openMainWindow(
     if (watchdog.pastShellDeadline()) void recovery.openRecovery('second-instance');
     if (args.includes('--safe-mode')) void offerSafeModeRestart();
   });
+  outside.receive(app.args); // first, since the window may open at what they ask for
   const window = await mainWindow.ensure();
   window.state().catch(() => watchdog.stop()); // it waits for a person to open its link
-  outside.receive(app.args);
 }
 
 interface Imports {

@@ -71,7 +71,7 @@ export function createOutsideRequests(options: OutsideRequestOptions): OutsideRe
   async function showOpenFileImport(): Promise<void> {
     if (isQuitting()) return;
     try {
-      const window = await mainWindow.ensure();
+      const window = await mainWindow.ensure(importRoute);
       if (window.route.includes(importRoute)) return;
       await window.load(importRoute);
       await mainWindow.focus();

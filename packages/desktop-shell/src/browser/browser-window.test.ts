@@ -49,16 +49,12 @@ beforeAll(async () => {
 
   session = await browser.takeWindow();
   const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
-  window = new BrowserWindow(surroundings, '/home?a=1', browser, session);
+  window = new BrowserWindow(surroundings, '/home?a=1', { server, browser, session });
   for (const name of ['console', 'closing', 'navigated', 'closed'] as const) {
     window.on(name, (detail?: unknown) => events.push([name, detail]));
   }
   const bounds = { x: 20, y: 30, width: 640, height: 480 };
-  await window.open(server.admit(window, { arguments: [], preload }), {
-    bounds,
-    maximized: false,
-    fullScreen: false,
-  });
+  await window.open({ arguments: [], preload }, { bounds, maximized: false, fullScreen: false });
   await hasLoaded();
 });
 afterAll(async () => {
@@ -99,10 +95,11 @@ test('requests to chosen servers carry other headers, also from workers and afte
 
 test('a window that opens maximized knows to which bounds it can return', async () => {
   const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
-  const other = new BrowserWindow(surroundings, '/', browser, await browser.takeWindow());
+  const session = await browser.takeWindow();
+  const other = new BrowserWindow(surroundings, '/', { server, browser, session });
   const bounds = { x: 20, y: 30, width: 640, height: 480 };
   const state = { bounds, maximized: true, fullScreen: false };
-  await other.open(server.admit(other, { arguments: [] }), state);
+  await other.open({ arguments: [] }, state);
   assert.deepEqual(await other.state(), state);
   await other.close();
 });

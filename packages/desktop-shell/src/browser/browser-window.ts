@@ -1,14 +1,22 @@
 import type { WindowState } from '../contract.ts';
 import { WindowPage } from '../pages/window-page.ts';
 import type { PageSurroundings } from '../pages/window-page.ts';
+import type { PageServer, PageStart } from '../pages/page-server.ts';
 import type { Browser } from './browser.ts';
 import type { BrowserSession, Fields } from './browser-pipe.ts';
 import { listenToConsole } from './console-lines.ts';
 
 const STATE_MILLISECONDS = 2000; // the protocol doesn't tell when a window moves
 
+export interface BrowserPlace {
+  readonly server: PageServer;
+  readonly browser: Browser;
+  readonly session: BrowserSession;
+}
+
 /** A window of the browser that this program drives. */
 export class BrowserWindow extends WindowPage {
+  readonly #server: PageServer;
   readonly #browser: Browser;
   readonly #page: BrowserSession;
   #state: WindowState = {
@@ -20,15 +28,16 @@ export class BrowserWindow extends WindowPage {
   #isLeaving = false; // another document is to come; otherwise the window is to close
   #mayLeave = false; // the main process wants another document
 
-  constructor(pages: PageSurroundings, route: string, browser: Browser, page: BrowserSession) {
+  constructor(pages: PageSurroundings, route: string, { server, browser, session }: BrowserPlace) {
     super(pages, route);
+    this.#server = server;
     this.#browser = browser;
-    this.#page = page;
+    this.#page = session;
     this.#listen();
   }
 
-  /** Shows the page; the address may hold its key, which stands in no command line this way. */
-  async open(address: string, state: WindowState | undefined): Promise<void> {
+  async open(start: PageStart, state: WindowState | undefined): Promise<void> {
+    this.#server.admit(this, start);
     await Promise.all(
       ['Page', 'Runtime', 'Log'].map((domain) => this.#page.send(`${domain}.enable`)),
     );
@@ -37,12 +46,12 @@ export class BrowserWindow extends WindowPage {
     this.#stateTimer = setInterval(() => {
       this.#readState().catch(() => {}); // the window has just closed
     }, STATE_MILLISECONDS).unref();
-    await this.#navigate(address);
+    await this.#navigate();
   }
 
   async load(route: string): Promise<void> {
     this.route = route;
-    await this.#navigate(this.#browser.pageOrigin + route);
+    await this.#navigate();
   }
 
   async reload(): Promise<void> {
@@ -80,10 +89,11 @@ export class BrowserWindow extends WindowPage {
     await gone;
   }
 
-  async #navigate(url: string): Promise<void> {
+  /** Shows the route. Its address may hold a key, which stands in no command line this way. */
+  async #navigate(): Promise<void> {
     this.#mayLeave = true;
     this.expectDocument();
-    await this.#page.send('Page.navigate', { url });
+    await this.#page.send('Page.navigate', { url: this.#server.addressOf(this) });
   }
 
   async #apply(state: WindowState): Promise<void> {

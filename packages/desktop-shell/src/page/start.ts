@@ -16,7 +16,8 @@ const KEY = 'qiv.key'; // in sessionStorage, which belongs to this window and ou
 if (window === window.top) startPage();
 
 function startPage(): void {
-  const boot = swapKey(takeKeyFromAddress() ?? sessionStorage.getItem(KEY));
+  // The document before may have taken the key of the address while this one was on its way.
+  const boot = swapKey(takeKeyFromAddress()) ?? swapKey(sessionStorage.getItem(KEY));
   if (!boot) {
     document.write('<p>Qiv opens this page in a window of its own.</p>');
     window.stop();
@@ -43,10 +44,11 @@ function takeKeyFromAddress(): string | undefined {
   return key;
 }
 
-function swapKey(key: string | null): Boot | undefined {
+function swapKey(key: string | null | undefined): Boot | undefined {
+  if (!key) return undefined;
   const request = new XMLHttpRequest();
   request.open('POST', '/~shell/boot', false); // at once: see above
-  request.setRequestHeader('x-qiv-key', key ?? '');
+  request.setRequestHeader('x-qiv-key', key);
   request.send();
   return request.status === 200 ? (JSON.parse(request.responseText) as Boot) : undefined;
 }

@@ -51,13 +51,14 @@ test('files come with the isolation headers, and documents with the bridge befor
 
 test('a key from an address works once, and the next one opens one connection a document', async () => {
   const page = new LinkWindow({ registry: new PortRegistry(), channels: new PageChannels() }, '/');
-  const address = server.admit(page, { arguments: ['a secret'] });
-  const shown = /#~k=(.*)/.exec(address)![1]!;
+  server.admit(page, { arguments: ['a secret'] });
+  const shown = /#~k=(.*)/.exec(server.addressOf(page))![1]!;
 
   const first = await boot(shown);
   const { key, document, arguments: args } = JSON.parse(await text(first)) as Boot;
   assert.deepEqual(args, ['a secret']);
   assert.equal((await boot(shown)).statusCode, 403);
+  assert.equal(server.addressOf(page), `${server.origin}/`);
 
   const tickets = `qiv, ${key}, ${document}`;
   assert.equal(

@@ -70,8 +70,8 @@ export class PageServer {
     }
   }
 
-  /** Lets a window's page in; gives the address to open, which works once. */
-  admit(page: WindowPage, start: PageStart): string {
+  /** Lets a window's page in. */
+  admit(page: WindowPage, start: PageStart): void {
     const key = newSecret();
     this.#windows.set(key, { ...start, page, key, keyWasShown: true, document: newSecret() });
     page.once('closed', () => {
@@ -79,7 +79,12 @@ export class PageServer {
         if (window.page === page) this.#windows.delete(key);
       }
     });
-    return `${this.origin}${page.route}#~k=${key}`;
+  }
+
+  /** Where the page's route is shown; with the window's key, until a document has taken it. */
+  addressOf(page: WindowPage): string {
+    const window = this.#windows.values().find((window) => window.page === page);
+    return `${this.origin}${page.route}${window?.keyWasShown ? `#~k=${window.key}` : ''}`;
   }
 
   close(): void {
