@@ -154,6 +154,8 @@ export interface Dialogs {
   /** Shows the box and answers the chosen button's index; closing the box answers `cancel`. */
   message(options: MessageBox): Promise<number>;
   folder(options: { startIn?: string }): Promise<string | undefined>;
+  /** Chooses a file that is there. */
+  file(options: OpenDialog): Promise<string | undefined>;
   save(options: SaveDialog): Promise<string | undefined>;
 }
 
@@ -171,11 +173,22 @@ export interface MessageBox {
   window?: ShellWindow;
 }
 
+export interface OpenDialog {
+  startIn?: string;
+  filters?: readonly FileFilter[];
+}
+
 export interface SaveDialog {
   title?: string;
   /** A file name, or a whole path to start at. */
   suggested?: string;
-  filters?: readonly { name: string; extensions: readonly string[] }[];
+  filters?: readonly FileFilter[];
+}
+
+export interface FileFilter {
+  name: string;
+  /** Without their dots. */
+  extensions: readonly string[];
 }
 
 export interface System {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test, vi } from 'vitest';
@@ -67,6 +67,13 @@ test('folders and files are chosen in the page where the system has no dialog fo
   await press('bracket');
   await press('Choose');
   assert.equal(await chosen, join(folder, 'projects', 'bracket'));
+
+  writeFileSync(join(folder, 'projects', 'Gear.STL'), '');
+  const filters = [{ name: 'Models', extensions: ['stl'] }];
+  const opened = stage.shell.dialogs.file({ startIn: folder, filters });
+  await press('projects');
+  await press('Gear.STL');
+  assert.equal(await opened, join(folder, 'projects', 'Gear.STL'));
 
   const saved = stage.shell.dialogs.save({ suggested: join(folder, 'page.png') });
   await press('projects');

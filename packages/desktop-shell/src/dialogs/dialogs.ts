@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, resolve } from 'node:path';
-import type { Dialogs, MessageBox, SaveDialog, ShellWindow } from '../contract.ts';
+import type { Dialogs, MessageBox, OpenDialog, SaveDialog, ShellWindow } from '../contract.ts';
 import type { PageChannels } from '../pages/page-channels.ts';
 import type { BoxContent, ChosenPath, PathQuestion } from '../pages/protocol.ts';
 import { outputOf } from '../system/commands.ts';
@@ -36,7 +36,8 @@ export function createDialogs(ask: AskSomePage, channels: PageChannels): Dialogs
   return {
     message: (box) => showMessage(ask, box),
     folder: ({ startIn = homedir() }) => chooseFolder(choosePath, startIn),
-    save: (dialog) => chooseFile(choosePath, dialog),
+    file: (dialog) => chooseFile(choosePath, dialog),
+    save: (dialog) => chooseNewFile(choosePath, dialog),
   };
 }
 
@@ -62,9 +63,20 @@ async function chooseFolder(choose: ChoosePath, startIn: string): Promise<string
   return resolve(chosen.folder);
 }
 
-async function chooseFile(choose: ChoosePath, dialog: SaveDialog): Promise<string | undefined> {
+async function chooseFile(
+  choose: ChoosePath,
+  { startIn = homedir(), filters = [] }: OpenDialog,
+): Promise<string | undefined> {
+  const answer = await askSystem(platform.chooseFile(startIn, filters));
+  if (answer) return answer.path;
+  const endings = filters.flatMap(({ extensions }) => extensions.map((name) => `.${name}`));
+  const chosen = await choose({ title: 'Choose a file', startIn, endings });
+  return chosen && resolve(chosen.folder, chosen.fileName);
+}
+
+async function chooseNewFile(choose: ChoosePath, dialog: SaveDialog): Promise<string | undefined> {
   const path = resolve(homedir(), dialog.suggested ?? '');
-  const answer = await askSystem(platform.chooseFile(path, dialog));
+  const answer = await askSystem(platform.chooseNewFile(path, dialog));
   if (answer) return answer.path;
   const chosen = await choose({
     title: dialog.title ?? 'Save',

@@ -1,3 +1,4 @@
+import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import type { FolderListing } from '../pages/protocol.ts';
@@ -5,9 +6,15 @@ import type { FolderListing } from '../pages/protocol.ts';
 export async function listFolder(path: string): Promise<FolderListing> {
   const folder = resolve(path);
   const entries = await readdir(folder, { withFileTypes: true });
-  const folders = entries
-    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-    .map((entry) => entry.name)
-    .toSorted((a, b) => a.localeCompare(b));
-  return { path: folder, parent: dirname(folder), folders };
+  const names = (wanted: (entry: Dirent) => boolean) =>
+    entries
+      .filter((entry) => wanted(entry) && !entry.name.startsWith('.'))
+      .map((entry) => entry.name)
+      .toSorted((a, b) => a.localeCompare(b));
+  return {
+    path: folder,
+    parent: dirname(folder),
+    folders: names((entry) => entry.isDirectory()),
+    files: names((entry) => entry.isFile()),
+  };
 }

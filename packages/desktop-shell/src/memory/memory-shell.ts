@@ -67,6 +67,7 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
     dialogs: {
       message: async ({ buttons, cancel = buttons.length - 1 }) => cancel,
       folder: async () => undefined,
+      file: async () => undefined,
       save: async () => undefined,
       ...options.dialogs,
     },

@@ -3,9 +3,9 @@ import { make, makeButton, showModal } from './modal.ts';
 
 export type ListFolder = (path: string) => Promise<FolderListing>;
 
-/** The folder and save dialog for systems that have none. A folder that isn't there yet may be typed. */
+/** The dialogs for folders and files of systems that have none. A folder that isn't there yet may be typed. */
 export function showPathChooser(
-  { title, startIn, fileName }: PathQuestion,
+  { title, startIn, fileName, endings }: PathQuestion,
   listFolder: ListFolder,
 ): Promise<ChosenPath | undefined> {
   return showModal<ChosenPath>((dialog, finish) => {
@@ -23,7 +23,11 @@ export function showPathChooser(
       const listing = await listFolder(path).catch(() => undefined);
       if (!listing) return;
       folder.value = listing.path;
-      list.replaceChildren(...entriesOf(listing, (next) => void open(next)));
+      list.replaceChildren(...folderEntries(listing, (next) => void open(next)));
+      if (!endings) return;
+      const files = listing.files.filter((file) => hasEnding(file, endings));
+      const take = (file: string) => finish({ folder: listing.path, fileName: file });
+      list.append(...files.map((file) => makeEntry(file, () => take(file))));
     };
     folder.addEventListener('change', () => void open(folder.value));
     void open(startIn);
@@ -33,22 +37,25 @@ export function showPathChooser(
     });
     choose.classList.add('main');
     const footer = make('footer');
-    footer.append(
-      makeButton('Cancel', () => dialog.close()),
-      choose,
-    );
+    footer.append(makeButton('Cancel', () => dialog.close()));
+    if (!endings) footer.append(choose); // a file is chosen in the list
     dialog.append(make('h1', title), folder, list, name, footer);
   });
 }
 
-function entriesOf(listing: FolderListing, open: (path: string) => void): HTMLLIElement[] {
-  const entry = (label: string, path: string) => {
-    const item = make('li');
-    item.append(makeButton(label, () => open(path)));
-    return item;
-  };
+function folderEntries(listing: FolderListing, open: (path: string) => void): HTMLLIElement[] {
   return [
-    entry('..', listing.parent),
-    ...listing.folders.map((name) => entry(name, `${listing.path}/${name}`)),
+    makeEntry('..', () => open(listing.parent)),
+    ...listing.folders.map((name) => makeEntry(name, () => open(`${listing.path}/${name}`))),
   ];
+}
+
+function makeEntry(label: string, onClick: () => void): HTMLLIElement {
+  const item = make('li');
+  item.append(makeButton(label, onClick));
+  return item;
+}
+
+function hasEnding(file: string, endings: readonly string[]): boolean {
+  return endings.length === 0 || endings.some((ending) => file.toLowerCase().endsWith(ending));
 }

@@ -38,7 +38,10 @@ export interface BoxContent {
 export interface PathQuestion {
   title: string;
   startIn: string;
+  /** A file is to be saved, by this name at first. */
   fileName?: string;
+  /** A file with one of these endings is to be opened. */
+  endings?: string[];
 }
 
 export interface ChosenPath {
@@ -50,4 +53,5 @@ export interface FolderListing {
   path: string;
   parent: string;
   folders: string[]; // their names
+  files: string[];
 }

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { SaveDialog } from '../contract.ts';
+import type { FileFilter, SaveDialog } from '../contract.ts';
 import { outputOf } from './commands.ts';
 import type { Command } from './commands.ts';
 
@@ -15,9 +15,10 @@ interface Platform {
   copyText: Command[];
   /** Keeps the computer awake until its standard input ends, so also when this process dies. */
   stayAwake: Command;
-  /** Both print the chosen path, and fail when the person chose none. */
+  /** These print the chosen path, and fail when the person chose none. */
   chooseFolder(startIn: string): Command[];
-  chooseFile(path: string, dialog: SaveDialog): Command[];
+  chooseFile(startIn: string, filters: readonly FileFilter[]): Command[];
+  chooseNewFile(path: string, dialog: SaveDialog): Command[];
   residentBytes(pids: readonly number[]): Promise<Map<number, number>>;
 }
 
@@ -46,7 +47,11 @@ const linux: Platform = {
     ['zenity', '--file-selection', '--directory', `--filename=${startIn}/`],
     ['kdialog', '--getexistingdirectory', startIn],
   ],
-  chooseFile: (path, { title = 'Save', filters = [] }) => [
+  chooseFile: (startIn, filters) => [
+    ['zenity', '--file-selection', `--filename=${startIn}/`, ...zenityFilters(filters)],
+    ['kdialog', '--getopenfilename', startIn, kdialogFilters(filters)],
+  ],
+  chooseNewFile: (path, { title = 'Save', filters = [] }) => [
     [
       'zenity',
       '--file-selection',
@@ -54,16 +59,9 @@ const linux: Platform = {
       '--confirm-overwrite',
       `--title=${title}`,
       `--filename=${path}`,
-      ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${globsOf(extensions)}`),
+      ...zenityFilters(filters),
     ],
-    [
-      'kdialog',
-      '--title',
-      title,
-      '--getsavefilename',
-      path,
-      filters.map(({ name, extensions }) => `${name} (${globsOf(extensions)})`).join('\n'),
-    ],
+    ['kdialog', '--title', title, '--getsavefilename', path, kdialogFilters(filters)],
   ],
   async residentBytes(pids) {
     const sizes = await Promise.all(
@@ -94,7 +92,13 @@ const macos: Platform = {
       startIn,
     ),
   ],
-  chooseFile: (path, { title = 'Save' }) => [
+  chooseFile: (startIn) => [
+    appleScript(
+      'POSIX path of (choose file default location POSIX file (item 1 of arguments))',
+      startIn,
+    ),
+  ],
+  chooseNewFile: (path, { title = 'Save' }) => [
     appleScript(
       'POSIX path of (choose file name with prompt (item 1 of arguments)' +
         ' default location POSIX file (item 2 of arguments) default name (item 3 of arguments))',
@@ -142,21 +146,17 @@ const windows: Platform = {
       'SelectedPath',
     ),
   ],
-  chooseFile: (path, { title = 'Save', filters = [] }) => {
-    const filter = filters
-      .map(({ name, extensions }) => `${name}|${globsOf(extensions).replaceAll(' ', ';')}`)
-      .join('|');
-    const properties = {
+  chooseFile: (startIn, filters) => [
+    fileDialog('OpenFileDialog', { Filter: formsFilter(filters), InitialDirectory: startIn }),
+  ],
+  chooseNewFile: (path, { title = 'Save', filters = [] }) => [
+    fileDialog('SaveFileDialog', {
       Title: title,
-      Filter: filter,
+      Filter: formsFilter(filters),
       InitialDirectory: dirname(path),
       FileName: basename(path),
-    };
-    const assignments = Object.entries(properties).map(
-      ([name, text]) => `${name} = ${quoted(text)}`,
-    );
-    return [formsDialog(`SaveFileDialog -Property @{ ${assignments.join('; ')} }`, 'FileName')];
-  },
+    }),
+  ],
   async residentBytes(pids) {
     const list = await outputOf(['tasklist', '/fo', 'csv', '/nh']);
     const sizes = (list?.text ?? '').split('\n').map((line): [number, number] => {
@@ -173,8 +173,27 @@ function globsOf(extensions: readonly string[]): string {
   return extensions.map((extension) => `*.${extension}`).join(' ');
 }
 
+function zenityFilters(filters: readonly FileFilter[]): string[] {
+  return filters.map(({ name, extensions }) => `--file-filter=${name} | ${globsOf(extensions)}`);
+}
+
+function kdialogFilters(filters: readonly FileFilter[]): string {
+  return filters.map(({ name, extensions }) => `${name} (${globsOf(extensions)})`).join('\n');
+}
+
+function formsFilter(filters: readonly FileFilter[]): string {
+  return filters
+    .map(({ name, extensions }) => `${name}|${globsOf(extensions).replaceAll(' ', ';')}`)
+    .join('|');
+}
+
 function appleScript(expression: string, ...values: string[]): Command {
   return ['osascript', '-e', 'on run arguments', '-e', expression, '-e', 'end run', ...values];
+}
+
+function fileDialog(kind: string, properties: Record<string, string>): Command {
+  const assignments = Object.entries(properties).map(([name, text]) => `${name} = ${quoted(text)}`);
+  return formsDialog(`${kind} -Property @{ ${assignments.join('; ')} }`, 'FileName');
 }
 
 function formsDialog(dialog: string, result: string): Command {
