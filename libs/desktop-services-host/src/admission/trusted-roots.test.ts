@@ -45,6 +45,22 @@ test('trusts where a root leads once its drive is there', async () => {
   expect(await roots.isTrustedSettled(drive)).toBe(true);
 });
 
+test('trusts a root without a gap while other roots come, and where its link leads since', async () => {
+  const link = join(folder, 'current');
+  const [before, since] = [join(folder, 'a'), join(folder, 'elsewhere')];
+  await symlink(before, link);
+  const roots = new TrustedRoots();
+  roots.publish([link]);
+  expect(await roots.isTrustedSettled(before)).toBe(true);
+  roots.publish([link, join(folder, 'new')]);
+  expect(roots.isTrusted(before)).toBe(true);
+  await rm(link);
+  await symlink(since, link);
+  roots.publish([link]);
+  expect(await roots.isTrustedSettled(since)).toBe(true);
+  expect(roots.isTrusted(before)).toBe(false);
+});
+
 test('trusts a new root as it is written until its links are followed, and no relative one', async () => {
   const roots = new TrustedRoots();
   const linked = join(folder, 'chosen');

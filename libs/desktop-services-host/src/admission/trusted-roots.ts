@@ -10,8 +10,10 @@ class TrustedRootEntry {
   isSettled = false;
   #settling: Promise<void> | undefined;
 
-  constructor(root: string) {
+  /** Until the links are followed, the root leads where it is known to have led. */
+  constructor(root: string, known: string | undefined) {
     this.#root = root;
+    this.canonical = known;
     void this.settle();
   }
 
@@ -36,9 +38,14 @@ const trustedRootSettleMilliseconds = 2000;
 export class TrustedRoots {
   #entries: ReadonlyMap<string, TrustedRootEntry> = new Map();
 
+  /** Whoever works in a root that stays trusted notices nothing. */
   publish(roots: readonly string[]): void {
+    const former = this.#entries;
     this.#entries = new Map(
-      roots.map((root) => [resolve(root), new TrustedRootEntry(resolve(root))]),
+      roots.map((root) => {
+        const path = resolve(root);
+        return [path, new TrustedRootEntry(path, former.get(path)?.canonical)];
+      }),
     );
   }
 
@@ -67,7 +74,9 @@ export class TrustedRoots {
   /** The same, but what is not known yet of the roots is looked up first. */
   async isTrustedSettled(root: string): Promise<boolean> {
     if (this.isTrusted(root)) return true;
-    const unknown = this.#entries.values().filter(({ canonical }) => canonical === undefined);
+    const unknown = this.#entries
+      .values()
+      .filter(({ canonical, isSettled }) => canonical === undefined || !isSettled);
     const settled = Promise.all(unknown.map((entry) => entry.settle()));
     await waitAtMost(trustedRootSettleMilliseconds, settled);
     return this.isTrusted(root);
