@@ -57,6 +57,23 @@ test('takes from pages only what they may ask of saved parameters', async () => 
   await expect(page.call('start', {})).rejects.toMatchObject({ code: 'AGENT_UNAVAILABLE' });
 });
 
+test('tries a model that could not be loaded again when a page asks for it', async () => {
+  const { project, host, frames, connect, configure } = await openHost();
+  configure();
+  const { farEnd } = connect('agentHost', { workspaceRoot: project, projectId: 'p' });
+  const page = openChannel(farEnd);
+  const look = () => page.call('request', { entry: 'arm.ts' });
+  await look();
+  await vi.waitFor(() => expect(frames).toHaveLength(1));
+  const { requestId } = frames[0] as { requestId: string };
+  await look(); // it is being loaded
+  host.receive({ type: 'request-refused', requestId, message: 'Too much to do.' }, []);
+  await vi.waitFor(async () => {
+    await look();
+    expect(frames).toMatchObject([{ type: 'runtime-port' }, { type: 'runtime-port' }]);
+  });
+});
+
 test('gives pages the files of trusted roots and of what they chose to import', async () => {
   const { folder, project, host, connect } = await openHost();
   const path = join(folder, 'elsewhere');

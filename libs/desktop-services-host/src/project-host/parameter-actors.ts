@@ -6,11 +6,11 @@ import {
 import {
   closeParameterActor,
   createParameterSetActor,
-  manifestOf,
   type ParameterSetActor,
 } from '@zorlen/parameters';
 import type { WatchEvent, WatchHandle, WatchRequest } from '@zorlen/types';
 import type { RuntimeClients } from '../runtime-clients.ts';
+import { ModelDescriber } from './model-describer.ts';
 import { throwFailures } from './throw-failures.ts';
 
 /** The saved parameters of a project's models: one actor for each folder and entry, opened on first use. */
@@ -63,21 +63,20 @@ export class ParameterActors {
 
   #create(root: string, entry: string): ParameterSetActor {
     const files = this.#files.open(root);
+    const model = new ModelDescriber(this.#runtimes, root, entry);
     return createParameterSetActor({
       target: { authority: files.id, root, entry },
       files: {
         exists: (path) => files.exists(path),
         readFile: (path) => files.readFile(path),
         writeFileChecked: (write) => files.writeFileChecked(write),
-        watchReady: (request, onEvent) => watchReady(files, request, onEvent),
+        watchReady: (request, onEvent) =>
+          watchReady(files, request, (event) => {
+            model.outdate();
+            onEvent(event);
+          }),
       },
-      resolve: async (_target, signal, resolution) => {
-        const client = await this.#runtimes.clientFor(root);
-        const source = { path: entry };
-        return manifestOf(
-          await client.describe({ source, ...(resolution && { resolution }), signal }),
-        );
-      },
+      resolve: (_target, signal, resolution) => model.describe(signal, resolution),
     });
   }
 }

@@ -26,8 +26,12 @@ export class ParameterSession {
       actor.send(event);
       return;
     }
-    const { current } = actor.getSnapshot().context;
+    const snapshot = actor.getSnapshot();
+    const { current } = snapshot.context;
     if (current) this.#reports.emit({ entry, event: { type: 'loaded', current } });
+    else if (snapshot.matches({ open: 'ready' })) {
+      actor.send({ type: 'watch.changed', refresh: 'manifest' }); // the model could not be loaded before
+    }
   }
 
   events(): AsyncIterable<EntryReport> {
