@@ -16,12 +16,13 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
   const scene = new Scene();
 
   let isDue = false;
+  const drawNow = () => renderer.render(scene, camera);
   const draw = () => {
     if (isDue) return;
     isDue = true;
     requestAnimationFrame(() => {
       isDue = false;
-      renderer.render(scene, camera);
+      drawNow();
     });
   };
   const orbit = new OrbitCamera(canvas, draw);
@@ -33,11 +34,11 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
 
   new ResizeObserver(() => {
     const { clientWidth, clientHeight } = canvas;
+    if (clientWidth === 0 || clientHeight === 0) return; // a drawing has its place
     renderer.setPixelRatio(devicePixelRatio);
     renderer.setSize(clientWidth, clientHeight, false);
-    camera.aspect = clientWidth / clientHeight;
-    camera.updateProjectionMatrix();
-    draw();
+    orbit.setAspect(clientWidth / clientHeight);
+    drawNow(); // the new size has emptied the canvas
   }).observe(canvas);
   canvas.addEventListener('webglcontextrestored', draw); // the graphics driver had ended
 

@@ -10,6 +10,7 @@ export class OrbitCamera {
   constructor(canvas: HTMLCanvasElement, onMove: () => void) {
     this.camera.position.set(0.9, 0.75, 1.3);
     this.#controls = new OrbitControls(this.camera, canvas);
+    this.#controls.zoomToCursor = true;
     this.#controls.addEventListener('change', onMove);
     canvas.addEventListener('dblclick', () => this.#showAll());
     canvas.addEventListener('keydown', (event) => {
@@ -19,6 +20,14 @@ export class OrbitCamera {
       move(this.#controls);
       this.#controls.update();
     });
+  }
+
+  /** Shows as much of the model as before when the picture gets another form. */
+  setAspect(aspect: number): void {
+    const before = this.#fullDistance();
+    this.camera.aspect = aspect;
+    this.camera.updateProjectionMatrix();
+    if (this.#bounds) this.#moveTo((this.#controls.getDistance() * this.#fullDistance()) / before);
   }
 
   /** Steps back from a model that outgrows the picture, unless the person looks at a detail. */

@@ -26,7 +26,8 @@ export function showPartNames({ canvas, label, camera, model }: PartNameOptions)
     const name = buttons === 0 ? nameAt(offsetX, offsetY) : '';
     label.textContent = name;
     label.hidden = name === '';
-    label.style.translate = `${offsetX}px ${offsetY}px`;
+    const farthest = canvas.clientWidth - label.offsetWidth - 2 * label.offsetLeft;
+    label.style.translate = `${Math.min(offsetX, farthest)}px ${offsetY}px`;
   });
   canvas.addEventListener('pointerleave', () => {
     label.hidden = true;
