@@ -6,8 +6,10 @@ import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 
 export interface FileTree {
-  /** Marks the file as the open one. */
+  /** Marks the file whose text is shown. */
   showOpen(path: string): void;
+  /** Marks the file whose picture is shown. */
+  showModel(path: string): void;
   /** Tells models by their extensions from other files. */
   showKinds(extensions: readonly string[]): void;
 }
@@ -37,20 +39,24 @@ export function createFileTree(
   { project, onOpen, whenEmpty }: FileTreeOptions,
 ): FileTree {
   let open = '';
+  let model = '';
   let kinds: readonly string[] = [];
 
   const markFile = (button: HTMLElement) => {
     const path = button.title;
     button.ariaCurrent = path === open ? 'true' : null;
+    button.classList.toggle('pictured', path === model);
     button.classList.toggle(
       'model',
       kinds.some((kind) => path.endsWith(`.${kind}`)),
     );
   };
   const markFiles = () => place.querySelectorAll<HTMLElement>('.file').forEach(markFile);
+  const reveal = () => place.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
 
   const createFile = (path: string, name: string): Row => {
-    const button = element('button', { type: 'button', className: 'file', title: path }, name);
+    const properties = { type: 'button', className: 'file', title: path, tabIndex: -1 } as const;
+    const button = element('button', properties, name);
     button.addEventListener('click', () => onOpen(path));
     markFile(button);
     return { kind: 'file', element: element('li', {}, button) };
@@ -58,7 +64,8 @@ export function createFileTree(
 
   const createFolder = (path: string, name: string): Row => {
     const list = element('ul');
-    const details = element('details', {}, element('summary', {}, name), list);
+    const summary = element('summary', { title: path, tabIndex: -1 }, name);
+    const details = element('details', {}, summary, list);
     let end: Unsubscribe | undefined;
     details.addEventListener('toggle', () => {
       end?.();
@@ -86,6 +93,7 @@ export function createFileTree(
         list,
         Array.from(rows.values(), (row) => row.element),
       );
+      if (rows.has(open) && !before.has(open)) reveal();
       if (folder === '' && rows.size === 0) list.append(whenEmpty());
       place.classList.toggle('long', place.querySelectorAll('li').length > SHORT_LIST);
     };
@@ -110,10 +118,20 @@ export function createFileTree(
   const root = element('ul');
   place.replaceChildren(root);
   place.addEventListener('keydown', moveFocus);
+  takeOneTabStop(place);
   followFolder('', root);
   return {
     showOpen(path) {
       open = path;
+      markFiles();
+      for (const summary of place.querySelectorAll('summary')) {
+        if (isAtOrBelow(path, summary.title))
+          (summary.parentElement as HTMLDetailsElement).open = true;
+      }
+      reveal();
+    },
+    showModel(path) {
+      model = path;
       markFiles();
     },
     showKinds(extensions) {
@@ -146,8 +164,24 @@ function moveFocus(event: KeyboardEvent): void {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   if (!step) return;
   event.preventDefault();
-  const list = event.currentTarget as HTMLElement;
+  const rows = reachableRows(event.currentTarget as HTMLElement);
+  rows[rows.indexOf(event.target as HTMLElement) + step]?.focus();
+}
+
+/** However many files there are, the Tab key stops once, at the open one. The arrow keys lead on from there. */
+function takeOneTabStop(list: HTMLElement): void {
+  list.tabIndex = 0;
+  list.addEventListener('focusin', ({ target }) => {
+    if (target !== list) list.tabIndex = -1; // or Shift+Tab would lead back here
+    else if (list.matches(':focus-visible')) {
+      const rows = reachableRows(list);
+      (rows.find((row) => row.ariaCurrent) ?? rows[0])?.focus();
+    }
+  });
+  list.addEventListener('focusout', () => (list.tabIndex = 0));
+}
+
+function reachableRows(list: HTMLElement): HTMLElement[] {
   const rows = Array.from(list.querySelectorAll<HTMLElement>('summary, button'));
-  const reachable = rows.filter((row) => row.checkVisibility());
-  reachable[reachable.indexOf(event.target as HTMLElement) + step]?.focus();
+  return rows.filter((row) => row.checkVisibility());
 }

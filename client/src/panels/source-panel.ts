@@ -37,6 +37,7 @@ export function createSourcePanel(
     wanted = line ? undefined : issue;
   };
   const open = (issue: KernelIssue) => {
+    code.focus(); // the list of issues may change
     reveal(issue);
     if (wanted) openFile(issue.location!.fileName);
   };

@@ -14,6 +14,7 @@ import { reasonOf } from '../reason-of.ts';
 import { createWorkbench, type Workbench } from '../workbench.ts';
 import { addExample, exampleName } from './example.ts';
 import { importFolder } from './import-files.ts';
+import { mayExportModel } from './may-export-model.ts';
 import { keepPlace, type Place } from './place.ts';
 import { Project } from './project.ts';
 import { readText } from './read-text.ts';
@@ -65,6 +66,7 @@ class ProjectPage {
 
   openModel(path: string): void {
     this.#model = path;
+    this.#files.showModel(path);
     keepPlace({ root: this.#project.root, entry: path });
     this.#workbench.open(path, { source: { path } });
     this.#leaveRecord?.();
@@ -72,13 +74,20 @@ class ProjectPage {
     if (path !== this.#shown) this.#showText(path);
   }
 
-  /** What the kernels don't know is only shown as text. */
+  /** What is no model is only shown as text, beside the picture that is there. */
   async #open(path: string): Promise<void> {
     this.#showText(path);
     if (path === this.#model) return;
+    if ((await this.#isModel(path)) && path === this.#shown) this.openModel(path);
+  }
+
+  async #isModel(path: string): Promise<boolean> {
     const extensions = await this.#modelKinds.promise; // right after the start, no host has told them yet
-    const isModel = extensions.some((extension) => path.endsWith(`.${extension}`));
-    if (isModel && path === this.#shown) this.openModel(path);
+    const kinds = extensions.filter((extension) => path.endsWith(`.${extension}`));
+    if (kinds.length === 0) return false;
+    if (kinds.some((kind) => kind !== 'js' && kind !== 'ts')) return true; // its name says so
+    const text = await readText(this.#project, path);
+    return typeof text === 'string' && mayExportModel(text);
   }
 
   #showText(path: string): void {

@@ -1,0 +1,7 @@
+/**
+ * Tells scripts that only help models from those that may be one: these export their function by the name "main" or
+ * as the default.
+ */
+export function mayExportModel(script: string): boolean {
+  return /\bmain\b|\bdefault\b(?!\s*:)|\bmodule\.exports\b|\bexport\s*[*=]/.test(script);
+}
