@@ -1,7 +1,7 @@
 import { isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
 import type { FieldEdit, ParameterFieldProjection } from '@zorlen/parameters';
 import { element } from '../element.ts';
-import { readNumber, showNumber } from './typed-number.ts';
+import { readNumber, showNumber, showUnit } from './typed-number.ts';
 
 type WithoutPlace<Edit> = Edit extends unknown ? Omit<Edit, 'pointer'> : never;
 
@@ -110,7 +110,7 @@ function numberInput(options: ParameterInputOptions): ParameterInput {
     {},
     caption,
     field,
-    element('span', { className: 'unit' }, unit ?? ''),
+    element('span', { className: 'unit' }, unit ? showUnit(unit) : ''),
   );
   return {
     element: slider ? element('div', {}, label, slider) : label,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { readNumber, showNumber } from './typed-number.ts';
+import { readNumber, showNumber, showUnit } from './typed-number.ts';
 
 test.each([
   ['25', 'mm', { value: 25, unit: 'mm' }],
@@ -17,4 +17,12 @@ test.each([
 
 test('numbers are shown without the rounding errors of conversions', () => {
   expect(showNumber(0.1 + 0.2)).toBe('0.3');
+});
+
+test.each([
+  ['[in_i]', 'in'],
+  ['deg', '°'],
+  ['mm', 'mm'],
+])('the unit %s is shown as %s', (code, written) => {
+  expect(showUnit(code)).toBe(written);
 });

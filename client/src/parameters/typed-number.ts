@@ -2,12 +2,17 @@ import { parseInput } from '@zorlen/units';
 
 const numbers = new Intl.NumberFormat(undefined, {
   useGrouping: false,
-  maximumSignificantDigits: 7,
+  maximumSignificantDigits: 10, // a micrometre of a kilometre, but no errors of conversions
 });
 
 /** Writes a number as people do where this one lives. */
 export function showNumber(value: number): string {
   return numbers.format(value);
+}
+
+/** Writes a unit as people do. */
+export function showUnit(code: string): string {
+  return Object.keys(codes).find((written) => codes[written] === code) ?? code;
 }
 
 export interface TypedNumber {
@@ -28,7 +33,7 @@ export function readNumber(text: string, expectedUnit: string): TypedNumber | un
   return undefined;
 }
 
-/** Units as people write them, where their codes are others. */
+/** Units as people write them, where their codes are others. The first one of several is shown. */
 const codes: Readonly<Record<string, string>> = {
   in: '[in_i]',
   inch: '[in_i]',
