@@ -80,6 +80,7 @@ class ServicesHost {
     this.#pageFiles = new PageFileSystems({ ...files, importGrants: this.#importGrants });
     this.#agentHosts = new AgentHosts({
       ...files,
+      post,
       build,
       runtimes: this.#runtimes,
       openAgentHost: this.#parts.openAgentHost,

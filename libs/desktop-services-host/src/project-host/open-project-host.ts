@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { CodedError } from '@zorlen/core';
 import type { InternalAuthority } from '@zorlen/filesystem';
 import { wrapMessagePortMain, type ChannelServer, type MainMessagePort } from '@zorlen/rpc';
+import type { ServicesToMainFrame } from '@zorlen/services-frames';
 import { agentSessionKey } from '../agent-channel.ts';
 import type { ChatCommand, CommandAnswer, ServicesHostParts, UseFileSystem } from '../parts.ts';
 import type { RuntimeClients } from '../runtime-clients.ts';
@@ -20,6 +21,8 @@ export interface ProjectHostOptions {
   readonly build: string;
   readonly authority: InternalAuthority;
   readonly runtimes: RuntimeClients;
+  /** Sends a frame to the main process. */
+  readonly post: (frame: ServicesToMainFrame) => void;
   readonly openAgentHost: ServicesHostParts['openAgentHost'];
 }
 
@@ -33,11 +36,21 @@ export interface ProjectIncarnation {
 }
 
 export async function openProjectHost(
-  { workspaceRoot, projectId, build, authority, runtimes, openAgentHost }: ProjectHostOptions,
+  options: ProjectHostOptions,
   admitting: () => boolean,
 ): Promise<ProjectIncarnation> {
+  const { workspaceRoot, projectId, build, authority, runtimes, post, openAgentHost } = options;
   const parameters = new ParameterActors(authority, runtimes);
-  const checkouts = new RunCheckouts(authority, parameters);
+  const checkouts = new RunCheckouts({
+    projectRoot: workspaceRoot,
+    files: authority,
+    parameters,
+    post,
+  });
+  const closeFolders = () => {
+    checkouts.clear();
+    runtimes.close(workspaceRoot);
+  };
   const agent = await openAgentHost?.({
     workspaceRoot,
     projectId,
@@ -46,6 +59,10 @@ export async function openProjectHost(
     parameters,
     admitting,
     useFileSystem: useFileSystemOf(workspaceRoot, authority),
+  }).catch(async (error: unknown) => {
+    await Promise.allSettled([parameters.closeAll()]);
+    closeFolders();
+    throw error;
   });
   const runs = agent && new EnteredRuns(agent, admitting);
   const channels = new Set<ChannelServer>();
@@ -82,9 +99,8 @@ export async function openProjectHost(
       ]) {
         results.push(...(await Promise.allSettled([Promise.try(step)])));
       }
-      checkouts.clear();
+      closeFolders();
       for (const channel of channels) channel.dispose('The project is closed.');
-      runtimes.close(workspaceRoot);
       throwFailures('The project host could not release every resource.', results);
     },
   };

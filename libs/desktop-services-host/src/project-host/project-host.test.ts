@@ -118,8 +118,22 @@ test('ends at once, although a former project in the folder still waits for a ru
   await refused;
 });
 
+test('a project whose agent does not open leaves nothing open', async () => {
+  const agent = playAgent();
+  const { project, openPage } = await openProject({
+    ...agent,
+    async openAgentHost(opened) {
+      await agent.openAgentHost(opened);
+      opened.checkouts.set('a', { mode: 'candidate', cwd: `${opened.workspaceRoot}-run` });
+      throw new Error('broken');
+    },
+  });
+  await expect(openPage('1')).rejects.toThrow('closed');
+  expect(() => agent.projects[0]!.fileSystem.open(`${project}-run`)).toThrow('unadmitted');
+});
+
 test('serves the folders of candidate runs as long as one of them works there', async () => {
-  const { agent, folder, openPage } = await openProject();
+  const { agent, folder, project, frames, openPage } = await openProject();
   await openPage('1');
   const { checkouts, parameters, fileSystem, useFileSystem } = agent.projects[0]!;
   const cwd = join(folder, '.qiv/checkouts/p/a');
@@ -135,8 +149,12 @@ test('serves the folders of candidate runs as long as one of them works there', 
   const actor = parameters.open(cwd, 'part');
   checkouts.delete('b');
   expect(open).not.toThrow(); // the last write may still be under way
+  const known = { workspaceRoot: cwd, projectRoot: project };
+  expect(frames).not.toContainEqual({ type: 'checkout-released', ...known });
   await vi.waitFor(() => expect(open).toThrow('unadmitted'));
   expect(actor.getSnapshot().status).toBe('done');
+  expect(frames[0]).toEqual({ type: 'checkout-registered', ...known }); // else there is no kernel host for it
+  expect(frames.at(-1)).toEqual({ type: 'checkout-released', ...known });
 
   const reading = useFileSystem({ kind: 'linked', root: cwd }, async (files) => {
     expect(files.capabilities.largeObjectSources).toBe(true);
