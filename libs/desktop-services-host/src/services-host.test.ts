@@ -1,4 +1,4 @@
-import { lstat, mkdir, symlink, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   createFileSystemBridgeProxy,
@@ -9,7 +9,9 @@ import {
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { expect, test, vi } from 'vitest';
 import { agentProtocol } from './agent-channel.ts';
+import { createConnection } from './fixtures/connection.ts';
 import { openHost } from './fixtures/open-host.ts';
+import { playKernelHost } from './fixtures/played-kernel-host.ts';
 
 function openChannel(port: MessagePort) {
   return createChannelClient({ port: wrapMessagePort(port), protocolSchemas: agentProtocol });
@@ -148,6 +150,27 @@ test('answers the saves of a page that a quit meets', async () => {
   await vi.waitFor(() => expect(frames).toEqual([{ type: 'quiesced', status: 'quiesced' }]));
   await Promise.all(saves);
   expect(await files.readdir('')).toHaveLength(20);
+});
+
+test('writes all edits of parameters that a quit meets', async () => {
+  const { project, host, frames, connect, configure } = await openHost();
+  configure();
+  const page = openChannel(connect('agentHost', { workspaceRoot: project, projectId: 'p' }).farEnd);
+  const values = { width: 1, height: 2, depth: 3 };
+  for (const [name, value] of Object.entries(values)) {
+    const edit = { kind: 'native-value', group: 'default', pointer: `/${name}`, value };
+    const request = { requestId: name, operation: edit };
+    await page.call('request', { entry: 'box.ts', event: { type: 'submit', request } });
+  }
+  await vi.waitFor(() => expect(frames).toHaveLength(1)); // the model has yet to be described
+  host.receive({ type: 'quiesce' }, []);
+  const { hostEnd, farEnd } = createConnection();
+  playKernelHost(farEnd);
+  const { requestId } = frames[0] as { requestId: string };
+  host.receive({ type: 'runtime-port-answer', requestId }, [hostEnd]);
+  await vi.waitFor(() => expect(frames).toContainEqual({ type: 'quiesced', status: 'quiesced' }));
+  const saved = await readFile(join(project, '.qiv/parameters/box.ts.json'), 'utf8');
+  expect(JSON.parse(saved)).toMatchObject({ groups: { default: { values } } });
 });
 
 test('answers what it has no parts for', async () => {

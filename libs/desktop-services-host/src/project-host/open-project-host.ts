@@ -30,7 +30,7 @@ export interface ProjectHostOptions {
 export interface ProjectIncarnation {
   serve(port: MainMessagePort): void;
   execute(command: ChatCommand): Promise<CommandAnswer>;
-  /** Settles once the runs that began here are over, or when the signal aborts. */
+  /** Settles once the runs that began here are over and all edits are saved, or when the signal aborts. */
   drained(signal: AbortSignal): Promise<void>;
   closeHost(): Promise<void>;
 }
@@ -75,6 +75,7 @@ export async function openProjectHost(
     execute,
     async drained(signal) {
       await runs?.drained(signal);
+      await parameters.settled(signal);
     },
     serve(port) {
       const session = new ParameterSession((entry) => parameters.open(workspaceRoot, entry));

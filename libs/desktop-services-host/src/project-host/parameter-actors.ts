@@ -9,9 +9,13 @@ import {
   type ParameterSetActor,
 } from '@zorlen/parameters';
 import type { WatchEvent, WatchHandle, WatchRequest } from '@zorlen/types';
+import { waitFor, type SnapshotFrom } from 'xstate';
 import type { RuntimeClients } from '../runtime-clients.ts';
 import { ModelDescriber } from './model-describer.ts';
 import { throwFailures } from './throw-failures.ts';
+
+/** A model takes seconds to be looked at. When it takes longer, the edits that wait for that are given up. */
+const lastEditsMilliseconds = 10_000;
 
 /** The saved parameters of a project's models: one actor for each folder and entry, opened on first use. */
 export class ParameterActors {
@@ -32,6 +36,13 @@ export class ParameterActors {
     return this.#actors.getOrInsertComputed(JSON.stringify([root, entry]), () =>
       this.#create(root, entry),
     );
+  }
+
+  /** Settles once the edits that were taken are written or refused, or when the signal aborts. */
+  async settled(signal: AbortSignal): Promise<void> {
+    const options = { signal, timeout: lastEditsMilliseconds };
+    const waits = Array.from(this.#actors.values(), (actor) => waitFor(actor, isAtRest, options));
+    await Promise.allSettled(waits);
   }
 
   /** Closes what is open of a folder, and then lets go of the folder. */
@@ -79,6 +90,15 @@ export class ParameterActors {
       resolve: (_target, signal, resolution) => model.describe(signal, resolution),
     });
   }
+}
+
+/** Also while it waits for a person who may be gone, or for files that are. */
+function isAtRest(snapshot: SnapshotFrom<ParameterSetActor>): boolean {
+  const { active, pending } = snapshot.context;
+  const isStuck = (['confirmation', 'disconnected', 'uncertain'] as const).some((open) =>
+    snapshot.matches({ open }),
+  );
+  return isStuck || (!active && pending.length === 0);
 }
 
 function rootOf(key: string): string {
