@@ -88,6 +88,12 @@ test('a run works in its own folder, and shares the trust and the results of its
   assert.deepEqual(held, ['runtimeFileSystem .qiv/checkouts/one/run', 'results box']);
 });
 
+test('a host works where a link led when it started, also in a project that a page has opened', () => {
+  registered[at('link')] = at('box');
+  resolveFork({ projectRoot: at('link') });
+  assert.deepEqual(held, ['runtimeFileSystem box']);
+});
+
 const untrusted = (root: string) => `Desktop shell refused an untrusted project root: ${root}`;
 
 test('what may not be is refused by its first fault, and nothing is opened for it', () => {

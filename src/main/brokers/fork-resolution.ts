@@ -1,4 +1,5 @@
 import { isAbsolute, resolve } from 'node:path';
+import { realPathOf } from '@zorlen/filesystem/location';
 import type { ComputeMode, ForkContext } from '@zorlen/types';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
 import type { ComputeStores } from './compute-hold.ts';
@@ -42,7 +43,9 @@ export function createForkResolution({
     }
     if (isEphemeral) return { env, compute: { mode: computeMode as 'off' | 'memory' } };
 
-    const workspaceRoot = registeredRoot === undefined ? admittedRoot : resolve(projectRoot!);
+    // A link may lead elsewhere later, and the services host knows the folders of runs by their real paths.
+    const workspaceRoot =
+      registeredRoot === undefined ? computeProjectRoot : realPathOf(projectRoot!);
     const fileSystemPort = services.connect('runtimeFileSystem', { workspaceRoot });
     if (computeMode !== 'durable') return { env, compute: { mode: computeMode }, fileSystemPort };
     try {
