@@ -15,8 +15,10 @@ import type { ProjectRootRegistry } from '../admission/roots.ts';
 import { ServicesQuiescingError } from '../brokers/services/services.ts';
 import { answerAgentHostAttachments } from './agent-host-attachments.ts';
 import { answerDirectoryRequests } from './choose-directory.ts';
+import { answerComputeControl } from './compute-control.ts';
 import { answerImportRequests } from './imports.ts';
 import { answerMachineBindings } from './machine-binding.ts';
+import { answerPermissionRequests } from './permissions.ts';
 import { answerServicesPorts } from './services-ports.ts';
 
 let folder: string;
@@ -256,4 +258,57 @@ test('a machine is bound with bounded texts, and a failure comes with its code',
     code: 'MACHINES_DISABLED',
     message: machinesDisabledMessage,
   });
+});
+
+test('the stored results of a trusted project can be cleared, and are let go of in any case', async () => {
+  const held: string[] = [];
+  const cleared: string[] = [];
+  answerComputeControl({
+    shell,
+    registry,
+    services: { computeProjectRoot: (root) => (root === at('box/run') ? at('box') : undefined) },
+    computeStores: {
+      holdComputeConnection(root) {
+        held.push(root);
+        const clear = async () => {
+          if (cleared.push(root) > 1) throw new Error('The disk is full.');
+          return { entries: 3 };
+        };
+        return {
+          connection: { control: { clear } } as never,
+          release: () => void held.splice(held.indexOf(root), 1),
+        };
+      },
+    },
+  });
+  const clear = { projectRoot: at('box/run'), operation: 'clear' } as const;
+  assert.deepEqual(await page.controlComputeStore(clear), { entries: 3 });
+  await assert.rejects(page.controlComputeStore(clear), /The disk is full/);
+  for (const change of [
+    { projectRoot: at('lid') },
+    { projectRoot: 'box' },
+    { projectRoot: 1 },
+    { operation: 'constructor' },
+  ]) {
+    const message = 'Desktop shell refused compute control.';
+    await assert.rejects(page.controlComputeStore({ ...clear, ...change } as never), { message });
+  }
+  assert.deepEqual([cleared, held], [[at('box'), at('box')], []]);
+});
+
+test('only what asks about permissions reaches the services host', async () => {
+  const asked: unknown[] = [];
+  answerPermissionRequests(shell, {
+    async askPermissions(request) {
+      asked.push(request);
+      return 'ask';
+    },
+  });
+  const request = { operation: 'chat-mode', projectRoot: at('box'), chatId: 'c' } as const;
+  assert.equal(await page.askPermissions(request), 'ask');
+  for (const change of [{ operation: 'allow' }, { projectRoot: '' }, { chatId: 'x'.repeat(257) }]) {
+    const message = 'The permission request was refused.';
+    await assert.rejects(page.askPermissions({ ...request, ...change } as never), { message });
+  }
+  assert.deepEqual(asked, [request]);
 });

@@ -260,6 +260,28 @@ describe('a question', () => {
   });
 });
 
+test('the host learns what this version can’t give it, and its failures are passed on', async () => {
+  await echoes(broker.connect('nodeFs'));
+  const [host] = hosts as [PlayedHost];
+  host.tell({ type: 'geometry-port', requestId: 'one', workspaceRoot: '/p' });
+  host.tell({ type: 'native-kernel-prepare', requestId: 'two', kernel: 'solid' });
+  host.tell({ type: 'revision-engine-failed', code: 'GIT', message: 'Git is missing.' });
+  await until(() => assert.equal(events.at(-1), 'revision-engine-failed'));
+  await until(() => assert.equal(host.frames.length, 3));
+  assert.deepEqual(host.frames.slice(1), [
+    {
+      type: 'request-refused',
+      requestId: 'one',
+      message: 'This version of Qiv has no geometry host.',
+    },
+    {
+      type: 'request-refused',
+      requestId: 'two',
+      message: 'This version of Qiv can’t install the kernel "solid".',
+    },
+  ]);
+});
+
 describe('a quit', () => {
   const attempt = 'attempt';
   const review = () => broker.askStreaming(1000, attempt);
