@@ -26,6 +26,8 @@ export class ModelHost {
   #warnings: readonly KernelIssue[] = [];
   #next: DocumentChange | undefined;
   #isChanging = false;
+  #isBuilding = false;
+  #begunAt = 0;
 
   constructor(port: MessagePort, viewer: ModelViewer) {
     const { promise, resolve } = Promise.withResolvers<string>();
@@ -37,6 +39,7 @@ export class ModelHost {
       const kernels = registrations.filter(({ kind }) => kind === 'kernel');
       viewer.onModelKinds(kernels.flatMap(({ extensions }) => extensions));
     });
+    this.#client.on('operation-begin', () => (this.#begunAt = performance.now()));
     this.#client.connect().catch((error: unknown) => resolve(messageOf(error)));
   }
 
@@ -95,6 +98,11 @@ export class ModelHost {
     return this.#document!.export(target);
   }
 
+  /** Whether it is at work on what it began before this time. */
+  isBuildingSince(time: number): boolean {
+    return this.#isBuilding && this.#begunAt < time;
+  }
+
   /** Ends the host. */
   close(): void {
     void this.#client.terminate();
@@ -103,6 +111,7 @@ export class ModelHost {
   #tell(document: RuntimeDocument): void {
     const { onState, onDescribed } = this.#viewer;
     document.on('status', (status) => {
+      this.#isBuilding = status === 'evaluating';
       if (status === 'evaluating') onState({ name: 'building' });
       // A model with a fault gives an evaluation too; only without a host there is none.
       if (status === 'error') document.evaluation().catch((error) => this.#end(messageOf(error)));

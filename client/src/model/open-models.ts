@@ -35,6 +35,9 @@ export interface ModelViewer {
   onRestart(): void;
 }
 
+const HEARING_MILLISECONDS = 1000; // a host may hear of a save so much earlier than we do
+const PATIENCE_MILLISECONDS = 2000; // until it begins anew
+
 /** Has kernel hosts build one model after the other, and takes another host when one ends. */
 export class OpenModels {
   readonly #context: ForkContext;
@@ -86,6 +89,18 @@ export class OpenModels {
   stop(): void {
     this.#end();
     this.#viewer.onState({ name: 'stopped', reason: 'You stopped it.' });
+  }
+
+  /** The model was saved, which may mend what it was given up for, or the endless loop that its host is in. */
+  takeSave(): void {
+    this.reopen();
+    const host = this.#host;
+    const before = performance.now() - HEARING_MILLISECONDS;
+    setTimeout(() => {
+      if (!host || host !== this.#host || !host.isBuildingSince(before)) return;
+      this.#end(); // it hears of no save
+      this.#start();
+    }, PATIENCE_MILLISECONDS);
   }
 
   /** Tries again after it stopped. */

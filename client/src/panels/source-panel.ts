@@ -1,3 +1,4 @@
+import { isEqual } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
 import { element } from '../element.ts';
 import { highlight } from './highlight.ts';
@@ -70,6 +71,7 @@ export function createSourcePanel(
       if (wanted) reveal(wanted);
     },
     showIssues(next) {
+      if (isEqual(next, issues)) return; // else each build would scroll the text to them
       issues = next;
       renderIssues();
       const here = issues.find(lineOf);

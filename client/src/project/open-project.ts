@@ -10,6 +10,7 @@ import type { ParameterRecord } from '@zorlen/types';
 import { byId, element } from '../element.ts';
 import { createFileTree, type FileTree } from '../panels/file-tree.ts';
 import { showNotice } from '../panels/notice.ts';
+import type { SourceText } from '../panels/source-panel.ts';
 import { reasonOf } from '../reason-of.ts';
 import { createWorkbench, type Workbench } from '../workbench.ts';
 import { addExample, exampleName } from './example.ts';
@@ -94,11 +95,14 @@ class ProjectPage {
     this.#shown = path;
     this.#files.showOpen(path);
     this.#leaveText?.();
+    let before: SourceText | undefined;
     this.#leaveText = this.#project.follow(path, async () => {
       const text = await readText(this.#project, path);
       if (path !== this.#shown) return;
       this.#workbench.source.show(path, text);
-      if (path === this.#model) this.#workbench.models.reopen(); // it may have been given up
+      const isSaved = before !== undefined && before !== text;
+      if (isSaved && path === this.#model) this.#workbench.models.takeSave();
+      before = text;
     });
   }
 
