@@ -22,6 +22,7 @@ import { ReplicadBuildError } from './build-error.ts';
 import type { ReplicadContext } from './context.ts';
 import type { ReplicadHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
+import type { MeasuredSolids } from './interfaces/face-queries.ts';
 import { resolveEntryInterfaces } from './interfaces/resolve.ts';
 import { offersFor } from './offers.ts';
 import { reuseBuilds, type ModelBuild } from './reuse/reuse-builds.ts';
@@ -102,8 +103,9 @@ async function createGeometry(
     kernelId,
     formatError,
   });
+  const solids: MeasuredSolids = new Map();
   const handle = context.epochs.adopt({
-    shapes: shapes.map((config) => resolveEntryInterfaces(config, context)),
+    shapes: shapes.map((config) => resolveEntryInterfaces(config, context, solids)),
     ...mechanism,
   });
   return { handle, ...offersFor(handle), issues: [...issues, ...mechanismIssues] };

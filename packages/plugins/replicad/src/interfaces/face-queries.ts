@@ -1,8 +1,10 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
-import type { AnyShape, Face, FaceFinder, Point, SurfaceType, Vector } from 'replicad';
-import type { TopoDS_Face, TopoDS_Shape } from 'replicad-opencascadejs';
+import type { AnyShape, Drawing, Face, FaceFinder, Point, SurfaceType, Vector } from 'replicad';
+import type { TopLoc_Location, TopoDS_Face, TopoDS_Shape } from 'replicad-opencascadejs';
 import type { ReplicadContext } from '../context.ts';
 import type { ReplicadLibrary } from '../library/load-library.ts';
+import { isDrawing } from '../shapes.ts';
+import { drawingFaces } from './drawing-faces.ts';
 
 /** What the interfaces of one shape are looked for with. */
 export interface EntryFaceQueries {
@@ -11,20 +13,56 @@ export interface EntryFaceQueries {
   listFaces(): readonly Face[];
 }
 
-/** Lets many finders look at the faces of one shape. */
+/** Solids whose faces were looked at in one build. Copies that are only shifted share what was measured. */
+export type MeasuredSolids = Map<string, MeasuredSolid>;
+
+interface MeasuredSolid {
+  /** Where the copy is that was looked at first. */
+  readonly place: Triple;
+  readonly faces: readonly FaceMeasures[];
+}
+
+interface FaceMeasures {
+  /** In the solid's own frame. */
+  readonly unplaced: TopoDS_Face;
+  type?: SurfaceType;
+  normal?: Triple;
+  /** Of the first copy. */
+  center?: Triple;
+}
+
+type Triple = [x: number, y: number, z: number];
+
+/** Lets many finders look at the faces of one shape. The caller's epoch frees what is made for them. */
 export function createEntryFaceQueries(
-  { wrapped }: AnyShape,
-  { openCascade, replicadLibrary }: Pick<ReplicadContext, 'openCascade' | 'replicadLibrary'>,
+  entry: AnyShape | Drawing,
+  { meshMemo, openCascade, replicadLibrary }: ReplicadContext,
+  solids: MeasuredSolids,
 ): EntryFaceQueries {
   const { LazyNormalFaceFinder, MeasuredFace } = classes.getOrInsertComputed(
     replicadLibrary,
     extendLibrary,
   );
+
+  function listFaces(): readonly Face[] {
+    const shape = isDrawing(entry) ? drawingFaces(entry) : entry;
+    const { partnerKey, orientation, locationMatrix } = meshMemo.readOccurrence(shape);
+    const [a, b, c, x = 0, d, e, f, y = 0, g, h, i, z = 0] = locationMatrix;
+    const turned = [partnerKey, orientation, a, b, c, d, e, f, g, h, i].join();
+    const { place, faces } = solids.getOrInsertComputed(turned, () => {
+      const unplaced = shape.wrapped.Located(new openCascade.TopLoc_Location());
+      const faces = listDistinctFaces(openCascade, unplaced);
+      return { place: [x, y, z], faces: faces.map((unplaced) => ({ unplaced })) };
+    });
+    const location = shape.wrapped.Location();
+    const shift: Triple = [x - place[0], y - place[1], z - place[2]];
+    return faces.map((measures) => new MeasuredFace(measures, location, shift));
+  }
+
   let faces: readonly Face[] | undefined;
   return {
     createFinder: () => new LazyNormalFaceFinder(),
-    listFaces: () =>
-      (faces ??= listDistinctFaces(openCascade, wrapped).map((face) => new MeasuredFace(face))),
+    listFaces: () => (faces ??= listFaces()),
   };
 }
 
@@ -34,35 +72,67 @@ function extendLibrary({ FaceFinder, Face, Vector }: ReplicadLibrary) {
   /** Asks for a face's normal only when one of its filters does. */
   class LazyNormalFaceFinder extends FaceFinder {
     override shouldKeep(element: Face): boolean {
+      let normal: Vector | undefined;
       const candidate = {
         element,
         get normal() {
-          return element.normalAt();
+          return (normal ??= element.normalAt());
         },
       };
-      return this.filters.every((filter) => filter(candidate));
+      try {
+        return this.filters.every((filter) => filter(candidate));
+      } finally {
+        normal?.delete();
+      }
     }
   }
 
-  /** Measures itself once. Whoever gets a vector may change or delete it. */
+  /**
+   * A face that is measured, and put in its place, only when a filter asks for that: a model may have a thousand copies
+   * of a solid with a hundred faces. Whoever gets a vector may change or delete it.
+   */
   class MeasuredFace extends Face {
-    #type: SurfaceType | undefined;
-    #center: Vector | undefined;
-    #normal: Vector | undefined;
+    readonly #measures: FaceMeasures;
+    readonly #location: TopLoc_Location;
+    readonly #shift: Triple;
+    #placed: TopoDS_Face | undefined;
+
+    constructor(measures: FaceMeasures, location: TopLoc_Location, shift: Triple) {
+      super(undefined as never); // see `wrapped`
+      this.#measures = measures;
+      this.#location = location;
+      this.#shift = shift;
+    }
+
+    override get wrapped(): TopoDS_Face {
+      return (this.#placed ??= this.oc.TopoDS.Face(this.#measures.unplaced.Moved(this.#location)));
+    }
 
     override get geomType(): SurfaceType {
-      return (this.#type ??= super.geomType);
+      return (this.#measures.type ??= super.geomType);
     }
 
     override get center(): Vector {
-      return new Vector((this.#center ??= super.center));
+      const [dx, dy, dz] = this.#shift;
+      const [x, y, z] = (this.#measures.center ??= this.#measureCenter());
+      return new Vector([x + dx, y + dy, z + dz]);
+    }
+
+    #measureCenter(): Triple {
+      const [dx, dy, dz] = this.#shift;
+      const { x, y, z } = super.center;
+      return [x - dx, y - dy, z - dz];
     }
 
     override normalAt(place?: Point): Vector {
       if (place) return super.normalAt(place);
-      return new Vector((this.#normal ??= super.normalAt()));
+      return new Vector((this.#measures.normal ??= super.normalAt().toTuple()));
     }
+
+    /** Filters use faces up, as with "outerWire", but the next one needs them again. */
+    override delete(): void {}
   }
+  MeasuredFace.prototype.constructor = Face; // the library makes clones and moved copies with it
 
   return { LazyNormalFaceFinder, MeasuredFace };
 }

@@ -46,6 +46,29 @@ test('finds the faces and frames that a model names', async () => {
   expect(await resolve('{}')).toEqual({ name: 'Plate', shape: expect.anything() });
 });
 
+test('copies of a solid are looked at where they are', async () => {
+  const kernel = await start(`
+    const top = (z) => ({ interfaces: { top: face((f) => f.inPlane('XY', z)) } });
+    return [
+      { shape: plate().translate(9, 0, 1 / 3), ...top(2 + 1 / 3) },
+      { shape: plate().translate(0, 0, 50), ...top(52) },
+      { shape: plate().rotate(180, [0, 0, 0], [1, 0, 0]), ...top(-2) },
+    ];`);
+  const { shapes } = await kernel.evaluate('a.ts');
+  const [top] = shapes.flatMap(({ resolvedInterfaces }) => resolvedInterfaces);
+  expect(shapes).toMatchObject(shapes.map(() => ({ resolvedInterfaces: [top] })));
+});
+
+test('filters may use faces up, and move copies of them', async () => {
+  const { resolvedInterfaces } = await resolve(`{
+    back: face((f) => f.when(({ element }) => element.clone().translateY(-5).center.y === 0)),
+    hole: hole(5),
+    top: face((f) => f.when(({ element }) => element.outerWire().length > 59 && element.center.z > 1)),
+    bottom: face((f) => f.when(({ element }) => element.outerWire().length > 59 && element.center.z < 1)),
+  }`);
+  expect(resolvedInterfaces).toHaveLength(4);
+});
+
 test.for([
   [
     "{ 'hole[1]': hole(5) }",
@@ -62,6 +85,10 @@ test.for([
   [
     '{ hole: group(hole(5), hole(-5)) }',
     "Metrova interface 'hole' on entry 'Plate': group() takes a list of its members",
+  ],
+  [
+    '{ hole: group([hole(5), datum({})]) }',
+    "Metrova interface 'hole[2]' on entry 'Plate': this needs face() or axis() with a function that filters faces",
   ],
   [
     "{ top: face((f) => void f.inPlane('XY', 2)) }",

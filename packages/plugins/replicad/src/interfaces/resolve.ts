@@ -4,7 +4,11 @@ import type { ReplicadContext } from '../context.ts';
 import type { ReplicadShapeConfig, ResolvedInterface } from '../handle.ts';
 import { isDrawing } from '../shapes.ts';
 import type { DatumDeclaration, FaceDeclaration, GroupDeclaration } from './annotations.ts';
-import { createEntryFaceQueries, type EntryFaceQueries } from './face-queries.ts';
+import {
+  createEntryFaceQueries,
+  type EntryFaceQueries,
+  type MeasuredSolids,
+} from './face-queries.ts';
 
 /** What the declarations of one shape are resolved with. */
 interface Entry {
@@ -16,12 +20,14 @@ interface Entry {
 export function resolveEntryInterfaces(
   config: ReplicadShapeConfig,
   context: ReplicadContext,
+  solids: MeasuredSolids,
 ): ReplicadShapeConfig {
   const { interfaces, ...others } = config;
+  if (!interfaces) return others;
   const { shape, name: entryName } = config;
   // OpenCascade never ends measuring the faces of a solid without a finite size.
-  if (!interfaces || isDrawing(shape) || !context.meshMemo.boxOf(shape)) return config;
-  const entry = { entryName, queries: createEntryFaceQueries(shape, context) };
+  if (!isDrawing(shape) && !context.meshMemo.boxOf(shape)) return config;
+  const entry = { entryName, queries: createEntryFaceQueries(shape, context, solids) };
   const resolvedInterfaces = Object.entries(interfaces).flatMap(([key, declaration]) => {
     checkAuthoringKey(key, entryName);
     return isPlainRecord(declaration) ? resolveDeclaration(key, declaration, entry) : [];
@@ -65,11 +71,15 @@ function resolveDeclaration(
 
 function resolveSingleFaceInterface(
   name: string,
-  { kind, select }: FaceDeclaration,
+  declaration: FaceDeclaration,
   entry: Entry,
 ): ResolvedInterface {
-  const finder = select(entry.queries.createFinder()) as FaceFinder | undefined;
-  if (!finder) refuse(name, entry, `the function in ${kind}() returns no finder`);
+  const { kind, select } = (declaration ?? {}) as Partial<FaceDeclaration>;
+  if ((kind !== 'face' && kind !== 'axis') || typeof select !== 'function') {
+    refuse(name, entry, 'this needs face() or axis() with a function that filters faces');
+  }
+  const finder: unknown = select(entry.queries.createFinder());
+  if (!isFinder(finder)) refuse(name, entry, `the function in ${kind}() returns no finder`);
   const faces = entry.queries.listFaces();
   const found = faces.filter((face) => finder.shouldKeep(face));
   const [face] = found;
@@ -83,6 +93,10 @@ function resolveSingleFaceInterface(
     refuse(name, entry, reason);
   }
   return { kind, name, faceIndex: faces.indexOf(face) };
+}
+
+function isFinder(value: unknown): value is FaceFinder {
+  return typeof (value as Partial<FaceFinder> | null | undefined)?.shouldKeep === 'function';
 }
 
 const MAX_DESCRIBED_FACES = 10;
