@@ -25,10 +25,9 @@ export function completeStepFile(
   for (const { name, density, interfaces, occurrences } of products) {
     const datums = interfaces.filter((known) => known.kind === 'datum');
     const entities = file.products.get(quoteName(name));
-    if (!entities && datums.length > 0) {
+    if (!entities) {
       throw new Error(`Metrova datum export could not find STEP product representation '${name}'`);
     }
-    if (!entities) continue; // a lone point, which the writer leaves out
     addColors(entities, occurrences);
     if (density !== undefined) addDensity(file.add, entities, name, density);
     for (const datum of datums) file.addItem(entities, addDatum(file.add, datum, lengthScale));

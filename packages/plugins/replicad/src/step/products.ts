@@ -31,10 +31,23 @@ export function prepareStepProducts(
   return Array.from(groups, ([prototypeHash, copies]) => {
     const [first, ...others] = copies as [PlacedSolid, ...PlacedSolid[]];
     for (const other of others) checkAgreement(first, other, prototypeHash);
-    const { shape, interfaces } = first;
+    const { interfaces } = first;
     const { name, density } = first.config;
+    const shape = wrapSimpleShape(oc, first.shape);
     return { name, shape, interfaces, density, occurrences: copies.map(toOccurrence) };
   });
+}
+
+/** OpenCascade names no point, and no face that is a whole product. */
+function wrapSimpleShape(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_Shape {
+  const { TopAbs_FACE, TopAbs_VERTEX } = oc.TopAbs_ShapeEnum;
+  const type = shape.ShapeType();
+  if (type !== TopAbs_FACE && type !== TopAbs_VERTEX) return shape;
+  const builder = new oc.TopoDS_Builder();
+  const compound = new oc.TopoDS_Compound();
+  builder.MakeCompound(compound);
+  builder.Add(compound, shape);
+  return compound;
 }
 
 interface PlacedSolid extends Pick<StepProduct, 'shape' | 'interfaces'> {
@@ -92,9 +105,10 @@ function round(coordinate: number): number {
 function checkAgreement(first: PlacedSolid, other: PlacedSolid, prototypeHash: number): void {
   const names = `'${first.config.name}' and '${other.config.name}'`;
   const shared = `Metrova: prototypeHash ${prototypeHash} is shared by occurrences ${names}`;
+  const others = new Map(other.interfaces.map((known) => [known.name, known]));
   const isSame =
-    first.interfaces.length === other.interfaces.length &&
-    first.interfaces.every((known, index) => isSameInterface(known, other.interfaces[index]!));
+    first.interfaces.length === others.size &&
+    first.interfaces.every((known) => isSameInterface(known, others.get(known.name)));
   if (!isSame) throw new Error(`${shared} but their resolved interface sets differ`);
   if (first.config.density !== other.config.density) {
     throw new Error(`${shared} with conflicting densities`);
@@ -104,8 +118,8 @@ function checkAgreement(first: PlacedSolid, other: PlacedSolid, prototypeHash: n
 /** Millimetres. Copies are placed by calculation, which adds up errors. */
 const FRAME_TOLERANCE = 1e-5;
 
-function isSameInterface(first: ResolvedInterface, other: ResolvedInterface): boolean {
-  if (first.name !== other.name || first.kind !== other.kind) return false;
+function isSameInterface(first: ResolvedInterface, other: ResolvedInterface | undefined): boolean {
+  if (first.kind !== other?.kind) return false;
   if (first.kind !== 'datum') return first.faceIndex === (other as typeof first).faceIndex;
   const [numbers, others] = [first, other as typeof first].map(({ origin, xAxis, zAxis }) => [
     ...origin,

@@ -27,7 +27,7 @@ export interface ProductEntities {
 }
 
 export function openStepFile(file: Uint8Array): StepFile {
-  const text = new TextDecoder().decode(file);
+  const text = mendNames(new TextDecoder().decode(file));
   const end = text.lastIndexOf('ENDSEC;');
   let entityCount = Number.parseInt(text.slice(text.lastIndexOf('\n#', end) + 2), 10);
   const entities: string[] = [];
@@ -47,6 +47,18 @@ export function openStepFile(file: Uint8Array): StepFile {
   };
 }
 
+const namedEntity = /^#\d+ = (?:PRODUCT|NEXT_ASSEMBLY_USAGE_OCCURRENCE)\((?:'[^']*'|[^';])*;/gm;
+
+/**
+ * The writer breaks long names into lines, and not all readers find a letter's code that goes on in the next one. Some
+ * take a component's number for its name where that has no ASCII letters, so the name stands in both places.
+ */
+function mendNames(text: string): string {
+  return text.replaceAll(namedEntity, (entity) =>
+    entity.replaceAll('\n', '').replace(/(?<=OCCURRENCE\()'\d+', *('[^']*')/, '$1,$1'),
+  );
+}
+
 /** A name as the writer writes it. */
 export function quoteName(name: string): string {
   return `'${encodeName(name)}'`;
@@ -57,12 +69,18 @@ export function quoteName(name: string): string {
  * OpenCascade can't read all files in which they are doubled, as in "Pipe (5'')".
  */
 export function encodeName(name: string): string {
-  return name.replaceAll(/[^ -&(-[\]-~]+/g, (special) => {
-    const units = Array.from({ length: special.length }, (_, at) =>
-      special.charCodeAt(at).toString(16).toUpperCase().padStart(4, '0'),
-    );
-    return `\\X2\\${units.join('')}\\X0\\`;
-  });
+  return name.replaceAll(
+    /[\u{10000}-\u{10ffff}]+|[^ -&(-[\]-~\u{10000}-\u{10ffff}]+/gu,
+    encodeLetters,
+  );
+}
+
+/** The letters have codes of one size. */
+function encodeLetters(letters: string): string {
+  const size = letters.codePointAt(0)! > 0xffff ? 4 : 2;
+  const codes = Array.from(letters, (letter) => letter.codePointAt(0)!.toString(16));
+  const digits = codes.map((code) => code.padStart(2 * size, '0').toUpperCase());
+  return `\\X${size}\\${digits.join('')}\\X0\\`;
 }
 
 const entityPattern =
@@ -72,7 +90,7 @@ function findEntities(text: string): Pick<StepFile, 'products' | 'components'> {
   const entities = new Map(
     Array.from(text.matchAll(entityPattern), ({ index, 0: entity, groups }) => {
       const { id, type, values } = groups as Record<'id' | 'type' | 'values', string>;
-      const names = values.replaceAll('\n', '').match(/'[^']*'/g) ?? []; // long ones have several lines
+      const names = values.match(/'[^']*'/g) ?? [];
       const references = values.replaceAll(/'[^']*'/g, '').match(/#\d+/g) ?? [];
       const lastListEnd = index + entity.lastIndexOf(')', entity.length - 3);
       return [id, { type, names, references, lastListEnd }];

@@ -11,7 +11,7 @@ const oc = await initOcct({ ...builtInOcctBuild('single'), onOutput: ignore, onE
 async function exportModel(returned: string, options = {}): Promise<Uint8Array> {
   const kernel = await startKernel<ReplicadHandle>(replicad(), {
     'a.ts': `
-      import { cast, drawCircle, drawRectangle, getOC, makeBox } from 'replicad';
+      import { cast, drawCircle, drawRectangle, getOC, makeBox, makeVertex } from 'replicad';
       import { datum, face } from '@zorlen/replicad/annotations';
       const rod = makeBox([0, 0, 0], [1, 2, 3]);
       const end = face((f) => f.inPlane('XY', 3));
@@ -70,13 +70,20 @@ test('copies of a solid are one product, and each has its name, place and colour
     ["'assembly'", size, "'assembly'"].map((name) => `${name},${name},'',(#)`),
   );
   expect(readEntities(file, 'NEXT_ASSEMBLY_USAGE_OCCURRENCE')).toEqual(
-    [size, rod, "'assembly'"].map((name) => expect.stringContaining(`,${name},'',#,#,$`)),
+    [size, rod, "'assembly'"].map((name) => expect.stringContaining(`${name},${name},''`)),
   );
   expect(readEntities(file, 'COLOUR_RGB')).toEqual(["'',0.2,0.4,0.6", "'',0.,0.,1."]);
   expect(readEntities(file, 'SURFACE_STYLE_TRANSPARENT')).toEqual(['0.75']);
   // The product has its first copy's colour.
   expect(readEntities(file, 'STYLED_ITEM')).toHaveLength(1);
   expect(readEntities(file, 'OVER_RIDING_STYLED_ITEM')).toHaveLength(2);
+});
+
+test('letters of long names have their codes in one line', async () => {
+  const file = await exportModel(`[{ shape: rod, name: '𝒳' + 'Шестерня'.repeat(9) }]`);
+  const letters = '042804350441044204350440043D044F';
+  const name = `'\\X4\\0001D4B3\\X0\\\\X2\\${letters.repeat(9)}\\X0\\'`;
+  expect(new TextDecoder().decode(file).split(name)).toHaveLength(5);
 });
 
 test('a product has its density, and names of faces and frames in its own frame', async () => {
@@ -125,14 +132,25 @@ test('the axes are those that the export asks for', async () => {
 });
 
 test('drawings are written as the faces that they bound', async () => {
-  const file = await exportModel(
-    '[drawRectangle(4, 2).cut(drawCircle(0.5)), drawCircle(1).fuse(drawCircle(1).translate(9, 0))]',
-  );
+  const file = await exportModel(`[
+    {
+      shape: drawRectangle(4, 2).cut(drawCircle(0.5)),
+      interfaces: { plate: face((f) => f), mount: frameAt(0, 0, 0) },
+    },
+    drawCircle(1).fuse(drawCircle(1).translate(9, 0)),
+  ]`);
   expect(readPlaces(file, 'FACE')).toEqual([
     '-2 -1 0 to 2 1 0',
     '-1 -1 0 to 1 1 0',
     '8 -1 0 to 10 1 0',
   ]);
+  expect(readEntities(file, 'ADVANCED_FACE')).toContainEqual(expect.stringMatching(/^'plate',/));
+  expect(readEntities(file, 'AXIS2_PLACEMENT_3D')).toContain("'mount',#,#,#");
+});
+
+test('points have names', async () => {
+  const file = await exportModel("[{ shape: makeVertex([1, 2, 3]), name: 'Start' }]");
+  expect(readEntities(file, 'PRODUCT')).toContain("'Start','Start','',(#)");
 });
 
 test.for([
