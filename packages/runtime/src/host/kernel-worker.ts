@@ -65,7 +65,11 @@ export interface KernelWorkerOptions extends Pick<
   readonly events: WorkerEvents;
 }
 
+/** Libraries call themselves more than ten deep, and a failure has to name the model's own line that called them. */
+const MAX_STACK_FRAMES = 50;
+
 export async function startKernelWorker(options: KernelWorkerOptions): Promise<KernelWorker> {
+  Error.stackTraceLimit = MAX_STACK_FRAMES;
   let { observation } = options;
   const core = createCore(options, () => observation === 'facts');
   try {

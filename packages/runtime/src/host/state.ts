@@ -154,6 +154,8 @@ export interface EvaluationArtifact {
   readonly offers: EvaluationOffers;
   /** With the parameters as the kernel takes them. */
   readonly inputs: DocumentInputs;
+  /** Whether its build told nothing of the model, which might name lines that have moved since. */
+  readonly isSilent: boolean;
   /** What its views show. */
   readonly projections: Projections;
   /** The build that a view or an export with other build options last needed. */

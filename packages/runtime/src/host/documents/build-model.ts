@@ -1,3 +1,4 @@
+import type { KernelIssue } from '@zorlen/types';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { KernelEvaluateRequest } from '../../contracts/kernel.ts';
 import type { GeometryResult } from '../../contracts/middleware.ts';
@@ -121,17 +122,19 @@ async function buildModel(
   if (!created.success) return created;
   const buildInput = { entryPath: entryPathOf(document.file), parameters, ...created.input };
   const nativeHandleKey = nativeHandleKeyOf(sources, parameters, created.input.options);
+  const warnings = bundleWarnings(work, buildInput.entryPath);
   const known = findSameBuild(document, nativeHandleKey);
   if (known) {
     known.slot.sources = sources;
     work.lane.running!.root!.reuse ??= 'cache';
-    return createKernelSuccess({ ...known, inputs });
+    return createKernelSuccess({ ...known, inputs }, warnings);
   }
   const slot = createEvaluationSlot(owner, { nativeHandleKey, sources, buildInput });
   const compute = trackBuildPublication(work.state, runtime.compute, slot);
   const built = wanted(await evaluateIntoSlot(work, slot, { ...runtime, compute }));
   bindNativeHandleSlots(slot, built);
-  if (!built.success) return built;
+  const issues = [...built.issues, ...warnings];
+  if (!built.success) return { ...built, issues };
   // A stored result has no handle, but the kernel may still have that of the same build.
   const { retainedEvaluation: retained } = work.state;
   const isRetained = !slot.live && retained?.nativeHandleKey === nativeHandleKey;
@@ -140,10 +143,17 @@ async function buildModel(
     slot: isRetained ? retained : slot,
     offers: built,
     inputs,
+    isSilent: built.issues.length === 0,
     variant: undefined,
     projections: new Map(),
   };
-  return createKernelSuccess(artifact, built.issues);
+  return createKernelSuccess(artifact, issues);
+}
+
+/** What the bundler found without giving up, such as a package that isn't locked. */
+function bundleWarnings({ state }: DocumentWork, entryPath: string): readonly KernelIssue[] {
+  const bundle = state.sources.bundles.get(entryPath)?.result;
+  return bundle?.success ? bundle.issues : [];
 }
 
 const mixedSources = runtimeFailure(
@@ -159,8 +169,7 @@ function findSameBuild(
   const same = [current, committed].find(
     (evaluation) => evaluation?.artifact?.slot.nativeHandleKey === nativeHandleKey,
   );
-  // What was told of the model may name lines that have moved.
-  return same?.result.issues.length === 0 ? same.artifact : undefined;
+  return same?.artifact?.isSilent ? same.artifact : undefined;
 }
 
 /** Runs the kernel with middleware around it. Units of parameters are resolved last: middleware may add some. */

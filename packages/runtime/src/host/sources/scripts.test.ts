@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
 import type { KernelOperations } from '../../contracts/kernel.ts';
+import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { registerKernelModule } from '../../kernel-services/kernel-modules.ts';
 import { defineBundler, defineKernel } from '../../plugins/capability-factories.ts';
 import { MemoryCompute } from '../fixtures/memory-compute.ts';
 import { startHost } from '../fixtures/start-host.ts';
 
-/** Bundles by leaving comments out, and notes what it is asked for. */
+/** Bundles by leaving comments out, warns of those that say "todo", and notes what it is asked for. */
 function createBundler() {
   const calls: string[] = [];
   let isOffline = false;
@@ -16,7 +17,8 @@ function createBundler() {
     async bundle({ entryPath }, _, filesystem) {
       const text = await filesystem.readFile(entryPath, 'utf8');
       calls.push('bundle');
-      const files = { dependencies: [entryPath], unresolvedPaths: [], issues: [] };
+      const issues = [...text.matchAll(/todo .*/g)].map(([message]) => warningOf(message));
+      const files = { dependencies: [entryPath], unresolvedPaths: [], issues };
       if (isOffline) return { ...files, success: false };
       return { ...files, success: true, code: text.replaceAll(/\/\/.*\n/g, '') };
     },
@@ -36,6 +38,17 @@ function createBundler() {
   };
 }
 
+function warningOf(message: string) {
+  return { message, code: 'BUNDLER_FAILED', type: 'compilation', severity: 'warning' } as const;
+}
+
+const noWidth = {
+  message: 'No width.',
+  code: 'RUNTIME',
+  type: 'runtime',
+  severity: 'error',
+} as const;
+
 const operations: KernelOperations<null, unknown> = {
   initialize(_, runtime) {
     registerKernelModule(runtime, { name: 'lib', exports: {} });
@@ -47,6 +60,7 @@ const operations: KernelOperations<null, unknown> = {
     const bundle = await bundler.bundle(entryPath);
     if (!bundle.success) throw new Error('The bundler is offline.');
     const run = await execute(bundle.code);
+    if (run.success && Number.isNaN(run.value['width'])) throw new KernelBuildError([noWidth]);
     return { handle: run.success && run.value['width'] };
   },
   render: ({ handle }) => ({ content: `<svg width="${handle}"/>` }),
@@ -99,6 +113,51 @@ test('a script is bundled again when it changes, and runs again when that change
   });
   bundler.setOffline(false);
   expect(await callsOf(() => document.update({}))).toEqual(['bundle', 'forget 4', 'execute 5']);
+});
+
+test('what the bundler warns of is told of each model, also of one that fails or is built already', async () => {
+  const bundler = createBundler();
+  const { client } = await startHost({
+    files: { 'a.js': '3// todo 1\n' },
+    runtime: { kernels: [script()], bundlers: [bundler.registration] },
+  });
+  const document = client.open({ source });
+  const edit = (text: string) => document.update({ stage: { 'a.js': bytesOf(text) } });
+  expect(await document.evaluation()).toMatchObject({
+    evaluation: { success: true, issues: [warningOf('todo 1')] },
+  });
+  bundler.calls.length = 0;
+  expect(await edit('3// todo 2\n')).toMatchObject({
+    evaluation: { success: true, issues: [warningOf('todo 2')] },
+  });
+  expect(bundler.calls).toEqual(['bundle']);
+  expect(await edit('wide// todo 3\n')).toMatchObject({
+    evaluation: { success: false, issues: [noWidth, warningOf('todo 3')] },
+  });
+});
+
+test('a failure deep inside a library still names the script that called it', async () => {
+  const library = (depth: number): never => {
+    if (depth > 0) return library(depth - 1);
+    throw new Error('Too thin.');
+  };
+  const callFromScript = () => library(30);
+  const failing = { ...operations, evaluate: callFromScript } as KernelOperations;
+  const kernel = defineKernel({
+    id: 'failing',
+    extensions: ['js'],
+    version: '1',
+    views: {},
+    exports: {},
+    operations: async () => failing,
+  });
+  const { client } = await startHost({
+    files: { 'a.js': '3' },
+    runtime: { kernels: [kernel()], bundlers: [createBundler().registration] },
+  });
+  expect(await client.open({ source }).evaluation()).toMatchObject({
+    evaluation: { issues: [{ stack: expect.stringContaining('callFromScript') }] },
+  });
 });
 
 test('a script is one however its extension is written', async () => {
