@@ -236,12 +236,15 @@ import 'not installed';`,
   ]);
 
   const broken = await (
-    await vmOf({ 'main.ts': 'let a = 1;\nlet b = ;' })
+    await vmOf({
+      'main.ts': 'import "./lid.ts?second";',
+      'lid.ts': 'let a = 1;\nlet b = ;',
+    })
   ).bundle({ entryPath: 'main.ts' }, signal);
   expect(broken.issues).toMatchObject([
     {
       message: 'Unexpected ";"',
-      location: { fileName: 'main.ts', startLineNumber: 2, startColumn: 9 },
+      location: { fileName: 'lid.ts', startLineNumber: 2, startColumn: 9 },
     },
   ]);
   const missing = await vm.bundle({ entryPath: 'lost.js' }, signal);
@@ -252,15 +255,19 @@ import 'not installed';`,
 });
 
 test("what is suspicious in the person's own files is a warning", async () => {
-  const { issues } = await run({ 'main.js': `export const a = typeof b === 'null';` });
+  const { issues } = await run({
+    'main.js': `export const a = typeof b === 'null';\nimport * as lid from './lid.js?second'; lid.c;`,
+    'lid.js': 'export const d = 1;',
+  });
   expect(issues).toMatchObject([
     { severity: 'warning', location: { fileName: 'main.js', startLineNumber: 1, startColumn: 31 } },
+    { message: expect.stringMatching(/no matching export in "lid.js\?second"$/) },
   ]);
 });
 
 test('a throw of model code points at the line in the file that threw', async () => {
   const { exports, sourceMap, entryUrl } = await run({
-    'main.ts': `import { check } from './check.ts';\n\nexport const main = () => check(-1);`,
+    'main.ts': `import { check } from './check.ts?strict';\n\nexport const main = () => check(-1);`,
     'check.ts': `export function check(size: number) {\n  if (size < 0) throw new Error('Too small');\n}`,
   });
   const error = await Promise.try(exports['main']).catch((error: unknown) => error);

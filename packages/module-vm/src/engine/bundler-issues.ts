@@ -1,5 +1,5 @@
 import { messageOf } from '@zorlen/core';
-import { resolveSourcePath } from '@zorlen/runtime/kernel-services';
+import { instanceMark, resolveSourcePath } from '@zorlen/runtime/kernel-services';
 import type { ErrorLocation, KernelIssue } from '@zorlen/types';
 import type { BuildFailure, Location, Message } from 'esbuild';
 import type { PackageIssue } from '../packages/package-issue.ts';
@@ -29,10 +29,14 @@ export function issueFromPackage(issue: PackageIssue): KernelIssue {
 
 function issuesFromMessages(messages: readonly Message[], severity: Severity): KernelIssue[] {
   return messages.map(({ text, location, detail }) => ({
-    ...bundlerIssue(severity, text),
+    ...bundlerIssue(severity, nameAsWritten(text)),
     ...(location && { location: toErrorLocation(location) }),
     ...(detail && { details: { package: detail as PackageIssue } }),
   }));
+}
+
+function nameAsWritten(text: string): string {
+  return text.replaceAll('"project:', '"').replaceAll(instanceMark, '');
 }
 
 function bundlerIssue(severity: Severity, message: string): KernelIssue {

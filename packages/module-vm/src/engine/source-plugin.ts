@@ -1,4 +1,5 @@
 import { messageOf } from '@zorlen/core';
+import { instanceMark } from '@zorlen/runtime/kernel-services';
 import type { OnLoadArgs, OnLoadResult, OnResolveArgs, OnResolveResult, Plugin } from 'esbuild';
 import { loaderOf } from '../sources/intents.ts';
 import type { LoadableSource } from '../sources/source-resolution.ts';
@@ -42,7 +43,8 @@ async function resolveInSession(
           path: resolution.id,
           namespace: resolution.kind,
           pluginData: resolution,
-          ...(resolution.kind === 'project' && { suffix: resolution.suffix }),
+          ...(resolution.kind === 'project' &&
+            resolution.suffix && { suffix: instanceMark + resolution.suffix }),
         };
     }
   } catch (error) {

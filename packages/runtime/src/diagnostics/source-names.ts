@@ -1,6 +1,10 @@
+/** Stands before what an import adds to a path to get an instance of its own: "./lid.ts?second". */
+export const instanceMark = '#instance:';
+
 /** The project path of a source that a bundle's map names; a package or a remote module keeps its own name. */
 export function resolveSourcePath(source: string): string {
-  const withoutNamespace = source.replace(/^[\w-]+:(?!\/\/)/, ''); // "project:src/lid.ts"
+  const [file = ''] = source.split(instanceMark);
+  const withoutNamespace = file.replace(/^[\w-]+:(?!\/\/)/, ''); // "project:src/lid.ts"
   // Readers of source maps take "remote:https://…" for a path and leave one slash of the two.
   return toVmEntryPath(withoutNamespace).replace(/^(https?:)\/(?!\/)/, '$1//');
 }

@@ -9,7 +9,7 @@ export {
   type LibrarySourcePattern,
 } from '../diagnostics/library-frames.ts';
 export { createModelIssue, type ModelRun } from '../diagnostics/model-issue.ts';
-export { resolveSourcePath, toVmEntryPath } from '../diagnostics/source-names.ts';
+export { instanceMark, resolveSourcePath, toVmEntryPath } from '../diagnostics/source-names.ts';
 export { parseStackTrace, type StackTraceOptions } from '../diagnostics/stack-trace.ts';
 export {
   checkAbort,
