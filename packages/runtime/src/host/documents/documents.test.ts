@@ -164,14 +164,17 @@ test.each([
 
 test('what takes too long is stopped and told', async () => {
   const { client, kernel, told, delivered } = await startHost({ files: { 'a.box': '1' } });
-  client.setOperationTimeout(50);
-  const held = kernel.hold('evaluate');
   const document = client.open({ source });
-  await expect(document.evaluation()).rejects.toMatchObject({ code: 'OPERATION_TIMEOUT' });
+  await document.evaluation(); // a host that begins after the deadline has nothing to stop
+  client.setOperationTimeout(500);
+  const held = kernel.hold('evaluate');
+  await expect(document.update({ parameters: { scale: 2 } })).rejects.toMatchObject({
+    code: 'OPERATION_TIMEOUT',
+  });
   await delivered();
   held.release();
   client.setOperationTimeout(0);
   await document.update({});
-  expect(await document.view().read()).toMatchObject(drawing(1));
+  expect(await document.view().read()).toMatchObject(drawing(2));
   expect(told('errorEvent')).toMatchObject([{ code: 'OPERATION_TIMEOUT', phase: 'evaluate' }]);
 });
