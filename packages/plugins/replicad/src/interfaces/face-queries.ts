@@ -2,6 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { AnyShape, Drawing, Face, FaceFinder, Point, SurfaceType, Vector } from 'replicad';
 import type { TopLoc_Location, TopoDS_Face, TopoDS_Shape } from 'replicad-opencascadejs';
 import type { ReplicadContext } from '../context.ts';
+import type { ShapeIdentity } from '../handle.ts';
 import type { ReplicadLibrary } from '../library/load-library.ts';
 import { isDrawing } from '../shapes.ts';
 import { drawingFaces } from './drawing-faces.ts';
@@ -45,18 +46,20 @@ export function createEntryFaceQueries(
   );
 
   function listFaces(): readonly Face[] {
-    const shape = isDrawing(entry) ? drawingFaces(entry) : entry;
-    const { partnerKey, orientation, locationMatrix } = meshMemo.readOccurrence(shape);
-    const [a, b, c, x = 0, d, e, f, y = 0, g, h, i, z = 0] = locationMatrix;
-    const turned = [partnerKey, orientation, a, b, c, d, e, f, g, h, i].join();
-    const { place, faces } = solids.getOrInsertComputed(turned, () => {
-      const unplaced = shape.wrapped.Located(new openCascade.TopLoc_Location());
+    const { wrapped } = isDrawing(entry) ? drawingFaces(entry) : entry;
+    const location = wrapped.Location();
+    const at = location.Transformation().TranslationPart();
+    const place: Triple = [at.X(), at.Y(), at.Z()];
+    const findFaces = (): MeasuredSolid => {
+      const unplaced = wrapped.Located(new openCascade.TopLoc_Location());
       const faces = listDistinctFaces(openCascade, unplaced);
-      return { place: [x, y, z], faces: faces.map((unplaced) => ({ unplaced })) };
-    });
-    const location = shape.wrapped.Location();
-    const shift: Triple = [x - place[0], y - place[1], z - place[2]];
-    return faces.map((measures) => new MeasuredFace(measures, location, shift));
+      return { place, faces: faces.map((unplaced) => ({ unplaced })) };
+    };
+    const solid = isDrawing(entry) // its faces are new each time
+      ? findFaces()
+      : solids.getOrInsertComputed(keyOf(meshMemo.readOccurrence(entry)), findFaces);
+    const shift = place.map((coordinate, axis) => coordinate - solid.place[axis]!) as Triple;
+    return solid.faces.map((face) => new MeasuredFace(face, location, shift));
   }
 
   let faces: readonly Face[] | undefined;
@@ -64,6 +67,12 @@ export function createEntryFaceQueries(
     createFinder: () => new LazyNormalFaceFinder(),
     listFaces: () => (faces ??= listFaces()),
   };
+}
+
+/** Equal for copies that are only shifted. */
+function keyOf({ partnerKey, orientation, locationMatrix }: ShapeIdentity): string {
+  const turn = locationMatrix.filter((_, index) => index % 4 !== 3);
+  return [partnerKey, orientation, ...turn].join();
 }
 
 const classes = new WeakMap<ReplicadLibrary, ReturnType<typeof extendLibrary>>();
