@@ -164,13 +164,11 @@ test.each([
 
 test('what takes too long is stopped and told', async () => {
   const { client, kernel, told, delivered } = await startHost({ files: { 'a.box': '1' } });
-  const document = client.open({ source });
-  await document.evaluation(); // a host that begins after the deadline has nothing to stop
+  await client.open({ source }).evaluation(); // what a host begins after the deadline isn't stopped
   client.setOperationTimeout(500);
   const held = kernel.hold('evaluate');
-  await expect(document.update({ parameters: { scale: 2 } })).rejects.toMatchObject({
-    code: 'OPERATION_TIMEOUT',
-  });
+  const document = client.open({ source, parameters: { scale: 2 } });
+  await expect(document.evaluation()).rejects.toMatchObject({ code: 'OPERATION_TIMEOUT' });
   await delivered();
   held.release();
   client.setOperationTimeout(0);
