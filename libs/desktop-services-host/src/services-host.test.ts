@@ -7,7 +7,7 @@ import {
   toNodeFsPort,
 } from '@zorlen/filesystem/client';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
-import { expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { agentProtocol } from './agent-channel.ts';
 import { createConnection } from './fixtures/connection.ts';
 import { openHost } from './fixtures/open-host.ts';
@@ -152,25 +152,46 @@ test('answers the saves of a page that a quit meets', async () => {
   expect(await files.readdir('')).toHaveLength(20);
 });
 
-test('writes all edits of parameters that a quit meets', async () => {
-  const { project, host, frames, connect, configure } = await openHost();
-  configure();
-  const page = openChannel(connect('agentHost', { workspaceRoot: project, projectId: 'p' }).farEnd);
+describe('a quit that meets edits of parameters', () => {
   const values = { width: 1, height: 2, depth: 3 };
-  for (const [name, value] of Object.entries(values)) {
-    const edit = { kind: 'native-value', group: 'default', pointer: `/${name}`, value };
-    const request = { requestId: name, operation: edit };
-    await page.call('request', { entry: 'box.ts', event: { type: 'submit', request } });
+
+  /** The edits wait until a kernel host has described their model. */
+  async function quitDuringEdits() {
+    const { project, host, frames, connect, configure } = await openHost();
+    configure();
+    const { farEnd: pageEnd } = connect('agentHost', { workspaceRoot: project, projectId: 'p' });
+    const page = openChannel(pageEnd);
+    for (const [name, value] of Object.entries(values)) {
+      const edit = { kind: 'native-value', group: 'default', pointer: `/${name}`, value };
+      const request = { requestId: name, operation: edit };
+      await page.call('request', { entry: 'box.ts', event: { type: 'submit', request } });
+    }
+    await vi.waitFor(() => expect(frames).toHaveLength(1));
+    host.receive({ type: 'quiesce' }, []);
+    const { hostEnd, farEnd: kernelEnd } = createConnection();
+    const { requestId } = frames[0] as { requestId: string };
+    host.receive({ type: 'runtime-port-answer', requestId }, [hostEnd]);
+    return { project, frames, kernelEnd };
   }
-  await vi.waitFor(() => expect(frames).toHaveLength(1)); // the model has yet to be described
-  host.receive({ type: 'quiesce' }, []);
-  const { hostEnd, farEnd } = createConnection();
-  playKernelHost(farEnd);
-  const { requestId } = frames[0] as { requestId: string };
-  host.receive({ type: 'runtime-port-answer', requestId }, [hostEnd]);
-  await vi.waitFor(() => expect(frames).toContainEqual({ type: 'quiesced', status: 'quiesced' }));
-  const saved = await readFile(join(project, '.qiv/parameters/box.ts.json'), 'utf8');
-  expect(JSON.parse(saved)).toMatchObject({ groups: { default: { values } } });
+
+  test('saves them all', async () => {
+    const { project, frames, kernelEnd } = await quitDuringEdits();
+    playKernelHost(kernelEnd);
+    await vi.waitFor(() => expect(frames).toContainEqual({ type: 'quiesced', status: 'quiesced' }));
+    const saved = await readFile(join(project, '.qiv/parameters/box.ts.json'), 'utf8');
+    expect(JSON.parse(saved)).toMatchObject({ groups: { default: { values } } });
+  });
+
+  test('tells that they are lost when the model hangs', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const { frames } = await quitDuringEdits();
+    const messages = ['The last changes to the parameters of box.ts could not be saved.'];
+    await vi.waitFor(() => {
+      vi.advanceTimersByTime(1000);
+      expect(frames).toContainEqual({ type: 'quiesced', status: 'failed', messages });
+    });
+  });
 });
 
 test('answers what it has no parts for', async () => {

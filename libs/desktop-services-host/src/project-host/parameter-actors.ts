@@ -69,7 +69,10 @@ export class ParameterActors {
   async #close(key: string): Promise<void> {
     const actor = this.#actors.get(key)!;
     this.#actors.delete(key);
+    const { pending, target } = actor.getSnapshot().context;
     await closeParameterActor(actor, key);
+    if (pending.length === 0) return;
+    throw new Error(`The last changes to the parameters of ${target.entry} could not be saved.`);
   }
 
   #create(root: string, entry: string): ParameterSetActor {
