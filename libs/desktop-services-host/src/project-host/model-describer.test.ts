@@ -1,15 +1,11 @@
-import {
-  OperationTimeoutError,
-  RuntimeTerminatedError,
-  type RuntimeClient,
-} from '@zorlen/runtime/client';
+import { RuntimeTerminatedError, type RuntimeClient } from '@zorlen/runtime/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ModelDescriber } from './model-describer.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-type Behaviour = 'answers' | 'hangs' | 'dies' | 'is late';
+type Behaviour = 'answers' | 'hangs' | 'dies';
 
 /** One kernel host after the other, each of which behaves as told until it is ended. */
 function describeWith(behaviours: readonly Behaviour[]) {
@@ -22,7 +18,6 @@ function describeWith(behaviours: readonly Behaviour[]) {
         const { promise, resolve, reject } = current;
         const behaviour = coming.shift();
         if (behaviour === 'answers') resolve({ success: true, parameters: {} });
-        if (behaviour === 'is late') reject(new OperationTimeoutError('describe', 'late'));
         if (behaviour === 'dies') {
           current = undefined;
           reject(new RuntimeTerminatedError());
@@ -46,14 +41,12 @@ function describeWith(behaviours: readonly Behaviour[]) {
   return { model, outcomeOf };
 }
 
-test.for<[behaviours: Behaviour[], outcome: string]>([
-  [['dies', 'answers'], 'described'],
-  [['dies', 'dies', 'answers'], 'RUNTIME_TERMINATED'],
-  [['is late', 'answers'], 'OPERATION_TIMEOUT'],
-])('hosts of which each %s: %s', async ([behaviours, outcome]) => {
-  const { outcomeOf } = describeWith(behaviours);
-  expect(await outcomeOf()).toBe(outcome);
-  expect(await outcomeOf()).toBe('described'); // by a host of its own
+test('another host describes the model when one ends over it, but not a third', async () => {
+  const { outcomeOf } = describeWith(['dies', 'answers']);
+  expect(await outcomeOf()).toBe('described');
+  const deadly = describeWith(['dies', 'dies', 'answers']);
+  expect(await deadly.outcomeOf()).toBe('RUNTIME_TERMINATED');
+  expect(await deadly.outcomeOf()).toBe('described');
 });
 
 test('a host that hangs is replaced once its model has changed, however often that happens', async () => {

@@ -48,16 +48,12 @@ export class ModelDescriber {
 
   async #describe(input: DescribeInput, outdated: AbortSignal): Promise<ParameterManifest> {
     const client = await this.#runtimes.clientFor(this.#root);
-    const endHost = () => this.#runtimes.close(this.#root);
     let keepHost: (() => void) | undefined;
     const forget = onAbort(outdated, () => {
-      keepHost = after(outdatedMilliseconds, endHost);
+      keepHost = after(outdatedMilliseconds, () => this.#runtimes.close(this.#root));
     });
     try {
       return manifestOf(await client.describe(input));
-    } catch (error) {
-      if (codeOf(error) === 'OPERATION_TIMEOUT') endHost(); // the next request would wait for it too
-      throw error;
     } finally {
       forget();
       keepHost?.();
