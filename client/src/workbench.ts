@@ -70,7 +70,9 @@ export function createWorkbench({
       pictures.offer(offered);
       exports.show(formats);
     },
-    onPicture: pictures.show,
+    async onPicture(picture, content) {
+      if (!(await pictures.show(picture, content))) status.say('The model has no shapes.');
+    },
     onRestart: status.showRestart,
   });
 

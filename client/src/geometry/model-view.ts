@@ -2,10 +2,11 @@ import { DirectionalLight, HemisphereLight, Scene, WebGLRenderer, type Object3D 
 import { disposeModel, loadModel } from './load-model.ts';
 import { OrbitCamera } from './orbit-camera.ts';
 import { partNamesOf, showPartNames } from './part-names.ts';
+import { createHitTest } from './hit-test.ts';
 
 export interface ModelView {
-  /** Takes the place of what was shown. */
-  show(glb: Uint8Array): Promise<void>;
+  /** Takes the place of what was shown. Tells whether there is anything to see. */
+  show(glb: Uint8Array): Promise<boolean>;
   /** Makes room for another model. */
   clear(): void;
 }
@@ -44,7 +45,13 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
 
   let model: Object3D | undefined;
   let latest: Uint8Array | undefined;
-  showPartNames({ canvas, label: partLabel, camera, model: () => model });
+  const hitTest = createHitTest(canvas, orbit, () => model);
+  showPartNames(canvas, partLabel, hitTest);
+  // Zooming slows down towards what is under the pointer, and never goes through it.
+  canvas.addEventListener('wheel', (event) => orbit.attendTo(hitTest(event)?.point), {
+    capture: true, // before the camera moves
+    passive: true,
+  });
 
   const removeModel = () => {
     if (!model) return;
@@ -56,13 +63,14 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
     async show(glb) {
       latest = glb;
       const loaded = await loadModel(glb);
-      if (latest !== glb) return; // a newer one has come meanwhile
+      if (latest !== glb) return true; // a newer one has come meanwhile
       removeModel();
       model = loaded;
       scene.add(model);
       canvas.ariaLabel = `3D view of ${partNamesOf(model).join(', ')}`;
       orbit.follow(model);
       draw();
+      return model.children.length > 0;
     },
     clear() {
       latest = undefined;

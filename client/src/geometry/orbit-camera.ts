@@ -1,4 +1,4 @@
-import { Box3, PerspectiveCamera, Sphere, type Object3D } from 'three';
+import { Box3, PerspectiveCamera, Sphere, Vector3, type Object3D } from 'three';
 import { OrbitControls } from 'three/addons/controls/OrbitControls.js';
 
 /** A camera around a model. The person turns it with the mouse, by touch or with the arrow keys. */
@@ -11,15 +11,34 @@ export class OrbitCamera {
     this.camera.position.set(0.9, 0.75, 1.3);
     this.#controls = new OrbitControls(this.camera, canvas);
     this.#controls.zoomToCursor = true;
-    this.#controls.addEventListener('change', onMove);
+    this.#controls.addEventListener('change', () => {
+      this.#fitDepth();
+      onMove();
+    });
     canvas.addEventListener('dblclick', () => this.#showAll());
+    canvas.addEventListener('pointerdown', () => this.#choosePivot());
     canvas.addEventListener('keydown', (event) => {
       const move = moves[event.key];
       if (!move) return;
       event.preventDefault();
+      this.#choosePivot();
       move(this.#controls);
       this.#controls.update();
     });
+  }
+
+  /** To the middle of what the person looks at. */
+  get distance(): number {
+    return this.#controls.getDistance();
+  }
+
+  /** Turning and zooming go by this point's depth from now on. The picture stays as it is. */
+  attendTo(point: Vector3 | undefined): void {
+    if (!point) return;
+    const { position } = this.camera;
+    const ahead = this.camera.getWorldDirection(new Vector3());
+    const depth = ahead.dot(point.clone().sub(position));
+    if (depth > 0) this.#controls.target.copy(position).addScaledVector(ahead, depth);
   }
 
   /** Shows as much of the model as before when the picture gets another form. */
@@ -27,28 +46,37 @@ export class OrbitCamera {
     const before = this.#fullDistance();
     this.camera.aspect = aspect;
     this.camera.updateProjectionMatrix();
-    if (this.#bounds) this.#moveTo((this.#controls.getDistance() * this.#fullDistance()) / before);
+    if (this.#bounds) this.#moveTo((this.distance * this.#fullDistance()) / before);
   }
 
   /** Steps back from a model that outgrows the picture, unless the person looks at a detail. */
   follow(model: Object3D): void {
-    const isFirst = !this.#bounds;
-    const showsDetail = this.#controls.getDistance() < this.#fullDistance() * 0.99;
-    this.#bounds = new Box3().setFromObject(model).getBoundingSphere(new Sphere());
-    const { radius } = this.#bounds;
-    this.camera.near = radius / 50;
-    this.camera.far = radius * 100;
-    this.camera.updateProjectionMatrix();
-    this.#controls.minDistance = radius / 5;
-    this.#controls.maxDistance = radius * 30;
-    if (isFirst) this.#showAll();
-    else if (!showsDetail)
-      this.#moveTo(Math.max(this.#controls.getDistance(), this.#fullDistance()));
+    const before = this.#bounds;
+    this.#choosePivot();
+    const showsDetail = this.distance < this.#fullDistance() * 0.99;
+    const bounds = new Box3().setFromObject(model).getBoundingSphere(new Sphere());
+    if (bounds.radius <= 0) return this.leave(); // there is nothing to see
+    this.#bounds = bounds;
+    this.#controls.minDistance = bounds.radius / 500;
+    this.#controls.maxDistance = bounds.radius * 30;
+    const wouldBeLost =
+      !before || bounds.radius < before.radius / 4 || !bounds.intersectsSphere(before);
+    if (wouldBeLost) this.#showAll();
+    else if (!showsDetail) this.#moveTo(Math.max(this.distance, this.#fullDistance()));
+    this.#fitDepth();
   }
 
   /** The next model is shown as a whole. */
   leave(): void {
     this.#bounds = undefined;
+  }
+
+  /** A model that is in the picture turns around its middle, a detail around what is looked at. */
+  #choosePivot(): void {
+    const { target } = this.#controls;
+    const lookedAt = target.clone();
+    this.attendTo(this.#bounds?.center);
+    if (this.distance < this.#fullDistance() * 0.8) target.copy(lookedAt);
   }
 
   #showAll(): void {
@@ -61,12 +89,25 @@ export class OrbitCamera {
 
   /** From where everything is in the picture. */
   #fullDistance(): number {
-    if (!this.#bounds) return 0;
-    const { center, radius } = this.#bounds;
-    const reach = radius + center.distanceTo(this.#controls.target);
     const { fov, aspect } = this.camera;
     const halfAngle = Math.atan(Math.tan((fov * Math.PI) / 360) * Math.min(1, aspect));
-    return (reach * 1.05) / Math.sin(halfAngle);
+    return (this.#reach() * 1.05) / Math.sin(halfAngle);
+  }
+
+  /** How far the model goes from the middle of the picture. */
+  #reach(): number {
+    if (!this.#bounds) return 0;
+    const { center, radius } = this.#bounds;
+    return radius + center.distanceTo(this.#controls.target);
+  }
+
+  /** Depths can be told apart the better, the less there is of them. */
+  #fitDepth(): void {
+    const reach = this.#reach() * 1.01;
+    if (reach === 0) return;
+    this.camera.near = Math.max(this.distance - reach, this.distance / 20);
+    this.camera.far = this.distance + reach;
+    this.camera.updateProjectionMatrix();
   }
 
   #moveTo(distance: number): void {

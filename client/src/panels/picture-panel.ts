@@ -6,7 +6,8 @@ import type { Picture } from '../model/offers.ts';
 export interface PicturePanel {
   /** Offers the pictures of a model to choose from. */
   offer(pictures: readonly Picture[]): void;
-  show(picture: Picture, content: Uint8Array | string): void;
+  /** Tells whether there is anything to see. */
+  show(picture: Picture, content: Uint8Array | string): Promise<boolean>;
   clear(): void;
 }
 
@@ -42,7 +43,7 @@ export function createPicturePanel(
         ),
       );
     },
-    show(picture, content) {
+    async show(picture, content) {
       const isDrawing = typeof content === 'string';
       canvas.hidden = isDrawing;
       drawing.hidden = !isDrawing;
@@ -50,8 +51,9 @@ export function createPicturePanel(
       for (const [index, choice] of Array.from(choices.children).entries()) {
         choice.ariaPressed = String(isEqual(offered[index], picture));
       }
-      if (isDrawing) showDrawing(content);
-      else void solids.show(content);
+      if (!isDrawing) return solids.show(content);
+      showDrawing(content);
+      return true;
     },
     clear() {
       drawing.hidden = true;

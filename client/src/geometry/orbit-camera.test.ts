@@ -1,0 +1,62 @@
+import { BoxGeometry, Mesh, Vector3, type Object3D } from 'three';
+import { expect, test } from 'vitest';
+import { OrbitCamera } from './orbit-camera.ts';
+
+test('a model is seen whole, however it and the picture change', () => {
+  const orbit = createOrbit();
+  const plate = boxOf([80, 50, 4]);
+  orbit.follow(plate);
+  expect(shareInPicture(orbit, plate)).toBe(1);
+  orbit.setAspect(0.4);
+  expect(shareInPicture(orbit, plate)).toBe(1);
+
+  const beam = boxOf([5000, 5, 5]);
+  orbit.follow(beam);
+  expect(shareInPicture(orbit, beam)).toBe(1);
+  const screw = boxOf([3, 3, 12], [900, 0, 0]);
+  orbit.follow(screw);
+  expect(shareInPicture(orbit, screw)).toBe(1);
+});
+
+test('who looks at a detail goes on seeing it while the model changes', () => {
+  const orbit = createOrbit();
+  orbit.follow(boxOf([80, 50, 4]));
+  orbit.camera.position.multiplyScalar(0.2);
+  const before = orbit.camera.position.clone();
+  orbit.follow(boxOf([120, 50, 4]));
+  expect(orbit.camera.position).toEqual(before);
+});
+
+test('a model without shapes leaves room for the next one', () => {
+  const orbit = createOrbit();
+  orbit.follow(new Mesh());
+  const plate = boxOf([80, 50, 4]);
+  orbit.follow(plate);
+  expect(shareInPicture(orbit, plate)).toBe(1);
+});
+
+function createOrbit(): OrbitCamera {
+  const canvas = Object.assign(new EventTarget(), {
+    style: {},
+    ownerDocument: new EventTarget(),
+    getRootNode: () => new EventTarget(),
+  });
+  const orbit = new OrbitCamera(canvas as unknown as HTMLCanvasElement, () => undefined);
+  orbit.setAspect(1.5);
+  return orbit;
+}
+
+function boxOf(size: [number, number, number], place: [number, number, number] = [0, 0, 0]): Mesh {
+  return new Mesh(new BoxGeometry(...size).translate(...place));
+}
+
+/** How many of the corners can be seen, from 0 to 1. */
+function shareInPicture({ camera }: OrbitCamera, model: Object3D): number {
+  camera.updateMatrixWorld();
+  const { position } = (model as Mesh).geometry.attributes;
+  const corners = Array.from({ length: position!.count }, (_, index) =>
+    new Vector3().fromBufferAttribute(position!, index).project(camera),
+  );
+  const seen = corners.filter(({ x, y, z }) => [x, y, z].every((value) => Math.abs(value) <= 1));
+  return seen.length / corners.length;
+}
