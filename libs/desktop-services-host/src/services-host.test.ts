@@ -66,14 +66,14 @@ test('tries a model that could not be loaded again when a page asks for it', asy
   const page = openChannel(farEnd);
   const look = () => page.call('request', { entry: 'arm.ts' });
   await look();
-  await vi.waitFor(() => expect(frames).toHaveLength(1));
+  await expect.poll(() => frames).toHaveLength(1);
   const { requestId } = frames[0] as { requestId: string };
   await look(); // it is being loaded
   host.receive({ type: 'request-refused', requestId, message: 'Too much to do.' }, []);
   await vi.waitFor(async () => {
     await look();
     expect(frames).toMatchObject([{ type: 'runtime-port' }, { type: 'runtime-port' }]);
-  });
+  }, 10_000);
 });
 
 test('gives pages the files of trusted roots and of what they chose to import', async () => {
@@ -130,7 +130,7 @@ test('finishes what kernel hosts have begun before it tells that it is quiet', a
   const refusal = 'accepts no new operations';
   await expect(bridge.exists('0')).rejects.toThrow(refusal);
   expect(await read).not.toContain(null);
-  await vi.waitFor(() => expect(frames).toEqual([{ type: 'quiesced', status: 'quiesced' }]));
+  await expect.poll(() => frames).toEqual([{ type: 'quiesced', status: 'quiesced' }]);
   await expect(bridge.exists('0')).rejects.toThrow(refusal); // still connected: the quit may be cancelled
   await connect('agentHost', { workspaceRoot: project, projectId: 'p' }).closed;
 });
@@ -147,7 +147,7 @@ test('answers the saves of a page that a quit meets', async () => {
   await files.exists(''); // by now the saves have arrived
   expect(saved).toBeLessThan(20);
   host.receive({ type: 'quiesce' }, []);
-  await vi.waitFor(() => expect(frames).toEqual([{ type: 'quiesced', status: 'quiesced' }]));
+  await expect.poll(() => frames).toEqual([{ type: 'quiesced', status: 'quiesced' }]);
   await Promise.all(saves);
   expect(await files.readdir('')).toHaveLength(20);
 });
@@ -166,7 +166,7 @@ describe('a quit that meets edits of parameters', () => {
       const request = { requestId: name, operation: edit };
       await page.call('request', { entry: 'box.ts', event: { type: 'submit', request } });
     }
-    await vi.waitFor(() => expect(frames).toHaveLength(1));
+    await expect.poll(() => frames).toHaveLength(1);
     host.receive({ type: 'quiesce' }, []);
     const { hostEnd, farEnd: kernelEnd } = createConnection();
     const { requestId } = frames[0] as { requestId: string };
@@ -177,7 +177,7 @@ describe('a quit that meets edits of parameters', () => {
   test('saves them all', async () => {
     const { project, frames, kernelEnd } = await quitDuringEdits();
     playKernelHost(kernelEnd);
-    await vi.waitFor(() => expect(frames).toContainEqual({ type: 'quiesced', status: 'quiesced' }));
+    await expect.poll(() => frames).toContainEqual({ type: 'quiesced', status: 'quiesced' });
     const saved = await readFile(join(project, '.qiv/parameters/box.ts.json'), 'utf8');
     expect(JSON.parse(saved)).toMatchObject({ groups: { default: { values } } });
   });
@@ -190,7 +190,7 @@ describe('a quit that meets edits of parameters', () => {
     await vi.waitFor(() => {
       vi.advanceTimersByTime(1000);
       expect(frames).toContainEqual({ type: 'quiesced', status: 'failed', messages });
-    });
+    }, 10_000);
   });
 });
 

@@ -9,7 +9,7 @@ test('hands each request to the endpoint of its path', async () => {
   onTestFinished(() => endpoints.close());
   endpoints.listen();
   endpoints.listen();
-  await vi.waitFor(() => expect(endpoints.origin).toMatch(/^http:\/\/127\.0\.0\.1:\d+$/));
+  await expect.poll(() => endpoints.origin).toMatch(/^http:\/\/127\.0\.0\.1:\d+$/);
   expect(log.mock.calls).toEqual([['mcp-listening', { origin: endpoints.origin }]]);
 
   const unregister = endpoints.register('/p', {

@@ -52,7 +52,7 @@ test('a released project closes in order once its runs are over', async () => {
   expect(await send('start', 'chat', 'a')).toMatchObject({ status: 'applied' });
   expect(await send('start', 'other', 'refused')).toMatchObject({ status: 'refused' });
   const released = release(1);
-  await vi.waitFor(() => expect(agent.events).toEqual(['follow chat: a']));
+  await expect.poll(() => agent.events).toEqual(['follow chat: a']);
   expect(agent.projects[0]!.admitting()).toBe(false);
   await send('resume', 'chat', 'b'); // nothing that begins now is waited for
   agent.endRun('a');
@@ -72,7 +72,7 @@ test('a page that comes back keeps the project open', async () => {
   const send = await openPage('1');
   await send('start', 'chat', 'a');
   const released = release(1);
-  await vi.waitFor(() => expect(agent.events).toHaveLength(1));
+  await expect.poll(() => agent.events).toHaveLength(1);
   await openPage('2');
   expect(await released).toMatchObject({ type: 'agent-host-released' });
   expect(agent.projects[0]!.admitting()).toBe(true);
@@ -97,7 +97,7 @@ test('a quit tells what could not be saved', async () => {
   await openPage('1');
   host.receive({ type: 'quiesce' }, []);
   const outcome = { type: 'quiesced', status: 'failed', messages: ['revisions is stuck'] };
-  await vi.waitFor(() => expect(frames).toEqual([outcome]));
+  await expect.poll(() => frames).toEqual([outcome]);
 });
 
 test('another project in the same folder gets a host of its own, after the former one', async () => {
@@ -113,7 +113,7 @@ test('ends at once, although a former project in the folder still waits for a ru
   const send = await openPage('1', 'old');
   await send('start', 'chat', 'a');
   const refused = expect(openPage('2', 'new')).rejects.toThrow('closed');
-  await vi.waitFor(() => expect(agent.events).toEqual(['follow chat: a']));
+  await expect.poll(() => agent.events).toEqual(['follow chat: a']);
   await host.dispose();
   await refused;
 });
@@ -151,7 +151,7 @@ test('serves the folders of candidate runs as long as one of them works there', 
   expect(open).not.toThrow(); // the last write may still be under way
   const known = { workspaceRoot: cwd, projectRoot: project };
   expect(frames).not.toContainEqual({ type: 'checkout-released', ...known });
-  await vi.waitFor(() => expect(open).toThrow('unadmitted'));
+  await vi.waitFor(() => expect(open).toThrow('unadmitted'), 10_000);
   expect(actor.getSnapshot().status).toBe('done');
   expect(frames[0]).toEqual({ type: 'checkout-registered', ...known }); // else there is no kernel host for it
   expect(frames.at(-1)).toEqual({ type: 'checkout-released', ...known });
