@@ -38,6 +38,11 @@ export class ParameterPanel {
       void this.#apply({ kind: 'reset-group', group: this.#record.activeGroup });
     });
     place.addEventListener('submit', (event) => event.preventDefault());
+    place.addEventListener('keydown', ({ key }) => {
+      if (key !== 'Escape') return;
+      this.#edited = null; // what was typed is given up
+      this.#render();
+    });
     place.addEventListener('input', ({ target }) => (this.#edited = target));
     place.addEventListener('change', () => (this.#edited = null), { capture: true }); // it is applied next
   }

@@ -83,7 +83,7 @@ export class SavedParameters {
   #settle(event: EntryReport['event']): void {
     if (event.type === 'settled' || event.type === 'command-rejected') {
       const { outcome } = event;
-      const problem = outcome.status === 'committed' ? undefined : outcome.message;
+      const problem = outcome.status === 'committed' ? undefined : reasonOf(outcome.message);
       this.#saves.get(outcome.requestId)?.resolve(problem);
     } else if (event.type === 'cancelled') {
       this.#saves.get(event.requestId)?.resolve('The project is closing.');
