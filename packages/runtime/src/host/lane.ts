@@ -1,6 +1,7 @@
 import { createSerialQueue } from '@zorlen/core';
 import type { OperationFacts } from '../contracts/operation-facts.ts';
 import { createOperationNotes, factsOf } from '../observation/operation-notes.ts';
+import { noProbes } from './sources/bundler-filesystem.ts';
 import { settleOperation, type WorkEnd } from './settlement.ts';
 import type { ActiveRoot, OperationLane, OperationSettlement, RunningOperation } from './state.ts';
 import type { WorkerTracer } from './tracing.ts';
@@ -73,6 +74,7 @@ export function createOperationLane(options: LaneOptions): OperationLane {
           root: active,
           readPaths: new Set(),
           changedPaths: new Set(),
+          probes: noProbes(),
         };
         try {
           return await (active ? runRooted(operation, active, signal) : operation());

@@ -5,6 +5,7 @@
 // and files are touched only inside the lane, one operation at a time.
 
 import type { JsonObject } from '@zorlen/core';
+import type { FileStat } from '@zorlen/types';
 import type { ActionDigest } from '../compute/contract.ts';
 import type { Dependency } from '../contracts/dependencies.ts';
 import type {
@@ -290,6 +291,14 @@ export interface RunningOperation {
   readonly readPaths: Set<string>;
   /** Those that weren't as they were known: what it makes may be a mixture. */
   readonly changedPaths: Set<string>;
+  /** What bundlers looked up since it began, or began anew. */
+  probes: FileProbes;
+}
+
+/** By path. */
+export interface FileProbes {
+  readonly exists: Map<string, Promise<boolean>>;
+  readonly stats: Map<string, Promise<FileStat>>;
 }
 
 /** An operation may note here what its settlement and its span shall tell. */

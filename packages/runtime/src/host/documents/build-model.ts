@@ -11,6 +11,7 @@ import { createChain } from '../middleware-chain.ts';
 import { resolveCreateOptions } from '../options/option-admission.ts';
 import { executableParameters } from '../parameters/executable-parameters.ts';
 import { runtimeFailure, withModelFaults } from '../runtime-issues.ts';
+import { noProbes } from '../sources/bundler-filesystem.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
 import type {
   DocumentInputs,
@@ -39,7 +40,8 @@ export async function buildFromOneState(
   work: DocumentWork,
   request: BuildRequest,
 ): Promise<KernelResult<EvaluationArtifact>> {
-  const { changedPaths } = work.lane.running!;
+  const operation = work.lane.running!;
+  const { changedPaths } = operation;
   for (let tries = 1; ; tries += 1) {
     const built = await buildAndFollow(work, request);
     if (changedPaths.size === 0) return built;
@@ -48,6 +50,7 @@ export async function buildFromOneState(
       return built;
     }
     changedPaths.clear();
+    operation.probes = noProbes();
   }
 }
 

@@ -34,6 +34,7 @@ export function createBundlerFacade(parts: Bundling, signal: AbortSignal): Bundl
     lane.running?.root?.onPhase?.('bundling');
     const result = await makeBundle(parts, entryPath, signal);
     signal.throwIfAborted();
+    if (lane.running?.changedPaths.size) return result; // of a mixture: the next one looks again
     state.sources.bundles.set(entryPath, { result, operation });
     if (result.success) forgetRetiredCode(parts, entryPath, result.code);
     return result;

@@ -1,6 +1,6 @@
-import type { FileStat } from '@zorlen/types';
+import { isNotFoundError } from '@zorlen/filesystem/client';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
-import type { OperationLane, SourceCaches } from '../state.ts';
+import type { FileProbes, OperationLane, SourceCaches } from '../state.ts';
 import { readFileBy } from './read-bytes.ts';
 
 /**
@@ -13,11 +13,12 @@ export function createBundlerFilesystem(
   { fileContentCache }: Pick<SourceCaches, 'fileContentCache'>,
   lane: Pick<OperationLane, 'running'>,
 ): WorkerFileSystem {
-  let probes = emptyProbes();
-  const currentProbes = () => {
-    const operation = lane.running?.number;
-    if (probes.operation !== operation) probes = emptyProbes(operation);
-    return probes;
+  const probes = () => lane.running?.probes ?? noProbes();
+
+  /** Another file may have taken the place of one that was found: the bundler has to look again. */
+  const noteIfGone = async (path: string, error: unknown): Promise<void> => {
+    const wasFound = isNotFoundError(error) && (await probes().exists.get(path));
+    if (wasFound && !(await filesystem.exists(path))) lane.running?.changedPaths.add(path);
   };
 
   return {
@@ -25,20 +26,20 @@ export function createBundlerFilesystem(
     readFile: readFileBy(async (path) => {
       const known = fileContentCache.get(path);
       if (known) return known;
-      const bytes = await filesystem.readFile(path);
-      if (!path.startsWith('node_modules/')) fileContentCache.set(path, bytes);
-      return bytes;
+      try {
+        const bytes = await filesystem.readFile(path);
+        if (!path.startsWith('node_modules/')) fileContentCache.set(path, bytes);
+        return bytes;
+      } catch (error) {
+        await noteIfGone(path, error);
+        throw error;
+      }
     }),
-    exists: (path) =>
-      currentProbes().exists.getOrInsertComputed(path, () => filesystem.exists(path)),
-    stat: (path) => currentProbes().stats.getOrInsertComputed(path, () => filesystem.stat(path)),
+    exists: (path) => probes().exists.getOrInsertComputed(path, () => filesystem.exists(path)),
+    stat: (path) => probes().stats.getOrInsertComputed(path, () => filesystem.stat(path)),
   };
 }
 
-function emptyProbes(operation?: number) {
-  return {
-    operation,
-    exists: new Map<string, Promise<boolean>>(),
-    stats: new Map<string, Promise<FileStat>>(),
-  };
+export function noProbes(): FileProbes {
+  return { exists: new Map(), stats: new Map() };
 }

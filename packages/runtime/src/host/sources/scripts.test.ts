@@ -3,10 +3,14 @@ import type { KernelOperations } from '../../contracts/kernel.ts';
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { registerKernelModule } from '../../kernel-services/kernel-modules.ts';
 import { defineBundler, defineKernel } from '../../plugins/capability-factories.ts';
+import { adaptInlineFileSystem } from '../../memory-file-system/index.ts';
 import { MemoryCompute } from '../fixtures/memory-compute.ts';
 import { startHost } from '../fixtures/start-host.ts';
 
-/** Bundles by leaving comments out, warns of those that say "todo", and notes what it is asked for. */
+/**
+ * Bundles by leaving comments out, warns of those that say "todo", and notes what it is asked for. The text "side"
+ * stands for that of side.ts or side.js.
+ */
 function createBundler() {
   const calls: string[] = [];
   let isOffline = false;
@@ -15,11 +19,20 @@ function createBundler() {
     extensions: ['js'],
     initialize: (_, { filesystem }) => filesystem,
     async bundle({ entryPath }, _, filesystem) {
-      const text = await filesystem.readFile(entryPath, 'utf8');
+      let text = await filesystem.readFile(entryPath, 'utf8');
       calls.push('bundle');
       const issues = [...text.matchAll(/todo .*/g)].map(([message]) => warningOf(message));
       const files = { dependencies: [entryPath], unresolvedPaths: [], issues };
       if (isOffline) return { ...files, success: false };
+      if (text === 'side') {
+        const path = (await filesystem.exists('side.ts')) ? 'side.ts' : 'side.js';
+        files.dependencies.push(path);
+        try {
+          text = await filesystem.readFile(path, 'utf8');
+        } catch {
+          return { ...files, success: false };
+        }
+      }
       return { ...files, success: true, code: text.replaceAll(/\/\/.*\n/g, '') };
     },
     async execute({ code }) {
@@ -133,6 +146,27 @@ test('what the bundler warns of is told of each model, also of one that fails or
   expect(bundler.calls).toEqual(['bundle']);
   expect(await edit('wide// todo 3\n')).toMatchObject({
     evaluation: { success: false, issues: [noWidth, warningOf('todo 3')] },
+  });
+});
+
+test('a file that is renamed while it is bundled is found under its new name', async () => {
+  const { client } = await startHost({
+    files: { 'a.js': 'side', 'side.ts': '3' },
+    runtime: { kernels: [script()], bundlers: [createBundler().registration] },
+    openFileSystem(files) {
+      const filesystem = adaptInlineFileSystem(files);
+      return {
+        ...filesystem,
+        async exists(path) {
+          const exists = await filesystem.exists(path);
+          if (exists && path === 'side.ts') await files.rename('side.ts', 'side.js');
+          return exists;
+        },
+      };
+    },
+  });
+  expect(await client.open({ source }).evaluation()).toMatchObject({
+    evaluation: { success: true, sourceRevision: { files: { 'side.js': expect.any(String) } } },
   });
 });
 
