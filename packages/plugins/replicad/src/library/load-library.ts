@@ -6,6 +6,7 @@ import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
 import { selectBeforeChange } from './selective-changes.ts';
 import { findSubshapesByHash } from './subshapes.ts';
+import { sweepCopies } from './sweeps.ts';
 
 /** The library that models are written with. */
 export type ReplicadLibrary = typeof import('replicad');
@@ -27,6 +28,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   shareMovedGeometry(library);
   selectBeforeChange(library, await import('replicad/shape-functions'));
   protectDrawings(library);
-  routeMethods(library);
-  return library;
+  const changed = sweepCopies(library);
+  routeMethods(changed);
+  return changed;
 }

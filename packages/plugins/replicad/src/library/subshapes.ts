@@ -3,6 +3,7 @@ import type { AnyShape } from 'replicad';
 import type { ReplicadLibrary } from './load-library.ts';
 
 const kinds = {
+  vertices: 'TopAbs_VERTEX',
   edges: 'TopAbs_EDGE',
   faces: 'TopAbs_FACE',
   wires: 'TopAbs_WIRE',
@@ -15,7 +16,7 @@ type Kind = keyof typeof kinds;
  * of a second for a plate with 200 holes.
  */
 export function findSubshapesByHash(library: ReplicadLibrary): void {
-  for (const kind of Object.keys(kinds) as Kind[]) {
+  for (const kind of ['edges', 'faces', 'wires', 'solids'] as const) {
     Object.defineProperty(library.Shape.prototype, kind, {
       configurable: true,
       get(this: AnyShape) {
@@ -58,7 +59,8 @@ export function addPlaneCurves(library: ReplicadLibrary, shape: AnyShape): void 
   }
 }
 
-function* explore(library: ReplicadLibrary, shape: AnyShape['wrapped'], kind: Kind) {
+/** Each part is only lent. */
+export function* explore(library: ReplicadLibrary, shape: AnyShape['wrapped'], kind: Kind) {
   const oc = library.getOC();
   using explorer = new oc.TopExp_Explorer(shape, oc.TopAbs_ShapeEnum[kinds[kind]]);
   for (; explorer.More(); explorer.Next()) {

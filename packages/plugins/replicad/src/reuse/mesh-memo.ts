@@ -37,14 +37,17 @@ export function createReplicadMeshMemo(openCascade: OpenCascadeInstance) {
   let render = 0;
   let bytes = 0;
   let occurrences = new WeakMap<AnyShape, ShapeIdentity>();
+  const shapes = new WeakMap<ShapeIdentity, AnyShape>();
   // Exports are finer than views. Their meshes are kept apart, for another export of the same model.
   let openExport: Map<string, readonly ShapeMesh[]> | undefined;
   let lastExport = new Map<string, readonly ShapeMesh[]>();
 
   function readOccurrence(shape: AnyShape): ShapeIdentity {
-    return occurrences.getOrInsertComputed(shape, () =>
-      inspectReplicadShapeIdentity(openCascade, shape),
-    );
+    return occurrences.getOrInsertComputed(shape, () => {
+      const info = inspectReplicadShapeIdentity(openCascade, shape);
+      shapes.set(info, shape);
+      return info;
+    });
   }
 
   function partnerOf({ partnerKey }: ShapeIdentity): MeshPartner | undefined {
@@ -79,7 +82,12 @@ export function createReplicadMeshMemo(openCascade: OpenCascadeInstance) {
     return found;
   }
 
+  /**
+   * Takes the place of the mesh that OpenCascade has left on the shape. Its edges, which other shapes have too, would
+   * collect the meshes of all of them.
+   */
   function store(info: ShapeIdentity, key: string, meshes: readonly ShapeMesh[]): void {
+    openCascade.BRepTools.Clean(shapes.get(info)!.wrapped, true);
     const partner = partnerOf(info);
     if (!partner) return;
     if (openExport) {

@@ -4,8 +4,8 @@ import { startEdits } from './fixtures/edited-model.ts';
 
 const modelOf = (body: string) => `
   import {
-    draw, drawCircle, drawRectangle, FaceFinder, importSTEP, makeBaseBox, makeCompound, makeCylinder, makeSphere, sketchCircle,
-    sketchFaceOffset, sketchRectangle, topMost,
+    draw, drawCircle, drawRectangle, FaceFinder, importSTEP, makeBaseBox, makeCompound, makeCylinder, makeSphere, revolution,
+    sketchCircle, sketchFaceOffset, sketchRectangle, topMost,
   } from 'replicad';
   export default async ({ size = 1 }) => {
     const box = makeBaseBox(10, 10, 10);
@@ -106,6 +106,23 @@ test('a kept result uses up the same inputs as its computation', async () => {
   expect(first.result.names).toEqual(['0 0 11 00 0 0 0 0 1 0 00 0']);
   const second = await build(source, { size: 2 });
   expect(second).toEqual({ result: first.result, build: expect.objectContaining({ misses: 0 }) });
+});
+
+test.for([
+  ['sketchCircle(2)', 'kept.clone().extrude(size)'],
+  ['sketchCircle(2)', 'kept.clone().revolve([0, 1, 0], { origin: [9, 0, 0], angle: size })'],
+  ['sketchCircle(2)', 'kept.clone().loftWith(sketchRectangle(size, 2, { origin: 5 }))'],
+  ['box', 'revolution(kept.faces[0], [50, 50, 0], [0, 0, 1], size)'],
+  ['box', 'kept.cut(makeCylinder(size, 20))'],
+])('a kept %s stays as it was after %s', async ([kept, operation]) => {
+  const build = await startEdits('on');
+  const source = modelOf(`
+    const kept = ${kept};
+    const name = (kept.wire ?? kept).serialize();
+    return { shape: ${operation}, name };`);
+  const names = new Set<string>();
+  for (const size of [1, 2, 3]) names.add((await build(source, { size })).result.names[0]!);
+  expect(names.size).toBe(1);
 });
 
 test('a file is read once, and what is made of it is reused', async () => {

@@ -1,0 +1,84 @@
+import type { OpenCascadeInstance } from '@zorlen/opencascade';
+import type { AnyShape, CompoundSketch, Face, Sketch, Wire } from 'replicad';
+import type { ReplicadLibrary } from './load-library.ts';
+import { explore } from './subshapes.ts';
+
+type TopoDS_Shape = AnyShape['wrapped'];
+type Method<Receiver> = (this: Receiver, ...args: never[]) => unknown;
+
+/**
+ * Lets sweeps work on copies of their profiles. OpenCascade notes on the edges of a profile how they lie on each solid
+ * that is made of them. A sketch that is kept from build to build would grow with each edit, and its solids with it.
+ */
+export function sweepCopies(library: ReplicadLibrary): ReplicadLibrary {
+  const { cast, CompoundSketch, Sketch } = library;
+
+  const copyOf = <Profile extends Face | Wire>({ wrapped }: Profile): Profile =>
+    cast(copyTopology(library, wrapped)) as Profile;
+
+  function copySketch(sketch: Sketch): Sketch {
+    const copy = sketch.clone();
+    copy.wire.delete();
+    copy.wire = copyOf(sketch.wire);
+    return copy;
+  }
+
+  for (const member of ['extrude', 'revolve', 'loftWith'] as const) {
+    const sweep = Sketch.prototype[member] as Method<Sketch>;
+    Object.assign(Sketch.prototype, {
+      [member](this: Sketch, first: unknown, ...settings: unknown[]) {
+        const others = member === 'loftWith' ? ([first].flat() as Sketch[]) : [];
+        const copies = others.map(copySketch);
+        const args = [member === 'loftWith' ? copies : first, ...settings];
+        const swept = sweep.apply(copySketch(this), args as never[]);
+        for (const used of [this, ...others]) used.delete();
+        return swept;
+      },
+    });
+  }
+  for (const member of ['extrude', 'revolve'] as const) {
+    const sweep = CompoundSketch.prototype[member] as Method<CompoundSketch>;
+    Object.assign(CompoundSketch.prototype, {
+      [member](this: CompoundSketch, ...args: never[]) {
+        return sweep.apply(new CompoundSketch(this.sketches.map(copySketch)), args);
+      },
+    });
+  }
+
+  const { basicFaceExtrusion, loft, revolution } = library;
+  return {
+    ...library,
+    basicFaceExtrusion: (face, ...settings) => basicFaceExtrusion(copyOf(face), ...settings),
+    loft: (wires, ...settings) => loft(wires.map(copyOf), ...settings),
+    revolution: (face, ...settings) => revolution(copyOf(face), ...settings),
+  };
+}
+
+/** A face, wire or edge with edges and vertices of its own, on the same curves and surfaces. */
+function copyTopology(library: ReplicadLibrary, shape: TopoDS_Shape): TopoDS_Shape {
+  const oc = library.getOC() as OpenCascadeInstance;
+  const { TopAbs_FACE, TopAbs_WIRE, TopAbs_EDGE } = oc.TopAbs_ShapeEnum;
+  const partsOf = new Map([
+    [TopAbs_FACE, 'wires'],
+    [TopAbs_WIRE, 'edges'],
+    [TopAbs_EDGE, 'vertices'],
+  ] as const);
+  using known = new oc.TopTools_IndexedMapOfShape();
+  using builder = new oc.TopoDS_Builder();
+  const copies: TopoDS_Shape[] = [];
+
+  function copy(part: TopoDS_Shape): TopoDS_Shape {
+    const own = (copies[known.Add(part)] ??= copyNew(part)); // parts have vertices in common
+    return own.Oriented(part.Orientation());
+  }
+
+  function copyNew(part: TopoDS_Shape): TopoDS_Shape {
+    const own = part.EmptyCopied();
+    const kind = partsOf.get(part.ShapeType() as never);
+    if (kind) for (const inner of explore(library, part, kind)) builder.Add(own, copy(inner));
+    own.Closed(part.Closed());
+    return own;
+  }
+
+  return copy(shape);
+}
