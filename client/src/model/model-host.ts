@@ -27,7 +27,8 @@ export class ModelHost {
   #next: DocumentChange | undefined;
   #isChanging = false;
   #isBuilding = false;
-  #begunAt = 0;
+  /** When the host told last that it begins or ends a build; it can't before it is there. */
+  #heardAt = Infinity;
 
   constructor(port: MessagePort, viewer: ModelViewer) {
     const { promise, resolve } = Promise.withResolvers<string>();
@@ -39,7 +40,9 @@ export class ModelHost {
       const kernels = registrations.filter(({ kind }) => kind === 'kernel');
       viewer.onModelKinds(kernels.flatMap(({ extensions }) => extensions));
     });
-    this.#client.on('operation-begin', () => (this.#begunAt = performance.now()));
+    for (const event of ['capabilities', 'state'] as const) {
+      this.#client.on(event, () => (this.#heardAt = performance.now()));
+    }
     this.#client.connect().catch((error: unknown) => resolve(messageOf(error)));
   }
 
@@ -98,9 +101,9 @@ export class ModelHost {
     return this.#document!.export(target);
   }
 
-  /** Whether it is at work on what it began before this time. */
-  isBuildingSince(time: number): boolean {
-    return this.#isBuilding && this.#begunAt < time;
+  /** Whether a build is due that it hasn't begun since this time. */
+  isDeafSince(time: number): boolean {
+    return this.#isBuilding && this.#heardAt < time;
   }
 
   /** Ends the host. */

@@ -36,7 +36,7 @@ export interface ModelViewer {
 }
 
 const HEARING_MILLISECONDS = 1000; // a host may hear of a save so much earlier than we do
-const PATIENCE_MILLISECONDS = 2000; // until it begins anew
+const PATIENCE_MILLISECONDS = 2000; // until it begins
 
 /** Has kernel hosts build one model after the other, and takes another host when one ends. */
 export class OpenModels {
@@ -58,13 +58,15 @@ export class OpenModels {
   open(model: Model): void {
     this.#model = model;
     this.#host?.open(model);
-    if (!this.#run) this.#start();
+    this.reopen();
+    this.#replaceIfDeaf(performance.now());
   }
 
   /** Builds the model with other values than it was opened with. */
   use(parameters: JsonObject): void {
     this.#model = { ...this.#model!, parameters };
     void this.#host?.change({ parameters });
+    this.reopen();
   }
 
   /** Shows other values for a moment, as while a slider moves. */
@@ -75,6 +77,7 @@ export class OpenModels {
   /** Builds the model as it is on the disk. */
   refresh(): void {
     void this.#host?.change({});
+    this.reopen();
   }
 
   show(picture: Picture): void {
@@ -91,21 +94,25 @@ export class OpenModels {
     this.#viewer.onState({ name: 'stopped', reason: 'You stopped it.' });
   }
 
-  /** The model was saved, which may mend what it was given up for, or the endless loop that its host is in. */
+  /** The model was saved, which may mend what kept it from being built. */
   takeSave(): void {
     this.reopen();
-    const host = this.#host;
-    const before = performance.now() - HEARING_MILLISECONDS;
-    setTimeout(() => {
-      if (!host || host !== this.#host || !host.isBuildingSince(before)) return;
-      this.#end(); // it hears of no save
-      this.#start();
-    }, PATIENCE_MILLISECONDS);
+    this.#replaceIfDeaf(performance.now() - HEARING_MILLISECONDS);
   }
 
   /** Tries again after it stopped. */
   reopen(): void {
     if (!this.#run) this.#start();
+  }
+
+  /** A host in an endless loop hears neither of another model nor of a save. */
+  #replaceIfDeaf(since: number): void {
+    const host = this.#host;
+    setTimeout(() => {
+      if (!host || host !== this.#host || !host.isDeafSince(since)) return;
+      this.#end();
+      this.#start();
+    }, PATIENCE_MILLISECONDS);
   }
 
   #end(): void {
