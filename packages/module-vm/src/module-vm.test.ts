@@ -29,11 +29,13 @@ test('a model is made from all that it imports', async () => {
     'src/lamp.tsx': `
       import { height } from './sizes.js';
       import shade from '../shapes/shade';
+      import { unit } from '..';
       import table from './table.json';
       import notes from './notes.md';
       import scan from './scan.xyz';
       import scanText from './scan.xyz' with { type: 'text' };
-      export const all: unknown = { height, shade, table, notes, scan, scanText };`,
+      export const all: unknown = { height, shade, unit, table, notes, scan, scanText };`,
+    'index.js': 'export const unit = "mm";',
     'src/sizes.ts': 'export const height: number = 12;',
     'shapes/shade/index.js': 'export default "round";',
     'src/table.json': '{ "rows": 2 }',
@@ -43,12 +45,14 @@ test('a model is made from all that it imports', async () => {
   expect(exports['all']).toEqual({
     height: 12,
     shade: 'round',
+    unit: 'mm',
     table: { rows: 2 },
     notes: '# Lamp',
     scan: new Uint8Array([49, 50]),
     scanText: '12',
   });
   expect(dependencies).toEqual([
+    'index.js',
     'shapes/shade/index.js',
     'src/lamp.tsx',
     'src/notes.md',
@@ -58,6 +62,8 @@ test('a model is made from all that it imports', async () => {
   ]);
   // Only what would be taken before the file that was found.
   expect(unresolvedPaths).toEqual([
+    'index.ts',
+    'index.tsx',
     'shapes/shade',
     'shapes/shade.cjs',
     'shapes/shade.js',

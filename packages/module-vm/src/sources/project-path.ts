@@ -2,6 +2,7 @@ import { packageExtensions } from '../packages/resolve-package.ts';
 import { firstFile, isFile, type VmFileSystem } from '../vm-file-system.ts';
 
 const scriptExtensions = ['.ts', '.tsx', '.js', '.jsx'];
+const indexNames = scriptExtensions.map((extension) => `index${extension}`);
 
 /** What an import of a project file may leave out, the person's own TypeScript first. */
 const sourceExtensions = [
@@ -9,7 +10,7 @@ const sourceExtensions = [
   '.mjs',
   '.cjs',
   '.json',
-  ...scriptExtensions.map((extension) => `/index${extension}`),
+  ...indexNames.map((name) => `/${name}`),
 ];
 
 export interface ProbedPath {
@@ -32,7 +33,8 @@ export async function probeProjectPath(
   return { path: (await firstFile(filesystem, candidates)) ?? path, candidates };
 }
 
-function candidatesFor(path: string): string[] {
+function candidatesFor(path: string): readonly string[] {
+  if (path === '') return indexNames; // the project's own folder, which no file can be named after
   const written = scriptExtensions.find((extension) => path.endsWith(extension));
   if (written === undefined) return sourceExtensions.map((suffix) => path + suffix);
   const stem = path.slice(0, -written.length);

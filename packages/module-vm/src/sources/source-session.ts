@@ -140,7 +140,7 @@ export class BundlerSourceSession {
     const found = { id: probed.path, path: probed.path, intent: intentOf(probed.path, attributes) };
     if (inPackage) return { kind: 'package', name: packageNameAt(path), ...found };
 
-    if (probed.path !== path) this.#unresolvedPaths.add(path);
+    if (probed.path !== path && path !== '') this.#unresolvedPaths.add(path);
     for (const candidate of probed.candidates) {
       if (candidate === probed.path) break; // what comes after it would change nothing
       this.#unresolvedPaths.add(candidate);
