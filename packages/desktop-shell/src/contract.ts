@@ -35,8 +35,11 @@ export interface Channel {
 export interface Shell {
   createChannel(): Channel;
   forkUtility(entry: string, options: ForkOptions): Utility;
-  /** Admits a worker thread: start it with this `workerData`, and it has a parent port. */
-  inviteWorker(): { port: ShellPort; workerData: string };
+  /**
+   * Admits a worker thread: start it with this `workerData`, and it has a parent port. Dismiss it when it has
+   * ended: it may never have taken the ports that were posted to it.
+   */
+  inviteWorker(): { port: ShellPort; workerData: string; dismiss(): void };
 
   /** Starts the server of the program's pages. The rest of the program names only routes. */
   servePages(options: PageFiles): Promise<{ origin: string }>;

@@ -35,8 +35,8 @@ export function openShell(options: ShellOptions): Shell {
       return utility.once('exit', () => utilities.delete(utility));
     },
     inviteWorker() {
-      const { port, invitation } = ports.invite();
-      return { port, workerData: JSON.stringify(invitation) };
+      const { invitation, ...guest } = ports.invite();
+      return { ...guest, workerData: JSON.stringify(invitation) };
     },
     servePages: (files) => windows.serve(files),
     openWindow: (windowOptions) => windows.open(windowOptions),

@@ -82,7 +82,7 @@ test('folders and files are chosen in the page where the system has no dialog fo
 });
 
 test('a window can be sent elsewhere before its first document has started', async () => {
-  for (const route of ['/a', '/b', '/c', '/d']) {
+  for (const route of ['/a', '/b#c', '/d#~k=e']) {
     const started = new Promise((resolve) => {
       stage.shell.on('started', (page) => page.route === route && resolve(page));
     });

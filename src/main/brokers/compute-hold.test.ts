@@ -42,9 +42,13 @@ test('a thread that fails is told, and the next hold starts another one', async 
   const broken = new URL('data:text/javascript,throw new Error("No database.")');
   const stores = new ComputeStores({ shell, workerEntry: broken, directory, log });
   const hold = stores.holdComputeConnection('/p');
+  const isLost = new Promise<void>((resolve) => {
+    hold.connection.store().on('close', resolve).start();
+  });
   await expect
     .poll(() => stores.holdComputeConnection('/p').connection === hold.connection)
     .toBe(false);
   expect(failures[0]).toBe('compute.worker');
+  await isLost; // else its host would wait for results for ever
   await stores.close();
 });

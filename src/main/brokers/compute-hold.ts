@@ -83,12 +83,15 @@ export class ComputeStores {
 
   #start(): StoreThread {
     const { shell, workerEntry, directory, log } = this.#options;
-    const { port, workerData } = shell.inviteWorker();
+    const { port, workerData, dismiss } = shell.inviteWorker();
     const worker = new Worker(workerEntry, { workerData, argv: [directory], execArgv: [] });
     worker.on('error', (error) => log.log('error', 'compute.worker', error));
     const ended = new Promise((resolve) => void worker.once('exit', resolve));
     const thread = { port, ended };
-    void ended.then(() => this.#forget(thread));
+    void ended.then(() => {
+      dismiss();
+      this.#forget(thread);
+    });
     return thread;
   }
 

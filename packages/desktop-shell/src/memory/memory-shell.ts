@@ -47,10 +47,10 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
       return utility;
     },
     inviteWorker() {
-      const { port, stage } = startProcess();
+      const { process, port, stage } = startProcess();
       const workerData = `worker ${workers.size}`;
       workers.set(workerData, stage);
-      return { port, workerData };
+      return { port, workerData, dismiss: () => process.end() };
     },
     joinAsWorker: (workerData) => workers.get(workerData)!,
     servePages: async () => ({ origin: 'http://qiv.localhost' }),

@@ -39,8 +39,9 @@ function startPage(): void {
 }
 
 function takeKeyFromAddress(): string | undefined {
-  const key = /^#~k=([0-9a-f]+)$/.exec(location.hash)?.[1];
-  if (key) history.replaceState(null, '', location.pathname + location.search);
+  const { pathname, search, hash } = location;
+  const [, own, key] = /^(.*)#~k=([0-9a-f]+)$/.exec(hash) ?? []; // the route may have a fragment too
+  if (key) history.replaceState(null, '', pathname + search + own);
   return key;
 }
 
