@@ -86,12 +86,9 @@ export class ComputeStores {
     const { port, workerData, dismiss } = shell.inviteWorker();
     const worker = new Worker(workerEntry, { workerData, argv: [directory], execArgv: [] });
     worker.on('error', (error) => log.log('error', 'compute.worker', error));
-    const ended = new Promise((resolve) => void worker.once('exit', resolve));
+    const ended = new Promise((resolve) => void worker.once('exit', resolve)).then(dismiss);
     const thread = { port, ended };
-    void ended.then(() => {
-      dismiss();
-      this.#forget(thread);
-    });
+    void ended.then(() => this.#forget(thread));
     return thread;
   }
 
