@@ -1,7 +1,11 @@
 import { CodedError, randomUuid } from '@zorlen/core';
 import type { Unsubscribe } from '@zorlen/core';
 import type { PageBridge } from '@zorlen/desktop-shell';
-import type { MachineBinding, PermissionRequest } from '@zorlen/services-frames';
+import type {
+  MachineBinding,
+  PermissionRequest,
+  PublishedImportGrant,
+} from '@zorlen/services-frames';
 import {
   agentHostAttachChannel,
   agentHostDetachChannel,
@@ -53,8 +57,8 @@ export interface PageRequests {
   onFoldersGranted(handler: () => void): Unsubscribe;
   /** The files that the person opened with the application, each told once. */
   takeOpenedFiles(): Promise<ImportChoice[]>;
-  /** Has the person choose a folder to import from. */
-  chooseImport(): Promise<ImportChoice | undefined>;
+  /** Has the person choose a file or a folder to import. */
+  chooseImport(kind: PublishedImportGrant['kind']): Promise<ImportChoice | undefined>;
   releaseImports(grants: readonly string[]): Promise<void>;
   readGeneratedImage(path: string): Promise<GeneratedImage>;
   onNavigate(handler: (route: string) => void): Unsubscribe;

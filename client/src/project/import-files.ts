@@ -27,7 +27,7 @@ export async function importFolder(
   project: Project,
   onProgress: (copied: number, total: number) => void,
 ): Promise<string | undefined> {
-  const choice = await qivPage.chooseImport();
+  const choice = await qivPage.chooseImport('directory');
   if (!choice) return undefined;
   const { grant, name } = choice;
   const files = await project.files;

@@ -28,9 +28,10 @@ export function answerImportRequests({
   };
 
   shell.handle(openedFilesChannel, (page) => openFiles.consume(ownerOf(page)));
-  shell.handle(chooseImportChannel, async (page) => {
-    const folder = await shell.dialogs.folder({});
-    return folder === undefined ? undefined : importGrants.mint(folder, 'directory', ownerOf(page));
+  shell.handle(chooseImportChannel, async (page, wanted) => {
+    const kind = wanted === 'file' ? 'file' : 'directory';
+    const path = await shell.dialogs[kind === 'file' ? 'file' : 'folder']({});
+    return path === undefined ? undefined : importGrants.mint(path, kind, ownerOf(page));
   });
   shell.handle(releaseImportsChannel, (page, grants) => {
     if (Array.isArray(grants)) importGrants.release(grants, ownerOf(page));

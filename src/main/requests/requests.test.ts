@@ -49,6 +49,7 @@ beforeEach(async () => {
         startedIn = startIn;
         return choice;
       },
+      file: async () => choice,
       async message(box) {
         boxes.push(box);
         return 0;
@@ -221,9 +222,10 @@ test('what a person opened or chose can be imported by the page that asked, unti
   const [gear] = await page.takeOpenedFiles();
   assert.equal(gear!.name, 'gear.stl');
   assert.deepEqual(await page.takeOpenedFiles(), []);
-  assert.equal(await page.chooseImport(), undefined);
+  assert.equal(await page.chooseImport('file'), undefined);
   choice = at('lid');
-  assert.equal((await page.chooseImport())!.name, 'lid');
+  await assert.rejects(page.chooseImport('file'), /only the file that was chosen/);
+  assert.equal((await page.chooseImport('directory'))!.name, 'lid');
   assert.deepEqual(
     importGrants.list().map(({ owner, kind }) => [owner, kind]),
     [
