@@ -65,7 +65,7 @@ function canonicalizePath(path: string): string {
 }
 
 /** The folders above a path, the nearest first and the root last. */
-function ancestorsOf(path: string): string[] {
+export function ancestorsOf(path: string): string[] {
   const ancestors: string[] = [];
   for (let current = path; current !== '';) {
     current = parentPathOf(current);

@@ -48,7 +48,9 @@ export class FolderWatch {
     const paths = Array.from(this.#noticed);
     this.#noticed.clear();
     try {
-      return eventsOf(await this.#folders.look(paths), this.#scope);
+      const sightings = await this.#folders.look(paths);
+      const linked = this.#folders.seenThroughLinks(sightings);
+      return eventsOf([...sightings, ...linked], this.#scope);
     } catch {
       return this.#beginAnew();
     }

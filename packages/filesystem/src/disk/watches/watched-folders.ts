@@ -1,10 +1,18 @@
 import { watch, type Dirent, type FSWatcher, type Stats } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join, sep } from 'node:path';
-import { codeOf, fileNameOf, joinRootedPath, mapInLanes, parentPathOf } from '@zorlen/core';
+import {
+  codeOf,
+  fileNameOf,
+  isAtOrBelow,
+  joinRootedPath,
+  mapInLanes,
+  parentPathOf,
+} from '@zorlen/core';
 import { ifAny, refusal } from '../../errors.ts';
-import type { WatchScope } from '../../watching/watch-scope.ts';
+import { ancestorsOf, type WatchScope } from '../../watching/watch-scope.ts';
 import { identityOf } from '../identity.ts';
+import { pathWithin } from '../location.ts';
 import { isListed } from '../reads/list.ts';
 import { isUnreachable } from '../reads/stat.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
@@ -51,6 +59,8 @@ export class WatchedFolders {
   readonly #scope: WatchScope;
   readonly #notice: (path: string) => void;
   readonly #folders = new Map<string, ListenedFolder>();
+  /** Where the links really lead that aren't entered. */
+  readonly #links = new Map<string, string>();
   #isClosed = false;
 
   /** A notice names a path where something may have happened. */
@@ -77,9 +87,27 @@ export class WatchedFolders {
     return looks.flatMap((look) => look.sightings);
   }
 
+  /** The same entries under the paths by which a link leads there. */
+  seenThroughLinks(sightings: readonly Sighting[]): Sighting[] {
+    for (const link of this.#links.keys()) {
+      if (!this.#folders.has(parentPathOf(link))) this.#links.delete(link);
+    }
+    const linksTo = Map.groupBy(this.#links.keys(), (link) => this.#links.get(link)!);
+    if (linksTo.size === 0) return [];
+    return sightings.flatMap(({ path, kind }) =>
+      [path, ...ancestorsOf(path)].flatMap((target) =>
+        (linksTo.get(target) ?? []).map((link) => ({
+          path: link + path.slice(target.length),
+          kind,
+        })),
+      ),
+    );
+  }
+
   /** Stops listening. Looking at the root begins anew. */
   leave(): void {
     this.#leave('');
+    this.#links.clear();
   }
 
   close(): void {
@@ -102,8 +130,10 @@ export class WatchedFolders {
     const known = this.#folders.get(path);
     if (known && identityOf(known.stats) === identityOf(stats)) return seen(path, 'dir');
     this.#leave(path);
-    if (!stats.isDirectory()) return seen(path, stats.isFile() ? 'file' : 'unknown');
-    if (!this.#mayEnter(path, entry)) return seen(path, 'dir');
+    if (!stats.isDirectory() || !this.#mayEnter(path, entry)) {
+      this.#noteLink(path, entry);
+      return seen(path, stats.isDirectory() ? 'dir' : stats.isFile() ? 'file' : 'unknown');
+    }
     try {
       this.#listen(path, entry); // before anything in it is read, so that nothing is missed between
       const children = await readdir(entry.reach, { withFileTypes: true });
@@ -131,15 +161,25 @@ export class WatchedFolders {
     return { sightings, unseen };
   }
 
-  #mayEnter(path: string, { realPath }: HeldEntry): boolean {
+  #mayEnter(path: string, entry: HeldEntry): boolean {
     if (this.#isClosed || !this.#root.isReported(path)) return false;
     if (path === '') return true;
-    const parent = this.#folders.get(parentPathOf(path));
-    if (!parent) return false; // it was left meanwhile
+    if (!this.#folders.has(parentPathOf(path))) return false; // it was left meanwhile
     if (this.#scope.leadsToWatched(path)) return true;
     // What a link leads to is heard of where it really lies; following it could go in circles.
-    const isLink = realPath !== join(parent.realPath, fileNameOf(path));
-    return this.#scope.isTreeMatched(path) && !isLink;
+    return this.#scope.isTreeMatched(path) && !this.#isLink(path, entry);
+  }
+
+  #isLink(path: string, { realPath }: HeldEntry): boolean {
+    const parent = this.#folders.get(parentPathOf(path));
+    return path !== '' && realPath !== join(parent?.realPath ?? '', fileNameOf(path));
+  }
+
+  #noteLink(path: string, entry: HeldEntry): void {
+    const target = this.#isLink(path, entry)
+      ? pathWithin(this.#root.realBase, entry.realPath)
+      : undefined;
+    if (target !== undefined && !isAtOrBelow(path, target)) this.#links.set(path, target);
   }
 
   #listen(path: string, { reach, realPath, stats }: HeldEntry): void {
@@ -176,6 +216,7 @@ export class WatchedFolders {
   }
 
   #leave(path: string): void {
+    this.#links.delete(path);
     const folder = this.#folders.get(path);
     if (!folder) return;
     this.#folders.delete(path);

@@ -104,6 +104,21 @@ test('a link on the way is followed, one below only told of', async () => {
   expect(await outer.hears('file src/b')).toEqual([]);
 });
 
+test('what changes is told under each path that leads there', async () => {
+  const { folder, hears } = await watchedFolder(everything, {
+    'shared/parts/a': '',
+    lib: { link: 'shared' },
+    'src/a': { link: '../shared/parts/a' },
+    'src/up': { link: '..' },
+  });
+  await writeFile(join(folder, 'shared/parts/a'), 'changed');
+  expect(await hears('file src/a')).toEqual(['file shared/parts/a', 'file lib/parts/a']);
+  await rm(join(folder, 'lib'));
+  await hears('no lib');
+  await rm(join(folder, 'shared/parts/a'));
+  expect(await hears('no src/a')).toEqual(['no shared/parts/a']);
+});
+
 test('an entry that is neither file nor folder is told as a reset', async () => {
   const { folder, hears } = await watchedFolder(everything);
   const server = createServer().listen(join(folder, 'socket'));
