@@ -17,6 +17,7 @@ export class ModelHost {
   /** Gives the reason. */
   readonly ended: Promise<string>;
   hasShown = false;
+  isBuilding = false;
   readonly #end: (reason: string) => void;
   readonly #client: RuntimeClient;
   readonly #viewer: ModelViewer;
@@ -26,7 +27,6 @@ export class ModelHost {
   #warnings: readonly KernelIssue[] = [];
   #next: DocumentChange | undefined;
   #isChanging = false;
-  #isBuilding = false;
   /** When the host told last that it begins or ends a build; it can't before it is there. */
   #heardAt = Infinity;
 
@@ -101,9 +101,9 @@ export class ModelHost {
     return this.#document!.export(target);
   }
 
-  /** Whether a build is due that it hasn't begun since this time. */
-  isDeafSince(time: number): boolean {
-    return this.#isBuilding && this.#heardAt < time;
+  /** Whether it has begun or ended a build since this time. */
+  hasToldSince(time: number): boolean {
+    return this.#heardAt >= time;
   }
 
   /** Ends the host. */
@@ -114,7 +114,7 @@ export class ModelHost {
   #tell(document: RuntimeDocument): void {
     const { onState, onDescribed } = this.#viewer;
     document.on('status', (status) => {
-      this.#isBuilding = status === 'evaluating';
+      this.isBuilding = status === 'evaluating';
       if (status === 'evaluating') onState({ name: 'building' });
       // A model with a fault gives an evaluation too; only without a host there is none.
       if (status === 'error') document.evaluation().catch((error) => this.#end(messageOf(error)));

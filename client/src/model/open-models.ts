@@ -56,10 +56,10 @@ export class OpenModels {
   }
 
   open(model: Model): void {
+    this.#replaceIfDeaf(performance.now());
     this.#model = model;
     this.#host?.open(model);
     this.reopen();
-    this.#replaceIfDeaf(performance.now());
   }
 
   /** Builds the model with other values than it was opened with. */
@@ -96,8 +96,8 @@ export class OpenModels {
 
   /** The model was saved, which may mend what kept it from being built. */
   takeSave(): void {
-    this.reopen();
     this.#replaceIfDeaf(performance.now() - HEARING_MILLISECONDS);
+    this.reopen();
   }
 
   /** Tries again after it stopped. */
@@ -105,11 +105,12 @@ export class OpenModels {
     if (!this.#run) this.#start();
   }
 
-  /** A host in an endless loop hears neither of another model nor of a save. */
+  /** What is being built may never end, and then its host hears neither of another model nor of a save. */
   #replaceIfDeaf(since: number): void {
     const host = this.#host;
+    if (!host?.isBuilding) return;
     setTimeout(() => {
-      if (!host || host !== this.#host || !host.isDeafSince(since)) return;
+      if (host !== this.#host || host.hasToldSince(since)) return;
       this.#end();
       this.#start();
     }, PATIENCE_MILLISECONDS);

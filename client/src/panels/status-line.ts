@@ -32,7 +32,9 @@ export function createStatusLine(
   let hasShape = false;
   let hasRestarted = false;
 
-  const say = (message: string, action?: StatusAction) => {
+  const clock = element('span', { role: 'timer' });
+
+  const say = (message: string | Node, action?: StatusAction) => {
     place.replaceChildren(message);
     if (!action) return;
     const { title, run } = action;
@@ -41,8 +43,9 @@ export function createStatusLine(
 
   const tellTime = (begun: number) => {
     const seconds = Math.floor((performance.now() - begun) / 1000);
+    clock.textContent = `Building for ${seconds} s …`;
     if (seconds === 0) say('Building …');
-    else say(`Building for ${seconds} s …`, { title: 'Stop', run: stop });
+    else if (!clock.isConnected) say(clock, { title: 'Stop', run: stop }); // a new button would miss clicks
     patience = window.setTimeout(() => tellTime(begun), 1000);
   };
   const states: { [Name in ModelState['name']]: (state: ModelState & { name: Name }) => void } = {
