@@ -15,10 +15,15 @@ export function createBundlerFilesystem(
 ): WorkerFileSystem {
   const probes = () => lane.running?.probes ?? noProbes();
 
-  /** Another file may have taken the place of one that was found: the bundler has to look again. */
-  const noteIfGone = async (path: string, error: unknown): Promise<void> => {
-    const wasFound = isNotFoundError(error) && (await probes().exists.get(path));
-    if (wasFound && !(await filesystem.exists(path))) lane.running?.changedPaths.add(path);
+  /** Another file may have taken the place of one that was found: then the bundler has to look again. */
+  const noteIfGone = async <Found>(path: string, reading: Promise<Found>): Promise<Found> => {
+    try {
+      return await reading;
+    } catch (error) {
+      const wasFound = isNotFoundError(error) && (await probes().exists.get(path));
+      if (wasFound && !(await filesystem.exists(path))) lane.running?.changedPaths.add(path);
+      throw error;
+    }
   };
 
   return {
@@ -26,17 +31,13 @@ export function createBundlerFilesystem(
     readFile: readFileBy(async (path) => {
       const known = fileContentCache.get(path);
       if (known) return known;
-      try {
-        const bytes = await filesystem.readFile(path);
-        if (!path.startsWith('node_modules/')) fileContentCache.set(path, bytes);
-        return bytes;
-      } catch (error) {
-        await noteIfGone(path, error);
-        throw error;
-      }
+      const bytes = await noteIfGone(path, filesystem.readFile(path));
+      if (!path.startsWith('node_modules/')) fileContentCache.set(path, bytes);
+      return bytes;
     }),
     exists: (path) => probes().exists.getOrInsertComputed(path, () => filesystem.exists(path)),
-    stat: (path) => probes().stats.getOrInsertComputed(path, () => filesystem.stat(path)),
+    stat: (path) =>
+      probes().stats.getOrInsertComputed(path, () => noteIfGone(path, filesystem.stat(path))),
   };
 }
 

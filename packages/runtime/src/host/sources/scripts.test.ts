@@ -24,14 +24,15 @@ function createBundler() {
       const issues = [...text.matchAll(/todo .*/g)].map(([message]) => warningOf(message));
       const files = { dependencies: [entryPath], unresolvedPaths: [], issues };
       if (isOffline) return { ...files, success: false };
-      if (text === 'side') {
-        const path = (await filesystem.exists('side.ts')) ? 'side.ts' : 'side.js';
-        files.dependencies.push(path);
-        try {
+      try {
+        if (text === 'side') {
+          const path = (await filesystem.exists('side.ts')) ? 'side.ts' : 'side.js';
+          await filesystem.stat(path);
+          files.dependencies.push(path);
           text = await filesystem.readFile(path, 'utf8');
-        } catch {
-          return { ...files, success: false };
         }
+      } catch {
+        return { ...files, success: false };
       }
       return { ...files, success: true, code: text.replaceAll(/\/\/.*\n/g, '') };
     },
@@ -149,26 +150,27 @@ test('what the bundler warns of is told of each model, also of one that fails or
   });
 });
 
-test('a file that is renamed while it is bundled is found under its new name', async () => {
-  const { client } = await startHost({
-    files: { 'a.js': 'side', 'side.ts': '3' },
-    runtime: { kernels: [script()], bundlers: [createBundler().registration] },
-    openFileSystem(files) {
-      const filesystem = adaptInlineFileSystem(files);
-      return {
-        ...filesystem,
-        async exists(path) {
-          const exists = await filesystem.exists(path);
-          if (exists && path === 'side.ts') await files.rename('side.ts', 'side.js');
-          return exists;
-        },
-      };
-    },
-  });
-  expect(await client.open({ source }).evaluation()).toMatchObject({
-    evaluation: { success: true, sourceRevision: { files: { 'side.js': expect.any(String) } } },
-  });
-});
+test.each(['exists', 'stat'] as const)(
+  'a file that is renamed while it is bundled is found under its new name (%s)',
+  async (probe) => {
+    const { client } = await startHost({
+      files: { 'a.js': 'side', 'side.ts': '3' },
+      runtime: { kernels: [script()], bundlers: [createBundler().registration] },
+      openFileSystem(files) {
+        const filesystem = adaptInlineFileSystem(files);
+        const probeAndRename = async (path: string) => {
+          const found = await filesystem[probe](path);
+          if (found && path === 'side.ts') await files.rename('side.ts', 'side.js');
+          return found;
+        };
+        return { ...filesystem, [probe]: probeAndRename };
+      },
+    });
+    expect(await client.open({ source }).evaluation()).toMatchObject({
+      evaluation: { success: true, sourceRevision: { files: { 'side.js': expect.any(String) } } },
+    });
+  },
+);
 
 test('a failure deep inside a library still names the script that called it', async () => {
   const library = (depth: number): never => {
