@@ -18,6 +18,8 @@ export interface SourcePanelPlaces {
   readonly problems: HTMLElement;
 }
 
+const BLOCK_LINES = 100;
+
 /** Shows a file of the model, and what is wrong with the model. `openFile` gets another file shown. */
 export function createSourcePanel(
   { name, code, problems }: SourcePanelPlaces,
@@ -66,7 +68,7 @@ export function createSourcePanel(
       name.textContent = path;
       const isText = typeof text === 'string';
       lines = isText ? highlight(text).map((line) => element('li', {}, ...line)) : [];
-      code.replaceChildren(...(isText ? lines : [element('p', {}, text.problem)]));
+      code.replaceChildren(...(isText ? blocksOf(lines) : [element('p', {}, text.problem)]));
       renderIssues();
       if (wanted) reveal(wanted);
     },
@@ -78,4 +80,16 @@ export function createSourcePanel(
       if (here) reveal(here);
     },
   };
+}
+
+/** Arranges the lines in blocks, of which the browser lays out only those that are seen. */
+function blocksOf(lines: readonly HTMLElement[]): HTMLElement[] {
+  return Array.from({ length: Math.ceil(lines.length / BLOCK_LINES) }, (_, index) => {
+    const start = index * BLOCK_LINES;
+    const shown = lines.slice(start, start + BLOCK_LINES);
+    shown[0]!.style.counterSet = `line ${start + 1}`; // each block counts by itself
+    const block = element('ol', {}, ...shown);
+    block.style.containIntrinsicHeight = `${shown.length * 1.65}em`; // as in the style of a line
+    return block;
+  });
 }
