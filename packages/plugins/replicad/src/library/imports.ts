@@ -1,9 +1,10 @@
+import type { ReplicadLibrary } from './load-library.ts';
 import { answered, type Call } from './routing.ts';
 
 const unknown = new Error('No file with these bytes was read before.');
 
 /** Reads a file only once, and lets its solids be known by its bytes. */
-export function answerImport(op: string, read: Call): Call {
+export function answerImport({ getOC }: ReplicadLibrary, op: string, read: Call): Call {
   const remember = answered(
     op,
     (_, find) => (find as () => unknown)(),
@@ -24,6 +25,7 @@ export function answerImport(op: string, read: Call): Call {
     } catch (error) {
       if (error !== unknown) throw error;
     }
+    getOC().Interface_Static.SetCVal('xstep.cascade.unit', 'MM'); // an export may have left another
     const solid = await read(file);
     return remember(bytes, () => solid);
   };

@@ -110,7 +110,7 @@ export function createClassRules(library: ReplicadLibrary): readonly ClassRules[
         face: pure,
         ...allOf(usesUp, 'revolve extrude sweepSketch'),
         loftWith: { consumes: (receiver, [others]) => [receiver, others!].flat() },
-        ...allOf('exposes', 'defaultOrigin defaultDirection baseFace'),
+        ...allOf('whole', 'defaultOrigin defaultDirection baseFace'),
       },
       freshState: states.ofSketch,
     },

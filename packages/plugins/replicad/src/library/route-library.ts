@@ -14,9 +14,13 @@ const importers = new Set(['importSTEP', 'importSTL']);
 
 /** Changes the library's classes so that what model code calls can be answered. */
 export function routeMethods(library: ReplicadLibrary): void {
-  for (const { name, classes, members: rules, otherwise, freshState } of createClassRules(
-    library,
-  )) {
+  for (const { name, classes, members: rules, otherwise, ...state } of createClassRules(library)) {
+    // A pen of the model's own kind may draw something else from the same state, so it stands for itself.
+    const isOurs = (receiver: object) =>
+      classes.some(({ prototype }) => prototype === Object.getPrototypeOf(receiver));
+    const freshState =
+      state.freshState &&
+      ((receiver: never) => (isOurs(receiver) ? state.freshState!(receiver) : receiver));
     for (const { prototype } of classes) {
       const { constructor: _, ...members } = Object.getOwnPropertyDescriptors(prototype as object);
       for (const [member, descriptor] of Object.entries(members)) {
@@ -42,7 +46,7 @@ export function routeFunctions(library: ReplicadLibrary): ReplicadLibrary {
   const members = Object.entries(library).map(([name, member]: [string, unknown]) => {
     if (typeof member !== 'function' || isClass(member)) return [name, member];
     const call: Call = (...args) => Reflect.apply(member, undefined, args);
-    if (importers.has(name)) return [name, answerImport(name, call)];
+    if (importers.has(name)) return [name, answerImport(library, name, call)];
     const answer = answerBy(functionRules[name] ?? 'whole', { library, op: name, call });
     return [name, answered(name, call, (hooks, _, args) => answer(hooks, undefined, args))];
   });

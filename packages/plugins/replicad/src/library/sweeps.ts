@@ -1,5 +1,5 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
-import type { AnyShape, CompoundSketch, Face, Sketch, Wire } from 'replicad';
+import type { AnyShape, CompoundSketch, Face, LoftConfig, Sketch, Wire } from 'replicad';
 import type { ReplicadLibrary } from './load-library.ts';
 import { explore } from './subshapes.ts';
 
@@ -23,24 +23,29 @@ export function sweepCopies(library: ReplicadLibrary): ReplicadLibrary {
     return copy;
   }
 
-  for (const member of ['extrude', 'revolve', 'loftWith'] as const) {
+  const { loftWith } = Sketch.prototype;
+  Object.assign(Sketch.prototype, {
+    loftWith(this: Sketch, others: Sketch | Sketch[], ...settings: [LoftConfig, boolean]) {
+      const sketches = [this, others].flat();
+      const [first, ...rest] = sketches.map(copySketch);
+      const solid = loftWith.call(first!, rest, ...settings);
+      for (const sketch of sketches) sketch.delete();
+      return solid;
+    },
+  });
+  for (const member of ['extrude', 'revolve'] as const) {
     const sweep = Sketch.prototype[member] as Method<Sketch>;
+    const sweepGroup = CompoundSketch.prototype[member] as Method<CompoundSketch>;
     Object.assign(Sketch.prototype, {
-      [member](this: Sketch, first: unknown, ...settings: unknown[]) {
-        const others = member === 'loftWith' ? ([first].flat() as Sketch[]) : [];
-        const copies = others.map(copySketch);
-        const args = [member === 'loftWith' ? copies : first, ...settings];
-        const swept = sweep.apply(copySketch(this), args as never[]);
-        for (const used of [this, ...others]) used.delete();
-        return swept;
+      [member](this: Sketch, ...args: never[]) {
+        const solid = sweep.apply(copySketch(this), args);
+        this.delete();
+        return solid;
       },
     });
-  }
-  for (const member of ['extrude', 'revolve'] as const) {
-    const sweep = CompoundSketch.prototype[member] as Method<CompoundSketch>;
     Object.assign(CompoundSketch.prototype, {
       [member](this: CompoundSketch, ...args: never[]) {
-        return sweep.apply(new CompoundSketch(this.sketches.map(copySketch)), args);
+        return sweepGroup.apply(new CompoundSketch(this.sketches.map(copySketch)), args);
       },
     });
   }

@@ -15,6 +15,8 @@ const canonical = createCanonical({
 
 test('values have texts by what they are', () => {
   const text = 'x'.repeat(128);
+  const endless: unknown[] = [];
+  endless.push(endless);
   const plane = new library.Plane([1, 2, 3], [0, 1, 0], [0, 0, 1]);
   for (const [value, expected] of [
     [[0, -0, 0.1 + 0.2, NaN], '[0,-0,0.30000000000000004,NaN]'],
@@ -24,6 +26,16 @@ test('values have texts by what they are', () => {
     [new Uint8Array([0, 0, 128, 63]), expect.stringMatching(/^Uint8Array#[0-9a-f]{64}$/)],
     [{ shape: known, at: new library.Vector([1, -0, 2]) }, '{"at":V(1,-0,2),"shape":#ball}'],
     [plane, 'P(V(1,2,3);V(0,1,0);V(0,0,1))'],
+    [Object.defineProperty({}, 'radius', { value: 1 }), new Opaque('hidden member')],
+    [
+      {
+        get radius() {
+          return 1;
+        },
+      },
+      new Opaque('hidden member'),
+    ],
+    [endless, new Opaque('too deep')],
     [() => 1, callback],
     [[() => 1], new Opaque('function in array')],
     [{ a: { b: () => 1 } }, new Opaque('function in object')],
@@ -64,6 +76,14 @@ test('a callback is known by what it asks a finder for, and is not run again', (
 });
 
 test.for<[what: string, FinderCallback]>([
+  ['filters', (finder) => finder['when']!(() => true)],
+  ['has a nested filter', (finder) => finder['not']!((f: typeof finder) => f['when']!(() => true))],
+  ['measures', (finder) => finder['ofLength']!(() => true)],
+])('a callback that %s by itself has no name, but is not run again', ([, find]) => {
+  expect(recordFinder(find, canonical)).toEqual({ log: undefined, replay: expect.any(Function) });
+});
+
+test.for<[what: string, FinderCallback]>([
   ['reads the shape', (finder, shape) => finder['inPlane']!('XY', (shape as { z: number }).z)],
   ['passes the shape on', (finder, shape) => finder['inShape']!(shape)],
   [
@@ -77,12 +97,15 @@ test.for<[what: string, FinderCallback]>([
       return finder;
     },
   ],
-  ['filters by itself', (finder) => finder['when']!(() => true)],
   [
-    'has a nested filter of its own',
-    (finder) => finder['not']!((f: typeof finder) => f['when']!(() => true)),
+    'changes what it has asked for',
+    (finder) => {
+      const corner = [0, 0, 0];
+      finder['containsPoint']!(corner);
+      corner[0] = 1;
+      return finder;
+    },
   ],
-  ['measures by itself', (finder) => finder['ofLength']!(() => true)],
   ['gives another finder', (finder) => ({ finder })],
   [
     'fails',

@@ -25,6 +25,9 @@ interface CanonicalOptions {
 /** A longer text is named by its digest, as names go into other names. */
 const MAX_TEXT_LENGTH = 128;
 
+/** Only a value that contains itself goes deeper. */
+const MAX_DEPTH = 32;
+
 /** Names values: equal ones have equal texts, and different ones never have. */
 export function createCanonical({
   library,
@@ -32,7 +35,7 @@ export function createCanonical({
 }: CanonicalOptions): (value: unknown) => Canonical {
   const { Plane, Vector } = library;
 
-  function canonical(value: unknown): Canonical {
+  function canonical(value: unknown, depth: number): Canonical {
     switch (typeof value) {
       case 'number':
         return canonicalNumber(value);
@@ -45,13 +48,13 @@ export function createCanonical({
       case 'function':
         return callback;
       case 'object':
-        return value === null ? 'n' : canonicalObject(value);
+        return value === null ? 'n' : canonicalObject(value, depth);
       default:
         return new Opaque(`type ${typeof value}`);
     }
   }
 
-  function canonicalObject(value: object): Canonical {
+  function canonicalObject(value: object, depth: number): Canonical {
     const id = idOf(value);
     if (id !== undefined) return `#${id}`;
     if (ArrayBuffer.isView(value)) {
@@ -59,15 +62,19 @@ export function createCanonical({
       return `${classNameOf(value)}#${sha256Hex(new Uint8Array(buffer, byteOffset, byteLength))}`;
     }
     if (Array.isArray(value)) {
-      return join(value, 'array', (texts) => `[${texts.join(',')}]`);
+      return join(value, 'array', depth, (texts) => `[${texts.join(',')}]`);
     }
     if (value instanceof Vector) return canonicalVector(value);
     if (value instanceof Plane) return canonicalPlane(value);
     if (!isPlainRecord(value)) return new Opaque(`untracked ${classNameOf(value)}`);
+    const members = Object.values(Object.getOwnPropertyDescriptors(value));
+    if (members.some(({ get, enumerable }) => get || !enumerable))
+      return new Opaque('hidden member');
     const keys = Object.keys(value).toSorted();
     return join(
       keys.map((key) => value[key]),
       'object',
+      depth,
       (texts) =>
         `{${texts.map((text, index) => `${JSON.stringify(keys[index])}:${text}`).join(',')}}`,
     );
@@ -76,11 +83,13 @@ export function createCanonical({
   function join(
     values: readonly unknown[],
     holder: string,
+    depth: number,
     write: (texts: readonly string[]) => string,
   ): Canonical {
+    if (depth > MAX_DEPTH) return new Opaque('too deep');
     const texts: string[] = [];
     for (const value of values) {
-      const text = canonical(value);
+      const text = canonical(value, depth + 1);
       if (text === callback) return new Opaque(`function in ${holder}`);
       if (text instanceof Opaque) return text;
       texts.push(text);
@@ -88,7 +97,7 @@ export function createCanonical({
     return write(texts);
   }
 
-  return canonical;
+  return (value) => canonical(value, 0);
 }
 
 export function digestOf(text: string): string {

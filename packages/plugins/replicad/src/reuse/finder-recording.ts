@@ -1,20 +1,26 @@
-import type { Canonical } from './canonical.ts';
+import { Opaque, type Canonical } from './canonical.ts';
 
 /** A callback that tells a finder what to look for, in the shape that it is given too. */
 export type FinderCallback = (finder: Finder, shape?: unknown) => unknown;
 type Finder = Record<string, (...values: readonly unknown[]) => Finder>;
 
 interface FinderRecording {
-  readonly log: readonly Clause[];
+  /** The clauses and what they ask for, unless that has no name, such as a filter of the model's own. */
+  readonly log: readonly (readonly [name: string, asked: readonly unknown[]])[] | undefined;
   /** Asks another finder for the same. */
   readonly replay: FinderCallback;
 }
-type Clause = readonly [name: string, asked: readonly unknown[]];
+
+interface Clause {
+  readonly name: string;
+  readonly values: readonly unknown[];
+  readonly asked: readonly unknown[] | undefined;
+}
 
 /** Filters that take values. */
 const valueClauses = new Set(
   `inList atAngleWith atDistance containsPoint near withinDistance inBox inShape inDirection ofLength ofCurveType
-  ofSurfaceType parallelTo inPlane atPoint ofAngle`.split(/\s+/),
+  ofSurfaceType parallelTo inPlane atPoint ofAngle when`.split(/\s+/),
 );
 /** Filters that take callbacks for finders of their own, alone or in a list. */
 const combinatorClauses = new Set(['and', 'either', 'not']);
@@ -27,31 +33,24 @@ export function recordFinder(
   callback: FinderCallback,
   canonical: (value: unknown) => Canonical,
 ): FinderRecording | undefined {
-  const log: Clause[] = [];
-  const steps: ((finder: Finder) => Finder)[] = [];
+  const clauses: Clause[] = [];
   let isRecordable = true;
-
-  function ask(name: string, values: readonly unknown[]): void {
-    const clause = combinatorClauses.has(name)
-      ? recordCombinator(values[0], canonical)
-      : recordValues(values, canonical);
-    if (!clause) {
-      isRecordable = false;
-      return;
-    }
-    log.push([name, clause.log]);
-    steps.push((finder) => finder[name]!(...clause.values));
-  }
 
   const recorder: Finder = new Proxy<Finder>(
     {},
     {
       get(_, name) {
         if (typeof name !== 'string' || name === 'then') return undefined; // it is no promise
-        const isClause = valueClauses.has(name) || combinatorClauses.has(name);
-        if (!isClause) isRecordable = false;
+        const record = valueClauses.has(name)
+          ? recordValues
+          : combinatorClauses.has(name)
+            ? recordCombinator
+            : undefined;
+        if (!record) isRecordable = false;
         return (...values: unknown[]) => {
-          if (isClause) ask(name, values);
+          const clause = record?.(values, canonical);
+          if (clause) clauses.push({ name, ...clause });
+          else isRecordable = false;
           return recorder;
         };
       },
@@ -67,35 +66,39 @@ export function recordFinder(
   } catch {
     return undefined;
   }
+  // Such as a vector that was turned after the finder was asked for it.
+  const hasChanged = ({ asked = [], values }: Clause) =>
+    asked.some((text, index) => typeof text === 'string' && text !== canonical(values[index]));
+  if (clauses.some(hasChanged)) return undefined;
   return {
-    log,
+    log: clauses.every(({ asked }) => asked)
+      ? clauses.map(({ name, asked }) => [name, asked!])
+      : undefined,
     replay(finder, shape) {
-      const hasClauses = log.every(([name]) => name in finder);
+      const hasClauses = clauses.every(({ name }) => name in finder);
       // Lets the callback itself fail at what its finder doesn't have.
       return hasClauses
-        ? steps.reduce((asked, step) => step(asked), finder)
+        ? clauses.reduce((asked, { name, values }) => asked[name]!(...values), finder)
         : callback(finder, shape);
     },
   };
 }
 
-interface RecordedClause {
-  readonly log: readonly unknown[];
-  readonly values: readonly unknown[];
-}
+type ClauseContent = Omit<Clause, 'name'>;
 
 function recordValues(
   values: readonly unknown[],
   canonical: (value: unknown) => Canonical,
-): RecordedClause | undefined {
-  const log = values.map((value) => canonical(value));
-  return log.every((text) => typeof text === 'string') ? { log, values } : undefined;
+): ClauseContent | undefined {
+  const texts = values.map((value) => canonical(value));
+  if (texts.some((text) => text instanceof Opaque)) return undefined;
+  return { values, asked: texts.every((text) => typeof text === 'string') ? texts : undefined };
 }
 
 function recordCombinator(
-  callbacks: unknown,
+  [callbacks]: readonly unknown[],
   canonical: (value: unknown) => Canonical,
-): RecordedClause | undefined {
+): ClauseContent | undefined {
   const nested = [callbacks]
     .flat()
     .map((callback) =>
@@ -106,8 +109,8 @@ function recordCombinator(
   if (!nested.every((recording) => recording !== undefined)) return undefined;
   const replays = nested.map(({ replay }) => replay);
   return {
-    log: nested.map(({ log }) => log),
     values: Array.isArray(callbacks) ? [replays] : replays,
+    asked: nested.every(({ log }) => log) ? nested.map(({ log }) => log) : undefined,
   };
 }
 

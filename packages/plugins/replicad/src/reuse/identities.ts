@@ -18,6 +18,12 @@ interface ElementGroup {
   readonly ordinals: () => readonly number[] | undefined;
 }
 
+interface Name {
+  readonly id: string;
+  readonly partCount: number;
+  readonly directions: readonly number[];
+}
+
 /** Names the library's objects by how they came about, without keeping them alive. */
 export function createIdentities({
   CompoundSketch,
@@ -25,13 +31,22 @@ export function createIdentities({
   Sketch,
   Sketches,
 }: ReplicadLibrary): Identities {
-  const ids = new WeakMap<object, { readonly id: string; readonly partCount: number }>();
+  const ids = new WeakMap<object, Name>();
   const found = new WeakMap<object, { readonly group: ElementGroup; readonly index: number }>();
 
   function partsOf(value: object): readonly (readonly [suffix: string, part: object])[] {
-    if (value instanceof Sketch) return [['.wire', value.wire]];
+    if (value instanceof Sketch) {
+      const { wire, baseFace } = value;
+      return [['.wire', wire], ...(baseFace ? [['.face', baseFace] as const] : [])];
+    }
     if (!(value instanceof CompoundSketch || value instanceof Sketches)) return [];
     return value.sketches.map((sketch, index) => [`.s${index}`, sketch]);
+  }
+
+  /** Where a sketch will be extruded to. The model can turn these vectors at any time. */
+  function directionsOf(value: object): readonly number[] {
+    if (!(value instanceof Sketch)) return [];
+    return [value.defaultOrigin, value.defaultDirection].flatMap((vector) => vector.toTuple());
   }
 
   function assign(value: unknown, id: string): void {
@@ -42,7 +57,7 @@ export function createIdentities({
     }
     const parts = partsOf(value);
     found.delete(value);
-    ids.set(value, { id, partCount: parts.length });
+    ids.set(value, { id, partCount: parts.length, directions: directionsOf(value) });
     for (const [suffix, part] of parts) assign(part, id + suffix);
   }
 
@@ -50,10 +65,12 @@ export function createIdentities({
     if (value instanceof Shape && isUsedUp(value as AnyShape)) return undefined;
     const named = ids.get(value);
     if (!named) return idOfElement(value);
-    const { id, partCount } = named;
+    const { id, partCount, directions } = named;
     const parts = partsOf(value);
     const isIntact =
-      parts.length === partCount && parts.every(([suffix, part]) => idOf(part) === id + suffix);
+      parts.length === partCount &&
+      parts.every(([suffix, part]) => idOf(part) === id + suffix) &&
+      directionsOf(value).every((length, index) => Object.is(length, directions[index]));
     return isIntact ? id : undefined;
   }
 

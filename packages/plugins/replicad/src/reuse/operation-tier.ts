@@ -17,6 +17,8 @@ export interface OperationTierOptions extends ResultStoreOptions {
 interface OperationFrame {
   /** The results that its inputs come from. */
   readonly parents: Set<string>;
+  /** The named objects that it was called with. */
+  readonly inputs: Set<unknown>;
   /** The call's name, but for what its callback will select. */
   partial?: string;
   /** The whole name. */
@@ -82,7 +84,12 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
 
   function useId(value: object): string | undefined {
     const id = identities.idOf(value);
-    if (id !== undefined) frames.at(-1)?.parents.add(id.slice(0, KEY_LENGTH));
+    const frame = frames.at(-1);
+    if (id === undefined || !frame) return id;
+    frame.parents.add(id.slice(0, KEY_LENGTH));
+    // A shape and its copy have one name, but only copies can be used up one after the other.
+    if (frame.inputs.has(value)) return `${id}=`;
+    frame.inputs.add(value);
     return id;
   }
 
@@ -92,7 +99,7 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
 
   function operation(request: OperationRequest): unknown {
     if (!isBuilding) return request.compute();
-    const frame: OperationFrame = { parents: new Set() };
+    const frame: OperationFrame = { parents: new Set(), inputs: new Set() };
     frames.push(frame);
     try {
       return operationIn(frame, request);
@@ -150,7 +157,7 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
           ? recordFinder(argument as FinderCallback, canonical)
           : undefined;
       if (recording) args[index] = recording.replay;
-      const text = recording ? `rec${JSON.stringify(recording.log)}` : canonical(argument);
+      const text = recording?.log ? `rec${JSON.stringify(recording.log)}` : canonical(argument);
       if (typeof text === 'string') {
         texts.push(text);
         continue;
@@ -196,7 +203,7 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
 
   function keyed(
     key: string,
-    { parents }: OperationFrame,
+    frame: OperationFrame,
     request: Pick<OperationRequest, 'compute' | 'consume' | 'deterministicErrors'>,
   ): unknown {
     counts.keyed += 1;
@@ -213,17 +220,17 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
       return result;
     }
     counts.misses += 1;
-    const result = computeNew(key, parents, request);
-    if (!canCopy(result)) return result;
+    const result = computeNew(key, frame, request);
+    if (!canCopy(result) || frame.inputs.has(result)) return result;
     identities.assign(result, key);
-    store.admit(key, { kind: 'value', value: copy(result) }, costOf(result), parents);
+    store.admit(key, { kind: 'value', value: copy(result) }, costOf(result), frame.parents);
     counts.stored += 1;
     return result;
   }
 
   function computeNew(
     key: string,
-    parents: ReadonlySet<string>,
+    { parents, inputs }: OperationFrame,
     { compute, deterministicErrors }: Pick<OperationRequest, 'compute' | 'deterministicErrors'>,
   ): unknown {
     try {
@@ -231,7 +238,8 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
       checkAbort(); // the library takes some errors for an answer, also that the model shall stop
       return result;
     } catch (error) {
-      if (deterministicErrors && comesAgain(error)) {
+      const hasUsedUp = [...inputs].some((input) => identities.idOf(input as object) === undefined);
+      if (deterministicErrors && comesAgain(error) && !hasUsedUp) {
         store.admit(key, { kind: 'failure', error }, 0, parents);
         counts.failuresStored += 1;
       }

@@ -4,13 +4,20 @@ import { startEdits } from './fixtures/edited-model.ts';
 
 const modelOf = (body: string) => `
   import {
-    draw, drawCircle, drawRectangle, FaceFinder, importSTEP, makeBaseBox, makeCompound, makeCylinder, makeSphere, revolution,
-    sketchCircle, sketchFaceOffset, sketchRectangle, topMost,
+    draw, drawCircle, Drawing, drawParametricFunction, drawRectangle, exportSTEP, FaceFinder, getOC, importSTEP, makeBaseBox,
+    makeCompound, makeCylinder, makeSphere, revolution, sketchCircle, Sketcher, sketchFaceOffset, sketchRectangle, topMost,
   } from 'replicad';
   export default async ({ size = 1 }) => {
     const box = makeBaseBox(10, 10, 10);
     ${body}
-  };`;
+  };
+  function isLeft(shape) {
+    try {
+      return shape.isNull === false;
+    } catch {
+      return false;
+    }
+  }`;
 
 const box = 'return box';
 test.for([
@@ -72,15 +79,74 @@ test.for([
   expect((await build(modelOf(second))).build).toMatchObject({ misses, opaque: {} });
 });
 
+const ball = 'const ball = makeSphere(2); return';
+const native = `
+  const { TopoDS_Builder } = getOC();
+  new TopoDS_Builder().Add(pair.wrapped, makeSphere(1).wrapped);`;
+const narrow = `
+  const outline = draw().hLine(9).vLine(9).hLine(-4).vLine(-8).hLine(-1).vLine(8).hLine(-4).close();
+  const { wire } = outline.sketchOnPlane();
+  try {
+    wire.offset2D(-0.7);
+  } catch {
+    return { shape: box, name:`;
+test.for([
+  [
+    'a copy in place of a used shape',
+    `${ball} makeCompound([ball, ball])`,
+    `${ball} makeCompound([ball, ball.clone()])`,
+  ],
+  ['what a failure has used up', `${narrow} 'failed' } }`, `${narrow} String(isLeft(wire)) } }`],
+  [
+    'an operation that gives its input',
+    'return new Drawing().punchHole(box)',
+    'return { shape: box, name: String(new Drawing().punchHole(box) === box) }',
+  ],
+  [
+    'a hidden setting',
+    'return sketchCircle(2, Object.defineProperty({}, "origin", { value: 1 })).extrude(1)',
+    'return sketchCircle(2, Object.defineProperty({}, "origin", { value: 2 })).extrude(1)',
+  ],
+  [
+    'a setting that counts its readers',
+    box,
+    'let z = 0; return sketchCircle(2, { get origin() { return z++; } }).extrude(1)',
+  ],
+  [
+    'a callback that counts its runs',
+    box,
+    `let z = 0; ${box}.fillet(1, (e) => e.inPlane('XY', z++).when(() => true))`,
+  ],
+  [
+    'a point that moves after a finder was asked for it',
+    box,
+    `${box}.fillet(1, (e) => { const at = [5, 5, 0]; e.containsPoint(at); at[2] = 10; return e; })`,
+  ],
+  [
+    'a sketch that is changed on the way',
+    'const s = sketchCircle(2); drawParametricFunction((t) => [t, t]); return s.extrude(1)',
+    'const s = sketchCircle(2); drawParametricFunction((t) => { s.defaultDirection = [0, 1, 1]; return [t, t]; }); return s.extrude(1)',
+  ],
+  [
+    'a pen of the model',
+    'return new Sketcher().hLine(2).vLine(2).close().extrude(1)',
+    `class Pen extends Sketcher { buildWire() { return super.buildWire().translateZ(5); } }
+    return new Pen().hLine(2).vLine(2).close().extrude(1)`,
+  ],
+  [
+    'a shape that was changed by OpenCascade itself',
+    `const pair = makeCompound([box]); ${native} return pair`,
+    'const pair = makeCompound([box]); return pair',
+  ],
+] as const)('%s counts as in a model that is built anew', async ([, first, second]) => {
+  const [reuse, anew] = [await startEdits('on'), await startEdits('off')];
+  await reuse(modelOf(first)).catch(() => {});
+  const shown = (await reuse(modelOf(second))).result;
+  expect(shown).toEqual((await anew(modelOf(second))).result);
+});
+
 test('a kept result uses up the same inputs as its computation', async () => {
   const source = modelOf(`
-    const isLeft = (shape) => {
-      try {
-        return shape.isNull === false;
-      } catch {
-        return false;
-      }
-    };
     const left = [];
     const run = (inputs, operation) => {
       operation(...inputs);
@@ -132,9 +198,13 @@ test('a file is read once, and what is made of it is reused', async () => {
   );
   const file = JSON.stringify(exported.result.names[0]);
   const sourceOf = (radius: number) =>
-    modelOf(`return (await importSTEP(new Blob([${file}]))).fillet(${radius});`);
+    modelOf(`
+      exportSTEP([{ shape: box }], { unit: 'INCH' });
+      const read = await importSTEP(new Blob([${file}]));
+      return { shape: read.fillet(${radius}), name: read.boundingBox.width.toFixed(3) };`);
   await build(sourceOf(1));
-  const { build: second } = await build(sourceOf(2));
+  const { result, build: second } = await build(sourceOf(2));
+  expect(result.names).toEqual(['10.000']);
   expect(second).toMatchObject({ misses: 1, costliest: [{ operation: 'Shape.fillet' }] });
 });
 

@@ -15,6 +15,9 @@ export interface ModelBuild {
 
 const REPORTED_OPERATIONS = 5;
 
+/** By OpenCascade itself, a model can change the edges and faces that its shapes have in common with kept ones. */
+const callsOpenCascade = /\bgetOC\b|\.oc\b/;
+
 /** Answers with a model that was built before, or builds it with what other builds have left. */
 export async function reuseBuilds(
   { entryPath, parameters }: KernelEvaluateRequest,
@@ -39,6 +42,12 @@ export async function reuseBuilds(
     } finally {
       span.end();
     }
+  }
+
+  if (bundle.success && callsOpenCascade.test(bundle.code)) {
+    const { code, result } = await build();
+    scenes.admit(code, parameters, aliasOf(result));
+    return result;
   }
 
   const { cache, costliest } = meterOperations(operations);
