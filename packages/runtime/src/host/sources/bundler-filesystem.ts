@@ -10,18 +10,31 @@ import { readFileBy } from './read-bytes.ts';
  */
 export function createBundlerFilesystem(
   filesystem: WorkerFileSystem,
-  { fileContentCache }: Pick<SourceCaches, 'fileContentCache'>,
+  { fileContentCache, fileHashCache, confirmedPaths }: SourceCaches,
   lane: Pick<OperationLane, 'running'>,
 ): WorkerFileSystem {
   const probes = () => lane.running?.probes ?? noProbes();
 
-  /** Another file may have taken the place of one that was found: then the bundler has to look again. */
-  const noteIfGone = async <Found>(path: string, reading: Promise<Found>): Promise<Found> => {
+  /** The bundler has to look again, after the file itself was. */
+  const noteChange = (path: string): void => {
+    confirmedPaths.delete(path);
+    lane.running?.changedPaths.add(path);
+  };
+
+  const exists = async (path: string): Promise<boolean> => {
+    const isThere = await filesystem.exists(path);
+    const wasThere = (fileHashCache.get(path) ?? 'missing') !== 'missing';
+    if (wasThere && !isThere) noteChange(path);
+    return isThere;
+  };
+
+  /** Another file may have taken the place of one that was found. */
+  const readFound = async <Found>(path: string, reading: Promise<Found>): Promise<Found> => {
     try {
       return await reading;
     } catch (error) {
       const wasFound = isNotFoundError(error) && (await probes().exists.get(path));
-      if (wasFound && !(await filesystem.exists(path))) lane.running?.changedPaths.add(path);
+      if (wasFound && !(await filesystem.exists(path))) noteChange(path);
       throw error;
     }
   };
@@ -31,13 +44,13 @@ export function createBundlerFilesystem(
     readFile: readFileBy(async (path) => {
       const known = fileContentCache.get(path);
       if (known) return known;
-      const bytes = await noteIfGone(path, filesystem.readFile(path));
+      const bytes = await readFound(path, filesystem.readFile(path));
       if (!path.startsWith('node_modules/')) fileContentCache.set(path, bytes);
       return bytes;
     }),
-    exists: (path) => probes().exists.getOrInsertComputed(path, () => filesystem.exists(path)),
+    exists: (path) => probes().exists.getOrInsertComputed(path, () => exists(path)),
     stat: (path) =>
-      probes().stats.getOrInsertComputed(path, () => noteIfGone(path, filesystem.stat(path))),
+      probes().stats.getOrInsertComputed(path, () => readFound(path, filesystem.stat(path))),
   };
 }
 

@@ -172,6 +172,30 @@ test.each(['exists', 'stat'] as const)(
   },
 );
 
+test('a file that is away for a moment while it is looked for is found all the same', async () => {
+  let isAway = false;
+  const { client } = await startHost({
+    files: { 'a.js': 'side', 'b.js': 'side', 'side.ts': '3' },
+    runtime: { kernels: [script()], bundlers: [createBundler().registration] },
+    openFileSystem(files) {
+      const filesystem = adaptInlineFileSystem(files);
+      return {
+        ...filesystem,
+        async exists(path) {
+          if (!isAway || path !== 'side.ts') return filesystem.exists(path);
+          isAway = false;
+          return false;
+        },
+      };
+    },
+  });
+  await client.open({ source: { path: 'b.js' } }).evaluation();
+  isAway = true;
+  expect(await client.open({ source }).evaluation()).toMatchObject({
+    evaluation: { success: true },
+  });
+});
+
 test('a failure deep inside a library still names the script that called it', async () => {
   const library = (depth: number): never => {
     if (depth > 0) return library(depth - 1);

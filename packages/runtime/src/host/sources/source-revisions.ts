@@ -27,7 +27,11 @@ export function createSourceRevisions(
   const { fileHashCache, fileContentCache, confirmedPaths } = sources;
 
   const hashesOf: SourceRevisions['hashesOf'] = async (paths, missed = []) => {
-    for (const path of missed) if (!fileHashCache.has(path)) fileHashCache.set(path, 'missing');
+    for (const path of missed) {
+      if (fileHashCache.has(path)) continue;
+      fileHashCache.set(path, 'missing');
+      confirmedPaths.delete(path); // it may have come since
+    }
     const unread = paths.filter((path) => !fileHashCache.has(path));
     const found = await currentHashes(filesystem, unread);
     for (const [path, hash] of found) fileHashCache.set(path, hash);
