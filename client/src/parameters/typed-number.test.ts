@@ -15,6 +15,15 @@ test.each([
   expect(readNumber(text, unit)).toEqual(number);
 });
 
+test.each([
+  ['2,5', 2.5],
+  ['0.125', 0.125],
+  ['12.345 mm', 12.345],
+  ['1.234,5', 1234.5],
+])('where people write 2,5, %s is read as %d', (text, value) => {
+  expect(readNumber(text, 'mm', 'de')).toEqual({ value, unit: 'mm' });
+});
+
 test('numbers are shown without the rounding errors of conversions', () => {
   expect(showNumber(0.1 + 0.2)).toBe('0.3');
 });

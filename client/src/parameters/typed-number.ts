@@ -21,10 +21,15 @@ export interface TypedNumber {
 }
 
 /** Reads "25", "2.5 cm" or "1/2 in", or gives nothing. A bare number is in the expected unit. */
-export function readNumber(text: string, expectedUnit: string): TypedNumber | undefined {
+export function readNumber(
+  text: string,
+  expectedUnit: string,
+  ownLocale = numbers.resolvedOptions().locale,
+): TypedNumber | undefined {
   const typed = text.replace(/[^\d\s.,/]+\s*$/, (written) => codes[written.trim()] ?? written);
-  // Where people write "2,5", they still type "2.5" now and then, as in code.
-  for (const locale of [numbers.resolvedOptions().locale, 'en']) {
+  // A single point is that of a decimal, as in code, also where "0.125" could be read as 125.
+  const isAsInCode = /^[^.,]*\.[^.,]*$/.test(typed);
+  for (const locale of isAsInCode ? ['en'] : [ownLocale, 'en']) {
     const read = parseInput({ text: typed, expectedUnit, locale });
     if (read.status !== 'success') continue;
     const { quantity, consumedUnit } = read.value;
