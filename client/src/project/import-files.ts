@@ -5,39 +5,61 @@ import type { Project } from './project.ts';
 
 const BATCH_FILES = 256; // copied with one request
 
+type ImportChoice = NonNullable<Awaited<ReturnType<typeof qivPage.chooseImport>>>;
+
 /** Copies the files into the project that the person opened with the application. Gives their names there. */
 export async function importOpenedFiles(project: Project): Promise<string[]> {
   const files = await project.files;
   const names: string[] = [];
-  for (const { grant, name } of await qivPage.takeOpenedFiles()) {
-    const path = await freeName(files, name);
-    const chosen = await chosenFiles(files, { grant, folder: '', target: '' });
-    const [receipt] = await copyFiles(files, grant, [{ ...chosen[0]!, path }]);
-    // The file may have been opened in the project itself.
-    const digests = await files.hashFiles([name]);
-    const isThere = path !== name && digests[name] === receipt?.facts?.sha256;
-    if (isThere) await files.unlink(path);
-    names.push(isThere ? name : path);
-  }
+  for (const choice of await qivPage.takeOpenedFiles()) names.push(await importFile(files, choice));
   return names;
 }
 
-/** Has the person choose a folder and copies it into the project. Gives its name there. */
-export async function importFolder(
+type OnProgress = (copied: number, total: number) => void;
+
+/** Has the person choose a file or a folder and copies it into the project. Gives its name there. */
+export async function importChosen(
   project: Project,
-  onProgress: (copied: number, total: number) => void,
+  kind: 'file' | 'directory',
+  onProgress: OnProgress,
 ): Promise<string | undefined> {
-  const choice = await qivPage.chooseImport('directory');
+  const choice = await qivPage.chooseImport(kind);
   if (!choice) return undefined;
-  const { grant, name } = choice;
   const files = await project.files;
+  try {
+    return await (kind === 'file'
+      ? importFile(files, choice)
+      : importFolder(files, choice, onProgress));
+  } finally {
+    await qivPage.releaseImports([choice.grant]);
+  }
+}
+
+async function importFile(
+  files: NodeFsProviderClient,
+  { grant, name }: ImportChoice,
+): Promise<string> {
+  const path = await freeName(files, name);
+  const chosen = await chosenFiles(files, { grant, folder: '', target: '' });
+  const [receipt] = await copyFiles(files, grant, [{ ...chosen[0]!, path }]);
+  // It may have been chosen in the project itself.
+  const digests = await files.hashFiles([name]);
+  const isThere = path !== name && digests[name] === receipt?.facts?.sha256;
+  if (isThere) await files.unlink(path);
+  return isThere ? name : path;
+}
+
+async function importFolder(
+  files: NodeFsProviderClient,
+  { grant, name }: ImportChoice,
+  onProgress: OnProgress,
+): Promise<string> {
   const target = await freeName(files, name);
   const entries = await chosenFiles(files, { grant, folder: '', target });
   for (let start = 0; start < entries.length; start += BATCH_FILES) {
     onProgress(start, entries.length);
     await copyFiles(files, grant, entries.slice(start, start + BATCH_FILES));
   }
-  await qivPage.releaseImports([grant]);
   return target;
 }
 

@@ -14,7 +14,7 @@ import type { SourceText } from '../panels/source-panel.ts';
 import { reasonOf } from '../reason-of.ts';
 import { createWorkbench, type Workbench } from '../workbench.ts';
 import { addExample, exampleName } from './example.ts';
-import { importFolder } from './import-files.ts';
+import { importChosen } from './import-files.ts';
 import { mayExportModel } from './may-export-model.ts';
 import { keepPlace, type Place } from './place.ts';
 import { Project } from './project.ts';
@@ -62,7 +62,7 @@ class ProjectPage {
     title.textContent = this.#project.name;
     title.title = root;
     document.title = `${this.#project.name} – Qiv`;
-    byId('open-folder').before(importButton(this.#project));
+    byId('open-folder').before(...importMenu(this.#project));
   }
 
   openModel(path: string): void {
@@ -138,13 +138,12 @@ class ProjectPage {
   }
 }
 
-function importButton(project: Project): HTMLElement {
-  const title = 'Copy a folder into this one';
-  const button = element('button', { type: 'button', title }, 'Import …');
-  button.addEventListener('click', async () => {
+function importMenu(project: Project): HTMLElement[] {
+  const copy = async (kind: 'file' | 'directory') => {
+    menu.hidePopover();
     button.disabled = true;
     try {
-      const name = await importFolder(project, (copied, total) =>
+      const name = await importChosen(project, kind, (copied, total) =>
         showNotice(`Copied ${copied} of ${total} files …`),
       );
       if (name !== undefined) showNotice(`“${name}” is part of the project now.`);
@@ -152,8 +151,20 @@ function importButton(project: Project): HTMLElement {
       showNotice(`The import stopped. ${reasonOf(error)}`);
     }
     button.disabled = false;
-  });
-  return button;
+  };
+  const menu = element(
+    'div',
+    { id: 'imports', className: 'menu', popover: 'auto' },
+    element('button', { type: 'button', onclick: () => void copy('file') }, 'A file'),
+    element('button', { type: 'button', onclick: () => void copy('directory') }, 'A folder'),
+  );
+  const title = 'Copy something into this folder';
+  const button = element(
+    'button',
+    { type: 'button', title, popoverTargetElement: menu },
+    'Import …',
+  );
+  return [button, menu];
 }
 
 function emptyFolder(addExample: () => void): HTMLElement {
