@@ -10,6 +10,8 @@ import {
 import type { WatchEvent } from '@zorlen/types';
 import { ServiceConnection } from './service-connection.ts';
 
+const RETRY_MILLISECONDS = 2000;
+
 /** A folder of models that the person has chosen. */
 export class Project {
   /** The absolute path of the folder. */
@@ -83,7 +85,12 @@ export class Project {
       if (hasEnded) unwatch();
     };
     const begin = async (): Promise<void> => {
-      await watch().catch(() => undefined); // then the reading fails as well, and tells why
+      try {
+        await watch();
+      } catch {
+        // The services may have ended again while they started. Meanwhile the reading tells what is wrong.
+        setTimeout(() => hasEnded || void begin(), RETRY_MILLISECONDS);
+      }
       readSoon();
     };
     void begin();
