@@ -23,6 +23,25 @@ export class OcKernelError extends Error {
   }
 }
 
+/**
+ * What a call into OpenCascade threw, as model code gets it. Native exceptions have no stack, and that of a breakdown
+ * is mostly native code.
+ */
+export function toCallError(thrown: unknown, oc: Bindings): unknown {
+  if (!isTrap(thrown) && !isWebAssemblyException(thrown)) return thrown;
+  const error = isTrap(thrown) ? createTrapError(thrown) : createExceptionError(thrown, oc);
+  Error.captureStackTrace(error, toCallError);
+  return error;
+}
+
+function createExceptionError(exception: WebAssembly.Exception, oc: Bindings): OcKernelError {
+  try {
+    return new OcKernelError(...oc.getExceptionMessage(exception));
+  } catch {
+    return new OcKernelError('', 'Unknown C++ exception');
+  }
+}
+
 export interface OcErrorContext {
   /** Of the bundle that ran, as far as the run came. */
   readonly bundleSourceMap?: string | undefined;
@@ -76,16 +95,16 @@ function describeFailure(thrown: unknown, oc: Bindings): Failure {
   return { code: 'RUNTIME', type: 'runtime', message: messageOf(thrown) };
 }
 
-export function isWebAssemblyException(thrown: unknown): thrown is WebAssembly.Exception {
+function isWebAssemblyException(thrown: unknown): thrown is WebAssembly.Exception {
   return typeof WebAssembly.Exception === 'function' && thrown instanceof WebAssembly.Exception;
 }
 
 /** Native code that was given something impossible, and left its own memory or its functions. */
-export function isTrap(thrown: unknown): thrown is Error {
+function isTrap(thrown: unknown): thrown is Error {
   return thrown instanceof Error && thrown.name === 'RuntimeError';
 }
 
-export function createTrapError({ message }: Error): OcKernelError {
+function createTrapError({ message }: Error): OcKernelError {
   return new OcKernelError('', `OpenCascade broke down: ${message}`);
 }
 

@@ -8,6 +8,7 @@ export {
 } from './builds.ts';
 export { createEmptyShapeIssue } from './empty-shape-issue.ts';
 export { formatOcRuntimeError, OcKernelError, type OcErrorContext } from './failures.ts';
+export { guardNativeCalls } from './guard-native-calls.ts';
 export { activateOccParallelism, initOcct } from './init-occt.ts';
 export type { OpenCascadeInstance, ShapeIdentityData } from './instance.ts';
 export { readLocationMatrix } from './location-matrix.ts';
@@ -24,4 +25,3 @@ export {
   type OcctTessellationRequest,
 } from './tessellation.ts';
 export { wrapOcWithTracing, type OcTracingSummary } from './tracing.ts';
-export { unwrapNative, wrapOcForExceptions } from './wrappers.ts';

@@ -4,6 +4,10 @@ export interface NativeObject {
   isDeleted?(): boolean;
 }
 
+export function isNativeObject(value: unknown): value is NativeObject {
+  return typeof (value as Partial<NativeObject> | null | undefined)?.delete === 'function';
+}
+
 // One shape can be in a handle, a cache and a render at once. Nobody but this module decides when it is freed:
 // whoever needs an object adopts it, and releases it afterwards.
 
@@ -31,28 +35,30 @@ const MIN_TIDY_COUNT = 100_000;
 
 /** Frees what model code leaves behind: few models delete what they make. */
 export class NativeScope {
-  #made: NativeObject[] = [];
+  #made: NativeObject[] | undefined; // while model code runs
   #tidyAt = MIN_TIDY_COUNT;
 
-  /** Whether anything was made since the last run. */
+  /** Whether the running model code has made anything so far. */
   get hasObjects(): boolean {
-    return this.#made.length > 0;
+    return this.#made !== undefined && this.#made.length > 0;
   }
 
-  /** Tells of an object that the running model code got. */
+  /** Tells of an object that was made. Between the runs of models, those who make objects free them. */
   readonly note = (object: NativeObject): void => {
-    if (this.#made.push(object) < this.#tidyAt) return;
+    if (!this.#made || this.#made.push(object) < this.#tidyAt) return;
     this.#made = this.#made.filter((made) => made.isDeleted?.() !== true);
     this.#tidyAt = Math.max(MIN_TIDY_COUNT, this.#made.length * 2);
   };
 
   /** Runs model code. What it made and nobody has adopted by the end is freed then. */
   async run<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#made = [];
+    this.#tidyAt = MIN_TIDY_COUNT;
     try {
       return await work();
     } finally {
       const made = this.#made;
-      this.#made = [];
+      this.#made = undefined;
       for (const object of made.toReversed()) if (!holders.has(object)) release(object);
     }
   }

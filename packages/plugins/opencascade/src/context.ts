@@ -1,7 +1,7 @@
 import {
+  guardNativeCalls,
   NativeScope,
   startOcctForKernel,
-  wrapOcForExceptions,
   wrapOcWithTracing,
   type OcTracingSummary,
   type OpenCascadeInstance,
@@ -11,14 +11,20 @@ import { registerKernelModule } from '@zorlen/runtime/kernel-services';
 import { resolveWasm, type ResolvedBuild } from './build.ts';
 import type { OpencascadeOptions } from './options.ts';
 
-export interface OpencascadeContext {
-  /** Shared by all workers of the process. */
-  readonly occt: RealmHold<OpenCascadeInstance>;
+export interface OpencascadeContext extends OpencascadeEngine {
   /** The instance as model code sees it. */
   readonly oc: OpenCascadeInstance;
+  /** What stands behind a value that model code gives back. */
+  unwrap(value: unknown): unknown;
+  readonly tracingSummary: OcTracingSummary;
+  releaseEngine(): void;
+}
+
+/** Shared by all workers of the process. */
+interface OpencascadeEngine {
+  readonly occt: OpenCascadeInstance;
   /** Frees what models leave behind. */
   readonly scope: NativeScope;
-  readonly tracingSummary: OcTracingSummary | undefined;
 }
 
 export async function initialize(
@@ -29,41 +35,45 @@ export async function initialize(
   const requested = typeof wasm === 'string' ? wasm : 'custom';
   logger.debug(`Initializing OpenCascade kernel (wasm: ${requested}, ocTracing: ${ocTracing})`);
   const span = tracer.startSpan('opencascade.wasm-init');
-  const occt = await resolveWasm(wasm, logger)
-    .then((build) => holdInstance(build, runtime))
+  const { value: engine, release } = await resolveWasm(wasm, logger)
+    .then((build) => holdEngine(build, runtime))
     .finally(() => span.end());
   try {
-    const scope = new NativeScope();
-    const wrapped = wrapOcForExceptions(occt.value, scope.note);
-    const { tracedInstance: oc, summary: tracingSummary } =
-      ocTracing === 'summary' || ocTracing === 'per-call'
-        ? wrapOcWithTracing(wrapped, tracer, { mode: ocTracing })
-        : { tracedInstance: wrapped, summary: undefined };
-    registerKernelModule(runtime, { name: 'tessarine', exports: oc, version: '3.0.0' });
+    const mode = ocTracing === 'summary' || ocTracing === 'per-call' ? ocTracing : 'off';
+    const { tracedInstance, unwrap, summary } = wrapOcWithTracing(engine.occt, tracer, { mode });
+    registerKernelModule(runtime, { name: 'tessarine', exports: tracedInstance, version: '3.0.0' });
     logger.debug('OpenCascade kernel initialized');
-    return { occt, oc, scope, tracingSummary };
+    return {
+      ...engine,
+      oc: tracedInstance,
+      unwrap,
+      tracingSummary: summary,
+      releaseEngine: release,
+    };
   } catch (error) {
-    occt.release();
+    release();
     throw error;
   }
 }
 
 const tessarineOcct = { name: 'tessarineOcct' };
 
-function holdInstance(
+function holdEngine(
   build: ResolvedBuild,
   runtime: KernelRuntime,
-): Promise<RealmHold<OpenCascadeInstance>> {
+): Promise<RealmHold<OpencascadeEngine>> {
   const { variant, wasmUrl } = build;
   return runtime.realm.hold({
     group: tessarineOcct,
     key: `${variant}:${wasmUrl}`,
     async create() {
-      const oc = await startOcctForKernel(build, runtime);
+      const occt = await startOcctForKernel(build, runtime);
+      const scope = new NativeScope();
+      guardNativeCalls(occt, scope.note);
       if (variant !== 'multi') {
         runtime.logger.log(`OpenCascade OCCT initialised: variant=${variant} (single-threaded)`);
       }
-      return oc;
+      return { occt, scope };
     },
   });
 }

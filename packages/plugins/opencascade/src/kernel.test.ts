@@ -202,6 +202,24 @@ test('what holds no shape is told', async () => {
   }
 });
 
+test('a traced model gives the same shapes', async () => {
+  const files = {
+    'a.js': `
+      import { BRepPrimAPI_MakeBox } from 'tessarine';
+      class Part { name = 'Lid'; shape = new BRepPrimAPI_MakeBox(1, 2, 3).Shape(); }
+      export default (oc) => [new oc.BRepPrimAPI_MakeSphere(5).Shape(), new Part()];`,
+  };
+  const pictures = [];
+  for (const ocTracing of ['off', 'summary']) {
+    const plugin = opencascade({ kernels: { default: { ocTracing } } });
+    const kernel = await startKernel<OpencascadeHandle>(plugin, files);
+    const handle = await kernel.evaluate('a.js');
+    expect(handle).toMatchObject([{ name: 'Shape 1' }, { name: 'Lid' }]);
+    pictures.push((await kernel.render(handle)).content);
+  }
+  expect(pictures[1]).toEqual(pictures[0]);
+});
+
 test('what models leave behind is freed, also what they make before they are called', async () => {
   const kernel = await start({
     'a.js': `
@@ -313,7 +331,7 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
       'a.js': `export default (oc, { size }) =>\n  new oc.BRepPrimAPI_MakeBox(size, 1, 1).Shape();`,
     },
     {
-      message: 'new BRepPrimAPI_MakeBox: argument 1 is undefined.',
+      message: 'BRepPrimAPI_MakeBox: argument 1 is undefined.',
       location: { startLineNumber: 2 },
     },
   ],

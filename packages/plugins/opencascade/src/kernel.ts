@@ -65,7 +65,7 @@ export function describe(
           name: 'OpenCascadeParameters',
         });
       },
-      (error, model) => formatOcRuntimeError(error, occt.value, errorContextOf(model)),
+      (error, model) => formatOcRuntimeError(error, occt, errorContextOf(model)),
     ),
   );
 }
@@ -96,7 +96,7 @@ export function evaluate(
     }
     const runMain = async () => {
       const returned: unknown = await main(context.oc, structuredClone(parameters));
-      return normalizeShapes(returned, context.occt.value);
+      return normalizeShapes(returned, context);
     };
     const { entries, issues } = await runOcMain(runMain, model.data, runtime, context);
     if (entries.length === 0) warnOfEmptyModel('main-returned-no-shapes');
@@ -114,11 +114,11 @@ async function runOcMain<Result>(
   try {
     return await runMain();
   } catch (error) {
-    const issue = formatOcRuntimeError(error, occt.value, errorContextOf(model));
+    const issue = formatOcRuntimeError(error, occt, errorContextOf(model));
     throw new OcctBuildError([issue], { cause: error });
   } finally {
     span.end();
-    tracingSummary?.flush();
+    tracingSummary.flush();
   }
 }
 
@@ -168,9 +168,9 @@ function withNativeIssues<Result>(
   work: (oc: OpenCascadeInstance) => Result,
 ): Result {
   try {
-    return work(occt.value);
+    return work(occt);
   } catch (error) {
-    throw new OcctBuildError([formatOcRuntimeError(error, occt.value)], { cause: error });
+    throw new OcctBuildError([formatOcRuntimeError(error, occt)], { cause: error });
   }
 }
 
@@ -178,6 +178,6 @@ export function disposeHandle({ handle }: { readonly handle: OpencascadeHandle }
   releaseShapeEntries(handle);
 }
 
-export function onDispose({ occt }: OpencascadeContext): void {
-  occt.release();
+export function onDispose({ releaseEngine }: OpencascadeContext): void {
+  releaseEngine();
 }

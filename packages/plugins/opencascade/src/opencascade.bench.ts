@@ -7,39 +7,50 @@ import type { OpencascadeHandle } from './shapes.ts';
 
 const oc = await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} });
 
-for (const [name, model] of [
-  ['plate with 200 rounded holes', plate],
-  ['100,000 points', points],
-] as const) {
+for (const model of [plate, edges, points]) {
   const runBare = () => {
     const shape = model(oc);
     oc.ReplicadMeshExtractor.extract(shape, 0.12, 0.35, false).delete();
     oc.ReplicadEdgeMeshExtractor.extract(shape, 0.12, 0.35).delete();
   };
-  runBare(); // the engine compiles what it needs
-  const bare = await timeOf(runBare);
-  console.log(`${name}: OpenCascade alone ${bare}, the kernel ${await timeOfKernel(model)}`);
+  const [bare, kernel] = await fastestOf(runBare, await startModel(model));
+  const share = ((kernel! / bare! - 1) * 100).toFixed(0);
+  console.log(
+    `${model.name}: OpenCascade alone ${bare!.toFixed(0)} ms, the kernel ${kernel!.toFixed(0)} ms (${share} %)`,
+  );
 }
 for (const count of [1, 100, 1000]) {
-  console.log(`${count} bolts: ${await timeOfKernel(bolts, count)}`);
+  const [time] = await fastestOf(await startModel(bolts, count));
+  console.log(`${count} bolts: ${time!.toFixed(0)} ms`);
 }
 
-/** Builds and shows the model as the application does. */
-async function timeOfKernel(model: (...args: never[]) => unknown, count = 1): Promise<string> {
+/** Gives what builds and shows the model as the application does. */
+async function startModel(
+  model: (...args: never[]) => unknown,
+  count = 1,
+): Promise<() => Promise<void>> {
   const code = `const model = ${model}; export default (oc) => model(oc, ${count});`;
   const kernel = await startKernel<OpencascadeHandle>(opencascade(), { 'a.js': code });
-  let handle: OpencascadeHandle = [];
-  const evaluation = await timeOf(async () => {
-    handle = await kernel.evaluate('a.js');
-  });
-  const view = await timeOf(() => kernel.render(handle, { content: { includeEdges: true } }));
-  return `${evaluation} and ${view}`;
+  return async () => {
+    const handle = await kernel.evaluate('a.js');
+    await kernel.render(handle, {
+      options: { tessellation: { linearTolerance: 0.12, angularTolerance: 20 } },
+      content: { includeEdges: true },
+    });
+  };
 }
 
-async function timeOf(work: () => unknown): Promise<string> {
-  const start = performance.now();
-  await work();
-  return `${(performance.now() - start).toFixed(0)} ms`;
+/** In milliseconds. The runs take turns, since a machine is seldom left alone. */
+async function fastestOf(...runs: (() => unknown)[]): Promise<number[]> {
+  const fastest = runs.map(() => Infinity);
+  for (let round = 0; round < 5; round += 1) {
+    for (const [index, run] of runs.entries()) {
+      const start = performance.now();
+      await run();
+      fastest[index] = Math.min(fastest[index]!, performance.now() - start);
+    }
+  }
+  return fastest;
 }
 
 /** 210 x 110 x 10 mm, with 200 holes whose rims are rounded. */
@@ -63,6 +74,27 @@ function plate(oc: OpenCascadeInstance) {
     if (isRound) rims.Add(0.5, edge);
   }
   return rims.Shape();
+}
+
+/** Measures 12,000 edges. */
+function edges(oc: OpenCascadeInstance) {
+  const builder = new oc.TopoDS_Builder();
+  const row = new oc.TopoDS_Compound();
+  builder.MakeCompound(row);
+  const box = new oc.BRepPrimAPI_MakeBox(1, 2, 3).Shape();
+  for (let index = 0; index < 500; index += 1) {
+    const placement = new oc.gp_Trsf();
+    placement.SetTranslation(new oc.gp_Vec(2 * index, 0, 0));
+    builder.Add(row, box.Moved(new oc.TopLoc_Location(placement)));
+  }
+  let length = 0;
+  const explorer = new oc.TopExp_Explorer(row, oc.TopAbs_ShapeEnum.TopAbs_EDGE);
+  for (; explorer.More(); explorer.Next()) {
+    const curve = new oc.BRepAdaptor_Curve(oc.TopoDS.Edge(explorer.Current()));
+    const start = curve.Value(curve.FirstParameter());
+    length += start.Distance(curve.Value(curve.LastParameter()));
+  }
+  return new oc.BRepPrimAPI_MakeBox(length, 1, 1).Shape();
 }
 
 /** Very many small calls. */

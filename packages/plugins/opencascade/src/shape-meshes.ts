@@ -13,7 +13,6 @@ import {
   type OpenCascadeInstance,
   type TopoDS_Shape,
 } from '@zorlen/opencascade';
-import { checkAbort } from '@zorlen/runtime/kernel-services';
 import type { OpencascadeHandle } from './shapes.ts';
 
 /** A solid in its own frame, in the axes and the unit of a file. */
@@ -42,7 +41,6 @@ export function meshShapes(
   using solids = new oc.TopTools_IndexedMapOfShape();
   const meshes = new Map<string, ShapeMesh>();
   return entries.map(({ shape }) => {
-    checkAbort();
     using solid = shape.Located(origin);
     const key = `${solids.Add(solid)} ${solid.Orientation()}`;
     return meshes.getOrInsertComputed(key, () => meshSolid(oc, solid, tolerances, options));

@@ -3,12 +3,11 @@ import {
   adopt,
   createEmptyShapeIssue,
   release,
-  unwrapNative,
   type NativeObject,
-  type OpenCascadeInstance,
   type TopoDS_Shape,
 } from '@zorlen/opencascade';
 import type { KernelIssue } from '@zorlen/types';
+import type { OpencascadeContext } from './context.ts';
 import { kernelId } from './identity.ts';
 
 /** One shape of a model, and how it looks. */
@@ -43,12 +42,12 @@ export function releaseShapeEntries(handle: OpencascadeHandle): void {
 /** The shapes in what a model returned, and warnings of those that hold nothing. Anything else is left out. */
 export function normalizeShapes(
   returned: unknown,
-  oc: OpenCascadeInstance,
+  context: Pick<OpencascadeContext, 'occt' | 'unwrap'>,
 ): { readonly entries: readonly ShapeEntry[]; readonly issues: readonly KernelIssue[] } {
   const usedNames: UsedNames = new Map();
   const items: unknown[] = Array.isArray(returned) ? returned : [returned];
   const named = items
-    .flatMap((item) => shapeEntryFromKernelReturnItem(item, oc) ?? [])
+    .flatMap((item) => shapeEntryFromKernelReturnItem(item, context) ?? [])
     .map((entry, index) => {
       const name = resolveShapeName({ index, name: entry.name, source: 'authored' });
       return { ...entry, name: uniqueShapeName(name, usedNames) };
@@ -63,11 +62,11 @@ export function normalizeShapes(
 /** A model may return a shape alone, or with its presentation in a record around it. */
 function shapeEntryFromKernelReturnItem(
   item: unknown,
-  { TopoDS_Shape }: OpenCascadeInstance,
+  { occt: { TopoDS_Shape }, unwrap }: Pick<OpencascadeContext, 'occt' | 'unwrap'>,
 ): (ShapePresentation & Pick<ShapeEntry, 'shape'>) | undefined {
-  const value = unwrapNative(item);
+  const value = unwrap(item);
   if (value instanceof TopoDS_Shape) return { shape: value };
-  const shape = unwrapNative((value as Partial<ShapeEntry> | null | undefined)?.shape);
+  const shape = unwrap((value as Partial<ShapeEntry> | null | undefined)?.shape);
   return shape instanceof TopoDS_Shape ? { ...presentationOf(value as object), shape } : undefined;
 }
 

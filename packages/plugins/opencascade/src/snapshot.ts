@@ -28,7 +28,7 @@ export function serializeHandle(
     format: FORMAT,
     occtFormatVersion: OCCT_FORMAT_VERSION,
     entries: handle.map(({ shape, ...metadata }, index) => {
-      const brep = writeBrep(occt.value, shape);
+      const brep = writeBrep(occt, shape);
       if (brep) return { brep, metadata };
       throw new Error(`OpenCascade native-handle snapshot write failed for shape ${index}.`);
     }),
@@ -43,7 +43,7 @@ export function deserializeHandle(
   const entries: ShapeEntry[] = [];
   try {
     for (const entry of readSerializedEntries(serialized)) {
-      entries.push(deserializeShapeEntry(occt.value, entry, entries.length));
+      entries.push(deserializeShapeEntry(occt, entry, entries.length));
     }
   } catch (error) {
     releaseShapeEntries(entries);

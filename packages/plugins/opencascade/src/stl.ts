@@ -9,7 +9,7 @@ import {
   type TopoDS_Shape,
 } from '@zorlen/opencascade';
 import type { ExportFile, KernelExportResult } from '@zorlen/runtime';
-import { checkAbort, createExportFile } from '@zorlen/runtime/kernel-services';
+import { createExportFile } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { kernelId } from './identity.ts';
 import type { OpencascadeHandle } from './shapes.ts';
@@ -29,7 +29,6 @@ export function exportOpencascadeStl(
   const files: ExportFile[] = [];
   const issues: KernelIssue[] = [];
   for (const { shape, name } of handle) {
-    checkAbort();
     using turned = turnedCopyOf(oc, shape, coordinateSystem);
     const bytes = writeStl(oc, turned, tolerances);
     const fileName = uniqueShapeName(name.replaceAll(/[/\\:*?"<>|]/g, '-'), usedNames);
