@@ -1,7 +1,8 @@
-import type { AnyShape } from 'replicad';
+import type { AnyShape, Vector } from 'replicad';
 import type { ReplicadLibrary } from '../library/load-library.ts';
 import type { OperationHooks } from '../library/operation-hooks.ts';
 import { isUsedUp } from '../shapes.ts';
+import { canonicalNumber } from './canonical.ts';
 
 export interface Identities extends Pick<OperationHooks, 'elements'> {
   /** Nothing for an object that nobody named, that was deleted, or whose parts were exchanged. */
@@ -21,7 +22,7 @@ interface ElementGroup {
 interface Name {
   readonly id: string;
   readonly partCount: number;
-  readonly directions: readonly number[];
+  readonly directions: string;
 }
 
 /** Names the library's objects by how they came about, without keeping them alive. */
@@ -44,9 +45,11 @@ export function createIdentities({
   }
 
   /** Where a sketch will be extruded to. The model can turn these vectors at any time. */
-  function directionsOf(value: object): readonly number[] {
-    if (!(value instanceof Sketch)) return [];
-    return [value.defaultOrigin, value.defaultDirection].flatMap((vector) => vector.toTuple());
+  function directionsOf(value: object): string {
+    if (!(value instanceof Sketch)) return '';
+    const vectors: (Vector | undefined)[] = [value.defaultOrigin, value.defaultDirection];
+    // A sketch gets them one after the other.
+    return vectors.map((vector) => vector?.toTuple().map(canonicalNumber)).join(';');
   }
 
   function assign(value: unknown, id: string): void {
@@ -70,7 +73,7 @@ export function createIdentities({
     const isIntact =
       parts.length === partCount &&
       parts.every(([suffix, part]) => idOf(part) === id + suffix) &&
-      directionsOf(value).every((length, index) => Object.is(length, directions[index]));
+      directionsOf(value) === directions;
     return isIntact ? id : undefined;
   }
 

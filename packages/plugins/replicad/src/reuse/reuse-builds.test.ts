@@ -5,7 +5,7 @@ import { startEdits } from './fixtures/edited-model.ts';
 const modelOf = (body: string) => `
   import {
     draw, drawCircle, Drawing, drawParametricFunction, drawRectangle, exportSTEP, FaceFinder, getOC, importSTEP, makeBaseBox,
-    makeCompound, makeCylinder, makeSphere, revolution, sketchCircle, Sketcher, sketchFaceOffset, sketchRectangle, topMost,
+    makeCompound, makeCylinder, makeSphere, revolution, Sketch, sketchCircle, Sketcher, sketchFaceOffset, sketchRectangle, topMost,
   } from 'replicad';
   export default async ({ size = 1 }) => {
     const box = makeBaseBox(10, 10, 10);
@@ -126,6 +126,11 @@ test.for([
     'a sketch that is changed on the way',
     'const s = sketchCircle(2); drawParametricFunction((t) => [t, t]); return s.extrude(1)',
     'const s = sketchCircle(2); drawParametricFunction((t) => { s.defaultDirection = [0, 1, 1]; return [t, t]; }); return s.extrude(1)',
+  ],
+  [
+    'a sketch that the model made itself',
+    'return new Sketch(sketchCircle(2).wire, { defaultDirection: [0, 1, 1] }).extrude(1)',
+    'return new Sketch(sketchCircle(2).wire, { defaultDirection: [0, 1, 2] }).extrude(1)',
   ],
   [
     'a pen of the model',
