@@ -64,8 +64,13 @@ export function createCanonical({
     if (Array.isArray(value)) {
       return join(value, 'array', depth, (texts) => `[${texts.join(',')}]`);
     }
-    if (value instanceof Vector) return canonicalVector(value);
-    if (value instanceof Plane) return canonicalPlane(value);
+    if (value instanceof Vector || value instanceof Plane) {
+      try {
+        return value instanceof Vector ? canonicalVector(value) : canonicalPlane(value);
+      } catch {
+        return new Opaque(`deleted ${classNameOf(value)}`);
+      }
+    }
     if (!isPlainRecord(value)) return new Opaque(`untracked ${classNameOf(value)}`);
     const members = Object.values(Object.getOwnPropertyDescriptors(value));
     if (members.some(({ get, enumerable }) => get || !enumerable))
