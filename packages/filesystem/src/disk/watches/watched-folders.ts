@@ -179,6 +179,7 @@ export class WatchedFolders {
     const target = this.#isLink(path, entry)
       ? pathWithin(this.#root.realBase, entry.realPath)
       : undefined;
+    // One that leads up to a folder around it would only tell everything twice.
     if (target !== undefined && !isAtOrBelow(path, target)) this.#links.set(path, target);
   }
 

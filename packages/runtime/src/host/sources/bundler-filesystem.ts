@@ -15,7 +15,7 @@ export function createBundlerFilesystem(
 ): WorkerFileSystem {
   const probes = () => lane.running?.probes ?? noProbes();
 
-  /** The bundler has to look again, after the file itself was. */
+  /** Has the build begin anew, with another look at the file. */
   const noteChange = (path: string): void => {
     confirmedPaths.delete(path);
     lane.running?.changedPaths.add(path);
