@@ -134,7 +134,7 @@ test('a mesh depends on what is asked for, not on what was asked for before', as
 test('an STL file has the size of the model in millimetres, in the axes that it is asked for', async () => {
   const { handle, ...kernel } = await evaluate(
     `const line = new oc.BRepBuilderAPI_MakeEdge(new oc.gp_Pnt(0, 0, 0), new oc.gp_Pnt(0, 0, 7)).Edge();
-    return [{ shape: box().Moved(at(oc, 4)), name: 'M3/5' }, { shape: box(), name: 'M3:5' }, line];`,
+    return [{ shape: box().Moved(at(oc, 4)), name: 'M3/5' }, { shape: box(), name: 'm3:5' }, line];`,
   );
   const reach = async (options = {}) => {
     const { files, issues } = await kernel.export('stl', handle, { options });
@@ -148,7 +148,7 @@ test('an STL file has the size of the model in millimetres, in the axes that it 
     };
   };
   expect(await reach()).toEqual({
-    names: ['M3-5.stl', 'M3-5 2.stl'],
+    names: ['M3-5.stl', 'm3-5 2.stl'],
     axes: [
       [4, 5],
       [0, 2],
@@ -334,6 +334,18 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
       message: 'BRepPrimAPI_MakeBox: argument 1 is undefined.',
       location: { startLineNumber: 2 },
     },
+  ],
+  [
+    'a colour that there is none of',
+    { 'a.js': `export default (oc) => ({ shape: new oc.TopoDS_Shape(), color: 'sky' });` },
+    { message: expect.stringContaining('"sky"'), code: 'RUNTIME' },
+  ],
+  [
+    'more than full opacity',
+    {
+      'a.js': `export default (oc) => ({ shape: new oc.TopoDS_Shape(), name: 'Lid', opacity: 80 });`,
+    },
+    { message: 'The shape "Lid" has the opacity 80. Give it a number from 0 to 1.' },
   ],
   [
     'a thrown number',

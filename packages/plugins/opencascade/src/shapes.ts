@@ -1,4 +1,4 @@
-import { resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
+import { normalizeColor, resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
 import {
   adopt,
   createEmptyShapeIssue,
@@ -52,6 +52,7 @@ export function normalizeShapes(
       const name = resolveShapeName({ index, name: entry.name, source: 'authored' });
       return { ...entry, name: uniqueShapeName(name, usedNames) };
     });
+  for (const entry of named) checkLooks(entry);
   const issues = named.flatMap(({ name, shape }) => {
     const reason = emptinessOf(shape);
     return reason === undefined ? [] : [createEmptyShapeIssue({ kernelId, name, reason })];
@@ -81,6 +82,18 @@ export function presentationOf(record: object): ShapePresentation {
       : numbers.includes(key) && Number.isFinite(value),
   );
   return Object.fromEntries(understood);
+}
+
+/** While the model runs, since no view can be made of such values. */
+function checkLooks({ name, color, opacity, metalness, roughness }: ShapeEntry): void {
+  if (color) normalizeColor(color);
+  for (const [key, value = 0] of Object.entries({ opacity, metalness, roughness })) {
+    if (value < 0 || value > 1) {
+      throw new RangeError(
+        `The shape "${name}" has the ${key} ${value}. Give it a number from 0 to 1.`,
+      );
+    }
+  }
 }
 
 function emptinessOf(shape: TopoDS_Shape): string | undefined {

@@ -31,7 +31,7 @@ export function exportOpencascadeStl(
   for (const { shape, name } of handle) {
     using turned = turnedCopyOf(oc, shape, coordinateSystem);
     const bytes = writeStl(oc, turned, tolerances);
-    const fileName = uniqueShapeName(name.replaceAll(/[/\\:*?"<>|]/g, '-'), usedNames);
+    const fileName = uniqueFileName(name, usedNames);
     if (bytes) {
       files.push(createExportFile('stl', `${fileName}.stl`, bytes));
     } else {
@@ -40,6 +40,13 @@ export function exportOpencascadeStl(
     }
   }
   return { files, issues };
+}
+
+/** Some disks take "Lid.stl" and "lid.stl" for one file. */
+function uniqueFileName(name: string, usedNames: UsedNames): string {
+  const admitted = name.replaceAll(/[/\\:*?"<>|]/g, '-');
+  const wanted = admitted.toLowerCase();
+  return admitted + uniqueShapeName(wanted, usedNames).slice(wanted.length);
 }
 
 /** A copy has a mesh of its own, and the shape keeps that of its view. */
