@@ -96,12 +96,19 @@ test('says which saved values the model no longer takes', async () => {
 });
 
 test('builds nothing from a record that nobody can read, or without the model’s defaults', async () => {
-  const unreadable = await build('{"activeGroup":');
-  expect(unreadable.parameters).toBeUndefined();
-  expect(unreadable.result).toMatchObject({
-    success: false,
-    issues: [{ message: expect.stringMatching(/^Saved parameter values are not a valid record/) }],
-  });
+  const fileName = '.qiv/parameters/src/arm.ts.json';
+  const start = `The file "${fileName}" can't be used. Saved parameter values are not a valid record`;
+  for (const [record, location] of [
+    ['{"activeGroup":', undefined],
+    ['{\n  broken', { fileName, startLineNumber: 2, startColumn: 3 }],
+  ] as const) {
+    const unreadable = await build(record);
+    expect(unreadable.parameters).toBeUndefined();
+    const [issue] = unreadable.result.issues;
+    expect(unreadable.result.success).toBe(false);
+    expect(issue?.message.startsWith(start)).toBe(true);
+    expect(issue?.location).toEqual(location);
+  }
   const failure = createKernelError([]);
   expect((await build(undefined, {}, async () => failure)).result).toBe(failure);
 });

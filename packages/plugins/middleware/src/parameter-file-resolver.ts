@@ -58,8 +58,17 @@ async function readSavedValues(
     );
     return createKernelSuccess(saved, warnings);
   } catch (error) {
-    return createKernelError([issueOf('error', messageOf(error))]);
+    const reason = messageOf(error);
+    const issue = issueOf('error', `The file "${path}" can't be used. ${reason}`);
+    return createKernelError([{ ...issue, ...locationIn(path, reason) }]);
   }
+}
+
+/** Node.js tells the place of a fault in JSON text only in words, and of some faults not at all. */
+function locationIn(fileName: string, reason: string): Pick<KernelIssue, 'location'> {
+  const [, line, column] = /\(line (\d+) column (\d+)\)$/.exec(reason) ?? [];
+  if (line === undefined) return {};
+  return { location: { fileName, startLineNumber: Number(line), startColumn: Number(column) } };
 }
 
 function issueOf(severity: KernelIssue['severity'], message: string): KernelIssue {

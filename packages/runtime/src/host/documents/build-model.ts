@@ -43,11 +43,12 @@ export async function buildFromOneState(
   const operation = work.lane.running!;
   const { changedPaths } = operation;
   for (let tries = 1; ; tries += 1) {
-    const built = await buildAndFollow(work, request);
-    if (changedPaths.size === 0) return built;
+    const building = buildAndFollow(work, request);
+    await building.catch(() => undefined); // what is thrown may come of the mixture as well
+    if (changedPaths.size === 0) return building;
     if (tries === mostTries) {
       followAnew(work, request.document, [...changedPaths]);
-      return built;
+      return building;
     }
     changedPaths.clear();
     operation.probes = noProbes();

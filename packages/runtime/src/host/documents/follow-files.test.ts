@@ -21,6 +21,11 @@ async function shownIn(view: RuntimeDocumentView): Promise<string> {
 test.each<[name: string, save: (files: MemoryFileSystem) => Promise<unknown>, shown: string]>([
   ['saved', (files) => files.writeFile('a.box', '5'), '5'],
   ['deleted', (files) => files.unlink('side.txt'), 'ENOENT: no such file: side.txt'],
+  [
+    'its own and deleted',
+    (files) => files.unlink('a.box'),
+    `The file "a.box" isn't there. It may have been renamed, moved or deleted.`,
+  ],
   ['replaced by another', (files) => files.rename('new.txt', 'side.txt'), '10'],
   ['faulty', (files) => files.writeFile('side.txt', 'wide'), 'side.txt tells no width.'],
 ])(

@@ -46,7 +46,7 @@ function createSlowFileSystem(random: (below: number) => number) {
   return { open, tell };
 }
 
-test.each([1, 2, 3, 4])('what is shown follows the files (seed %i)', async (seed) => {
+test.each([1, 2, 3, 4, 18])('what is shown follows the files (seed %i)', async (seed) => {
   const random = createRandom(seed);
   const slow = createSlowFileSystem(random);
   const { client, files } = await startHost({
@@ -71,7 +71,7 @@ test.each([1, 2, 3, 4])('what is shown follows the files (seed %i)', async (seed
     () => stage(),
     () => stage(),
     () => files.writeFile(one(parts), 'wide'),
-    () => files.unlink(one(parts)),
+    () => files.unlink(one([...entries, ...parts])),
     () => files.rename('y.txt', 'x.txt').catch(() => undefined), // it may be gone
     () => void one(documents).update({ parameters: {} }),
     () => slow.tell(random(3)),

@@ -5,6 +5,7 @@ import type {
   KernelRuntime,
   ResolvedSources,
 } from '../../contracts/kernel-runtime.ts';
+import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { portableKernelModuleCode } from '../../kernel-services/module-registry.ts';
 import { discoverMiddlewarePaths } from '../../middleware/middleware-paths.ts';
 import { coverByBundle } from '../builds/build-identity.ts';
@@ -33,6 +34,8 @@ export function createDependencyDiscovery({
     async sourceDependencies(owner, runtime, hook) {
       const kernel = await registry.startedKernel(owner, runtime);
       const { entryPath, kernel: loaded } = owner.binding!;
+      const isMissing = (await revisions.hashesOf([entryPath])).get(entryPath) === 'missing';
+      if (isMissing && !(await runtime.filesystem.exists(entryPath))) throw noModelFile(entryPath);
       const { resolved, unresolved, byBundler } = await resolveSources(kernel, entryPath, runtime);
       const middleware = hook ? changingMiddleware(plugins.middleware, hook) : [];
       const read = await discoverMiddlewarePaths(
@@ -62,6 +65,12 @@ export function createDependencyDiscovery({
       ];
     },
   };
+}
+
+/** A kernel would tell of a fault in the file, as if one could mend it there. */
+function noModelFile(path: string): KernelBuildError {
+  const message = `The file "${path}" isn't there. It may have been renamed, moved or deleted.`;
+  return new KernelBuildError([{ message, code: 'RUNTIME', type: 'runtime', severity: 'error' }]);
 }
 
 type Listed = readonly [index: number, entry: ResolvedMiddleware];
