@@ -4,6 +4,7 @@ import type { NativeHandleSnapshot } from '@zorlen/runtime';
 import { KernelBuildError } from '@zorlen/runtime/kernel-services';
 import { expect, test } from 'vitest';
 import { jscad } from './index.ts';
+import { evaluate as evaluateModel, initialize } from './kernel.ts';
 import type { JscadHandle } from './parts.ts';
 
 const start = (files: Readonly<Record<string, string>>) => startKernel<JscadHandle>(jscad(), files);
@@ -73,9 +74,14 @@ test('a CommonJS script may export its function as a method', async () => {
   expect((await kernel.evaluate('a.js')).parts).toHaveLength(1);
 });
 
-test('a model that returns nothing is empty', async () => {
+test('a model that returns nothing is empty, of which it warns', async () => {
   const { handle, ...kernel } = await evaluate('');
   expect(handle).toEqual({ parts: [] });
+  const context = await initialize({}, kernel.runtime);
+  const request = { entryPath: 'model.js', parameters: {} };
+  expect(await evaluateModel(request, kernel.runtime, context)).toMatchObject({
+    issues: [{ message: expect.stringMatching(/returned nothing/), severity: 'warning' }],
+  });
   const rendered = await kernel.render(handle);
   expect(read(rendered.content)).toEqual([]);
   expect(rendered.tessellation).toBeUndefined();

@@ -13,6 +13,7 @@ import type {
 import {
   createExportFile,
   createModelIssue,
+  createNothingReturnedIssue,
   describeModelModule,
   loadModelModule,
 } from '@zorlen/runtime/kernel-services';
@@ -59,7 +60,9 @@ export async function evaluate(
   const { exports, code, ...run } = model.data;
   try {
     const returned = await withSegments(undefined, () => runMain(exports, parameters));
-    if (returned === undefined || returned === null) return { handle: { parts: [] } };
+    if (returned === undefined || returned === null) {
+      return { handle: { parts: [] }, issues: [createNothingReturnedIssue(kernelId)] };
+    }
     const parts = normalizeJscadParts(returned, modeling);
     return { handle: { parts, program: { code, parameters } } };
   } catch (error) {

@@ -28,6 +28,7 @@ export {
 export { asBuffer, createExportFile, lookupMimeType, nonemptyExportFiles } from './export-files.ts';
 export {
   convertRawIssuesToKernelIssues,
+  createNothingReturnedIssue,
   enrichIssueLocation,
   KernelBuildError,
   logKernelIssues,

@@ -36,6 +36,17 @@ export function enrichIssueLocation(
   return issues.map((issue) => ({ ...issue, location: issue.location ?? start }));
 }
 
+/** Warns of a model whose function has no `return`: it is no failure, but hardly meant. */
+export function createNothingReturnedIssue(kernelId: string): KernelIssue {
+  return {
+    message: 'The model returned nothing. Its function must return the shapes.',
+    code: 'GEOMETRY_INVALID',
+    type: 'kernel',
+    severity: 'warning',
+    details: { producer: { kernelId } },
+  };
+}
+
 export function logKernelIssues(issues: readonly KernelIssue[], logger: KernelLogger): void {
   for (const issue of issues) {
     logger.custom(issue.severity === 'warning' ? 'warn' : 'error', issue.message, { data: issue });
