@@ -61,6 +61,8 @@ export class WatchedFolders {
   readonly #folders = new Map<string, ListenedFolder>();
   /** Where the links really lead that aren't entered. */
   readonly #links = new Map<string, string>();
+  /** The files that watched links lead to, and the folders on the way there: they count wherever they lie. */
+  readonly #linked = new Set<string>();
   #isClosed = false;
 
   /** A notice names a path where something may have happened. */
@@ -94,20 +96,25 @@ export class WatchedFolders {
     }
     const linksTo = Map.groupBy(this.#links.keys(), (link) => this.#links.get(link)!);
     if (linksTo.size === 0) return [];
-    return sightings.flatMap(({ path, kind }) =>
-      [path, ...ancestorsOf(path)].flatMap((target) =>
-        (linksTo.get(target) ?? []).map((link) => ({
-          path: link + path.slice(target.length),
-          kind,
-        })),
-      ),
-    );
+    return sightings.flatMap(({ path, kind }) => {
+      const links = [path, ...ancestorsOf(path)].flatMap((target) =>
+        (linksTo.get(target) ?? []).map((link) => link + path.slice(target.length)),
+      );
+      if (kind === 'absent' && this.#linked.has(path)) {
+        // Nobody names the files that went with a folder.
+        for (const [target, broken] of linksTo) {
+          if (target !== path && isAtOrBelow(target, path)) links.push(...broken);
+        }
+      }
+      return links.map((link) => ({ path: link, kind }));
+    });
   }
 
   /** Stops listening. Looking at the root begins anew. */
   leave(): void {
     this.#leave('');
     this.#links.clear();
+    this.#linked.clear();
   }
 
   close(): void {
@@ -131,8 +138,8 @@ export class WatchedFolders {
     if (known && identityOf(known.stats) === identityOf(stats)) return seen(path, 'dir');
     this.#leave(path);
     if (!stats.isDirectory() || !this.#mayEnter(path, entry)) {
-      this.#noteLink(path, entry);
-      return seen(path, stats.isDirectory() ? 'dir' : stats.isFile() ? 'file' : 'unknown');
+      const kind = stats.isDirectory() ? 'dir' : stats.isFile() ? 'file' : 'unknown';
+      return { sightings: [{ path, kind }], unseen: this.#followLink(path, entry) };
     }
     try {
       this.#listen(path, entry); // before anything in it is read, so that nothing is missed between
@@ -165,7 +172,7 @@ export class WatchedFolders {
     if (this.#isClosed || !this.#root.isReported(path)) return false;
     if (path === '') return true;
     if (!this.#folders.has(parentPathOf(path))) return false; // it was left meanwhile
-    if (this.#scope.leadsToWatched(path)) return true;
+    if (this.#scope.leadsToWatched(path) || this.#linked.has(path)) return true;
     // What a link leads to is heard of where it really lies; following it could go in circles.
     return this.#scope.isTreeMatched(path) && !this.#isLink(path, entry);
   }
@@ -175,12 +182,18 @@ export class WatchedFolders {
     return path !== '' && realPath !== join(parent?.realPath ?? '', fileNameOf(path));
   }
 
-  #noteLink(path: string, entry: HeldEntry): void {
+  /** Notes where a link leads. Of the folders on the way to a file, it answers the first one not listened to. */
+  #followLink(path: string, entry: HeldEntry): readonly string[] {
     const target = this.#isLink(path, entry)
       ? pathWithin(this.#root.realBase, entry.realPath)
       : undefined;
     // One that leads up to a folder around it would only tell everything twice.
-    if (target !== undefined && !isAtOrBelow(path, target)) this.#links.set(path, target);
+    if (target === undefined || isAtOrBelow(path, target)) return [];
+    this.#links.set(path, target);
+    if (entry.stats.isDirectory() || !this.#concerns(path)) return [];
+    const folders = ancestorsOf(target);
+    for (const step of [target, ...folders]) this.#linked.add(step);
+    return folders.filter((folder) => !this.#folders.has(folder)).slice(-1);
   }
 
   #listen(path: string, { reach, realPath, stats }: HeldEntry): void {
@@ -212,8 +225,9 @@ export class WatchedFolders {
   }
 
   #concerns(path: string): boolean {
-    const isInScope = this.#scope.isPathMatched(path) || this.#scope.leadsToWatched(path);
-    return isInScope && this.#root.isReported(path);
+    const isOfInterest =
+      this.#scope.isPathMatched(path) || this.#scope.leadsToWatched(path) || this.#linked.has(path);
+    return isOfInterest && this.#root.isReported(path);
   }
 
   #leave(path: string): void {

@@ -112,11 +112,32 @@ test('what changes is told under each path that leads there', async () => {
     'src/up': { link: '..' },
   });
   await writeFile(join(folder, 'shared/parts/a'), 'changed');
-  expect(await hears('file src/a')).toEqual(['file shared/parts/a', 'file lib/parts/a']);
+  expect(await hears('file src/a', 'file shared/parts/a', 'file lib/parts/a')).toEqual([]);
   await rm(join(folder, 'lib'));
   await hears('no lib');
   await rm(join(folder, 'shared/parts/a'));
   expect(await hears('no src/a')).toEqual(['no shared/parts/a']);
+});
+
+test('a watched file that is a link is followed to where it really lies', async () => {
+  const { folder, hears } = await watchedFolder(
+    { paths: ['src/a', 'src/b'] },
+    { 'shared/parts/a': '', 'shared/other': '', 'src/a': { link: '../shared/parts/a' } },
+  );
+  const target = join(folder, 'shared/parts/a');
+  await writeFile(target, 'changed');
+  await hears('file src/a');
+  await rename(join(folder, 'shared/other'), target); // as editors save
+  await hears('file src/a');
+  await rename(join(folder, 'shared'), join(folder, 'old'));
+  await hears('no src/a');
+  await rename(join(folder, 'old'), join(folder, 'shared'));
+  await hears('file src/a');
+  await fill(folder, { 'lib/b': '' });
+  await symlink('../lib/b', join(folder, 'src/b'));
+  await hears('file src/b');
+  await writeFile(join(folder, 'lib/b'), 'changed');
+  await hears('file src/b');
 });
 
 test('an entry that is neither file nor folder is told as a reset', async () => {
