@@ -11,7 +11,7 @@ type NativeClass = Call & { readonly prototype: object };
  * have no stack. `note` is told of every native object that a call gives. Classes whose name matches `unguarded`
  * stay as they are.
  *
- * The classes themselves are changed: views of their objects would cost a model with many edges a third more time.
+ * The classes themselves are changed: views of their objects would cost a model with many edges a quarter more time.
  */
 export function guardNativeCalls(
   oc: OpenCascadeInstance,

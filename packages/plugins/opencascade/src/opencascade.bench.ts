@@ -1,5 +1,6 @@
 // Aim: the kernel's share stays below 10 % of what OpenCascade itself takes for a model and its view with edges.
-// Copies of one solid take time for their placement only.
+// Copies of one solid take time for their placement only. Models of very many small objects take more: the kernel also
+// frees what they leave behind.
 import { startKernel } from '@zorlen/module-vm/testing';
 import { builtInOcctBuild, initOcct, type OpenCascadeInstance } from '@zorlen/opencascade';
 import { opencascade } from './index.ts';
