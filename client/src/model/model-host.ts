@@ -1,4 +1,5 @@
 import { isEqual, messageOf } from '@zorlen/core';
+import type { SourceRevision } from '@zorlen/runtime';
 import {
   utilityRuntimeClient,
   type DocumentChange,
@@ -21,6 +22,7 @@ export class ModelHost {
   readonly #end: (reason: string) => void;
   readonly #client: RuntimeClient;
   readonly #viewer: ModelViewer;
+  readonly #onSources: (sources: SourceRevision) => void;
   #document: RuntimeDocument | undefined;
   #view: RuntimeDocumentView | undefined;
   #picture: Picture | undefined;
@@ -30,11 +32,17 @@ export class ModelHost {
   /** When the host told last that it begins or ends a build; it can't before it is there. */
   #heardAt = Infinity;
 
-  constructor(port: MessagePort, viewer: ModelViewer) {
+  /** It tells what each build was made from. */
+  constructor(
+    port: MessagePort,
+    viewer: ModelViewer,
+    onSources: (sources: SourceRevision) => void,
+  ) {
     const { promise, resolve } = Promise.withResolvers<string>();
     this.ended = promise;
     this.#end = resolve;
     this.#viewer = viewer;
+    this.#onSources = onSources;
     this.#client = utilityRuntimeClient({ port });
     this.#client.on('capabilities', ({ registrations }) => {
       const kernels = registrations.filter(({ kind }) => kind === 'kernel');
@@ -124,6 +132,7 @@ export class ModelHost {
     });
     document.on('evaluated', (evaluation) => {
       this.#warnings = evaluation.success ? evaluation.issues : [];
+      if (evaluation.sourceRevision) this.#onSources(evaluation.sourceRevision);
       if (evaluation.success) this.#offer(evaluation);
       else onState({ name: 'faulty', issues: evaluation.issues });
     });

@@ -4,6 +4,7 @@ import type { ForkContext, KernelIssue, ParameterManifest } from '@zorlen/types'
 import { reasonOf } from '../reason-of.ts';
 import { ModelHost, type ExportResult } from './model-host.ts';
 import type { Format, Picture } from './offers.ts';
+import { UsedFiles } from './used-files.ts';
 
 export interface Model {
   readonly source: RuntimeSource;
@@ -42,6 +43,8 @@ const PATIENCE_MILLISECONDS = 2000; // until it begins
 export class OpenModels {
   readonly #context: ForkContext;
   readonly #viewer: ModelViewer;
+  /** Absent for models that don't lie in a project. */
+  readonly #usedFiles: UsedFiles | undefined;
   #model: Model | undefined;
   #host: ModelHost | undefined;
   /** Another one with each start, none after a stop. */
@@ -50,6 +53,10 @@ export class OpenModels {
   constructor(context: ForkContext, viewer: ModelViewer) {
     this.#context = context;
     this.#viewer = viewer;
+    const { projectRoot } = context;
+    if (projectRoot !== undefined) {
+      this.#usedFiles = new UsedFiles(projectRoot, () => this.takeSave());
+    }
     // Otherwise a page that reloads would leave its host behind, perhaps in an endless loop.
     addEventListener('pagehide', () => this.#end());
     this.#start();
@@ -58,6 +65,7 @@ export class OpenModels {
   open(model: Model): void {
     this.#replaceIfDeaf(performance.now());
     this.#model = model;
+    this.#usedFiles?.follow({ files: {} });
     this.#host?.open(model);
     this.reopen();
   }
@@ -94,7 +102,7 @@ export class OpenModels {
     this.#viewer.onState({ name: 'stopped', reason: 'You stopped it.' });
   }
 
-  /** The model was saved, which may mend what kept it from being built. */
+  /** A file of the model was saved, which may mend what kept it from being built. */
   takeSave(): void {
     this.#replaceIfDeaf(performance.now() - HEARING_MILLISECONDS);
     this.reopen();
@@ -135,7 +143,7 @@ export class OpenModels {
   async #buildOnHosts(run: object): Promise<void> {
     for (let failures = 0; ;) {
       const port = await requestRuntimePort(zorlen, this.#context);
-      const host = new ModelHost(port, this.#viewer);
+      const host = new ModelHost(port, this.#viewer, (sources) => this.#usedFiles?.follow(sources));
       if (this.#run !== run) return host.close();
       this.#host = host;
       if (this.#model) host.open(this.#model);
