@@ -41,13 +41,18 @@ export function createStates(library: ReplicadLibrary) {
 
   return {
     ofOutlines,
-    ofDrawing: (drawing: Drawing) => ofOutlines(outlinesOf(drawing)),
+    /** Its box, from which it is scaled, needn't be that of its curves: a model may have added others. */
+    ofDrawing(drawing: Drawing) {
+      const outlines = outlinesOf(drawing);
+      return outlines && [ofOutlines(outlines), outlines.boundingBox.bounds];
+    },
     ofCurvePen,
     ofFacePen: (pen: FacePen) => [pen.face, ofCurvePen(pen)],
 
     ofEdgePen({ pendingEdges, ...pen }: EdgePen) {
       const edges = library.makeCompound(pendingEdges.map((edge) => edge.clone()));
-      return { ...pen, edges: writeBrep(library.getOC() as OpenCascadeInstance, edges.wrapped) };
+      const bytes = writeBrep(library.getOC() as OpenCascadeInstance, edges.wrapped);
+      return { ...pen, edges: bytes ?? pendingEdges };
     },
 
     ofSketch: function ofSketch(sketch: Sketch | CompoundSketch | Sketches): unknown {

@@ -175,8 +175,12 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
   }
 
   function nameState(freshState: (() => unknown) | undefined): string | undefined {
-    const text = freshState && canonical(freshState());
-    return typeof text === 'string' ? `new:${text}` : undefined;
+    try {
+      const text = freshState && canonical(freshState());
+      return typeof text === 'string' ? `new:${text}` : undefined;
+    } catch {
+      return undefined; // such as a drawing without curves, of which the operation may know what to make
+    }
   }
 
   function step(request: StepRequest): unknown {

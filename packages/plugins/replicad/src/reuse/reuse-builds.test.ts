@@ -123,6 +123,13 @@ test.for([
     `${box}.fillet(1, (e) => { const at = [5, 5, 0]; e.containsPoint(at); at[2] = 10; return e; })`,
   ],
   [
+    'a box that others were added to',
+    'const { blueprint } = drawCircle(1); return new Drawing(blueprint).scale(2)',
+    `const { blueprint } = drawCircle(1);
+    blueprint.boundingBox.add(drawCircle(1).translate(30, 0).boundingBox);
+    return new Drawing(blueprint).scale(2)`,
+  ],
+  [
     'a sketch that is changed on the way',
     'const s = sketchCircle(2); drawParametricFunction((t) => [t, t]); return s.extrude(1)',
     'const s = sketchCircle(2); drawParametricFunction((t) => { s.defaultDirection = [0, 1, 1]; return [t, t]; }); return s.extrude(1)',
