@@ -1,4 +1,12 @@
-import { codeOf, deepFreeze, getOwn, layOver, resolvePointer, type JsonValue } from '@zorlen/core';
+import {
+  codeOf,
+  deepFreeze,
+  getOwn,
+  layOver,
+  resolvePointer,
+  type JsonObject,
+  type JsonValue,
+} from '@zorlen/core';
 import {
   defaultParameterRecord,
   ParameterAdmissionError,
@@ -27,7 +35,7 @@ export class ParameterPanel {
   readonly #inputs = new Map<string, ParameterInput>();
   #manifest: ParameterManifest | undefined;
   #record = defaultParameterRecord;
-  /** What the form was built for: while that stays, somebody may be typing or sliding there. */
+  /** What the whole form was built for. It is empty while an input is still that of an older form. */
   #builtFor = '';
   #edited: EventTarget | null = null;
 
@@ -41,7 +49,7 @@ export class ParameterPanel {
     place.addEventListener('keydown', ({ key }) => {
       if (key !== 'Escape') return;
       this.#edited = null; // what was typed is given up
-      this.#render();
+      this.#showValues();
     });
     place.addEventListener('input', ({ target }) => (this.#edited = target));
     place.addEventListener('change', () => (this.#edited = null), { capture: true }); // it is applied next
@@ -63,44 +71,73 @@ export class ParameterPanel {
     this.#manifest = undefined;
     this.#record = defaultParameterRecord;
     this.#builtFor = '';
+    this.#edited = null;
     this.#place.replaceChildren();
   }
 
   #render(): void {
     if (!this.#manifest) return;
-    const { revision, defaults, legacyProjection } = this.#manifest;
-    const { values, units } = groupOf(this.#record);
-    const inForce = layOver(defaults, values);
+    const { units } = groupOf(this.#record);
+    const inForce = valuesInForce(this.#manifest, this.#record);
     const places = JSON.stringify(inForce, (_, value) => (typeof value === 'object' ? value : 0));
-    const shape = [revision, JSON.stringify(units), places].join();
+    const shape = [this.#manifest.revision, JSON.stringify(units), places].join();
     if (shape !== this.#builtFor) {
-      this.#builtFor = shape;
-      this.#inputs.clear();
-      const fields = arrangeFields(legacyProjection, inForce, (field) => this.#createField(field));
-      const title = element('h2', {}, 'Parameters');
-      const heading = element('div', { className: 'heading' }, title, this.#reset);
-      this.#place.replaceChildren(...(fields.length > 0 ? [heading, ...fields] : []));
+      this.#build(this.#manifest, inForce);
+      const isMixed = this.#inputs.values().some((input) => this.#isEdited(input));
+      this.#builtFor = isMixed ? '' : shape;
     }
-    this.#reset.hidden = Object.keys(values).length === 0;
-    for (const [pointer, { element, show }] of this.#inputs) {
-      const isEdited = this.#edited instanceof Node && element.contains(this.#edited);
-      if (!isEdited) show(resolvePointer(inForce, pointer) as JsonValue);
+    this.#showValues();
+  }
+
+  /** Leaves the input that is being edited as it is, if its parameter is still there. */
+  #build({ legacyProjection }: ParameterManifest, inForce: JsonObject): void {
+    const edited = this.#inputs.entries().find(([, input]) => this.#isEdited(input));
+    const outdated = new Set(this.#place.children);
+    this.#inputs.clear();
+    const fields = arrangeFields(legacyProjection, inForce, (field) => this.#createField(field));
+    const title = element('h2', {}, 'Parameters');
+    const heading = element('div', { className: 'heading' }, title, this.#reset);
+    if (fields.length > 0) this.#place.append(heading, ...fields);
+
+    const [pointer = '', input] = edited ?? [];
+    const successor = this.#inputs.get(pointer)?.element.parentElement;
+    if (input && successor) {
+      const field = input.element.parentElement!;
+      successor.parentElement!.moveBefore(field, successor); // keeps the focus, and what was typed
+      successor.remove();
+      outdated.delete(field);
+      this.#inputs.set(pointer, input);
+    }
+    for (const old of outdated) old.remove();
+  }
+
+  #showValues(): void {
+    if (!this.#manifest) return;
+    const inForce = valuesInForce(this.#manifest, this.#record);
+    this.#reset.hidden = Object.keys(groupOf(this.#record).values).length === 0;
+    for (const [pointer, input] of this.#inputs) {
+      if (!this.#isEdited(input)) input.show(resolvePointer(inForce, pointer) as JsonValue);
     }
   }
 
+  #isEdited({ element }: ParameterInput): boolean {
+    return this.#edited instanceof Node && element.contains(this.#edited);
+  }
+
   #createField({ pointer, ...field }: ParameterField): HTMLElement {
-    const group = this.#record.activeGroup;
     const problem = element('p', { className: 'problem', role: 'alert' });
     const onProblem = (reason = '') => {
       problem.textContent = reason;
-      if (reason) this.#render(); // what was typed is not in force
+      if (reason) this.#showValues(); // what was typed is not in force
     };
     const input = createParameterInput({
       ...field,
       projection: projectParameterField(this.#manifest!, pointer, groupOf(this.#record)),
       onProblem,
-      onEdit: async (edit, isPassing) =>
-        onProblem(await this.#apply({ ...edit, pointer, group }, isPassing)),
+      onEdit: async (edit, isPassing) => {
+        const group = this.#record.activeGroup;
+        onProblem(await this.#apply({ ...edit, pointer, group }, isPassing));
+      },
     });
     this.#inputs.set(pointer, input);
     return element('div', { className: 'parameter' }, input.element, problem);
@@ -121,6 +158,10 @@ export class ParameterPanel {
     this.#record = record; // the next edit may come before this one is kept
     return this.#options.keep(operation, record);
   }
+}
+
+function valuesInForce({ defaults }: ParameterManifest, record: ParameterRecord): JsonObject {
+  return layOver(defaults, groupOf(record).values);
 }
 
 function groupOf({ groups, activeGroup }: ParameterRecord) {
