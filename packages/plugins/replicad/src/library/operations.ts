@@ -108,9 +108,9 @@ export function createClassRules(library: ReplicadLibrary): readonly ClassRules[
       members: {
         clone: alias,
         face: pure,
+        ...allOf('whole', 'defaultOrigin defaultDirection baseFace'), // setting them changes the sketch
         ...allOf(usesUp, 'revolve extrude sweepSketch'),
         loftWith: { consumes: (receiver, [others]) => [receiver, others!].flat() },
-        ...allOf('whole', 'defaultOrigin defaultDirection baseFace'),
       },
       freshState: states.ofSketch,
     },

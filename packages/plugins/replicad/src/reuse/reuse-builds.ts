@@ -3,6 +3,7 @@ import type { ReplicadContext } from '../context.ts';
 import type { ReplicadHandle } from '../handle.ts';
 import { answerOperations } from '../library/routing.ts';
 import { meterOperations } from './meter.ts';
+import type { OperationTier } from './operation-tier.ts';
 import { createValues } from './values.ts';
 
 export type Scene = KernelEvaluateResult<ReplicadHandle>;
@@ -15,7 +16,7 @@ export interface ModelBuild {
 
 const REPORTED_OPERATIONS = 5;
 
-/** By OpenCascade itself, a model can change the edges and faces that its shapes have in common with kept ones. */
+/** With OpenCascade at hand, a model can change edges and faces that its shapes have in common with kept ones. */
 const callsOpenCascade = /\bgetOC\b|\.oc\b/;
 
 /** Answers with a model that was built before, or builds it with what other builds have left. */
@@ -44,12 +45,16 @@ export async function reuseBuilds(
     }
   }
 
-  if (bundle.success && callsOpenCascade.test(bundle.code)) {
-    const { code, result } = await build();
-    scenes.admit(code, parameters, aliasOf(result));
-    return result;
-  }
+  const isAnswerable = bundle.success && !callsOpenCascade.test(bundle.code);
+  const built = isAnswerable ? await buildAnswered(operations, build) : await build();
+  scenes.admit(built.code, parameters, aliasOf(built.result));
+  return built.result;
+}
 
+async function buildAnswered(
+  operations: OperationTier,
+  build: () => Promise<ModelBuild>,
+): Promise<ModelBuild> {
   const { cache, costliest } = meterOperations(operations);
   let built: ModelBuild;
   let outcome = 'failed';
@@ -60,9 +65,6 @@ export async function reuseBuilds(
   } finally {
     operations.endBuild(outcome);
   }
-  scenes.admit(built.code, parameters, aliasOf(built.result));
-  return {
-    ...built.result,
-    build: { ...operations.statistics(), costliest: costliest(REPORTED_OPERATIONS) },
-  };
+  const report = { ...operations.statistics(), costliest: costliest(REPORTED_OPERATIONS) };
+  return { ...built, result: { ...built.result, build: report } };
 }
