@@ -48,8 +48,12 @@ export function createIdentities({
   function directionsOf(value: object): string {
     if (!(value instanceof Sketch)) return '';
     const vectors: (Vector | undefined)[] = [value.defaultOrigin, value.defaultDirection];
-    // A sketch gets them one after the other.
-    return vectors.map((vector) => vector?.toTuple().map(canonicalNumber)).join(';');
+    try {
+      // A sketch gets them one after the other.
+      return vectors.map((vector) => vector?.toTuple().map(canonicalNumber)).join(';');
+    } catch {
+      return 'deleted';
+    }
   }
 
   function assign(value: unknown, id: string): void {
