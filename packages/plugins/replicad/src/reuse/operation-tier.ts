@@ -19,6 +19,7 @@ interface OperationFrame {
   readonly parents: Set<string>;
   /** The named objects that it was called with. */
   readonly inputs: Set<unknown>;
+  hasInputTwice?: boolean;
   /** The call's name, but for what its callback will select. */
   partial?: string;
   /** The whole name. */
@@ -87,8 +88,7 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
     const frame = frames.at(-1);
     if (id === undefined || !frame) return id;
     frame.parents.add(id.slice(0, KEY_LENGTH));
-    // A shape and its copy have one name, but only copies can be used up one after the other.
-    if (frame.inputs.has(value)) return `${id}=`;
+    if (frame.inputs.has(value)) frame.hasInputTwice = true;
     frame.inputs.add(value);
     return id;
   }
@@ -111,7 +111,7 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
   function operationIn(frame: OperationFrame, request: OperationRequest): unknown {
     const { op, receiver, effect = 'pure' } = request;
     counts.calls += 1;
-    const call = nameCall(request);
+    const call = nameCall(frame, request);
     if (call instanceof Opaque) {
       note(`${op}: ${call.reason}`);
       return compute(request);
@@ -143,7 +143,7 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
     return compute();
   }
 
-  function nameCall(request: OperationRequest): NamedCall | Opaque {
+  function nameCall(frame: OperationFrame, request: OperationRequest): NamedCall | Opaque {
     const { op, receiver, args, finderArgs = [], selectorArgs = [], freshState } = request;
     const receiverId = receiver && useId(receiver);
     const receiverName = receiver ? (receiverId ?? nameState(freshState)) : '';
@@ -166,6 +166,8 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
       hasCallback = true;
       texts.push('fn');
     }
+    // A shape and its copy have one name, but only copies can be used up one after the other.
+    if (frame.hasInputTwice && request.consume) return new Opaque('used up twice');
     if (textOperations.has(op)) {
       const font = nameFont(args[1]);
       if (font === undefined) return new Opaque('no font');
