@@ -7,8 +7,8 @@ import { createClassRules, functionRules } from './operations.ts';
 const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
-const { draw, drawCircle, EdgeFinder, FaceFinder, makeBaseBox, makeCylinder, measureVolume } =
-  library;
+const { draw, drawCircle, EdgeFinder, FaceFinder, importSTL, makeBaseBox, makeCompound } = library;
+const { makeCylinder, measureVolume } = library;
 
 test('every rule is for an operation that the library has', () => {
   for (const { name, classes, members } of createClassRules(library)) {
@@ -51,4 +51,20 @@ test('a drawing stays as it was drawn', () => {
   circle.boundingBox.add(corner.boundingBox);
   expect([corner, circle].map((drawing: Drawing) => drawing.serialize())).toEqual(texts);
   expect(circle.boundingBox.width).toBeCloseTo(2, 5);
+});
+
+test.for([true, false])('an STL file becomes solids to work on (binary: %s)', async (binary) => {
+  const box = makeBaseBox(10, 10, 10);
+  const hollow = box.cut(makeBaseBox(4, 4, 4).translate(0, 0, 3) as Shape3D);
+  const solid = (await importSTL(box.clone().blobSTL({ binary }))) as Shape3D;
+  expect(solid.faces).toHaveLength(6);
+  expect(measureVolume(solid.cut(makeBaseBox(2, 2, 10)))).toBeCloseTo(960);
+
+  const parts = makeCompound([hollow, box.translate(20, 0, 0)]);
+  const { solids } = await importSTL(parts.blobSTL({ binary }));
+  expect(solids.map((part) => measureVolume(part as Shape3D))).toEqual([
+    expect.closeTo(936),
+    expect.closeTo(1000),
+  ]);
+  await expect(importSTL(new Blob(['solid']))).rejects.toThrow('This is no STL file');
 });

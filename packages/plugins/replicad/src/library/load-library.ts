@@ -5,6 +5,7 @@ import { findListedByPlace } from './listed-elements.ts';
 import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
 import { selectBeforeChange } from './selective-changes.ts';
+import { createStlImport } from './stl-import.ts';
 import { findSubshapesByHash } from './subshapes.ts';
 import { sweepCopies } from './sweeps.ts';
 
@@ -28,7 +29,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   shareMovedGeometry(library);
   selectBeforeChange(library, await import('replicad/shape-functions'));
   protectDrawings(library);
-  const changed = sweepCopies(library);
+  const changed = { ...sweepCopies(library), importSTL: createStlImport(library) };
   routeMethods(changed);
   return changed;
 }

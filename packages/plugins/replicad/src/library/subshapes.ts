@@ -7,6 +7,7 @@ const kinds = {
   edges: 'TopAbs_EDGE',
   faces: 'TopAbs_FACE',
   wires: 'TopAbs_WIRE',
+  shells: 'TopAbs_SHELL',
   solids: 'TopAbs_SOLID',
 } as const;
 type Kind = keyof typeof kinds;
