@@ -8,7 +8,7 @@ const library = await loadReplicadLibrary(
   await initOcct({ ...builtInOcctBuild('single'), onOutput() {}, onError() {} }),
 );
 const { draw, drawCircle, EdgeFinder, FaceFinder, importSTL, makeBaseBox, makeCompound } = library;
-const { makeCylinder, measureVolume } = library;
+const { makeCylinder, measureVolume, Plane } = library;
 
 test('every rule is for an operation that the library has', () => {
   for (const { name, classes, members } of createClassRules(library)) {
@@ -39,6 +39,18 @@ test('edges and faces of what was joined are found in the whole', () => {
   expect(newEdges).toHaveLength(12);
   expect(new EdgeFinder().inList(post.edges).find(whole)).toHaveLength(12);
   expect(new FaceFinder().inList(post.faces).find(whole)).toHaveLength(5);
+});
+
+test('a face is found in its plane however the solid is turned', () => {
+  const degrees = Array.from({ length: 181 }, (_, index) => index);
+  const hidden = degrees.filter((turn) => {
+    const radians = (turn * Math.PI) / 180;
+    const [y, z] = [-Math.sin(radians), Math.cos(radians)];
+    const plate = makeBaseBox(20, 10, 2).rotate(turn, [0, 0, 0], [1, 0, 0]);
+    const top = new Plane([0, 2 * y, 2 * z], [1, 0, 0], [0, y, z]);
+    return new FaceFinder().inPlane(top).find(plate).length !== 1;
+  });
+  expect(hidden).toEqual([]);
 });
 
 test('a drawing stays as it was drawn', () => {

@@ -8,6 +8,7 @@ import { selectBeforeChange } from './selective-changes.ts';
 import { createStlImport } from './stl-import.ts';
 import { findSubshapesByHash } from './subshapes.ts';
 import { sweepCopies } from './sweeps.ts';
+import { findTurnedElements } from './turned-elements.ts';
 
 /** The library that models are written with. */
 export type ReplicadLibrary = typeof import('replicad');
@@ -25,6 +26,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   const library = await import('replicad');
   findSubshapesByHash(library);
   findListedByPlace(library);
+  findTurnedElements(library);
   combineWithoutTraces(library);
   shareMovedGeometry(library);
   selectBeforeChange(library, await import('replicad/shape-functions'));
