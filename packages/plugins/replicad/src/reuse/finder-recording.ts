@@ -33,6 +33,7 @@ export function recordFinder(
   callback: FinderCallback,
   canonical: (value: unknown) => Canonical,
 ): FinderRecording | undefined {
+  if (callback.length > 1) return undefined; // it reads its shape, and may count how often it runs
   const clauses: Clause[] = [];
   let isRecordable = true;
 
