@@ -5,7 +5,7 @@ import {
 } from '@zorlen/opencascade';
 import type { KernelRuntime, RealmHold } from '@zorlen/runtime';
 import { resolveWasm, type ResolvedBuild } from './build.ts';
-import { guardNativeCalls } from './library/guard-native-calls.ts';
+import { guardLibraryCalls } from './library/guard-native-calls.ts';
 import { loadReplicadLibrary, type ReplicadLibrary } from './library/load-library.ts';
 import { routeFunctions } from './library/route-library.ts';
 import { loadLibrarySources } from './library/source-map.ts';
@@ -69,7 +69,7 @@ function holdEngine(
     async create() {
       const openCascade = await startOcctForKernel(build, runtime);
       const epochs = new ModuleEpochs();
-      guardNativeCalls(openCascade, epochs.note);
+      guardLibraryCalls(openCascade, epochs.note);
       return { openCascade, replicadLibrary: await loadReplicadLibrary(openCascade), epochs };
     },
   });

@@ -12,6 +12,8 @@ import type { ReplicadHandle, ReplicadHandleSnapshot } from './handle.ts';
 import { replicad } from './index.ts';
 import * as kernel from './kernel.ts';
 
+Error.stackTraceLimit = 50; // as in a kernel host
+
 const start = (files: Readonly<Record<string, string>>, options = {}) =>
   startKernel<ReplicadHandle>(replicad({ kernels: { default: options } }), files);
 

@@ -1,9 +1,6 @@
 import { adopt, NativeScope, release, type NativeObject } from '@zorlen/opencascade';
 import type { ReplicadHandle } from './handle.ts';
 
-/** The library calls itself more than ten deep, and a model's own line must be among the frames of its failures. */
-const MAX_STACK_FRAMES = 50;
-
 /**
  * Frees what models leave behind in OpenCascade's memory. The library deletes some of it, and the rest only when
  * JavaScript has collected its wrappers, of which a running model gives it no chance.
@@ -11,12 +8,9 @@ const MAX_STACK_FRAMES = 50;
 export class ModuleEpochs {
   readonly #scope = new NativeScope();
   readonly #natives = new WeakMap<ReplicadHandle, Set<NativeObject>>();
-  #isOpen = false;
 
-  /** Tells of an object that was made. Between the runs of models, those who make objects free them. */
-  readonly note = (object: NativeObject): void => {
-    if (this.#isOpen) this.#scope.note(object);
-  };
+  /** Tells of an object that was made. */
+  readonly note = this.#scope.note;
 
   /** Whether the running model has made anything so far. */
   get hasObjects(): boolean {
@@ -24,16 +18,8 @@ export class ModuleEpochs {
   }
 
   /** Runs model code, and frees what it made unless a handle was adopted that holds it. */
-  async inModuleEpoch<Result>(run: () => Promise<Result>): Promise<Result> {
-    const { stackTraceLimit } = Error;
-    this.#isOpen = true;
-    Error.stackTraceLimit = MAX_STACK_FRAMES;
-    try {
-      return await this.#scope.run(run);
-    } finally {
-      this.#isOpen = false;
-      Error.stackTraceLimit = stackTraceLimit;
-    }
+  inModuleEpoch<Result>(run: () => Promise<Result>): Promise<Result> {
+    return this.#scope.run(run);
   }
 
   /**
