@@ -1,5 +1,5 @@
 import { builtInOcctBuild, initOcct } from '@zorlen/opencascade';
-import type { Drawing, Shape3D } from 'replicad';
+import type { Drawing, FilletRadius, Shape3D } from 'replicad';
 import { expect, test } from 'vitest';
 import { loadReplicadLibrary } from './load-library.ts';
 import { createClassRules, functionRules } from './operations.ts';
@@ -18,6 +18,14 @@ test('every rule is for an operation that the library has', () => {
     }
   }
   expect(Object.keys(library)).toEqual(expect.arrayContaining(Object.keys(functionRules)));
+});
+
+test('edges are rounded by one radius, or from one to another', () => {
+  const cutOff = (radius: FilletRadius) =>
+    1000 - measureVolume(makeBaseBox(10, 10, 10).fillet(radius, (edges) => edges.inDirection('Z')));
+  expect(cutOff([1, 2])).toBeGreaterThan(cutOff(1));
+  expect(cutOff([1, 2])).toBeLessThan(cutOff(2));
+  expect(makeBaseBox(10, 10, 10).fillet([1, 1]).faces).toHaveLength(26);
 });
 
 test('a solid stays as it is when something that nearly fits into it is cut out', () => {

@@ -51,7 +51,7 @@ export function selectBeforeChange(
       const radius = radiusOf(edge);
       return radius || isRadius(config) ? [{ ordinal, radius: radius as Radius }] : [];
     });
-    if (isFilterConfig(config) && !config.keep) config.filter.delete();
+    if (!isRadius(config) && isFilterConfig(config) && !config.keep) config.filter.delete();
     return selected;
   }
 

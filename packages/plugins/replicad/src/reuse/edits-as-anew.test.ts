@@ -65,6 +65,7 @@ const calls: readonly (readonly [call: string, args: readonly string[]])[] = [
     'box().draft',
     ['5, (f) => f.parallelTo("XZ")', '5, (f) => f.parallelTo("XZ"), new Plane([0, 0, 9])'],
   ],
+  ['box().fillet', ['1', '[1, 2]', '[2, 1]', '[1, 2], (e) => e.inDirection("Z")']],
   [
     'makeCylinder',
     ['3, 4', '3, 4, [0, 0, 1]', '3, 4, [0, 0, 1], "X"', '3, 4, undefined, "-X"', '"3", 4'],
