@@ -9,6 +9,7 @@ import {
 } from '@zorlen/runtime/kernel-services';
 import { expect, test } from 'vitest';
 import { opencascade } from './index.ts';
+import { evaluate as evaluateModel, initialize } from './kernel.ts';
 import type { OpencascadeHandle } from './shapes.ts';
 
 const start = (files: Readonly<Record<string, string>>) =>
@@ -189,6 +190,14 @@ test('what holds no shape is told', async () => {
   expect(handle.map(({ name }) => name)).toEqual(['Shape 3', 'Shape 4']);
   const { issues } = await kernel.render(handle);
   expect(issues).toMatchObject([{ message: 'The shape "Shape 3" is empty: it has no size.' }]);
+
+  const returnsNothing = await start({ 'a.js': 'export default () => {};' });
+  const context = await initialize({}, returnsNothing.runtime);
+  const request = { entryPath: 'a.js', parameters: {} };
+  expect(await evaluateModel(request, returnsNothing.runtime, context)).toMatchObject({
+    handle: [],
+    issues: [{ message: expect.stringMatching(/returned nothing/), severity: 'warning' }],
+  });
 
   for (const code of [
     'export default 5; export const main = () => 1;',

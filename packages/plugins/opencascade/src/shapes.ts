@@ -6,6 +6,7 @@ import {
   type NativeObject,
   type TopoDS_Shape,
 } from '@zorlen/opencascade';
+import { createNothingReturnedIssue } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import type { OpencascadeContext } from './context.ts';
 import { kernelId } from './identity.ts';
@@ -44,6 +45,9 @@ export function normalizeShapes(
   returned: unknown,
   context: Pick<OpencascadeContext, 'occt' | 'unwrap'>,
 ): { readonly entries: readonly ShapeEntry[]; readonly issues: readonly KernelIssue[] } {
+  if (returned === undefined || returned === null) {
+    return { entries: [], issues: [createNothingReturnedIssue(kernelId)] };
+  }
   const usedNames: UsedNames = new Map();
   const items: unknown[] = Array.isArray(returned) ? returned : [returned];
   const named = items

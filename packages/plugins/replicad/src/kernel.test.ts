@@ -238,6 +238,7 @@ test('a model that has solids and drawings offers both', async () => {
   expect([both.views, both.exports]).toEqual([['model', 'drawing'], undefined]);
   const nothing = await evaluateWithOffers('');
   expect([nothing.views, nothing.exports]).toEqual([['model'], ['glb', 'gltf']]);
+  expect(nothing.issues).toMatchObject([{ message: expect.stringMatching(/returned nothing/) }]);
 });
 
 test('a snapshot gives the same shapes to another worker, with each solid once', async () => {

@@ -1,6 +1,7 @@
 import { isPlainRecord } from '@zorlen/core';
 import { normalizeColor, resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
 import { createEmptyShapeIssue } from '@zorlen/opencascade';
+import { createNothingReturnedIssue } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import type { AnyShape, Drawing } from 'replicad';
 import { z } from 'zod';
@@ -16,6 +17,9 @@ export function createBasicShapeConfig(
   returned: unknown,
   library: ReplicadLibrary,
 ): { readonly shapes: readonly ReplicadShapeConfig[]; readonly issues: readonly KernelIssue[] } {
+  if (returned === undefined || returned === null) {
+    return { shapes: [], issues: [createNothingReturnedIssue(kernelId)] };
+  }
   const usedNames: UsedNames = new Map();
   const shapes = deliveredItems(returned)
     .filter((item) => item !== undefined && item !== null)
