@@ -1,6 +1,7 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import { combineWithoutTraces } from './booleans.ts';
 import { protectDrawings } from './drawing-state.ts';
+import { meshEdgesAnew } from './edge-meshes.ts';
 import { findListedByPlace } from './listed-elements.ts';
 import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
@@ -31,6 +32,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   shareMovedGeometry(library);
   selectBeforeChange(library, await import('replicad/shape-functions'));
   protectDrawings(library);
+  meshEdgesAnew(library);
   const changed = { ...sweepCopies(library), importSTL: createStlImport(library) };
   routeMethods(changed);
   return changed;

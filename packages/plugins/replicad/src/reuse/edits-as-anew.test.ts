@@ -152,6 +152,11 @@ test.for([
     ],
   ],
   [
+    'a solid was meshed more finely',
+    ['makeCylinder(5, 5).meshEdges({ angularTolerance: 0.01 }).lines.length'],
+    ['makeCylinder(5, 5).meshEdges({ angularTolerance: 0.5 }).lines.length'],
+  ],
+  [
     'a plane is moved',
     ['((p) => drawCircle(2).sketchOnPlane(p))(new Plane([0, 0, 0]))'],
     [
