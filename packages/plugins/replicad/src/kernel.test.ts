@@ -382,6 +382,11 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
     },
     { location: { fileName: 'a.ts', startLineNumber: 3 } },
   ],
+  [
+    'a line of no length',
+    modelOf('return replicad.draw().hLine(5).hLine(0).vLine(5).close();'),
+    { message: expect.stringMatching(/ends where it begins: at \[5, 0\]/) },
+  ],
   ['a syntax error', { 'a.ts': 'const a = ;' }, { location: { startLineNumber: 1 } }],
   [
     'no function',

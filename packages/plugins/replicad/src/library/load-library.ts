@@ -3,6 +3,7 @@ import { combineWithoutTraces } from './booleans.ts';
 import { protectDrawings } from './drawing-state.ts';
 import { meshEdgesAnew } from './edge-meshes.ts';
 import { findListedByPlace } from './listed-elements.ts';
+import { refuseEmptyLines } from './pen-lines.ts';
 import { shareMovedGeometry } from './rigid-moves.ts';
 import { routeMethods } from './route-library.ts';
 import { selectBeforeChange } from './selective-changes.ts';
@@ -32,6 +33,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   shareMovedGeometry(library);
   selectBeforeChange(library, await import('replicad/shape-functions'));
   protectDrawings(library);
+  refuseEmptyLines(library);
   meshEdgesAnew(library);
   const changed = { ...sweepCopies(library), importSTL: createStlImport(library) };
   routeMethods(changed);
