@@ -33,9 +33,14 @@ export function prepareStepProducts(
     for (const other of others) checkAgreement(first, other, prototypeHash);
     const { interfaces } = first;
     const { name, density } = first.config;
-    const shape = wrapSimpleShape(oc, first.shape);
+    const shape = wrapSimpleShape(oc, copySolid(oc, first.shape));
     return { name, shape, interfaces, density, occurrences: copies.map(toOccurrence) };
   });
+}
+
+/** Writing notes curves on the edges of some solids, such as mirrored ones, which would grow with each export. */
+function copySolid(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_Shape {
+  return new oc.BRepBuilderAPI_Transform(shape, new oc.gp_Trsf(), true, false).Shape();
 }
 
 /** OpenCascade names no point, and no face that is a whole product. */

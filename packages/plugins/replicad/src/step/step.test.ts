@@ -119,6 +119,19 @@ test('mirrored and scaled solids keep their form', async () => {
   expect(readPlaces(file)).toEqual(['0 0 0 to 1 2 3', '-1 0 0 to 0 2 3', '0 0 0 to 2 4 6']);
 });
 
+test('an export leaves a mirrored solid as it was', async () => {
+  const kernel = await startKernel<ReplicadHandle>(replicad(), {
+    'a.ts': `
+      import { makeBaseBox } from 'replicad';
+      export default () => makeBaseBox(1, 2, 3).mirror('XZ', [9, 0, 0]);`,
+  });
+  const handle = await kernel.evaluate('a.ts');
+  const { shape } = handle.shapes[0]!;
+  const before = shape.serialize();
+  await kernel.export('step', handle);
+  expect(shape.serialize()).toBe(before);
+});
+
 test('a solid without a size is left out', async () => {
   const file = await exportModel(
     "[rod, { shape: drawRectangle(1, 1).sketchOnPlane('XY').extrude(0), interfaces: { end } }]",
