@@ -157,6 +157,13 @@ test.for([
     ['makeCylinder(5, 5).meshEdges({ angularTolerance: 0.5 }).lines.length'],
   ],
   [
+    'a drawing gets another outline',
+    ['((d) => d.sketchOnPlane())(drawCircle(2))'],
+    [
+      '((d) => { d.innerShape = drawRectangle(3, 4).innerShape; return d.sketchOnPlane(); })(drawCircle(2))',
+    ],
+  ],
+  [
     'a plane is moved',
     ['((p) => drawCircle(2).sketchOnPlane(p))(new Plane([0, 0, 0]))'],
     [
