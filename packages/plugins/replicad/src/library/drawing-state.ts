@@ -1,4 +1,5 @@
 import type { Blueprint, Curve2D, Drawing, Shape2D } from 'replicad';
+import type { Geom2d_TrimmedCurve } from 'replicad-opencascadejs';
 import type { ReplicadLibrary } from './load-library.ts';
 
 /** A drawing's outlines, which the library declares as private. */
@@ -18,8 +19,18 @@ function copyOutlines<Outlines extends NonNullable<Shape2D>>(
 ): Outlines {
   const Class = outlines.constructor as new (parts: readonly unknown[]) => Outlines;
   return outlines instanceof library.Blueprint
-    ? new Class(outlines.curves.map((curve) => curve.clone()))
+    ? new Class(outlines.curves.map(copyCurve))
     : new Class(outlines.blueprints.map((outline) => copyOutlines(library, outline)));
+}
+
+/** OpenCascade's own copy of an arc may begin a whole turn later, and what is made of it differs in its last digits. */
+function copyCurve(curve: Curve2D): Curve2D {
+  const copy = curve.clone();
+  const { firstParameter, lastParameter } = curve;
+  if (copy.firstParameter !== firstParameter) {
+    (copy.wrapped as Geom2d_TrimmedCurve).SetTrim(firstParameter, lastParameter, true, false);
+  }
+  return copy;
 }
 
 /**

@@ -8,12 +8,15 @@ beforeAll(() => {
   for (const method of ['error', 'warn'] as const) vi.spyOn(console, method).mockReturnValue();
 });
 
-test.for([1, 2, 4, 5, 6, 7, 26])('an edited model is as if built anew (seed %i)', async (seed) => {
-  const model = createRandomModel(createRandom(seed), 12);
-  const [reuse, anew] = [await startEdits('on'), await startEdits('off')];
-  for (let edits = 0; edits < 12; edits += 1) {
-    const source = model.write();
-    expect((await reuse(source)).result, source).toEqual((await anew(source)).result);
-    model.edit();
-  }
-});
+test.for([1, 2, 4, 5, 6, 7, 26, 6065])(
+  'an edited model is as if built anew (seed %i)',
+  async (seed) => {
+    const model = createRandomModel(createRandom(seed), 12);
+    const [reuse, anew] = [await startEdits('on'), await startEdits('off')];
+    for (let edits = 0; edits < 12; edits += 1) {
+      const source = model.write();
+      expect((await reuse(source)).result, source).toEqual((await anew(source)).result);
+      model.edit();
+    }
+  },
+);
