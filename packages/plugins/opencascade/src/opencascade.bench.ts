@@ -1,6 +1,7 @@
 // Aim: the kernel's share stays below 10 % of what OpenCascade itself takes for a model and its view with edges.
 // Copies of one solid take time for their placement only. Models of very many small objects take more: the kernel also
 // frees what they leave behind.
+import { fastestOf } from '@zorlen/core/testing';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { builtInOcctBuild, initOcct, type OpenCascadeInstance } from '@zorlen/opencascade';
 import { opencascade } from './index.ts';
@@ -39,19 +40,6 @@ async function startModel(
       content: { includeEdges: true },
     });
   };
-}
-
-/** In milliseconds. The runs take turns, since a machine is seldom left alone. */
-async function fastestOf(...runs: (() => unknown)[]): Promise<number[]> {
-  const fastest = runs.map(() => Infinity);
-  for (let round = 0; round < 5; round += 1) {
-    for (const [index, run] of runs.entries()) {
-      const start = performance.now();
-      await run();
-      fastest[index] = Math.min(fastest[index]!, performance.now() - start);
-    }
-  }
-  return fastest;
 }
 
 /** 210 x 110 x 10 mm, with 200 holes whose rims are rounded. */

@@ -2,6 +2,7 @@
 // Copies of one solid take time for their placement only.
 import { spawnSync } from 'node:child_process';
 import { createRequire } from 'node:module';
+import { fastestOf } from '@zorlen/core/testing';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { activateOccParallelism, builtInOcctBuild, initOcct } from '@zorlen/opencascade';
 import type { Shape3D } from 'replicad';
@@ -58,19 +59,6 @@ async function startModel(model: Model, count = 1): Promise<() => Promise<void>>
       content: { includeEdges: true },
     });
   };
-}
-
-/** In milliseconds. The runs take turns, since a machine is seldom left alone. */
-async function fastestOf(...runs: (() => unknown)[]): Promise<number[]> {
-  const fastest = runs.map(() => Infinity);
-  for (let round = 0; round < 5; round += 1) {
-    for (const [index, run] of runs.entries()) {
-      const start = performance.now();
-      await run();
-      fastest[index] = Math.min(fastest[index]!, performance.now() - start);
-    }
-  }
-  return fastest;
 }
 
 /** 210 x 110 x 10 mm, with 200 holes whose rims are rounded. */

@@ -1,0 +1,21 @@
+/** Answers whole numbers below the end, the same in each run with the seed. */
+export function createRandom(seed: number): (end: number) => number {
+  let state = seed;
+  return (end) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % end;
+  };
+}
+
+/** Times each run, in milliseconds. The runs take turns, since a machine is seldom left alone. */
+export async function fastestOf(...runs: (() => unknown)[]): Promise<number[]> {
+  const fastest = runs.map(() => Infinity);
+  for (let round = 0; round < 5; round += 1) {
+    for (const [index, run] of runs.entries()) {
+      const start = performance.now();
+      await run();
+      fastest[index] = Math.min(fastest[index]!, performance.now() - start);
+    }
+  }
+  return fastest;
+}
