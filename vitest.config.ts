@@ -5,10 +5,8 @@ export default defineConfig({
     include: ['{libs,packages,src,client,scripts}/**/*.test.ts'],
     reporters: ['default', './scripts/test-totals.ts'],
     // Real processes and browsers start slowly on a busy machine.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
-    // A machine that is busy with all tests at once may stop a real process for seconds.
-    retry: process.env['CI'] ? 2 : 0,
+    testTimeout: 180_000,
+    hookTimeout: 180_000,
     expect: { poll: { timeout: 10_000 } },
   },
 });

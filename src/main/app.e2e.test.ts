@@ -35,7 +35,7 @@ test('a model is built and shown, and again after its kernel host was killed', a
   while (!(await app.inPage(`${status}.includes('isn’t being built')`))) killHosts();
   await app.click('#status button');
   await app.until(`${status}.includes('built again')`);
-}, 60_000); // many processes start, perhaps on a busy machine
+});
 
 test('a model of a chosen folder follows its file and its slider, and is there again after a restart', async () => {
   const home = newHome();
@@ -75,7 +75,7 @@ test('a model of a chosen folder follows its file and its slider, and is there a
   onTestFinished(second.quit);
   await second.until(`${partsShown}?.endsWith('60 by 4')`);
   await second.until(`document.querySelector('#parameters [type=text]')?.value === '60'`);
-}, 60_000);
+});
 
 test('a project’s drawings, typed values, problems and exports can be worked with', async () => {
   const home = newHome();
@@ -132,7 +132,7 @@ test('a project’s drawings, typed values, problems and exports can be worked w
     return (await (await folder.getFileHandle('tray.step')).getFile()).text();
   })()`);
   expect(exported).toMatch(/^ISO-10303-21;[^]*Tray50.8/);
-}, 60_000);
+});
 
 test('a file that is opened with the application is shown, and copied into the home project unless it is there', async () => {
   const home = newHome();
@@ -152,4 +152,4 @@ test('a file that is opened with the application is shown, and copied into the h
   await open(saveModel(home, 'wheel'), 'wheel');
   await open(saveModel(project, 'axle'), 'axle');
   expect(readdirSync(project).toSorted()).toEqual(['axle.jscad.js', 'wheel.jscad.js']);
-}, 60_000);
+});

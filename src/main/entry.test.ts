@@ -53,4 +53,4 @@ test('the application starts once, ends in order, and goes into safe mode after 
     assert.equal(ledger().last?.mode, mode);
     launchId = ledger().last!.launchId;
   }
-}, 60_000); // the application starts five times
+});
