@@ -6,11 +6,14 @@ import { ExportMenu } from './panels/export-menu.ts';
 import { createPicturePanel } from './panels/picture-panel.ts';
 import { createSourcePanel, type SourcePanel } from './panels/source-panel.ts';
 import { createStatusLine, type StatusLine } from './panels/status-line.ts';
+import type { Project } from './project/project.ts';
 import { ParameterPanel, type ParameterPanelOptions } from './parameters/parameter-panel.ts';
 
 export interface WorkbenchOptions {
   /** What the kernel hosts of the models may reach. */
   readonly context: ForkContext;
+  /** Where the models lie, unless the page has them itself. */
+  readonly project?: Project;
   readonly keepParameters: ParameterPanelOptions['keep'];
   openFile(path: string): void;
   onModelKinds?(extensions: readonly string[]): void;
@@ -28,6 +31,7 @@ export interface Workbench {
 /** What there is around a model wherever it comes from: its picture, source, parameters and exports. */
 export function createWorkbench({
   context,
+  project,
   keepParameters,
   openFile,
   onModelKinds = () => undefined,
@@ -59,7 +63,7 @@ export function createWorkbench({
     export: (format) => models.export(format),
     status,
   });
-  const models = new OpenModels(context, {
+  const models = new OpenModels(context, project, {
     onModelKinds,
     onState(state) {
       status.showState(state);

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
-import { createHomeFolder, startApp } from './fixtures/driven-app.ts';
+import { createHomeFolder, partsShown, startApp } from './fixtures/driven-app.ts';
 
 const homes: string[] = [];
 afterAll(() => {
@@ -14,8 +14,6 @@ function newHome(): string {
   homes.push(home);
   return home;
 }
-
-const partsShown = `document.querySelector('#view')?.ariaLabel`; // the geometry names them
 
 test('a model is built and shown, and again after its kernel host was killed', async () => {
   const app = await startApp(newHome());
@@ -53,9 +51,7 @@ test('a model of a chosen folder follows its file and its slider, and is there a
 
   const first = await startApp(home, { folder });
   onTestFinished(first.quit);
-  await first.until(partsShown);
-  await first.click('#open-folder');
-  await first.click('#files .model');
+  await first.openModel('box.jscad.js');
   await first.until(`${partsShown}?.endsWith('20 by 3')`);
   save(4);
   await first.until(`${partsShown}.endsWith('20 by 4')`);
@@ -95,9 +91,7 @@ test('a project’s drawings, typed values, problems and exports can be worked w
   );
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
-  await app.until(partsShown);
-  await app.click('#open-folder');
-  await app.click('#files [title="tray.replicad.ts"]');
+  await app.openModel('tray.replicad.ts');
   await app.until(`${partsShown}?.includes('Tray40')`);
 
   const width = `document.querySelector('#parameters fieldset [type=text]')`;

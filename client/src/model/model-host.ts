@@ -1,5 +1,4 @@
 import { isEqual, messageOf } from '@zorlen/core';
-import type { SourceRevision } from '@zorlen/runtime';
 import {
   utilityRuntimeClient,
   type DocumentChange,
@@ -22,7 +21,7 @@ export class ModelHost {
   readonly #end: (reason: string) => void;
   readonly #client: RuntimeClient;
   readonly #viewer: ModelViewer;
-  readonly #onSources: (sources: SourceRevision) => void;
+  readonly #onSources: (paths: readonly string[]) => void;
   #document: RuntimeDocument | undefined;
   #view: RuntimeDocumentView | undefined;
   #picture: Picture | undefined;
@@ -36,7 +35,7 @@ export class ModelHost {
   constructor(
     port: MessagePort,
     viewer: ModelViewer,
-    onSources: (sources: SourceRevision) => void,
+    onSources: (paths: readonly string[]) => void,
   ) {
     const { promise, resolve } = Promise.withResolvers<string>();
     this.ended = promise;
@@ -132,7 +131,10 @@ export class ModelHost {
     });
     document.on('evaluated', (evaluation) => {
       this.#warnings = evaluation.success ? evaluation.issues : [];
-      if (evaluation.sourceRevision) this.#onSources(evaluation.sourceRevision);
+      if (evaluation.sourceRevision) {
+        const files = Object.entries(evaluation.sourceRevision.files);
+        this.#onSources(files.flatMap(([path, hash]) => (hash === 'missing' ? [] : path)));
+      }
       if (evaluation.success) this.#offer(evaluation);
       else onState({ name: 'faulty', issues: evaluation.issues });
     });

@@ -3,6 +3,7 @@ import { requestRuntimePort, type RuntimeSource } from '@zorlen/runtime/client';
 import type { ForkContext, KernelIssue, ParameterManifest } from '@zorlen/types';
 import { reasonOf } from '../reason-of.ts';
 import { ModelHost, type ExportResult } from './model-host.ts';
+import type { Project } from '../project/project.ts';
 import type { Format, Picture } from './offers.ts';
 import { UsedFiles } from './used-files.ts';
 
@@ -50,13 +51,10 @@ export class OpenModels {
   /** Another one with each start, none after a stop. */
   #run: object | undefined;
 
-  constructor(context: ForkContext, viewer: ModelViewer) {
+  constructor(context: ForkContext, project: Project | undefined, viewer: ModelViewer) {
     this.#context = context;
     this.#viewer = viewer;
-    const { projectRoot } = context;
-    if (projectRoot !== undefined) {
-      this.#usedFiles = new UsedFiles(projectRoot, () => this.takeSave());
-    }
+    this.#usedFiles = project && new UsedFiles(project, () => this.#takeSave());
     // Otherwise a page that reloads would leave its host behind, perhaps in an endless loop.
     addEventListener('pagehide', () => this.#end());
     this.#start();
@@ -65,7 +63,7 @@ export class OpenModels {
   open(model: Model): void {
     this.#replaceIfDeaf(performance.now());
     this.#model = model;
-    this.#usedFiles?.follow({ files: {} });
+    this.#usedFiles?.follow('path' in model.source ? [model.source.path] : []);
     this.#host?.open(model);
     this.reopen();
   }
@@ -102,15 +100,15 @@ export class OpenModels {
     this.#viewer.onState({ name: 'stopped', reason: 'You stopped it.' });
   }
 
-  /** A file of the model was saved, which may mend what kept it from being built. */
-  takeSave(): void {
-    this.#replaceIfDeaf(performance.now() - HEARING_MILLISECONDS);
-    this.reopen();
-  }
-
   /** Tries again after it stopped. */
   reopen(): void {
     if (!this.#run) this.#start();
+  }
+
+  /** A file of the model was saved, which may mend what kept it from being built. */
+  #takeSave(): void {
+    this.#replaceIfDeaf(performance.now() - HEARING_MILLISECONDS);
+    this.reopen();
   }
 
   /** What is being built may never end, and then its host hears neither of another model nor of a save. */
@@ -143,7 +141,7 @@ export class OpenModels {
   async #buildOnHosts(run: object): Promise<void> {
     for (let failures = 0; ;) {
       const port = await requestRuntimePort(zorlen, this.#context);
-      const host = new ModelHost(port, this.#viewer, (sources) => this.#usedFiles?.follow(sources));
+      const host = new ModelHost(port, this.#viewer, (paths) => this.#usedFiles?.follow(paths));
       if (this.#run !== run) return host.close();
       this.#host = host;
       if (this.#model) host.open(this.#model);

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished, test } from 'vitest';
-import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
+import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
 test('a model that is stuck in a helper file goes on once that file is mended', async () => {
   const home = createHomeFolder();
@@ -20,14 +20,11 @@ test('a model that is stuck in a helper file goes on once that file is mended', 
   );
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
-  const parts = `document.querySelector('#view')?.ariaLabel`;
-  await app.until(parts);
-  await app.click('#open-folder');
-  await app.click('#files [title="box.jscad.ts"]');
-  await app.until(`${parts}?.endsWith('Width 4')`);
+  await app.openModel('box.jscad.ts');
+  await app.until(`${partsShown}?.endsWith('Width 4')`);
 
   saveWidth('for (;;);');
   await app.until(`document.querySelector('#status').textContent.startsWith('Building for 2 s')`);
   saveWidth('return 5;');
-  await app.until(`${parts}.endsWith('Width 5')`);
+  await app.until(`${partsShown}.endsWith('Width 5')`);
 });

@@ -1,6 +1,5 @@
 import type { Unsubscribe } from '@zorlen/core';
-import type { SourceRevision } from '@zorlen/runtime';
-import { Project } from '../project/project.ts';
+import type { Project } from '../project/project.ts';
 
 /** Installed packages, and values that the page itself has saved. */
 const notEdited = /^(node_modules|\.qiv)\//;
@@ -11,15 +10,14 @@ export class UsedFiles {
   readonly #onSave: () => void;
   readonly #followed = new Map<string, Unsubscribe>();
 
-  constructor(root: string, onSave: () => void) {
-    this.#project = new Project(root);
+  constructor(project: Project, onSave: () => void) {
+    this.#project = project;
     this.#onSave = onSave;
   }
 
   /** Takes the place of the files before them. */
-  follow({ files }: Pick<SourceRevision, 'files'>): void {
-    const isSource = (path: string) => files[path] !== 'missing' && !notEdited.test(path);
-    const sources = new Set(Object.keys(files).filter(isSource));
+  follow(paths: readonly string[]): void {
+    const sources = new Set(paths.filter((path) => !notEdited.test(path)));
     for (const [path, leave] of this.#followed) {
       if (sources.has(path)) continue;
       this.#followed.delete(path);

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
+import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
 test('what is being typed outlives a save that changes the parameters', async () => {
   const home = createHomeFolder();
@@ -19,11 +19,10 @@ test('what is being typed outlives a save that changes the parameters', async ()
   saveDefaults({ box: { width: 4 } });
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
-  const parts = `document.querySelector('#view')?.ariaLabel`;
-  await app.until(parts);
-  await app.click('#open-folder');
-  await app.click('#files [title="box.jscad.js"]');
-  await app.until(`${parts}?.endsWith('Width 4') && document.querySelector('#parameters input')`);
+  await app.openModel('box.jscad.js');
+  await app.until(
+    `${partsShown}?.endsWith('Width 4') && document.querySelector('#parameters input')`,
+  );
 
   const type = (text: string) => app.inPage(`document.execCommand('insertText', false, '${text}')`);
   const values = `Array.from(document.querySelectorAll('#parameters input'), ({ value }) => value).join()`;
@@ -34,5 +33,5 @@ test('what is being typed outlives a save that changes the parameters', async ()
   await type('2');
   expect(await app.inPage(values)).toBe('7,3,12');
   await app.inPage(`document.activeElement.blur()`);
-  await app.until(`${parts}.endsWith('Width 12')`);
+  await app.until(`${partsShown}.endsWith('Width 12')`);
 });

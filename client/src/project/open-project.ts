@@ -10,7 +10,6 @@ import type { ParameterRecord } from '@zorlen/types';
 import { byId, element } from '../element.ts';
 import { createFileTree, type FileTree } from '../panels/file-tree.ts';
 import { showNotice } from '../panels/notice.ts';
-import type { SourceText } from '../panels/source-panel.ts';
 import { reasonOf } from '../reason-of.ts';
 import { createWorkbench, type Workbench } from '../workbench.ts';
 import { addExample, exampleName } from './example.ts';
@@ -44,6 +43,7 @@ class ProjectPage {
     this.#saved = new SavedParameters(this.#project);
     this.#workbench = createWorkbench({
       context: { projectRoot: root, computeMode: 'durable' },
+      project: this.#project,
       keepParameters: (operation, record) => this.#keepParameters(operation, record),
       openFile: (path) => this.#showText(path),
       onModelKinds: (extensions) => {
@@ -95,14 +95,9 @@ class ProjectPage {
     this.#shown = path;
     this.#files.showOpen(path);
     this.#leaveText?.();
-    let before: SourceText | undefined;
     this.#leaveText = this.#project.follow(path, async () => {
       const text = await readText(this.#project, path);
-      if (path !== this.#shown) return;
-      this.#workbench.source.show(path, text);
-      const isSaved = before !== undefined && before !== text;
-      if (isSaved && path === this.#model) this.#workbench.models.takeSave();
-      before = text;
+      if (path === this.#shown) this.#workbench.source.show(path, text);
     });
   }
 
