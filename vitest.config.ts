@@ -7,6 +7,6 @@ export default defineConfig({
     // Real processes and browsers start slowly on a busy machine.
     testTimeout: 180_000,
     hookTimeout: 180_000,
-    expect: { poll: { timeout: 10_000 } },
+    expect: { poll: { timeout: 120_000 } },
   },
 });

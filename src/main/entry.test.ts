@@ -5,7 +5,8 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, test, vi } from 'vitest';
+import { eventually } from '@zorlen/core/testing';
+import { afterAll, beforeAll, test } from 'vitest';
 import type { BootHealth } from './health/boot-ledger.ts';
 
 let folder: string;
@@ -28,11 +29,10 @@ function start(...args: string[]): ChildProcess {
 
 const ledger = () =>
   JSON.parse(readFileSync(join(userData, 'boot-health.json'), 'utf8')) as BootHealth;
-const until = (check: () => void) => vi.waitFor(check, { interval: 20, timeout: 15_000 });
 
 test('the application starts once, ends in order, and goes into safe mode after two bad starts', async () => {
   const first = start();
-  await until(() => assert.equal(ledger().last?.stage, 'home-ready'));
+  await eventually(() => assert.equal(ledger().last?.stage, 'home-ready'));
   assert.equal(existsSync(join(folder, 'Documents', 'Qiv')), true);
 
   const second = start();
@@ -47,7 +47,7 @@ test('the application starts once, ends in order, and goes into safe mode after 
   let { launchId } = last;
   for (const mode of ['normal', 'normal', 'safe-auto']) {
     const broken = start();
-    await until(() => assert.notEqual(ledger().last?.launchId, launchId));
+    await eventually(() => assert.notEqual(ledger().last?.launchId, launchId));
     broken.kill('SIGKILL');
     await once(broken, 'exit');
     assert.equal(ledger().last?.mode, mode);

@@ -7,6 +7,7 @@ import {
   type EntryReport,
   type ParameterCall,
 } from '@zorlen/desktop-services-host/agent-channel';
+import { eventually } from '@zorlen/core/testing';
 import { openShell, type ShellPort } from '@zorlen/desktop-shell';
 import { createChannelClient, wrapMessagePortMain } from '@zorlen/rpc';
 import type {
@@ -14,7 +15,7 @@ import type {
   ServicesConcern,
   ServicesToMainFrame,
 } from '@zorlen/services-frames';
-import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { hostEnvironment } from '../main/brokers/host-environment.ts';
 import { registerRuntimeMain } from '../main/brokers/runtime.ts';
 
@@ -91,7 +92,7 @@ function openPage(port: ShellPort) {
   return {
     request: (event?: ParameterCall['event']) => client.call('request', { entry, event }),
     until: (event: object) =>
-      vi.waitFor(() => expect(reports).toContainEqual(expect.objectContaining(event)), 15_000),
+      eventually(() => expect(reports).toContainEqual(expect.objectContaining(event))),
     closed,
   };
 }

@@ -6,6 +6,7 @@ import {
   NodeFsProviderClient,
   toNodeFsPort,
 } from '@zorlen/filesystem/client';
+import { eventually } from '@zorlen/core/testing';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { agentProtocol } from './agent-channel.ts';
@@ -70,10 +71,10 @@ test('tries a model that could not be loaded again when a page asks for it', asy
   const { requestId } = frames[0] as { requestId: string };
   await look(); // it is being loaded
   host.receive({ type: 'request-refused', requestId, message: 'Too much to do.' }, []);
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     await look();
     expect(frames).toMatchObject([{ type: 'runtime-port' }, { type: 'runtime-port' }]);
-  }, 10_000);
+  });
 });
 
 test('gives pages the files of trusted roots and of what they chose to import', async () => {
@@ -187,10 +188,10 @@ describe('a quit that meets edits of parameters', () => {
     onTestFinished(() => void vi.useRealTimers());
     const { frames } = await quitDuringEdits();
     const messages = ['The last changes to the parameters of box.ts could not be saved.'];
-    await vi.waitFor(() => {
+    await eventually(() => {
       vi.advanceTimersByTime(1000);
       expect(frames).toContainEqual({ type: 'quiesced', status: 'failed', messages });
-    }, 10_000);
+    });
   });
 });
 

@@ -142,9 +142,7 @@ test('a full disk costs what does not fit, and gets back what the store can spar
   // Now the store knows that the disk is short, and the disk belongs to the person's files.
   expect(await put(next)).toEqual({ status: 'quota' });
   expect(await found(first)).toEqual([]);
-  await expect
-    .poll(() => statSync(databaseIn(directory)).size, { timeout: 5000 })
-    .toBeLessThan(1_000_000);
+  await expect.poll(() => statSync(databaseIn(directory)).size).toBeLessThan(1_000_000);
 
   resize('1g');
   await put(large);

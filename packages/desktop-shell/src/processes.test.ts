@@ -6,8 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
+import { eventually } from '@zorlen/core/testing';
 import { afterAll, test } from 'vitest';
-import { eventually } from './fixtures/eventually.ts';
 import { utilityEntry } from './fixtures/stages.ts';
 import { openShell } from './shell.ts';
 

@@ -5,8 +5,8 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { eventually } from '@zorlen/core/testing';
 import { afterAll, test } from 'vitest';
-import { eventually } from './fixtures/eventually.ts';
 
 const program = fileURLToPath(new URL('fixtures/instance.ts', import.meta.url));
 const parent = mkdtempSync(join(tmpdir(), 'qiv-test-'));

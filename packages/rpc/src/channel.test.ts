@@ -1,5 +1,6 @@
 import { fork } from 'node:child_process';
 import { Worker } from 'node:worker_threads';
+import { eventually } from '@zorlen/core/testing';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createChannelClient } from './client/channel-client.ts';
 import { wrapMessagePort, wrapMessagePortMain, type ChannelPort } from './ports/channel-port.ts';
@@ -61,7 +62,7 @@ test.each(kinds)(
     await expect(sleep).rejects.toThrow('aborted');
     const chunks = client.listen('chunks', { count: 200, size: 10 });
     await chunks.next();
-    await vi.waitFor(async () => {
+    await eventually(async () => {
       const { aborted, chunks } = await client.call('census', undefined);
       expect({ aborted, chunks }).toEqual({ aborted: 1, chunks: 64 }); // it waits for its reader
     });

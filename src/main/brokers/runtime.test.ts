@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { eventually } from '@zorlen/core/testing';
 import { afterEach, describe, test, vi } from 'vitest';
 import type { PageBridge } from '@zorlen/desktop-shell';
 import { createMemoryShell } from '@zorlen/desktop-shell/memory';
@@ -110,8 +111,6 @@ function playPage(window: MemoryWindow, bridge: PageBridge): PlayedPage {
   };
 }
 
-const until = (check: () => void) => vi.waitFor(check, { interval: 5, timeout: 10_000 });
-
 describe('a page', () => {
   test('gets a host, and the host what was resolved and the latest control frames', async () => {
     const { shell, broker, hosts, openPage } = openStage({
@@ -128,7 +127,7 @@ describe('a page', () => {
     assert.equal(typeof hostId, 'string');
     assert.deepEqual(answer, { ports: 1 });
     broker.post({ type: 'zoo-proxy-credential', url: 'http://127.0.0.1:1' });
-    await until(() => {
+    await eventually(() => {
       assert.deepEqual(hosts[0]?.frames, [
         { type: 'boot', computeMode: 'memory', ports: ['runtime', 'fileSystem'] },
         { type: 'native-kernels', store: 'new', kernels: [] },
@@ -145,7 +144,7 @@ describe('a page', () => {
     hosts[0]!.writeError(`${'x'.repeat(5000)}é`);
     hosts[0]!.exit(7);
     const stderrTail = `${'x'.repeat(4095)}é`;
-    await until(() => {
+    await eventually(() => {
       assert.deepEqual(page.exits, [{ hostId, exitCode: 7, released: false, stderrTail }]);
     });
   });
@@ -158,7 +157,7 @@ describe('a page', () => {
     await other.request();
     assert.deepEqual(page.exits, []);
     page.send(runtimeReleaseChannel, { hostId, reason: 'done' });
-    await until(() => {
+    await eventually(() => {
       assert.deepEqual(page.exits, [{ hostId, exitCode: 0, released: true }]);
     });
   });
@@ -173,7 +172,7 @@ describe('a page', () => {
       await (await openPage()).request();
       assert.deepEqual(exits, []);
       page.window[end]();
-      await until(() => assert.deepEqual(exits, [true, true]));
+      await eventually(() => assert.deepEqual(exits, [true, true]));
       await cleanUp();
     }
   });
@@ -225,7 +224,7 @@ describe('a request that comes to nothing', () => {
     const input = { purpose: 'main-process-client', context: {} } as const;
     assert.throws(() => broker.connect(input), /missing\.ts/);
     assert.equal(released, 1);
-    await until(() => assert.deepEqual(closed.toSorted(), ['files', 'store']));
+    await eventually(() => assert.deepEqual(closed.toSorted(), ['files', 'store']));
   });
 
   test('may be one too many, unless a host waits that started like it', async () => {
@@ -245,7 +244,7 @@ describe('a request that comes to nothing', () => {
     assert.throws(() => connect({ definition: 'debug' }), refusal);
     connect();
     assert.throws(() => connect(), refusal);
-    await until(() => assert.equal(hosts.length, 17));
+    await eventually(() => assert.equal(hosts.length, 17));
   });
 
   test('has no variables but the agreed ones', () => {
@@ -277,7 +276,7 @@ describe('the main process', () => {
     const input = { purpose: 'main-process-client', context: {} } as const;
     assert.throws(() => broker.connect({ ...input, purpose: 'other' as never }), /unknown/);
     const { closed } = broker.connect(input);
-    await until(() => assert.equal(hosts.length, 2));
+    await eventually(() => assert.equal(hosts.length, 2));
     broker.dispose();
     assert.equal((await closed).released, true);
     assert.throws(() => broker.connect(input), /broker is disposed/);
@@ -295,7 +294,7 @@ test('a host that nobody wants may finish what it does, unless it is stuck', asy
     const { broker, hosts } = openStage();
     const connect = () => broker.connect({ purpose: 'main-process-client', context: {} });
     const [working, stuck] = [connect(), connect()];
-    await until(() => assert.equal(hosts.length, 3)); // with the next spare
+    await eventually(() => assert.equal(hosts.length, 3)); // with the next spare
     hosts[1]!.isStuck = true;
     for (const { dispose } of [working, stuck]) dispose();
     assert.deepEqual(await working.closed, { exitCode: 0, released: true });
@@ -312,19 +311,19 @@ test('a spare that ends by itself is reported, one that nobody wanted is not', a
     const { broker, hosts, errors } = openStage({ spareIdleMilliseconds: 600_000 });
     const connect = () => broker.connect({ purpose: 'main-process-client', context: {} });
     connect();
-    await until(() => assert.equal(hosts.length, 2));
+    await eventually(() => assert.equal(hosts.length, 2));
     hosts[1]!.writeError('no memory');
     hosts[1]!.exit(3);
-    await until(() => {
+    await eventually(() => {
       assert.deepEqual(errors, [
         'registerRuntimeMain: pooled spare exited with code 3 before any request adopted it: no memory',
       ]);
     });
     connect();
-    await until(() => assert.equal(hosts.length, 4)); // the host and another spare
+    await eventually(() => assert.equal(hosts.length, 4)); // the host and another spare
     vi.advanceTimersByTime(600_000);
     connect();
-    await until(() => assert.equal(hosts.length, 6));
+    await eventually(() => assert.equal(hosts.length, 6));
     assert.equal(errors.length, 1);
   } finally {
     vi.useRealTimers();
@@ -347,7 +346,7 @@ test('a host that takes too much memory is ended, and its page told how much it 
     const page = await openPage();
     const { hostId } = await page.request();
     await vi.advanceTimersByTimeAsync(60_000);
-    await until(() => assert.equal(page.exits.length, 1));
+    await eventually(() => assert.equal(page.exits.length, 1));
     assert.deepEqual(page.exits, [
       {
         hostId,

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, test, vi } from 'vitest';
+import { eventually } from '@zorlen/core/testing';
+import { afterEach, beforeEach, describe, test } from 'vitest';
 import type { MessageBox, PageBridge } from '@zorlen/desktop-shell';
 import { createMemoryShell } from '@zorlen/desktop-shell/memory';
 import type { MemoryShell, MemoryWindow } from '@zorlen/desktop-shell/memory';
@@ -11,8 +12,6 @@ import { readWindowState } from '../window-state.ts';
 import { createMainWindow } from './main-window.ts';
 import type { MainWindow } from './main-window.ts';
 import { askRendererToQuiesce } from './quiesce-pages.ts';
-
-const until = (check: () => void) => vi.waitFor(check, { interval: 5, timeout: 10_000 });
 
 describe('quiescing pages', () => {
   let shell: MemoryShell;
@@ -119,10 +118,10 @@ describe('the main window', () => {
     await window.load('/machines');
     window.title = 'Machines';
     window.crash();
-    await until(() => assert.equal(events.length, 3));
+    await eventually(() => assert.equal(events.length, 3));
     assert.equal(window.route, '/machines');
     window.crash();
-    await until(() => assert.equal(boxes.length, 1));
+    await eventually(() => assert.equal(boxes.length, 1));
     assert.equal(window.route, '/');
     assert.equal(boxes[0]!.message, 'Machines was closed');
     window.crash();
@@ -140,11 +139,11 @@ describe('the main window', () => {
   test('is reloaded when its page hangs and the person doesn’t want to wait', async () => {
     answer = 1;
     window.emit('unresponsive');
-    await until(() => assert.deepEqual(events, ['loaded', 'loaded']));
+    await eventually(() => assert.deepEqual(events, ['loaded', 'loaded']));
     window.emit('unresponsive');
     window.emit('responsive'); // it went on by itself
-    await until(() => assert.equal(boxes.length, 2));
+    await eventually(() => assert.equal(boxes.length, 2));
     window.crash();
-    await until(() => assert.deepEqual(events, ['loaded', 'loaded', 'loaded']));
+    await eventually(() => assert.deepEqual(events, ['loaded', 'loaded', 'loaded']));
   });
 });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { beforeEach, test, vi } from 'vitest';
+import { eventually } from '@zorlen/core/testing';
+import { beforeEach, test } from 'vitest';
 import { createMemoryShell } from '@zorlen/desktop-shell/memory';
 import type { MemoryWindow } from '@zorlen/desktop-shell/memory';
 import { createPageRequests } from '../../preload/request-bridge.ts';
@@ -36,31 +37,30 @@ const open = (options: Partial<OutsideRequestOptions> = {}) =>
     ...options,
   });
 
-const until = (check: () => void) => vi.waitFor(check, { interval: 5, timeout: 10_000 });
 const token = 'abcdefgh';
 
 test('links lead the page somewhere, or send it there', async () => {
   const { receive } = open();
   receive(['--flag', 'qiv://machines/a/b']);
-  await until(() => assert.equal(events.at(-1), '/machines/a/b'));
+  await eventually(() => assert.equal(events.at(-1), '/machines/a/b'));
   receive([`qiv://host/localhost:80?code=${token}`]);
   const host = { origin: 'http://localhost:80', code: token };
-  await until(() => assert.deepEqual(events.at(-1), host));
+  await eventually(() => assert.deepEqual(events.at(-1), host));
   receive(['QIV://invitations/x']);
-  await until(() => assert.equal(window.route, '/invitations/x'));
+  await eventually(() => assert.equal(window.route, '/invitations/x'));
 });
 
 test('a refused link is told without what it says', async () => {
   open().receive(['qiv://secret/abc']);
   const detail = { target: 'secret', length: 16 };
-  await until(() => assert.deepEqual(events, ['deep-link.refused', detail, 'focus']));
+  await eventually(() => assert.deepEqual(events, ['deep-link.refused', detail, 'focus']));
 });
 
 test('in safe mode only a sign-in goes on', async () => {
   const { receive } = open({ isSafeMode: true });
   receive(['/gear.stl', 'qiv://invitations/x']);
   receive([`qiv://auth/callback?ott=${token}&state=${token}`]);
-  await until(() => assert.equal(events.filter((event) => event === 'focus').length, 2));
+  await eventually(() => assert.equal(events.filter((event) => event === 'focus').length, 2));
   assert.equal(events.includes('signed in'), true);
   assert.equal(events.includes('deep-link.ignored-in-safe-mode'), true);
   assert.deepEqual([window.route, queued], ['/', []]);
@@ -71,17 +71,17 @@ test('the last link of a quit is opened if the application stays', async () => {
   isQuitting = true;
   receive(['qiv://invitations/first']);
   receive(['qiv://invitations/last']);
-  await until(() => assert.deepEqual(events, ['focus', 'focus']));
+  await eventually(() => assert.deepEqual(events, ['focus', 'focus']));
   isQuitting = false;
   openHeldLink();
-  await until(() => assert.equal(window.route, '/invitations/last'));
+  await eventually(() => assert.equal(window.route, '/invitations/last'));
 });
 
 test('opened files are shown by the page that imports them', async () => {
   const { receive } = open();
   receive(['/gear.step']);
   receive(['/gear.stl']);
-  await until(() => assert.deepEqual(events, ['focus']));
+  await eventually(() => assert.deepEqual(events, ['focus']));
   assert.equal(window.route, '/import?desktop-open=1');
   receive(['/other.stl']);
   await new Promise(setImmediate);

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { eventually } from '@zorlen/core/testing';
 import { beforeEach, describe, test, vi } from 'vitest';
 import type { QuiesceOutcome } from '../brokers/services/quit-decisions.ts';
 import { createShutdown } from './shutdown.ts';
@@ -105,7 +106,7 @@ describe('when the pages have saved', () => {
     isLossAccepted = false;
     assert.equal(await quit(), false);
     waiting[0]!.reject(new Error('Projects are still settling.'));
-    await vi.waitFor(() => assert.equal(waiting.length, 2));
+    await eventually(() => assert.equal(waiting.length, 2));
     assert.equal(await quit(), true);
     waiting[1]!.reject(new Error('The quit attempt changed.'));
     await new Promise(setImmediate);

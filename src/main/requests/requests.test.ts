@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, test, vi } from 'vitest';
+import { eventually } from '@zorlen/core/testing';
+import { afterEach, beforeEach, describe, test } from 'vitest';
 import type { MessageBox } from '@zorlen/desktop-shell';
 import { createMemoryShell } from '@zorlen/desktop-shell/memory';
 import type { MemoryShell, MemoryWindow } from '@zorlen/desktop-shell/memory';
@@ -65,8 +66,6 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-const until = (check: () => void) => vi.waitFor(check, { interval: 5, timeout: 10_000 });
-
 describe('a page that holds agent hosts', () => {
   let held: string[];
   beforeEach(() => {
@@ -93,7 +92,7 @@ describe('a page that holds agent hosts', () => {
     assert.deepEqual(held, ['b', 'c']);
     for (const end of ['reload', 'crash', 'reload', 'close'] as const) {
       await window[end]();
-      await until(() => assert.deepEqual(held, []));
+      await eventually(() => assert.deepEqual(held, []));
       if (end === 'reload') await page.attachAgentHost(own('d'));
       else if (end === 'crash') await window.reload();
     }
@@ -183,7 +182,7 @@ describe('choosing a folder', () => {
     assert.equal(await page.chooseFolder({ id: 'open', defaultPath: at('box/new/part') }), choice);
     assert.equal(startedIn, at('box'));
     assert.equal(registry.isTrusted(at('lid')), true);
-    await until(() => assert.deepEqual([published, told], [1, 1]));
+    await eventually(() => assert.deepEqual([published, told], [1, 1]));
     await page.chooseFolder({ id: 'open', defaultPath: `${at('box')}\0` });
     assert.equal(startedIn, at('lid'));
     await page.chooseFolder({ id: 'other', defaultPath: 'relative' });

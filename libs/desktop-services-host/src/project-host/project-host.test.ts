@@ -1,7 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { openHost } from '../fixtures/open-host.ts';
 import { playAgent, type PlayedAgent } from '../fixtures/played-agent.ts';
 import type { CommandAnswer } from '../parts.ts';
@@ -151,7 +152,7 @@ test('serves the folders of candidate runs as long as one of them works there', 
   expect(open).not.toThrow(); // the last write may still be under way
   const known = { workspaceRoot: cwd, projectRoot: project };
   expect(frames).not.toContainEqual({ type: 'checkout-released', ...known });
-  await vi.waitFor(() => expect(open).toThrow('unadmitted'), 10_000);
+  await eventually(() => expect(open).toThrow('unadmitted'));
   expect(actor.getSnapshot().status).toBe('done');
   expect(frames[0]).toEqual({ type: 'checkout-registered', ...known }); // else there is no kernel host for it
   expect(frames.at(-1)).toEqual({ type: 'checkout-released', ...known });

@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { Worker } from 'node:worker_threads';
+import { eventually } from '@zorlen/core/testing';
 import { createChannelClient, createChannelServer, wrapMessagePort } from '@zorlen/rpc';
 import type { WatchEvent } from '@zorlen/types';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -178,7 +179,7 @@ test('watches of all forms hear of changes, and of the loss of the far side', as
   await Promise.all(watches.map(({ ready }) => ready));
   await fill(root, { 'src/a': '2' });
   const change = { type: 'change', path: 'src/a', kind: 'file' };
-  await vi.waitFor(() => {
+  await eventually(() => {
     expect(heard).toContainEqual({ type: 'change', path: 'src/a' });
     expect(others).toHaveBeenCalledWith(change);
     expect(others).toHaveBeenCalledWith(expect.objectContaining({ generation: 1 }));
@@ -186,7 +187,7 @@ test('watches of all forms hear of changes, and of the loss of the far side', as
 
   heard.length = 0;
   await thread.terminate();
-  await vi.waitFor(() => expect(heard).toEqual([{ type: 'reset' }]));
+  await eventually(() => expect(heard).toEqual([{ type: 'reset' }]));
   await expect(bridge.readdir('')).rejects.toMatchObject({ code: 'CHANNEL_CLOSED' });
 });
 
@@ -261,12 +262,12 @@ test('a long call reports its progress, and ends at both sides when it is aborte
   const controller = new AbortController();
   const read = bridge.readMany(['a', 'b'], { signal: controller.signal, onProgress });
   const farSignal = await started.promise;
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(onProgress.mock.calls).toEqual([[{ done: 1, total: 2, bytes: 3 }]]),
   );
   controller.abort(new Error('enough'));
   await expect(read).rejects.toThrow('enough');
-  await vi.waitFor(() => expect(farSignal.aborted).toBe(true));
+  await eventually(() => expect(farSignal.aborted).toBe(true));
 
   server.dispose();
   await expect(bridge.readMany([])).rejects.toMatchObject({ code: 'CHANNEL_CLOSED' });

@@ -2,8 +2,9 @@
 import { fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import type { WatchEvent } from '@zorlen/types';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { fill, temporaryFolder, textOf } from '../fixtures/folders.ts';
 import { processPort } from '../fixtures/process-port.ts';
 import { NodeFsChannel } from './channel.ts';
@@ -44,7 +45,7 @@ test('works in a folder that another process holds', async () => {
     { name: 'c', type: 'file', size: 2 },
   ]);
   const created = { type: 'change', path: 'src/b/c', kind: 'file' };
-  await vi.waitFor(() => expect(events).toContainEqual(created));
+  await eventually(() => expect(events).toContainEqual(created));
   await end();
 
   await files.copyTree('src', 'copy', { admits: (path) => path !== 'a' });

@@ -1,5 +1,6 @@
+import { eventually } from '@zorlen/core/testing';
 import type { Changeset, PathAccess, PathPolicy, WatchEvent } from '@zorlen/types';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { withOperations } from '../bridge/host/operations.ts';
 import { NodeFsProvider } from '../disk/provider.ts';
 import { FileSystemError } from '../errors.ts';
@@ -67,7 +68,7 @@ test('lists and hears only what the consumer may know of', async () => {
   const events: WatchEvent[] = [];
   await view.watch({ paths: ['/'], recursive: true }, (event) => events.push(event));
   await fill(folder, { 'src/secret/a': 'changed', 'src/b/c': 'changed' });
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(events).toContainEqual({ type: 'change', path: 'src/b/c', kind: 'file' }),
   );
   expect(JSON.stringify(events)).not.toContain('secret');

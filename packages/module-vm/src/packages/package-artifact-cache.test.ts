@@ -1,5 +1,6 @@
 import { sha256Hex } from '@zorlen/core';
 import type { ServerResponse } from 'node:http';
+import { eventually } from '@zorlen/core/testing';
 import { expect, test, vi } from 'vitest';
 import { serveModules } from '../fixtures/module-server.ts';
 import { projectOf } from '../fixtures/project-of.ts';
@@ -113,20 +114,20 @@ test('a download goes on until its last caller has left, and then ends', async (
   const [leaving, staying] = [new AbortController(), new AbortController()];
   const left = cache.ensure('gears', leaving.signal);
   const stayed = cache.ensure('gears', staying.signal);
-  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  await eventually(() => expect(answers).toHaveLength(1));
   leaving.abort(new Error('Enough'));
   await expect(left).rejects.toThrow('Enough');
   answers[0]?.end('/* gears@1.4.2 */');
   await expect(stayed).resolves.toMatchObject({ exactVersion: '1.4.2' });
 
   const abandoned = cache.ensure('gears/small', staying.signal);
-  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  await eventually(() => expect(answers).toHaveLength(2));
   const closed = new Promise((resolve) => answers[1]?.on('close', resolve));
   staying.abort(new Error('Enough'));
   await expect(abandoned).rejects.toThrow('Enough');
   await closed;
   const again = cache.ensure('gears/small', signal);
-  await vi.waitFor(() => expect(answers).toHaveLength(3));
+  await eventually(() => expect(answers).toHaveLength(3));
   answers[2]?.end('/* gears@1.4.2 */');
   await expect(again).resolves.toMatchObject({ exactVersion: '1.4.2' });
 });

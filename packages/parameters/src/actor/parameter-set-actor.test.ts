@@ -4,8 +4,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { randomUuid, type JsonObject, type JsonValue } from '@zorlen/core';
+import { eventually } from '@zorlen/core/testing';
 import type { CheckedWrite, ParameterManifest } from '@zorlen/types';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { ParameterOperation, ParameterRequest } from '../changes/request.ts';
 import { openProjectFiles } from '../fixtures/project-files.ts';
 import { compileParameterManifest } from '../manifest.ts';
@@ -59,7 +60,7 @@ async function openSet({ values, files, resolve = async () => manifest }: Scene 
     send: (request: ParameterRequest) => actor.send({ type: 'submit', request }),
     /** The end of a request: the outcome, or that it was cancelled. */
     endOf: (requestId: string) =>
-      vi.waitFor(() => {
+      eventually(() => {
         const ends = reports.flatMap((report): (ParameterOutcome | 'cancelled')[] => {
           if (report.type === 'settled' && report.outcome.requestId === requestId)
             return [report.outcome];
@@ -67,7 +68,7 @@ async function openSet({ values, files, resolve = async () => manifest }: Scene 
         });
         expect(ends).toHaveLength(1);
         return ends[0];
-      }, 5000),
+      }),
     saved: async () => JSON.parse(await readFile(join(folder, record), 'utf8')),
     close: () => closeParameterActor(actor, JSON.stringify([folder, 'main.ts'])),
   };
@@ -117,14 +118,14 @@ test('saves edits one after the other, and tells what became of each', async () 
 test('goes on from what another process saved', async () => {
   const { folder, actor, send, endOf, saved } = await openSet({ values: { width: 1 } });
   const shown = () => actor.getSnapshot().context.current?.entry.groups.default?.values;
-  await vi.waitFor(() => expect(shown()).toEqual({ width: 1 }));
+  await eventually(() => expect(shown()).toEqual({ width: 1 }));
   const script = `require('fs').writeFileSync(${JSON.stringify(join(folder, record))}, process.argv[1])`;
   await promisify(execFile)(process.execPath, [
     '-e',
     script,
     JSON.stringify(recordOf({ width: 2 })),
   ]);
-  await vi.waitFor(() => expect(shown()).toEqual({ width: 2 }), 5000);
+  await eventually(() => expect(shown()).toEqual({ width: 2 }));
   send(edit('1', 5, {}, '/depth'));
   await endOf('1');
   expect(await saved()).toEqual(recordOf({ width: 2, depth: 5 }));
@@ -240,7 +241,7 @@ test('leaves an unreadable record alone until someone repairs it', async () => {
   const half = '{"activeGroup":"default","gro';
   const { folder, send, endOf, saved } = await openSet();
   await saveOutside(folder, half);
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const requestId = randomUuid();
     send(edit(requestId, 'wide'));
     expect(await endOf(requestId)).toMatchObject({ status: 'rejected', code: 'INVALID_RECORD' });
@@ -264,11 +265,11 @@ test('learns of new parameters from every file that the model is made from', asy
   );
   await mkdir(join(folder, 'lib'));
   await writeFile(join(folder, 'lib/sizes.ts'), 'changed');
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     const requestId = randomUuid();
     send(edit(requestId, 1, {}, '/height'));
     expect(await endOf(requestId)).toMatchObject({ status: 'committed' });
-  }, 5000);
+  });
 });
 
 test('asks before it changes a unit, and goes on when nobody answers', async () => {
@@ -280,7 +281,7 @@ test('asks before it changes a unit, and goes on when nobody answers', async () 
     unit: 'cm',
   };
   const asked = (requestId: string) =>
-    vi.waitFor(() => {
+    eventually(() => {
       const report = reports.find(
         (report) => report.type === 'confirmation-required' && report.requestId === requestId,
       );
@@ -325,12 +326,12 @@ test('opens a lost watch again, and then reads what it missed', async () => {
     }),
   });
   const width = () => actor.getSnapshot().context.current?.entry.groups.default?.values.width;
-  await vi.waitFor(() => expect(actor.getSnapshot().matches({ open: 'ready' })).toBe(true));
+  await eventually(() => expect(actor.getSnapshot().matches({ open: 'ready' })).toBe(true));
   await saveOutside(folder, { width: 1 }); // the first watch is deaf
   watches[0]?.reset();
-  await vi.waitFor(() => expect(width()).toBe(1));
+  await eventually(() => expect(width()).toBe(1));
   watches[1]?.close();
-  await vi.waitFor(() => expect(actor.getSnapshot().matches({ open: 'disconnected' })).toBe(true));
+  await eventually(() => expect(actor.getSnapshot().matches({ open: 'disconnected' })).toBe(true));
   send(edit('1', 2));
   expect(await endOf('1')).toMatchObject({ status: 'committed' });
   expect(watches).toHaveLength(3);

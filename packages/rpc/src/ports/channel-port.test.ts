@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { setImmediate as settled } from 'node:timers/promises';
+import { eventually } from '@zorlen/core/testing';
 import { expect, test, vi } from 'vitest';
 import { wrapMessagePort, wrapMessagePortMain, type MainMessagePort } from './channel-port.ts';
 
@@ -29,7 +30,7 @@ test('each close handler of a page port runs once, unless it left', async () => 
   near.onClose(gone)();
   near.start?.();
   port2.close();
-  await vi.waitFor(() => expect(second).toHaveBeenCalledOnce());
+  await eventually(() => expect(second).toHaveBeenCalledOnce());
   expect([first.mock.calls.length, gone.mock.calls.length]).toEqual([1, 0]);
 });
 

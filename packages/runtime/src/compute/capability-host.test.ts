@@ -1,3 +1,4 @@
+import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import {
   createComputeCapabilityHost,
@@ -91,7 +92,7 @@ test('a result is stored once its answer has left and nothing else wants the thr
 
   worker.isIdle = true;
   host.notifyIdle();
-  await vi.waitFor(() => expect(settledAs()).toEqual([['operation 1', 'stored', '']]));
+  await eventually(() => expect(settledAs()).toEqual([['operation 1', 'stored', '']]));
   expect(settled[0]!.duration).toBeGreaterThan(0);
   expect(await evaluate('lid')).toMatchObject({ source: 'cache', value: ['lid', 'nut'] });
 });
@@ -101,10 +102,10 @@ test('an operation interrupts what is being stored, which is then encoded no sec
   const { codec, encode, finish } = slowCodec();
   await evaluate('lid', { codec });
   host.permitPublication();
-  await vi.waitFor(() => expect(encode).toHaveBeenCalled());
+  await eventually(() => expect(encode).toHaveBeenCalled());
   host.interruptPublication();
   finish();
-  await vi.waitFor(() => expect(settledAs()).toEqual([['operation 1', 'stored', '']]));
+  await eventually(() => expect(settledAs()).toEqual([['operation 1', 'stored', '']]));
   expect(encode).toHaveBeenCalledOnce();
 });
 
@@ -113,7 +114,7 @@ test('what waits to be stored is found by whoever asks for it, whatever comes me
   const { codec, encode, finish } = slowCodec();
   await evaluate('lid', { codec });
   const again = evaluate('lid');
-  await vi.waitFor(() => expect(encode).toHaveBeenCalled());
+  await eventually(() => expect(encode).toHaveBeenCalled());
   host.interruptPublication();
   finish();
   expect(await again).toMatchObject({ source: 'cache' });
@@ -144,7 +145,7 @@ test('a host that ends stores what is left, but not for ever', async () => {
   await evaluate('endless', { codec });
   await evaluate('nut');
   host.permitPublication();
-  await vi.waitFor(() => expect(encode).toHaveBeenCalled());
+  await eventually(() => expect(encode).toHaveBeenCalled());
   await host.drain({ deadline: 0 });
   expect(settledAs().slice(1)).toEqual([
     ['operation 3', 'dropped', 'drain-deadline'],
@@ -213,7 +214,7 @@ test('a host goes on storing after it was drained in vain', async () => {
 
   await evaluate('nut');
   host.permitPublication();
-  await vi.waitFor(() => expect(settledAs()).toEqual([['operation 1', 'stored', '']]));
+  await eventually(() => expect(settledAs()).toEqual([['operation 1', 'stored', '']]));
 });
 
 /** A kernel's own store of entries. */
@@ -261,7 +262,7 @@ test('what a kernel keeps itself reaches other hosts once its answer was deliver
   scope.end('delivered');
   expect(first.scopes).toEqual([]);
   first.host.permitPublication();
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(first.scopes).toEqual([
       {
         operationId: 'build',
@@ -273,7 +274,7 @@ test('what a kernel keeps itself reaches other hosts once its answer was deliver
 
   const other = residentStore();
   open(second, other.resident);
-  await vi.waitFor(() => expect([...other.entries.keys()]).toEqual([lid]));
+  await eventually(() => expect([...other.entries.keys()]).toEqual([lid]));
 
   open(first, resident).end('cancelled');
   open(first, resident, true).end('delivered');
@@ -285,7 +286,7 @@ test('what a kernel keeps itself reaches other hosts once its answer was deliver
   await first.host.drain();
   expect(reasons().at(-1)).toBe('stale-generation');
   open(first, resident);
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect((await resident.exportEntries({ digests: [lid], signal })).omitted).toEqual([lid]),
   );
 });

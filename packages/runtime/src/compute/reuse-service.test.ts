@@ -1,4 +1,5 @@
 import { setImmediate as turn } from 'node:timers/promises';
+import { eventually } from '@zorlen/core/testing';
 import { expect, test, vi } from 'vitest';
 import type { ComputeEvaluation } from './contract.ts';
 import { CacheCorruptionError } from './errors.ts';
@@ -67,7 +68,7 @@ test('a computation ends when the last one who wants it leaves', async () => {
   compute.mockReturnValueOnce(computing.promise);
   const [one, other] = [new AbortController(), new AbortController()];
   const leaving = [evaluate(one.signal), evaluate(other.signal)];
-  await vi.waitFor(() => expect(compute).toHaveBeenCalled());
+  await eventually(() => expect(compute).toHaveBeenCalled());
   const { signal } = compute.mock.calls[0]![0];
 
   one.abort('one is gone');

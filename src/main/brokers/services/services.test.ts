@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, test, vi } from 'vitest';
-import { createRandom } from '@zorlen/core/testing';
+import { afterEach, beforeEach, describe, test } from 'vitest';
+import { createRandom, eventually } from '@zorlen/core/testing';
 import type { ShellPort } from '@zorlen/desktop-shell';
 import { createMemoryShell } from '@zorlen/desktop-shell/memory';
 import type { MemoryShell, UtilityStage } from '@zorlen/desktop-shell/memory';
@@ -67,7 +67,6 @@ function connectRuntime(context: RuntimeContext) {
   return { port: port1, closed, dispose: () => port2.close() };
 }
 
-const until = (check: () => void) => vi.waitFor(check, { interval: 5, timeout: 10_000 });
 const types = (host = hosts[0]) => host?.frames.map(({ type }) => type);
 
 function echoes(port: ShellPort): Promise<unknown> {
@@ -92,7 +91,7 @@ test('the host starts with the first connection, and knows the latest control fr
     { type: 'concern', concern: 'nodeFs', context: { importOwner: '1' } },
   ]);
   hosts[0]!.exit(1);
-  await until(() => assert.equal(events.at(-1), 'services.exited'));
+  await eventually(() => assert.equal(events.at(-1), 'services.exited'));
   assert.equal(await echoes(broker.connect('machines')), 'hello');
   assert.deepEqual(types(hosts[1]), ['trusted-roots', 'import-grants', 'concern']);
 });
@@ -106,10 +105,13 @@ const release = (attachmentId: string) =>
 async function lends(workspaceRoot: string, host = hosts.at(-1)!): Promise<string | undefined> {
   const requestId = `request ${host.frames.length}`;
   host.tell({ type: 'runtime-port', requestId, workspaceRoot });
-  const answer = await vi.waitUntil(
-    () => host.frames.find((frame) => 'requestId' in frame && frame.requestId === requestId),
-    { interval: 5, timeout: 10_000 },
-  );
+  const answer = await eventually(() => {
+    const found = host.frames.find(
+      (frame) => 'requestId' in frame && frame.requestId === requestId,
+    );
+    assert.ok(found);
+    return found;
+  });
   return answer.type === 'runtime-port-answer' ? requestId : undefined;
 }
 
@@ -123,7 +125,7 @@ describe('the agent host of a project', () => {
     assert.deepEqual(types(), ['concern']);
 
     const released = release('b');
-    await until(() => assert.equal(hosts[0]!.frames.length, 2));
+    await eventually(() => assert.equal(hosts[0]!.frames.length, 2));
     const [concern, ask] = hosts[0]!.frames;
     assert.deepEqual(concern, {
       type: 'concern',
@@ -143,7 +145,7 @@ describe('the agent host of a project', () => {
     assert.ok(await lends('/p'));
 
     const again = release('b');
-    await until(() => assert.equal(types()?.at(-1), 'agent-host-release'));
+    await eventually(() => assert.equal(types()?.at(-1), 'agent-host-release'));
     const message = 'The disk is full.';
     hosts[0]!.tell({
       type: 'agent-host-release-failed',
@@ -158,7 +160,7 @@ describe('the agent host of a project', () => {
     broker.retainAgentHost({ ...project, attachmentId: 'a' });
     await echoes(openProject());
     hosts[0]!.exit(1);
-    await until(() => assert.equal(events.at(-1), 'services.exited'));
+    await eventually(() => assert.equal(events.at(-1), 'services.exited'));
     assert.equal(broker.computeProjectRoot('/p'), '/p');
     await release('a');
     assert.equal(broker.computeProjectRoot('/p'), undefined);
@@ -266,8 +268,8 @@ test('the host learns what this version can’t give it, and its failures are pa
   host.tell({ type: 'geometry-port', requestId: 'one', workspaceRoot: '/p' });
   host.tell({ type: 'native-kernel-prepare', requestId: 'two', kernel: 'solid' });
   host.tell({ type: 'revision-engine-failed', code: 'GIT', message: 'Git is missing.' });
-  await until(() => assert.equal(events.at(-1), 'revision-engine-failed'));
-  await until(() => assert.equal(host.frames.length, 3));
+  await eventually(() => assert.equal(events.at(-1), 'revision-engine-failed'));
+  await eventually(() => assert.equal(host.frames.length, 3));
   assert.deepEqual(host.frames.slice(1), [
     {
       type: 'request-refused',

@@ -2,8 +2,9 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import type { WatchChangeSet, WatchEvent, WatchRequest } from '@zorlen/types';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { fill, temporaryFolder } from '../../fixtures/folders.ts';
 import { qivPathPolicy } from '../../policy.ts';
 import { NodeFsProvider } from '../provider.ts';
@@ -20,7 +21,7 @@ async function watchedFolder(request: WatchRequest, entries: Parameters<typeof f
   const end = await files.watch(request, (event) => events.push(textOf(event)));
   /** Waits until all of these were told, and answers what was told besides. */
   const hears = async (...expected: string[]): Promise<string[]> => {
-    await vi.waitFor(() => expect(events).toEqual(expect.arrayContaining(expected)), 5000);
+    await eventually(() => expect(events).toEqual(expect.arrayContaining(expected)));
     return events.splice(0).filter((event) => !expected.includes(event));
   };
   return { folder, files, events, end, hears };
@@ -161,7 +162,7 @@ test('tells a subscriber of change sets what belongs together', async () => {
   const sets: WatchChangeSet[] = [];
   const end = await files.watchChangeSets({ paths: ['src'] }, (set) => sets.push(set));
   execFileSync('touch', ['src/a', 'src/b', 'other'], { cwd: folder });
-  await vi.waitFor(() => expect(sets).toHaveLength(1));
+  await eventually(() => expect(sets).toHaveLength(1));
   expect(sets[0]!.entries.map(({ op, path }) => `${op} ${path}`)).toEqual([
     'changed src/a',
     'changed src/b',
@@ -175,7 +176,7 @@ test('nothing is told once the watch has ended', async () => {
   await files.watch(everything, (event) => others.push(event));
   await end();
   await mkdir(join(folder, 'src'));
-  await vi.waitFor(() => expect(others).toHaveLength(1));
+  await eventually(() => expect(others).toHaveLength(1));
   await files.dispose();
   await mkdir(join(folder, 'lib'));
   await new Promise((resolve) => setTimeout(resolve, 50));

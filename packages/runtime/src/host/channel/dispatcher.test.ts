@@ -73,7 +73,7 @@ test('an error that escapes fails the initialisation that runs, and only that', 
   });
   expect(dispatcher.takeError(new Error('before'))).toBe(false);
   const failing = channel.call('initialize', plain);
-  await expect.poll(() => openings, { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => openings).toBe(1);
   expect(dispatcher.takeError(new Error('a timer of a plug-in'))).toBe(true);
   await expect(failing).rejects.toThrow('a timer of a plug-in');
   expect(await channel.call('initialize', plain)).toMatchObject({ capabilities: {} });

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { ComputeCodec } from '../../compute/contract.ts';
 import type { BuiltGeometry } from '../../contracts/middleware.ts';
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
@@ -99,7 +99,7 @@ test('what was built last is stored before its host ends', async () => {
   const first = await startHost({ files, compute, runtime, kernel });
   await first.client.open({ source }).evaluation();
   await first.client.terminate();
-  await vi.waitUntil(() => kernel.boxes.size === 0);
+  await expect.poll(() => kernel.boxes.size).toBe(0);
 
   const second = await startHost({ files, compute, runtime });
   await second.client.open({ source }).evaluation();
