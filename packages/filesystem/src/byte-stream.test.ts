@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { bufferToStream, streamChunkSize } from './byte-stream.ts';
+import { bufferToStream, pulledStream, streamChunkSize } from './byte-stream.ts';
 
 const bytes = Uint8Array.from({ length: streamChunkSize + 10 }, (_, index) => index % 251);
 
@@ -29,6 +29,23 @@ test('hands out copies, and stops at the pull after an abort', async () => {
     name: 'AbortError',
     message: 'The operation was aborted.',
   });
+});
+
+test('lets go of what a read opened after the stream was cancelled', async () => {
+  const opening = Promise.withResolvers<void>();
+  let isOpen = false;
+  const open = async () => {
+    await opening.promise;
+    isOpen = true;
+    return new Uint8Array(1);
+  };
+  const reader = pulledStream(undefined, 0, open, async () => void (isOpen = false)).getReader();
+  const read = reader.read();
+  await reader.cancel();
+  opening.resolve();
+  expect(await read).toMatchObject({ done: true });
+  await new Promise(setImmediate);
+  expect(isOpen).toBe(false);
 });
 
 test.each([

@@ -17,21 +17,25 @@ export function bufferToStream(
 }
 
 /**
- * A stream that asks for the chunk at a position only when it is pulled. An empty chunk ends it; `close` is
- * called once, whichever way it ends.
+ * A stream that asks for the chunk at a position only when it is pulled. An empty chunk ends it; `close` lets go of
+ * what reading has opened, whichever way it ends. A stream that is cancelled during a read calls it once more after
+ * that, since the read may have opened something only then.
  */
 export function pulledStream(
   signal: AbortSignal | undefined,
   start: number,
   read: (position: number) => Promise<Uint8Array>,
-  close: () => Promise<void> = async () => undefined,
+  close: (reason?: unknown) => Promise<void> = async () => undefined,
 ): ReadableStream<Uint8Array> {
   let position = start;
+  let isCancelled = false;
   return new ReadableStream<Uint8Array>(
     {
       async pull(controller) {
         const chunk = await nextChunk();
-        if (chunk.length > 0) {
+        if (isCancelled) {
+          await close();
+        } else if (chunk.length > 0) {
           position += chunk.length;
           controller.enqueue(chunk);
         } else {
@@ -39,7 +43,10 @@ export function pulledStream(
           controller.close();
         }
       },
-      cancel: close,
+      async cancel(reason) {
+        isCancelled = true;
+        await close(reason);
+      },
     },
     { highWaterMark: 0 }, // nothing is read ahead of a pull
   );
