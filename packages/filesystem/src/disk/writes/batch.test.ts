@@ -68,6 +68,20 @@ test('applies each kind of entry and answers in their order', async () => {
   expect((await readdir(folder)).toSorted()).toEqual(['deep', 'from', 'log', 'old', 'taken', 'to']);
 });
 
+test('entries find the folders that earlier writes of the changeset create', async () => {
+  await fill(folder, { moved: 'moved' });
+  const { state } = await applyChangesetToProvider(files, {
+    entries: [
+      { op: 'write', path: 'new/written', data: '' },
+      { op: 'move', from: 'moved', to: 'new/moved' },
+      { op: 'append', path: 'new/log', data: 'one' },
+      { op: 'mkdir', path: 'new/folder' },
+    ],
+  });
+  expect(state).toBe('applied');
+  expect(await readdir(join(folder, 'new'))).toEqual(['folder', 'log', 'moved', 'written']);
+});
+
 test('each failure stays with its entry and leaves its target as it was', async () => {
   await fill(folder, { file: 'old', other: 'other', 'full/file': '', link: { link: 'file' } });
   const receipts = await files.applyBatch([

@@ -44,8 +44,10 @@ export async function applyPhase(
       signal,
     );
 
-  await inGroup(isFolderTree, change); // others of the phase may lie in these folders
-  await Promise.all([inGroup(isWrite, write), inGroup(isOther, change)]);
+  // Entries may lie in folders that others of the phase create: folder trees for all, writes for the remaining.
+  await inGroup(isFolderTree, change);
+  await Promise.all([inGroup(isWrite, write), inGroup(isDelete, change)]);
+  await inGroup(isRemaining, change);
   return receipts;
 }
 
@@ -57,8 +59,12 @@ function isFolderTree(entry: BatchEntry): entry is OtherEntry {
   return entry.op === 'mkdir' && entry.recursive === true;
 }
 
-function isOther(entry: BatchEntry): entry is OtherEntry {
-  return !isWrite(entry) && !isFolderTree(entry);
+function isDelete(entry: BatchEntry): entry is OtherEntry {
+  return entry.op === 'delete';
+}
+
+function isRemaining(entry: BatchEntry): entry is OtherEntry {
+  return !isWrite(entry) && !isFolderTree(entry) && !isDelete(entry);
 }
 
 function fillWith({ path, data }: WriteEntry, largeObjectStore: (() => string) | undefined): Fill {

@@ -8,21 +8,29 @@ export interface CreatedFolder {
   readonly within: string;
 }
 
-/** Creates what is missing on the way to a folder and the folder itself, the uppermost first. */
-export async function ensureFolder(root: RootFolder, path: string): Promise<CreatedFolder[]> {
+/**
+ * Creates what is missing on the way to a folder and the folder itself, the uppermost first. The list tells also
+ * after a failure what was created until then.
+ */
+export async function ensureFolder(
+  root: RootFolder,
+  path: string,
+  created: CreatedFolder[] = [],
+): Promise<readonly CreatedFolder[]> {
   const rooted = assertRootedPath(path);
   try {
     using _ = await root.holdFolder(rooted, 'mutate');
-    return [];
+    return created;
   } catch (error) {
     if (codeOf(error) !== 'ENOENT' || rooted === '') throw error;
   }
-  const above = await ensureFolder(root, parentPathOf(rooted));
-  const created = await createFolder(root, rooted).catch((error: unknown) => {
-    if (codeOf(error) === 'EEXIST') return undefined; // someone else was faster
-    throw error;
-  });
-  return created ? [...above, created] : above;
+  await ensureFolder(root, parentPathOf(rooted), created);
+  try {
+    created.push(await createFolder(root, rooted));
+  } catch (error) {
+    if (codeOf(error) !== 'EEXIST') throw error; // otherwise someone else was faster
+  }
+  return created;
 }
 
 export function createFolder(root: RootFolder, path: string): Promise<CreatedFolder> {

@@ -12,9 +12,9 @@ export async function writeStreamInside(
   path: string,
   source: ReadableStream<Uint8Array>,
 ): Promise<void> {
-  let created: readonly CreatedFolder[] = [];
+  const created: CreatedFolder[] = [];
   try {
-    created = await ensureFolder(root, parentPathOf(assertRootedPath(path)));
+    await ensureFolder(root, parentPathOf(assertRootedPath(path)), created);
     for (const { within } of created) await syncFolder(within);
     await publisher.publishOne({ path, fillTemporary: fillWithStream(source) });
   } catch (error) {

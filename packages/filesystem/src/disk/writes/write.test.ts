@@ -71,6 +71,10 @@ test('writes a stream without holding it, and takes everything back when it fail
   for (const path of ['kept/old.txt', 'new/folder/file.txt']) {
     await expect(files.writeFileStream(path, broken())).rejects.toThrow('the network went away');
   }
+  const nameless = `new/${'x'.repeat(300)}/file.txt`;
+  await expect(files.writeFileStream(nameless, broken())).rejects.toMatchObject({
+    code: 'ENAMETOOLONG',
+  });
   expect(await textOf(folder, 'kept/old.txt')).toBe('old');
   expect(await readdir(join(folder, 'kept'))).toEqual(['old.txt']);
   expect((await readdir(folder)).toSorted()).toEqual(['deep', 'kept']);
