@@ -11,6 +11,7 @@ test.for<[text: string, locale: string, expected: number | string]>([
   ['0e-400', 'en-US', 0],
   ['1.234,5', 'de-DE', 1234.5],
   ['1,5', 'de-DE', 1.5],
+  ['−1234,5', 'sv-SE', -1234.5],
   ['1.5', 'de-DE', 'Locale grouping is malformed or ambiguous.'],
   ['1,23', 'en-US', 'Locale grouping is malformed or ambiguous.'],
   ['1234,567', 'en-US', 'Locale grouping is malformed or ambiguous.'],
@@ -52,6 +53,7 @@ test.for<[text: string, value: number, unit: string, locale?: string]>([
   ['1,5/2 mm', 0.75, 'mm', 'de-DE'],
   ['1\u202f234,5\u00a0mm', 1234.5, 'mm', 'fr-FR'],
   ["1'234.5 mm", 1234.5, 'mm', 'de-CH'],
+  ['\u200e-7 mm', -7, 'mm', 'he-IL'],
 ])('reads "%s" as %d %s', ([text, value, unit, locale]) => {
   const parsed = parseInput({ text, locale, expectedUnit: 'mm' });
   expect(parsed).toMatchObject({
@@ -69,6 +71,8 @@ test.for<[text: string, code: string, span?: { start: number; end: number }]>([
   ['25', 'SEMANTICS_UNRESOLVED', { start: 0, end: 2 }],
   ['25 mm long', 'UNIT_INVALID', { start: 3, end: 10 }],
   ['25 wide', 'UNIT_INVALID', { start: 3, end: 7 }],
+  ['1 234', 'UNIT_INVALID', { start: 2, end: 5 }],
+  ['1 1/2', 'UNIT_INVALID', { start: 2, end: 5 }],
   ['wide', 'UNIT_INVALID'],
   ['--5 mm', 'UNIT_INVALID'],
   ['1,5 mm', 'REPRESENTATION_UNSUPPORTED'],
@@ -115,4 +119,11 @@ test('every stored text reads back to the same number in the same unit', () => {
       });
     }
   }
+});
+
+test('a unit that is a mere factor is not taken for further digits', () => {
+  const text = formatStoredQuantity(5, '100');
+  expect(parseInput({ text })).toMatchObject({
+    value: { quantity: { value: 5, unit: { scale: 100 } } },
+  });
 });

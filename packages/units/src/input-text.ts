@@ -38,12 +38,13 @@ interface ParsedNumber {
 
 /** Writes a number in its unit as text that `parseInput` reads back to the same number and unit. */
 export function formatStoredQuantity(value: number, unit: string): string {
-  return `${JSON.stringify(value)} ${unit}`;
+  return `${JSON.stringify(value)} ${isSecondNumber(unit) ? `(${unit})` : unit}`;
 }
 
-// Group separators that could also begin a unit, or stand before it, need a digit after them.
+// Group separators that could also begin a unit, or stand before it, need a digit after them. Some
+// languages have invisible marks of direction around a sign.
 const numberAtStart =
-  /^\s*([+-]?(?:[\d.,]|['’٫٬\u00a0\u202f](?=\d))*(?:e[+-]?\d+)?)(?:\/(\d+))?\s*/i;
+  /^[\s\p{Cf}]*([+\-−]?(?:[\d.,]|['’٫٬\u00a0\u202f](?=\d))*(?:e[+-]?\d+)?)(?:\/(\d+))?\s*/iu;
 
 /** Reads a number, or a fraction such as "1/2", with the unit that may follow it. */
 export function parseInput(request: QuantityInput): QuantityResult<ParsedInput> {
@@ -55,13 +56,26 @@ export function parseInput(request: QuantityInput): QuantityResult<ParsedInput> 
     denominator === undefined ? success(value) : parseFraction(String(value), denominator);
   if (quotient.status !== 'success') return quotient;
   const writtenUnit = request.text.slice(matched.length).trimEnd();
+  if (isSecondNumber(writtenUnit)) {
+    const twoNumbers = invalid('UNIT_INVALID', 'The text holds two numbers.');
+    return withSpan(twoNumbers, matched.length, request.text.length);
+  }
   return writtenUnit === ''
     ? finish(request, quotient.value, request.inputUnit ?? request.expectedUnit, representation, 0)
     : finish(request, quotient.value, writtenUnit, representation, matched.length);
 }
 
+/**
+ * A factor such as "234" is a unit to UCUM. Whoever types "1 234" or "1 1/2" means one number, though, and
+ * must not get 234 or a half.
+ */
+function isSecondNumber(unit: string): boolean {
+  return /^[\d./]*\d$/.test(unit) && unit !== '1';
+}
+
 /** Reads a number as it is written in the locale, and nothing around it. */
-export function parseNumber(text: string, locale: string): QuantityResult<ParsedNumber> {
+export function parseNumber(written: string, locale: string): QuantityResult<ParsedNumber> {
+  const text = written.replace(/^−/, '-'); // the sign that many languages print
   const separators = localeSeparators(locale);
   if (separators.status !== 'success') return separators;
   const { decimal, group } = separators.value;
