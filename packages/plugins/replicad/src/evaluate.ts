@@ -99,7 +99,7 @@ async function createGeometry(
   const { shapes, issues } = createBasicShapeConfig(returned, context.replicadLibrary);
   const { issues: mechanismIssues, ...mechanism } = await readMechanismExport({
     module: exports,
-    parameters,
+    parameters: structuredClone(parameters),
     kernelId,
     formatError,
   });

@@ -256,3 +256,13 @@ test('a model that was built before is answered without running', async () => {
   });
   expect((await build(source, { size: -0, color: 'red' })).result.names).toEqual(['2']);
 });
+
+test('a model that changes its parameters is known by those that it was given', async () => {
+  const build = await startEdits('on');
+  const source = `
+    import { makeBaseBox } from 'replicad';
+    export default ({ size }) => ({ shape: makeBaseBox(1, 1, 1), name: String(size) });
+    export const mechanism = (parameters) => void (parameters.size = 5);`;
+  await build(source, { size: 1 });
+  expect((await build(source, { size: 5 })).result.names).toEqual(['5']);
+});
