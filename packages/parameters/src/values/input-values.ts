@@ -1,4 +1,4 @@
-import { getOwn, type JsonObject } from '@zorlen/core';
+import { codeOf, getOwn, messageOf, type JsonObject } from '@zorlen/core';
 import type { ParameterGroup, ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { formatStoredQuantity } from '@zorlen/units';
 import { resolveParameterBinding } from '../binding-lookup.ts';
@@ -50,12 +50,20 @@ export function resolveParameterInputValues(
   manifest: ParameterManifest,
   values: JsonObject,
 ): JsonObject {
-  const executable = executableValues(manifest, values);
+  const executable = executableValues(manifest, values, (pointer, error) => {
+    const message = `${pointer}: ${messageOf(error)}`;
+    throw new ParameterEditError(codeOf(error) ?? 'UNIT_INVALID', message);
+  });
   admitParameterValues(manifest, executable);
   return executable;
 }
 
-export function executableValues(manifest: ParameterManifest, values: JsonObject): JsonObject {
+/** The values with numbers in place of texts. Texts that can't be read are told, and stay as they are. */
+export function executableValues(
+  manifest: ParameterManifest,
+  values: JsonObject,
+  onUnreadable: (pointer: string, error: unknown) => void,
+): JsonObject {
   let executable = values;
   for (const [template, templateBinding] of Object.entries(manifest.bindings)) {
     for (const pointer of concretePointers(executable, template)) {
@@ -66,7 +74,11 @@ export function executableValues(manifest: ParameterManifest, values: JsonObject
         throw unsupported('Decimal parameter data is preserved but cannot be executed exactly.');
       }
       if (typeof value !== 'string' || binding.unit === undefined) continue;
-      executable = setPointer(executable, pointer, nativeUnitValue(binding, value, binding.unit));
+      try {
+        executable = setPointer(executable, pointer, nativeUnitValue(binding, value, binding.unit));
+      } catch (error) {
+        onUnreadable(pointer, error);
+      }
     }
   }
   return executable;

@@ -194,6 +194,12 @@ test('reads texts with units wherever a template leads, and executes no decimal 
     'Decimal parameter data is preserved but cannot be executed exactly.',
   );
   expect(() => resolveParameterInputValues(manifest, { label: 5 })).toThrow(/label/);
+  expect(() => resolveParameterInputValues(manifest, { holes: [{ depth: '1 kg' }] })).toThrow(
+    expect.objectContaining({
+      code: 'DIMENSION_MISMATCH',
+      message: '/holes/0/depth: Units have incompatible dimensions.',
+    }),
+  );
 });
 
 test('refuses numbers in a unit that the model no longer takes', () => {

@@ -28,6 +28,7 @@ test.for<[saved: JsonObject, values: JsonObject, misfits: Record<string, string>
   [{ width: 2, gone: 1, lid: { height: 1, gone: 2 } }, { width: 2, lid: { height: 1 } }, {}],
   [{ holes: [{ depth: 1 }, { depth: 2, gone: 3 }] }, { holes: [{ depth: 1 }, { depth: 2 }] }, {}],
   [{ width: 0, label: 5 }, {}, { '/width': '0 is below the minimum 1', '/label': '5 is not text' }],
+  [{ width: '2 kg', label: 'a' }, { label: 'a' }, { '/width': '"2 kg" is not a number' }],
   [{ lid: 5, label: 'a' }, { label: 'a' }, { '/lid': '5 is not an object' }],
   [{ holes: [{ depth: 1 }, { depth: 'x' }] }, {}, { '/holes/1/depth': '"x" is not a number' }],
 ])('of %j, a model can be built with %j', ([saved, values, expected]) => {

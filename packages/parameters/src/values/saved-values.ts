@@ -23,7 +23,8 @@ export function savedParameterValues(
 ): SavedValues {
   const group = getOwn(record.groups, record.activeGroup);
   if (group) admitGroupClaims(manifest, group);
-  let values = executableValues(manifest, parameterRecordInputValues(record));
+  const ignore = () => undefined; // a text that can't be read is among the misfits
+  let values = executableValues(manifest, parameterRecordInputValues(record), ignore);
   const misfits: Misfit[] = [];
   for (const misfit of misfitsIn(manifest, values)) {
     const { instancePointer } = misfit;
