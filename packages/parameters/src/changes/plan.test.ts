@@ -199,6 +199,15 @@ test.for<[record: ParameterRecord, base: Omit<ParameterBase, 'pointer'>, isCurre
 const choose = (unit: string, pointer = '/steps') =>
   ({ kind: 'source-unit', group: 'a', pointer, unit }) as const;
 
+test('a field whose model measures something else by now can be had in its unit again', () => {
+  const claim = { '/steps': 's' };
+  const group = { values: { steps: 2 }, units: claim, sourceUnits: claim };
+  const rebound = plan({ activeGroup: 'a', groups: { a: group } }, choose('mm'));
+  expect(rebound).toMatchObject({
+    proposed: { entry: { groups: { a: { values: { steps: 30 }, sourceUnits: {} } } } },
+  });
+});
+
 test('a change of the unit leaves the model its number, and needs consent to exactly this plan', async () => {
   const chosen = plan(recordOf({ steps: 25 }), choose('cm')) as PreparedChange;
   const claim = { '/steps': 'cm' };

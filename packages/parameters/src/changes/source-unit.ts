@@ -1,4 +1,5 @@
-import type { ParameterGroup, ParameterManifest } from '@zorlen/types';
+import type { JsonValue } from '@zorlen/core';
+import type { ParameterBinding, ParameterGroup, ParameterManifest } from '@zorlen/types';
 import { admitUnit } from '@zorlen/units';
 import { ParameterEditError } from '../edit-error.ts';
 import { manifestDeclaresUnit, sourceUnitOf } from '../values/effective-binding.ts';
@@ -29,10 +30,9 @@ export function withSourceUnit(
   }
 
   let { values } = group;
-  const previousUnit = sourceUnitOf(group, pointer);
   const stored = valueAtPointer(values, pointer) ?? null;
   if (stored !== null) {
-    const native = nativeUnitValue(binding, stored, previousUnit);
+    const native = numberInForce(manifest, pointer, binding, stored, sourceUnitOf(group, pointer));
     const value = isSourceUnit ? nativeUnitValue(chosen, native, binding.unit) : native;
     values = setPointer(values, pointer, value);
   }
@@ -43,4 +43,21 @@ export function withSourceUnit(
     units: isOwnUnit ? others : { ...others, [pointer]: unit },
     sourceUnits: isSourceUnit ? { ...otherSourceUnits, [pointer]: unit } : otherSourceUnits,
   };
+}
+
+/** The number that the model runs with. When it no longer takes the stored one, that is its default. */
+function numberInForce(
+  manifest: ParameterManifest,
+  pointer: string,
+  binding: ParameterBinding,
+  stored: JsonValue,
+  storedUnit: string | undefined,
+): JsonValue {
+  try {
+    return nativeUnitValue(binding, stored, storedUnit);
+  } catch (error) {
+    const fallback = valueAtPointer(manifest.defaults, pointer);
+    if (fallback === undefined) throw error;
+    return fallback;
+  }
 }
