@@ -141,6 +141,8 @@ export interface PendingEvaluation {
   readonly completion: PromiseWithResolvers<Evaluation>;
   /** It works with its sources as they were then. Until then it will see whatever is changed. */
   hasBegun: boolean;
+  /** What its result follows from; absent until it is known, and when something else may have a part in it. */
+  sources: readonly Dependency[] | undefined;
   /** Once it has come. */
   evaluation: Evaluation | undefined;
   /** How many exports count on it: it is finished for them when nobody else wants it any more. */

@@ -1,4 +1,3 @@
-import type { KernelIssue } from '@zorlen/types';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { KernelEvaluateRequest } from '../../contracts/kernel.ts';
 import type { GeometryResult } from '../../contracts/middleware.ts';
@@ -103,6 +102,7 @@ async function buildModel(
   const { services, revisions, dependencies } = work;
   const { document, inputs, staged, pending, trustsWatch } = request;
   const { parameters, evaluateOptions } = inputs;
+  const entryPath = entryPathOf(document.file);
   const wanted = <Value>(value: Value): Value => {
     assertWanted(request);
     return value;
@@ -112,6 +112,7 @@ async function buildModel(
   wanted(await revisions.revalidateRetainedFiles({ trustsWatch }));
   await followPaths(work, document, [...document.watchPaths.keys()]);
   pending.hasBegun = true;
+  pending.sources = undefined;
   const owner = createOperationOwner(work, document.file, 'document');
   const runtime = services.createRuntime();
   const sources = wanted(await dependencies.sourceDependencies(owner, runtime, 'wrapEvaluate'));
@@ -121,12 +122,15 @@ async function buildModel(
     filesOf(sources).map(({ path }) => path),
   );
   if (work.lane.running!.changedPaths.size > 0) return mixedSources;
+  const bundle = work.state.sources.bundles.get(entryPath)?.result;
+  // A bundle may also fail because a package couldn't be fetched.
+  if (bundle?.success !== false) pending.sources = sources;
 
   const created = resolveCreateOptions(evaluateOptions, undefined, owner);
   if (!created.success) return created;
-  const buildInput = { entryPath: entryPathOf(document.file), parameters, ...created.input };
+  const buildInput = { entryPath, parameters, ...created.input };
   const nativeHandleKey = nativeHandleKeyOf(sources, parameters, created.input.options);
-  const warnings = bundleWarnings(work, buildInput.entryPath);
+  const warnings = bundle?.success ? bundle.issues : []; // such as a package that isn't locked
   const known = findSameBuild(document, nativeHandleKey);
   if (known) {
     known.slot.sources = sources;
@@ -152,12 +156,6 @@ async function buildModel(
     projections: new Map(),
   };
   return createKernelSuccess(artifact, issues);
-}
-
-/** What the bundler found without giving up, such as a package that isn't locked. */
-function bundleWarnings({ state }: DocumentWork, entryPath: string): readonly KernelIssue[] {
-  const bundle = state.sources.bundles.get(entryPath)?.result;
-  return bundle?.success ? bundle.issues : [];
 }
 
 const mixedSources = runtimeFailure(

@@ -114,6 +114,7 @@ export function createEvaluations(
         controller,
         completion: Promise.withResolvers(),
         hasBegun: false,
+        sources: undefined,
         evaluation: undefined,
         pins: 0,
       };
@@ -168,18 +169,18 @@ export function createEvaluations(
 
 function resultOf(
   { offers }: Pick<DocumentWork, 'offers'>,
-  { id, transient, document }: Attempt,
+  { id, transient, document, pending: { sources } }: Attempt,
   built: KernelResult<EvaluationArtifact>,
 ): EvaluationResult {
-  if (!built.success) return { success: false, id, transient, issues: built.issues };
+  const { issues } = built;
+  const sourceRevision = sources && sourceRevisionOf(entryPathOf(document.file), sources);
+  const told = { id, transient, issues, ...(sourceRevision && { sourceRevision }) };
+  if (!built.success) return { ...told, success: false };
   const { slot, offers: offered } = built.data;
   return {
+    ...told,
     success: true,
-    id,
-    transient,
-    issues: built.issues,
     kernelId: slot.owner.binding!.kernel.entry.id,
-    sourceRevision: sourceRevisionOf(entryPathOf(document.file), slot.sources),
     views: offers.getDocumentViewOffers(slot.owner, offered),
     exports: offers.getDocumentExportOffers(slot.owner, offered),
   };

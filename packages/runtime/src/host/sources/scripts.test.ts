@@ -150,6 +150,23 @@ test('what the bundler warns of is told of each model, also of one that fails or
   });
 });
 
+test('a script that fails tells its files, unless they may not be the reason', async () => {
+  const bundler = createBundler();
+  const { client } = await startHost({
+    files: { 'a.js': 'side', 'side.ts': 'wide' },
+    runtime: { kernels: [script()], bundlers: [bundler.registration] },
+  });
+  const document = client.open({ source });
+  const revision = { files: { 'a.js': expect.any(String), 'side.ts': expect.any(String) } };
+  expect(await document.evaluation()).toMatchObject({
+    evaluation: { success: false, sourceRevision: revision },
+  });
+  bundler.setOffline(true);
+  const outcome = await document.update({ stage: { 'side.ts': bytesOf('3') } });
+  expect(outcome).toMatchObject({ evaluation: { success: false } });
+  expect(outcome).not.toHaveProperty('evaluation.sourceRevision');
+});
+
 test.each(['exists', 'stat'] as const)(
   'a file that is renamed while it is bundled is found under its new name (%s)',
   async (probe) => {
