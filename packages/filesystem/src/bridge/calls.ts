@@ -8,6 +8,7 @@ import type {
   IndexedFacts,
   ReadRange,
 } from '@zorlen/types';
+import type { ConsumerView } from '../view/compose-view.ts';
 
 /**
  * What one process asks another about a project's files. Most are operations of a provider; the others keep
@@ -60,6 +61,7 @@ type ProviderCall =
 /** What a bridge can serve: whatever is missing is refused or derived from the rest. */
 export type FileSystemBridgeHandlers = Partial<
   FileSystemBridgeCalls &
+    Pick<ConsumerView, 'listTree'> &
     Pick<
       Required<FileSystemProvider>,
       | 'capabilities'

@@ -4,39 +4,61 @@ import { ifAny } from '../errors.ts';
 
 const WALKING_LANES = 8;
 
-type ListableFiles = Required<Pick<FileSystemProvider, 'lstat' | 'readdirWithStats'>>;
+/** Finds what lies below a folder, in the order of the paths. The answers' paths begin at the folder. */
+export type TreeWalk<Row> = (
+  files: ListableFiles,
+  folder: string,
+  options?: WalkOptions,
+) => Promise<Row[]>;
+
+export type WalkOptions = Parameters<FileIndex['statTree']>[1];
+
+type ListableFiles = Required<
+  Pick<FileSystemProvider, 'lstat' | 'readdirEntries' | 'readdirWithStats'>
+>;
+
+export type TreeEntry = Pick<FileIndexRow, 'path' | 'type'>;
 
 /**
- * Finds everything below a folder where no index knows it, in the order of the paths. Links to folders are left
- * out: they may lead round in circles.
+ * Does the work of an index where there is none. Links to folders are left out: they may lead round in
+ * circles.
  */
-export async function walkTree(
-  files: ListableFiles,
+export const walkTree: TreeWalk<FileIndexRow> = (files, folder, options) =>
+  walk(files, folder, options, (path) => files.readdirWithStats(path));
+
+/** As `walkTree`, for whoever needs no stats: they take most of its time. */
+export const walkEntries: TreeWalk<TreeEntry> = (files, folder, options) =>
+  walk(files, folder, options, async (path) => {
+    const entries = await files.readdirEntries(path);
+    return entries.map(({ name, kind }) => ({ name, type: kind }));
+  });
+
+async function walk<Row extends Omit<TreeEntry, 'path'>>(
+  files: Pick<FileSystemProvider, 'lstat'>,
   root: string,
-  { admits = () => true, signal }: Parameters<FileIndex['statTree']>[1] = {},
-): Promise<FileIndexRow[]> {
-  const found: FileIndexRow[] = [];
+  { admits = () => true, signal }: WalkOptions = {},
+  list: (folder: string) => Promise<(Row & { readonly name: string })[]>,
+): Promise<(Omit<Row, 'name'> & TreeEntry)[]> {
+  const levels: (Omit<Row, 'name'> & TreeEntry)[][] = [];
   for (let folders = ['']; folders.length > 0;) {
     const listings = await mapInLanes(folders, WALKING_LANES, async (folder) => {
       signal?.throwIfAborted();
       // What vanished since it was listed holds nothing.
-      const rows = await ifAny(files.readdirWithStats(pathBelow(root, folder)));
-      return (rows ?? []).map(({ name, ...row }) => ({
-        path: joinRootedPath(folder, name),
-        ...row,
-      }));
+      const rows = (await ifAny(list(pathBelow(root, folder)))) ?? [];
+      return rows
+        .map(({ name, ...row }) => ({ ...row, path: joinRootedPath(folder, name) }))
+        .filter(({ path, type }) => admits(path, type));
     });
-    const rows = listings.flat().filter(({ path, type }) => admits(path, type));
-    const isInTree = await mapInLanes(rows, WALKING_LANES, async ({ path, type }) => {
-      if (type === 'file') return true;
-      const entry = await ifAny(files.lstat(pathBelow(root, path)));
-      return entry?.type === 'dir';
-    });
-    const inTree = rows.filter((_, index) => isInTree[index]);
-    found.push(...inTree);
-    folders = inTree.filter(({ type }) => type === 'dir').map(({ path }) => path);
+    const rows = listings.flat();
+    const named = rows.filter(({ type }) => type === 'dir').map(({ path }) => path);
+    const entries = await mapInLanes(named, WALKING_LANES, (path) =>
+      ifAny(files.lstat(pathBelow(root, path))),
+    );
+    folders = named.filter((_, index) => entries[index]?.type === 'dir');
+    const inTree = new Set(folders);
+    levels.push(rows.filter(({ path, type }) => type === 'file' || inTree.has(path)));
   }
-  return found.toSorted((first, second) => (first.path < second.path ? -1 : 1));
+  return levels.flat().toSorted((first, second) => (first.path < second.path ? -1 : 1));
 }
 
 function pathBelow(root: string, path: string): string {

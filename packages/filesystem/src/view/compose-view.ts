@@ -1,6 +1,12 @@
 import { joinRootedPath } from '@zorlen/core';
 import type { FileSystemProvider, PathPolicy, WatchRequest } from '@zorlen/types';
-import { walkTree } from '../derived/walk-tree.ts';
+import {
+  walkEntries,
+  walkTree,
+  type TreeEntry,
+  type TreeWalk,
+  type WalkOptions,
+} from '../derived/walk-tree.ts';
 import { ViewAccess } from './access.ts';
 import { changesTo } from './changes.ts';
 import { ViewLayers, type ViewBase } from './layers.ts';
@@ -37,7 +43,10 @@ export type ConsumerView = FileSystemProvider &
       | 'watch'
       | 'watchChangeSets'
     >
-  >;
+  > & {
+    /** The rows of `statTree` without their stats, which take most of its time. */
+    listTree(folder: string, options?: WalkOptions): Promise<TreeEntry[]>;
+  };
 
 /** What one consumer sees of a project folder, and may change there. */
 export function composeView({
@@ -84,15 +93,8 @@ export function composeView({
     hashFiles: (paths) => hashFilesOf(layers, paths),
     facts: (paths, options) => factsOf(layers, paths, options),
     ...(base.pendingPaths && { pendingPaths: (paths) => pendingPathsOf(layers, paths) }),
-    async statTree(spelled, { admits = () => true, ...options } = {}) {
-      const folder = access.readable(spelled);
-      if (layers.isReachedByOverlays(folder)) return walkTree(view, folder, { admits, ...options });
-      // Whoever searches the project doesn't mean what came with the application.
-      return walkTree(base, folder, {
-        ...options,
-        admits: (path, kind) => !isHidden(joinRootedPath(folder, path)) && admits(path, kind),
-      });
-    },
+    statTree: (folder, options) => search(walkTree, folder, options),
+    listTree: (folder, options) => search(walkEntries, folder, options),
 
     watch: async (request, handler) =>
       base.watch(watchable(request, access), (event) => {
@@ -106,6 +108,20 @@ export function composeView({
       }),
   };
   return view;
+
+  async function search<Row>(
+    walk: TreeWalk<Row>,
+    spelled: string,
+    { admits = () => true, ...options }: WalkOptions = {},
+  ): Promise<Row[]> {
+    const folder = access.readable(spelled);
+    if (layers.isReachedByOverlays(folder)) return walk(view, folder, { admits, ...options });
+    // Whoever searches the project doesn't mean what came with the application.
+    return walk(base, folder, {
+      ...options,
+      admits: (path, kind) => !isHidden(joinRootedPath(folder, path)) && admits(path, kind),
+    });
+  }
 }
 
 function watchable<Request extends WatchRequest>(request: Request, access: ViewAccess): Request {

@@ -11,7 +11,7 @@ import {
   hostReadRange,
   type ReadFile,
 } from './host-reads.ts';
-import { filesUnder, type StatTree } from './index-rows.ts';
+import { filesUnder, type ListTree } from './index-rows.ts';
 import { withOperations } from './operations.ts';
 
 export interface HostContentCallOptions {
@@ -36,6 +36,7 @@ export function withHostContentCalls(
     ...(handlers.statTree &&
       derivedIndexCalls(handlers, {
         read,
+        stat: handlers.stat?.bind(handlers),
         readSmallFiles: handlers.readSmallFiles?.bind(handlers),
         openChannel: grepMatcherWorker,
       })),
@@ -56,17 +57,18 @@ export function withHostContentCalls(
 /** What an index of the files makes possible. */
 function derivedIndexCalls(
   handlers: FileSystemBridgeHandlers,
-  source: Omit<GrepSource, 'statTree'>,
+  source: Omit<GrepSource, 'listTree'>,
 ): FileSystemBridgeHandlers {
-  const statTree: StatTree = (folder, options) => handlers.statTree!(folder, options);
+  const listTree: ListTree = (folder, options) =>
+    handlers.listTree ? handlers.listTree(folder, options) : handlers.statTree!(folder, options);
   return {
     async glob(pattern, scope = {}) {
-      const files = await filesUnder(statTree, scope, pattern);
+      const files = await filesUnder(listTree, scope, pattern);
       return files.map(({ path }) => path);
     },
-    grep: (pattern, options) => hostGrep({ ...source, statTree }, pattern, options),
+    grep: (pattern, options) => hostGrep({ ...source, listTree }, pattern, options),
     async indexStats() {
-      const rows = await statTree('');
+      const rows = await handlers.statTree!('');
       const files = rows.filter(({ type }) => type === 'file');
       const bytes = files.reduce((sum, { size }) => sum + size, 0);
       return { files: files.length, directories: rows.length - files.length, bytes };

@@ -1,22 +1,26 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { assertRootedPath, joinRootedPath, matchesGlob } from '@zorlen/core';
-import type { FileIndex, FileIndexRow } from '@zorlen/types';
+import type { FileIndexRow } from '@zorlen/types';
+import type { TreeEntry, WalkOptions } from '../../derived/walk-tree.ts';
 import type { SearchScope } from '../calls.ts';
 
-export type StatTree = FileIndex['statTree'];
+/** What an index tells of a file; a mere listing of names tells less. */
+export type FoundFile = TreeEntry & Partial<FileIndexRow>;
+
+export type ListTree = (folder: string, options?: WalkOptions) => Promise<readonly FoundFile[]>;
 
 /** Long globs take their time, and others wait for answers too. */
 const ROWS_OF_A_TURN = 200;
 
 /** The files below a folder that the glob matches, with rooted paths, in the order of the index. */
 export async function filesUnder(
-  statTree: StatTree,
+  listTree: ListTree,
   { path = '', signal }: SearchScope,
   glob?: string,
-): Promise<FileIndexRow[]> {
+): Promise<FoundFile[]> {
   const folder = assertRootedPath(path);
-  const files: FileIndexRow[] = [];
-  for (const [index, row] of (await statTree(folder, signal && { signal })).entries()) {
+  const files: FoundFile[] = [];
+  for (const [index, row] of (await listTree(folder, signal && { signal })).entries()) {
     if (index % ROWS_OF_A_TURN === 0) await nextTurn();
     signal?.throwIfAborted();
     const rooted = joinRootedPath(folder, row.path);

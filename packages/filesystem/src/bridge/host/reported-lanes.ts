@@ -1,10 +1,9 @@
 import { mapInLanes } from '@zorlen/core';
 import type { LongCall } from '../calls.ts';
+import { Progress } from './progress.ts';
 
 /** More lanes read no faster. */
-const readManyConcurrency = 8;
-/** Milliseconds between two progress reports at least. */
-const progressInterval = 100;
+export const readManyConcurrency = 8;
 
 /** Works on many items side by side. The work answers the bytes that it read. */
 export async function forEachReported<Item>(
@@ -12,19 +11,10 @@ export async function forEachReported<Item>(
   { signal, onProgress }: LongCall,
   work: (item: Item, index: number) => Promise<number>,
 ): Promise<void> {
-  const total = items.length;
-  let done = 0;
-  let bytes = 0;
-  let reportedAt = -Infinity;
+  const progress = new Progress(items.length, onProgress);
   await mapInLanes(items, readManyConcurrency, async (item, index) => {
     signal?.throwIfAborted();
-    const read = await work(item, index);
-    bytes += read;
-    done += 1;
-    const now = performance.now();
-    if (now - reportedAt < progressInterval) return;
-    reportedAt = now;
-    onProgress?.({ done, total, bytes });
+    progress.finish(1, await work(item, index));
   });
-  onProgress?.({ done, total, bytes });
+  progress.report();
 }

@@ -5,8 +5,8 @@ import { matchFileLines } from './match-lines.ts';
 
 let expression: RegExp;
 
-parentPort!.on('message', (request: MatcherRequest) => {
-  parentPort!.postMessage(answer(request), []);
+parentPort!.on('message', (requests: readonly MatcherRequest[]) => {
+  for (const request of requests) parentPort!.postMessage(answer(request), []);
 });
 
 function answer(request: MatcherRequest): MatcherAnswer {

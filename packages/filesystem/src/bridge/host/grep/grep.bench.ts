@@ -2,15 +2,14 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { NodeFsProvider } from '../../../disk/provider.ts';
-import { qivPathPolicy } from '../../../policy.ts';
-import { composeView } from '../../../view/compose-view.ts';
+import { InternalAuthority } from '../../../served/internal-authority.ts';
 import { withHostContentCalls } from '../content-calls.ts';
 
 const FILES = 20_000;
 const FILES_OF_A_FOLDER = 50;
 
-const folder = await mkdtemp(join(tmpdir(), 'qiv-grep-'));
+const temporary = await mkdtemp(join(tmpdir(), 'qiv-grep-'));
+const folder = join(temporary, 'project');
 for (let first = 0; first < FILES; first += FILES_OF_A_FOLDER) {
   const parts = join(folder, `area-${first % 20}`, `part-${first}`);
   await mkdir(parts, { recursive: true });
@@ -23,18 +22,21 @@ for (let first = 0; first < FILES; first += FILES_OF_A_FOLDER) {
 await mkdir(join(folder, 'trap'));
 await writeFile(join(folder, 'trap', 'a.kcl'), `${'a'.repeat(40)}!`);
 
-const base = new NodeFsProvider(folder);
-const view = composeView({ base, consumer: 'bench', policy: qivPathPolicy });
-const files = withHostContentCalls(view);
+const authority = new InternalAuthority({ directory: join(temporary, 'authority') });
+authority.admit(folder);
+const files = withHostContentCalls(authority.executorViewFor(folder));
 
-await measure('files listed, as they have no index', () => files.statTree!(''));
-await measure('files searched, listing included', () => files.grep!('bracket'));
-await measure('files searched by git grep', async () =>
-  execFileSync('git', ['grep', '--no-index', '-in', 'bracket'], { cwd: folder }),
-);
+for (const time of ['the first time', 'again', 'once more']) {
+  await measure(`files searched ${time}`, () => files.grep!('bracket'));
+  await measure('files searched by git grep', async () =>
+    execFileSync('git', ['grep', '--no-index', '-in', 'bracket'], { cwd: folder }),
+  );
+}
+await measure('files listed with their stats', () => files.statTree!(''));
+await measure('files listed without them', () => files.listTree!(''));
 await measureReadsBesideRunawayMatch();
-await base.dispose();
-await rm(folder, { recursive: true });
+await authority.close();
+await rm(temporary, { recursive: true });
 
 async function measure(what: string, work: () => Promise<unknown>): Promise<void> {
   const start = performance.now();

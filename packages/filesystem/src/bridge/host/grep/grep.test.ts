@@ -70,20 +70,28 @@ test('leaves files unread once it has enough, and tells matches in the order of 
   );
 });
 
-test('reads small files in batches, and by themselves what a batch leaves out', async () => {
+test('reads small files in batches, and others by themselves unless they are too large', async () => {
   const paths = Array.from({ length: 600 }, (_, index) => `file ${index}`);
   const { texts, handlers } = filesOf(Object.fromEntries(paths.map((path) => [path, path])));
-  const batches: number[] = [];
-  const readSmallFiles = async (batch: readonly string[]) => {
-    batches.push(batch.length);
-    const small = batch.filter((path) => path !== 'file 300');
+  const others = new Map([
+    ['file 300', 300_000],
+    ['file 400', 5 * 1024 * 1024],
+  ]);
+  const readSmallFiles = vi.fn(async (batch: readonly string[]) => {
+    const small = batch.filter((path) => !others.has(path));
     return new Map(small.map((path) => [path, new TextEncoder().encode(texts[path])]));
-  };
-  const { grep } = withHostContentCalls({ ...handlers, readSmallFiles });
-  const { matches } = await grep!('file');
-  expect(matches.map(({ text }) => text)).toEqual(paths);
+  });
+  const { grep } = withHostContentCalls({
+    ...handlers,
+    readSmallFiles,
+    listTree: async () => paths.map((path) => ({ path, type: 'file' })),
+    stat: async (path) => ({ type: 'file', size: others.get(path)!, mtimeMs: 0 }),
+  });
+  const { matches, ...summary } = await grep!('file');
+  expect(matches.map(({ text }) => text)).toEqual(paths.filter((path) => path !== 'file 400'));
+  expect(summary).toEqual({ filesSearched: 599, filesSkipped: 1, truncated: false });
   expect(handlers.readFile).toHaveBeenCalledExactlyOnceWith('file 300');
-  expect(batches.length).toBeLessThan(10);
+  expect(readSmallFiles.mock.calls.length).toBeLessThan(10);
 });
 
 test('a pattern that is none is refused before anything is read', async () => {

@@ -15,7 +15,7 @@ function open() {
     maxMatches: 9,
     openChannel: (events) => {
       channel.resolve(events);
-      return { post: (request) => requests.push(request), terminate };
+      return { post: (batch) => requests.push(...batch), terminate };
     },
   });
   matcher.catch(() => undefined);

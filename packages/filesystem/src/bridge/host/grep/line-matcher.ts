@@ -27,7 +27,7 @@ interface MatchAnswer {
 
 /** Where a grep's expression runs. It can be ended at any time, also in the middle of a match. */
 export interface MatcherChannel {
-  post(request: MatcherRequest): void;
+  post(requests: readonly MatcherRequest[]): void;
   terminate(): void;
 }
 
@@ -86,12 +86,14 @@ interface Question {
 }
 
 /**
- * Works on one question at a time, in the order they were asked. The next ones are sent ahead: waiting for each
- * answer first takes longer than most matches.
+ * Works on one question at a time, in the order they were asked. The next ones are sent ahead, and those that
+ * are asked together in one message: waiting for each answer, or waking the thread for each question, takes
+ * longer than most matches.
  */
 class Matcher {
   readonly #channel: MatcherChannel;
   readonly #waiting = new Map<number | 'ready', Question & PromiseWithResolvers<MatcherAnswer>>();
+  #unsent: MatcherRequest[] = [];
   #clock: NodeJS.Timeout | undefined;
   #failure: Error | undefined;
 
@@ -107,9 +109,15 @@ class Matcher {
     if (this.#failure) throw this.#failure;
     const answer = Promise.withResolvers<MatcherAnswer>();
     this.#waiting.set(id, { ...question, ...answer });
-    this.#channel.post(question.request);
+    this.#send(question.request);
     if (this.#waiting.size === 1) this.#startClock();
     return answer.promise;
+  }
+
+  #send(request: MatcherRequest): void {
+    this.#unsent.push(request);
+    if (this.#unsent.length > 1) return;
+    queueMicrotask(() => this.#channel.post(this.#unsent.splice(0)));
   }
 
   end(failure: Error): void {
@@ -143,7 +151,7 @@ function openMatcherThread({ onMessage, onError }: MatcherEvents): MatcherChanne
   thread.on('message', onMessage);
   thread.on('error', onError);
   return {
-    post: (request) => thread.postMessage(request, []),
+    post: (requests) => thread.postMessage(requests, []),
     terminate: () => void thread.terminate(),
   };
 }

@@ -1,0 +1,111 @@
+import { codeOf, mapInLanes } from '@zorlen/core';
+import type { FileSystemProvider } from '@zorlen/types';
+import { seemsBinary } from '../../../derived/content-facts.ts';
+import { isNotFoundError } from '../../../errors.ts';
+import type { GrepMatch, GrepResult, LongCall } from '../../calls.ts';
+import type { ReadFile } from '../host-reads.ts';
+import type { FoundFile } from '../index-rows.ts';
+import { Progress } from '../progress.ts';
+import { readManyConcurrency } from '../reported-lanes.ts';
+import type { LineMatcher } from './line-matcher.ts';
+
+export interface ContentSource {
+  readonly read: ReadFile;
+  /** Asked only where the sizes of files aren't known. */
+  readonly stat?: FileSystemProvider['stat'] | undefined;
+  readonly readSmallFiles?: FileSystemProvider['readSmallFiles'] | undefined;
+}
+
+export interface FileSearch extends LongCall {
+  readonly files: readonly FoundFile[];
+  readonly matcher: LineMatcher;
+  /** Larger files are skipped. */
+  readonly maxFileBytes: number;
+  /** Once there are so many matches, the other files are left unread. */
+  readonly limit: number;
+}
+
+/** Of one batch: enough that the way to the files matters little, and few enough to hold. */
+const BATCH_FILES = 100;
+/** Some are read while others are searched. */
+const BATCHES_AT_ONCE = 3;
+
+/** Searches files side by side, the small ones first, and tells the matches in the order of the files. */
+export async function searchFiles(
+  source: ContentSource,
+  { files, matcher, maxFileBytes, limit, signal, onProgress }: FileSearch,
+): Promise<GrepResult> {
+  const found = new Map<FoundFile, readonly GrepMatch[]>();
+  const counts = { matches: 0, skipped: 0, unread: 0 };
+  const progress = new Progress(files.length, onProgress);
+  const decoder = new TextDecoder();
+
+  const left: FoundFile[] = [];
+  await mapInLanes(batchesOf(files), BATCHES_AT_ONCE, async (batch) => {
+    if (hasEnough(batch.length)) return;
+    const contents = await readSmallFiles(batch.map(({ path }) => path));
+    left.push(...batch.filter(({ path }) => !contents.has(path)));
+    const small = batch.filter(({ path }) => contents.has(path));
+    await Promise.all(small.map((file) => search(file, contents.get(file.path))));
+  });
+  await mapInLanes(left, readManyConcurrency, async (file) => {
+    if (!hasEnough(1)) await search(file, await readIfWanted(file));
+  });
+  progress.report();
+  return {
+    matches: files.flatMap((file) => found.get(file) ?? []).slice(0, limit),
+    filesSearched: found.size,
+    filesSkipped: counts.skipped,
+    truncated: counts.matches > limit || counts.unread > 0,
+  };
+
+  /** Whether the next files can be left unread. */
+  function hasEnough(next: number): boolean {
+    signal?.throwIfAborted();
+    if (counts.matches < limit) return false;
+    counts.unread += next;
+    progress.finish(next, 0);
+    return true;
+  }
+
+  async function readSmallFiles(paths: string[]): Promise<ReadonlyMap<string, Uint8Array>> {
+    try {
+      return (await source.readSmallFiles?.(paths)) ?? new Map();
+    } catch {
+      return new Map(); // reading them one by one tells what is wrong
+    }
+  }
+
+  /** Nothing for what is no file any more, or only a pipe or a socket. */
+  async function readIfWanted({ path, size }: FoundFile): Promise<Uint8Array | undefined> {
+    try {
+      const bytes = size ?? (await source.stat?.(path))?.size ?? 0;
+      return bytes <= maxFileBytes ? await source.read(path) : undefined;
+    } catch (error) {
+      if (isNotFoundError(error) || codeOf(error) === 'EOPNOTSUPP') return undefined;
+      throw error;
+    }
+  }
+
+  async function search(file: FoundFile, bytes: Uint8Array | undefined): Promise<void> {
+    if (bytes && bytes.length <= maxFileBytes && isText(file, bytes)) {
+      const matches = await matcher.match(file.path, decoder.decode(bytes));
+      found.set(file, matches);
+      counts.matches += matches.length;
+    } else {
+      counts.skipped += 1;
+    }
+    progress.finish(1, bytes?.length ?? 0);
+  }
+}
+
+function isText({ contentKind }: FoundFile, bytes: Uint8Array): boolean {
+  return contentKind === 'text' || !seemsBinary(bytes);
+}
+
+function batchesOf(files: readonly FoundFile[]): FoundFile[][] {
+  const count = Math.ceil(files.length / BATCH_FILES);
+  return Array.from({ length: count }, (_, index) =>
+    files.slice(index * BATCH_FILES, (index + 1) * BATCH_FILES),
+  );
+}
