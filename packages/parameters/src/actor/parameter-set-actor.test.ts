@@ -131,6 +131,31 @@ test('goes on from what another process saved', async () => {
   expect(await saved()).toEqual(recordOf({ width: 2, depth: 5 }));
 });
 
+test.for<[name: string, read: () => Uint8Array]>([
+  ['half written', () => new TextEncoder().encode('{"activeGroup":')],
+  [
+    'just being replaced',
+    () => {
+      throw Object.assign(new Error('no such file'), { code: 'ENOENT' });
+    },
+  ],
+])('an edit does not fail for a record that is %s', async ([, read]) => {
+  let isFirst = true;
+  const { send, endOf, saved } = await openSet({
+    values: { depth: 1 },
+    files: (files) => ({
+      async readFile(path) {
+        if (!isFirst) return files.readFile(path);
+        isFirst = false;
+        return read();
+      },
+    }),
+  });
+  send(edit('1', 5));
+  expect(await endOf('1')).toMatchObject({ status: 'committed' });
+  expect(await saved()).toEqual(recordOf({ width: 5, depth: 1 }));
+});
+
 test.for<[conflicts: number, outcome: object, width: number]>([
   [2, { status: 'committed', write: 'applied' }, 50],
   [

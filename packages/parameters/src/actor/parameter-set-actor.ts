@@ -1,4 +1,4 @@
-import { messageOf } from '@zorlen/core';
+import { after, messageOf, untilAborted } from '@zorlen/core';
 import type {
   CheckedResult,
   CheckedWrite,
@@ -15,7 +15,7 @@ import {
   type ParameterAuthority,
 } from '../changes/commit.ts';
 import type { ParameterTarget } from '../changes/snapshot.ts';
-import { parameterEntryPath } from '../record/record.ts';
+import { parameterEntryPath, readParameterRecord } from '../record/record.ts';
 import { createParameterSetMachine, type ObservedEvent } from './machine.ts';
 
 /** The project's files, as far as saved parameters need them. */
@@ -51,7 +51,7 @@ export function createParameterSetActor({
     path: () => path,
     async read(_target, signal) {
       await watching(signal);
-      return readIfAny(files, path);
+      return readWhole(files, path, signal);
     },
     async writeChecked({ signal, ...write }) {
       signal?.throwIfAborted();
@@ -104,12 +104,29 @@ function observedEvent(event: WatchEvent, recordPath: string): ObservedEvent {
   };
 }
 
+/** Other programs write a record in steps, and the first one already tells the watch. */
+const HALF_WRITTEN_MILLISECONDS = 100;
+
+/** A record that makes no sense is read once more before edits are refused for it. */
+async function readWhole(
+  files: ParameterFiles,
+  path: string,
+  signal: AbortSignal,
+): Promise<Uint8Array | null> {
+  const bytes = await readIfAny(files, path);
+  if (!bytes || readParameterRecord(bytes).status === 'current') return bytes;
+  const pause = Promise.withResolvers<void>();
+  after(HALF_WRITTEN_MILLISECONDS, pause.resolve);
+  await untilAborted(pause.promise, signal);
+  return readIfAny(files, path);
+}
+
 async function readIfAny(files: ParameterFiles, path: string): Promise<Uint8Array | null> {
   try {
     return await files.readFile(path);
-  } catch (error) {
-    if (await files.exists(path)) throw error;
-    return null;
+  } catch {
+    // Git removes a file before it writes the new one.
+    return (await files.exists(path)) ? files.readFile(path) : null;
   }
 }
 
