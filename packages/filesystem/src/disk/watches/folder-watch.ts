@@ -49,7 +49,7 @@ export class FolderWatch {
     this.#noticed.clear();
     try {
       const sightings = await this.#folders.look(paths);
-      const linked = this.#folders.seenThroughLinks(sightings);
+      const linked = await this.#folders.lookThroughLinks(sightings);
       return eventsOf([...sightings, ...linked], this.#scope);
     } catch {
       return this.#beginAnew();

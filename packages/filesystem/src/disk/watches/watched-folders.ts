@@ -1,6 +1,6 @@
 import { watch, type Dirent, type FSWatcher, type Stats } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
-import { join, sep } from 'node:path';
+import { dirname, join, sep } from 'node:path';
 import {
   codeOf,
   fileNameOf,
@@ -12,11 +12,12 @@ import {
 import { ifAny, refusal } from '../../errors.ts';
 import { ancestorsOf, type WatchScope } from '../../watching/watch-scope.ts';
 import { identityOf } from '../identity.ts';
-import { pathWithin } from '../location.ts';
 import { isListed } from '../reads/list.ts';
 import { isUnreachable } from '../reads/stat.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
+import { wayOfLink } from './link-way.ts';
 import { countWatchEvent } from './watch-queue.ts';
+import { WatchedLinks } from './watched-links.ts';
 
 /** An entry as it is now. "unknown": only reading everything again tells what happened there. */
 export interface Sighting {
@@ -59,10 +60,9 @@ export class WatchedFolders {
   readonly #scope: WatchScope;
   readonly #notice: (path: string) => void;
   readonly #folders = new Map<string, ListenedFolder>();
-  /** Where the links really lead that aren't entered. */
-  readonly #links = new Map<string, string>();
-  /** The files that watched links lead to, and the folders on the way there: they count wherever they lie. */
-  readonly #linked = new Set<string>();
+  readonly #links = new WatchedLinks();
+  /** Listens for the root while that is gone. */
+  #aboveRoot: FSWatcher | undefined;
   #isClosed = false;
 
   /** A notice names a path where something may have happened. */
@@ -81,6 +81,7 @@ export class WatchedFolders {
         const kind = kinds.get(path);
         if (!kind) return this.#lookAt(path);
         this.#leave(path);
+        this.#links.delete(path);
         return seen(path, kind);
       });
       for (const look of found) looks.push(look);
@@ -89,32 +90,26 @@ export class WatchedFolders {
     return looks.flatMap((look) => look.sightings);
   }
 
-  /** The same entries under the paths by which a link leads there. */
-  seenThroughLinks(sightings: readonly Sighting[]): Sighting[] {
-    for (const link of this.#links.keys()) {
-      if (!this.#folders.has(parentPathOf(link))) this.#links.delete(link);
-    }
-    const linksTo = Map.groupBy(this.#links.keys(), (link) => this.#links.get(link)!);
-    if (linksTo.size === 0) return [];
-    return sightings.flatMap(({ path, kind }) => {
-      const links = [path, ...ancestorsOf(path)].flatMap((target) =>
-        (linksTo.get(target) ?? []).map((link) => link + path.slice(target.length)),
-      );
-      if (kind === 'absent' && this.#linked.has(path)) {
-        // Nobody names the files that went with a folder.
-        for (const [target, broken] of linksTo) {
-          if (target !== path && isAtOrBelow(target, path)) links.push(...broken);
-        }
-      }
-      return links.map((link) => ({ path: link, kind }));
-    });
+  /** Finds out what the sightings mean for links: some lead elsewhere now, others show the same entries again. */
+  async lookThroughLinks(sightings: readonly Sighting[]): Promise<Sighting[]> {
+    this.#links.keepOnly((link) => this.#folders.has(parentPathOf(link)));
+    const found = sightings.filter(({ kind }) => kind !== 'absent').map(({ path }) => path);
+    const turned = this.#links
+      .leadingOver(sightings.map(({ path }) => path))
+      .difference(new Set(found));
+    const seenAnew = turned.size > 0 ? await this.look(Array.from(turned)) : [];
+    const furtherPaths = this.#links.furtherPaths();
+    const seenAgain = sightings.flatMap(({ path, kind }) =>
+      furtherPaths(path).map((further) => ({ path: further, kind })),
+    );
+    return [...seenAnew, ...seenAgain];
   }
 
   /** Stops listening. Looking at the root begins anew. */
   leave(): void {
     this.#leave('');
     this.#links.clear();
-    this.#linked.clear();
+    this.#aboveRoot?.close();
   }
 
   close(): void {
@@ -122,14 +117,29 @@ export class WatchedFolders {
     this.leave();
   }
 
-  async #lookAt(path: string): Promise<Look> {
+  async #lookAt(path: string, isSecondLook = false): Promise<Look> {
     try {
       return await this.#root.read(path, (entry) => this.#examine(path, entry));
     } catch (error) {
       if (!isUnreachable(error)) throw error;
+      if (path === '') return isSecondLook ? { sightings: [], unseen: [] } : this.#missRoot();
       this.#leave(path);
-      return seen(path, 'absent');
+      const unseen = await this.#followLink(path);
+      // What the link leads to may have come before it was known that somebody waits for it.
+      if (!isSecondLook && this.#links.has(path)) return this.#lookAt(path, true);
+      return { ...seen(path, 'absent'), unseen };
     }
+  }
+
+  /** A person may move the folder back, or put another in its place. */
+  async #missRoot(): Promise<Look> {
+    const gone = this.#folders.has('') ? seen('', 'absent').sightings : [];
+    this.leave();
+    if (!this.#isClosed) {
+      this.#aboveRoot = watchAbove(this.#root.realBase, () => this.#hear('', '.'));
+    }
+    const { sightings, unseen } = await this.#lookAt('', true); // it may be back already
+    return { sightings: [...gone, ...sightings], unseen };
   }
 
   async #examine(path: string, entry: HeldEntry): Promise<Look> {
@@ -139,15 +149,16 @@ export class WatchedFolders {
     this.#leave(path);
     if (!stats.isDirectory() || !this.#mayEnter(path, entry)) {
       const kind = stats.isDirectory() ? 'dir' : stats.isFile() ? 'file' : 'unknown';
-      return { sightings: [{ path, kind }], unseen: this.#followLink(path, entry) };
+      return { ...seen(path, kind), unseen: await this.#followLink(path, entry) };
     }
     try {
       this.#listen(path, entry); // before anything in it is read, so that nothing is missed between
+      const onWay = await this.#followLink(path, entry);
       const children = await readdir(entry.reach, { withFileTypes: true });
       const below = this.#sort(path, children);
       // Nobody told what became of the files of a folder that was replaced.
       const self = { path, kind: known ? 'unknown' : 'dir' } as const;
-      return { sightings: [self, ...below.sightings], unseen: below.unseen };
+      return { sightings: [self, ...below.sightings], unseen: [...onWay, ...below.unseen] };
     } catch (error) {
       if (codeOf(error) === 'EACCES') return seen(path, 'dir');
       throw error;
@@ -172,9 +183,10 @@ export class WatchedFolders {
     if (this.#isClosed || !this.#root.isReported(path)) return false;
     if (path === '') return true;
     if (!this.#folders.has(parentPathOf(path))) return false; // it was left meanwhile
-    if (this.#scope.leadsToWatched(path) || this.#linked.has(path)) return true;
+    if (this.#scope.leadsToWatched(path)) return true;
     // What a link leads to is heard of where it really lies; following it could go in circles.
-    return this.#scope.isTreeMatched(path) && !this.#isLink(path, entry);
+    const isWanted = this.#scope.isTreeMatched(path) || this.#links.leadOver(path);
+    return isWanted && !this.#isLink(path, entry);
   }
 
   #isLink(path: string, { realPath }: HeldEntry): boolean {
@@ -182,18 +194,23 @@ export class WatchedFolders {
     return path !== '' && realPath !== join(parent?.realPath ?? '', fileNameOf(path));
   }
 
-  /** Notes where a link leads. Of the folders on the way to a file, it answers the first one not listened to. */
-  #followLink(path: string, entry: HeldEntry): readonly string[] {
-    const target = this.#isLink(path, entry)
-      ? pathWithin(this.#root.realBase, entry.realPath)
+  /** Notes where a link leads, and answers where to listen on the way there. An entry that is no link leads nowhere. */
+  async #followLink(path: string, entry?: HeldEntry): Promise<readonly string[]> {
+    const folder = this.#folders.get(parentPathOf(path));
+    const isLink = folder && this.#concerns(path) && (!entry || this.#isLink(path, entry));
+    const way = isLink
+      ? await wayOfLink(this.#root, join(folder.realPath, fileNameOf(path)), entry?.realPath)
       : undefined;
     // One that leads up to a folder around it would only tell everything twice.
-    if (target === undefined || isAtOrBelow(path, target)) return [];
-    this.#links.set(path, target);
-    if (entry.stats.isDirectory() || !this.#concerns(path)) return [];
-    const folders = ancestorsOf(target);
-    for (const step of [target, ...folders]) this.#linked.add(step);
-    return folders.filter((folder) => !this.#folders.has(folder)).slice(-1);
+    if (!way || isAtOrBelow(path, way.target)) {
+      this.#links.delete(path);
+      return [];
+    }
+    this.#links.set(path, way);
+    return [way.target, ...way.crossed].flatMap((place) => {
+      const unseen = ancestorsOf(place).filter((above) => !this.#folders.has(above));
+      return unseen.slice(-1).filter((above) => !this.#scope.isTreeMatched(above)); // those are seen anyway
+    });
   }
 
   #listen(path: string, { reach, realPath, stats }: HeldEntry): void {
@@ -202,6 +219,7 @@ export class WatchedFolders {
     const isHeard = isTree && parent !== undefined && this.#scope.isTreeMatched(parentPathOf(path));
     const watcher = isHeard ? undefined : this.#open(path, reach, isTree);
     this.#folders.set(path, { watcher, stats, realPath, folders: new Set() });
+    if (path === '') this.#aboveRoot?.close();
     parent?.folders.add(path);
   }
 
@@ -226,12 +244,13 @@ export class WatchedFolders {
 
   #concerns(path: string): boolean {
     const isOfInterest =
-      this.#scope.isPathMatched(path) || this.#scope.leadsToWatched(path) || this.#linked.has(path);
+      this.#scope.isPathMatched(path) ||
+      this.#scope.leadsToWatched(path) ||
+      this.#links.leadOver(path);
     return isOfInterest && this.#root.isReported(path);
   }
 
   #leave(path: string): void {
-    this.#links.delete(path);
     const folder = this.#folders.get(path);
     if (!folder) return;
     this.#folders.delete(path);
@@ -241,13 +260,25 @@ export class WatchedFolders {
   }
 }
 
+/** Listens in the nearest folder above that exists. */
+function watchAbove(folder: string, notice: () => void): FSWatcher | undefined {
+  const above = dirname(folder);
+  if (above === folder) return undefined;
+  try {
+    return watch(above, notice).on('error', notice);
+  } catch {
+    return watchAbove(above, notice);
+  }
+}
+
 /** Tells files and absences from what needs a closer look. Many entries of one folder share one held folder. */
 async function glance(
   root: RootFolder,
   paths: readonly string[],
 ): Promise<Map<string, 'file' | 'absent'>> {
   const kinds = new Map<string, 'file' | 'absent'>();
-  const folders = Array.from(Map.groupBy(paths, parentPathOf));
+  const belowRoot = paths.filter((path) => path !== '');
+  const folders = Array.from(Map.groupBy(belowRoot, parentPathOf));
   await mapInLanes(folders, LANES, async ([folder, entries]) => {
     try {
       await root.read(folder, async (held) => {

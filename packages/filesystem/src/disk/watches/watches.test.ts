@@ -80,6 +80,18 @@ test('a folder put in the place of another is read again', async () => {
   await hears('file src/c');
 });
 
+test('goes on when the root itself comes back', async () => {
+  const { folder, hears } = await watchedFolder({ paths: ['src/a'] }, { 'src/a': '' });
+  await rename(folder, `${folder}.aside`);
+  expect(await hears('reset')).toEqual([]);
+  await rename(`${folder}.aside`, folder);
+  expect(await hears('file src/a')).toEqual([]);
+  await rm(folder, { recursive: true });
+  await hears('reset');
+  await fill(folder, { 'src/a': '' });
+  await hears('file src/a');
+});
+
 test('hears nothing of writes in progress, nor of the repository', async () => {
   const { folder, files, hears } = await watchedFolder(everything, { '.git/HEAD': '' });
   await writeFile(join(folder, '.git/HEAD'), 'changed');
@@ -139,6 +151,46 @@ test('a watched file that is a link is followed to where it really lies', async 
   await hears('file src/b');
   await writeFile(join(folder, 'lib/b'), 'changed');
   await hears('file src/b');
+});
+
+test.each<[string, Parameters<typeof fill>[1], watched: string, steps: [string, string][]]>([
+  [
+    'a link to a file that is still to come',
+    { 'src/a': { link: '../shared/a' } },
+    'src/a',
+    [
+      ['mkdir shared && touch shared/a', 'file src/a'],
+      ['rm -r shared', 'no src/a'],
+      ['mkdir shared && touch shared/a', 'file src/a'],
+    ],
+  ],
+  [
+    'a link to a folder that goes and comes back',
+    { 'shared/a': '', lib: { link: 'shared' } },
+    'lib/a',
+    [
+      ['rm -r shared', 'reset'],
+      ['mkdir shared && touch shared/a', 'file lib/a'],
+      ['touch shared/a', 'file lib/a'],
+    ],
+  ],
+  [
+    'a link that leads over another, which is turned elsewhere',
+    { 'v1/a': '', 'v2/a': '', now: { link: 'v1' }, 'src/a': { link: '../now/a' } },
+    'src/a',
+    [
+      ['ln -sfn v2 now', 'file src/a'],
+      ['touch v2/a', 'file src/a'],
+      ['ln -sfn v3 now', 'no src/a'],
+      ['mkdir v3 && touch v3/a', 'file src/a'],
+    ],
+  ],
+])('follows %s', async (_, entries, watched, steps) => {
+  const { folder, hears } = await watchedFolder({ paths: [watched] }, entries);
+  for (const [command, expected] of steps) {
+    execFileSync('sh', ['-c', command], { cwd: folder });
+    await hears(expected);
+  }
 });
 
 test('an entry that is neither file nor folder is told as a reset', async () => {
