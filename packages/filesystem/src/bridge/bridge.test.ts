@@ -1,4 +1,5 @@
-import { rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { eventually } from '@zorlen/core/testing';
 import { createChannelClient, createChannelServer, wrapMessagePort } from '@zorlen/rpc';
@@ -145,6 +146,56 @@ test('changes are checked and applied at the far side, which tells what became o
   });
   const signal = AbortSignal.abort(new Error('enough'));
   await expect(bridge.apply({ entries: [], signal })).rejects.toThrow('enough');
+});
+
+test('files are appended to and written together, and a failure is no success', async () => {
+  const { root, bridge } = await openProject({ log: 'one\n', 'taken/a': '' });
+  await bridge.appendFile('log', 'two\n');
+  await bridge.appendFile('new', new TextEncoder().encode('first'));
+  await bridge.appendFileFenced('log', 'three\n', 8);
+  await bridge.appendFileFenced('other', 'first', 0);
+  await expect(bridge.appendFileFenced('log', 'late\n', 8)).rejects.toMatchObject({
+    code: 'ESTALE',
+    applicationState: 'known-not-applied',
+  });
+  const texts = ['log', 'new', 'other'].map((path) => textOf(root, path));
+  expect(await Promise.all(texts)).toEqual(['one\ntwo\nthree\n', 'first', 'first']);
+
+  await bridge.writeFiles({ b: { content: 'b' }, 'c/d': { content: new Uint8Array([100]) } });
+  expect([await textOf(root, 'b'), await textOf(root, 'c/d')]).toEqual(['b', 'd']);
+  const halfTaken = { taken: { content: 'x' }, e: { content: 'e' } };
+  await expect(bridge.writeFiles(halfTaken)).rejects.toMatchObject({
+    code: 'EISDIR',
+    applicationState: 'potentially-applied',
+  });
+  await expect(bridge.writeFiles({ f: { content: 'f' }, g: {} })).rejects.toThrow('g');
+  expect(await bridge.exists('f')).toBe(false);
+});
+
+test('a new project folder appears with all of its files or not at all', async () => {
+  const { root, bridge } = await openProject({ 'old/a': 'a' });
+  const directory = {
+    providerBasePath: 'parts/bracket',
+    files: { 'src/a.kcl': { content: 'width = 1' } },
+    manifest: new TextEncoder().encode('{}'),
+  };
+  await bridge.commitPendingProjectDirectory(directory);
+  expect(await textOf(root, 'parts/bracket/src/a.kcl')).toBe('width = 1');
+  expect(await textOf(root, 'parts/bracket/qiv.json')).toBe('{}');
+
+  for (const [refused, code] of [
+    [{ ...directory, providerBasePath: 'old' }, 'EEXIST'],
+    [{ ...directory, providerBasePath: 'old/a/b' }, 'ENOTDIR'],
+  ] as const) {
+    await expect(bridge.commitPendingProjectDirectory(refused)).rejects.toMatchObject({
+      code,
+      applicationState: 'known-not-applied',
+    });
+  }
+  expect([await readdir(root), await readdir(join(root, 'old'))]).toEqual([
+    ['old', 'parts'],
+    ['a'],
+  ]);
 });
 
 test('a failed change tells whether it may have landed', async () => {

@@ -17,7 +17,13 @@ import type { ConsumerView } from '../view/compose-view.ts';
 export interface FileSystemBridgeCalls extends Pick<Required<FileSystemProvider>, ProviderCall> {
   writeFile(path: string, data: Uint8Array | string, bytes?: BytesOwnership): Promise<void>;
   appendFile(path: string, data: Uint8Array | string, bytes?: BytesOwnership): Promise<void>;
-  appendFileFenced(path: string, data: Uint8Array | string, ...fence: unknown[]): Promise<void>;
+  /** Appends only while the file is as long as expected. Otherwise somebody else has written to it. */
+  appendFileFenced(
+    path: string,
+    data: Uint8Array | string,
+    expectedLength: number,
+    bytes?: BytesOwnership,
+  ): Promise<void>;
   writeFiles(files: FileMap, bytes?: BytesOwnership): Promise<void>;
   commitPendingProjectDirectory(
     directory: PendingProjectDirectory,
@@ -98,7 +104,7 @@ export interface FileDescriptor {
   readonly content?: Uint8Array | string;
 }
 
-/** A new project folder whose files are written in one commit. */
+/** A new project folder, which appears with all of its files at once. */
 export interface PendingProjectDirectory {
   readonly providerBasePath: string;
   /** By path relative to the folder. */

@@ -111,6 +111,7 @@ const call = <Args extends z.ZodType, Value extends z.ZodType>(args: Args, value
 const nothing = z.unknown().transform(() => undefined);
 const onePath = z.tuple([path]);
 const write = call(z.tuple([path, content]).rest(z.unknown()), nothing);
+const fencedAppend = z.tuple([path, content, z.int().nonnegative()]).rest(z.unknown());
 
 export const fileSystemBridgeProtocol = {
   hello: helloSchema,
@@ -130,7 +131,7 @@ export const fileSystemBridgeProtocol = {
 
     writeFile: write,
     appendFile: write,
-    appendFileFenced: write,
+    appendFileFenced: call(fencedAppend, nothing),
     writeFiles: call(z.tuple([fileMapSchema]).rest(z.unknown()), nothing),
     commitPendingProjectDirectory: call(
       z.tuple([pendingProjectDirectorySchema]).rest(z.unknown()),

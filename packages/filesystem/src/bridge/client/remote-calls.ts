@@ -25,15 +25,15 @@ export function remoteCalls(bridge: BridgeCall): RemoteCalls {
     );
   const plainCalls = Object.keys(fileSystemBridgeProtocol.calls).map((method) => [
     method,
-    (...args: unknown[]) =>
-      send(method, splitLongCall(method, cloneWriteArgsForTransfer(method, args))),
+    async (...args: unknown[]) => {
+      const answer = send(method, splitLongCall(method, cloneWriteArgsForTransfer(method, args)));
+      return changes.has(method) ? tellingWhetherApplied(answer) : answer;
+    },
   ]);
   const calls = Object.fromEntries(plainCalls) as FileSystemBridgeCalls;
 
   return {
     ...calls,
-    writeFileChecked: (write) => tellingWhetherApplied(calls.writeFileChecked(write)),
-    deleteFileChecked: (deletion) => tellingWhetherApplied(calls.deleteFileChecked(deletion)),
     async apply(changeset, options) {
       const prepared = await prepareApplyCall([changeset, options]);
       const receipt = await tellingWhetherApplied(send('apply', prepared));
@@ -49,6 +49,20 @@ export function remoteCalls(bridge: BridgeCall): RemoteCalls {
     },
   };
 }
+
+const changes: ReadonlySet<string> = new Set<keyof FileSystemBridgeCalls>([
+  'appendFile',
+  'appendFileFenced',
+  'commitPendingProjectDirectory',
+  'deleteFileChecked',
+  'mkdir',
+  'rename',
+  'rmdir',
+  'unlink',
+  'writeFile',
+  'writeFileChecked',
+  'writeFiles',
+]);
 
 interface WireChangesetReceipt extends Omit<ChangesetReceipt, 'entries'> {
   readonly entries: readonly WireReceipt[];

@@ -24,7 +24,7 @@ const directory = { providerBasePath: 'p', files, manifest: new Uint8Array(2) };
 test.for<[method: string, args: unknown[], sent: unknown[], payloads: unknown[]]>([
   ['writeFile', ['a', data], ['a', data], [['a', 10]]],
   ['writeFile', ['a', 'text'], ['a', 'text'], []],
-  ['appendFileFenced', ['a', data, fence], ['a', data, fence], [['a', 10]]],
+  ['appendFileFenced', ['a', data, 7], ['a', data, 7], [['a', 10]]],
   [
     'writeFileChecked',
     [{ ...check, extra: 1 }, 'extra'],

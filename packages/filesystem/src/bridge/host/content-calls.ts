@@ -11,6 +11,7 @@ import {
   hostReadRange,
   type ReadFile,
 } from './host-reads.ts';
+import { hostAppendFenced, hostWrites } from './host-writes.ts';
 import { filesUnder, type ListTree } from './index-rows.ts';
 import { withOperations } from './operations.ts';
 
@@ -33,6 +34,11 @@ export function withHostContentCalls(
     readMany: (paths, options) => hostReadMany(readBounded, paths, options),
     readRange: (path, range) => hostReadRange(handlers, readBounded, path, range),
     readFileWithDigest: (path) => hostReadFileWithDigest(readBounded, path),
+    ...(handlers.apply && hostWrites((changeset) => handlers.apply!(changeset))),
+    ...(handlers.writeFileChecked && {
+      appendFileFenced: (path, data, expectedLength) =>
+        hostAppendFenced(handlers, readBounded, { path, data, expectedLength }),
+    }),
     ...(handlers.statTree &&
       derivedIndexCalls(handlers, {
         read,
