@@ -1,6 +1,7 @@
 import { setImmediate as breathe } from 'node:timers/promises';
 import type { ContentDigest } from '@zorlen/core';
-import type { ActionDigest } from '@zorlen/runtime/compute';
+import { digestContent, type ActionDigest } from '@zorlen/runtime/compute';
+import { readContent } from './contents.ts';
 import type { Change } from './counters.ts';
 import { deleteRecord } from './records.ts';
 import { removeMemberships } from './retentions.ts';
@@ -68,8 +69,14 @@ export function pendingBytes({ sql, counters }: Change): number {
 }
 
 /** Deletes whatever needs a content that is damaged, so that it is computed and stored again. */
-export function discardContent(change: Change, digest: ContentDigest): void {
-  const users = change.sql.all`
+export async function discardIfDamaged(change: Change, digest: ContentDigest): Promise<void> {
+  const { sql } = change;
+  const content = sql.get`SELECT byte_length FROM content WHERE content_digest = ${digest}`;
+  if (!content) return;
+  const bytes = await readContent(sql, digest, Number(content['byte_length']));
+  if ((await digestContent({ bytes })) === digest) return; // it was deleted during a read, and stored again since
+
+  const users = sql.all`
     SELECT action_digest FROM record WHERE content_digest = ${digest}
     UNION SELECT action_digest FROM dependency WHERE content_digest = ${digest}`;
   for (const user of users) {

@@ -77,6 +77,27 @@ test('what is cleared is gone at once, and its space soon', async () => {
   await expect.poll(() => statSync(databaseIn(directory)).size).toBeLessThan(1_000_000);
 });
 
+test('a large result takes its space on the disk once', async () => {
+  const { directory, put } = await startStore();
+  await put(await resultOf('large', new Uint8Array(40_000_000)));
+  const database = databaseIn(directory);
+  await expect.poll(() => statSync(database).size).toBeGreaterThan(40_000_000);
+  await put(await resultOf('small', 'small'));
+  expect(statSync(`${database}-wal`).size).toBeLessThan(20_000_000);
+});
+
+test('a read that is overtaken by a clear harms nothing that is stored after it', async () => {
+  const { session, control, put, get } = await startStore();
+  const large = await resultOf('large', new Uint8Array(40_000_000).fill(7));
+  await put(large);
+  const overtaken = get([large]);
+  await control.clear();
+  await session.put({ entries: [large], generation: 2, durability: 'disposable' });
+  await overtaken;
+  await control.collect(); // whatever the read has begun has ended then
+  expect(await control.inspect()).toMatchObject({ entries: 1 });
+});
+
 test('the first result of an action stays until the store is cleared', async () => {
   const { put, get, session, control } = await startStore();
   const [first, second] = [await resultOf('lid', 'first'), await resultOf('lid', 'second')];

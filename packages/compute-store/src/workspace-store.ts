@@ -23,7 +23,7 @@ import {
 import type { VolumeAdmission } from './admission.ts';
 import { readContent } from './contents.ts';
 import { readCounters, readGeneration, type Change } from './counters.ts';
-import { collectCleared, discardContent, evictUnleased, pendingBytes } from './eviction.ts';
+import { collectCleared, discardIfDamaged, evictUnleased, pendingBytes } from './eviction.ts';
 import { publishEntries } from './publish-entries.ts';
 import { addRoot, removeMemberships } from './retentions.ts';
 import { StoreChanges, type InTurn } from './store-changes.ts';
@@ -195,7 +195,7 @@ export class WorkspaceStore implements ComputeStoreControl {
       SELECT content_digest FROM dependency WHERE action_digest = ${actionDigest}`;
     const bytes = await readContent(sql, contentDigest, Number(record['byte_length']));
     if ((await digestContent({ bytes })) !== contentDigest) {
-      const discard = (change: Change) => discardContent(change, contentDigest);
+      const discard = (change: Change) => discardIfDamaged(change, contentDigest);
       this.#changes.change(discard).catch(() => undefined); // the next read finds it again
       return undefined;
     }
