@@ -176,6 +176,7 @@ test.for<[schema: JsonObject, valid: JsonObject, invalid: JsonObject]>([
     { a: 'y' },
   ],
   [{ properties: { a: false } }, { b: 1 }, { a: 1 }],
+  [{ properties: { a: { type: 'null', enum: ['x'], not: { type: 'number' } } } }, {}, { a: null }],
   [
     {
       definitions: { 'my size%': { type: 'number' } },

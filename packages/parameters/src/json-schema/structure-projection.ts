@@ -138,7 +138,7 @@ function judgementOf(
   );
   const nullable = quantityClaimsOf(node) && nullableQuantityOf(translation, alternatives);
   const own = nullable ?? unionOf(alternatives);
-  if (!own.anyOf || !combined.anyOf) return { ...own, ...combined };
+  if (!own.anyOf || !combined.anyOf) return { ...combined, ...own }; // a `not` of its own rules out everything
   const { anyOf, allOf = [], ...others } = combined;
   return { ...own, ...others, allOf: [...(allOf as unknown[]), { anyOf }] };
 }
