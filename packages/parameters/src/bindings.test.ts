@@ -142,6 +142,17 @@ test('knows the fields that a type has from others', () => {
   expect(bindings['/width']).toMatchObject({ unit: 'mm' });
 });
 
+test.for<[selector: JsonObject, pointers: string[]]>([
+  [{}, ['/shape/ball/size', '/shape/box/size']],
+  [{ selector: 'kind' }, ['/shape/size']],
+])('knows the fields of what can be chosen, with %j', ([selector, pointers]) => {
+  const solid = { type: 'object', properties: { size: { type: 'double', unit: 'mm' } } };
+  const shape = { type: 'choice', choices: { box: solid, ball: solid }, ...selector };
+  const { bindings } = tablesOf({ shape });
+  expect(Object.keys(bindings)).toEqual(pointers);
+  expect(bindings[pointers[0]!]).toMatchObject({ unit: 'mm' });
+});
+
 test('reports alternatives of a field whose units differ, and keeps none of them', () => {
   const { bindings, diagnostics } = tablesOf({
     size: {

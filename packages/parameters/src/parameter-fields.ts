@@ -101,21 +101,24 @@ function membersOf(places: readonly SchemaPlace[]): Map<string, SchemaPlace[]> {
     if (found.length > 0) members.set(segment, [...(members.get(segment) ?? []), ...found]);
   };
   for (const place of places) {
-    for (const [segment, name] of propertiesOf(place.node)) {
-      add(segment, placeWithin(place, 'properties', name));
+    for (const [segment, ...path] of namedMembersOf(place.node)) {
+      add(segment, placeWithin(place, ...path));
     }
     add('*', placeWithin(place, 'items'));
   }
   return members;
 }
 
-/** The names of a node's properties, each after the segment that it has in the values. */
-function propertiesOf({ type, tuple, properties }: PlainRecord): [segment: string, name: string][] {
+/** The members that a node names: the segment that each has in the values, and the path to its schema. */
+function namedMembersOf(node: PlainRecord): [segment: string, keyword: string, name: string][] {
+  const { type, tuple, selector } = node;
   if (type === 'tuple' && Array.isArray(tuple)) {
-    return tuple.map((name, index) => [String(index), String(name)]);
+    return tuple.map((name, index) => [String(index), 'properties', String(name)]);
   }
-  const names = isPlainRecord(properties) ? Object.keys(properties) : [];
-  return names.map((name) => [name, name]);
+  const keyword = type === 'choice' && selector === undefined ? 'choices' : 'properties';
+  const schemas = node[keyword];
+  const names = isPlainRecord(schemas) ? Object.keys(schemas) : [];
+  return names.map((name) => [name, keyword, name]);
 }
 
 /** What a schema says about one member, which it may know only as one of many. */
@@ -160,10 +163,13 @@ function definitionPlace(
 }
 
 function combinedPlaces(place: SchemaPlace): SchemaPlace[] {
-  return ['allOf', 'anyOf', 'oneOf'].flatMap((keyword) => {
-    const schemas = memberAt(place.node, keyword);
-    if (!Array.isArray(schemas)) return [];
-    return schemas.flatMap((_, index) => placeWithin(place, keyword, String(index)));
+  const { type, selector } = place.node;
+  // With a selector, a choice is itself what was chosen.
+  const choices = type === 'choice' && selector !== undefined ? ['choices'] : [];
+  return ['allOf', 'anyOf', 'oneOf', ...choices].flatMap((keyword) => {
+    const schemas = place.node[keyword];
+    if (typeof schemas !== 'object' || schemas === null) return [];
+    return Object.keys(schemas).flatMap((key) => placeWithin(place, keyword, key));
   });
 }
 
