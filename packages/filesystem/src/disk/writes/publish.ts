@@ -175,7 +175,7 @@ async function putInPlace(
     }
   } catch (error) {
     // On a network drive, a rename can succeed and its answer be lost.
-    throw (await isInPlace(target, written)) ? potentiallyApplied(error) : error;
+    throw (await findWritten(target, written)) ? potentiallyApplied(error) : error;
   }
   return written;
 }
@@ -186,19 +186,22 @@ async function verifyPublished(
   { isIntact }: Filled,
 ): Promise<void> {
   if (!isIntact) {
-    if (!(await isInPlace(target, written))) throw notVerified();
+    if (!(await findWritten(target, written))) throw notVerified();
     return;
   }
   try {
     await using file = await open(target, constants.O_RDONLY | constants.O_NOFOLLOW);
     if (!(await isIntact(file))) throw notVerified();
   } catch (error) {
-    // Another writer's file in the same place doesn't mean that this one didn't land.
-    if (await isInPlace(target, written)) throw error;
+    // Another writer's bytes in the same place don't mean that these didn't land. The inode number alone tells
+    // nothing: the next file gets that of a replaced one.
+    const found = await findWritten(target, written);
+    if (found?.mtimeMs === written.mtimeMs) throw error;
   }
 }
 
-async function isInPlace(target: string, written: Stats): Promise<boolean> {
+/** The entry at the target, if it is the one that was written. */
+async function findWritten(target: string, written: Stats): Promise<Stats | undefined> {
   const found = await ifAny(lstat(target)).catch(() => undefined);
-  return found !== undefined && isSameEntry(found, written);
+  return found && isSameEntry(found, written) ? found : undefined;
 }

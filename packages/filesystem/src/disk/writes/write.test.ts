@@ -154,20 +154,37 @@ describe('while others change the folder', () => {
     expect(await readdir(join(folder, 'way'))).toEqual(['part.kcl']);
   });
 
-  test('a write that was overtaken right after it landed counts as applied', async () => {
-    const fillAndBeOvertaken: FileWrite['fillTemporary'] = async (sibling) => {
-      await fillWithBytes(new Uint8Array(3))(sibling);
-      return {
-        isIntact: async () => {
-          await writeFile(join(folder, 'theirs'), 'theirs');
-          await rename(join(folder, 'theirs'), join(folder, 'way/part.kcl'));
-          return false;
-        },
+  test.each([
+    [
+      'another file',
+      async (target: string) => {
+        await writeFile(`${target}.new`, 'theirs');
+        await rename(`${target}.new`, target);
+      },
+    ],
+    [
+      'other bytes', // like another file that got the same inode number
+      async (target: string) => {
+        await writeFile(target, 'theirs');
+        await utimes(target, 1, 1);
+      },
+    ],
+  ])(
+    'a write that was overtaken by %s right after it landed counts as applied',
+    async (_, overtake) => {
+      const fillAndBeOvertaken: FileWrite['fillTemporary'] = async (sibling) => {
+        await fillWithBytes(new Uint8Array(3))(sibling);
+        return {
+          isIntact: async () => {
+            await overtake(join(folder, 'way/part.kcl'));
+            return false;
+          },
+        };
       };
-    };
-    await publish({ fillTemporary: fillAndBeOvertaken });
-    expect(await textOf(folder, 'way/part.kcl')).toBe('theirs');
-  });
+      await publish({ fillTemporary: fillAndBeOvertaken });
+      expect(await textOf(folder, 'way/part.kcl')).toBe('theirs');
+    },
+  );
 
   test('tells when the bytes in place are not those that were written', async () => {
     const fillWrongly = publish({
