@@ -4,10 +4,16 @@ import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-
 import { wrapMessagePort } from '@zorlen/rpc';
 import { nativeKernelsFrameType } from '@zorlen/types';
 import { expect, onTestFinished, test } from 'vitest';
-import { createDesktopRuntimeImplementation } from './desktop-runtime.ts';
+import {
+  createDesktopRuntimeImplementation,
+  type DesktopRuntimeOptions,
+} from './desktop-runtime.ts';
 import { desktopKernelIds } from './kernel-ids.ts';
 
-async function startDesktopRuntime(texts: Readonly<Record<string, string>>) {
+async function startDesktopRuntime(
+  texts: Readonly<Record<string, string>>,
+  options?: Partial<DesktopRuntimeOptions>,
+) {
   const files = new MemoryFileSystem();
   for (const [path, text] of Object.entries(texts)) await files.writeFile(path, text);
   const { port1, port2 } = new MessageChannel();
@@ -15,6 +21,7 @@ async function startDesktopRuntime(texts: Readonly<Record<string, string>>) {
     port: wrapMessagePort(port1),
     runtime: createDesktopRuntimeImplementation({
       nativeKernels: async () => ({ type: nativeKernelsFrameType, store: '', kernels: [] }),
+      ...options,
     }),
     openFileSystem: () => adaptInlineFileSystem(files),
   });
@@ -70,3 +77,17 @@ test('a script tells its parameters with units, and is exported as glTF', async 
     issues: [{ message: expect.stringContaining('"compresion"') }],
   });
 });
+
+test.each([false, true])(
+  "errors inside replicad lead to the library's own sources only where that is wanted (%s)",
+  async (withSourceMapping) => {
+    const text = `export const main = () =>
+      replicad.draw().lineTo([1, 1]).done().sketchOnPlane('XY').revolve();`;
+    const files = { 'lamp.replicad.js': text };
+    const client = await startDesktopRuntime(files, { withSourceMapping });
+    const outcome = await client.open({ source: { path: 'lamp.replicad.js' } }).evaluation();
+    const [issue] = outcome.superseded ? [] : outcome.evaluation.issues;
+    const places = issue!.stackFrames!.map(({ fileName }) => fileName);
+    expect(places.includes('replicad/src/sketches/Sketch.ts')).toBe(withSourceMapping);
+  },
+);

@@ -18,6 +18,8 @@ export interface DesktopRuntimeOptions {
   nativeKernels(): Promise<NativeKernelsFrame>;
   /** "locked": models get packages from their project's lock file only. */
   readonly acquisition?: string | undefined;
+  /** Shows where errors come from inside replicad, to those who work on its plug-in. */
+  readonly withSourceMapping?: boolean;
 }
 
 /**
@@ -27,6 +29,7 @@ export interface DesktopRuntimeOptions {
 export function createDesktopRuntimeImplementation({
   nativeKernels,
   acquisition,
+  withSourceMapping = false,
 }: DesktopRuntimeOptions): RuntimeDefinition {
   return defineRuntime({
     configSchema: z.undefined(),
@@ -40,7 +43,7 @@ export function createDesktopRuntimeImplementation({
           opencascade(),
           jscad(),
           gltf(),
-          replicad(),
+          replicad({ kernels: { default: { wasm: 'auto', withSourceMapping } } }),
         ],
         middleware: [
           parameterFileResolver(),
