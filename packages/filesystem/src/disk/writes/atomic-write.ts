@@ -4,7 +4,7 @@ import { link, lstat, open, rename, rm, unlink, type FileHandle } from 'node:fs/
 import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf } from '@zorlen/core';
-import { ifAny } from '../../errors.ts';
+import { ifAny, isNotFoundError } from '../../errors.ts';
 import { temporarySiblingOf } from './siblings.ts';
 
 /** Replaces a file of the application's own. Files of a project are written through their provider. */
@@ -53,21 +53,19 @@ export async function renameOver(
   }
 }
 
-/** Renames an entry to a name that must be free, and answers whether it was. */
-export async function renameToFree(from: string, to: string): Promise<boolean> {
-  // A rename would replace a file that appeared a moment ago; a link never does.
+/**
+ * Puts an entry under a name that must be free. A file that is "linked" still has its old name too: a rename would
+ * replace a file that appeared a moment ago, while a link never does.
+ */
+export async function placeIfFree(
+  from: string,
+  to: string,
+): Promise<'linked' | 'renamed' | 'taken'> {
   const linked = (await lstat(from)).isFile() ? await linkIfFree(from, to) : 'unsupported';
-  if (linked === 'taken') return false;
-  if (linked === 'linked') {
-    await unlink(from).catch(async (error: unknown) => {
-      await unlink(to);
-      throw error;
-    });
-    return true;
-  }
-  if (await ifAny(lstat(to))) return false;
+  if (linked !== 'unsupported') return linked;
+  if (await ifAny(lstat(to))) return 'taken';
   await rename(from, to);
-  return true;
+  return 'renamed';
 }
 
 async function linkIfFree(from: string, to: string): Promise<'linked' | 'taken' | 'unsupported'> {
@@ -80,6 +78,20 @@ async function linkIfFree(from: string, to: string): Promise<'linked' | 'taken' 
     if (withoutLinks.has(code)) return 'unsupported';
     throw error;
   }
+}
+
+/** An editor may have saved the file under its old name since it was linked to the new one. Then that moves along. */
+export async function removeOldName(from: string, to: string): Promise<void> {
+  const aside = temporarySiblingOf(from);
+  try {
+    await rename(from, aside);
+  } catch (error) {
+    if (isNotFoundError(error)) return; // somebody else has removed it
+    await unlink(to);
+    throw error;
+  }
+  await rename(aside, to); // does nothing when both are names of one file
+  await rm(aside, { force: true });
 }
 
 /** Makes the name of a file that was just put in place survive a power cut. */

@@ -6,7 +6,7 @@ import { assertRootedPath, isAtOrBelow } from '@zorlen/core';
 import type { BatchEntry, EntryKind } from '@zorlen/types';
 import { refusal } from '../../errors.ts';
 import type { RootFolder } from '../root-folder.ts';
-import { renameToFree } from './atomic-write.ts';
+import { placeIfFree, removeOldName } from './atomic-write.ts';
 import { createFolder, ensureFolder } from './folders.ts';
 import { potentiallyApplied } from './outcomes.ts';
 
@@ -97,8 +97,10 @@ export async function moveEntry(
       const kind = (await lstat(entry)).isDirectory() ? 'dir' : 'file';
       if (replace) {
         await rename(entry, target);
-      } else if (!(await renameToFree(entry, target))) {
-        throw refusal('EEXIST', 'file already exists', to);
+      } else {
+        const placed = await placeIfFree(entry, target);
+        if (placed === 'taken') throw refusal('EEXIST', 'file already exists', to);
+        if (placed === 'linked') await removeOldName(entry, target);
       }
       return { kind, folders: [folder.realPath, targetFolder.realPath] };
     }),

@@ -7,7 +7,7 @@ import { ifAny, refusal, withCheckedWriteApplicationState } from '../../errors.t
 import { isSameEntry } from '../identity.ts';
 import { permissionsOf } from '../reads/stat.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
-import { renameOver, renameToFree } from './atomic-write.ts';
+import { placeIfFree, renameOver } from './atomic-write.ts';
 import type { Fill, Filled } from './fill.ts';
 import { failedReceipt, mayBeApplied, notVerified, potentiallyApplied } from './outcomes.ts';
 import { sweepTemporarySiblings, temporarySiblingOf } from './siblings.ts';
@@ -169,7 +169,7 @@ async function putInPlace(
       await renameOver(temporary, target, admit);
     } else {
       await admit();
-      if (!(await renameToFree(temporary, target))) {
+      if ((await placeIfFree(temporary, target)) === 'taken') {
         throw refusal('EEXIST', 'file already exists', path);
       }
     }

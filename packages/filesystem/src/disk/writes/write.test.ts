@@ -20,7 +20,7 @@ import { qivPathPolicy } from '../../policy.ts';
 import { descriptorsAreReachable } from '../descriptors.ts';
 import { NodeFsProvider } from '../provider.ts';
 import { RootFolder } from '../root-folder.ts';
-import { writeFileAtomic } from './atomic-write.ts';
+import { placeIfFree, removeOldName, writeFileAtomic } from './atomic-write.ts';
 import { fillWithBytes } from './fill.ts';
 import { Publisher, type FileWrite } from './publish.ts';
 
@@ -253,6 +253,17 @@ test('renames over a file, does nothing for the same path, and refuses places th
   ] as const) {
     await expect(files.rename(from, to)).rejects.toMatchObject({ code: 'EINVAL' });
   }
+});
+
+test('a save between the two steps of a move moves along', async () => {
+  const [from, to] = [join(folder, 'from'), join(folder, 'to')];
+  await writeFile(from, 'old');
+  expect(await placeIfFree(from, to)).toBe('linked');
+  await writeFile(`${from}.new`, 'saved');
+  await rename(`${from}.new`, from);
+  await removeOldName(from, to);
+  expect(await textOf(to)).toBe('saved');
+  expect(await readdir(folder)).toEqual(['to']);
 });
 
 test('reads and sets whether a file is executable', async () => {
