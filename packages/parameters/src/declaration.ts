@@ -1,10 +1,10 @@
 import { cloneBoundedJson, deepFreeze, isPlainRecord } from '@zorlen/core';
 import type { ParameterDeclaration, ParameterSource } from '@zorlen/types';
-import { ParameterAdmissionError, refuse } from './admission-error.ts';
+import { refuse } from './admission-error.ts';
 import { deriveTables } from './derived-tables.ts';
 import { manifestProfile, parameterLimits, rootResource } from './dialect.ts';
 import { refuseAuthoredClaims, validateSchema } from './schema-documents.ts';
-import { prepareValueCheck } from './value-check.ts';
+import { prepareValueCheck, refuseFaults } from './value-check.ts';
 
 /** Stands for the producer, whom bindings are checked without. */
 const admissionSource: ParameterSource = {
@@ -24,8 +24,7 @@ export function admitParameterDeclaration(value: unknown): ParameterDeclaration 
   const { bindings } = deriveTables(declaration, admissionSource);
   for (const [uri, document] of Object.entries(resources)) validateSchema(document, resources, uri);
   validateSchema(schema, resources, rootResource);
-  const [first, ...others] = prepareValueCheck(declaration, bindings)(defaults);
-  if (first) throw new ParameterAdmissionError([first, ...others]);
+  refuseFaults(prepareValueCheck(declaration, bindings)(defaults));
   return deepFreeze(declaration);
 }
 

@@ -7,8 +7,8 @@ import {
 } from '@zorlen/core';
 import type { ParameterDiagnostic, ParameterManifest } from '@zorlen/types';
 import { ParameterAdmissionError, refuse } from './admission-error.ts';
-import { parameterLimits } from './dialect.ts';
-import { prepareValueCheck, type ValueCheck } from './value-check.ts';
+import { parameterLimits, rootResource } from './dialect.ts';
+import { prepareValueCheck, refuseFaults, type ValueCheck } from './value-check.ts';
 
 /**
  * Throws a `ParameterAdmissionError` unless a model can run with these values. Fields that are left out
@@ -21,11 +21,9 @@ export function admitParameterValues(manifest: ParameterManifest, values: unknow
   }
   if (Object.keys(values).length === 0) return;
   const check = valueCheckOf(manifest);
-  const [first, ...others] = check(layOver(manifest.defaults, values as JsonObject));
+  const faults = check(layOver(manifest.defaults, values as JsonObject));
   // Values of another alternative may be complete on their own, but not fit beside the defaults.
-  if (first && check(values as JsonObject).length > 0) {
-    throw new ParameterAdmissionError([first, ...others]);
-  }
+  if (faults.length > 0 && check(values as JsonObject).length > 0) refuseFaults(faults);
 }
 
 /** Throws when the model can't take one of these fields' values. What the others hold doesn't matter. */
@@ -44,12 +42,13 @@ export type Misfit = ParameterDiagnostic & { readonly instancePointer: string };
 
 /** What a model can't take of the values, which may be incomplete. */
 export function misfitsIn(manifest: ParameterManifest, values: JsonObject): Misfit[] {
-  const findings = valueCheckOf(manifest)(layOver(manifest.defaults, values));
-  return findings.map(({ pointer, instancePointer = pointer, message, ...finding }) => ({
-    ...finding,
+  const faults = valueCheckOf(manifest)(layOver(manifest.defaults, values));
+  return faults.map(({ pointer, message }) => ({
+    code: 'INVALID_SCHEMA',
+    message,
+    resource: rootResource,
     pointer: '',
-    instancePointer,
-    message: message.replace('default value: ', ''),
+    instancePointer: pointer,
   }));
 }
 

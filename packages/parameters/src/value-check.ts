@@ -1,12 +1,21 @@
 import { formatPointer, type JsonValue } from '@zorlen/core';
-import { prepareInstanceCheck, type StructureFinding } from '@zorlen/json-schema';
+import { prepareInstanceCheck } from '@zorlen/json-schema';
 import type { ParameterBinding, ParameterDiagnostic } from '@zorlen/types';
+import { ParameterAdmissionError } from './admission-error.ts';
 import { resolveParameterBinding } from './binding-lookup.ts';
 import { rootResource } from './dialect.ts';
 import type { SchemaDocuments } from './parameter-fields.ts';
 
-/** What is wrong with a set of values; nothing when the parameter contract takes them. */
-export type ValueCheck = (values: JsonValue) => readonly ParameterDiagnostic[];
+/** A value that the parameter contract doesn't take. */
+export interface ValueFault {
+  /** JSON pointer into the values. */
+  readonly pointer: string;
+  readonly message: string;
+  /** An integer that fits the schema, but that binary64 can't tell from its neighbours. */
+  readonly unsafeInteger?: number;
+}
+
+export type ValueCheck = (values: JsonValue) => readonly ValueFault[];
 
 /** Prepares the check of a schema's values. That takes far longer than a check, so keep it. */
 export function prepareValueCheck(
@@ -14,24 +23,34 @@ export function prepareValueCheck(
   bindings: Readonly<Record<string, ParameterBinding>>,
 ): ValueCheck {
   const checkInstance = prepareInstanceCheck(schema, resources);
-  return (values) => {
-    const findings = checkInstance(values);
-    if (findings.length > 0) return findings.map(schemaDiagnostic);
-    return unsafeNumbersIn(values)
-      .filter(
-        ({ pointer }) =>
-          resolveParameterBinding({ bindings }, pointer)?.representation === 'safe-integer',
-      )
-      .map(unsafeIntegerDiagnostic);
-  };
+  const isInteger = (pointer: string) =>
+    resolveParameterBinding({ bindings }, pointer)?.representation === 'safe-integer';
+  return (values) => [
+    ...checkInstance(values).map(({ message, path }) => ({ message, pointer: path.slice(1) })),
+    ...unsafeNumbersIn(values)
+      .filter(({ pointer }) => isInteger(pointer))
+      .map(({ pointer, value }) => ({
+        pointer,
+        message: 'integer exceeds safe execution range',
+        unsafeInteger: value,
+      })),
+  ];
 }
 
-function schemaDiagnostic({ message, path }: StructureFinding): ParameterDiagnostic {
+/** Throws a `ParameterAdmissionError` if there are faults. */
+export function refuseFaults(faults: readonly ValueFault[]): void {
+  const [first, ...others] = faults.map(diagnosticOf);
+  if (first) throw new ParameterAdmissionError([first, ...others]);
+}
+
+function diagnosticOf({ pointer, message, unsafeInteger }: ValueFault): ParameterDiagnostic {
   return {
     code: 'INVALID_SCHEMA',
     message: `default value: ${message}`,
     resource: rootResource,
-    pointer: path.slice(1),
+    ...(unsafeInteger === undefined
+      ? { pointer }
+      : { pointer: '', instancePointer: pointer, actual: unsafeInteger }),
   };
 }
 
@@ -56,15 +75,4 @@ function unsafeNumbersIn(
     }
   }
   return found;
-}
-
-function unsafeIntegerDiagnostic({ pointer, value }: PlacedNumber): ParameterDiagnostic {
-  return {
-    code: 'INVALID_SCHEMA',
-    message: 'default value: integer exceeds safe execution range',
-    resource: rootResource,
-    pointer: '',
-    instancePointer: pointer,
-    actual: value,
-  };
 }

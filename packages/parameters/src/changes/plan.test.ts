@@ -120,6 +120,7 @@ test.for<
   [record: ParameterRecord, operation: ParameterOperation, code: string, message: string | RegExp]
 >([
   [recordOf({}), set('/width', 'wide'), 'INVALID_SCHEMA', '/width: "wide" is not a number'],
+  [recordOf({ width: 'old' }), set('/steps', 2 ** 53), 'INVALID_SCHEMA', /safe execution range/],
   [recordOf({}), type('/width', '2 m'), 'INVALID_SCHEMA', /above the maximum 100/],
   [recordOf({}), type('/width', '2 s'), 'DIMENSION_MISMATCH', /dimension/],
   [recordOf({}), type('/label', '2'), 'SEMANTICS_UNRESOLVED', /semantics/],
