@@ -109,6 +109,11 @@ for (const [title, source, exported] of [
   });
 }
 
+test('exports a function with type parameters', async () => {
+  const source = 'function main<Size>(size: Size) { return size; }';
+  expect((await run({ 'main.ts': source })).value).toHaveProperty('main');
+});
+
 const solids = { cube: (size: number) => ({ size, madeBy: 'the library' }) };
 
 async function vmWithSolids(files: ProjectFiles, registryScope = 'worker-1') {
@@ -205,6 +210,44 @@ test('a package gets the file that is meant for the way it is imported', async (
     expect.arrayContaining(['package.json', 'package-lock.json', 'node_modules/old/part.js']),
   );
   expect(issues).toEqual([]);
+});
+
+test('a private import stands for whatever else can be imported', async () => {
+  const files = {
+    'models/a*.ts': `
+      import { cube } from '#solids';
+      import { statSync } from '#files';
+      import teeth from '#gears';
+      export const all = [cube, statSync, teeth];`,
+    'models/package.json':
+      '{ "imports": { "#solids": "solids", "#files": "node:fs", "#gears": "gears" } }',
+    'package-lock.json': '{ "packages": {} }',
+    'node_modules/gears/index.js': 'module.exports = 24;',
+  };
+  const { exports, dependencies } = await run(files, await vmWithSolids(files));
+  const { statSync } = await import('node:fs');
+  expect(exports['all']).toEqual([solids.cube, statSync, 24]);
+  expect(dependencies).toContain('models/package.json');
+
+  const lost = { 'a.ts': 'import "#b";', 'package.json': '{ "imports": { "#b": "./b.ts" } }' };
+  const bundle = await (await vmOf(lost)).bundle({ entryPath: 'a.ts' }, signal);
+  expect(bundle).toMatchObject({
+    issues: [{ message: "Cannot find 'b.ts', mapped from 'package.json'." }],
+    unresolvedPaths: ['b.ts'],
+  });
+});
+
+test('a package may try to require what is not there', async () => {
+  const { exports, unresolvedPaths } = await run({
+    'main.js': `import gears from 'gears'; export { gears };`,
+    'package-lock.json': '{ "packages": {} }',
+    'node_modules/gears/index.js': `
+      const attempt = (load) => { try { return load(); } catch ({ code }) { return code; } };
+      const quicker = () => require('quicker-gears');
+      module.exports = [attempt(quicker), attempt(quicker), attempt(() => require('./native.node'))];`,
+  });
+  expect(exports['gears']).toEqual(Array(3).fill('MODULE_NOT_FOUND'));
+  expect(unresolvedPaths).toEqual(['node_modules/quicker-gears/package.json']);
 });
 
 test('every fault of the sources is told with its place, and the paths to watch', async () => {

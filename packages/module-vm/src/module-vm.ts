@@ -52,7 +52,7 @@ export function createBundlerModuleVm({
       signal.throwIfAborted();
       const entryPath = assertRootedPath(entry);
       const session = beginSession(entryPath, acquisition === 'locked', signal);
-      const outcome = await buildBundle({ session, entryPath, modules, globals }).then(
+      const outcome = await buildBundle({ session, modules, globals }).then(
         ({ code, sourceMap, warnings }) =>
           ({ success: true, code, sourceMap, issues: issuesFromWarnings(warnings) }) as const,
         (error: unknown) => ({ success: false, issues: issuesFromError(error) }) as const,
@@ -71,7 +71,7 @@ export function createBundlerModuleVm({
       const entryPath = assertRootedPath(entry);
       const session = beginSession(entryPath, true, signal);
       // A model that can't be bundled yet still tells what it imports.
-      await buildBundle({ session, entryPath, modules, detect: true }).catch(() => undefined);
+      await buildBundle({ session, modules, detect: true }).catch(() => undefined);
       signal.throwIfAborted();
       return session.complete().detectedModules;
     },

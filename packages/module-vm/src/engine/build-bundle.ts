@@ -5,11 +5,10 @@ import type { BundlerSourceSession } from '../sources/source-session.ts';
 import { isBuildFailure } from './bundler-issues.ts';
 import { bannerName, createBannerPlugin } from './commonjs-banner.ts';
 import { discardBundlerEngine, initializeBundlerEngine } from './engine.ts';
-import { createSourcePlugin } from './source-plugin.ts';
+import { createSourcePlugin, entryName } from './source-plugin.ts';
 
 export interface BuildRequest {
   readonly session: BundlerSourceSession;
-  readonly entryPath: string;
   readonly modules: ReadonlyMap<string, RegisteredModule>;
   /** Names that the code finds without importing them. */
   readonly globals?: JsonObject | undefined;
@@ -40,14 +39,13 @@ export async function buildBundle(request: BuildRequest): Promise<BuiltBundle> {
  */
 async function runEngine({
   session,
-  entryPath,
   modules,
   globals = {},
   detect,
 }: BuildRequest): Promise<BuiltBundle> {
   const engine = await initializeBundlerEngine();
   const { outputFiles, warnings } = await engine.build({
-    entryPoints: [`./${entryPath}`],
+    entryPoints: [entryName],
     plugins: [createBannerPlugin(modules), createSourcePlugin(session, detect)],
     inject: [bannerName],
     define: Object.fromEntries(

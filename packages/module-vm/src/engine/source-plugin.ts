@@ -5,6 +5,9 @@ import { loaderOf } from '../sources/intents.ts';
 import type { LoadableSource } from '../sources/source-resolution.ts';
 import type { BundlerSourceSession } from '../sources/source-session.ts';
 
+/** Stands for the model's entry: the engine takes the "*" in a file's own name for a pattern. */
+export const entryName = 'model:entry';
+
 /**
  * Lets the engine find and read all sources through the session. To detect what a model imports, the
  * contents of its other assets aren't needed.
@@ -15,6 +18,7 @@ export function createSourcePlugin(session: BundlerSourceSession, detect = false
     setup(build) {
       build.onResolve({ filter: /.*/ }, (args) => resolveInSession(session, args));
       build.onLoad({ filter: /.*/, namespace: 'external' }, requireExternal);
+      build.onLoad({ filter: /.*/, namespace: 'missing' }, throwMissing);
       build.onLoad({ filter: /.*/ }, (args) => loadFromSession(session, args, detect));
     },
   };
@@ -22,12 +26,12 @@ export function createSourcePlugin(session: BundlerSourceSession, detect = false
 
 async function resolveInSession(
   session: BundlerSourceSession,
-  { path, importer, kind, with: attributes, pluginData }: OnResolveArgs,
+  { path, importer, namespace, kind, with: attributes, pluginData }: OnResolveArgs,
 ): Promise<OnResolveResult> {
   const required = kind === 'require-call';
   try {
     const resolution = await session.resolve({
-      specifier: path,
+      specifier: path === entryName ? session.entrySpecifier : path,
       importer,
       resolveDirectory: pluginData as string | undefined, // from the importer's load answer
       attributes,
@@ -35,8 +39,13 @@ async function resolveInSession(
     });
     switch (resolution.kind) {
       case 'external':
-        return required ? { path, namespace: 'external' } : { path, external: true };
+        return required
+          ? { path: resolution.specifier, namespace: 'external' }
+          : { path: resolution.specifier, external: true };
       case 'unsupported':
+        if (required && namespace === 'package') {
+          return { path, namespace: 'missing', pluginData: resolution.message };
+        }
         return { errors: [{ text: resolution.message, detail: resolution.issue }] };
       default:
         return {
@@ -55,6 +64,12 @@ async function resolveInSession(
 /** Modules have no `require` of their own, so packages that use it get the module in this way. */
 function requireExternal({ path }: OnLoadArgs): OnLoadResult {
   return { contents: `module.exports = process.getBuiltinModule(${JSON.stringify(path)});` };
+}
+
+/** Packages try to require what they can do without, so what is missing is told only when they run. */
+function throwMissing({ pluginData: message }: OnLoadArgs): OnLoadResult {
+  const error = `Object.assign(new Error(${JSON.stringify(message)}), { code: 'MODULE_NOT_FOUND' })`;
+  return { contents: `throw ${error};` };
 }
 
 async function loadFromSession(

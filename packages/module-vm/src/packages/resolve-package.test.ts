@@ -90,8 +90,6 @@ test('private imports follow the package that holds the importer', async () => {
       },
     }),
     'src/shapes/lid.ts': '',
-    'node_modules/a/index.js': '',
-    'node_modules/b/index.js': '',
     [`${scoped}/package.json`]: '{ "version": "2.0.0", "imports": { "#own": "./own.js" } }',
     [`${scoped}/own.js`]: '',
   });
@@ -109,9 +107,11 @@ test('private imports follow the package that holds the importer', async () => {
     packageName: '@scope/inner',
     packageVersion: '2.0.0',
   });
-  await expect(find('#lib', 'src/main.ts')).resolves.toMatchObject({ packageName: 'a' });
-  await expect(find('#lib', 'src/main.ts', requireConditions)).resolves.toMatchObject({
-    packageName: 'b',
+  await expect(find('#lib', 'src/main.ts')).resolves.toMatchObject({ specifier: 'a' });
+  await expect(find('#lib', 'src/main.ts', requireConditions)).resolves.toEqual({
+    kind: 'import',
+    specifier: 'b',
+    importer: 'package.json',
   });
   await expect(find('#loop', 'src/main.ts')).rejects.toThrow('not a valid package specifier');
   await expect(find('#none', 'src/main.ts')).rejects.toThrow(

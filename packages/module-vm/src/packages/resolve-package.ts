@@ -30,7 +30,19 @@ export type PackageResolution =
       readonly packageName?: string;
       readonly packageVersion?: string;
     }
-  | { readonly kind: 'issue'; readonly issue: Required<PackageIssue> };
+  | { readonly kind: 'issue'; readonly issue: Required<PackageIssue> }
+  /** A private import that stands for another one. */
+  | { readonly kind: 'import'; readonly specifier: string; readonly importer: string };
+
+/** A package map names a file that isn't there. */
+export class MissingFileError extends Error {
+  readonly path: string;
+
+  constructor(path: string, manifest: string) {
+    super(`Cannot find '${path}', mapped from '${manifest}'.`);
+    this.path = path;
+  }
+}
 
 /** Packages are found as Node.js finds them, which runs the model code. */
 export const importConditions: Conditions = new Set(['import', 'node', 'default']);
@@ -113,11 +125,8 @@ async function resolvePrivate(request: PackageResolveRequest): Promise<PackageRe
     );
   }
   if (!target.startsWith('./')) {
-    return resolvePackage({
-      ...request,
-      specifier: target,
-      importer: joinRootedPath(scope, 'package.json'),
-    });
+    if (/^[#./]/.test(target)) throw invalidSpecifier(target);
+    return { kind: 'import', specifier: target, importer: joinRootedPath(scope, 'package.json') };
   }
   const packageName = isInPackage(scope) ? packageNameAt(scope) : name;
   return {
@@ -140,7 +149,11 @@ async function findPackageDirectory(
   return undefined;
 }
 
-async function findScope(filesystem: VmFileSystem, importer: string): Promise<string | undefined> {
+/** The nearest folder with a manifest. */
+export async function findScope(
+  filesystem: VmFileSystem,
+  importer: string,
+): Promise<string | undefined> {
   for (const folder of foldersAbove(importer)) {
     if (await isFile(filesystem, joinRootedPath(folder, 'package.json'))) return folder;
   }
@@ -172,9 +185,7 @@ async function containedFile(
   const manifest = joinRootedPath(folder, 'package.json');
   const path = target.startsWith('./') ? pathInside(folder, target) : undefined;
   if (path === undefined) throw new Error(`Invalid package target '${target}' in '${manifest}'.`);
-  if (!(await isFile(filesystem, path))) {
-    throw new Error(`Cannot find '${path}', mapped from '${manifest}'.`);
-  }
+  if (!(await isFile(filesystem, path))) throw new MissingFileError(path, manifest);
   return path;
 }
 

@@ -45,7 +45,7 @@ function exportAssigned(name: string): string {
 function unexportedDefinitionOf(name: string): RegExp {
   const word = `\\s+${RegExp.escape(name)}(?![\\w$])\\s*`;
   return new RegExp(
-    `(?<!\\bexport\\s+(?:default\\s+)?(?:async\\s+)?)\\b(?:function${word}\\(|(?:const|let|var)${word}[=:])`,
+    `(?<!\\bexport\\s+(?:default\\s+)?(?:async\\s+)?)\\b(?:function${word}[<(]|(?:const|let|var)${word}[=:])`,
   );
 }
 

@@ -11,7 +11,9 @@ import {
   type ProjectPackages,
 } from '../packages/project-packages.ts';
 import {
+  findScope,
   importConditions,
+  MissingFileError,
   requireConditions,
   resolve,
   type PackageResolution,
@@ -74,6 +76,11 @@ export class BundlerSourceSession {
     this.#options = options;
   }
 
+  /** How the model's entry is imported. */
+  get entrySpecifier(): string {
+    return `./${this.#options.entryPath}`;
+  }
+
   async resolve(request: SourceRequest): Promise<SourceResolution> {
     const { specifier, importer, resolveDirectory = parentPathOf(importer), attributes } = request;
     if (this.#options.modules.has(specifier)) return this.#resolveBuiltin(specifier);
@@ -84,10 +91,7 @@ export class BundlerSourceSession {
     }
     if (isRelative) return this.#resolveProjectPath(request, resolveDirectory);
     if (isUrl(specifier)) return resolveRemoteModule(new URL(specifier), attributes);
-    if (specifier.startsWith('#')) {
-      this.#dependencies.add(manifestPath);
-      return this.#resolveInstalled(request);
-    }
+    if (specifier.startsWith('#')) return this.#resolvePrivate(request);
     if (isHostModule(specifier)) return { kind: 'external', specifier };
     return this.#resolveBare(request);
   }
@@ -129,7 +133,7 @@ export class BundlerSourceSession {
   async #resolveProjectPath(
     { specifier, attributes }: SourceRequest,
     folder: string,
-  ): Promise<ProjectSource | PackageSource> {
+  ): Promise<ProjectSource | PackageSource | UnsupportedSource> {
     const { filesystem } = this.#options;
     const isAbsolute = specifier.startsWith('/'); // refused: it means the disk, not the project
     const written = assertRootedPath(isAbsolute ? specifier : joinRootedPath(folder, specifier));
@@ -138,7 +142,11 @@ export class BundlerSourceSession {
     const inPackage = isInPackage(path);
     const probed = await probeProjectPath(filesystem, path, inPackage);
     const found = { id: probed.path, path: probed.path, intent: intentOf(probed.path, attributes) };
-    if (inPackage) return { kind: 'package', name: packageNameAt(path), ...found };
+    if (inPackage) {
+      return probed.path === path && probed.candidates.length > 0
+        ? { kind: 'unsupported', id: specifier, message: `Cannot find '${path}'.` }
+        : { kind: 'package', name: packageNameAt(path), ...found };
+    }
 
     if (probed.path !== path && path !== '') this.#unresolvedPaths.add(path);
     for (const candidate of probed.candidates) {
@@ -148,9 +156,7 @@ export class BundlerSourceSession {
     return { kind: 'project', suffix, ...found };
   }
 
-  async #resolveBare(
-    request: SourceRequest,
-  ): Promise<PackageSource | ProjectSource | UnsupportedSource> {
+  async #resolveBare(request: SourceRequest): Promise<SourceResolution> {
     const { specifier } = request;
     const { name } = parsePackageSpecifier(specifier);
     this.#detectedModules.add(name);
@@ -160,6 +166,12 @@ export class BundlerSourceSession {
     this.#dependencies.add(manifestPath);
     this.#dependencies.add(lockPath);
     return issue ? refuse(specifier, issue) : this.#resolveInstalled(request);
+  }
+
+  async #resolvePrivate(request: SourceRequest): Promise<SourceResolution> {
+    const scope = await findScope(this.#options.filesystem, request.importer);
+    this.#dependencies.add(joinRootedPath(scope ?? '', manifestPath));
+    return this.#resolveInstalled(request);
   }
 
   /** Without a lock file, the package comes as one module that holds all of it. */
@@ -193,12 +205,8 @@ export class BundlerSourceSession {
     };
   }
 
-  async #resolveInstalled({
-    specifier,
-    importer,
-    attributes,
-    required,
-  }: SourceRequest): Promise<PackageSource | ProjectSource | UnsupportedSource> {
+  async #resolveInstalled(request: SourceRequest): Promise<SourceResolution> {
+    const { specifier, importer, attributes, required } = request;
     let found: PackageResolution;
     try {
       found = await resolve({
@@ -208,8 +216,10 @@ export class BundlerSourceSession {
         conditions: required ? requireConditions : importConditions,
       });
     } catch (error) {
+      if (error instanceof MissingFileError) this.#unresolvedPaths.add(error.path);
       return { kind: 'unsupported', id: specifier, message: messageOf(error) };
     }
+    if (found.kind === 'import') return this.resolve({ ...request, ...found });
     if (found.kind === 'issue') {
       this.#unresolvedPaths.add(`${found.issue.path}/package.json`); // installing it writes this last
       return refuse(specifier, found.issue);
