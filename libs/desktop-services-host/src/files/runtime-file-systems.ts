@@ -27,6 +27,8 @@ export class RuntimeFileSystems {
 
   async serve(port: MainMessagePort, workspaceRoot: string | undefined): Promise<void> {
     const { authority, trustedRoots, log } = this.#options;
+    // Before anything is waited for: a port tells only once that its far end has gone.
+    const channelPort = wrapMessagePortMain(port, { label: 'runtime-filesystem' });
     // The main process names real paths, also of a root whose links are only being followed here.
     const isServed =
       authority !== undefined &&
@@ -35,11 +37,10 @@ export class RuntimeFileSystems {
         (await trustedRoots.isTrustedSettled(workspaceRoot)));
     if (!isServed) {
       log('runtime-fs.untrusted-root', { workspaceRoot }, 'warn');
-      port.close();
+      channelPort.close();
       return;
     }
     const operations = new OperationDrain();
-    const channelPort = wrapMessagePortMain(port, { label: 'runtime-filesystem' });
     const server = serveRuntimeFileSystem(authority.executorViewFor(workspaceRoot), channelPort, {
       run: operations.run,
     });
