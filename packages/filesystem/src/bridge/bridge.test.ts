@@ -78,6 +78,12 @@ test('another thread reads, searches and changes a project', async () => {
     { path: 'src/lattice.kcl', line: 1, column: 1, text: 'Width = 7', before: [], after: [] },
   ]);
   expect(summary).toEqual({ filesSearched: 2, filesSkipped: 0, truncated: false });
+  for (const [path, code] of [
+    ['src/lattice.kcl', 'ENOTDIR'],
+    ['none', 'ENOENT'],
+  ] as const) {
+    await expect(bridge.grep('width', { path })).rejects.toMatchObject({ code });
+  }
 
   await bridge.mkdir('out/parts', { recursive: true });
   await bridge.writeFile('out/a.txt', 'one');

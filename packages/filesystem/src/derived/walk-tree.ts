@@ -1,6 +1,7 @@
 import { joinRootedPath, mapInLanes } from '@zorlen/core';
 import type { FileIndex, FileIndexRow, FileSystemProvider } from '@zorlen/types';
 import { ifAny } from '../errors.ts';
+import { readDirectoryEntries } from './directory-entries.ts';
 
 const WALKING_LANES = 8;
 
@@ -13,9 +14,7 @@ export type TreeWalk<Row> = (
 
 export type WalkOptions = Parameters<FileIndex['statTree']>[1];
 
-type ListableFiles = Required<
-  Pick<FileSystemProvider, 'lstat' | 'readdirEntries' | 'readdirWithStats'>
->;
+type ListableFiles = FileSystemProvider & Required<Pick<FileSystemProvider, 'readdirWithStats'>>;
 
 export type TreeEntry = Pick<FileIndexRow, 'path' | 'type'>;
 
@@ -27,11 +26,16 @@ export const walkTree: TreeWalk<FileIndexRow> = (files, folder, options) =>
   walk(files, folder, options, (path) => files.readdirWithStats(path));
 
 /** As `walkTree`, for whoever needs no stats: they take most of its time. */
-export const walkEntries: TreeWalk<TreeEntry> = (files, folder, options) =>
-  walk(files, folder, options, async (path) => {
-    const entries = await files.readdirEntries(path);
+export function walkEntries(
+  files: FileSystemProvider,
+  folder: string,
+  options?: WalkOptions,
+): Promise<TreeEntry[]> {
+  return walk(files, folder, options, async (path) => {
+    const entries = await readDirectoryEntries(files, path);
     return entries.map(({ name, kind }) => ({ name, type: kind }));
   });
+}
 
 async function walk<Row extends Omit<TreeEntry, 'path'>>(
   files: Pick<FileSystemProvider, 'lstat'>,
@@ -43,8 +47,9 @@ async function walk<Row extends Omit<TreeEntry, 'path'>>(
   for (let folders = ['']; folders.length > 0;) {
     const listings = await mapInLanes(folders, WALKING_LANES, async (folder) => {
       signal?.throwIfAborted();
-      // What vanished since it was listed holds nothing.
-      const rows = (await ifAny(list(pathBelow(root, folder)))) ?? [];
+      const listing = list(pathBelow(root, folder));
+      // What vanished since it was listed holds nothing. Where the walk begins, there has to be a folder.
+      const rows = folder === '' ? await listing : ((await ifAny(listing)) ?? []);
       return rows
         .map(({ name, ...row }) => ({ ...row, path: joinRootedPath(folder, name) }))
         .filter(({ path, type }) => admits(path, type));

@@ -22,7 +22,7 @@ import type {
   WatchRequest,
 } from '@zorlen/types';
 import { capabilitiesOfFolder } from '../capabilities.ts';
-import { walkTree } from '../derived/walk-tree.ts';
+import { walkEntries } from '../derived/walk-tree.ts';
 import type { ImportPage, ImportRange } from '../disk/imports/import-page.ts';
 import { FileSystemError, refusal, withCheckedWriteApplicationState } from '../errors.ts';
 import { rangeStream } from '../wire/range-stream.ts';
@@ -176,8 +176,7 @@ export class NodeFsProviderClient implements FileSystemProvider {
   /** The host copies the files, one after the other. Links to folders are left out. */
   async copyTree(source: string, target: string, options: CopyTreeOptions = {}): Promise<void> {
     const [from, to] = [assertRootedPath(source), assertRootedPath(target)];
-    await this.readdir(from); // fails unless there is a folder
-    const rows = await walkTree(this, from, options);
+    const rows = await walkEntries(this, from, options);
     await this.mkdir(to, { recursive: true });
     for (const { path, type } of rows) {
       options.signal?.throwIfAborted();

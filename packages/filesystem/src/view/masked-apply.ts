@@ -3,10 +3,9 @@ import type {
   Changeset,
   ChangesetEntry,
   ChangesetReceipt,
-  DirectoryEntry,
   FileSystemProvider,
 } from '@zorlen/types';
-import { readDirectoryEntries } from '../derived/directory-entries.ts';
+import { walkEntries } from '../derived/walk-tree.ts';
 import { FileSystemError, ifAny, refusal } from '../errors.ts';
 import type { ViewAccess } from './access.ts';
 
@@ -47,20 +46,14 @@ export async function assertTreeMayMove(
   folder: string,
   destination = folder,
 ): Promise<void> {
-  for (const { name, kind } of await childrenOf(base, folder)) {
-    const path = joinRootedPath(folder, name);
-    const newPath = joinRootedPath(destination, name);
-    if (!access.mayChange(path) || !access.mayChange(newPath)) {
-      const reason = `the ${access.consumer} view may not change everything in this folder`;
-      throw refusal('EACCES', reason, folder);
-    }
-    if (kind === 'dir') await assertTreeMayMove(base, access, path, newPath);
-  }
-}
-
-/** Only what is missing holds nothing: a folder that can't be listed may hold anything. */
-async function childrenOf(base: FileSystemProvider, folder: string): Promise<DirectoryEntry[]> {
   const entry = await ifAny(base.lstat(folder));
-  if (entry?.type !== 'dir') return []; // links stay links
-  return (await ifAny(readDirectoryEntries(base, folder))) ?? [];
+  if (entry?.type !== 'dir') return; // a link to a folder stays a link
+  const admits = (path: string): boolean => {
+    const places = [joinRootedPath(folder, path), joinRootedPath(destination, path)];
+    if (places.every((place) => access.mayChange(place))) return true;
+    const reason = `the ${access.consumer} view may not change everything in this folder`;
+    throw refusal('EACCES', reason, folder);
+  };
+  // Only what is missing holds nothing: a folder that can't be listed may hold anything.
+  await ifAny(walkEntries(base, folder, { admits }));
 }
