@@ -30,6 +30,16 @@ export function documentOf(name: string): JsonObject {
   };
 }
 
+/** The grounds of a fact that was guessed. */
+export const inferred = {
+  origin: 'inferred',
+  producer: 'namer',
+  sourceRevision: 'r1',
+  profile: 'p',
+  rule: 'suffix',
+  evidence: 'depth',
+} as const;
+
 export const digest: ContentDigest = `sha256:${'0'.repeat(64)}`;
 
 export function manifestInputOf(declaration: ParameterDeclaration): ManifestInput {

@@ -1,18 +1,9 @@
 import type { ParameterGroup } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import { compileParameterManifest } from '../manifest.ts';
-import { declarationOf, manifestInputOf } from '../test-declarations.ts';
+import { declarationOf, inferred, manifestInputOf } from '../test-declarations.ts';
 import { projectParameterValues } from './agent-rows.ts';
 import { declaredSymbol, type UnitSymbols } from './declared-symbol.ts';
-
-const inferred = {
-  origin: 'inferred',
-  producer: 'namer',
-  sourceRevision: 'r1',
-  profile: 'p',
-  rule: 'suffix',
-  evidence: 'depth',
-} as const;
 
 const manifest = await compileParameterManifest(
   manifestInputOf(

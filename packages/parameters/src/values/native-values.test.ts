@@ -3,7 +3,7 @@ import type { ParameterBinding, ParameterGroup } from '@zorlen/types';
 import { quantityKinds, quantityReferences } from '@zorlen/units';
 import { expect, test } from 'vitest';
 import { compileParameterManifest } from '../manifest.ts';
-import { declarationOf, manifestInputOf } from '../test-declarations.ts';
+import { declarationOf, inferred, manifestInputOf } from '../test-declarations.ts';
 import {
   admitGroupClaims,
   resolveEffectiveParameterBinding,
@@ -20,15 +20,6 @@ import {
   nativeUnitValue,
   schemaTypesAtPointer,
 } from './native-values.ts';
-
-const inferred = {
-  origin: 'inferred',
-  producer: 'namer',
-  sourceRevision: 'r1',
-  profile: 'p',
-  rule: 'suffix',
-  evidence: 'depth',
-} as const;
 
 const manifest = await compileParameterManifest(
   manifestInputOf(
