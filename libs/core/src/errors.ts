@@ -16,13 +16,14 @@ export function codeOf(error: unknown): string | undefined {
   return typeof code === 'string' ? code : undefined;
 }
 
-/** The text that tells a person what was thrown, also when it was no error. */
+/** The text that tells a person what was thrown, also when it was no error. Never throws itself. */
 export function messageOf(error: unknown): string {
-  if (error instanceof Error) return error.message;
-  if (typeof error === 'object' && error !== null && 'message' in error) {
-    return String(error.message);
+  try {
+    const hasMessage = typeof error === 'object' && error !== null && 'message' in error;
+    return String(hasMessage ? error.message : error);
+  } catch {
+    return 'Something without a text was thrown.'; // such as a record without a prototype
   }
-  return String(error);
 }
 
 /** Names anything thrown without its message, which may quote the model or a path. */

@@ -22,8 +22,11 @@ export function serializeBridgeError(error: unknown): BridgeError {
   const fields = Object(error) as Record<string, unknown>;
   return bridgeErrorSchema.parse({
     message: messageOf(error),
-    name: isError ? error.name : 'Error',
-    ...(isError ? fieldIn(fields, 'stack', z.string()) : {}),
+    name: 'Error',
+    ...(isError && {
+      ...fieldIn(fields, 'name', z.string()),
+      ...fieldIn(fields, 'stack', z.string()),
+    }),
     ...fieldIn(fields, 'code', codeSchema),
     ...fieldIn(fields, 'reason', reasonSchema),
     ...fieldIn(fields, 'metadata', metadataSchema),

@@ -29,6 +29,7 @@ async function serve(impl: Partial<ChannelImplementation>) {
     port,
     sessionKey: 'test',
     hello: 'hi',
+    keepaliveInterval: Infinity, // a sign of life would stand among the answers on a busy machine
     protocolSchemas,
     impl: { call: () => undefined, ...impl },
   });
@@ -52,6 +53,7 @@ test('each call is answered once', async () => {
       progress(sessionKey);
       if (name === 'fail') throw Object.assign(new Error('gone'), { code: 'X' });
       if (name === 'broken') throw 'a text';
+      if (name === 'bare') throw Object.create(null);
       return Symbol('no copy of this');
     },
   });
@@ -63,6 +65,7 @@ test('each call is answered once', async () => {
     ['size', 4, { c: 'WIRE_VALIDATION_FAILED' }],
     ['fail', 0, { m: 'gone', c: 'X' }],
     ['broken', 0, { m: 'a text', c: 'REMOTE_ERROR' }],
+    ['bare', 0, { m: 'Something without a text was thrown.' }],
     ['uncloneable', 0, { m: expect.stringContaining('could not be cloned') }],
   ] as const) {
     const answers = await send({ ...request, n: name, a: args });
