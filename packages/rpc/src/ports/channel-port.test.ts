@@ -34,6 +34,19 @@ test('each close handler of a page port runs once, unless it left', async () => 
   expect([first.mock.calls.length, gone.mock.calls.length]).toEqual([1, 0]);
 });
 
+test('closing a page port is no report to its own handlers', async () => {
+  const { port1, port2 } = new MessageChannel();
+  const [near, far] = [wrapMessagePort(port1), wrapMessagePort(port2)];
+  const [nearClosed, farClosed] = [vi.fn(), vi.fn()];
+  near.onClose(nearClosed);
+  far.onClose(farClosed);
+  for (const port of [near, far]) port.start?.();
+  near.close();
+  await eventually(() => expect(farClosed).toHaveBeenCalledOnce());
+  await settled();
+  expect(nearClosed).not.toHaveBeenCalled();
+});
+
 /** The main process's port as far as it is told of: it emits, starts on demand and moves only ports. */
 class FakeMainPort extends EventEmitter implements MainMessagePort {
   readonly postMessage = vi.fn();

@@ -26,6 +26,7 @@ export function wrapMessagePort(
     readonly copyOnly?: boolean;
   } = {},
 ): ChannelPort {
+  let isClosedHere = false;
   return {
     postMessage(data, transfer = []) {
       port.postMessage(data, (copyOnly ? messagePortsOf(transfer) : transfer) as never[]);
@@ -37,11 +38,15 @@ export function wrapMessagePort(
     },
     start: () => port.start(),
     onClose(handler) {
-      const listener = (): void => handler();
+      // Node.js tells both ends of a close, pages only the far one.
+      const listener = (): void => void (isClosedHere || handler());
       port.addEventListener('close', listener, { once: true });
       return () => port.removeEventListener('close', listener);
     },
-    close: () => closePort(port, label),
+    close() {
+      isClosedHere = true;
+      closePort(port, label);
+    },
   };
 }
 
