@@ -78,6 +78,7 @@ class HostClient implements RuntimeClient {
       observer: this.#observer,
       termination: this.#termination.signal,
       onTimeout: (operationId) => this.#recovery.expectAnswer(operationId),
+      onEvaluating: () => this.#recovery.wentOn(),
       onTerminal: (operationId) => {
         this.#recovery.answered(operationId);
         this.#observer.terminal(operationId);
@@ -106,16 +107,18 @@ class HostClient implements RuntimeClient {
     await this.#connected();
   }
 
-  open({ source, stage, signal, ...inputs }: OpenInput): RuntimeDocument {
+  open({
+    source,
+    stage,
+    parameters = {},
+    evaluateOptions = {},
+    watch = true,
+    signal,
+  }: OpenInput): RuntimeDocument {
     this.#termination.signal.throwIfAborted();
+    const located = withStagedFiles(normalizeRuntimeSource(source), stage);
     const document = this.#documents.open(
-      {
-        parameters: {},
-        evaluateOptions: {},
-        watch: true,
-        ...inputs,
-        ...withStagedFiles(normalizeRuntimeSource(source), stage),
-      },
+      { ...located, parameters, evaluateOptions, watch },
       signal,
     );
     this.#connected().catch(() => undefined); // the document tells

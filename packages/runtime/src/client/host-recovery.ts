@@ -1,5 +1,6 @@
 import { after } from '@zorlen/core';
 import { operationTimeoutRecoveryGrace } from '../contracts/operation-errors.ts';
+import { isEvaluateOperationId } from '../contracts/operation-ids.ts';
 import { isPendingOperationId } from './operations/pending-operation-ids.ts';
 
 /** Ends a host that stays silent about an operation whose deadline has passed. */
@@ -20,20 +21,28 @@ export class HostRecovery {
     this.#timers.set(operationId, stop);
   }
 
-  /**
-   * Also acquits the host of operations that it hadn't begun: it was busy with this one, and now goes on.
-   * No answer will ever carry their names.
-   */
   answered(operationId: string): void {
-    for (const [id, stop] of this.#timers) {
-      if (id !== operationId && !isPendingOperationId(id)) continue;
-      stop();
-      this.#timers.delete(id);
-    }
+    this.#acquit((id) => id === operationId);
+    this.wentOn();
+  }
+
+  /**
+   * The host does one thing after the other, and is done with what kept it busy. Some operations never get an
+   * answer: those that it hadn't begun, and evaluations that it dropped because a file changed.
+   */
+  wentOn(): void {
+    this.#acquit((id) => isPendingOperationId(id) || isEvaluateOperationId(id));
   }
 
   stop(): void {
-    for (const stop of this.#timers.values()) stop();
-    this.#timers.clear();
+    this.#acquit(() => true);
+  }
+
+  #acquit(isConcerned: (operationId: string) => boolean): void {
+    for (const [id, stop] of this.#timers) {
+      if (!isConcerned(id)) continue;
+      stop();
+      this.#timers.delete(id);
+    }
   }
 }

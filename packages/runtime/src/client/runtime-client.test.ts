@@ -40,7 +40,13 @@ test('after a refused configuration, the next call connects again', async () => 
   const errors: unknown[] = [];
   client.on('error', (error) => errors.push(error));
   const document = client.open({ source: modelOf() });
+  const again = new Promise((resolve) => {
+    document.on('status', (status) => {
+      if (status === 'error') resolve(client.open({ source: modelOf() }).evaluation());
+    });
+  });
   await expect(document.evaluation()).rejects.toThrow('Invalid runtime config');
+  expect(await again).toMatchObject({ evaluation: { success: true } });
   expect(errors).toEqual([expect.objectContaining({ message: 'Invalid runtime config' })]);
   expect(await client.describe({ source: modelOf() })).toMatchObject({ success: true });
 });
@@ -212,6 +218,22 @@ test('a host is not ended for a view that it had no time for', async () => {
   await expect.poll(() => host.heard('evaluating')).toBe(1);
   vi.advanceTimersByTime(1000);
   await expect.poll(() => host.heard('errorEvent')).toBe(1); // it has stopped the evaluation
+  vi.advanceTimersByTime(operationTimeoutRecoveryGrace);
+  expect(await client.describe({ source: modelOf() })).toMatchObject({ success: true });
+});
+
+test('a host is not ended for an evaluation that it dropped because a file changed', async () => {
+  const { client, host } = startClient();
+  await client.connect();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  client.setOperationTimeout(1000);
+  const parameters = { delay: 60_000, replacedBy: { silent: true } };
+  client.open({ source: modelOf(), parameters });
+  await expect.poll(() => host.heard('evaluating')).toBe(1);
+  vi.advanceTimersByTime(1000);
+  client.setOperationTimeout(0);
+  await expect.poll(() => host.heard('evaluating')).toBe(2);
   vi.advanceTimersByTime(operationTimeoutRecoveryGrace);
   expect(await client.describe({ source: modelOf() })).toMatchObject({ success: true });
 });

@@ -1,7 +1,13 @@
 // How both ends name the operations that the host starts by itself: its events hold the parts of the names.
 
+const evaluatePrefix = 'evaluate:';
+
 export function evaluateOperationId(documentId: string, evaluationId: string): string {
-  return `evaluate:${documentId}:${evaluationId}`;
+  return `${evaluatePrefix}${documentId}:${evaluationId}`;
+}
+
+export function isEvaluateOperationId(operationId: string): boolean {
+  return operationId.startsWith(evaluatePrefix);
 }
 
 export function renderOperationId(rendering: {

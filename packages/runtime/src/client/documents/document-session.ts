@@ -74,7 +74,8 @@ export class DocumentSession {
   /** The host is gone, or never came: everybody who waits hears why. */
   terminate(error: unknown, reason: SettleReason): void {
     this.link.clear();
-    for (const document of this.#documents.values()) document.terminate(error, reason);
+    // A copy: whoever hears of it may open the model again.
+    for (const document of [...this.#documents.values()]) document.terminate(error, reason);
   }
 
   /** Time counts from when the host is there. The answer calls the deadline off. */
@@ -104,7 +105,8 @@ export class DocumentSession {
   }
 
   #reportAnswers(channel: RuntimeChannel): void {
-    const { onTerminal } = this.settings;
+    const { onEvaluating, onTerminal } = this.settings;
+    channel.onNotify('evaluating', onEvaluating);
     channel.onNotify('evaluated', ({ documentId, id }) =>
       onTerminal(evaluateOperationId(documentId, id)),
     );
