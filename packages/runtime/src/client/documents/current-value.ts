@@ -33,7 +33,10 @@ export class CurrentValue<Value> {
   subscribe(handler: (value: Value) => void, options: WaitOptions = {}): Unsubscribe {
     const { current } = this;
     let stands = true;
-    const leave = subscribe(this.#changes, handler, options);
+    const deliver = (value: Value): void => {
+      if (value === this.#current) handler(value); // an earlier handler may have caused the next one
+    };
+    const leave = subscribe(this.#changes, deliver, options);
     if (current !== undefined) {
       queueMicrotask(() => {
         if (!stands || options.signal?.aborted || this.#current !== current) return;

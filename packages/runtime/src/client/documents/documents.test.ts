@@ -67,6 +67,30 @@ test('a listener gets the value of the moment once, after it has subscribed', as
   expect(heard).toEqual(['ready', 'evaluated']);
 });
 
+test('who changes a document on hearing of it leaves nobody with an outdated status', async () => {
+  const { document } = open();
+  let heard: string | undefined;
+  const heardLast = new Promise((resolve) => {
+    const forget = document.on('status', (status) => {
+      if (status !== 'ready') return;
+      forget();
+      void document.update({});
+      queueMicrotask(() => resolve(heard));
+    });
+  });
+  document.on('status', (status) => (heard = status));
+  expect(await heardLast).toBe('evaluating');
+});
+
+test('a change that comes after the end does no harm', async () => {
+  const { document } = open();
+  const view = document.view();
+  document.close();
+  void document.update({}); // a failure that nobody takes would fail this test
+  void view.update({});
+  await expect(document.update({})).rejects.toEqual(aborted);
+});
+
 test('a result can be read by those who just hear of it', async () => {
   const { document } = open();
   const view = document.view();

@@ -65,9 +65,11 @@ export class LatestResult<Result extends OperationResult, Outcome, Working exten
     return this.#reads.wait(options);
   }
 
-  /** For the caller of the update that is about to be sent. */
+  /** For the caller of the update that is about to be sent, or that comes too late. */
   waitForUpdate(): Promise<Outcome | Superseded> {
-    return this.#updates.wait();
+    const outcome = this.#updates.wait();
+    if (this.hasEnded) this.#updates.reject(this.#error);
+    return outcome;
   }
 
   supersede(): void {

@@ -93,7 +93,7 @@ export class OpenDocument implements RuntimeDocument {
   }
 
   update({ stage, ...change }: DocumentChange): Promise<EvaluationOutcome> {
-    if (this.#evaluation.hasEnded) return this.evaluation();
+    if (this.#evaluation.hasEnded) return this.#evaluation.waitForUpdate();
     const { stage: files } = withStagedFiles({ file: this.#input.file }, stage);
     this.#intent += 1;
     this.#begun = undefined;

@@ -83,7 +83,7 @@ export class OpenView implements RuntimeDocumentView {
   }
 
   update(change: ViewChange): Promise<RenderingOutcome> {
-    if (this.#rendering.hasEnded) return this.read();
+    if (this.#rendering.hasEnded) return this.#rendering.waitForUpdate();
     this.#stopNativeWork();
     this.#requestId = randomUuid();
     const request = { ...change, subscriptionId: this.id, requestId: this.#requestId };
