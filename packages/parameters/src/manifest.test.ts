@@ -54,6 +54,7 @@ test('gives equal contracts equal revisions, whatever the order of their members
 });
 
 test.for<[member: keyof ManifestInput, value: unknown, message: string, pointer: string]>([
+  ['resolution', null, 'invalid parameter resolution identity', '/identity/resolution'],
   ['resolution', { other: 1 }, 'invalid parameter resolution identity', '/identity/resolution'],
   [
     'resolution',

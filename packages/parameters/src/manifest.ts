@@ -45,7 +45,9 @@ export async function compileParameterManifest(input: ManifestInput): Promise<Pa
   if (!isPlainRecord(defaults)) refuse('INVALID_SCHEMA', 'parameter values must be an object');
   const dependency = requireDigest(input.dependency, 'identity.dependency');
   const middleware = requireDigest(input.middleware, 'identity.middleware');
-  const resolution = admitResolution(storedResolution(input.resolution));
+  const resolution = storedResolution(
+    admitResolution(cloneBoundedJson(input.resolution, parameterLimits)),
+  );
   const scope = admitScope(cloneBoundedJson(input.scope, parameterLimits));
   const source = admitSource(cloneBoundedJson(input.source, parameterLimits));
   const sourceFiles = { ...admitSourceFiles(input.sourceFiles ?? {}) };
@@ -75,7 +77,7 @@ export async function compileParameterManifest(input: ManifestInput): Promise<Pa
 
 /** "default" is how a resolution without a mode works, so it is never stored. */
 export function storedResolution(resolution: ParameterResolution): ParameterResolution {
-  const { mode, ...others } = cloneBoundedJson(resolution, parameterLimits);
+  const { mode, ...others } = resolution;
   return mode === undefined || mode === 'default' ? others : { mode, ...others };
 }
 
