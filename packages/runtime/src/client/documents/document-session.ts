@@ -75,7 +75,7 @@ export class DocumentSession {
   terminate(error: unknown, reason: SettleReason): void {
     this.link.clear();
     // A copy: whoever hears of it may open the model again.
-    for (const document of [...this.#documents.values()]) document.terminate(error, reason);
+    for (const document of Array.from(this.#documents.values())) document.terminate(error, reason);
   }
 
   /** Time counts from when the host is there. The answer calls the deadline off. */
