@@ -4,7 +4,7 @@ import { constants, fstatSync } from 'node:fs';
 import { lstat, open, rename, rm, rmdir, unlink } from 'node:fs/promises';
 import { assertRootedPath, isAtOrBelow } from '@zorlen/core';
 import type { BatchEntry, EntryKind } from '@zorlen/types';
-import { refusal } from '../../errors.ts';
+import { ifAny, refusal } from '../../errors.ts';
 import type { RootFolder } from '../root-folder.ts';
 import { placeIfFree, removeOldName } from './atomic-write.ts';
 import { createFolder, ensureFolder } from './folders.ts';
@@ -36,6 +36,7 @@ export function appendToFile(
   { path, data }: EntryOf<'append'>,
 ): Promise<EntryChange> {
   return root.change(path, async (entry, folder) => {
+    const isNew = (await ifAny(lstat(entry))) === undefined;
     await using file = await open(entry, APPEND, 0o666);
     const before = fstatSync(file.fd);
     if (!before.isFile()) throw refusal('EOPNOTSUPP', 'not a regular file', path);
@@ -43,7 +44,9 @@ export function appendToFile(
       await file.appendFile(data);
       await file.sync();
     } catch (error) {
-      throw fstatSync(file.fd).size === before.size ? error : potentiallyApplied(error);
+      if (fstatSync(file.fd).size !== before.size) throw potentiallyApplied(error);
+      if (isNew) await unlink(entry);
+      throw error;
     }
     return { kind: 'file', folders: [folder.realPath] };
   });

@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { readdir, unlink } from 'node:fs/promises';
+import { readdir, unlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, type TestContext } from 'vitest';
 import { fill, temporaryFolder, textOf } from '../../fixtures/folders.ts';
@@ -38,7 +38,13 @@ test('a full disk costs neither the old file nor the next write', async (context
 
   expect(await textOf(folder, 'part.kcl')).toBe('old');
   expect((await readdir(folder)).toSorted()).toEqual(['log', 'part.kcl']);
-  await unlink(join(folder, 'log'));
+
+  await expect(writeFile(join(folder, 'rest'), large)).rejects.toThrow('ENOSPC');
+  const [started] = await files.applyBatch([{ op: 'append', path: 'new.log', data: large }]);
+  expect(started).toMatchObject({ outcome: 'failed', error: { code: 'ENOSPC' } });
+  expect((await readdir(folder)).toSorted()).toEqual(['log', 'part.kcl', 'rest']);
+
+  for (const name of ['log', 'rest']) await unlink(join(folder, name));
   await files.writeFile('part.kcl', 'new');
   expect(await textOf(folder, 'part.kcl')).toBe('new');
 });

@@ -169,9 +169,9 @@ async function putInPlace(
       await renameOver(temporary, target, admit);
     } else {
       await admit();
-      if ((await placeIfFree(temporary, target)) === 'taken') {
-        throw refusal('EEXIST', 'file already exists', path);
-      }
+      const placed = await placeIfFree(temporary, target);
+      if (placed === 'taken') throw refusal('EEXIST', 'file already exists', path);
+      if (placed === 'linked') await unlink(temporary);
     }
   } catch (error) {
     // On a network drive, a rename can succeed and its answer be lost.
