@@ -1,4 +1,4 @@
-import { concatBytes } from '@zorlen/core';
+import { codeOf, concatBytes, messageOf } from '@zorlen/core';
 
 /**
  * Downloaded code runs with all rights of the person, so nobody on the way may be able to change it. A
@@ -9,6 +9,17 @@ export function assertSafeSource(url: string): void {
   const isLocal = ['localhost', '127.0.0.1', '[::1]'].includes(hostname);
   if (protocol === 'https:' || (protocol === 'http:' && isLocal)) return;
   throw new Error(`Modules are loaded over HTTPS only, not from '${url}'.`);
+}
+
+/** Tells why no answer came, where `fetch` only says that it failed. */
+export async function requestModule(url: string | URL, signal: AbortSignal): Promise<Response> {
+  try {
+    return await fetch(url, { signal });
+  } catch (error) {
+    signal.throwIfAborted();
+    const { cause = error } = error as Error;
+    throw new Error(messageOf(cause) || codeOf(cause), { cause: error });
+  }
 }
 
 export interface DownloadTerms {

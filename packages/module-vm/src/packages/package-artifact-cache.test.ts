@@ -140,7 +140,11 @@ test('a project without a lock file imports packages, and is told to install the
   });
   await filesystem.writeFile('main.js', `import './part.js'; export { angle } from 'gears';`);
   await filesystem.writeFile('part.js', `import { teeth } from 'gears';`);
+  await filesystem.writeFile('lost.js', `import 'geers';`);
   const vm = createBundlerModuleVm({ filesystem, artifacts });
+  expect(await vm.bundle({ entryPath: 'lost.js' }, signal)).toMatchObject({
+    issues: [{ message: "Failed to acquire package 'geers'. HTTP 503 Service Unavailable" }],
+  });
   const bundle = await vm.bundle({ entryPath: 'main.js' }, signal);
   expect(bundle).toMatchObject({
     success: true,

@@ -1,5 +1,5 @@
 import valid from 'semver/functions/valid.js';
-import { readModule } from '../module-download.ts';
+import { readModule, requestModule } from '../module-download.ts';
 import { parsePackageSpecifier } from './package-names.ts';
 
 /** A public server that gives out registry packages as script modules. */
@@ -57,16 +57,16 @@ async function requestPackage(
 ): Promise<PackageAnswer> {
   if (provider === 'jsdelivr') {
     const url = new URL(`/npm/${specifier}/+esm`, origin);
-    return { url, response: await fetch(url, { signal }), bundlePath: null };
+    return { url, response: await requestModule(url, signal), bundlePath: null };
   }
   const url = new URL(`/${specifier}?bundle`, origin);
-  const response = await fetch(url, { signal });
+  const response = await requestModule(url, signal);
   // The answer is a module of one line that only names the actual bundle.
   const bundlePath = response.headers.get('x-esm-path');
   if (!response.ok || bundlePath === null) return { url, response, bundlePath };
   await response.body?.cancel();
   const bundleUrl = bundleUrlOf(url, bundlePath, specifier);
-  return { url: bundleUrl, response: await fetch(bundleUrl, { signal }), bundlePath };
+  return { url: bundleUrl, response: await requestModule(bundleUrl, signal), bundlePath };
 }
 
 function bundleUrlOf(url: URL, bundlePath: string, specifier: string): URL {

@@ -71,12 +71,16 @@ test('a remote module that is longer than allowed is not read to its end', async
 });
 
 test('what is not there or could be changed on its way is refused', async () => {
-  const origin = await serveModules((_, response) => {
-    response.writeHead(404, 'Gone away').end();
+  const origin = await serveModules(({ url }, response) => {
+    if (url === '/broken') response.destroy();
+    else response.writeHead(404, 'Gone away').end();
   });
-  const { messages } = await bundleOf(`import '${origin}/a'; import 'http://example.com/b.js';`);
-  expect(messages).toEqual([
+  const { messages } = await bundleOf(
+    `import '${origin}/a'; import 'http://example.com/b.js'; import '${origin}/broken';`,
+  );
+  expect(messages.toSorted()).toEqual([
     `Failed to load '${origin}/a': Failed to fetch '${origin}/a': 404 Gone away`,
+    `Failed to load '${origin}/broken': other side closed`,
     "Failed to resolve 'http://example.com/b.js': Modules are loaded over HTTPS only, not from 'http://example.com/b.js'.",
   ]);
 });

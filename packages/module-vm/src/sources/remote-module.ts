@@ -1,4 +1,4 @@
-import { assertSafeSource, readModule } from '../module-download.ts';
+import { assertSafeSource, readModule, requestModule } from '../module-download.ts';
 import { intentOf } from './intents.ts';
 import type { ImportAttributes, LoadedSource, RemoteSource } from './source-resolution.ts';
 
@@ -16,7 +16,7 @@ export async function loadRemoteModule(
   signal: AbortSignal,
 ): Promise<LoadedSource> {
   const timeout = AbortSignal.timeout(remoteTimeoutMilliseconds);
-  const response = await fetch(url, { signal: AbortSignal.any([signal, timeout]) });
+  const response = await requestModule(url, AbortSignal.any([signal, timeout]));
   const module = await readModule(response, url, {
     maximumBytes: remoteMaximumBytes,
     excess: `Remote module '${url}' exceeds ${remoteMaximumBytes} bytes.`,

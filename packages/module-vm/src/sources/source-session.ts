@@ -1,7 +1,10 @@
 import { assertRootedPath, joinRootedPath, messageOf, parentPathOf } from '@zorlen/core';
 import type { RegisteredModule } from '@zorlen/runtime';
 import { compareWithLock, readBuiltinIdentity } from '../packages/builtin-version.ts';
-import type { PackageArtifactCache } from '../packages/package-artifact-cache.ts';
+import type {
+  PackageArtifactCache,
+  PackageArtifactIdentity,
+} from '../packages/package-artifact-cache.ts';
 import type { PackageIssue } from '../packages/package-issue.ts';
 import { isInPackage, packageNameAt, parsePackageSpecifier } from '../packages/package-names.ts';
 import {
@@ -186,10 +189,15 @@ export class BundlerSourceSession {
       const message = `'${name}' is not available because the project has no package-lock.json. Run Install to lock and install it.`;
       return refuse(specifier, { ...issue, message });
     }
-    const { cachePath, exactVersion, resolutionMetadata } = await artifacts.ensure(
-      specifier,
-      signal,
-    );
+    let artifact: PackageArtifactIdentity;
+    try {
+      artifact = await artifacts.ensure(specifier, signal);
+    } catch (error) {
+      signal.throwIfAborted();
+      const message = `${messageOf(error)} ${messageOf((error as Error).cause)}`;
+      return { kind: 'unsupported', id: specifier, message };
+    }
+    const { cachePath, exactVersion, resolutionMetadata } = artifact;
     this.#record({
       ...issue,
       message: `'${name}' was loaded as a CDN bundle because the project has no package-lock.json. Run Install to lock and install it.`,
