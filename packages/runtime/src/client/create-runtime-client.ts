@@ -78,7 +78,6 @@ class HostClient implements RuntimeClient {
       observer: this.#observer,
       termination: this.#termination.signal,
       onTimeout: (operationId) => this.#recovery.expectAnswer(operationId),
-      onEvaluating: () => this.#recovery.wentOn(),
       onTerminal: (operationId) => {
         this.#recovery.answered(operationId);
         this.#observer.terminal(operationId);
@@ -87,6 +86,7 @@ class HostClient implements RuntimeClient {
     const abortWord = memoryHandle?.signalBuffer && new Int32Array(memoryHandle.signalBuffer);
     this.#documents = new DocumentSession({
       ...this.#watch,
+      onAdvance: () => this.#recovery.advanced(),
       operationTimeout: () => this.#operationTimeout,
       signalAbort: (target, reason) => {
         if (abortWord) signalDocumentAbort(abortWord, target, reason);

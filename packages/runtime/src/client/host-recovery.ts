@@ -23,14 +23,13 @@ export class HostRecovery {
 
   answered(operationId: string): void {
     this.#acquit((id) => id === operationId);
-    this.wentOn();
   }
 
   /**
-   * The host does one thing after the other, and is done with what kept it busy. Some operations never get an
-   * answer: those that it hadn't begun, and evaluations that it dropped because a file changed.
+   * The host is done with what kept it busy. Some operations never get an answer: those that it hadn't begun,
+   * and evaluations that it dropped because a file changed.
    */
-  wentOn(): void {
+  advanced(): void {
     this.#acquit((id) => isPendingOperationId(id) || isEvaluateOperationId(id));
   }
 

@@ -25,8 +25,6 @@ export interface OperationWatch {
   readonly termination: AbortSignal;
   /** A deadline passed: now the host has to answer for the operation, or it hangs. */
   onTimeout(operationId: string): void;
-  /** The host has begun an evaluation, so whatever it did before is over. */
-  onEvaluating(): void;
   /** The host has answered for the operation. */
   onTerminal(operationId: string): void;
 }

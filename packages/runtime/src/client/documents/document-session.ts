@@ -21,6 +21,8 @@ import type { RuntimeDocument } from './runtime-document.ts';
 
 /** What the documents need of their client. */
 export interface SessionSettings extends OperationWatch {
+  /** The host, which does one thing after the other, has come to another evaluation or ended something. */
+  onAdvance(): void;
   /** Milliseconds, 0 for none; read at every deadline. */
   operationTimeout(): number;
   /** Stops native work, which reads no messages, if the host shares memory with this process. */
@@ -105,8 +107,10 @@ export class DocumentSession {
   }
 
   #reportAnswers(channel: RuntimeChannel): void {
-    const { onEvaluating, onTerminal } = this.settings;
-    channel.onNotify('evaluating', onEvaluating);
+    const { onAdvance, onTerminal } = this.settings;
+    for (const name of ['evaluating', 'evaluated', 'rendered', 'errorEvent'] as const) {
+      channel.onNotify(name, onAdvance);
+    }
     channel.onNotify('evaluated', ({ documentId, id }) =>
       onTerminal(evaluateOperationId(documentId, id)),
     );
