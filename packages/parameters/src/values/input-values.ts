@@ -1,4 +1,4 @@
-import { codeOf, getOwn, messageOf, type JsonObject } from '@zorlen/core';
+import { codeOf, getOwn, messageOf, resolvePointer, type JsonObject } from '@zorlen/core';
 import type { ParameterGroup, ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { formatStoredQuantity } from '@zorlen/units';
 import { resolveParameterBinding } from '../binding-lookup.ts';
@@ -66,6 +66,7 @@ export function executableValues(
 ): JsonObject {
   let executable = values;
   for (const [template, templateBinding] of Object.entries(manifest.bindings)) {
+    if (!mayHoldText(executable, template)) continue;
     for (const pointer of concretePointers(executable, template)) {
       const value = valueAtPointer(executable, pointer);
       if (value === undefined) continue;
@@ -82,4 +83,15 @@ export function executableValues(
     }
   }
   return executable;
+}
+
+/** Only texts are read, and a list may have many thousands of numbers, which take long to look up. */
+function mayHoldText(values: JsonObject, template: string): boolean {
+  const [list = ''] = template.split('/*', 1);
+  return holdsText(resolvePointer(values, list));
+}
+
+function holdsText(value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return typeof value === 'string';
+  return Object.values(value).some(holdsText);
 }
