@@ -196,6 +196,39 @@ test('a store that cannot be opened costs no result, and is tried again', async 
   expect(await evaluate('lid')).toMatchObject({ publication: { status: 'deferred' } });
 });
 
+test('a result that has to last is stored again when the store has given it up', async () => {
+  const { engine } = createMemoryComputeEngine({ maxBytes: 20 });
+  const store: ComputeEngine = {
+    async open(input) {
+      const session = await engine.open(input);
+      return {
+        ...session,
+        async pin({ digests, generation }) {
+          const found = await session.get({ digests, generation, maxEntries: 1, maxBytes: 100 });
+          const isThere = found.status === 'ok' && found.entries.length > 0;
+          return isThere ? { status: 'pinned', pinned: digests } : { status: 'missing', digests };
+        },
+      };
+    },
+  };
+  const { host, evaluate } = start({ binding: { mode: 'durable', store } });
+  for (const name of ['lid', 'washer']) {
+    await evaluate(name);
+    await host.drain();
+  }
+  const capability = host.capability(signal);
+  if (capability.status === 'off') throw new Error('Nothing is reused.');
+  const retention = { name: 'release' };
+  const required = await capability.evaluate({
+    action: actionOf('lid'),
+    codec: wordsCodec,
+    policy: 'required',
+    retention,
+    compute: () => ['lid', 'nut'],
+  });
+  expect(required).toMatchObject({ publication: { status: 'stored', retention } });
+});
+
 test('a host goes on storing after it was drained in vain', async () => {
   const { resident } = residentStore();
   const exporting = Promise.withResolvers<Awaited<ReturnType<typeof resident.exportEntries>>>();
@@ -255,6 +288,7 @@ test('what a kernel keeps itself reaches other hosts once its answer was deliver
     first.scopes.map(({ settlement }) => settlement.reason ?? settlement.status);
 
   const { resident, keep } = residentStore();
+  const importEntries = vi.spyOn(resident, 'importEntries');
   const [lid, lost] = [keep('lid'), digestAction({ action: actionOf('lost') })];
   const scope = open(first, resident);
   scope.add(lid);
@@ -272,11 +306,14 @@ test('what a kernel keeps itself reaches other hosts once its answer was deliver
     ]),
   );
 
-  const other = residentStore();
-  open(second, other.resident);
-  await eventually(() => expect([...other.entries.keys()]).toEqual([lid]));
-
   open(first, resident).end('cancelled');
+  for (const host of [first, second]) {
+    const other = residentStore();
+    open(host, other.resident);
+    await eventually(() => expect([...other.entries.keys()]).toEqual([lid]));
+  }
+  expect(importEntries).not.toHaveBeenCalled(); // the kernel that has it gets nothing back
+
   open(first, resident, true).end('delivered');
   const late = open(first, resident);
   await first.host.drain();

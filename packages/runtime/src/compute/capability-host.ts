@@ -154,7 +154,8 @@ class StoringHost implements ComputeCapabilityHost {
       return { source: 'computed', value, actionDigest, publication };
     }
 
-    const { session, service } = this.#opened!;
+    const { session, service, adapter } = this.#opened!;
+    if (policy === 'required') adapter.forget(); // only what the store still has can be pinned there
     const { determinism = 'byte-exact' } = codec;
     this.#sources.retain(actionDigest, { action, determinism, generation });
     const ownSignal = AbortSignal.any([signal]); // tells whose result is to be stored

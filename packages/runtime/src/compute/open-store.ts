@@ -7,7 +7,7 @@ import {
   type ComputeReuseOptions,
   type ComputeReuseService,
 } from './reuse-service.ts';
-import { adaptSession, type StoreAdapterOptions } from './store-adapter.ts';
+import { adaptSession, type StoreAdapter, type StoreAdapterOptions } from './store-adapter.ts';
 
 export type StoreBinding = Exclude<ComputeBinding, { readonly mode: 'off' }>;
 
@@ -17,6 +17,7 @@ const READ_CACHE_BYTES = 2 * MAX_CLOSURE_BYTES;
 export interface OpenStore {
   readonly session: LiveSession;
   readonly service: ComputeReuseService;
+  readonly adapter: StoreAdapter;
 }
 
 export async function openStore(
@@ -28,9 +29,10 @@ export async function openStore(
   const { engine, readCacheBytes } = storeOf(binding);
   const session = await openLiveSession(engine, workspace);
   const { liveGeneration } = session;
+  const adapter = adaptSession({ ...options, session, liveGeneration, readCacheBytes });
   const service = createComputeReuseService({
     ...options,
-    ...adaptSession({ ...options, session, liveGeneration, readCacheBytes }),
+    ...adapter,
     async promote({ actionDigest, retention, signal }) {
       const digests = [actionDigest];
       const generation = liveGeneration();
@@ -38,7 +40,7 @@ export async function openStore(
       return { status: status === 'pinned' ? 'promoted' : 'no-durable-storage' };
     },
   });
-  return { session, service };
+  return { session, service, adapter };
 }
 
 function storeOf(binding: StoreBinding): {

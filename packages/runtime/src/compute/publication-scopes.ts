@@ -44,7 +44,7 @@ interface OpenScope extends ComputeScopeRequest {
   state: 'open' | 'delivered' | 'publishing';
 }
 
-/** What was last seen in a kernel's own store. */
+/** What was last seen in a kernel's own store, which needn't be given to it. */
 interface Resident {
   readonly generation: number;
   readonly digests: Set<ActionDigest>;
@@ -137,6 +137,11 @@ export class PublicationScopes {
       return this.#settle(scope, status, { reason: answer.status, omitted: digests });
     }
     const { published, conflicts } = answer;
+    const known = this.#residents.get(scope.resident);
+    if (known?.generation === generation) {
+      for (const digest of published) known.digests.add(digest);
+      for (const digest of exported.omitted) known.digests.delete(digest);
+    }
     this.#settle(scope, 'published', { published, conflicts, omitted: exported.omitted });
   }
 

@@ -29,6 +29,8 @@ export interface StoreAdapterOptions extends StoreReadsOptions {
 export interface StoreAdapter {
   readonly contentStore: ContentStore;
   readonly actionStore: ActionStore;
+  /** Reads what is stored anew, instead of remembering it. */
+  forget(): void;
   /** What waits in memory to be stored. */
   heldBytes(): number;
 }
@@ -83,6 +85,7 @@ export function adaptSession(options: StoreAdapterOptions): StoreAdapter {
       },
       maintenance: { status: 'unsupported' },
     },
+    forget: () => reads.forget(),
     heldBytes: staging.heldBytes,
   };
 }

@@ -62,6 +62,11 @@ export class StoreReads {
     return generation === this.#options.liveGeneration();
   }
 
+  /** From now on the store is asked again. */
+  forget(): void {
+    this.#generation = undefined;
+  }
+
   async readContent(digest: ContentDigest, signal: AbortSignal | undefined): Promise<ContentRead> {
     const access = this.begin(signal);
     const cached = await (this.#tier?.contents ?? this.#staging).read({ digest });
@@ -70,7 +75,7 @@ export class StoreReads {
     const action = this.#roots.get(digest) ?? leafActionOf(digest);
     const [entry] = await this.#fetch([action], access);
     if (entry?.contentDigest !== digest) {
-      this.#generation = undefined; // a record counted on it, so what is remembered here is out of date
+      this.forget(); // a record counted on it, so what is remembered here is out of date
       return miss;
     }
     const { bytes } = entry;
