@@ -107,15 +107,16 @@ test('when the host dies, everybody hears how', async () => {
 });
 
 test('an operation that its caller leaves was not answered late', async () => {
-  const { client } = startClient();
+  const { client, host } = startClient();
   await client.connect();
   const heard: unknown[] = [];
   client.on('operation-late', (record) => heard.push(record));
   client.on('operation', ({ outcome }) => heard.push(outcome.type));
-  const signal = AbortSignal.timeout(10);
-  const left = client.describe({ source: modelOf({ delay: 30 }), signal });
+  host.hold();
+  const left = client.describe({ source: modelOf(), signal: AbortSignal.timeout(10) });
   await expect(left).rejects.toMatchObject({ code: 'OPERATION_ABORTED' });
-  await client.describe({ source: modelOf({ delay: 30 }) });
+  host.letThrough();
+  await client.describe({ source: modelOf() });
   expect(heard).toEqual(['cancelled', 'succeeded']);
 });
 
@@ -172,18 +173,26 @@ test('an answer whose bytes cannot be taken is recorded as such', async () => {
 });
 
 test('a host that answers after a deadline lives on', async () => {
-  const { client } = startClient();
+  const { client, host } = startClient();
   await client.connect();
-  client.setOperationTimeout(20);
-  await expect(client.describe({ source: modelOf({ delay: 60 }) })).rejects.toMatchObject({
-    code: 'OPERATION_TIMEOUT',
-    phase: 'describe',
-    message: 'Document description timed out.',
-  });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  client.setOperationTimeout(1000);
+  host.hold();
+  const late = client.describe({ source: modelOf() });
+  await Promise.all([
+    expect(late).rejects.toMatchObject({
+      code: 'OPERATION_TIMEOUT',
+      phase: 'describe',
+      message: 'Document description timed out.',
+    }),
+    vi.advanceTimersByTimeAsync(1000),
+  ]);
   client.setOperationTimeout(0);
-  expect(await client.describe({ source: modelOf({ delay: 60 }) })).toMatchObject({
-    success: true,
-  });
+  host.letThrough();
+  await client.describe({ source: modelOf() }); // answered behind the late one
+  vi.advanceTimersByTime(operationTimeoutRecoveryGrace);
+  expect(await client.describe({ source: modelOf() })).toMatchObject({ success: true });
 });
 
 test('a host that stays silent after a deadline is ended', async () => {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { modelOf, startClient } from '../fixtures/start-client.ts';
 import type { Behaviour } from '../fixtures/behaviour.ts';
 import { readCube } from '../fixtures/artifacts.ts';
@@ -128,9 +128,14 @@ test('parameters are described for those who listen, again when the sources chan
 test('a document that takes too long fails its readers, and the next change works', async () => {
   const { client, document, host } = open();
   await document.evaluation();
-  client.setOperationTimeout(300); // time for the host to begin
-  const late = document.update({ parameters: { delay: 5000 } });
-  await expect(document.evaluation()).rejects.toMatchObject({
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  client.setOperationTimeout(1000);
+  const late = document.update({ parameters: { delay: 60_000 } });
+  const read = document.evaluation();
+  await expect.poll(() => host.heard('evaluating')).toBe(2);
+  vi.advanceTimersByTime(1000);
+  await expect(read).rejects.toMatchObject({
     code: 'OPERATION_TIMEOUT',
     phase: 'evaluate',
     message: 'Document evaluation timed out.',
