@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
-import { createHomeFolder, partsShown, startApp } from './fixtures/driven-app.ts';
+import { createHomeFolder, partsShown, startApp, type DrivenApp } from './fixtures/driven-app.ts';
 
 const homes: string[] = [];
 afterAll(() => {
@@ -15,22 +15,25 @@ function newHome(): string {
   return home;
 }
 
+function killKernelHosts({ pid }: DrivenApp): void {
+  spawnSync('pkill', ['-9', '-P', String(pid), '-f', 'qiv-runtime-host']);
+}
+
+const status = `document.querySelector('#status').textContent`;
+
 test('a model is built and shown, and again after its kernel host was killed', async () => {
   const app = await startApp(newHome());
   onTestFinished(app.quit);
-  const killHosts = () =>
-    spawnSync('pkill', ['-9', '-P', String(app.pid), '-f', 'qiv-runtime-host']);
-  const status = `document.querySelector('#status').textContent`;
   await app.until(`${partsShown}?.endsWith('Bracket, Screw 1, Screw 2, Screw 3, Screw 4')`);
 
   await app.click('#parameters [type=checkbox]');
   await app.until(`${partsShown}.endsWith(' Bracket')`);
-  killHosts();
+  killKernelHosts(app);
   await app.until(`${status}.includes('built again')`);
   expect(await app.inPage(partsShown)).toMatch(/ Bracket$/);
 
   // A model that ends every host before it is seen must not start them for ever.
-  while (!(await app.inPage(`${status}.includes('isn’t being built')`))) killHosts();
+  while (!(await app.inPage(`${status}.includes('isn’t being built')`))) killKernelHosts(app);
   await app.click('#status button');
   await app.until(`${status}.includes('built again')`);
 });
@@ -106,6 +109,9 @@ test('a project’s drawings, typed values, problems and exports can be worked w
 
   await app.click('#pictures [aria-pressed=false]');
   await app.until(`document.querySelector('#drawing').naturalWidth > 0`);
+  killKernelHosts(app);
+  await app.until(`${status}.includes('built again')`);
+  expect(await app.inPage(`document.querySelector('#drawing').hidden`)).toBe(false);
 
   save('parts/sizes.ts', 'export const wall = 5;\nthrow new Error("Nobody knows the wall.");');
   await app.click('#problems button');
@@ -120,7 +126,7 @@ test('a project’s drawings, typed values, problems and exports can be worked w
   }`);
   await app.click('#formats button:last-child');
   await app.click('#status button');
-  await app.until(`document.querySelector('#status').textContent === 'Saved tray.step.'`);
+  await app.until(`${status} === 'Saved tray.step.'`);
   const exported = await app.inPage(`(async () => {
     const folder = await navigator.storage.getDirectory();
     return (await (await folder.getFileHandle('tray.step')).getFile()).text();

@@ -53,13 +53,13 @@ export class ModelHost {
     this.#client.connect().catch((error: unknown) => resolve(messageOf(error)));
   }
 
-  /** Takes the place of the model before it. */
-  open(model: Model): void {
+  /** Takes the place of the model before it, and shows this picture if the model has it. */
+  open(model: Model, picture?: Picture): void {
     this.#document?.close();
     this.hasShown = false;
     this.#next = undefined;
     this.#view = undefined;
-    this.#picture = undefined;
+    this.#picture = picture;
     this.#document = this.#client.open(model);
     this.#tell(this.#document);
   }
@@ -85,7 +85,7 @@ export class ModelHost {
 
   /** Shows another of the pictures that the model offers. */
   show(picture: Picture): void {
-    if (isEqual(picture, this.#picture)) return;
+    if (this.#view && isEqual(picture, this.#picture)) return;
     const { kind, view, instance } = picture;
     this.#view?.close();
     this.#picture = picture;

@@ -37,7 +37,7 @@ export interface ModelViewer {
   onRestart(): void;
 }
 
-const HEARING_MILLISECONDS = 1000; // a host may hear of a save so much earlier than we do
+const HEARING_MILLISECONDS = 1000; // a host may hear of a change so much earlier than we do
 const PATIENCE_MILLISECONDS = 2000; // until it begins
 
 /** Has kernel hosts build one model after the other, and takes another host when one ends. */
@@ -47,6 +47,8 @@ export class OpenModels {
   /** Absent for models that don't lie in a project. */
   readonly #usedFiles: UsedFiles | undefined;
   #model: Model | undefined;
+  /** What the person chose to see of it. */
+  #picture: Picture | undefined;
   #host: ModelHost | undefined;
   /** Another one with each start, none after a stop. */
   #run: object | undefined;
@@ -54,7 +56,8 @@ export class OpenModels {
   constructor(context: ForkContext, project: Project | undefined, viewer: ModelViewer) {
     this.#context = context;
     this.#viewer = viewer;
-    this.#usedFiles = project && new UsedFiles(project, () => this.#takeSave());
+    this.#usedFiles =
+      project && new UsedFiles(project, () => this.#noticeChange(performance.now()));
     // Otherwise a page that reloads would leave its host behind, perhaps in an endless loop.
     addEventListener('pagehide', () => this.#end());
     this.#start();
@@ -63,6 +66,7 @@ export class OpenModels {
   open(model: Model): void {
     this.#replaceIfDeaf(performance.now());
     this.#model = model;
+    this.#picture = undefined;
     this.#usedFiles?.follow('path' in model.source ? [model.source.path] : []);
     this.#host?.open(model);
     this.reopen();
@@ -72,7 +76,7 @@ export class OpenModels {
   use(parameters: JsonObject): void {
     this.#model = { ...this.#model!, parameters };
     void this.#host?.change({ parameters });
-    this.reopen();
+    this.#noticeChange(performance.now());
   }
 
   /** Shows other values for a moment, as while a slider moves. */
@@ -80,13 +84,14 @@ export class OpenModels {
     void this.#host?.change({ parameters, transient: true });
   }
 
-  /** Builds the model as it is on the disk. */
-  refresh(): void {
+  /** Builds the model as it is on the disk, where a change of this time is saved now. */
+  refresh(changedAt: number): void {
     void this.#host?.change({});
-    this.reopen();
+    this.#noticeChange(changedAt);
   }
 
   show(picture: Picture): void {
+    this.#picture = picture;
     this.#host?.show(picture);
   }
 
@@ -105,9 +110,9 @@ export class OpenModels {
     if (!this.#run) this.#start();
   }
 
-  /** A file of the model was saved, which may mend what kept it from being built. */
-  #takeSave(): void {
-    this.#replaceIfDeaf(performance.now() - HEARING_MILLISECONDS);
+  /** A file or a value of the model has changed, which may mend what kept it from being built. */
+  #noticeChange(changedAt: number): void {
+    this.#replaceIfDeaf(changedAt - HEARING_MILLISECONDS);
     this.reopen();
   }
 
@@ -144,7 +149,7 @@ export class OpenModels {
       const host = new ModelHost(port, this.#viewer, (paths) => this.#usedFiles?.follow(paths));
       if (this.#run !== run) return host.close();
       this.#host = host;
-      if (this.#model) host.open(this.#model);
+      if (this.#model) host.open(this.#model, this.#picture);
       const reason = await host.ended;
       if (this.#run !== run) return;
       host.close(); // it may be there still, and only refuse to begin

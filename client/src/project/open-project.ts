@@ -106,10 +106,11 @@ class ProjectPage {
     record: ParameterRecord,
   ): Promise<string | undefined> {
     const { models } = this.#workbench;
+    const changedAt = performance.now();
     models.preview(parameterRecordInputValues(record)); // saving takes a moment
     const problem = await this.#saved.save(this.#model, operation);
     if (this.#saved.isSaving) return problem;
-    models.refresh();
+    models.refresh(changedAt);
     await this.#showRecord();
     return problem;
   }
