@@ -1,12 +1,5 @@
-import { createSerialQueue, fileNameOf, randomUuid, type Unsubscribe } from '@zorlen/core';
+import { createSerialQueue, fileNameOf, type Unsubscribe } from '@zorlen/core';
 import { NodeFsChannel, NodeFsProviderClient, toNodeFsPort } from '@zorlen/filesystem/client';
-import {
-  createProjectIdentityActor,
-  formatProjectIdentity,
-  parseProjectIdentityBytes,
-  projectIdentityPath,
-  type ProjectIdentityInput,
-} from '@zorlen/project';
 import type { WatchEvent } from '@zorlen/types';
 import { ServiceConnection } from './service-connection.ts';
 
@@ -17,8 +10,6 @@ export class Project {
   /** The absolute path of the folder. */
   readonly root: string;
   readonly #files: ServiceConnection<NodeFsProviderClient>;
-  #id: Promise<string> | undefined;
-  #keptId: Promise<string> | undefined;
 
   constructor(root: string) {
     this.root = root;
@@ -34,19 +25,6 @@ export class Project {
 
   get files(): Promise<NodeFsProviderClient> {
     return this.#files.client;
-  }
-
-  /** The id that the folder has, or will have once `keepId` wrote it: looking at models leaves no trace there. */
-  get id(): Promise<string> {
-    this.#id ??= this.#resolveId({ mode: 'read' });
-    return this.#id;
-  }
-
-  keepId(): Promise<string> {
-    this.#keptId ??= this.id.then((preferredProjectId) =>
-      this.#resolveId({ mode: 'ensure', preferredProjectId }),
-    );
-    return this.#keptId;
   }
 
   /**
@@ -98,34 +76,5 @@ export class Project {
       hasEnded = true;
       unwatch?.();
     };
-  }
-
-  async #resolveId(input: Omit<ProjectIdentityInput, 'locationKey'>): Promise<string> {
-    const path = projectIdentityPath;
-    const readIdentity = async () => {
-      const files = await this.files;
-      return (await files.exists(path))
-        ? parseProjectIdentityBytes(await files.readFile(path))
-        : undefined;
-    };
-    const lookup = createProjectIdentityActor(
-      { ...input, locationKey: this.root },
-      {
-        readIdentity,
-        mintIdentity: async () => randomUuid(),
-        initializeIdentity: async (_, record) => {
-          const files = await this.files;
-          const preconditions = [{ path, expected: null }];
-          await files.writeFileChecked({
-            path,
-            data: formatProjectIdentity(record),
-            preconditions,
-          });
-          return readIdentity(); // another program may have been quicker
-        },
-      },
-    );
-    const identity = await lookup.settled;
-    return identity.status === 'resolved' ? identity.projectId : randomUuid();
   }
 }

@@ -3,6 +3,7 @@ import { agentProtocol, type EntryReport } from '@zorlen/desktop-services-host/a
 import type { ParameterOperation } from '@zorlen/parameters';
 import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
 import { reasonOf } from '../reason-of.ts';
+import { keepProjectId } from './project-id.ts';
 import type { Project } from './project.ts';
 import { ServiceConnection } from './service-connection.ts';
 
@@ -21,7 +22,6 @@ export class SavedParameters {
       connect: () => this.#requestPort(),
       clientOf: (port) => this.#openChannel(port),
     });
-    this.#channel.client.catch(() => undefined); // so that the first change needn't wait for it
     qivPage.onQuiesce(async () => {
       const problems = await Promise.all(
         Array.from(this.#saves.values(), ({ promise }) => promise),
@@ -41,7 +41,6 @@ export class SavedParameters {
     this.#saves.set(requestId, save);
     qivPage.holdWindow(true);
     try {
-      await this.#project.keepId();
       const channel = await this.#channel.client;
       const event = { type: 'submit', request: { requestId, operation } } as const;
       await channel.call('request', { entry, event });
@@ -55,8 +54,9 @@ export class SavedParameters {
   }
 
   async #requestPort(): Promise<MessagePort> {
-    const { root: workspaceRoot, id } = this.#project;
-    const projectId = await id;
+    const workspaceRoot = this.#project.root;
+    // Written first: pages that told other ids would end each other's services.
+    const projectId = await keepProjectId(this.#project);
     await qivPage.attachAgentHost({ workspaceRoot, projectId, attachmentId: randomUuid() });
     const context = { workspaceRoot, projectId, computeMode: 'durable' };
     return qivPage.connectService('agentHost', context);
