@@ -62,8 +62,7 @@ const stackFrame = z.object({
   context: z.enum(['user', 'runtime', 'framework']),
 });
 
-/** Also tells whether an error that a kernel threw carries issues of its own. */
-export const kernelIssueSchema: z.ZodType<KernelIssue, KernelIssue> = z.object({
+const kernelIssue: z.ZodType<KernelIssue, KernelIssue> = z.object({
   message: z.string(),
   code: z.enum(kernelIssueCodes),
   type: z.enum(['runtime', 'kernel', 'compilation']),
@@ -74,7 +73,8 @@ export const kernelIssueSchema: z.ZodType<KernelIssue, KernelIssue> = z.object({
   details: optional(jsonObject),
 });
 
-export const issues = listOf(kernelIssueSchema);
+/** Also tells whether an error that a kernel threw carries issues of its own. */
+export const issues = listOf(kernelIssue);
 export const failure = z.object({ success: z.literal(false), issues });
 
 export const sourceRevision = recordOf<SourceRevision>();
