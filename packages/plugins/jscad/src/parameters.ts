@@ -82,7 +82,9 @@ function valueSchemaOf({
         ...(max !== undefined && { maximum: max }),
       };
     case 'checkbox':
-      return { type: 'boolean', default: checked ?? initial ?? false };
+      return { type: 'boolean', default: checked ?? initial === true };
+    case 'text':
+      return { type: 'string', default: String(initial ?? '') };
     case 'choice':
       return {
         oneOf: values.map((value, index) => ({
