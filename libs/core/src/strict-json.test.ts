@@ -12,6 +12,8 @@ function changed<T extends object>(value: T, change: (value: T) => void): T {
 }
 const cyclic = changed<{ self?: unknown }>({}, (value) => (value.self = value));
 const leaf = { a: 1 };
+const { proxy: revokedProxy, revoke } = Proxy.revocable({}, {});
+revoke();
 
 describe('the strict JSON tests', () => {
   test.for<[name: string, value: unknown, json: boolean, object: boolean, wire: boolean]>([
@@ -31,6 +33,7 @@ describe('the strict JSON tests', () => {
     ['a big integer', { a: 1n }, false, false, false],
     ['a date', { a: new Date() }, false, false, false],
     ['a cycle', cyclic, false, false, false],
+    ['a proxy that can only throw', revokedProxy, false, false, false],
     [
       'a getter',
       Object.defineProperty({}, 'a', { get: () => 1, enumerable: true }),

@@ -25,7 +25,7 @@ export function isJsonValue(value: unknown): value is JsonValue {
 
 /** Whether the value is a JSON object that is safe to copy, store or send. */
 export function isJsonObject(value: unknown): value is JsonObject {
-  return typeof value === 'object' && !Array.isArray(value) && value !== null && isJsonValue(value);
+  return isJsonValue(value) && typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 /** Whether the value is plain data that may cross the runtime wire. */
