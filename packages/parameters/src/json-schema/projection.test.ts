@@ -175,6 +175,7 @@ test.for<[schema: JsonObject, valid: JsonObject, invalid: JsonObject]>([
     { a: 'x' },
     { a: 'y' },
   ],
+  [{ properties: { a: { enum: ['x', 'x', 1] } } }, { a: 'x' }, { a: 'y' }],
   [{ properties: { a: false } }, { b: 1 }, { a: 1 }],
   [{ properties: { a: { type: 'null', enum: ['x'], not: { type: 'number' } } } }, {}, { a: null }],
   [

@@ -45,7 +45,10 @@ export function typedSchemaOf(
   }
   const schema = constraintsOf(node, type, pointer, project);
   if (!choices || type === 'null') return schema;
-  return { ...schema, ...(node.const === undefined ? { enum: choices } : { const: node.const }) };
+  // JSON Schema lets a choice stand there twice.
+  return node.const === undefined
+    ? { ...schema, enum: [...new Set(choices)] }
+    : { ...schema, const: node.const };
 }
 
 function choicesOf({ enum: listed, const: only }: PlainRecord): unknown[] | undefined {
