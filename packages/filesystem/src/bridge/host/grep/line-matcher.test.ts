@@ -23,7 +23,7 @@ function open() {
 }
 
 test('a matcher that does not start is given up', async () => {
-  vi.useFakeTimers();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { matcher, terminate } = open();
   await vi.advanceTimersByTimeAsync(10_000);
   await expect(matcher).rejects.toMatchObject({
@@ -34,7 +34,7 @@ test('a matcher that does not start is given up', async () => {
 });
 
 test('each file has its own time, from when the one before it is done', async () => {
-  vi.useFakeTimers();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { matcher, requests, terminate, channel } = open();
   const { onMessage } = await channel;
   onMessage({ type: 'ready' });
@@ -50,6 +50,17 @@ test('each file has its own time, from when the one before it is done', async ()
   await vi.advanceTimersByTimeAsync(1);
   await expect(second).rejects.toThrow('took longer than 2000 ms on b');
   await expect(match('c', '')).rejects.toThrow('took longer than 2000 ms on b');
+});
+
+test('an answer that waited to be heard counts, however late it is taken', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { matcher, channel } = open();
+  const { onMessage } = await channel;
+  onMessage({ type: 'ready' });
+  const match = (await matcher).match('a', '');
+  vi.advanceTimersByTime(5000); // as after a long turn of this thread, the clocks ring first
+  onMessage({ id: 0, matches: [] });
+  expect(await match).toEqual([]);
 });
 
 test('a matcher that breaks fails what is asked of it, and the first reason stays', async () => {

@@ -140,8 +140,15 @@ class Matcher {
     clearTimeout(this.#clock);
     const [first] = this.#waiting.values();
     if (!first || this.#failure) return;
-    const { deadline, lateness } = first;
-    this.#clock = setTimeout(() => this.end(new FileSystemError('ETIMEDOUT', lateness)), deadline);
+    this.#clock = setTimeout(() => {
+      // This thread may have been held up itself, with the answer waiting to be heard.
+      setImmediate(() => this.#giveUp(first));
+    }, first.deadline);
+  }
+
+  #giveUp(question: Question): void {
+    const [first] = this.#waiting.values();
+    if (first === question) this.end(new FileSystemError('ETIMEDOUT', question.lateness));
   }
 }
 
