@@ -68,6 +68,10 @@ test('the older form gives the project id and a manifest of today; neither passe
     success: true,
     data: { projectId: 'p-1', manifest },
   });
+  expect(convertLegacyProjectManifestBytes(bytes({ ...legacy, id: '../p' }))).toMatchObject({
+    success: false,
+    issue: { code: 'manifest-invalid', issues: [{ path: ['id'] }] },
+  });
   const issue = { code: 'manifest-unknown-schema', supported: projectManifestSchemaUrl };
   expect(convertLegacyProjectManifestBytes(bytes(manifest))).toMatchObject({
     success: false,

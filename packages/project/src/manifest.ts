@@ -1,5 +1,6 @@
 import { codeOf, isPlainRecord, messageOf } from '@zorlen/core';
 import * as z from 'zod';
+import { projectIdSchema } from './identity.ts';
 
 export const projectManifestPath = 'qiv.json';
 export const projectManifestMaxBytes = 256 * 1024;
@@ -34,7 +35,7 @@ export const projectManifestSchema = z.strictObject({
 });
 const legacyManifestSchema = z.strictObject({
   $schema: z.literal(legacyManifestSchemaUrl),
-  id: text(128),
+  id: projectIdSchema,
   ...manifestMembers,
 });
 
