@@ -1,4 +1,4 @@
-import { assertRootedPath, type JsonObject } from '@zorlen/core';
+import { assertRootedPath, recordDigestOf, type JsonObject } from '@zorlen/core';
 import type { BundleResult, ExecuteResult, RegisteredModule } from '@zorlen/runtime';
 import { buildBundle } from './engine/build-bundle.ts';
 import { issueFromPackage, issuesFromError, issuesFromWarnings } from './engine/bundler-issues.ts';
@@ -41,7 +41,8 @@ export function createBundlerModuleVm({
   artifacts = new PackageArtifactCache(filesystem),
 }: ModuleVmOptions): ModuleVm {
   const modules = new Map<string, RegisteredModule>();
-  // No module is ever freed again, so none runs twice for the same code.
+  // No module is ever freed again, so none runs twice for the same code. Of that, only the digest is kept: a day's edits
+  // would fill the memory.
   const executed = new Map<string, ExecuteResult>();
 
   const beginSession = (entryPath: string, locked: boolean, signal: AbortSignal) =>
@@ -77,15 +78,16 @@ export function createBundlerModuleVm({
     },
 
     async execute(code, signal) {
-      const known = executed.get(code);
+      const digest = recordDigestOf(code);
+      const known = executed.get(digest);
       if (known) return known;
       const result = await executeCode(code, signal);
-      if (result.success) executed.set(code, result);
+      if (result.success) executed.set(digest, result);
       return result;
     },
 
     forgetExecution(code) {
-      executed.delete(code);
+      executed.delete(recordDigestOf(code));
     },
 
     registerModule(name, module) {
