@@ -95,6 +95,16 @@ test('another thread reads, searches and changes a project', async () => {
   expect(isNotFoundError(missing)).toBe(true);
 });
 
+test('a stream gives the bytes of one state of a file, or fails', async () => {
+  const size = 300 * 1024;
+  const { bridge } = await openProject({ a: 'a'.repeat(size) });
+  expect(await new Response(bridge.readFileStream('a')).text()).toHaveLength(size);
+  const reader = bridge.readFileStream('a').getReader();
+  await reader.read();
+  await bridge.writeFile('a', 'b'.repeat(size));
+  await expect(reader.read()).rejects.toMatchObject({ code: 'ESTALE' });
+});
+
 test('a writer keeps its bytes, unless it gives them away', async () => {
   const { root, bridge } = await openProject({});
   const crossings = vi.fn();

@@ -2,6 +2,7 @@ import { randomUuid } from '@zorlen/core';
 import type { BridgeCall, BridgeCallOptions } from '@zorlen/rpc';
 import type { ChangesetReceipt, ReadRange } from '@zorlen/types';
 import type { WireReceipt } from '../../served/protocol.ts';
+import { refusal } from '../../errors.ts';
 import { tellingWhetherApplied } from '../../wire/application-state.ts';
 import { rangeStream } from '../../wire/range-stream.ts';
 import { fromWireReceipt } from '../../wire/receipts.ts';
@@ -13,6 +14,7 @@ import { timeFileSystemBridgeCall } from './slow-calls.ts';
 import { cloneWriteArgsForTransfer } from './write-transfer.ts';
 
 export interface RemoteCalls extends FileSystemBridgeCalls {
+  /** Fails when the file changes meanwhile: its parts would not belong together. */
   readFileStream(path: string, range?: ReadRange): ReadableStream<Uint8Array>;
 }
 
@@ -42,8 +44,19 @@ export function remoteCalls(bridge: BridgeCall): RemoteCalls {
     },
     readFileStream(path, { position, length, signal } = {}) {
       const aborting = signal && { signal };
+      const lastChange = async () => (await calls.stat(path)).mtimeMs;
+      let begun: number | undefined;
       return rangeStream(
-        (from, wanted) => calls.readRange(path, { position: from, length: wanted, ...aborting }),
+        async (from, wanted) => {
+          begun ??= await lastChange();
+          const bytes = await calls.readRange(path, {
+            position: from,
+            length: wanted,
+            ...aborting,
+          });
+          if ((await lastChange()) === begun) return bytes;
+          throw refusal('ESTALE', 'the file changed while it was read', path);
+        },
         { offset: position, length, signal },
       );
     },
