@@ -122,7 +122,7 @@ function closureOf(
   return entries;
 }
 
-function leafEntry(contentDigest: ContentDigest, bytes: Uint8Array): ComputeStoreEntry {
+export function leafEntry(contentDigest: ContentDigest, bytes: Uint8Array): ComputeStoreEntry {
   const action = contentAction(contentDigest);
   return {
     action,
