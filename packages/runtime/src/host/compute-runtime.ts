@@ -14,13 +14,26 @@ export function createComputeRuntime(
   const root = lane.running?.root;
   const hold = root?.transient === true;
   const capability = compute.capability(signal, randomUuid(), { hold });
-  if (!root || capability.status === 'off') return capability;
+  if (capability.status === 'off') return capability;
   return {
     ...capability,
     async evaluate(evaluation) {
-      const result = await capability.evaluate(evaluation);
-      if (root.reuse !== 'computed') root.reuse = result.source;
-      return result;
+      let computing: Promise<unknown> | undefined;
+      try {
+        const result = await capability.evaluate({
+          ...evaluation,
+          compute(input) {
+            const value = Promise.try(() => evaluation.compute(input));
+            computing = value;
+            return value;
+          },
+        });
+        if (root && root.reuse !== 'computed') root.reuse = result.source;
+        return result;
+      } finally {
+        // An abort ends the wait for a result at once, but no kernel can begin anything else before it has stopped.
+        await computing?.catch(() => undefined);
+      }
     },
   };
 }

@@ -1,4 +1,6 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { createComputeCapabilityHost } from '../../compute/capability-host.ts';
 import type { ComputeCodec } from '../../compute/contract.ts';
 import type { BuiltGeometry } from '../../contracts/middleware.ts';
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
@@ -6,6 +8,7 @@ import { defineMiddlewareV2 } from '../../plugins/capability-factories.ts';
 import { BoxKernel } from '../fixtures/box-kernel.ts';
 import { MemoryCompute } from '../fixtures/memory-compute.ts';
 import { startHost } from '../fixtures/start-host.ts';
+import type { StartCompute } from '../parts.ts';
 
 const source = { path: 'a.box' };
 const files = { 'a.box': '3' };
@@ -90,6 +93,23 @@ test('what was stored is shown by the next host without running the kernel', asy
   const third = await startHost({ files, compute, runtime, kernel: metal });
   await third.client.open({ source }).evaluation();
   expect(metal.calls).toContain('evaluate 3');
+});
+
+test('a kernel whose result nobody wants any more is left to stop before it is called again', async () => {
+  const start: StartCompute = (worker) =>
+    createComputeCapabilityHost({ binding: { mode: 'memory' }, workspace: 'test', ...worker });
+  const runtime = { middleware: [storeBuilds()] };
+  const { client, kernel, delivered } = await startHost({ files, runtime, compute: { start } });
+  const held = kernel.hold('evaluate');
+  const document = client.open({ source });
+  await held.reached;
+  const before = [...kernel.calls];
+  const updated = document.update({ parameters: { scale: 2 } });
+  await delivered();
+  await wait(50);
+  expect(kernel.calls).toEqual(before);
+  held.release();
+  expect(await updated).toMatchObject({ evaluation: { success: true } });
 });
 
 test('what was built last is stored before its host ends', async () => {
