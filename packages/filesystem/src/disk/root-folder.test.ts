@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdir, rename, symlink } from 'node:fs/promises';
+import { readdir, rename, symlink, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { describe, expect, onTestFinished, test } from 'vitest';
@@ -73,6 +73,7 @@ describe.each([
       [`root/.part.kcl.1.${crypto.randomUUID()}.tmp`]: 'half a fi',
       'root/back\\slash': 'no rooted path can name this',
     });
+    if (onLinux) await writeFile(Buffer.from(join(folder, 'root/gr\xf6\xdfe'), 'latin1'), '');
     const root = open(join(folder, 'root'));
     const kinds = { '.git': 'dir', 'part.kcl': 'file', self: 'dir', source: 'dir', src: 'dir' };
 

@@ -8,6 +8,7 @@ import { isProjectManifest, pathAuthorityRank } from '../policy.ts';
 import { descriptorsAreReachable, O_PATH, openDescriptor, reachOf } from './descriptors.ts';
 import { isSameEntry } from './identity.ts';
 import { locate, pathWithin } from './location.ts';
+import { isUnreachable } from './reads/stat.ts';
 import { onBehalfOf, rootedError } from './system-errors.ts';
 
 export type Intent = 'read' | 'mutate';
@@ -125,8 +126,9 @@ export class RootFolder {
     try {
       using now = await this.#hold(path, 'mutate');
       return isSameEntry(now.stats, folder.stats);
-    } catch {
-      return false;
+    } catch (error) {
+      if (isUnreachable(error)) return false;
+      throw error;
     }
   }
 

@@ -79,6 +79,8 @@ function listAdmitted<Row>(
       try {
         // A folder reached through a link can hold what the policy hides under its real path.
         root.admit(childPath, join(folder.realPath, child.name), 'read');
+        // In place of what isn't UTF-8 stands U+FFFD. Under such a name nobody reaches the entry.
+        if (child.name.includes('\ufffd')) await lstat(join(folder.reach, child.name));
         return await rowOf(child, childPath, folder);
       } catch (error) {
         if (isUnreachable(error)) return undefined;

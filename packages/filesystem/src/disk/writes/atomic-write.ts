@@ -91,7 +91,7 @@ export async function removeOldName(from: string, to: string): Promise<void> {
     throw error;
   }
   await rename(aside, to); // does nothing when both are names of one file
-  await rm(aside, { force: true });
+  await ifAny(unlink(aside));
 }
 
 /** Makes the name of a file that was just put in place survive a power cut. */
