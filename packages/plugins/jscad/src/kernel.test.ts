@@ -62,7 +62,9 @@ test('shapes are shown in the order in which a model returns them, each with a n
     { name: 'Shape 5', primitives: [{ mode: 1, count: 6, size: [0.003, 0, 0.001] }] },
   ]);
   expect(tessellation).toMatchObject({ requested: 'medium', triangles: 24, vertices: 72 });
-  expect(issues).toEqual([]);
+  expect(issues).toMatchObject([
+    { message: "JSCAD part 'Shape 4' is empty.", severity: 'warning' },
+  ]);
 });
 
 test('a CommonJS script may export its function as a method', async () => {
@@ -74,14 +76,19 @@ test('a CommonJS script may export its function as a method', async () => {
   expect((await kernel.evaluate('a.js')).parts).toHaveLength(1);
 });
 
-test('a model that returns nothing is empty, of which it warns', async () => {
+test('a model that returns nothing to show is empty, of which it warns', async () => {
+  for (const [body, warning] of [
+    ['', /returned nothing/],
+    ['return { lid: primitives.cube() };', /returned no solid/],
+  ] as const) {
+    const { runtime } = await evaluate(body);
+    const request = { entryPath: 'model.js', parameters: {} };
+    expect(await evaluateModel(request, runtime, await initialize({}, runtime))).toMatchObject({
+      handle: { parts: [] },
+      issues: [{ message: expect.stringMatching(warning), severity: 'warning' }],
+    });
+  }
   const { handle, ...kernel } = await evaluate('');
-  expect(handle).toEqual({ parts: [] });
-  const context = await initialize({}, kernel.runtime);
-  const request = { entryPath: 'model.js', parameters: {} };
-  expect(await evaluateModel(request, kernel.runtime, context)).toMatchObject({
-    issues: [{ message: expect.stringMatching(/returned nothing/), severity: 'warning' }],
-  });
   const rendered = await kernel.render(handle);
   expect(read(rendered.content)).toEqual([]);
   expect(rendered.tessellation).toBeUndefined();

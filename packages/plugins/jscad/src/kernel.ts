@@ -17,6 +17,7 @@ import {
   describeModelModule,
   loadModelModule,
 } from '@zorlen/runtime/kernel-services';
+import type { KernelIssue } from '@zorlen/types';
 import { JscadBuildError } from './build-error.ts';
 import { withDefaultSegments, type SegmentedModeling } from './default-segments.ts';
 import { kernelId } from './identity.ts';
@@ -50,6 +51,14 @@ export function describe({ entryPath }: KernelSourceRequest, runtime: KernelRunt
   return describeModelModule({ kernelId, entryPath }, runtime, declareParameters);
 }
 
+const noShapesIssue: KernelIssue = {
+  message: 'The model returned no solid, outline or path. Its function must return one, or a list.',
+  code: 'GEOMETRY_INVALID',
+  type: 'kernel',
+  severity: 'warning',
+  details: { producer: { kernelId } },
+};
+
 export async function evaluate(
   { entryPath, parameters }: KernelEvaluateRequest,
   runtime: KernelRuntime,
@@ -64,7 +73,8 @@ export async function evaluate(
       return { handle: { parts: [] }, issues: [createNothingReturnedIssue(kernelId)] };
     }
     const parts = normalizeJscadParts(returned, modeling);
-    return { handle: { parts, program: { code, parameters } } };
+    const issues = parts.length === 0 ? [noShapesIssue] : [];
+    return { handle: { parts, program: { code, parameters } }, issues };
   } catch (error) {
     throw new JscadBuildError([createModelIssue(error, { kernelId, ...run })], {
       cause: error,

@@ -31,7 +31,7 @@ export interface GlbOptions extends VertexTransformOptions {
 
 export interface PartsGlb {
   readonly glb: Uint8Array;
-  /** Warnings of parts that are no closed solids. */
+  /** Warnings of parts that are empty or no closed solids. */
   readonly issues: readonly KernelIssue[];
   readonly triangles: number;
   readonly vertices: number;
@@ -43,7 +43,15 @@ export function createPartsGlb(
   parts: readonly JscadPart[],
   options: GlbOptions,
 ): PartsGlb {
-  const drawn = parts.map((part) => ({ name: part.name, ...drawPart(modeling, part, options) }));
+  const drawn = parts.map((part) => {
+    const { primitives, issue } = drawPart(modeling, part, options);
+    const isEmpty = primitives.length === 0;
+    return {
+      name: part.name,
+      primitives,
+      issue: issue ?? (isEmpty ? createPartIssue(part, 'warning', 'is empty.') : undefined),
+    };
+  });
   const nodes = drawn.filter(({ primitives }) => primitives.length > 0);
   const surfaces = nodes
     .flatMap(({ primitives }) => primitives)
@@ -64,7 +72,7 @@ interface DrawnPart {
 
 function drawPart(modeling: Modeling, part: JscadPart, options: GlbOptions): DrawnPart {
   const { geom2, geom3, path2 } = modeling.geometries;
-  const { shape, name, index } = part;
+  const { shape } = part;
   try {
     if (geom3.isA(shape)) {
       return shape.polygons.length === 0
@@ -76,22 +84,23 @@ function drawPart(modeling: Modeling, part: JscadPart, options: GlbOptions): Dra
       : linesOfPath(path2.toPoints(shape), shape.isClosed);
     return { primitives: drawLines(lines.flat(), colorOf(shape), options) };
   } catch (error) {
-    throw new JscadBuildError(
-      [
-        {
-          message: `JSCAD part '${name}' can't be shown: ${messageOf(error)}`,
-          code: 'GEOMETRY_INVALID',
-          type: 'kernel',
-          severity: 'error',
-          details: {
-            producer: { kernelId },
-            geometry: { partName: name, partIndex: index },
-          },
-        },
-      ],
-      { cause: error },
-    );
+    const issue = createPartIssue(part, 'error', `can't be shown: ${messageOf(error)}`);
+    throw new JscadBuildError([issue], { cause: error });
   }
+}
+
+function createPartIssue(
+  { name, index }: JscadPart,
+  severity: KernelIssue['severity'],
+  fault: string,
+): KernelIssue {
+  return {
+    message: `JSCAD part '${name}' ${fault}`,
+    code: 'GEOMETRY_INVALID',
+    type: 'kernel',
+    severity,
+    details: { producer: { kernelId }, geometry: { partName: name, partIndex: index } },
+  };
 }
 
 function drawSolid(
