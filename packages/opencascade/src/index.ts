@@ -6,7 +6,6 @@ export {
   resolveOcctModuleFactory,
   type OcctBuild,
 } from './builds.ts';
-export { createEmptyShapeIssue } from './empty-shape-issue.ts';
 export { formatOcRuntimeError, OcKernelError, type OcErrorContext } from './failures.ts';
 export { guardNativeCalls } from './guard-native-calls.ts';
 export { activateOccParallelism, initOcct } from './init-occt.ts';
@@ -15,6 +14,7 @@ export { readLocationMatrix } from './location-matrix.ts';
 export { adopt, NativeScope, release, type NativeObject } from './scope.ts';
 export { extractShapeEdges } from './shape-edges.ts';
 export { extractShapeFaces } from './shape-faces.ts';
+export { createEmptyShapeIssue, findShapeIssue } from './shape-issues.ts';
 export { startOcctForKernel } from './start-for-kernel.ts';
 export {
   occtExplicitTessellationDefaults,

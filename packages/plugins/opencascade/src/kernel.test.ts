@@ -211,6 +211,23 @@ test('what holds no shape is told', async () => {
   }
 });
 
+test('a shape that an operation has broken is told', async () => {
+  const { handle, render } = await evaluate(`
+    const prism = (...corners) => {
+      const outline = new oc.BRepBuilderAPI_MakeWire();
+      for (const [index, [x, y]] of corners.entries()) {
+        const [toX, toY] = corners[(index + 1) % corners.length];
+        outline.Add(new oc.BRepBuilderAPI_MakeEdge(new oc.gp_Pnt(x, y, 0), new oc.gp_Pnt(toX, toY, 0)).Edge());
+      }
+      const face = new oc.BRepBuilderAPI_MakeFace(outline.Wire(), true).Face();
+      return new oc.BRepPrimAPI_MakePrism(face, new oc.gp_Vec(0, 0, 1), false, true).Shape();
+    };
+    return [prism([0, 0], [9, 0], [9, 9], [0, 9]), prism([0, 0], [9, 9], [9, 0], [0, 9])];`);
+  expect((await render(handle)).issues).toMatchObject([
+    { message: expect.stringMatching(/^The shape "Shape 2" is broken: .*crosses itself/) },
+  ]);
+});
+
 test('a traced model gives the same shapes', async () => {
   const files = {
     'a.js': `

@@ -7,11 +7,7 @@ import {
   type GlbSceneNode,
   type VertexTransformOptions,
 } from '@zorlen/gltf';
-import {
-  createEmptyShapeIssue,
-  toMeshTolerances,
-  type OpenCascadeInstance,
-} from '@zorlen/opencascade';
+import { findShapeIssue, toMeshTolerances, type OpenCascadeInstance } from '@zorlen/opencascade';
 import type { TessellationReport } from '@zorlen/runtime';
 import type { KernelIssue } from '@zorlen/types';
 import { kernelId } from './identity.ts';
@@ -32,7 +28,7 @@ export interface ShapesGlbOptions extends VertexTransformOptions {
 export interface ShapesGlb {
   readonly content: Uint8Array;
   readonly tessellation: TessellationReport;
-  /** Warnings of shapes that show nothing. */
+  /** Warnings of shapes that show nothing or are broken. */
   readonly issues: readonly KernelIssue[];
 }
 
@@ -55,9 +51,11 @@ export function renderShapesTessellated(
       vertices: meshes.reduce((sum, { positions }) => sum + positions.length / 3, 0),
       elapsed: performance.now() - start,
     },
-    issues: entries
-      .filter((_, index) => nodes[index]!.primitives.length === 0)
-      .map(({ name }) => createEmptyShapeIssue({ kernelId, name, reason: 'it has no size' })),
+    issues: entries.flatMap(({ name, shape }, index) => {
+      const isEmpty = nodes[index]!.primitives.length === 0;
+      const { isClosed } = meshes[index]!;
+      return findShapeIssue(oc, { kernelId, name, shape }, { isEmpty, isClosed }) ?? [];
+    }),
   };
 }
 

@@ -304,6 +304,19 @@ test('what holds no shape is told, and the rest is shown', async () => {
   ]);
 });
 
+test('a shape that an operation has broken is told', async () => {
+  const { handle, render } = await evaluate(`
+    const open = replicad.draw().hLine(10).vLine(10).done().sketchOnPlane().extrude(3);
+    const onEdge = box().fuse(box().translate(1, 2, 0)); // not closed either, but as it should be
+    const cube = replicad.makeBaseBox(9, 9, 9);
+    return [cube.fillet(5), cube.fillet(4), open, onEdge, drawCircle(2).sketchOnPlane().face()];`);
+  const { issues } = await render(handle);
+  expect(issues!.map(({ message }) => message)).toEqual([
+    expect.stringMatching(/^The shape "Shape 1" is broken: .*fillet that is too large/),
+    expect.stringMatching(/^The shape "Shape 3" is broken/),
+  ]);
+});
+
 test('what models leave behind is freed, also what they make before they are called', async () => {
   const started = await start({
     'a.ts': `

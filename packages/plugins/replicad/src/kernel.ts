@@ -1,6 +1,6 @@
 import { createEmptyGlb, writeGlb, writeGltfJson, type VertexTransformOptions } from '@zorlen/gltf';
 import {
-  createEmptyShapeIssue,
+  findShapeIssue,
   formatOcRuntimeError,
   occtExplicitTessellationDefaults,
   type OcctTessellationRequest,
@@ -24,6 +24,7 @@ import type { ReplicadHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
 import { renderSvgDocument } from './render/drawings.ts';
 import { createGeometryScene } from './render/geometry-scene.ts';
+import { visibleTrianglesOf } from './render/visible-triangles.ts';
 import { renderTessellated } from './render/render-solids.ts';
 import { memoAttributes } from './reuse/mesh-memo.ts';
 import { partitionRenderConfigs, type SolidConfig } from './shapes.ts';
@@ -113,18 +114,19 @@ function createModelScene(
     collectBrepEdges: includeEdges,
   });
   const includeTopology = content?.includeTopology === true;
-  const issues: KernelIssue[] = [];
+  const mechanismIssues: KernelIssue[] = [];
   const scene = createGeometryScene(geometries, {
     ...presentation,
     includeEdges,
     includeTopology,
-    onIssues: (found) => issues.push(...found),
+    onIssues: (found) => mechanismIssues.push(...found),
   });
-  const empty = scene.nodes.filter(({ primitives }) => primitives.length === 0);
-  issues.push(
-    ...empty.map(({ name }) => createEmptyShapeIssue({ kernelId, name, reason: 'it has no size' })),
-  );
-  return { scene, tessellation, issues };
+  const shapeIssues = configs.flatMap(({ name, shape: { wrapped: shape } }, index) => {
+    const isEmpty = scene.nodes[index]!.primitives.length === 0;
+    const { isClosed } = visibleTrianglesOf(geometries[index]!.faces);
+    return findShapeIssue(openCascade, { kernelId, name, shape }, { isEmpty, isClosed }) ?? [];
+  });
+  return { scene, tessellation, issues: [...mechanismIssues, ...shapeIssues] };
 }
 
 /** Tells what went wrong in OpenCascade or while a picture was put together. */

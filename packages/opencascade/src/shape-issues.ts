@@ -1,0 +1,42 @@
+import type { KernelIssue } from '@zorlen/types';
+import type { TopoDS_Shape } from 'replicad-opencascadejs';
+import type { Bindings } from './instance.ts';
+
+interface NamedShape {
+  readonly kernelId: string;
+  readonly name: string;
+}
+
+/** Warns that a shape of a model shows nothing. The reason goes on after a colon. */
+export function createEmptyShapeIssue({
+  reason,
+  ...named
+}: NamedShape & { readonly reason: string }): KernelIssue {
+  return createShapeIssue(named, `is empty: ${reason}.`);
+}
+
+/** Warns of a shape whose mesh tells that an operation went wrong, which OpenCascade often doesn't. */
+export function findShapeIssue(
+  { BRepCheck_Analyzer }: Bindings,
+  { shape, ...named }: NamedShape & { readonly shape: TopoDS_Shape },
+  mesh: { readonly isEmpty: boolean; readonly isClosed: boolean },
+): KernelIssue | undefined {
+  if (mesh.isEmpty) return createEmptyShapeIssue({ ...named, reason: 'it has no size' });
+  if (mesh.isClosed) return undefined; // and sound: the check below takes longer
+  using check = new BRepCheck_Analyzer(shape, false, false, false);
+  if (check.IsValid()) return undefined; // such as a single face
+  return createShapeIssue(
+    named,
+    'is broken: some of its faces miss or cross each other. Look for a fillet that is too large, or an outline that is open or crosses itself.',
+  );
+}
+
+function createShapeIssue({ kernelId, name }: NamedShape, fault: string): KernelIssue {
+  return {
+    message: `The shape "${name}" ${fault}`,
+    code: 'GEOMETRY_INVALID',
+    type: 'kernel',
+    severity: 'warning',
+    details: { producer: { kernelId } },
+  };
+}
