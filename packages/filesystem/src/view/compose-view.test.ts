@@ -64,6 +64,10 @@ test('lists and hears only what the consumer may know of', async () => {
     { path: 'b', type: 'dir' },
     { path: 'b/c', type: 'file', size: 1 },
   ]);
+  expect(await view.listTree('src')).toEqual([
+    { path: 'b', type: 'dir' },
+    { path: 'b/c', type: 'file' },
+  ]);
 
   const events: WatchEvent[] = [];
   await view.watch({ paths: ['/'], recursive: true }, (event) => events.push(event));

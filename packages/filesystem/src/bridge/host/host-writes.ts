@@ -67,7 +67,7 @@ async function commitProject(
 ): Promise<void> {
   const staging = joinRootedPath(
     parentPathOf(providerBasePath),
-    fileNameOf(temporarySiblingOf(fileNameOf(providerBasePath))),
+    temporarySiblingOf(fileNameOf(providerBasePath)),
   );
   const writes = writesOf({ ...files, [projectManifestPath]: { content: manifest } }, staging);
   try {
