@@ -11,7 +11,7 @@ const sourcePath = (path: string) => fileURLToPath(new URL(`../../../${path}`, i
 
 /** Bundles what runs in the pages. Everything else runs as it is written. */
 export async function buildInterface(folder: string): Promise<BuiltInterface> {
-  const { build } = await import('esbuild');
+  const { build, stop } = await import('esbuild');
   const clientRoot = join(folder, 'client');
   const preload = join(folder, 'preload.js');
   const common = { bundle: true, logLevel: 'silent' } as const;
@@ -31,6 +31,6 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
       format: 'iife',
       sourcemap: 'inline',
     }),
-  ]);
+  ]).finally(stop); // or its process would keep more than 100 MB until the application ends
   return { clientRoot, preload };
 }
