@@ -1,8 +1,7 @@
 import { joinRootedPath } from '@zorlen/core';
 import type { CheckedDelete, CheckedResult, FileSystemProvider } from '@zorlen/types';
 import { applyChangesetToProvider } from '../changes/changeset.ts';
-import type { ViewAccess } from './access.ts';
-import type { ViewBase } from './layers.ts';
+import type { ViewLayers } from './layers.ts';
 import { assertTreeMayMove, maskedApply } from './masked-apply.ts';
 
 type ChangingOperations = Pick<
@@ -21,50 +20,59 @@ type ChangingOperations = Pick<
 > &
   Required<Pick<FileSystemProvider, 'apply'>>;
 
-/** Whatever a consumer changes, it changes in the project: overlays are only read. */
-export function changesTo(base: ViewBase, access: ViewAccess): ChangingOperations {
+/**
+ * Whatever a consumer changes, it changes in the project. In place of what an overlay serves, only a changeset
+ * and a checked write that expects nothing there put something, since that replaces a whole unit.
+ */
+export function changesTo(layers: ViewLayers): ChangingOperations {
+  const { base, access } = layers;
   const apply =
     base.apply?.bind(base) ?? ((changeset) => applyChangesetToProvider(base, changeset));
   return {
-    writeFile: async (path, data) => base.writeFile(access.writable(path), data),
-    mkdir: async (path, options) => base.mkdir(access.writable(path), options),
-    rmdir: async (path) => base.rmdir(access.writable(path)),
-    unlink: async (path) => base.unlink(access.writable(path)),
-    async rename(from, to) {
-      const [source, destination] = [access.writable(from), access.writable(to)];
-      await assertTreeMayMove(base, access, source, destination);
-      await base.rename(source, destination);
-    },
+    writeFile: (path, data) => layers.change(path, (own) => base.writeFile(own, data)),
+    mkdir: (path, options) => layers.change(path, (own) => base.mkdir(own, options)),
+    rmdir: (path) => layers.change(path, (own) => base.rmdir(own)),
+    unlink: (path) => layers.change(path, (own) => base.unlink(own)),
+    rename: (from, to) =>
+      layers.change(from, (source) =>
+        layers.change(to, async (destination) => {
+          await assertTreeMayMove(base, access, source, destination);
+          await base.rename(source, destination);
+        }),
+      ),
     apply: (changeset) => maskedApply(base, access, apply, changeset),
 
     // The base needn't offer the rest.
     ...(base.writeFileStream && {
-      writeFileStream: async (path, source) => base.writeFileStream!(access.writable(path), source),
+      writeFileStream: (path, source) =>
+        layers.change(path, (own) => base.writeFileStream!(own, source)),
     }),
     ...(base.getFileMode && {
       getFileMode: async (path) => base.getFileMode!(access.readable(path)),
     }),
     ...(base.setFileMode && {
-      setFileMode: async (path, mode) => base.setFileMode!(access.writable(path), mode),
+      setFileMode: (path, mode) => layers.change(path, (own) => base.setFileMode!(own, mode)),
     }),
     ...(base.writeFileChecked && {
       writeFileChecked: (write) =>
-        checked(access, write, (admitted) => base.writeFileChecked!(admitted)),
+        checked(layers, write, (admitted) => base.writeFileChecked!(admitted)),
     }),
     ...(base.deleteFileChecked && {
       deleteFileChecked: (deletion) =>
-        checked(access, deletion, (admitted) => base.deleteFileChecked!(admitted)),
+        checked(layers, deletion, (admitted) => base.deleteFileChecked!(admitted)),
     }),
     ...(base.copyTree && {
       async copyTree(source, target, { admits = () => true, ...options } = {}) {
-        const [from, to] = [access.readable(source), access.writable(target)];
-        await base.copyTree!(from, to, {
-          ...options,
-          admits: (path, kind) =>
-            !access.isHidden(joinRootedPath(from, path)) &&
-            access.mayChange(joinRootedPath(to, path)) &&
-            admits(path, kind),
-        });
+        const from = access.readable(source);
+        await layers.change(target, (to) =>
+          base.copyTree!(from, to, {
+            ...options,
+            admits: (path, kind) =>
+              !access.isHidden(joinRootedPath(from, path)) &&
+              access.mayChange(joinRootedPath(to, path)) &&
+              admits(path, kind),
+          }),
+        );
       },
     }),
   };
@@ -72,10 +80,11 @@ export function changesTo(base: ViewBase, access: ViewAccess): ChangingOperation
 
 /** Conflicts name their paths as the consumer spelled them. */
 async function checked<Change extends CheckedDelete>(
-  access: ViewAccess,
+  layers: ViewLayers,
   change: Change,
   run: (admitted: Change) => Promise<CheckedResult>,
 ): Promise<CheckedResult> {
+  const { access } = layers;
   const path = access.writable(change.path);
   const spellings = new Map<string, string>();
   const preconditions = change.preconditions.map((precondition) => {
@@ -83,7 +92,15 @@ async function checked<Change extends CheckedDelete>(
     spellings.set(expectedPath, precondition.path);
     return { ...precondition, path: expectedPath };
   });
-  const result = await run({ ...change, path, preconditions });
+  const admitted = { ...change, path, preconditions };
+  // The project has nothing where an overlay serves something, so no other expectation could ever hold there.
+  const expectsNothing = preconditions.some(
+    (precondition) =>
+      precondition.path === path && 'expected' in precondition && precondition.expected === null,
+  );
+  const result = await (expectsNothing
+    ? run(admitted)
+    : layers.change(change.path, () => run(admitted)));
   if (result.status !== 'conflict') return result;
   const conflicts = result.conflicts.map(({ path, actual }) => ({
     path: spellings.get(path) ?? path,

@@ -63,7 +63,7 @@ export function composeView({
 
   const view: ConsumerView = {
     capabilities: base.capabilities,
-    ...changesTo(base, access),
+    ...changesTo(layers),
 
     readFile: readFrom(layers),
     readFileStream: (path, options) => streamFrom(layers, path, options),

@@ -1,5 +1,6 @@
 import { isAtOrBelow } from '@zorlen/core';
 import type { FileSystemProvider, MountProvenance } from '@zorlen/types';
+import { refusal } from '../errors.ts';
 import type { ViewAccess } from './access.ts';
 import type { ViewOverlay } from './overlay.ts';
 
@@ -60,6 +61,14 @@ export class ViewLayers {
 
   findAll(spelled: readonly string[]): Promise<Place[]> {
     return Promise.all(spelled.map((path) => this.find(path)));
+  }
+
+  /** Changes something of the project: at once, unless an overlay may serve what is at the path. */
+  async change<Result>(spelled: string, work: (path: string) => Promise<Result>): Promise<Result> {
+    const path = this.access.writable(spelled);
+    const route = this.isReachedByOverlays(path) ? await this.routeFor(path) : undefined;
+    if (route?.kind !== 'overlay') return work(path);
+    throw refusal('EROFS', `what comes from ${route.overlay.source} can only be read`, spelled);
   }
 
   /** The first overlay with a unit at the path decides. */

@@ -1,4 +1,5 @@
 import { joinRootedPath, sha256Hex } from '@zorlen/core';
+import type { CheckedResult, CheckedWrite } from '@zorlen/types';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { withOperations } from '../bridge/host/operations.ts';
 import { getFileContentMetadata } from '../derived/content-facts.ts';
@@ -44,7 +45,13 @@ async function setUp(entries: Parameters<typeof fill>[1], overlay = overlayOf(sk
   const disk = new NodeFsProvider(folder);
   onTestFinished(() => disk.dispose());
   const hashFiles = vi.fn<typeof disk.hashFiles>((paths) => disk.hashFiles(paths));
-  const base = withOperations(disk, { hashFiles });
+  const base = withOperations(disk, {
+    hashFiles,
+    async writeFileChecked({ path, data }: CheckedWrite): Promise<CheckedResult> {
+      await disk.writeFile(path, data);
+      return { status: 'applied', content: data };
+    },
+  });
   const view = composeView({ base, consumer: 'agent', policy: qivPathPolicy, overlays: [overlay] });
   return { view, hashFiles };
 }
@@ -120,6 +127,31 @@ test('answers for both at once, and leaves the base alone where it has no say', 
       [logo, { contentKind: 'binary' }],
     ]),
   );
+});
+
+test('a plain change puts nothing in place of a whole unit', async () => {
+  const { view } = await setUp({ a: 'a' });
+  const skill = `${root}/mill/SKILL.md`;
+  const expecting = (expected: Uint8Array | null) => {
+    return { path: skill, data: encoded('mine'), preconditions: [{ path: skill, expected }] };
+  };
+  for (const change of [
+    () => view.writeFile(skill, 'mine'),
+    () => view.unlink(skill),
+    () => view.mkdir(`${root}/mill/new`),
+    () => view.rename('a', skill),
+    () => view.rename(skill, 'b'),
+    () => view.writeFileChecked!(expecting(encoded('one\ntwo'))),
+  ]) {
+    await expect(change()).rejects.toMatchObject({
+      code: 'EROFS',
+      message: expect.stringContaining('what comes from system-skills can only be read'),
+    });
+  }
+  await view.writeFile(`${root}/own/SKILL.md`, 'mine');
+  expect(await view.readdir(`${root}/mill`)).toEqual(['SKILL.md', 'logo']);
+  expect(await view.writeFileChecked!(expecting(null))).toMatchObject({ status: 'applied' });
+  expect(await view.readdir(`${root}/mill`)).toEqual(['SKILL.md']);
 });
 
 test('refuses a file of another length than the overlay declares', async () => {
