@@ -65,7 +65,7 @@ interface Step {
 }
 
 function assertKeywords(node: PlainRecord, pointer: string): void {
-  const { type, required, format } = node;
+  const { type, required, dependentRequired = {}, format } = node;
   const fail = (keyword: string, expected: string): never => {
     const message = `${pointer}/${keyword} must be ${expected}`;
     throw new ProjectionError('INVALID_SCHEMA', `${pointer}/${keyword}`, message);
@@ -75,6 +75,9 @@ function assertKeywords(node: PlainRecord, pointer: string): void {
   }
   if (node.enum !== undefined && !Array.isArray(node.enum)) fail('enum', 'a list of values');
   if (required !== undefined && !isNameList(required)) fail('required', 'a list of names');
+  if (!isPlainRecord(dependentRequired) || !Object.values(dependentRequired).every(isNameList)) {
+    fail('dependentRequired', 'an object with lists of names');
+  }
   assertQuantityClaims(node, pointer);
   if (format !== undefined) assertNumericFormat(node, format, `${pointer}/format`);
 }

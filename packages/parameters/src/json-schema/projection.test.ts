@@ -264,6 +264,7 @@ test.for<[schema: JsonObject, code: string, pointer: string, message: string | R
   ],
   [{ type: 'object', properties: 5 }, 'INVALID_SCHEMA', '/properties', /must be an object/],
   [{ type: 'text' }, 'INVALID_SCHEMA', '/type', /must be a JSON type/],
+  [{ dependentRequired: { b: 'c' } }, 'INVALID_SCHEMA', '/dependentRequired', /lists of names/],
   [{ enum: [{ a: 1 }] }, 'NATIVE_PROJECTION_UNSUPPORTED', '', /a choice among objects or lists/],
   [
     { type: 'array', items: [{ type: 'string' }] },
