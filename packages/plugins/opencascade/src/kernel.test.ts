@@ -116,7 +116,7 @@ test('every edge can be picked, and lies on the mesh', async () => {
     [1],
     [1],
   ]);
-  expect(plain[2]!.primitives[0]!.size).toEqual([0, 0.007, 0]);
+  expect(plain[2]!.primitives[0]).toMatchObject({ size: [0, 0.007, 0], extras: undefined });
   expect(plain[3]!.primitives[0]!.size[0]).toBe(0.0004);
 });
 

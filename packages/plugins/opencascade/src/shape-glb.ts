@@ -5,14 +5,13 @@ import {
   writeGlb,
   type EdgePrimitiveExtras,
   type GlbSceneNode,
-  type VertexTransformOptions,
 } from '@zorlen/gltf';
 import { findShapeIssue, toMeshTolerances, type OpenCascadeInstance } from '@zorlen/opencascade';
 import type { TessellationReport } from '@zorlen/runtime';
 import type { KernelIssue } from '@zorlen/types';
 import { kernelId } from './identity.ts';
 import { placementMatrix } from './placement-matrix.ts';
-import { meshShapes, type ShapeMesh } from './shape-meshes.ts';
+import { meshShapes, type ShapeMesh, type ShapeMeshOptions } from './shape-meshes.ts';
 import { surfaceMaterial } from './surface-material.ts';
 import type { OpencascadeHandle, ShapeEntry } from './shapes.ts';
 import { resolveOpencascadeTessellation, type ShapesTessellationRequest } from './tessellation.ts';
@@ -20,9 +19,8 @@ import { resolveOpencascadeTessellation, type ShapesTessellationRequest } from '
 const LINES = 1;
 const TRIANGLES = 4;
 
-export interface ShapesGlbOptions extends VertexTransformOptions {
+export interface ShapesGlbOptions extends ShapeMeshOptions {
   readonly request: ShapesTessellationRequest;
-  readonly includeEdges: boolean;
 }
 
 export interface ShapesGlb {
@@ -63,7 +61,7 @@ function shapeNode(
   { shape, name, ...presentation }: ShapeEntry,
   nodeIndex: number,
   { positions, normals, indices, isClosed, lines, edgeGroups }: ShapeMesh,
-  axes: VertexTransformOptions,
+  { includeEdges, ...axes }: ShapeMeshOptions,
 ): GlbSceneNode {
   const surface = {
     mode: TRIANGLES,
@@ -78,7 +76,12 @@ function shapeNode(
     edgeGroups,
     qivEdgeGroupUnit: edgeGroupUnit,
   };
-  const edges = { mode: LINES, positions: lines, material: createLineMaterial(), extras } as const;
+  const edges = {
+    mode: LINES,
+    positions: lines,
+    material: createLineMaterial(),
+    ...(includeEdges && { extras }),
+  } as const;
   return {
     name,
     matrix: placementMatrix(shape, axes),

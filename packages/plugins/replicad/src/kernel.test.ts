@@ -133,6 +133,15 @@ test('every face and edge can be picked', async () => {
   });
 });
 
+test('an outline is shown by its edges, but tells of them only where that is wanted', async () => {
+  const { handle, render } = await evaluate('return drawCircle(2).sketchOnPlane().wire;');
+  for (const includeEdges of [true, false]) {
+    const { content } = await render(handle, { content: { includeEdges } });
+    const [line] = readGlbJson(content as Uint8Array).meshes![0]!.primitives;
+    expect([line!.mode, line!.extras !== undefined]).toEqual([1, includeEdges]);
+  }
+});
+
 test('copies of a solid share its mesh, however they are placed', async () => {
   const { handle, render } = await evaluate(`
     const rod = makeCylinder(1, 4, [2, 0, 0]);

@@ -90,13 +90,15 @@ function createPart(
     mode: LINES,
     positions: transformVertexArray(lines, axes),
     material: createLineMaterial(),
-    extras: {
-      ...tag,
-      qivComponentKind: 'line',
-      qivComponentSelector: formatPrimitiveSelector(nodeIndex, 'edges'),
-      edgeGroups,
-      qivEdgeGroupUnit: edgeGroupUnit,
-    },
+    ...((includeEdges || includeTopology) && {
+      extras: {
+        ...tag,
+        qivComponentKind: 'line',
+        qivComponentSelector: formatPrimitiveSelector(nodeIndex, 'edges'),
+        edgeGroups,
+        qivEdgeGroupUnit: edgeGroupUnit,
+      },
+    }),
   };
   const selector = formatNodeSelector(nodeIndex);
   return {
