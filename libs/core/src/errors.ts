@@ -20,7 +20,7 @@ export function codeOf(error: unknown): string | undefined {
 export function messageOf(error: unknown): string {
   try {
     const hasMessage = typeof error === 'object' && error !== null && 'message' in error;
-    return String(hasMessage ? error.message : error);
+    return String((hasMessage && error.message) || error); // without a message, at least the error's name
   } catch {
     return 'Something without a text was thrown.'; // such as a record without a prototype
   }

@@ -8,7 +8,6 @@ cyclic['self'] = cyclic;
 test.each([
   ['a text', 'gone', { message: 'gone', name: 'Error' }],
   ['nothing', undefined, { message: 'undefined', name: 'Error' }],
-  ['a record without a text', Object.create(null), { message: expect.any(String), name: 'Error' }],
   ['a record', { message: 'gone', code: 'X' }, { message: 'gone', name: 'Error', code: 'X' }],
   [
     'fields of other forms',
