@@ -111,6 +111,7 @@ const actions = {
     loaded(context, event.output),
   ),
   failLoad: act((context, { error }: ErrorActorEvent) => loadFailed(context, error)),
+  failWatch: act((context, trouble: EventOf<'watch.error'>) => loadFailed(context, trouble)),
   dequeue: act(dequeue),
   plan: act(plan),
   finishCommit: act((context, event: DoneActorEvent<CheckedResult>) =>
@@ -274,10 +275,15 @@ export function createParameterSetMachine(actors: ParameterSetWork) {
             },
           },
           disconnected: {
-            after: { reconnect: { actions: ['endObservation', 'observe'] } },
-            on: {
-              'watch.ready': { target: 'route', actions: 'noteWatch' },
-              'watch.error': { target: 'disconnected', reenter: true, actions: 'noteTrouble' },
+            initial: 'waiting',
+            on: { 'watch.ready': { target: 'route', actions: 'noteWatch' } },
+            states: {
+              waiting: { after: { reconnect: 'reconnecting' } },
+              reconnecting: {
+                entry: ['endObservation', 'observe'],
+                // The trouble may last, so those who wait are told of it.
+                on: { 'watch.error': { target: 'waiting', actions: ['noteTrouble', 'failWatch'] } },
+              },
             },
           },
           uncertain: { entry: 'cancelWaiting' },

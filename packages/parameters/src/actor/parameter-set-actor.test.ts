@@ -361,3 +361,21 @@ test('opens a lost watch again, and then reads what it missed', async () => {
   expect(await endOf('1')).toMatchObject({ status: 'committed' });
   expect(watches).toHaveLength(3);
 });
+
+test('tells why a record cannot be watched, and goes on once it can', async () => {
+  const refusal = Object.assign(new Error('No further watches.'), { code: 'ENOSPC' });
+  let isFull = true;
+  const { send, endOf } = await openSet({
+    files: (files) => ({
+      watchReady(request, onEvent) {
+        const handle = files.watchReady(request, onEvent);
+        return isFull ? { ...handle, ready: Promise.reject(refusal) } : handle;
+      },
+    }),
+  });
+  send(edit('1', 2));
+  expect(await endOf('1')).toMatchObject({ status: 'rejected', message: 'No further watches.' });
+  isFull = false;
+  send(edit('2', 2));
+  expect(await endOf('2')).toMatchObject({ status: 'committed' });
+});
