@@ -42,14 +42,14 @@ export async function searchFiles(
 
   const left: FoundFile[] = [];
   await mapInLanes(batchesOf(files), BATCHES_AT_ONCE, async (batch) => {
-    if (hasEnough(batch.length)) return;
+    if (passesOver(batch.length)) return;
     const contents = await readSmallFiles(batch.map(({ path }) => path));
     left.push(...batch.filter(({ path }) => !contents.has(path)));
     const small = batch.filter(({ path }) => contents.has(path));
     await Promise.all(small.map((file) => search(file, contents.get(file.path))));
   });
   await mapInLanes(left, readManyConcurrency, async (file) => {
-    if (!hasEnough(1)) await search(file, await readIfWanted(file));
+    if (!passesOver(1)) await search(file, await readIfWanted(file));
   });
   progress.report();
   return {
@@ -59,8 +59,8 @@ export async function searchFiles(
     truncated: counts.matches > limit || counts.unread > 0,
   };
 
-  /** Whether the next files can be left unread. */
-  function hasEnough(next: number): boolean {
+  /** Passes over the next files when there are enough matches. */
+  function passesOver(next: number): boolean {
     signal?.throwIfAborted();
     if (counts.matches < limit) return false;
     counts.unread += next;
