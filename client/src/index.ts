@@ -3,7 +3,7 @@ import { followLinks } from './links.ts';
 import { showNotice } from './panels/notice.ts';
 import { importOpenedFiles } from './project/import-files.ts';
 import { openProject } from './project/open-project.ts';
-import { goTo, lastPlace, type Place } from './project/place.ts';
+import { goTo, keepPlace, lastPlace, type Place } from './project/place.ts';
 import { Project } from './project/project.ts';
 import { reasonOf } from './reason-of.ts';
 import { showWelcome } from './welcome.ts';
@@ -19,6 +19,10 @@ let place = lastPlace();
 if (safeMode) {
   place = undefined;
   showNotice('Qiv runs in safe mode, without the project that was open last.');
+}
+if (location.pathname === '/home' && place) {
+  keepPlace({ root: place.root }); // the model may be what the page died of
+  place = undefined;
 }
 if (location.pathname === '/import') place = await importInto(place ?? { root: homeRoot });
 followLinks();

@@ -74,6 +74,8 @@ test('a model of a chosen folder follows its file and its slider, and is there a
   onTestFinished(second.quit);
   await second.until(`${partsShown}?.endsWith('60 by 4')`);
   await second.until(`document.querySelector('#parameters [type=text]')?.value === '60'`);
+  await second.inPage(`location.assign('/home')`); // as after a model that its page died of
+  await second.until(`document.querySelector('#project-name')?.textContent.startsWith('Welcome')`);
 });
 
 test('a project’s drawings, typed values, problems and exports can be worked with', async () => {

@@ -122,7 +122,7 @@ describe('the main window', () => {
     assert.equal(window.route, '/machines');
     window.crash();
     await eventually(() => assert.equal(boxes.length, 1));
-    assert.equal(window.route, '/');
+    assert.equal(window.route, '/home');
     assert.equal(boxes[0]!.message, 'Machines was closed');
     window.crash();
     assert.deepEqual(events.slice(3), ['loaded', 'renderer-deaths']);

@@ -12,6 +12,9 @@ export interface PageRecoveryOptions {
   openRecovery(trigger: string): Promise<void>;
 }
 
+/** At "/" the page would open again what it had open when it died. */
+const homeRoute = '/home';
+
 /** Brings a window's page back after it died or hung. The result is told why a page's process ended. */
 export function createPageRecovery(
   window: ShellWindow,
@@ -52,7 +55,7 @@ export function createPageRecovery(
 
   async function openHomeAfterDeaths(): Promise<void> {
     const closed = window.title.trim() || 'The page';
-    await window.load('/').catch((error: unknown) => {
+    await window.load(homeRoute).catch((error: unknown) => {
       log.log('error', 'main.renderer-home-failed', error);
     });
     if (isClosed) return;
