@@ -409,6 +409,14 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
     modelOf('return replicad.draw().hLine(5).hLine(0).vLine(5).close();'),
     { message: expect.stringMatching(/ends where it begins: at \[5, 0\]/) },
   ],
+  [
+    'a shape that was used up',
+    modelOf('const lid = box();\nlid.translate(1, 0, 0);\nreturn lid.cut(box());'),
+    {
+      message: expect.stringMatching(/used up.*clone\(\)/),
+      location: { fileName: 'a.ts' },
+    },
+  ],
   ['a syntax error', { 'a.ts': 'const a = ;' }, { location: { startLineNumber: 1 } }],
   [
     'no function',

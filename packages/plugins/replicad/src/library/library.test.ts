@@ -61,6 +61,13 @@ test('a face is found in its plane however the solid is turned', () => {
   expect(hidden).toEqual([]);
 });
 
+test('a finder tells how much it has found where one face is wanted', () => {
+  const find = (height: number) =>
+    new FaceFinder().inPlane('XY', height).find(makeBaseBox(2, 2, 2), { unique: true });
+  expect(find(2).center.z).toBe(2);
+  expect(() => find(3)).toThrow('exactly one edge or face here, but it finds 0');
+});
+
 test('a drawing stays as it was drawn', () => {
   const pen = draw().lineTo([5, 0]).lineTo([5, 5]);
   const corner = pen.done();

@@ -11,6 +11,8 @@ import { createStlImport } from './stl-import.ts';
 import { findSubshapesByHash } from './subshapes.ts';
 import { sweepCopies } from './sweeps.ts';
 import { findTurnedElements } from './turned-elements.ts';
+import { countFoundElements } from './unique-elements.ts';
+import { explainUsedShapes } from './used-shapes.ts';
 
 /** The library that models are written with. */
 export type ReplicadLibrary = typeof import('replicad');
@@ -29,6 +31,8 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   findSubshapesByHash(library);
   findListedByPlace(library);
   findTurnedElements(library);
+  countFoundElements(library);
+  explainUsedShapes(library);
   combineWithoutTraces(library);
   shareMovedGeometry(library);
   selectBeforeChange(library, await import('replicad/shape-functions'));
