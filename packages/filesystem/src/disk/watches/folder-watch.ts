@@ -1,3 +1,4 @@
+import { createSerialQueue } from '@zorlen/core';
 import type { WatchEvent, WatchRequest } from '@zorlen/types';
 import { WatchScope } from '../../watching/watch-scope.ts';
 import type { RootFolder } from '../root-folder.ts';
@@ -15,6 +16,8 @@ export class FolderWatch {
   readonly #folders: WatchedFolders;
   readonly #noticed = new Set<string>();
   readonly #leaveQueue: () => void;
+  /** A folder that goes and comes back is left and joined again: what was seen first has to be acted on first. */
+  readonly #inTurn = createSerialQueue();
 
   constructor(
     root: RootFolder,
@@ -26,13 +29,15 @@ export class FolderWatch {
     this.#delivery = new WatchDelivery(handler, track);
     this.#folders = new WatchedFolders(root, this.#scope, (path) => this.#noticed.add(path));
     this.#leaveQueue = joinWatchQueue((mayHaveLost) => {
-      if (mayHaveLost) this.#delivery.classify(this.#beginAnew());
-      else if (this.#noticed.size > 0) this.#delivery.classify(this.#classifyNoticed());
+      if (mayHaveLost) this.#delivery.classify(this.#inTurn(() => this.#beginAnew()));
+      else if (this.#noticed.size > 0) {
+        this.#delivery.classify(this.#inTurn(() => this.#classifyNoticed()));
+      }
     });
   }
 
   async begin(): Promise<void> {
-    const begun = this.#folders.look(['']);
+    const begun = this.#inTurn(() => this.#folders.look(['']));
     // What happens meanwhile is told afterwards.
     this.#delivery.classify(begun.then(() => []).catch(() => []));
     await begun;

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { renameSync } from 'node:fs';
 import { mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
@@ -19,10 +20,12 @@ async function watchedFolder(request: WatchRequest, entries: Parameters<typeof f
   onTestFinished(() => files.dispose());
   const events: string[] = [];
   const end = await files.watch(request, (event) => events.push(textOf(event)));
-  /** Waits until all of these were told, and answers what was told besides. */
+  const heard = new Set<string>();
+  /** Waits until all of these were told, and answers what else was, apart from repetitions. */
   const hears = async (...expected: string[]): Promise<string[]> => {
     await eventually(() => expect(events).toEqual(expect.arrayContaining(expected)));
-    return events.splice(0).filter((event) => !expected.includes(event));
+    for (const event of expected) heard.add(event);
+    return events.splice(0).filter((event) => !heard.has(event));
   };
   return { folder, files, events, end, hears };
 }
@@ -78,6 +81,16 @@ test('a folder put in the place of another is read again', async () => {
   await hears('reset', 'no new', 'dir old');
   await fill(folder, { 'src/c': '' });
   await hears('file src/c');
+});
+
+test('a folder that comes back while others are looked at is still listened to', async () => {
+  const { folder, hears } = await watchedFolder(everything, { 'src/a': '' });
+  execFileSync('sh', ['-c', 'mv src aside && seq 4000 | xargs touch'], { cwd: folder });
+  for (let turn = 0; turn < 30; turn += 1) await new Promise(setImmediate);
+  renameSync(join(folder, 'aside'), join(folder, 'src'));
+  await hears('file 4000', 'dir src');
+  await fill(folder, { 'src/b': '' });
+  await hears('file src/b');
 });
 
 test('goes on when the root itself comes back', async () => {
