@@ -123,6 +123,7 @@ function namedMembersOf(node: PlainRecord): [segment: string, keyword: string, n
 
 /** What a schema says about one member, which it may know only as one of many. */
 function memberPlaces(place: SchemaPlace, segment: string): SchemaPlace[] {
+  if (place.node.type === 'any') return [place]; // what may be anything may hold anything
   const members = membersOf([place]);
   const items = isArrayIndex(segment) ? members.get('*') : undefined;
   const known = [...(members.get(segment) ?? []), ...(items ?? [])];
