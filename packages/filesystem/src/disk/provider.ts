@@ -1,4 +1,4 @@
-import { rmdir, unlink } from 'node:fs/promises';
+import { unlink } from 'node:fs/promises';
 import { assertRootedPath } from '@zorlen/core';
 import type {
   BatchEntry,
@@ -42,6 +42,7 @@ import { applyPhase } from './writes/batch.ts';
 import { offerCheckedOperations } from './writes/checked.ts';
 import { makeFolder, moveEntry } from './writes/entries.ts';
 import { fillWithBytes } from './writes/fill.ts';
+import { removeFolder } from './writes/folders.ts';
 import { Publisher } from './writes/publish.ts';
 import { writeStreamInside } from './writes/write-stream.ts';
 
@@ -151,7 +152,7 @@ export class NodeFsProvider implements FileSystemProvider {
   }
 
   rmdir(path: string): Promise<void> {
-    return this.#root.change(path, (entry) => rmdir(entry));
+    return this.#root.change(path, (entry) => removeFolder(entry));
   }
 
   unlink(path: string): Promise<void> {

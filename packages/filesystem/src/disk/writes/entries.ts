@@ -1,13 +1,13 @@
 // Changes of entries other than writing whole files. Each is done through the held folder of the entry, so
 // that no link which appears meanwhile leads it elsewhere.
 import { constants, fstatSync } from 'node:fs';
-import { lstat, open, rename, rm, rmdir, unlink } from 'node:fs/promises';
+import { lstat, open, rename, rm, unlink } from 'node:fs/promises';
 import { assertRootedPath, isAtOrBelow } from '@zorlen/core';
 import type { BatchEntry, EntryKind } from '@zorlen/types';
 import { ifAny, refusal } from '../../errors.ts';
 import type { RootFolder } from '../root-folder.ts';
 import { placeIfFree, removeOldName } from './atomic-write.ts';
-import { createFolder, ensureFolder } from './folders.ts';
+import { createFolder, ensureFolder, removeFolder } from './folders.ts';
 import { potentiallyApplied } from './outcomes.ts';
 
 export interface EntryChange {
@@ -72,7 +72,7 @@ export function deleteEntry(
     }
     if (found === 'file') await unlink(entry);
     else if (recursive) await removeTree(entry);
-    else await rmdir(entry);
+    else await removeFolder(entry);
     return { kind: found, folders: [folder.realPath] };
   });
 }

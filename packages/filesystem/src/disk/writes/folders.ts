@@ -1,6 +1,7 @@
 import { mkdir, rmdir } from 'node:fs/promises';
 import { assertRootedPath, codeOf, parentPathOf } from '@zorlen/core';
 import type { RootFolder } from '../root-folder.ts';
+import { sweepTemporarySiblings } from './siblings.ts';
 
 export interface CreatedFolder {
   readonly path: string;
@@ -38,6 +39,17 @@ export function createFolder(root: RootFolder, path: string): Promise<CreatedFol
     await mkdir(entry);
     return { path, within: folder.realPath };
   });
+}
+
+/** Removes a folder that listings show as empty: what a crashed writer has left there goes along. */
+export async function removeFolder(folder: string): Promise<void> {
+  try {
+    await rmdir(folder);
+  } catch (error) {
+    if (codeOf(error) !== 'ENOTEMPTY') throw error;
+    await sweepTemporarySiblings(folder);
+    await rmdir(folder);
+  }
 }
 
 /** Takes back folders that turned out to be for nothing. Whoever has put something into one keeps it. */

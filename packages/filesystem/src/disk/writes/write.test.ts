@@ -4,6 +4,7 @@ import {
   chmod,
   link,
   lstat,
+  mkdir,
   readdir,
   readlink,
   rename,
@@ -219,6 +220,9 @@ test('removes what crashed writers left behind, once for each folder', async () 
   await age(own, 23 * 60);
   await age(abandoned, 25 * 60);
 
+  await mkdir(join(folder, 'empty'));
+  await age(`empty/${orphan}`, 2);
+  await files.rmdir('empty');
   await files.writeFile('part.kcl', 'new');
   expect((await readdir(folder)).toSorted()).toEqual([fresh, own, 'part.kcl'].toSorted());
   expect(await files.readdir('')).toEqual(['part.kcl']);
