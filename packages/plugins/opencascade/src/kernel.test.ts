@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads';
-import { readGlbJson } from '@zorlen/gltf';
+import { isClosedTriangleMesh, readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { NativeHandleSnapshot } from '@zorlen/runtime';
 import {
@@ -50,6 +50,12 @@ function read(glb: unknown) {
       return { mode, size, extras, material: materials[material!]! };
     }),
   }));
+}
+
+/** Of an STL file: three for each facet. */
+function verticesIn(stl: Uint8Array): number[][] {
+  const lines = new TextDecoder().decode(stl).matchAll(/vertex\s+(\S+)\s+(\S+)\s+(\S+)/g);
+  return Array.from(lines, ([, ...vertex]) => vertex.map(Number));
 }
 
 test('shapes are shown as the model returns them', async () => {
@@ -140,9 +146,8 @@ test('an STL file has the size of the model in millimetres, in the axes that it 
   const reach = async (options = {}) => {
     const { files, issues } = await kernel.export('stl', handle, { options });
     expect(issues).toMatchObject([{ message: expect.stringContaining('"Shape 3"') }]);
-    const text = new TextDecoder().decode(files[0]!.bytes);
-    const vertices = [...text.matchAll(/vertex\s+(\S+)\s+(\S+)\s+(\S+)/g)];
-    const axes = [1, 2, 3].map((axis) => vertices.map((vertex) => Number(vertex[axis])));
+    const vertices = verticesIn(files[0]!.bytes);
+    const axes = [0, 1, 2].map((axis) => vertices.map((vertex) => vertex[axis]!));
     return {
       names: files.map(({ name }) => name),
       axes: axes.map((values) => [Math.min(...values), Math.max(...values)].map(Math.round)),
@@ -161,6 +166,17 @@ test('an STL file has the size of the model in millimetres, in the axes that it 
     [0, 3],
     [-2, 0],
   ]);
+});
+
+test('an STL file shows a solid from outside, also where its location mirrors it', async () => {
+  const { handle, ...kernel } = await evaluate(`
+    const mirror = new oc.gp_Trsf();
+    mirror.SetMirror(new oc.gp_Pnt(0, 0, 0));
+    return box().Moved(new oc.TopLoc_Location(mirror), false);`);
+  const { files } = await kernel.export('stl', handle);
+  const positions = verticesIn(files[0]!.bytes).flat();
+  expect(isClosedTriangleMesh([{ positions }])).toBe(true); // and facing outwards
+  expect(Math.min(...positions)).toBe(-3);
 });
 
 test('a snapshot gives the same shapes to another worker, without their meshes', async () => {

@@ -49,7 +49,10 @@ function uniqueFileName(name: string, usedNames: UsedNames): string {
   return admitted + uniqueShapeName(wanted, usedNames).slice(wanted.length);
 }
 
-/** A copy has a mesh of its own, and the shape keeps that of its view. */
+/**
+ * A copy has a mesh of its own, and the shape keeps that of its view. It stands where it is by its geometry alone,
+ * since the writer would turn a solid inside out that its location mirrors.
+ */
 function turnedCopyOf(
   oc: OpenCascadeInstance,
   shape: TopoDS_Shape,
@@ -62,7 +65,12 @@ function turnedCopyOf(
     using axis = new oc.gp_Ax1(origin, right);
     turn.SetRotation(axis, -Math.PI / 2);
   }
-  using copy = new oc.BRepBuilderAPI_Transform(shape, turn, true, false);
+  using location = shape.Location();
+  using placement = location.Transformation();
+  turn.Multiply(placement);
+  using nowhere = new oc.TopLoc_Location();
+  using unplaced = shape.Located(nowhere);
+  using copy = new oc.BRepBuilderAPI_Transform(unplaced, turn, true, false);
   return copy.Shape();
 }
 
