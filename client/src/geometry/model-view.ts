@@ -67,7 +67,8 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
       removeModel();
       model = loaded;
       scene.add(model);
-      canvas.ariaLabel = `3D view of ${partNamesOf(model).join(', ')}`;
+      const names = partNamesOf(model).join(', ');
+      canvas.ariaLabel = names ? `3D view of ${names}` : 'No shapes';
       orbit.follow(model);
       draw();
       return model.children.length > 0;

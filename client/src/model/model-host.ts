@@ -1,4 +1,4 @@
-import { isEqual, messageOf } from '@zorlen/core';
+import { isEqual } from '@zorlen/core';
 import {
   utilityRuntimeClient,
   type DocumentChange,
@@ -9,6 +9,7 @@ import {
 import type { KernelIssue } from '@zorlen/types';
 import { formatsOf, picturesOf, type BuiltModel, type Picture } from './offers.ts';
 import type { Model, ModelViewer } from './open-models.ts';
+import { reasonOfEnd } from './reason-of-end.ts';
 
 export type ExportResult = Awaited<ReturnType<RuntimeDocument['export']>>;
 
@@ -50,7 +51,7 @@ export class ModelHost {
     for (const event of ['capabilities', 'state'] as const) {
       this.#client.on(event, () => (this.#heardAt = performance.now()));
     }
-    this.#client.connect().catch((error: unknown) => resolve(messageOf(error)));
+    this.#client.connect().catch((error: unknown) => resolve(reasonOfEnd(error)));
   }
 
   /** Takes the place of the model before it, and shows this picture if the model has it. */
@@ -124,7 +125,7 @@ export class ModelHost {
       this.isBuilding = status === 'evaluating';
       if (status === 'evaluating') onState({ name: 'building' });
       // A model with a fault gives an evaluation too; only without a host there is none.
-      if (status === 'error') document.evaluation().catch((error) => this.#end(messageOf(error)));
+      if (status === 'error') document.evaluation().catch((error) => this.#end(reasonOfEnd(error)));
     });
     document.on('described', (description) => {
       if (description.success) onDescribed(description.parameters);

@@ -1,0 +1,9 @@
+import { RuntimeTerminatedError } from '@zorlen/runtime/client';
+import { reasonOf } from '../reason-of.ts';
+
+/** Why a kernel host has ended: most often for want of memory, which its exit code doesn't tell people. */
+export function reasonOfEnd(error: unknown): string {
+  const exit = error instanceof RuntimeTerminatedError ? error.detail : undefined;
+  const wantsMemory = exit?.exceeded || exit?.stderrTail?.includes('heap out of memory');
+  return wantsMemory ? 'It needs more memory than there is for it.' : reasonOf(error);
+}
