@@ -17,7 +17,7 @@ export async function jsonSchemaFromJson(example: JsonValue): Promise<JsonObject
 }
 
 function schemaOf(example: JsonValue): JsonObject {
-  if (example === null) return { type: 'null' };
+  if (example === null) return {}; // "nothing yet" doesn't tell what may come
   if (typeof example !== 'object') return { type: typeof example, default: example };
   if (isList(example)) {
     const [first, ...others] = example;
@@ -41,7 +41,8 @@ function schemaOf(example: JsonValue): JsonObject {
 
 /** Whether the value passes a schema that was made from another one. */
 function fits(value: JsonValue, { type, items, properties }: JsonObject): boolean {
-  if (value === null) return type === 'null';
+  if (type === undefined) return true;
+  if (value === null) return false;
   if (typeof value !== 'object') return type === typeof value;
   if (isList(value)) {
     return (
