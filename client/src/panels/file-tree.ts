@@ -159,13 +159,30 @@ function arrange(list: HTMLElement, items: readonly Element[]): void {
   }
 }
 
-/** With the arrow keys, as in other lists of files. */
+/** With the arrow keys, as in other lists of files: up and down, into folders and out of them. */
 function moveFocus(event: KeyboardEvent): void {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step) return;
+  const list = event.currentTarget as HTMLElement;
+  const row = event.target as HTMLElement;
+  const folder = row.matches('summary') ? (row.parentElement as HTMLDetailsElement) : undefined;
+  const goBy = (step: number) => {
+    const rows = reachableRows(list);
+    rows[rows.indexOf(row) + step]?.focus();
+  };
+  const moves: Record<string, () => void> = {
+    ArrowDown: () => goBy(1),
+    ArrowUp: () => goBy(-1),
+    ArrowRight() {
+      if (folder) folder.open = true;
+    },
+    ArrowLeft() {
+      if (folder?.open) folder.open = false;
+      else row.closest('ul')!.closest('details')?.querySelector('summary')!.focus();
+    },
+  };
+  const move = moves[event.key];
+  if (!move) return;
   event.preventDefault();
-  const rows = reachableRows(event.currentTarget as HTMLElement);
-  rows[rows.indexOf(event.target as HTMLElement) + step]?.focus();
+  move();
 }
 
 /** However many files there are, the Tab key stops once, at the open one. The arrow keys lead on from there. */
