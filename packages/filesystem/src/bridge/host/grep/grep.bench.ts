@@ -32,6 +32,7 @@ for (const time of ['the first time', 'again', 'once more']) {
     execFileSync('git', ['grep', '--no-index', '-in', 'bracket'], { cwd: folder }),
   );
 }
+await measure('files searched for an expression', () => files.grep!('\\bbr[a-c]cket'));
 await measure('files listed with their stats', () => files.statTree!(''));
 await measure('files listed without them', () => files.listTree!(''));
 await measureReadsBesideRunawayMatch();

@@ -2,6 +2,7 @@ import { messageOf } from '@zorlen/core';
 import { FileSystemError } from '../../../errors.ts';
 import type { GrepOptions, GrepResult } from '../../calls.ts';
 import { filesUnder, type FoundFile, type ListTree } from '../index-rows.ts';
+import { fileFilter } from './file-filter.ts';
 import { boundedLineMatcher, type OpenMatcherChannel } from './line-matcher.ts';
 import { searchFiles, type ContentSource } from './search-files.ts';
 
@@ -27,7 +28,8 @@ export async function hostGrep(
   try {
     const { candidates, skipped } = await grepCandidates(listTree, { ...options, maxFileBytes });
     const matcher = await starting;
-    const search = { ...options, files: candidates, matcher, maxFileBytes, limit };
+    const mayMatch = fileFilter(pattern, options);
+    const search = { ...options, files: candidates, matcher, mayMatch, maxFileBytes, limit };
     const result = await searchFiles(source, search);
     return { ...result, filesSkipped: skipped + result.filesSkipped };
   } finally {

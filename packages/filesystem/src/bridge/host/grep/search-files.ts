@@ -19,6 +19,8 @@ export interface ContentSource {
 export interface FileSearch extends LongCall {
   readonly files: readonly FoundFile[];
   readonly matcher: LineMatcher;
+  /** Spares files the matcher. */
+  readonly mayMatch: (bytes: Uint8Array) => boolean;
   /** Larger files are skipped. */
   readonly maxFileBytes: number;
   /** Once there are so many matches, the other files are left unread. */
@@ -33,7 +35,7 @@ const BATCHES_AT_ONCE = 3;
 /** Searches files side by side, the small ones first, and tells the matches in the order of the files. */
 export async function searchFiles(
   source: ContentSource,
-  { files, matcher, maxFileBytes, limit, signal, onProgress }: FileSearch,
+  { files, matcher, mayMatch, maxFileBytes, limit, signal, onProgress }: FileSearch,
 ): Promise<GrepResult> {
   const found = new Map<FoundFile, readonly GrepMatch[]>();
   const counts = { matches: 0, skipped: 0, unread: 0 };
@@ -89,7 +91,7 @@ export async function searchFiles(
 
   async function search(file: FoundFile, bytes: Uint8Array | undefined): Promise<void> {
     if (bytes && bytes.length <= maxFileBytes && isText(file, bytes)) {
-      const matches = await matcher.match(file.path, decoder.decode(bytes));
+      const matches = mayMatch(bytes) ? await matcher.match(file.path, decoder.decode(bytes)) : [];
       found.set(file, matches);
       counts.matches += matches.length;
     } else {
