@@ -183,6 +183,28 @@ test.for<[conflicts: number, outcome: object, width: number]>([
   expect(await saved()).toEqual(recordOf({ width, depth: conflicts }));
 });
 
+test('makes an edit anew when another program writes over it at once', async () => {
+  let isFirst = true;
+  const { send, endOf, saved } = await openSet({
+    files: (files, folder) => ({
+      async writeFileChecked(write) {
+        const written = await files.writeFileChecked(write);
+        if (!isFirst) return written;
+        isFirst = false;
+        await saveOutside(folder, { depth: 1 });
+        const overtaken = {
+          code: 'WRITE_VERIFICATION_FAILED',
+          applicationState: 'potentially-applied',
+        };
+        throw Object.assign(new Error('The bytes differ.'), overtaken);
+      },
+    }),
+  });
+  send(edit('1', 5));
+  expect(await endOf('1')).toMatchObject({ status: 'committed', write: 'applied' });
+  expect(await saved()).toEqual(recordOf({ width: 5, depth: 1 }));
+});
+
 const lostReply = Object.assign(new Error('The channel closed.'), {
   applicationState: 'potentially-applied',
 });

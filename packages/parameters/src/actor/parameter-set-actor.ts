@@ -1,4 +1,4 @@
-import { after, messageOf, untilAborted } from '@zorlen/core';
+import { after, codeOf, messageOf, sameBytes, untilAborted } from '@zorlen/core';
 import type {
   CheckedResult,
   CheckedWrite,
@@ -55,7 +55,7 @@ export function createParameterSetActor({
     },
     async writeChecked({ signal, ...write }) {
       signal?.throwIfAborted();
-      return files.writeFileChecked(write);
+      return writeUnlessOvertaken(files, write);
     },
   };
 
@@ -127,6 +127,23 @@ async function readIfAny(files: ParameterFiles, path: string): Promise<Uint8Arra
   } catch {
     // Git removes a file before it writes the new one.
     return (await files.exists(path)) ? files.readFile(path) : null;
+  }
+}
+
+/** A write that another program replaces at once came to nothing, like one that comes too late. */
+async function writeUnlessOvertaken(
+  files: ParameterFiles,
+  write: CheckedWrite,
+): Promise<CheckedResult> {
+  try {
+    return await files.writeFileChecked(write);
+  } catch (error) {
+    if (codeOf(error) !== 'WRITE_VERIFICATION_FAILED') throw error;
+    const { path, data } = write;
+    const actual = await readIfAny(files, path);
+    return actual && sameBytes(actual, data)
+      ? { status: 'applied', content: actual }
+      : { status: 'conflict', conflicts: [{ path, actual }] };
   }
 }
 
