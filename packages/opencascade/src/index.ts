@@ -14,7 +14,7 @@ export { readLocationMatrix } from './location-matrix.ts';
 export { adopt, NativeScope, release, type NativeObject } from './scope.ts';
 export { extractShapeEdges } from './shape-edges.ts';
 export { extractShapeFaces } from './shape-faces.ts';
-export { createEmptyShapeIssue, findShapeIssue } from './shape-issues.ts';
+export { createEmptyShapeIssue, createModelWarning, findShapeIssue } from './shape-issues.ts';
 export { startOcctForKernel } from './start-for-kernel.ts';
 export {
   occtExplicitTessellationDefaults,

@@ -32,8 +32,13 @@ export function findShapeIssue(
 }
 
 function createShapeIssue({ kernelId, name }: NamedShape, fault: string): KernelIssue {
+  return createModelWarning(kernelId, `The shape "${name}" ${fault}`);
+}
+
+/** Warns of a model that runs, but hardly shows what was meant. */
+export function createModelWarning(kernelId: string, message: string): KernelIssue {
   return {
-    message: `The shape "${name}" ${fault}`,
+    message,
     code: 'GEOMETRY_INVALID',
     type: 'kernel',
     severity: 'warning',

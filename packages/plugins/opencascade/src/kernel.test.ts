@@ -206,26 +206,27 @@ test('what holds no shape is told', async () => {
   expect(handle.map(({ name }) => name)).toEqual(['Shape 3', 'Shape 4']);
   const { issues } = await kernel.render(handle);
   expect(issues).toMatchObject([{ message: 'The shape "Shape 3" is empty: it has no size.' }]);
-
-  const returnsNothing = await start({ 'a.js': 'export default () => {};' });
-  const context = await initialize({}, returnsNothing.runtime);
-  const request = { entryPath: 'a.js', parameters: {} };
-  expect(await evaluateModel(request, returnsNothing.runtime, context)).toMatchObject({
-    handle: [],
-    issues: [{ message: expect.stringMatching(/returned nothing/), severity: 'warning' }],
-  });
-
-  for (const code of [
-    'export default 5; export const main = () => 1;',
-    'export const main = () => 1;',
-  ]) {
-    const other = await start({ 'a.js': code });
-    const empty = await other.evaluate('a.js');
-    expect(empty).toEqual([]);
-    const rendered = await other.render(empty);
-    expect([read(rendered.content), rendered.tessellation]).toEqual([[], undefined]);
-  }
 });
+
+test.for([
+  ['export default () => {};', /returned nothing/],
+  ['export default (oc) => new oc.BRepPrimAPI_MakeBox(1, 2, 3);', /Shape\(\)/],
+  ['export const main = () => [];', undefined],
+  ['export default 5; export const main = () => 1;', /exports no function/],
+] as const)(
+  'a model without shapes is empty, and told unless it was meant: %s',
+  async ([code, message]) => {
+    const { runtime, render } = await start({ 'a.js': code });
+    const context = await initialize({}, runtime);
+    const request = { entryPath: 'a.js', parameters: {} };
+    const { handle, issues } = await evaluateModel(request, runtime, context);
+    expect(issues).toMatchObject(
+      message ? [{ message: expect.stringMatching(message), severity: 'warning' }] : [],
+    );
+    const { content, tessellation } = await render(handle);
+    expect([handle, read(content), tessellation]).toEqual([[], [], undefined]);
+  },
+);
 
 test('a shape that an operation has broken is told', async () => {
   const { handle, render } = await evaluate(`

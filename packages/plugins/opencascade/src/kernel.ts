@@ -1,5 +1,6 @@
 import { createEmptyGlb } from '@zorlen/gltf';
 import {
+  createModelWarning,
   formatOcRuntimeError,
   occtExplicitTessellationDefaults,
   type OcErrorContext,
@@ -92,7 +93,9 @@ export function evaluate(
     const main = 'default' in exports ? exports['default'] : exports['main'];
     if (typeof main !== 'function') {
       warnOfEmptyModel('main-function-not-found');
-      return { handle: [] };
+      const message =
+        'The model exports no function. Export one by default that returns the shapes.';
+      return { handle: [], issues: [createModelWarning(kernelId, message)] };
     }
     const runMain = async () => {
       const returned: unknown = await main(context.oc, structuredClone(parameters));

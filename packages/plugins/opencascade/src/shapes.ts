@@ -2,6 +2,7 @@ import { normalizeColor, resolveShapeName, uniqueShapeName, type UsedNames } fro
 import {
   adopt,
   createEmptyShapeIssue,
+  createModelWarning,
   release,
   type NativeObject,
   type TopoDS_Shape,
@@ -48,14 +49,18 @@ export function normalizeShapes(
   if (returned === undefined || returned === null) {
     return { entries: [], issues: [createNothingReturnedIssue(kernelId)] };
   }
+  const items = [returned].flat().filter(Boolean);
+  const shapes = items.flatMap((item) => shapeEntryFromKernelReturnItem(item, context) ?? []);
+  if (shapes.length === 0 && items.length > 0) {
+    const message =
+      'The model returned something else than shapes. What makes a shape gives it by its method Shape().';
+    return { entries: [], issues: [createModelWarning(kernelId, message)] };
+  }
   const usedNames: UsedNames = new Map();
-  const items: unknown[] = Array.isArray(returned) ? returned : [returned];
-  const named = items
-    .flatMap((item) => shapeEntryFromKernelReturnItem(item, context) ?? [])
-    .map((entry, index) => {
-      const name = resolveShapeName({ index, name: entry.name, source: 'authored' });
-      return { ...entry, name: uniqueShapeName(name, usedNames) };
-    });
+  const named = shapes.map((entry, index) => {
+    const name = resolveShapeName({ index, name: entry.name, source: 'authored' });
+    return { ...entry, name: uniqueShapeName(name, usedNames) };
+  });
   for (const entry of named) checkLooks(entry);
   const issues = named.flatMap(({ name, shape }) => {
     const reason = emptinessOf(shape);
