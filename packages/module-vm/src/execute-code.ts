@@ -19,14 +19,14 @@ export async function executeCode(
     const module = await load(code);
     signal.throwIfAborted();
     return 'error' in module
-      ? { ...failure(module.error), thrown: module }
+      ? { ...failedExecution(module.error), thrown: module }
       : { success: true, ...module };
   } catch (error) {
-    return failure(error);
+    return failedExecution(error);
   }
 }
 
-function failure(error: unknown) {
+export function failedExecution(error: unknown) {
   const issue = { code: 'RUNTIME', type: 'runtime', severity: 'error' } as const;
   return { success: false, issues: [{ message: messageOf(error), ...issue }] } as const;
 }

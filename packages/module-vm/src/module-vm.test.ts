@@ -340,6 +340,39 @@ test('code runs once until its execution is forgotten or failed', async () => {
   expect(await runs()).toBe(2);
 });
 
+test('all runs of a model share the bytes that it imports, unless one has changed them', async () => {
+  const scan = new Uint8Array(100_000).fill(7);
+  const filesystem = await projectOf({
+    'main.js': `
+      import scan from './the "scan".stl';
+      const same = require('./the "scan".stl');
+      export const main = () => (same[0] += 1);
+      export { scan };`,
+    'the "scan".stl': scan,
+  });
+  const vm = createBundlerModuleVm({ filesystem });
+  const bundle = await vm.bundle({ entryPath: 'main.js' }, signal);
+  if (!bundle.success) throw new Error(bundle.issues[0]?.message);
+  expect(bundle.code.length).toBeLessThan(10_000);
+  const runAnew = async () => {
+    vm.forgetExecution(bundle.code);
+    const run = await vm.execute(bundle.code, signal);
+    if (!run.success) throw new Error(run.issues[0]?.message);
+    return run.value as { scan: Uint8Array; main(): number };
+  };
+  const [first, second] = [await runAnew(), await runAnew()];
+  expect(first.scan).toEqual(scan);
+  expect(second.scan).toBe(first.scan);
+  expect(second.main()).toBe(8);
+  const third = await runAnew();
+  expect(third.scan).toEqual(scan);
+
+  await filesystem.writeFile('the "scan".stl', 'another');
+  expect((await runAnew()).scan).toBe(third.scan); // what belongs to this code
+  third.main();
+  await expect(runAnew()).rejects.toThrow('has changed since the model was bundled');
+});
+
 test('an abort is thrown, during a bundle too', async () => {
   const controller = new AbortController();
   const filesystem = await projectOf({ 'main.js': 'import "./a.js"', 'a.js': '' });

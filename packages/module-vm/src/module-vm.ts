@@ -1,8 +1,9 @@
-import { assertRootedPath, recordDigestOf, type JsonObject } from '@zorlen/core';
+import { assertRootedPath, contentDigestOf, type JsonObject } from '@zorlen/core';
 import type { BundleResult, ExecuteResult, RegisteredModule } from '@zorlen/runtime';
+import { provideAssets } from './assets.ts';
 import { buildBundle } from './engine/build-bundle.ts';
 import { issueFromPackage, issuesFromError, issuesFromWarnings } from './engine/bundler-issues.ts';
-import { executeCode } from './execute-code.ts';
+import { executeCode, failedExecution } from './execute-code.ts';
 import { PackageArtifactCache } from './packages/package-artifact-cache.ts';
 import { BundlerSourceSession } from './sources/source-session.ts';
 import type { VmFileSystem } from './vm-file-system.ts';
@@ -78,16 +79,19 @@ export function createBundlerModuleVm({
     },
 
     async execute(code, signal) {
-      const digest = recordDigestOf(code);
+      const digest = digestOf(code);
       const known = executed.get(digest);
       if (known) return known;
-      const result = await executeCode(code, signal);
+      const result = await provideAssets(code, filesystem).then(
+        () => executeCode(code, signal),
+        failedExecution,
+      );
       if (result.success) executed.set(digest, result);
       return result;
     },
 
     forgetExecution(code) {
-      executed.delete(recordDigestOf(code));
+      executed.delete(digestOf(code));
     },
 
     registerModule(name, module) {
@@ -99,4 +103,8 @@ export function createBundlerModuleVm({
       executed.clear();
     },
   };
+}
+
+function digestOf(code: string): string {
+  return contentDigestOf(new TextEncoder().encode(code));
 }

@@ -1,8 +1,9 @@
 import { messageOf } from '@zorlen/core';
+import { assetExpressionOf } from '../assets.ts';
 import { instanceMark } from '@zorlen/runtime/kernel-services';
 import type { OnLoadArgs, OnLoadResult, OnResolveArgs, OnResolveResult, Plugin } from 'esbuild';
 import { loaderOf } from '../sources/intents.ts';
-import type { LoadableSource } from '../sources/source-resolution.ts';
+import type { LoadableSource, PackageSource, ProjectSource } from '../sources/source-resolution.ts';
 import type { BundlerSourceSession } from '../sources/source-session.ts';
 
 /** Stands for the model's entry: the engine takes the "*" in a file's own name for a pattern. */
@@ -50,7 +51,7 @@ async function resolveInSession(
       default:
         return {
           path: resolution.id,
-          namespace: resolution.kind,
+          namespace: required && isSharedAsset(resolution) ? 'required-asset' : resolution.kind,
           pluginData: resolution,
           ...(resolution.kind === 'project' &&
             resolution.suffix && { suffix: instanceMark + resolution.suffix }),
@@ -74,7 +75,7 @@ function throwMissing({ pluginData: message }: OnLoadArgs): OnLoadResult {
 
 async function loadFromSession(
   session: BundlerSourceSession,
-  { path, pluginData }: OnLoadArgs,
+  { path, namespace, pluginData }: OnLoadArgs,
   detect: boolean,
 ): Promise<OnLoadResult> {
   const source = pluginData as LoadableSource | undefined;
@@ -84,8 +85,18 @@ async function loadFromSession(
   }
   try {
     const { contents, intent, resolveDirectory } = await session.load(source);
+    if (isSharedAsset(source)) {
+      const bytes = assetExpressionOf(source.path, contents as Uint8Array);
+      const isRequired = namespace === 'required-asset';
+      return { contents: isRequired ? `module.exports = ${bytes};` : `export default ${bytes};` };
+    }
     return { contents, loader: loaderOf(path, intent), pluginData: resolveDirectory };
   } catch (error) {
     return { errors: [{ text: `Failed to load '${path}': ${messageOf(error)}` }] };
   }
+}
+
+/** What can be read again when the model runs. */
+function isSharedAsset(source: LoadableSource): source is ProjectSource | PackageSource {
+  return 'path' in source && source.intent === 'bytes';
 }
