@@ -1,11 +1,11 @@
 export {
   closeParameterActor,
   createParameterSetActor,
-  type ParameterFiles,
   type ParameterSetActor,
 } from './actor/parameter-set-actor.ts';
 export type { ParameterOutcome, ParameterSetReport } from './actor/context.ts';
 export type { ParameterCommand } from './actor/machine.ts';
+export type { ParameterFiles } from './actor/record-file.ts';
 export { ParameterAdmissionError } from './admission-error.ts';
 export { resolveParameterBinding } from './binding-lookup.ts';
 export type { ManifestResolver } from './changes/commit.ts';

@@ -12,11 +12,8 @@ import { openProjectFiles } from '../fixtures/project-files.ts';
 import { compileParameterManifest } from '../manifest.ts';
 import { declarationOf, manifestInputOf } from '../test-declarations.ts';
 import type { ParameterOutcome, ParameterSetReport } from './context.ts';
-import {
-  closeParameterActor,
-  createParameterSetActor,
-  type ParameterFiles,
-} from './parameter-set-actor.ts';
+import { closeParameterActor, createParameterSetActor } from './parameter-set-actor.ts';
+import type { ParameterFiles } from './record-file.ts';
 
 const record = '.qiv/parameters/main.ts.json';
 const manifest = await manifestOfFields({ width: { type: 'double' }, depth: { type: 'double' } });
