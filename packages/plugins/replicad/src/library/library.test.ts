@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { builtInOcctBuild, initOcct } from '@zorlen/opencascade';
 import type { Drawing, FilletRadius, Shape3D } from 'replicad';
 import { expect, test } from 'vitest';
@@ -78,6 +79,19 @@ test('a drawing stays as it was drawn', () => {
   circle.boundingBox.add(corner.boundingBox);
   expect([corner, circle].map((drawing: Drawing) => drawing.serialize())).toEqual(texts);
   expect(circle.boundingBox.width).toBeCloseTo(2, 5);
+});
+
+test('a font is loaded as it is imported, and another one takes its place', async () => {
+  expect(() => library.drawText('I')).toThrow('"await loadFont(font)" first');
+  const write = async (fileName: string) => {
+    const file = readFileSync(new URL(`./fixtures/${fileName}`, import.meta.url));
+    const font = await library.loadFont(file as never);
+    return { font, width: Math.round(library.drawText('I', { fontSize: 10 }).boundingBox.width) };
+  };
+  const thin = await write('thin.ttf');
+  expect(thin.width).toBe(1);
+  expect((await write('thin.ttf')).font).toBe(thin.font); // by which texts are known
+  expect((await write('wide.ttf')).width).toBe(3);
 });
 
 test.for([true, false])('an STL file becomes solids to work on (binary: %s)', async (binary) => {

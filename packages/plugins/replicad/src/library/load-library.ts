@@ -2,6 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import { combineWithoutTraces } from './booleans.ts';
 import { protectDrawings } from './drawing-state.ts';
 import { meshEdgesAnew } from './edge-meshes.ts';
+import { createFontFunctions } from './fonts.ts';
 import { findListedByPlace } from './listed-elements.ts';
 import { refuseEmptyLines } from './pen-lines.ts';
 import { shareMovedGeometry } from './rigid-moves.ts';
@@ -39,7 +40,11 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   protectDrawings(library);
   refuseEmptyLines(library);
   meshEdgesAnew(library);
-  const changed = { ...sweepCopies(library), importSTL: createStlImport(library) };
+  const changed = {
+    ...sweepCopies(library),
+    ...createFontFunctions(library),
+    importSTL: createStlImport(library),
+  };
   routeMethods(changed);
   return changed;
 }
