@@ -9,6 +9,7 @@ import type {
   NamedFileStat,
 } from '@zorlen/types';
 import { measureContentFacts } from '../derived/content-facts.ts';
+import { ifAny } from '../errors.ts';
 import type {
   MeasuredFacts,
   ToolDirectoryEntry,
@@ -131,7 +132,8 @@ export class FileReads {
   async #indexRows(folder: string): Promise<FileIndexRow[] | undefined> {
     if (!this.#hasIndex) return undefined;
     try {
-      return await this.#provider.statTree!(folder, this.#signal && { signal: this.#signal });
+      const options = this.#signal && { signal: this.#signal };
+      return await ifAny(this.#provider.statTree!(folder, options));
     } catch (error) {
       if (codeOf(error) !== 'ENOTSUP') throw error;
       this.#hasIndex = false;

@@ -302,7 +302,9 @@ test('lists a subtree from an index, and asks no more once there is none', async
     ['src/a', 1],
     ['src/deep/b', 1],
   ]);
-  expect(await files.indexedFiles('empty')).toBeUndefined();
+  for (const path of ['empty', 'none', 'src/a']) {
+    expect(await files.indexedFiles(path)).toBeUndefined();
+  }
   expect(
     await createProviderRpcFileSystem((await openProject({})).view, { applyEdit }).indexedFiles(''),
   ).toEqual([]);
