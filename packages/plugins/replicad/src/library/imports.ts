@@ -3,7 +3,7 @@ import { answered, type Call } from './routing.ts';
 
 const unknown = new Error('No file with these bytes was read before.');
 
-/** Reads a file only once, and lets its solids be known by its bytes. */
+/** Reads a file only once, and lets its solids be known by its bytes, which are also what a model's import gives. */
 export function answerImport({ getOC }: ReplicadLibrary, op: string, read: Call): Call {
   const remember = answered(
     op,
@@ -16,8 +16,10 @@ export function answerImport({ getOC }: ReplicadLibrary, op: string, read: Call)
         deterministicErrors: false,
       }),
   );
-  return async (file) => {
-    const bytes = new Uint8Array(await (file as Blob).arrayBuffer());
+  return async (imported) => {
+    const file =
+      imported instanceof Blob ? imported : new Blob([imported as Uint8Array<ArrayBuffer>]);
+    const bytes = new Uint8Array(await file.arrayBuffer());
     try {
       return remember(bytes, () => {
         throw unknown;

@@ -208,14 +208,15 @@ test('a file is read once, and what is made of it is reused', async () => {
   const exported = await build(
     modelOf('return { shape: box, name: await box.blobSTEP().text() };'),
   );
-  const file = JSON.stringify(exported.result.names[0]);
-  const sourceOf = (radius: number) =>
+  const text = JSON.stringify(exported.result.names[0]);
+  const sourceOf = (file: string, radius: number) =>
     modelOf(`
       exportSTEP([{ shape: box }], { unit: 'INCH' });
-      const read = await importSTEP(new Blob([${file}]));
+      const read = await importSTEP(${file});
       return { shape: read.fillet(${radius}), name: read.boundingBox.width.toFixed(3) };`);
-  await build(sourceOf(1));
-  const { result, build: second } = await build(sourceOf(2));
+  await build(sourceOf(`new Blob([${text}])`, 1));
+  const imported = `new TextEncoder().encode(${text})`;
+  const { result, build: second } = await build(sourceOf(imported, 2));
   expect(result.names).toEqual(['10.000']);
   expect(second).toMatchObject({ misses: 1, costliest: [{ operation: 'Shape.fillet' }] });
 });
