@@ -9,13 +9,13 @@ export type RuntimeContentKey = (typeof runtimeContentProperties)[number];
 /** The keys that a view, an export or a transcoder's edge can carry: at least one, each once. */
 export type RuntimeContentDeclaration = readonly RuntimeContentKey[];
 
-export const runtimeContentSchema = z.strictObject({
-  includeEdges: z.boolean().optional(),
-  includeTopology: z.boolean().optional(),
-});
-
 /** What a caller asks for; an absent key takes the operation's default. */
-export type RuntimeContentRequest = z.infer<typeof runtimeContentSchema>;
+export type RuntimeContentRequest = {
+  readonly [Key in RuntimeContentKey]?: boolean | undefined;
+};
+
+/** Takes any key: one that nobody knows is refused like one that the route can't carry. */
+export const runtimeContentSchema = z.record(z.string(), z.boolean().optional());
 
 /** Exactly the keys that the route supports. */
 export type RuntimeContent = Readonly<Partial<Record<RuntimeContentKey, boolean>>>;
@@ -23,10 +23,10 @@ export type RuntimeContent = Readonly<Partial<Record<RuntimeContentKey, boolean>
 export type ContentOperation = 'render' | 'export';
 
 export class RuntimeContentUnsupportedError extends CodedError {
-  readonly property: RuntimeContentKey;
+  readonly property: string;
   readonly supported: RuntimeContentDeclaration;
 
-  constructor(property: RuntimeContentKey, supported: RuntimeContentDeclaration) {
+  constructor(property: string, supported: RuntimeContentDeclaration) {
     const alternatives =
       supported.length === 0 ? '.' : `; supported properties: ${supported.join(', ')}.`;
     super(
@@ -44,9 +44,14 @@ export function normalizeRuntimeContent(
   supported: RuntimeContentDeclaration,
   request: unknown = {},
 ): RuntimeContent {
-  const requested = runtimeContentSchema.parse(request);
-  const refused = runtimeContentProperties.find(
-    (key) => requested[key] !== undefined && !supported.includes(key),
+  const parsed = runtimeContentSchema.safeParse(request);
+  if (!parsed.success) {
+    const [property] = parsed.error.issues[0]!.path;
+    throw new TypeError(`Content property "${String(property)}" must be true or false.`);
+  }
+  const requested = parsed.data;
+  const refused = Object.keys(requested).find(
+    (key) => requested[key] !== undefined && !supported.some((known) => known === key),
   );
   if (refused !== undefined) throw new RuntimeContentUnsupportedError(refused, supported);
   return Object.fromEntries(

@@ -26,12 +26,23 @@ test.each([
     '"includeTopology" is not supported by this route; supported properties: includeEdges.',
   ],
   [[], { includeEdges: true }, '"includeEdges" is not supported by this route.'],
+  [
+    ['includeEdges'],
+    { includeEdge: true },
+    '"includeEdge" is not supported by this route; supported properties: includeEdges.',
+  ],
 ] as const)('a route refuses what it cannot carry (%#)', (route, request, message) => {
   expect(() => normalizeRuntimeContent('export', route, request)).toThrow(
     expect.objectContaining({
       code: 'RUNTIME_CONTENT_UNSUPPORTED',
       message: `Content property ${message}`,
     }),
+  );
+});
+
+test('a request for content says yes or no', () => {
+  expect(() => normalizeRuntimeContent('render', ['includeEdges'], { includeEdges: 1 })).toThrow(
+    'Content property "includeEdges" must be true or false.',
   );
 });
 
