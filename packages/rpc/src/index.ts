@@ -48,4 +48,4 @@ export type { StreamFlowControl } from './wire/stream-flow-control.ts';
 export type { TransferEnvelope } from './wire/transfer-envelope.ts';
 export { extractTransferables } from './wire/transferables.ts';
 export type { ProgressFrame, ResponseFrame, WireError, WireMessage } from './wire/wire-frames.ts';
-export { WireValidationError } from './wire/wire-validation.ts';
+export { validateWireFrame, WireValidationError } from './wire/wire-validation.ts';

@@ -156,6 +156,17 @@ test('a change that no message can carry is refused, and the next one works', as
   expect(await document.update({ parameters: {} })).toMatchObject({ superseded: false });
 });
 
+test('a request that the host could not read is refused, so that nobody waits for it', async () => {
+  const { client, document } = open();
+  await expect(document.update({ parameters: [1] as never })).rejects.toThrow(
+    'parameters: Expected a record',
+  );
+  await expect(document.view({ options: 'fine' as never }).read()).rejects.toThrow('options:');
+  const other = client.open({ source: modelOf(), parameters: null as never });
+  await expect(other.evaluation()).rejects.toThrow('parameters:');
+  expect(await document.update({ parameters: {} })).toMatchObject({ superseded: false });
+});
+
 test('a document closes when its signal aborts', async () => {
   const { client, host } = startClient();
   const controller = new AbortController();

@@ -1,6 +1,9 @@
-import type { ArgumentsOf, CallName, NotifyName } from '@zorlen/rpc';
+import { validateWireFrame, type ArgumentsOf, type CallName, type NotifyName } from '@zorlen/rpc';
 import type { z } from 'zod';
-import type { RuntimeDocumentProtocol } from '../../contracts/document-protocol/protocol.ts';
+import {
+  runtimeDocumentProtocolSchemas,
+  type RuntimeDocumentProtocol,
+} from '../../contracts/document-protocol/protocol.ts';
 import { leaveToTermination } from '../transports/leave-to-termination.ts';
 import type { RuntimeChannel } from '../transports/runtime-transport.ts';
 
@@ -35,7 +38,12 @@ export class HostLink {
   ): void {
     this.whenConnected((channel) => {
       try {
-        channel.notify(name, args);
+        // The host would drop a request of another form, and its caller would wait for ever.
+        const validator = runtimeDocumentProtocolSchemas.notifies[name];
+        channel.notify(
+          name,
+          validateWireFrame({ validator, site: 'server-notify-args', entry: name, payload: args }),
+        );
       } catch (error) {
         onFailure(error);
       }
