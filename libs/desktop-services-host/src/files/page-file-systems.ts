@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { messageOf } from '@zorlen/core';
-import { toNodeFsPort, type InternalAuthority } from '@zorlen/filesystem';
+import { toNodeFsPort, type InternalAuthority, type NodeFsServer } from '@zorlen/filesystem';
 import type { MainMessagePort } from '@zorlen/rpc';
 import type { ImportGrants } from '../admission/import-grants.ts';
 import type { HostLog } from '../log.ts';
@@ -10,8 +10,6 @@ export interface PageFileSystemsOptions {
   readonly importGrants: ImportGrants;
   readonly log: HostLog;
 }
-
-type NodeFsServer = ReturnType<InternalAuthority['serve']>;
 
 /** The project files that pages read and write, each page over a port of its own. */
 export class PageFileSystems {
