@@ -9,13 +9,13 @@ export type RuntimeContentKey = (typeof runtimeContentProperties)[number];
 /** The keys that a view, an export or a transcoder's edge can carry: at least one, each once. */
 export type RuntimeContentDeclaration = readonly RuntimeContentKey[];
 
-/** What a caller asks for; an absent key takes the operation's default. */
-export type RuntimeContentRequest = {
-  readonly [Key in RuntimeContentKey]?: boolean | undefined;
-};
+export const runtimeContentSchema = z.object({
+  includeEdges: z.boolean().optional(),
+  includeTopology: z.boolean().optional(),
+});
 
-/** Takes any key: one that nobody knows is refused like one that the route can't carry. */
-export const runtimeContentSchema = z.record(z.string(), z.boolean().optional());
+/** What a caller asks for; an absent key takes the operation's default. */
+export type RuntimeContentRequest = z.infer<typeof runtimeContentSchema>;
 
 /** Exactly the keys that the route supports. */
 export type RuntimeContent = Readonly<Partial<Record<RuntimeContentKey, boolean>>>;
@@ -42,20 +42,20 @@ export class RuntimeContentUnsupportedError extends CodedError {
 export function normalizeRuntimeContent(
   operation: ContentOperation,
   supported: RuntimeContentDeclaration,
-  request: unknown = {},
+  request: Readonly<Record<string, unknown>> = {},
 ): RuntimeContent {
+  // First, so that a key that nobody knows is refused by its name as well.
+  const refused = Object.keys(request).find(
+    (key) => request[key] !== undefined && !supported.some((known) => known === key),
+  );
+  if (refused !== undefined) throw new RuntimeContentUnsupportedError(refused, supported);
   const parsed = runtimeContentSchema.safeParse(request);
   if (!parsed.success) {
     const [property] = parsed.error.issues[0]!.path;
     throw new TypeError(`Content property "${String(property)}" must be true or false.`);
   }
-  const requested = parsed.data;
-  const refused = Object.keys(requested).find(
-    (key) => requested[key] !== undefined && !supported.some((known) => known === key),
-  );
-  if (refused !== undefined) throw new RuntimeContentUnsupportedError(refused, supported);
   return Object.fromEntries(
-    supported.map((key) => [key, requested[key] ?? contentDefault(operation)]),
+    supported.map((key) => [key, parsed.data[key] ?? contentDefault(operation)]),
   );
 }
 
