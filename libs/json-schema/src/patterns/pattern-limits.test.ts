@@ -35,3 +35,8 @@ test.for<[source: string, text: string]>([
   const text = `${letter.repeat(60)}!`;
   expect([undefined, false]).toContain(answerOf(source, text));
 });
+
+test('counts what a lookahead reads each time that a repetition gives way', () => {
+  const pattern = compilePattern(String.raw`^(a\w)*(?!a*)`);
+  expect(pattern?.estimateSteps(10_000)).toBeGreaterThan(affordable);
+});

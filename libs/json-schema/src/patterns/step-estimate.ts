@@ -178,7 +178,8 @@ function partOfGroup({ opening, branches }: Group): Part {
           canBeEmpty: sequences.some((sequence) => sequence.canBeEmpty),
         };
   const isLookahead = opening === '(?=' || opening === '(?!';
-  return isLookahead ? { ...nothing, kind: 'lookahead', part } : part;
+  // It takes nothing, but what it looks at may keep the engine busy before it fails.
+  return isLookahead ? { kind: 'lookahead', part, first: part.first, canBeEmpty: true } : part;
 }
 
 function sequenceOf(parts: readonly Part[]): Part {
