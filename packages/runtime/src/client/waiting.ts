@@ -28,6 +28,13 @@ export function subscribe<Event>(
   };
 }
 
+/** A failure that its caller may leave unheard. */
+export function failedQuietly(reason: unknown): Promise<never> {
+  const failure = Promise.reject(reason);
+  failure.catch(() => undefined);
+  return failure;
+}
+
 /** Callers that wait for the same outcome. Each is settled once, by whatever comes first. */
 export class Waiters<Outcome> {
   readonly #waiting = new Set<PromiseWithResolvers<Outcome>>();

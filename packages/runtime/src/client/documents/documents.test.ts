@@ -148,23 +148,34 @@ test('a document that takes too long fails its readers, and the next change work
   expect(await document.update({ parameters: {} })).toMatchObject({ superseded: false });
 });
 
-test('a change that no message can carry is refused, and the next one works', async () => {
+test('a change that the host could not read is refused, and changes nothing', async () => {
   const { document } = open();
-  await document.evaluation();
-  const parameters = { size: () => 5 } as never;
-  await expect(document.update({ parameters })).rejects.toThrow('could not be cloned');
+  const evaluation = await document.evaluation();
+  const view = document.view();
+  const rendering = await view.read();
+  const uncloneable = { size: () => 5 } as never;
+  for (const [value, message] of [
+    [uncloneable, 'could not be cloned'],
+    [[1] as never, 'Expected a record'],
+  ] as const) {
+    await expect(document.update({ parameters: value })).rejects.toThrow(message);
+    await expect(view.update({ options: value })).rejects.toThrow(message);
+  }
+  expect(await document.evaluation()).toEqual(evaluation);
+  expect(await view.read()).toEqual(rendering);
   expect(await document.update({ parameters: {} })).toMatchObject({ superseded: false });
 });
 
-test('a request that the host could not read is refused, so that nobody waits for it', async () => {
-  const { client, document } = open();
-  await expect(document.update({ parameters: [1] as never })).rejects.toThrow(
-    'parameters: Expected a record',
-  );
-  await expect(document.view({ options: 'fine' as never }).read()).rejects.toThrow('options:');
-  const other = client.open({ source: modelOf(), parameters: null as never });
-  await expect(other.evaluation()).rejects.toThrow('parameters:');
-  expect(await document.update({ parameters: {} })).toMatchObject({ superseded: false });
+test.each([
+  ['connected', true],
+  ['connecting', false],
+])('what cannot be opened says so (%s)', async (_, isConnected) => {
+  const { client } = startClient();
+  if (isConnected) await client.connect();
+  const document = client.open({ source: modelOf(), parameters: { size: () => 5 } as never });
+  await expect(document.evaluation()).rejects.toThrow('could not be cloned');
+  const view = client.open({ source: modelOf() }).view({ options: 'fine' as never });
+  await expect(view.read()).rejects.toThrow('options: Expected a record');
 });
 
 test('a document closes when its signal aborts', async () => {

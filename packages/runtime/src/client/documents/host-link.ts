@@ -30,24 +30,23 @@ export class HostLink {
     else this.#held.push(action);
   }
 
-  /** Most notifications only spare the host some work, so it doesn't matter when one can't be sent. */
+  /**
+   * Throws for what can't be sent, and for what the host would drop: nobody answers a notification, so its
+   * caller would wait for ever.
+   */
   tell<Name extends NotifyName<RuntimeDocumentProtocol>>(
     name: Name,
     args: z.input<Notifications[Name]>,
-    onFailure: (error: unknown) => void = () => undefined,
   ): void {
-    this.whenConnected((channel) => {
-      try {
-        // The host would drop a request of another form, and its caller would wait for ever.
-        const validator = runtimeDocumentProtocolSchemas.notifies[name];
-        channel.notify(
-          name,
-          validateWireFrame({ validator, site: 'server-notify-args', entry: name, payload: args }),
-        );
-      } catch (error) {
-        onFailure(error);
-      }
-    });
+    const validator = runtimeDocumentProtocolSchemas.notifies[name];
+    const site = 'server-notify-args';
+    const notice = validateWireFrame({ validator, site, entry: name, payload: args });
+    if (this.#channel) {
+      this.#channel.notify(name, notice);
+    } else {
+      const copy = structuredClone(notice); // its caller may go on to change it
+      this.#held.push((channel) => channel.notify(name, copy));
+    }
   }
 
   call<Name extends CallName<RuntimeDocumentProtocol>>(

@@ -65,11 +65,9 @@ export class LatestResult<Result extends OperationResult, Outcome, Working exten
     return this.#reads.wait(options);
   }
 
-  /** For the caller of the update that is about to be sent, or that comes too late. */
+  /** For the caller of the update that was just sent. */
   waitForUpdate(): Promise<Outcome | Superseded> {
-    const outcome = this.#updates.wait();
-    if (this.hasEnded) this.#updates.reject(this.#error);
-    return outcome;
+    return this.#updates.wait();
   }
 
   supersede(): void {

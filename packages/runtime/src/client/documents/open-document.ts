@@ -13,7 +13,7 @@ import type { SettleReason } from '../operations/operation-outcome.ts';
 import type { AttemptFacts } from '../operations/operation-record.ts';
 import { pendingOperationId } from '../operations/pending-operation-ids.ts';
 import { withStagedFiles } from '../runtime-source.ts';
-import type { WaitOptions } from '../waiting.ts';
+import { failedQuietly, type WaitOptions } from '../waiting.ts';
 import type { CurrentValue } from './current-value.ts';
 import { DocumentDescription } from './document-description.ts';
 import { DocumentExports } from './document-exports.ts';
@@ -67,9 +67,11 @@ export class OpenDocument implements RuntimeDocument {
   start(signal: AbortSignal | undefined): void {
     this.#evaluation.expect({ isRequested: true });
     const request = { ...this.#input, documentId: this.id, intent: this.#intent };
-    this.#session.link.tell('open', request, (error) =>
-      this.terminate(error, { type: 'rejected', error }),
-    );
+    try {
+      this.#session.link.tell('open', request);
+    } catch (error) {
+      return this.terminate(error, { type: 'rejected', error });
+    }
     this.#forgetSignal = onAbort(signal, () => this.close());
   }
 
@@ -93,23 +95,21 @@ export class OpenDocument implements RuntimeDocument {
   }
 
   update({ stage, ...change }: DocumentChange): Promise<EvaluationOutcome> {
-    if (this.#evaluation.hasEnded) return this.#evaluation.waitForUpdate();
-    const { stage: files } = withStagedFiles({ file: this.#input.file }, stage);
-    this.#intent += 1;
+    const intent = this.#intent + 1;
+    try {
+      this.#evaluation.assertOpen();
+      const { stage: files } = withStagedFiles({ file: this.#input.file }, stage);
+      const request = { ...change, ...(files && { stage: files }), documentId: this.id, intent };
+      this.#session.link.tell('update', request);
+    } catch (error) {
+      return failedQuietly(error);
+    }
+    this.#intent = intent;
     this.#begun = undefined;
-    const request = {
-      ...change,
-      ...(files && { stage: files }),
-      documentId: this.id,
-      intent: this.#intent,
-    };
     this.#evaluation.supersede();
     this.#evaluation.value.clear();
     const outcome = this.#evaluation.waitForUpdate();
     this.#evaluation.expect({ isRequested: true });
-    this.#session.link.tell('update', request, (error) =>
-      this.#evaluation.fail(error, { type: 'rejected', error }),
-    );
     return outcome;
   }
 

@@ -11,7 +11,7 @@ import type {
 import { renderOperationId } from '../../contracts/operation-ids.ts';
 import type { SettleReason } from '../operations/operation-outcome.ts';
 import { pendingOperationId } from '../operations/pending-operation-ids.ts';
-import type { WaitOptions } from '../waiting.ts';
+import { failedQuietly, type WaitOptions } from '../waiting.ts';
 import type { CurrentValue } from './current-value.ts';
 import type { DocumentSession, HostOperation } from './document-session.ts';
 import { LatestResult } from './latest-result.ts';
@@ -61,9 +61,11 @@ export class OpenView implements RuntimeDocumentView {
       subscriptionId: this.id,
       requestId: this.#requestId,
     };
-    this.#session.link.tell('openView', request, (error) =>
-      this.terminate(error, { type: 'rejected', error }),
-    );
+    try {
+      this.#session.link.tell('openView', request);
+    } catch (error) {
+      this.terminate(error, { type: 'rejected', error });
+    }
   }
 
   on<Name extends keyof ViewEvents>(
@@ -83,16 +85,18 @@ export class OpenView implements RuntimeDocumentView {
   }
 
   update(change: ViewChange): Promise<RenderingOutcome> {
-    if (this.#rendering.hasEnded) return this.#rendering.waitForUpdate();
+    const requestId = randomUuid();
+    try {
+      this.#rendering.assertOpen();
+      this.#session.link.tell('updateView', { ...change, subscriptionId: this.id, requestId });
+    } catch (error) {
+      return failedQuietly(error);
+    }
     this.#stopNativeWork();
-    this.#requestId = randomUuid();
-    const request = { ...change, subscriptionId: this.id, requestId: this.#requestId };
+    this.#requestId = requestId;
     this.#rendering.supersede();
     const outcome = this.#rendering.waitForUpdate();
     this.#expectAnother({ isRequested: true });
-    this.#session.link.tell('updateView', request, (error) =>
-      this.#rendering.fail(error, { type: 'rejected', error }),
-    );
     return outcome;
   }
 
