@@ -1,4 +1,4 @@
-import { assertRootedPath, joinRootedPath } from '@zorlen/core';
+import { assertRootedPath, joinRootedPath, mapInLanes } from '@zorlen/core';
 import type {
   BatchEntry,
   ChangeSetWatchRequest,
@@ -44,6 +44,9 @@ export interface NodeFsProviderClientOptions {
    */
   readonly fileModes?: boolean;
 }
+
+/** Most of the time of a copy goes into waiting for the disk, which takes the same time for several. */
+const COPYING_LANES = 16;
 
 type Fields<Op extends NodeFsOperation> = Omit<NodeFsRequestOf<Op>, 'root' | 'op'>;
 
@@ -173,17 +176,17 @@ export class NodeFsProviderClient implements FileSystemProvider {
     await this.#ask('rename', { from: assertRootedPath(from), to: assertRootedPath(to) });
   }
 
-  /** The host copies the files, one after the other. Links to folders are left out. */
+  /** The host copies the files, several at once. Links to folders are left out. */
   async copyTree(source: string, target: string, options: CopyTreeOptions = {}): Promise<void> {
     const [from, to] = [assertRootedPath(source), assertRootedPath(target)];
     const rows = await walkEntries(this, from, options);
     await this.mkdir(to, { recursive: true });
-    for (const { path, type } of rows) {
+    await mapInLanes(rows, COPYING_LANES, async ({ path, type }) => {
       options.signal?.throwIfAborted();
       const copy = joinRootedPath(to, path);
       if (type === 'dir') await this.mkdir(copy, { recursive: true });
       else await this.#ask('copyFile', { from: joinRootedPath(from, path), to: copy });
-    }
+    });
   }
 
   async writeFileChecked({ data, ...write }: CheckedWrite): Promise<CheckedResult> {
