@@ -4,3 +4,9 @@ import { CodedError } from '@zorlen/core';
 export class ParameterEditError extends CodedError {
   readonly applicationState = 'known-not-applied';
 }
+
+/** Adds the field that a refusal is about, for whoever gave several. */
+export function refusalAt(pointer: string, error: unknown): unknown {
+  if (!(error instanceof ParameterEditError)) return error;
+  return new ParameterEditError(error.code, `${pointer}: ${error.message}`);
+}

@@ -125,6 +125,12 @@ test.for<
   [recordOf({ width: 'old' }), set('/steps', 2 ** 53), 'INVALID_SCHEMA', /safe execution range/],
   [recordOf({}), type('/width', '2 m'), 'INVALID_SCHEMA', /above the maximum 100/],
   [recordOf({}), type('/width', '2 s'), 'DIMENSION_MISMATCH', /dimension/],
+  [
+    recordOf({}),
+    { kind: 'batch', group: 'a', edits: [type('/width', '2'), type('/steps', '2 s')] },
+    'DIMENSION_MISMATCH',
+    '/steps: Units have incompatible dimensions.',
+  ],
   [recordOf({}), type('/label', '2'), 'SEMANTICS_UNRESOLVED', /semantics/],
   [recordOf({}), set('/height', 1), 'UNKNOWN_FIELD', /get_parameters/],
   [recordOf({ span: ['a', 3] }), set('/span/to', 1), 'UNKNOWN_FIELD', /get_parameters/],

@@ -7,6 +7,7 @@ import {
   type JsonValue,
 } from '@zorlen/core';
 import type { ParameterGroup, ParameterManifest, ParameterRecord } from '@zorlen/types';
+import { refusalAt } from '../edit-error.ts';
 import { admitFieldValues } from '../parameter-values.ts';
 import {
   admitGroupClaims,
@@ -17,10 +18,10 @@ import { mergeGroupValues } from '../values/group-merge.ts';
 import { producerNativeValues } from '../values/input-values.ts';
 import { admittedNativeBinding, nativeUnitValue } from '../values/native-values.ts';
 import { changedFieldPointers, setPointer, valueAtPointer } from '../values/pointers.ts';
+import { withoutMember } from '../without-member.ts';
 import type { FieldEdit, ParameterOperation, ReplaceGroupValues } from './request.ts';
 import type { ParameterSnapshot } from './snapshot.ts';
 import { withSourceUnit } from './source-unit.ts';
-import { withoutMember } from '../without-member.ts';
 
 /** The record after an operation that its groups allow. Throws when the model can't take the change. */
 export function planParameterRecord(
@@ -83,8 +84,12 @@ function editFields(
   for (const edit of edits) {
     const { pointer } = edit;
     admittedNativeBinding(manifest, pointer);
-    const value = edit.kind === 'native-value' ? edit.value : storedNumber(manifest, group, edit);
-    values = setPointer(withStoredList(values, manifest.defaults, pointer), pointer, value);
+    try {
+      const value = edit.kind === 'native-value' ? edit.value : storedNumber(manifest, group, edit);
+      values = setPointer(withStoredList(values, manifest.defaults, pointer), pointer, value);
+    } catch (error) {
+      throw edits.length > 1 ? refusalAt(pointer, error) : error;
+    }
   }
   const edited = { ...group, values };
   admitValues(

@@ -1,8 +1,8 @@
-import { codeOf, getOwn, messageOf, resolvePointer, type JsonObject } from '@zorlen/core';
+import { getOwn, resolvePointer, type JsonObject } from '@zorlen/core';
 import type { ParameterGroup, ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { formatStoredQuantity } from '@zorlen/units';
 import { resolveParameterBinding } from '../binding-lookup.ts';
-import { ParameterEditError } from '../edit-error.ts';
+import { ParameterEditError, refusalAt } from '../edit-error.ts';
 import { admitParameterValues } from '../parameter-values.ts';
 import { nativeUnitValue, unsupported } from './native-values.ts';
 import { concretePointers, setPointer, valueAtPointer } from './pointers.ts';
@@ -51,8 +51,7 @@ export function resolveParameterInputValues(
   values: JsonObject,
 ): JsonObject {
   const executable = executableValues(manifest, values, (pointer, error) => {
-    const message = `${pointer}: ${messageOf(error)}`;
-    throw new ParameterEditError(codeOf(error) ?? 'UNIT_INVALID', message);
+    throw refusalAt(pointer, error);
   });
   admitParameterValues(manifest, executable);
   return executable;
