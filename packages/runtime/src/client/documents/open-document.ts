@@ -146,6 +146,10 @@ export class OpenDocument implements RuntimeDocument {
     this.#leave();
   }
 
+  get intent(): number {
+    return this.#intent;
+  }
+
   get evaluationId(): string | undefined {
     return this.#begun?.evaluationId;
   }

@@ -33,6 +33,8 @@ export class OpenView implements RuntimeDocumentView {
   readonly #request: ViewRequest;
   readonly #rendering: LatestResult<RenderedEvent, CurrentRendering, 'rendering'>;
   #requestId = randomUuid();
+  /** Of the document, when the request was made. */
+  #intent: number;
   #evaluationId: string | undefined;
   /** The host's rendering of this request and evaluation, and its native part while that runs. */
   #begun: HostOperation | undefined;
@@ -41,6 +43,7 @@ export class OpenView implements RuntimeDocumentView {
     this.#session = session;
     this.#document = document;
     this.#request = request;
+    this.#intent = document.intent;
     this.#evaluationId = document.evaluationId;
     this.#rendering = new LatestResult({
       session,
@@ -94,6 +97,7 @@ export class OpenView implements RuntimeDocumentView {
     }
     this.#stopNativeWork();
     this.#requestId = requestId;
+    this.#intent = this.#document.intent;
     this.#rendering.supersede();
     const outcome = this.#rendering.waitForUpdate();
     this.#expectAnother({ isRequested: true });
@@ -116,10 +120,11 @@ export class OpenView implements RuntimeDocumentView {
   }
 
   /** Each evaluation is rendered for the latest request. */
-  onEvaluating({ evaluationId }: EvaluatingEvent): void {
-    const isAnother = this.#evaluationId !== undefined;
+  onEvaluating({ evaluationId, intent }: EvaluatingEvent): void {
+    const isFirst = this.#evaluationId === undefined;
     this.#evaluationId = evaluationId;
-    if (!isAnother) return;
+    // The request waits for the first one, also when it has waited too long. Other inputs are another chance.
+    if (isFirst && (this.#rendering.isWanted || intent === this.#intent)) return;
     this.#rendering.supersede();
     this.#expectAnother({ isRequested: false });
   }

@@ -102,7 +102,10 @@ test('a view that takes too long fails whoever waits, and works again', async ()
   expect(await view.update({ options: {} })).toMatchObject({ rendering: { success: true } });
 });
 
-test('what the host begins after its deadline is stopped, and a new evaluation is shown', async () => {
+test.each([
+  ['is stopped, and a new evaluation is shown', false],
+  ['makes room for what was changed meanwhile', true],
+])('what the host begins after its deadline %s', async (_, isChanged) => {
   const { client, host } = startClient();
   await client.connect();
   client.setOperationTimeout(30);
@@ -115,10 +118,14 @@ test('what the host begins after its deadline is stopped, and a new evaluation i
   );
   expect(host.told('abort')).toEqual([]); // there was nothing to name
   client.setOperationTimeout(0);
-  host.letThrough();
-  await expect.poll(() => host.told('abort')).toHaveLength(1);
-  await expect(view.read()).rejects.toEqual(timedOut);
+  if (!isChanged) {
+    host.letThrough();
+    await expect.poll(() => host.told('abort')).toHaveLength(1);
+    await expect(view.read()).rejects.toEqual(timedOut);
+  }
 
-  await document.update({ parameters: {} });
+  const update = document.update({ parameters: {} });
+  host.letThrough();
+  await update;
   expect(await view.read()).toMatchObject({ rendering: { success: true } });
 });
