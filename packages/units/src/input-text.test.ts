@@ -101,6 +101,7 @@ test('every stored text reads back to the same number in the same unit', () => {
     'mm',
     '1/min',
     '/min',
+    '/12',
     '10*3/uL',
     '2.mg',
     'erg',

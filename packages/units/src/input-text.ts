@@ -70,7 +70,7 @@ export function parseInput(request: QuantityInput): QuantityResult<ParsedInput> 
  * must not get 234 or a half.
  */
 function isSecondNumber(unit: string): boolean {
-  return /^[\d./]*\d$/.test(unit) && unit !== '1';
+  return /^\d+(?:[./]\d+)*$/.test(unit) && unit !== '1';
 }
 
 /** Reads a number as it is written in the locale, and nothing around it. */
