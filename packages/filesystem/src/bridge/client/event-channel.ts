@@ -1,6 +1,7 @@
 import { Topic } from '@zorlen/core';
 import type { WatchEvent, WatchHandle, WatchRequest } from '@zorlen/types';
-import { watchEventsOfChangeSetFor } from '../../watching/change-sets.ts';
+import { scopeChangeSet, watchEventsOfChangeSetFor } from '../../watching/change-sets.ts';
+import { WatchScope } from '../../watching/watch-scope.ts';
 import type { BridgeEventFrame, BridgeWatchRequest } from '../watch-frames.ts';
 
 export interface EventChannelConnection {
@@ -77,9 +78,15 @@ export function watchByChangeSets(
   request: WatchRequest,
   handler: (event: WatchEvent) => void,
 ): WatchHandle {
+  // Prepared once: a change of branch brings thousands of sets, and a model may have read as many files.
+  const scope = new WatchScope(request);
   return channel.subscribe((frame) => {
     if (frame.kind === 'authority-lost') handler({ type: 'reset' });
     if (frame.kind !== 'changeSet') return;
-    for (const event of watchEventsOfChangeSetFor(frame.set, request)) handler(event);
+    const scoped = scopeChangeSet(frame.set, scope);
+    if (!scoped) return;
+    for (const event of watchEventsOfChangeSetFor(scoped, everything)) handler(event);
   });
 }
+
+const everything = { paths: [''], recursive: true };
