@@ -17,18 +17,25 @@ export function createEmptyShapeIssue({
 
 /** Warns of a shape whose mesh tells that an operation went wrong, which OpenCascade often doesn't. */
 export function findShapeIssue(
-  { BRepCheck_Analyzer }: Bindings,
+  oc: Bindings,
   { shape, ...named }: NamedShape & { readonly shape: TopoDS_Shape },
   mesh: { readonly isEmpty: boolean; readonly isClosed: boolean },
 ): KernelIssue | undefined {
   if (mesh.isEmpty) return createEmptyShapeIssue({ ...named, reason: 'it has no size' });
-  if (mesh.isClosed) return undefined; // and sound: the check below takes longer
-  using check = new BRepCheck_Analyzer(shape, false, false, false);
-  if (check.IsValid()) return undefined; // such as a single face
+  if (mesh.isClosed || isSound(oc, shape)) return undefined; // a single face is sound, but not closed
   return createShapeIssue(
     named,
-    'is broken: some of its faces miss or cross each other. Look for a fillet that is too large, or an outline that is open or crosses itself.',
+    'is broken: some of its faces miss or cross each other. Look for a fillet that is too large, an outline that is open or crosses itself, or a file with holes.',
   );
+}
+
+const knownSoundness = new WeakMap<TopoDS_Shape, boolean>(); // of a thousand faces, it takes a tenth of a second
+
+function isSound({ BRepCheck_Analyzer }: Bindings, shape: TopoDS_Shape): boolean {
+  return knownSoundness.getOrInsertComputed(shape, () => {
+    using check = new BRepCheck_Analyzer(shape, false, false, false);
+    return check.IsValid();
+  });
 }
 
 function createShapeIssue({ kernelId, name }: NamedShape, fault: string): KernelIssue {
