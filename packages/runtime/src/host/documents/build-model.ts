@@ -1,3 +1,4 @@
+import type { Dependency } from '../../contracts/dependencies.ts';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { KernelEvaluateRequest } from '../../contracts/kernel.ts';
 import type { GeometryResult } from '../../contracts/middleware.ts';
@@ -17,6 +18,7 @@ import type {
   DocumentRecord,
   EvaluationArtifact,
   EvaluationSlot,
+  OperationOwner,
   PendingEvaluation,
 } from '../state.ts';
 import { assertWanted, type Claim } from './currency.ts';
@@ -100,9 +102,7 @@ async function buildModel(
   request: BuildRequest,
 ): Promise<KernelResult<EvaluationArtifact>> {
   const { services, revisions, dependencies } = work;
-  const { document, inputs, staged, pending, trustsWatch } = request;
-  const { parameters, evaluateOptions } = inputs;
-  const entryPath = entryPathOf(document.file);
+  const { document, staged, pending, trustsWatch } = request;
   const wanted = <Value>(value: Value): Value => {
     assertWanted(request);
     return value;
@@ -122,29 +122,50 @@ async function buildModel(
     filesOf(sources).map(({ path }) => path),
   );
   if (work.lane.running!.changedPaths.size > 0) return mixedSources;
-  const bundle = work.state.sources.bundles.get(entryPath)?.result;
+  return buildFromSources(work, request, { owner, runtime, sources });
+}
+
+interface FoundSources {
+  readonly owner: OperationOwner;
+  readonly runtime: KernelRuntime;
+  readonly sources: readonly Dependency[];
+}
+
+/** Runs the kernel, unless it has built the same geometry already. */
+async function buildFromSources(
+  work: DocumentWork,
+  request: BuildRequest,
+  { owner, runtime, sources }: FoundSources,
+): Promise<KernelResult<EvaluationArtifact>> {
+  const { state, lane } = work;
+  const { document, inputs, pending } = request;
+  const { parameters, evaluateOptions } = inputs;
+  const entryPath = entryPathOf(document.file);
+  const bundle = state.sources.bundles.get(entryPath)?.result;
   // A bundle may also fail because a package couldn't be fetched.
   if (bundle?.success !== false) pending.sources = sources;
+  const warnings = bundle?.success ? bundle.issues : []; // such as a package that isn't locked
 
   const created = resolveCreateOptions(evaluateOptions, undefined, owner);
   if (!created.success) return created;
-  const buildInput = { entryPath, parameters, ...created.input };
   const nativeHandleKey = nativeHandleKeyOf(sources, parameters, created.input.options);
-  const warnings = bundle?.success ? bundle.issues : []; // such as a package that isn't locked
   const known = findSameBuild(document, nativeHandleKey);
   if (known) {
     known.slot.sources = sources;
-    work.lane.running!.root!.reuse ??= 'cache';
+    lane.running!.root!.reuse ??= 'cache';
     return createKernelSuccess({ ...known, inputs }, warnings);
   }
+
+  const buildInput = { entryPath, parameters, ...created.input };
   const slot = createEvaluationSlot(owner, { nativeHandleKey, sources, buildInput });
-  const compute = trackBuildPublication(work.state, runtime.compute, slot);
-  const built = wanted(await evaluateIntoSlot(work, slot, { ...runtime, compute }));
+  const compute = trackBuildPublication(state, runtime.compute, slot);
+  const built = await evaluateIntoSlot(work, slot, { ...runtime, compute });
+  assertWanted(request);
   bindNativeHandleSlots(slot, built);
   const issues = [...built.issues, ...warnings];
   if (!built.success) return { ...built, issues };
   // A stored result has no handle, but the kernel may still have that of the same build.
-  const { retainedEvaluation: retained } = work.state;
+  const { retainedEvaluation: retained } = state;
   const isRetained = !slot.live && retained?.nativeHandleKey === nativeHandleKey;
   if (isRetained) retained.sources = sources;
   const artifact: EvaluationArtifact = {
