@@ -1,5 +1,5 @@
-// Every run of a model is a module of its own that is never freed, and each change of a parameter makes another. So the
-// files that a model imports as bytes, such as scans of many megabytes, stay out of its code, and all runs share them.
+// Each edit of a model is loaded as another module, which is never freed. So the files that models import as bytes, such
+// as scans of many megabytes, stay out of the code, and all runs share them.
 
 import { contentDigestOf } from '@zorlen/core';
 import type { VmFileSystem } from './vm-file-system.ts';

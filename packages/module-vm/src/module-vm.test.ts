@@ -212,6 +212,17 @@ test('a package gets the file that is meant for the way it is imported', async (
   expect(issues).toEqual([]);
 });
 
+test('an import by a pattern finds nothing outside the project', async () => {
+  const { exports, issues } = await run({
+    'main.js': `export const load = (name) => import(\`./\${name}\`);`,
+  });
+  expect(issues).toEqual([]);
+  for (const name of ['source-plugin.ts', 'package.json']) {
+    const loading = Promise.try(exports['load'], name);
+    await expect(loading).rejects.toThrow(/^(Cannot find the module|Module not found)/);
+  }
+});
+
 test('a private import stands for whatever else can be imported', async () => {
   const files = {
     'models/a*.ts': `
@@ -338,6 +349,20 @@ test('code runs once until its execution is forgotten or failed', async () => {
   expect([await runs(), await runs()]).toEqual([1, 1]);
   vm.forgetExecution(code);
   expect(await runs()).toBe(2);
+});
+
+test('a model that runs anew begins from the start, without another module', async () => {
+  const vm = await vmOf({});
+  const files = { 'main.js': 'let count = 0; export const main = () => (count += 1);' };
+  const bundle = await (await vmOf(files)).bundle({ entryPath: 'main.js' }, signal);
+  const runAnew = async () => {
+    vm.forgetExecution((bundle as { code: string }).code);
+    const run = await vm.execute((bundle as { code: string }).code, signal);
+    return run.success && [(run.value['main'] as () => number)(), run.entryUrl];
+  };
+  const [count, entryUrl] = (await runAnew()) as [number, string];
+  expect(await runAnew()).toEqual([count, entryUrl]);
+  expect(count).toBe(1);
 });
 
 test('all runs of a model share the bytes that it imports, unless one has changed them', async () => {

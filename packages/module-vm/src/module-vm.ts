@@ -1,10 +1,11 @@
-import { assertRootedPath, contentDigestOf, type JsonObject } from '@zorlen/core';
+import { assertRootedPath, type JsonObject } from '@zorlen/core';
 import type { BundleResult, ExecuteResult, RegisteredModule } from '@zorlen/runtime';
 import { provideAssets } from './assets.ts';
 import { buildBundle } from './engine/build-bundle.ts';
 import { issueFromPackage, issuesFromError, issuesFromWarnings } from './engine/bundler-issues.ts';
-import { executeCode, failedExecution } from './execute-code.ts';
+import { failedExecution } from './execute-code.ts';
 import { PackageArtifactCache } from './packages/package-artifact-cache.ts';
+import { ModelRunner } from './run-model.ts';
 import { BundlerSourceSession } from './sources/source-session.ts';
 import type { VmFileSystem } from './vm-file-system.ts';
 
@@ -42,8 +43,7 @@ export function createBundlerModuleVm({
   artifacts = new PackageArtifactCache(filesystem),
 }: ModuleVmOptions): ModuleVm {
   const modules = new Map<string, RegisteredModule>();
-  // No module is ever freed again, so none runs twice for the same code. Of that, only the digest is kept: a day's edits
-  // would fill the memory.
+  const runner = new ModelRunner();
   const executed = new Map<string, ExecuteResult>();
 
   const beginSession = (entryPath: string, locked: boolean, signal: AbortSignal) =>
@@ -79,19 +79,18 @@ export function createBundlerModuleVm({
     },
 
     async execute(code, signal) {
-      const digest = digestOf(code);
-      const known = executed.get(digest);
+      const known = executed.get(code);
       if (known) return known;
       const result = await provideAssets(code, filesystem).then(
-        () => executeCode(code, signal),
+        () => runner.run(code, signal),
         failedExecution,
       );
-      if (result.success) executed.set(digest, result);
+      if (result.success) executed.set(code, result);
       return result;
     },
 
     forgetExecution(code) {
-      executed.delete(digestOf(code));
+      executed.delete(code);
     },
 
     registerModule(name, module) {
@@ -103,8 +102,4 @@ export function createBundlerModuleVm({
       executed.clear();
     },
   };
-}
-
-function digestOf(code: string): string {
-  return contentDigestOf(new TextEncoder().encode(code));
 }

@@ -5,7 +5,8 @@ import type { BundlerSourceSession } from '../sources/source-session.ts';
 import { isBuildFailure } from './bundler-issues.ts';
 import { bannerName, createBannerPlugin } from './commonjs-banner.ts';
 import { discardBundlerEngine, initializeBundlerEngine } from './engine.ts';
-import { createSourcePlugin, entryName } from './source-plugin.ts';
+import { runnerEnd, runnerName, runnerPlugin, runnerStart } from './model-runner.ts';
+import { createSourcePlugin } from './source-plugin.ts';
 
 export interface BuildRequest {
   readonly session: BundlerSourceSession;
@@ -45,8 +46,10 @@ async function runEngine({
 }: BuildRequest): Promise<BuiltBundle> {
   const engine = await initializeBundlerEngine();
   const { outputFiles, warnings } = await engine.build({
-    entryPoints: [entryName],
-    plugins: [createBannerPlugin(modules), createSourcePlugin(session, detect)],
+    entryPoints: [runnerName],
+    banner: { js: runnerStart },
+    footer: { js: runnerEnd },
+    plugins: [runnerPlugin, createBannerPlugin(modules), createSourcePlugin(session, detect)],
     inject: [bannerName],
     define: Object.fromEntries(
       Object.entries(globals).map(([name, value]) => [name, JSON.stringify(value)]),

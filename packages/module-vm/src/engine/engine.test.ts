@@ -33,6 +33,6 @@ test.skipIf(!existsSync(wasmBuild))(
     const output = execFileSync(process.execPath, ['--permission', '--allow-fs-read=*', program], {
       encoding: 'utf8',
     });
-    expect(JSON.parse(output)).toBe('var main=size=>size;export{main};\n');
+    expect(JSON.parse(output)).toContain('var main=size=>size;');
   },
 );

@@ -6,6 +6,12 @@ import { loaderOf } from '../sources/intents.ts';
 import type { LoadableSource, PackageSource, ProjectSource } from '../sources/source-resolution.ts';
 import type { BundlerSourceSession } from '../sources/source-session.ts';
 
+/**
+ * What an import such as `./${name}.js` could mean, the engine looks up on the disk by itself. It does so in this folder,
+ * where it finds next to nothing, rather than in whichever one the process was started.
+ */
+const patternFolder = import.meta.dirname;
+
 /** Stands for the model's entry: the engine takes the "*" in a file's own name for a pattern. */
 export const entryName = 'model:entry';
 
@@ -20,6 +26,7 @@ export function createSourcePlugin(session: BundlerSourceSession, detect = false
       build.onResolve({ filter: /.*/ }, (args) => resolveInSession(session, args));
       build.onLoad({ filter: /.*/, namespace: 'external' }, requireExternal);
       build.onLoad({ filter: /.*/, namespace: 'missing' }, throwMissing);
+      build.onLoad({ filter: /.*/, namespace: 'file' }, throwMissing); // found by a pattern
       build.onLoad({ filter: /.*/ }, (args) => loadFromSession(session, args, detect));
     },
   };
@@ -40,9 +47,7 @@ async function resolveInSession(
     });
     switch (resolution.kind) {
       case 'external':
-        return required
-          ? { path: resolution.specifier, namespace: 'external' }
-          : { path: resolution.specifier, external: true };
+        return { path: resolution.specifier, namespace: 'external' };
       case 'unsupported':
         if (required && namespace === 'package') {
           return { path, namespace: 'missing', pluginData: resolution.message };
@@ -62,13 +67,15 @@ async function resolveInSession(
   }
 }
 
-/** Modules have no `require` of their own, so packages that use it get the module in this way. */
+/** The model's code is the body of a function, which can import nothing by itself. */
 function requireExternal({ path }: OnLoadArgs): OnLoadResult {
   return { contents: `module.exports = process.getBuiltinModule(${JSON.stringify(path)});` };
 }
 
 /** Packages try to require what they can do without, so what is missing is told only when they run. */
-function throwMissing({ pluginData: message }: OnLoadArgs): OnLoadResult {
+function throwMissing({
+  pluginData: message = 'Cannot find the module.',
+}: OnLoadArgs): OnLoadResult {
   const error = `Object.assign(new Error(${JSON.stringify(message)}), { code: 'MODULE_NOT_FOUND' })`;
   return { contents: `throw ${error};` };
 }
@@ -90,7 +97,12 @@ async function loadFromSession(
       const isRequired = namespace === 'required-asset';
       return { contents: isRequired ? `module.exports = ${bytes};` : `export default ${bytes};` };
     }
-    return { contents, loader: loaderOf(path, intent), pluginData: resolveDirectory };
+    return {
+      contents,
+      loader: loaderOf(path, intent),
+      resolveDir: patternFolder,
+      pluginData: resolveDirectory,
+    };
   } catch (error) {
     return { errors: [{ text: `Failed to load '${path}': ${messageOf(error)}` }] };
   }
