@@ -44,6 +44,15 @@ test('serves a folder as long as somebody has it admitted', async () => {
   );
 });
 
+test('cannot be closed by whoever holds a claim, and goes on', async () => {
+  const { root, authority, files } = await setUp({ a: 'a' });
+  const { signal } = new AbortController();
+  await authority.run({ root, signal }, async () => {
+    await expect(authority.close()).rejects.toMatchObject({ code: 'AUTHORITY_CLOSE_IN_CLAIM' });
+  });
+  expect(await files.readFile('a', 'utf8')).toBe('a');
+});
+
 test('shows a kernel host everything but what is hidden', async () => {
   const { root, authority } = await setUp({ '.git/config': 'old', a: 'a' });
   const view = authority.executorViewFor(root);

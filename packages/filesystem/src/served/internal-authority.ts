@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import { codeOf } from '@zorlen/core';
 import { NodeFsAuthorityHost } from '../authority/host.ts';
 import { FileSystemError } from '../errors.ts';
 import { qivPathPolicy } from '../policy.ts';
@@ -83,13 +84,15 @@ export class InternalAuthority {
   /** Holds a whole root for an operation of this process. Nobody else writes there meanwhile. */
   run: NodeFsServer['run'] = (claim, operation) => this.#server.run(claim, operation);
 
-  /** Ends every client. */
+  /** Ends every client. From inside a claim it is refused, and everything goes on. */
   async close(): Promise<void> {
     try {
       await this.#server.close();
-    } finally {
-      this.#channel.close();
+    } catch (error) {
+      if (codeOf(error) !== 'AUTHORITY_CLOSE_IN_CLAIM') this.#channel.close();
+      throw error;
     }
+    this.#channel.close();
   }
 
   #largeObjectStoreOf(root: string): string | undefined {
