@@ -5,7 +5,7 @@ import { buildBundle } from './engine/build-bundle.ts';
 import { issueFromPackage, issuesFromError, issuesFromWarnings } from './engine/bundler-issues.ts';
 import { failedExecution } from './execute-code.ts';
 import { PackageArtifactCache } from './packages/package-artifact-cache.ts';
-import { ModelRunner } from './run-model.ts';
+import { BundleRunner } from './bundle-runner.ts';
 import { BundlerSourceSession } from './sources/source-session.ts';
 import type { VmFileSystem } from './vm-file-system.ts';
 
@@ -43,7 +43,7 @@ export function createBundlerModuleVm({
   artifacts = new PackageArtifactCache(filesystem),
 }: ModuleVmOptions): ModuleVm {
   const modules = new Map<string, RegisteredModule>();
-  const runner = new ModelRunner();
+  const runner = new BundleRunner();
   const executed = new Map<string, ExecuteResult>();
 
   const beginSession = (entryPath: string, locked: boolean, signal: AbortSignal) =>

@@ -5,7 +5,7 @@ import type { BundlerSourceSession } from '../sources/source-session.ts';
 import { isBuildFailure } from './bundler-issues.ts';
 import { bannerName, createBannerPlugin } from './commonjs-banner.ts';
 import { discardBundlerEngine, initializeBundlerEngine } from './engine.ts';
-import { runnerEnd, runnerName, runnerPlugin, runnerStart } from './model-runner.ts';
+import { runnerEnd, runnerName, runnerPlugin, runnerStart } from './runner-plugin.ts';
 import { createSourcePlugin } from './source-plugin.ts';
 
 export interface BuildRequest {

@@ -1,5 +1,5 @@
 import type { ExecuteResult } from '@zorlen/runtime';
-import { runnerName } from './engine/model-runner.ts';
+import { runnerName } from './engine/runner-plugin.ts';
 import { executeCode, failedExecution } from './execute-code.ts';
 
 interface LoadedBundle {
@@ -11,7 +11,7 @@ interface LoadedBundle {
 const MAX_LOADED_BUNDLES = 32;
 
 /** Runs bundles, each time anew, and loads each of them once. */
-export class ModelRunner {
+export class BundleRunner {
   /** By their code, the oldest first. */
   readonly #bundles = new Map<string, LoadedBundle>();
 
