@@ -159,9 +159,11 @@ test('a mechanism is told in the frame and unit of its GLB, and a faulty one cos
   });
 
   const faulty = await start(boxes, mechanism('Top'));
-  const rendered = await faulty.render(await faulty.evaluate('a.ts'), { content });
+  const faultyHandle = await faulty.evaluate('a.ts');
+  const rendered = await faulty.render(faultyHandle, { content });
   expect(readTopology(rendered.content)).not.toHaveProperty('mechanism');
   expect(rendered.issues).toMatchObject([
     { message: expect.stringContaining('No returned shape is named "Top".'), severity: 'warning' },
   ]);
+  expect((await faulty.render(faultyHandle)).issues).toEqual(rendered.issues);
 });

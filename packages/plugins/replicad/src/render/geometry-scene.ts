@@ -46,13 +46,15 @@ export function createGeometryScene(
   const parts = geometries.map((geometry, index) => createPart(geometry, index, usedIds, options));
   const scene = { nodes: parts.map(({ node }) => node), checkpoint: checkAbort };
   const components = parts.flatMap(({ component }) => component ?? []);
-  if (!options.includeTopology || components.length === 0) return scene;
+  if (components.length === 0) return scene;
+  // Views that don't tell of the parts still tell what is wrong with the mechanism.
   const mechanism = convertMechanism({
     value: options.mechanism,
     componentIds: new Map(components.map(({ name, id }) => [name, id])),
     transformOptions: options,
     onIssues: options.onIssues,
   });
+  if (!options.includeTopology) return scene;
   return withCadTopology(scene, { schemaVersion: 1, components, ...(mechanism && { mechanism }) });
 }
 
