@@ -51,14 +51,20 @@ test('several processes write whole lines into one file', async () => {
   );
 });
 
-test('a large file moves aside when the application starts, and only then', () => {
+test('a large file is moved aside, by the main process alone', async () => {
   const filePath = join(directory, 'qiv.log');
-  writeFileSync(filePath, 'old');
+  writeFileSync(filePath, '');
   truncateSync(filePath, 9 * 1024 * 1024);
-  createDiagnosticsLog({ directory, producer: 'kernel' });
-  expect(readdirSync(directory)).toEqual(['qiv.log']);
-  createDiagnosticsLog({ directory, producer: 'main' });
-  expect(readdirSync(directory)).toEqual(['qiv.old.log']);
+  for (const [producer, files] of [
+    ['kernel', ['qiv.log']],
+    ['main', ['qiv.log', 'qiv.old.log']],
+  ] as const) {
+    const log = createDiagnosticsLog({ directory, producer });
+    log.log('info', 'test.line');
+    await log.flush();
+    expect(readdirSync(directory)).toEqual(files);
+  }
+  expect(readFileSync(filePath, 'utf8')).toMatch(/^\S+Z info {2}main test\.line\n$/);
 });
 
 test('a process opens logs only while it was given a way to write them', () => {

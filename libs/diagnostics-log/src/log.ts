@@ -1,6 +1,6 @@
 import { mkdirSync, renameSync, statSync } from 'node:fs';
 import { appendFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 
 export type LogLevel = 'info' | 'warn' | 'error';
 
@@ -19,7 +19,7 @@ export interface DiagnosticsLogOptions {
   readonly producer: string;
 }
 
-/** At this size the file moves aside when the application starts, so there are never more than two. */
+/** At this size the file moves aside, in place of the one that did before. */
 const MAX_FILE_BYTES = 8 * 1024 * 1024;
 /** Lines that a stuck disk holds back; further ones are counted and dropped. */
 const MAX_PENDING_CHARACTERS = 4 * 1024 * 1024;
@@ -35,7 +35,7 @@ export function createDiagnosticsLog({
   producer,
 }: DiagnosticsLogOptions): DiagnosticsLog {
   const filePath = join(directory, 'qiv.log');
-  prepareFile(directory, filePath, producer === 'main');
+  createFolder(directory);
 
   let pending: string[] = [];
   let pendingCharacters = 0;
@@ -49,6 +49,7 @@ export function createDiagnosticsLog({
       pending = [];
       pendingCharacters = 0;
       dropped = 0;
+      if (producer === 'main') moveAsideIfLarge(filePath); // two would move a fresh file over the old one
       await appendFile(filePath, lines.join('')).catch(() => undefined);
     }
     writing = undefined;
@@ -72,12 +73,18 @@ export function createDiagnosticsLog({
   };
 }
 
-function prepareFile(directory: string, filePath: string, mayRotate: boolean): void {
+function createFolder(directory: string): void {
   try {
     mkdirSync(directory, { recursive: true });
-    // One process alone rotates: two would move a fresh file over the old one.
-    if (mayRotate && statSync(filePath).size > MAX_FILE_BYTES) {
-      renameSync(filePath, join(directory, 'qiv.old.log'));
+  } catch {
+    // There will be no log.
+  }
+}
+
+function moveAsideIfLarge(filePath: string): void {
+  try {
+    if (statSync(filePath).size > MAX_FILE_BYTES) {
+      renameSync(filePath, join(dirname(filePath), 'qiv.old.log'));
     }
   } catch {
     // No file yet, or no log at all.
