@@ -312,6 +312,7 @@ import 'not installed';`,
     success: false,
     unresolvedPaths: expect.arrayContaining(['lost.js']),
   });
+  expect(missing.issues[0]).not.toHaveProperty('location');
 });
 
 test("what is suspicious in the person's own files is a warning", async () => {

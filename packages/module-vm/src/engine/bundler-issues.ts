@@ -3,6 +3,7 @@ import { instanceMark, resolveSourcePath } from '@zorlen/runtime/kernel-services
 import type { ErrorLocation, KernelIssue } from '@zorlen/types';
 import type { BuildFailure, Location, Message } from 'esbuild';
 import type { PackageIssue } from '../packages/package-issue.ts';
+import { isInRunner } from './runner-plugin.ts';
 
 type Severity = KernelIssue['severity'];
 
@@ -30,7 +31,7 @@ export function issueFromPackage(issue: PackageIssue): KernelIssue {
 function issuesFromMessages(messages: readonly Message[], severity: Severity): KernelIssue[] {
   return messages.map(({ text, location, detail }) => ({
     ...bundlerIssue(severity, nameAsWritten(text)),
-    ...(location && { location: toErrorLocation(location) }),
+    ...(location && !isInRunner(location) && { location: toErrorLocation(location) }),
     ...(detail && { details: { package: detail as PackageIssue } }),
   }));
 }

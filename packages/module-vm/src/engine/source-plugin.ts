@@ -1,7 +1,7 @@
 import { messageOf } from '@zorlen/core';
-import { assetExpressionOf } from '../assets.ts';
 import { instanceMark } from '@zorlen/runtime/kernel-services';
 import type { OnLoadArgs, OnLoadResult, OnResolveArgs, OnResolveResult, Plugin } from 'esbuild';
+import { assetExpressionOf } from '../assets.ts';
 import { loaderOf } from '../sources/intents.ts';
 import type { LoadableSource, PackageSource, ProjectSource } from '../sources/source-resolution.ts';
 import type { BundlerSourceSession } from '../sources/source-session.ts';
