@@ -3,7 +3,8 @@ import type { FileIndex, FileIndexRow, FileSystemProvider } from '@zorlen/types'
 import { ifAny } from '../errors.ts';
 import { readDirectoryEntries } from './directory-entries.ts';
 
-const WALKING_LANES = 8;
+/** Folders looked at side by side: over a port, many answers cost little more than one. */
+const WALKING_LANES = 32;
 
 /** Finds what lies below a folder, in the order of the paths. The answers' paths begin at the folder. */
 export type TreeWalk<Row> = (
