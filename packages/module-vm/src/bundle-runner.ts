@@ -1,3 +1,4 @@
+import { untilAborted } from '@zorlen/core';
 import type { ExecuteResult } from '@zorlen/runtime';
 import { runnerName } from './engine/runner-plugin.ts';
 import { executeCode, failedExecution } from './execute-code.ts';
@@ -37,7 +38,7 @@ async function runBundle(
 ): Promise<ExecuteResult> {
   try {
     signal.throwIfAborted();
-    const value = await run();
+    const value = await untilAborted(run(), signal); // a model may wait for what never comes
     signal.throwIfAborted();
     return { success: true, value, entryUrl };
   } catch (error) {

@@ -399,6 +399,15 @@ test('all runs of a model share the bytes that it imports, unless one has change
   await expect(runAnew()).rejects.toThrow('has changed since the model was bundled');
 });
 
+test('an abort ends the run of a model that waits for ever', async () => {
+  const vm = await vmOf({ 'main.js': 'await new Promise(() => {}); export const main = 1;' });
+  const bundle = await vm.bundle({ entryPath: 'main.js' }, signal);
+  const controller = new AbortController();
+  const running = vm.execute((bundle as { code: string }).code, controller.signal);
+  setTimeout(() => controller.abort(new Error('Superseded')), 20);
+  expect(await running).toMatchObject({ issues: [{ message: 'Superseded' }] });
+});
+
 test('an abort is thrown, during a bundle too', async () => {
   const controller = new AbortController();
   const filesystem = await projectOf({ 'main.js': 'import "./a.js"', 'a.js': '' });
