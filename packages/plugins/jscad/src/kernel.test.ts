@@ -96,6 +96,14 @@ test('a model that returns nothing to show is empty, of which it warns', async (
   expect(files.map(({ name, bytes }) => [name, read(bytes)])).toEqual([['model.glb', []]]);
 });
 
+test('an abort ends a model that waits for ever', async () => {
+  const { runtime } = await start({ 'a.js': 'const main = () => new Promise(() => {});' });
+  const stopped = { ...runtime, signal: AbortSignal.timeout(20) };
+  const request = { entryPath: 'a.js', parameters: {} };
+  const evaluation = evaluateModel(request, stopped, await initialize({}, runtime));
+  await expect(evaluation).rejects.toBeInstanceOf(KernelBuildError);
+});
+
 test("a shape that can't be shown is named", async () => {
   const { handle, render } = await evaluate(`
     const broken = { name: 'Lid', polygons: [{}], transforms: [] };

@@ -68,7 +68,9 @@ export async function evaluate(
   if (!model.success) throw new JscadBuildError(model.issues);
   const { exports, code, ...run } = model.data;
   try {
-    const returned = await withSegments(undefined, () => runMain(exports, parameters));
+    const returned = await withSegments(undefined, () =>
+      runMain(exports, parameters, runtime.signal),
+    );
     if (returned === undefined || returned === null) {
       return { handle: { parts: [] }, issues: [createNothingReturnedIssue(kernelId)] };
     }
