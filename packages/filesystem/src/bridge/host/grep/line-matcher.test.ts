@@ -7,6 +7,7 @@ afterEach(() => vi.useRealTimers());
 function open() {
   const requests: MatcherRequest[] = [];
   const terminate = vi.fn();
+  const release = vi.fn();
   const channel = Promise.withResolvers<MatcherEvents>();
   const matcher = boundedLineMatcher({
     expression: /a/u,
@@ -15,11 +16,11 @@ function open() {
     maxMatches: 9,
     openChannel: (events) => {
       channel.resolve(events);
-      return { post: (batch) => requests.push(...batch), terminate };
+      return { post: (batch) => requests.push(...batch), terminate, release };
     },
   });
   matcher.catch(() => undefined);
-  return { matcher, requests, terminate, channel: channel.promise };
+  return { matcher, requests, terminate, release, channel: channel.promise };
 }
 
 test('a matcher that does not start is given up', async () => {
@@ -61,6 +62,22 @@ test('an answer that waited to be heard counts, however late it is taken', async
   vi.advanceTimersByTime(5000); // as after a long turn of this thread, the clocks ring first
   onMessage({ id: 0, matches: [] });
   expect(await match).toEqual([]);
+});
+
+test('what ends in the middle of a match is of no more use to others', async () => {
+  for (const isWorking of [false, true]) {
+    const { matcher, terminate, release, channel } = open();
+    const { onMessage } = await channel;
+    onMessage({ type: 'ready' });
+    const { match, close } = await matcher;
+    const ended = isWorking && expect(match('a', '')).rejects.toMatchObject({ code: 'ECANCELED' });
+    close();
+    close();
+    await ended;
+    expect([terminate.mock.calls.length, release.mock.calls.length]).toEqual(
+      isWorking ? [1, 0] : [0, 1],
+    );
+  }
 });
 
 test('a matcher that breaks fails what is asked of it, and the first reason stays', async () => {

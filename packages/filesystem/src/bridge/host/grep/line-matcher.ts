@@ -1,8 +1,8 @@
-import { Worker } from 'node:worker_threads';
 import { messageOf } from '@zorlen/core';
 import { FileSystemError } from '../../../errors.ts';
 import type { GrepMatch } from '../../calls.ts';
 import type { MatchBounds } from './match-lines.ts';
+import { openMatcherThread } from './matcher-thread.ts';
 
 /** Milliseconds; a busy machine takes long to start a thread. */
 const matcherStartDeadline = 10_000;
@@ -25,10 +25,13 @@ interface MatchAnswer {
   readonly matches: GrepMatch[];
 }
 
-/** Where a grep's expression runs. It can be ended at any time, also in the middle of a match. */
+/** Where a grep's expression runs. */
 export interface MatcherChannel {
   post(requests: readonly MatcherRequest[]): void;
+  /** Ends it at once, also in the middle of a match. */
   terminate(): void;
+  /** Lets others have it. Nothing is asked of it any more. */
+  release(): void;
 }
 
 export interface MatcherEvents {
@@ -74,7 +77,7 @@ export async function boundedLineMatcher({
       });
       return (answer as MatchAnswer).matches;
     },
-    close: () => matcher.end(new FileSystemError('ECANCELED', 'The grep has ended.')),
+    close: () => matcher.close(),
   };
 }
 
@@ -101,7 +104,7 @@ class Matcher {
     this.#channel = openChannel({
       onMessage: (answer) => this.#settle(answer),
       onError: (error) =>
-        this.end(new FileSystemError('EIO', `The grep matcher stopped: ${messageOf(error)}`)),
+        this.#end(new FileSystemError('EIO', `The grep matcher stopped: ${messageOf(error)}`)),
     });
   }
 
@@ -120,7 +123,14 @@ class Matcher {
     queueMicrotask(() => this.#channel.post(this.#unsent.splice(0)));
   }
 
-  end(failure: Error): void {
+  close(): void {
+    const ended = new FileSystemError('ECANCELED', 'The grep has ended.');
+    if (this.#waiting.size > 0) return this.#end(ended);
+    if (!this.#failure) this.#channel.release();
+    this.#failure ??= ended;
+  }
+
+  #end(failure: Error): void {
     if (this.#failure) return;
     this.#failure = failure;
     clearTimeout(this.#clock);
@@ -148,17 +158,6 @@ class Matcher {
 
   #giveUp(question: Question): void {
     const [first] = this.#waiting.values();
-    if (first === question) this.end(new FileSystemError('ETIMEDOUT', question.lateness));
+    if (first === question) this.#end(new FileSystemError('ETIMEDOUT', question.lateness));
   }
-}
-
-/** Node.js runs the thread's file as it stands, like every other file of this package. */
-function openMatcherThread({ onMessage, onError }: MatcherEvents): MatcherChannel {
-  const thread = new Worker(new URL('grep-worker.ts', import.meta.url));
-  thread.on('message', onMessage);
-  thread.on('error', onError);
-  return {
-    post: (requests) => thread.postMessage(requests, []),
-    terminate: () => void thread.terminate(),
-  };
 }
