@@ -1,5 +1,8 @@
-import { sha256Hex } from '@zorlen/core';
+import { messageOf, sha256Hex } from '@zorlen/core';
 import type { ReplicadLibrary } from './load-library.ts';
+
+const HINT =
+  'Put one into the project, import it, as in "import font from \'./font.ttf\'", and call "await loadFont(font)".';
 
 /**
  * Lets models load fonts as they import them, and another one after an edit: the library takes no bytes, and keeps the
@@ -12,9 +15,7 @@ export function createFontFunctions(library: ReplicadLibrary) {
   const needFont = <Args extends unknown[], Text>(draw: (...args: Args) => Text) =>
     function drawWithFont(...args: Args): Text {
       if (getFont()) return draw(...args);
-      throw new Error(
-        'A text needs a font. Put one into the project, import it, as in "import font from \'./font.ttf\'", and call "await loadFont(font)" first.',
-      );
+      throw new Error(`A text needs a font. ${HINT}`);
     };
 
   return {
@@ -23,9 +24,16 @@ export function createFontFunctions(library: ReplicadLibrary) {
       const isAddress = typeof file === 'string';
       const source = isAddress ? file : sha256Hex(file);
       if (sources.get(family) === source && !(isAddress && force)) return getFont(family);
-      const loaded = await loadFont(isAddress ? file : file.buffer, family, true);
-      sources.set(family, source);
-      return loaded;
+      try {
+        const loaded = await loadFont(isAddress ? file : file.buffer, family, true);
+        sources.set(family, source);
+        return loaded;
+      } catch (error) {
+        const place = isAddress ? ` from "${file}"` : '';
+        throw new Error(`No font can be read${place}: ${messageOf(error)}. ${HINT}`, {
+          cause: error,
+        });
+      }
     },
     drawText: needFont(library.drawText),
     sketchText: needFont(library.sketchText),

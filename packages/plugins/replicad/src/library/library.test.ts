@@ -82,7 +82,7 @@ test('a drawing stays as it was drawn', () => {
 });
 
 test('a font is loaded as it is imported, and another one takes its place', async () => {
-  expect(() => library.drawText('I')).toThrow('"await loadFont(font)" first');
+  expect(() => library.drawText('I')).toThrow('A text needs a font.');
   const write = async (fileName: string) => {
     const file = readFileSync(new URL(`./fixtures/${fileName}`, import.meta.url));
     const font = await library.loadFont(file as never);
@@ -92,6 +92,9 @@ test('a font is loaded as it is imported, and another one takes its place', asyn
   expect(thin.width).toBe(1);
   expect((await write('thin.ttf')).font).toBe(thin.font); // by which texts are known
   expect((await write('wide.ttf')).width).toBe(3);
+  await expect(library.loadFont('./wide.ttf')).rejects.toThrow(
+    /^No font can be read from "\.\/wide\.ttf": .*import font from/,
+  );
 });
 
 test.for([true, false])('an STL file becomes solids to work on (binary: %s)', async (binary) => {
