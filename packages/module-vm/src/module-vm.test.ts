@@ -248,16 +248,18 @@ test('a private import stands for whatever else can be imported', async () => {
   });
 });
 
-test('a package may try to require what is not there', async () => {
+test('a package may try to load what is not there', async () => {
   const { exports, unresolvedPaths } = await run({
     'main.js': `import gears from 'gears'; export { gears };`,
     'package-lock.json': '{ "packages": {} }',
     'node_modules/gears/index.js': `
       const attempt = (load) => { try { return load(); } catch ({ code }) { return code; } };
       const quicker = () => require('quicker-gears');
-      module.exports = [attempt(quicker), attempt(quicker), attempt(() => require('./native.node'))];`,
+      const native = () => require('./native.node');
+      const later = import('quicker-gears').catch(({ code }) => code);
+      module.exports = [attempt(quicker), attempt(quicker), attempt(native), later];`,
   });
-  expect(exports['gears']).toEqual(Array(3).fill('MODULE_NOT_FOUND'));
+  expect(await Promise.all(exports['gears'])).toEqual(Array(4).fill('MODULE_NOT_FOUND'));
   expect(unresolvedPaths).toEqual(['node_modules/quicker-gears/package.json']);
 });
 

@@ -49,7 +49,7 @@ async function resolveInSession(
       case 'external':
         return { path: resolution.specifier, namespace: 'external' };
       case 'unsupported':
-        if (required && namespace === 'package') {
+        if (namespace === 'package' && (required || kind === 'dynamic-import')) {
           return { path, namespace: 'missing', pluginData: resolution.message };
         }
         return { errors: [{ text: resolution.message, detail: resolution.issue }] };
@@ -72,7 +72,7 @@ function requireExternal({ path }: OnLoadArgs): OnLoadResult {
   return { contents: `module.exports = process.getBuiltinModule(${JSON.stringify(path)});` };
 }
 
-/** Packages try to require what they can do without, so what is missing is told only when they run. */
+/** Packages try to load what they can do without, so what is missing is told only when they run. */
 function throwMissing({
   pluginData: message = 'Cannot find the module.',
 }: OnLoadArgs): OnLoadResult {
