@@ -71,7 +71,6 @@ test.runIf(canCount)(
     }
     await expect.poll(longLived).toEqual(before);
   },
-  60_000,
 );
 
 test('a kernel host ends with the services host, as after a cancelled quit, and the next one has its files', async () => {
