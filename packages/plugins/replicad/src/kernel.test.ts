@@ -254,7 +254,7 @@ test('a snapshot gives the same shapes to another worker, with each solid once',
   const { handle, ...first } = await evaluate(`
     const ball = makeSphere(5);
     return [
-      { shape: ball.clone().translate(9, 0, 0).rotate(20), name: 'Ball', density: 7.8, note: () => 1 },
+      { shape: ball.clone().translate(9, 0, 0).rotate(20), name: 'Ball', density: 7.8, tool: box() },
       ball,
       { shape: drawCircle(2), strokeType: 'dots' },
     ];`);

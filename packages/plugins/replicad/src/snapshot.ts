@@ -13,6 +13,19 @@ import { isDrawing } from './shapes.ts';
 
 const FORMAT = 'qiv-replicad-handle/1';
 
+/** What views and exports read of a shape besides its geometry. Whatever else a model adds needn't be plain data. */
+const metadataFields = [
+  'name',
+  'material',
+  'color',
+  'opacity',
+  'metalness',
+  'roughness',
+  'strokeType',
+  'density',
+  'resolvedInterfaces',
+] as const satisfies readonly (keyof ReplicadShapeConfig)[];
+
 /** Writes solids as binary B-rep without their meshes. Copies of one solid have the same bytes. */
 export function serializeHandle(
   { handle: { shapes, ...fields } }: { readonly handle: ReplicadHandle },
@@ -32,9 +45,9 @@ export function serializeHandle(
   return {
     ...fields,
     format: FORMAT,
-    shapes: shapes.map(({ shape, ...config }): ShapeSnapshot => {
-      // Leaves out functions of the model, such as in "interfaces". Their results are in "resolvedInterfaces".
-      const metadata = JSON.parse(JSON.stringify(config)) as ShapeSnapshot['metadata'];
+    shapes: shapes.map((config): ShapeSnapshot => {
+      const { shape } = config;
+      const metadata = metadataOf(config);
       if (isDrawing(shape)) return { drawing: shape.serialize(), metadata };
       const { partnerKey, orientation, locationMatrix } = meshMemo.readOccurrence(shape);
       const brep = solids.getOrInsertComputed(`${partnerKey} ${orientation}`, () =>
@@ -43,6 +56,11 @@ export function serializeHandle(
       return { brep, placement: locationMatrix, metadata };
     }),
   };
+}
+
+function metadataOf(config: ReplicadShapeConfig): ShapeSnapshot['metadata'] {
+  const fields = Object.fromEntries(metadataFields.map((field) => [field, config[field]]));
+  return JSON.parse(JSON.stringify(fields)) as ShapeSnapshot['metadata']; // without those that are undefined
 }
 
 export function deserializeHandle(
