@@ -1,3 +1,4 @@
+import { untilAborted, type JsonObject } from '@zorlen/core';
 import { readMechanismExport } from '@zorlen/kinematics';
 import { formatOcRuntimeError, type OcErrorContext } from '@zorlen/opencascade';
 import type {
@@ -16,7 +17,6 @@ import {
   type ModelExports,
   type ModelModule,
 } from '@zorlen/runtime/kernel-services';
-import type { JsonObject } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
 import { ReplicadBuildError } from './build-error.ts';
 import type { ReplicadContext } from './context.ts';
@@ -77,32 +77,44 @@ async function buildModel(
   const { exports, code } = model.data;
   const run = { ...errorContextOf(model.data), ...librarySources };
   const formatError = (thrown: unknown) => formatOcRuntimeError(thrown, openCascade, run);
+  const { signal } = runtime;
   try {
-    return { code, result: await createGeometry(exports, parameters, context, formatError) };
+    const result = await createGeometry(exports, { parameters, signal, formatError }, context);
+    return { code, result };
   } catch (error) {
     throw new ReplicadBuildError([formatError(error)], { cause: error });
   }
 }
 
+type Main = (parameters: JsonObject) => unknown;
+
+interface GeometryRequest {
+  readonly parameters: JsonObject;
+  /** Also ends a model that waits for what never comes. */
+  readonly signal: AbortSignal;
+  readonly formatError: (thrown: unknown) => KernelIssue;
+}
+
 async function createGeometry(
   exports: ModelExports,
-  parameters: JsonObject,
+  { parameters, signal, formatError }: GeometryRequest,
   context: ReplicadContext,
-  formatError: (thrown: unknown) => KernelIssue,
 ): Promise<KernelEvaluateResult<ReplicadHandle>> {
   const main = exports['default'] ?? exports['main'];
   if (typeof main !== 'function') {
     throw new TypeError('The model exports no function "main" that returns its shapes.');
   }
-  const returned: unknown = await main(structuredClone(parameters));
+  const running = Promise.try(main as Main, structuredClone(parameters));
+  const returned = await untilAborted(running, signal);
   checkAbort(); // the library takes some errors for an answer, also that the model shall stop
   const { shapes, issues } = createBasicShapeConfig(returned, context.replicadLibrary);
-  const { issues: mechanismIssues, ...mechanism } = await readMechanismExport({
+  const reading = readMechanismExport({
     module: exports,
     parameters: structuredClone(parameters),
     kernelId,
     formatError,
   });
+  const { issues: mechanismIssues, ...mechanism } = await untilAborted(reading, signal);
   const solids: MeasuredSolids = new Map();
   const handle = context.epochs.adopt({
     shapes: shapes.map((config) => resolveEntryInterfaces(config, context, solids)),

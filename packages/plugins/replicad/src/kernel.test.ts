@@ -359,6 +359,21 @@ test('a CommonJS script may export its function as a method', async () => {
   expect(tessellation!.triangles).toBe(12);
 });
 
+test('an abort ends a model that waits for ever', async () => {
+  const { runtime } = await start({
+    'main.js': 'export default () => new Promise(() => {});',
+    'mechanism.js': `
+      export default () => [];
+      export const mechanism = () => new Promise(() => {});`,
+  });
+  const context = await kernel.initialize({}, runtime);
+  for (const entryPath of ['main.js', 'mechanism.js']) {
+    const stopped = { ...runtime, signal: AbortSignal.timeout(20) };
+    const evaluation = kernel.evaluate({ entryPath, parameters: {} }, stopped, context);
+    await expect(evaluation).rejects.toBeInstanceOf(KernelBuildError);
+  }
+});
+
 test('a long model stops at its next call into OpenCascade', async () => {
   const { evaluate } = await start(modelOf('for (;;) new replicad.Vector([1, 2, 3]).delete();'));
   const word = new Int32Array(new SharedArrayBuffer(4));

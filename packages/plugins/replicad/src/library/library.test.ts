@@ -29,6 +29,13 @@ test('edges are rounded by one radius, or from one to another', () => {
   expect(makeBaseBox(10, 10, 10).fillet([1, 1]).faces).toHaveLength(26);
 });
 
+test('a solid is hollowed out where it is opened', () => {
+  const hollow = (height: number) =>
+    makeBaseBox(10, 10, 10).shell(1, (faces) => faces.inPlane('XY', height));
+  expect(measureVolume(hollow(10))).toBeCloseTo(1000 - 8 * 8 * 9);
+  expect(() => hollow(11)).toThrow('Could not shell, no face was selected');
+});
+
 test('a solid stays as it is when something that nearly fits into it is cut out', () => {
   const createBlock = () =>
     makeBaseBox(20, 16, 8)

@@ -153,6 +153,8 @@ export function selectBeforeChange(
           ? { thickness: config, filter: select(new FaceFinder(), this) }
           : config;
       const faces = filter.find(this);
+      // OpenCascade would give the hollow in place of what is around it.
+      if (faces.length === 0) throw new Error('Could not shell, no face was selected');
       return changeFaces('shell', this, faces, [thickness, tolerance], () =>
         shellShape(this.wrapped, { faces, thickness, tolerance }),
       );
