@@ -5,9 +5,9 @@ import type { TreeEntry, WalkOptions } from '../../derived/walk-tree.ts';
 import type { SearchScope } from '../calls.ts';
 
 /** What an index tells of a file; a mere listing of names tells less. */
-export type FoundFile = TreeEntry & Partial<FileIndexRow>;
+export type ListedFile = TreeEntry & Partial<FileIndexRow>;
 
-export type ListTree = (folder: string, options?: WalkOptions) => Promise<readonly FoundFile[]>;
+export type ListTree = (folder: string, options?: WalkOptions) => Promise<readonly ListedFile[]>;
 
 /** Long globs take their time, and others wait for answers too. */
 const ROWS_OF_A_TURN = 200;
@@ -17,9 +17,9 @@ export async function filesUnder(
   listTree: ListTree,
   { path = '', signal }: SearchScope,
   glob?: string,
-): Promise<FoundFile[]> {
+): Promise<ListedFile[]> {
   const folder = assertRootedPath(path);
-  const files: FoundFile[] = [];
+  const files: ListedFile[] = [];
   for (const [index, row] of (await listTree(folder, signal && { signal })).entries()) {
     if (index % ROWS_OF_A_TURN === 0) await nextTurn();
     signal?.throwIfAborted();

@@ -1,7 +1,7 @@
 import { messageOf } from '@zorlen/core';
 import { FileSystemError } from '../../../errors.ts';
 import type { GrepOptions, GrepResult } from '../../calls.ts';
-import { filesUnder, type FoundFile, type ListTree } from '../index-rows.ts';
+import { filesUnder, type ListedFile, type ListTree } from '../index-rows.ts';
 import { fileFilter } from './file-filter.ts';
 import { boundedLineMatcher, type OpenMatcherChannel } from './line-matcher.ts';
 import { searchFiles, type ContentSource } from './search-files.ts';
@@ -55,7 +55,7 @@ function grepExpression(
 async function grepCandidates(
   listTree: ListTree,
   { glob, maxFileBytes, ...scope }: GrepOptions & { readonly maxFileBytes: number },
-): Promise<{ candidates: FoundFile[]; skipped: number }> {
+): Promise<{ candidates: ListedFile[]; skipped: number }> {
   const files = await filesUnder(listTree, scope, glob);
   const candidates = files.filter(
     ({ size = 0, contentKind }) => contentKind !== 'binary' && size <= maxFileBytes,

@@ -4,7 +4,7 @@ import { seemsBinary } from '../../../derived/content-facts.ts';
 import { isNotFoundError } from '../../../errors.ts';
 import type { GrepMatch, GrepResult, LongCall } from '../../calls.ts';
 import type { ReadFile } from '../host-reads.ts';
-import type { FoundFile } from '../index-rows.ts';
+import type { ListedFile } from '../index-rows.ts';
 import { Progress } from '../progress.ts';
 import { readManyConcurrency } from '../reported-lanes.ts';
 import type { LineMatcher } from './line-matcher.ts';
@@ -17,7 +17,7 @@ export interface ContentSource {
 }
 
 export interface FileSearch extends LongCall {
-  readonly files: readonly FoundFile[];
+  readonly files: readonly ListedFile[];
   readonly matcher: LineMatcher;
   /** Spares files the matcher. */
   readonly mayMatch: (bytes: Uint8Array) => boolean;
@@ -37,12 +37,12 @@ export async function searchFiles(
   source: ContentSource,
   { files, matcher, mayMatch, maxFileBytes, limit, signal, onProgress }: FileSearch,
 ): Promise<GrepResult> {
-  const found = new Map<FoundFile, readonly GrepMatch[]>();
+  const found = new Map<ListedFile, readonly GrepMatch[]>();
   const counts = { matches: 0, skipped: 0, unread: 0 };
   const progress = new Progress(files.length, onProgress);
   const decoder = new TextDecoder();
 
-  const left: FoundFile[] = [];
+  const left: ListedFile[] = [];
   await mapInLanes(batchesOf(files), BATCHES_AT_ONCE, async (batch) => {
     if (passesOver(batch.length)) return;
     const contents = await readSmallFiles(batch.map(({ path }) => path));
@@ -79,7 +79,7 @@ export async function searchFiles(
   }
 
   /** Nothing for what is no file any more, or only a pipe or a socket. */
-  async function readIfWanted({ path, size }: FoundFile): Promise<Uint8Array | undefined> {
+  async function readIfWanted({ path, size }: ListedFile): Promise<Uint8Array | undefined> {
     try {
       const bytes = size ?? (await source.stat?.(path))?.size ?? 0;
       return bytes <= maxFileBytes ? await source.read(path) : undefined;
@@ -89,7 +89,7 @@ export async function searchFiles(
     }
   }
 
-  async function search(file: FoundFile, bytes: Uint8Array | undefined): Promise<void> {
+  async function search(file: ListedFile, bytes: Uint8Array | undefined): Promise<void> {
     if (bytes && bytes.length <= maxFileBytes && isText(file, bytes)) {
       const matches = mayMatch(bytes) ? await matcher.match(file.path, decoder.decode(bytes)) : [];
       found.set(file, matches);
@@ -101,11 +101,11 @@ export async function searchFiles(
   }
 }
 
-function isText({ contentKind }: FoundFile, bytes: Uint8Array): boolean {
+function isText({ contentKind }: ListedFile, bytes: Uint8Array): boolean {
   return contentKind === 'text' || !seemsBinary(bytes);
 }
 
-function batchesOf(files: readonly FoundFile[]): FoundFile[][] {
+function batchesOf(files: readonly ListedFile[]): ListedFile[][] {
   const count = Math.ceil(files.length / BATCH_FILES);
   return Array.from({ length: count }, (_, index) =>
     files.slice(index * BATCH_FILES, (index + 1) * BATCH_FILES),
