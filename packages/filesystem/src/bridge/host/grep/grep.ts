@@ -4,11 +4,11 @@ import type { GrepOptions, GrepResult } from '../../calls.ts';
 import { filesUnder, type ListedFile, type ListTree } from '../index-rows.ts';
 import { fileFilter } from './file-filter.ts';
 import { boundedLineMatcher, type OpenMatcherChannel } from './line-matcher.ts';
-import { searchFiles, type ContentSource } from './search-files.ts';
+import { searchFiles, type SearchSource } from './search-files.ts';
 
 const defaultMaxFileBytes = 4 * 1024 * 1024;
 
-export interface GrepSource extends ContentSource {
+export interface GrepSource extends SearchSource {
   readonly listTree: ListTree;
   readonly openChannel?: OpenMatcherChannel | undefined;
 }

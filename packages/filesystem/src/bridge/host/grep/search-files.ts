@@ -9,7 +9,7 @@ import { Progress } from '../progress.ts';
 import { readManyConcurrency } from '../reported-lanes.ts';
 import type { LineMatcher } from './line-matcher.ts';
 
-export interface ContentSource {
+export interface SearchSource {
   readonly read: ReadFile;
   /** Asked only where the sizes of files aren't known. */
   readonly stat?: FileSystemProvider['stat'] | undefined;
@@ -34,7 +34,7 @@ const BATCHES_AT_ONCE = 3;
 
 /** Searches files side by side, the small ones first, and tells the matches in the order of the files. */
 export async function searchFiles(
-  source: ContentSource,
+  source: SearchSource,
   { files, matcher, mayMatch, maxFileBytes, limit, signal, onProgress }: FileSearch,
 ): Promise<GrepResult> {
   const found = new Map<ListedFile, readonly GrepMatch[]>();
