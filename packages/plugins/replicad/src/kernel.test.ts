@@ -240,6 +240,7 @@ test('a drawing is a picture of its lines, Y up', async () => {
     'd="M 0 0 L 10 -5" fill="none" stroke="currentColor"',
   );
   expect((await draw()).content).toContain('viewBox="-21'); // of both
+  await expect(draw('Other')).rejects.toThrow('requires at least one SVG shape');
 });
 
 test('a model that has solids and drawings offers both', async () => {

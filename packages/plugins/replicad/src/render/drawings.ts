@@ -7,6 +7,9 @@ const VECTOR_EFFECT = 'non-scaling-stroke';
 
 /** Shows drawings in one picture, in millimetres. */
 export function renderSvgDocument(configs: readonly DrawingConfig[]): string {
+  if (configs.length === 0) {
+    throw new TypeError('Replicad SVG render requires at least one SVG shape.');
+  }
   const viewBox = formatSvgViewBox(
     configs.map(({ shape }) => parseSvgViewBox(shape.toSVGViewBox())),
   );
