@@ -108,7 +108,7 @@ test('a runaway pattern holds up nobody and is stopped', async () => {
   const search = grep('^(a+)+$');
   const stopped = expect(search).rejects.toMatchObject({
     code: 'ETIMEDOUT',
-    message: 'The grep pattern took longer than 2000 ms on trap; its matcher was stopped.',
+    message: 'The grep pattern took longer than 5000 ms on trap; its matcher was stopped.',
   });
   await expect.poll(() => readFile.mock.calls).toHaveLength(2);
   expect(await grep('aa$')).toMatchObject({ filesSearched: 2 }); // while the other still runs

@@ -42,15 +42,15 @@ test('each file has its own time, from when the one before it is done', async ()
   const { match } = await matcher;
   const [first, second] = [match('a', ''), match('b', '')];
   second.catch(() => undefined);
-  await vi.advanceTimersByTimeAsync(1500);
+  await vi.advanceTimersByTimeAsync(4000);
   expect(requests).toMatchObject([{ type: 'compile' }, { id: 0, path: 'a' }, { id: 1, path: 'b' }]);
   onMessage({ id: 0, matches: [] });
   expect(await first).toEqual([]);
-  await vi.advanceTimersByTimeAsync(1999);
+  await vi.advanceTimersByTimeAsync(4999);
   expect(terminate).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1);
-  await expect(second).rejects.toThrow('took longer than 2000 ms on b');
-  await expect(match('c', '')).rejects.toThrow('took longer than 2000 ms on b');
+  await expect(second).rejects.toThrow('took longer than 5000 ms on b');
+  await expect(match('c', '')).rejects.toThrow('took longer than 5000 ms on b');
 });
 
 test('an answer that waited to be heard counts, however late it is taken', async () => {
@@ -59,7 +59,7 @@ test('an answer that waited to be heard counts, however late it is taken', async
   const { onMessage } = await channel;
   onMessage({ type: 'ready' });
   const match = (await matcher).match('a', '');
-  vi.advanceTimersByTime(5000); // as after a long turn of this thread, the clocks ring first
+  vi.advanceTimersByTime(9000); // as after a long turn of this thread, the clocks ring first
   onMessage({ id: 0, matches: [] });
   expect(await match).toEqual([]);
 });

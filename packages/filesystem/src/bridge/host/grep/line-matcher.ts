@@ -6,8 +6,8 @@ import { openMatcherThread } from './matcher-thread.ts';
 
 /** Milliseconds; a busy machine takes long to start a thread. */
 const matcherStartDeadline = 10_000;
-/** Milliseconds for the matches of one file. Honest patterns take a few for the largest files. */
-const grepMatchDeadline = 2000;
+/** Milliseconds for the matches of one file. Honest patterns take a few, unless the machine is very busy. */
+const grepMatchDeadline = 5000;
 
 export type MatcherRequest =
   | { readonly type: 'compile'; readonly source: string; readonly flags: string }
