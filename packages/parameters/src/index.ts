@@ -44,4 +44,8 @@ export { declaredSymbol } from './rows/declared-symbol.ts';
 export { resolveEffectiveParameterBinding } from './values/effective-binding.ts';
 export { projectParameterField, type ParameterFieldProjection } from './values/field-projection.ts';
 export { parameterRecordInputValues, resolveParameterInputValues } from './values/input-values.ts';
-export { savedParameterValues, type SavedValues } from './values/saved-values.ts';
+export {
+  savedParameterValues,
+  shownParameterValues,
+  type SavedValues,
+} from './values/saved-values.ts';

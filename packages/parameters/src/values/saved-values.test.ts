@@ -2,7 +2,7 @@ import type { JsonObject } from '@zorlen/core';
 import { expect, test } from 'vitest';
 import { compileParameterManifest } from '../manifest.ts';
 import { declarationOf, manifestInputOf } from '../test-declarations.ts';
-import { savedParameterValues } from './saved-values.ts';
+import { savedParameterValues, shownParameterValues } from './saved-values.ts';
 
 const exactly = (properties: JsonObject) => ({
   type: 'object',
@@ -18,7 +18,11 @@ const manifest = await compileParameterManifest(
         lid: exactly({ height: { type: 'double' } }),
         holes: { type: 'array', items: exactly({ depth: { type: 'double' } }) },
       },
-      { root: { additionalProperties: false } },
+      {
+        defaults: { width: 30 },
+        root: { additionalProperties: false },
+        bindings: { '/width': { unit: 'mm', sourceUnitCapability: 'lengths' } },
+      },
     ),
   ),
 );
@@ -37,4 +41,16 @@ test.for<[saved: JsonObject, values: JsonObject, misfits: Record<string, string>
   expect(found.values).toEqual(values);
   const misfits = found.misfits.map(({ instancePointer, message }) => [instancePointer, message]);
   expect(Object.fromEntries(misfits)).toEqual(expected);
+});
+
+test.for<[saved: JsonObject, unit: string | undefined, width: number]>([
+  [{ width: '2 cm' }, undefined, 20],
+  [{ width: 0 }, undefined, 30],
+  [{ width: 2 }, 'cm', 2],
+  [{}, 'cm', 3],
+])('of %j in %s, a person sees the width %d', ([values, unit, width]) => {
+  const units = unit === undefined ? {} : { '/width': unit };
+  const group = { values, units, sourceUnits: units };
+  const record = { activeGroup: 'a', groups: { a: group } };
+  expect(shownParameterValues(manifest, record)).toEqual({ width });
 });

@@ -1,10 +1,19 @@
-import { getOwn, memberAt, parsePointer, type JsonObject, type JsonValue } from '@zorlen/core';
+import {
+  getOwn,
+  layOver,
+  memberAt,
+  parsePointer,
+  type JsonObject,
+  type JsonValue,
+} from '@zorlen/core';
 import type { ParameterManifest, ParameterRecord } from '@zorlen/types';
+import { resolveParameterBinding } from '../binding-lookup.ts';
 import { misfitsIn, type Misfit } from '../parameter-values.ts';
 import { withoutMember } from '../without-member.ts';
 import { admitGroupClaims } from './effective-binding.ts';
 import { executableValues, parameterRecordInputValues } from './input-values.ts';
-import { schemaTypesAtPointer } from './native-values.ts';
+import { convertedConstraints, schemaTypesAtPointer } from './native-values.ts';
+import { setPointer, valueAtPointer } from './pointers.ts';
 
 export interface SavedValues {
   /** In the model's own units. */
@@ -23,6 +32,27 @@ export function savedParameterValues(
 ): SavedValues {
   const group = getOwn(record.groups, record.activeGroup);
   if (group) admitGroupClaims(manifest, group);
+  return fittingValues(manifest, record);
+}
+
+/** All values that a model runs with, as people see them: in the units that the project chose. */
+export function shownParameterValues(
+  manifest: ParameterManifest,
+  record: ParameterRecord,
+): JsonObject {
+  const { sourceUnits = {} } = getOwn(record.groups, record.activeGroup) ?? {};
+  let shown: JsonObject = layOver(manifest.defaults, fittingValues(manifest, record).values);
+  for (const [pointer, unit] of Object.entries(sourceUnits)) {
+    const binding = resolveParameterBinding(manifest, pointer);
+    const value = valueAtPointer(shown, pointer);
+    if (binding?.unit === undefined || value === undefined) continue;
+    const converted = convertedConstraints(binding, { value }, binding.unit, unit);
+    shown = setPointer(shown, pointer, converted.value ?? value);
+  }
+  return shown;
+}
+
+function fittingValues(manifest: ParameterManifest, record: ParameterRecord): SavedValues {
   const ignore = () => undefined; // a text that can't be read is among the misfits
   let values = executableValues(manifest, parameterRecordInputValues(record), ignore);
   const misfits: Misfit[] = [];
