@@ -78,6 +78,36 @@ test('a script tells its parameters with units, and is exported as glTF', async 
   });
 });
 
+test.each([
+  ['Object.prototype.extra = 1;', 'Cannot add property extra', 3],
+  ['Error.prepareStackTrace = () => { throw new Error(); }; throw new Error("Mine");', 'Mine', 3],
+  ['Array.prototype.map = () => { throw new Error("No map"); };', 'No map', 3],
+  ['Array.prototype.last = function () { return this.at(-1); };'],
+  ['JSON.stringify = Math.max = () => 0; globalThis.structuredClone = undefined;'],
+])('a model that changes built-in objects spoils no other build: %s', async (change, ...fault) => {
+  const model = (statement: string) => `import { primitives } from '@jscad/modeling';
+    export const main = () => {
+      ${statement}
+      return [primitives.cube()].${fault.length === 0 && statement ? 'at(-1)' : 'map((cube) => cube)'};
+    };`;
+  const client = await startDesktopRuntime({
+    'bad.jscad.js': model(change),
+    'good.jscad.js': model(''),
+  });
+  const evaluate = (path: string) => client.open({ source: { path } }).evaluation();
+  const [message, startLineNumber] = fault;
+  expect(await evaluate('bad.jscad.js')).toMatchObject({
+    evaluation: message
+      ? {
+          issues: [
+            { message: expect.stringContaining(`${message}`), location: { startLineNumber } },
+          ],
+        }
+      : { success: true, issues: [] },
+  });
+  expect(await evaluate('good.jscad.js')).toMatchObject({ evaluation: { success: true } });
+});
+
 test.each([false, true])(
   "errors inside replicad lead to the library's own sources only where that is wanted (%s)",
   async (withSourceMapping) => {

@@ -1,4 +1,5 @@
 import type { StackFrame } from '@zorlen/types';
+import { restoreBuiltIns } from '../kernel-services/built-ins.ts';
 import { applySourceMapToFrames } from './bundle-frames.ts';
 import { defaultClassifyFrame, type FrameClassifier } from './frame-classifiers.ts';
 
@@ -22,17 +23,28 @@ export function parseStackTrace(
     resolveSourcePath,
   }: StackTraceOptions = {},
 ): readonly StackFrame[] {
-  const stack = error instanceof Error && typeof error.stack === 'string' ? error.stack : '';
-  const frames = stack.split('\n').flatMap((line): StackFrame[] => {
-    const frame = parseStackLine(line);
-    return frame ? [{ ...frame, context: classifyFrame(frame.fileName) }] : [];
-  });
+  const frames = stackOf(error)
+    .split('\n')
+    .flatMap((line): StackFrame[] => {
+      const frame = parseStackLine(line);
+      return frame ? [{ ...frame, context: classifyFrame(frame.fileName) }] : [];
+    });
   return applySourceMapToFrames({
     frames,
     sourceMapJson: sourceMap,
     resolveSourcePathFn: resolveSourcePath,
     lastEntryName,
   });
+}
+
+/** The stack as text; empty when there is none. Never throws. */
+export function stackOf(error: unknown): string {
+  restoreBuiltIns(); // stacks are written when they are read, by a function that models can replace
+  try {
+    return error instanceof Error && typeof error.stack === 'string' ? error.stack : '';
+  } catch {
+    return ''; // of an error that a model made itself
+  }
 }
 
 // Messages stand in the same text and may be long: no step looks at a character more than a few times.

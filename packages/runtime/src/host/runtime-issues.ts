@@ -2,10 +2,12 @@ import { messageOf } from '@zorlen/core';
 import type { KernelIssue, KernelIssueCode } from '@zorlen/types';
 import { issues } from '../contracts/document-protocol/values.ts';
 import type { KernelFailure } from '../contracts/results.ts';
+import { stackOf } from '../diagnostics/stack-trace.ts';
+import { restoreBuiltIns } from '../kernel-services/built-ins.ts';
 
 /** What a person is told of anything thrown. */
 export function errorToRuntimeIssues(error: unknown): readonly KernelIssue[] {
-  const stack = error instanceof Error ? error.stack : undefined;
+  const stack = stackOf(error);
   return (
     carriedIssues(error) ?? [
       {
@@ -13,7 +15,7 @@ export function errorToRuntimeIssues(error: unknown): readonly KernelIssue[] {
         code: 'RUNTIME',
         type: 'runtime',
         severity: 'error',
-        ...(stack !== undefined && { stack }),
+        ...(stack && { stack }),
       },
     ]
   );
@@ -33,7 +35,7 @@ export function runtimeFailure(code: KernelIssueCode, message: string): KernelFa
   return { success: false, issues: [{ message, code, type: 'runtime', severity: 'error' }] };
 }
 
-/** A model's own faults are results; whatever else is thrown goes on. */
+/** A model's own faults are results; whatever else is thrown goes on. What the model did to the host is undone. */
 export async function withModelFaults<Result>(
   work: () => Promise<Result>,
 ): Promise<Result | KernelFailure> {
@@ -43,5 +45,7 @@ export async function withModelFaults<Result>(
     const issues = carriedIssues(error);
     if (issues) return { success: false, issues };
     throw error;
+  } finally {
+    restoreBuiltIns();
   }
 }

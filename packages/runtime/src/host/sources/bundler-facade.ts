@@ -5,6 +5,7 @@ import type {
   ExecuteResult,
   SpanTracer,
 } from '../../contracts/kernel-runtime.ts';
+import { haveBuiltInsChanged, protectBuiltIns } from '../../kernel-services/built-ins.ts';
 import type { PluginLoading } from '../parts.ts';
 import { withinSpan } from '../spans.ts';
 import type { OperationLane, WorkerState } from '../state.ts';
@@ -96,9 +97,11 @@ export async function executeCode(
   signal.throwIfAborted();
   const { implementation, context } = await plugins.ensureAnyBundler();
   if (fresh) forgetExecution(plugins, code);
+  protectBuiltIns();
   const result = await withinSpan(tracer, 'kernel.execute', { phase: 'computingGeometry' }, () =>
     implementation.execute({ code }, { signal }, context),
   );
+  if (haveBuiltInsChanged()) forgetExecution(plugins, code); // its functions may need what is put back
   signal.throwIfAborted();
   return result;
 }
