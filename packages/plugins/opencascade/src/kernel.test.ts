@@ -307,6 +307,14 @@ test("a description fails at the model's own line", async () => {
   });
 });
 
+test('an abort ends a model that waits for ever', async () => {
+  const { runtime } = await start({ 'a.js': 'export default () => new Promise(() => {});' });
+  const stopped = { ...runtime, signal: AbortSignal.timeout(20) };
+  const request = { entryPath: 'a.js', parameters: {} };
+  const evaluation = evaluateModel(request, stopped, await initialize({}, runtime));
+  await expect(evaluation).rejects.toBeInstanceOf(KernelBuildError);
+});
+
 test('a long model stops at its next call into OpenCascade', async () => {
   const { evaluate } = await start({
     'a.js': 'export default (oc) => { for (;;) new oc.gp_Pnt(0, 0, 0).delete(); };',

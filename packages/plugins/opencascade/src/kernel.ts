@@ -1,3 +1,4 @@
+import { untilAborted } from '@zorlen/core';
 import { createEmptyGlb } from '@zorlen/gltf';
 import {
   createModelWarning,
@@ -110,12 +111,12 @@ export function evaluate(
 async function runOcMain<Result>(
   runMain: () => Promise<Result>,
   model: ModelModule,
-  { tracer }: KernelRuntime,
+  { tracer, signal }: KernelRuntime,
   { occt, tracingSummary }: OpencascadeContext,
 ): Promise<Result> {
   const span = tracer.startSpan('opencascade.run-main', { phase: 'computingGeometry' });
   try {
-    return await runMain();
+    return await untilAborted(runMain(), signal); // a model may wait for what never comes
   } catch (error) {
     const issue = formatOcRuntimeError(error, occt, errorContextOf(model));
     throw new OcctBuildError([issue], { cause: error });

@@ -6,7 +6,7 @@ import {
   KernelBuildError,
   setAbortContext,
 } from '@zorlen/runtime/kernel-services';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { resolveWasm } from './build.ts';
 import type { ReplicadHandle, ReplicadHandleSnapshot } from './handle.ts';
 import { replicad } from './index.ts';
@@ -360,19 +360,19 @@ test('a CommonJS script may export its function as a method', async () => {
   expect(tessellation!.triangles).toBe(12);
 });
 
-test('an abort ends a model that waits for ever', async () => {
-  const { runtime } = await start({
-    'main.js': 'export default () => new Promise(() => {});',
-    'mechanism.js': `
-      export default () => [];
-      export const mechanism = () => new Promise(() => {});`,
-  });
-  const context = await kernel.initialize({}, runtime);
-  for (const entryPath of ['main.js', 'mechanism.js']) {
-    const stopped = { ...runtime, signal: AbortSignal.timeout(20) };
-    const evaluation = kernel.evaluate({ entryPath, parameters: {} }, stopped, context);
-    await expect(evaluation).rejects.toBeInstanceOf(KernelBuildError);
-  }
+test.for([
+  ['main', 'export default () => new Promise(stop);'],
+  ['mechanism', 'export default () => []; export const mechanism = () => new Promise(stop);'],
+])('an abort ends a model whose %s function waits for ever', async ([, source = '']) => {
+  const { runtime } = await start({ 'a.js': source });
+  const controller = new AbortController();
+  vi.stubGlobal('stop', () => controller.abort());
+  const evaluation = kernel.evaluate(
+    { entryPath: 'a.js', parameters: {} },
+    { ...runtime, signal: controller.signal },
+    await kernel.initialize({}, runtime),
+  );
+  await expect(evaluation).rejects.toBeInstanceOf(KernelBuildError);
 });
 
 test('a long model stops at its next call into OpenCascade', async () => {
