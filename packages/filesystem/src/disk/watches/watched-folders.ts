@@ -1,4 +1,4 @@
-import { watch, type Dirent, type FSWatcher, type Stats } from 'node:fs';
+import { watch, type Dirent, type FSWatcher, type Stats, type WatchEventType } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import {
@@ -38,6 +38,8 @@ interface ListenedFolder {
   readonly realPath: string;
   /** The paths of the folders in it that are listened to as well. */
   readonly folders: Set<string>;
+  /** It may be back already, but its files were missing meanwhile, and some may have been told as deleted. */
+  hasMoved: boolean;
 }
 
 /** Folders looked at side by side, and entries of each. */
@@ -84,6 +86,7 @@ export class WatchedFolders {
         this.#links.delete(path);
         return seen(path, kind);
       });
+      kinds.clear(); // an entry may have come since the glance missed it
       for (const look of found) looks.push(look);
       level = found.flatMap((look) => look.unseen);
     }
@@ -145,7 +148,9 @@ export class WatchedFolders {
   async #examine(path: string, entry: HeldEntry): Promise<Look> {
     const { stats } = entry;
     const known = this.#folders.get(path);
-    if (known && identityOf(known.stats) === identityOf(stats)) return seen(path, 'dir');
+    if (known && !known.hasMoved && identityOf(known.stats) === identityOf(stats)) {
+      return seen(path, 'dir');
+    }
     this.#leave(path);
     if (!stats.isDirectory() || !this.#mayEnter(path, entry)) {
       const kind = stats.isDirectory() ? 'dir' : stats.isFile() ? 'file' : 'unknown';
@@ -156,9 +161,13 @@ export class WatchedFolders {
       const onWay = await this.#followLink(path, entry);
       const children = await readdir(entry.reach, { withFileTypes: true });
       const below = this.#sort(path, children);
-      // Nobody told what became of the files of a folder that was replaced.
-      const self = { path, kind: known ? 'unknown' : 'dir' } as const;
-      return { sightings: [self, ...below.sightings], unseen: [...onWay, ...below.unseen] };
+      // Nobody tells what became of the files of a folder that was replaced, nor of those that a subscriber
+      // has read in a new one before anybody listened there.
+      const kind = known || this.#scope.isAboveWatched(path) ? 'unknown' : 'dir';
+      return {
+        sightings: [{ path, kind }, ...below.sightings],
+        unseen: [...onWay, ...below.unseen],
+      };
     } catch (error) {
       if (codeOf(error) === 'EACCES') return seen(path, 'dir');
       throw error;
@@ -218,7 +227,7 @@ export class WatchedFolders {
     const isTree = watchesTrees && this.#scope.isTreeMatched(path);
     const isHeard = isTree && parent !== undefined && this.#scope.isTreeMatched(parentPathOf(path));
     const watcher = isHeard ? undefined : this.#open(path, reach, isTree);
-    this.#folders.set(path, { watcher, stats, realPath, folders: new Set() });
+    this.#folders.set(path, { watcher, stats, realPath, folders: new Set(), hasMoved: false });
     if (path === '') this.#aboveRoot?.close();
     parent?.folders.add(path);
   }
@@ -227,7 +236,7 @@ export class WatchedFolders {
     try {
       // Linux tells of the folder itself by the last part of the path: "." is no file's name.
       const target = onLinux ? `${reach}/.` : reach;
-      const watcher = watch(target, { recursive }, (_event, name) => this.#hear(path, name));
+      const watcher = watch(target, { recursive }, (event, name) => this.#hear(path, name, event));
       return watcher.on('error', () => this.#hear(path, '.')); // Windows, when the folder is removed
     } catch (error) {
       if (codeOf(error) !== 'ENOSPC') throw error;
@@ -235,10 +244,12 @@ export class WatchedFolders {
     }
   }
 
-  #hear(folder: string, name: string | null): void {
+  #hear(folder: string, name: string | null, event?: WatchEventType): void {
     countWatchEvent(name);
     if (name === null) return;
     const path = name === '.' ? folder : joinRootedPath(folder, name.replaceAll(sep, '/'));
+    const known = this.#folders.get(path);
+    if (known && event === 'rename') known.hasMoved = true;
     if (isListed(fileNameOf(path)) && this.#concerns(path)) this.#notice(path);
   }
 

@@ -49,7 +49,7 @@ test('tells what became of files and folders, however quickly they appear', asyn
 test('listens for a file whose folders do not exist yet, and again after they were moved away', async () => {
   const { folder, hears } = await watchedFolder({ paths: ['src/lib/a'] });
   await fill(folder, { 'src/lib/a': '', 'src/lib/b': '', 'src/a': '' });
-  expect(await hears('file src/lib/a')).toEqual([]);
+  expect(await hears('reset', 'file src/lib/a')).toEqual([]);
   await rename(join(folder, 'src'), join(folder, 'old'));
   expect(await hears('reset')).toEqual([]);
   await writeFile(join(folder, 'old/lib/a'), 'changed elsewhere');
