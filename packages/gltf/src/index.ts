@@ -40,7 +40,7 @@ export {
   type GeometryNameOptions,
   type NamePolicy,
 } from './geometry-names.ts';
-export { readGlbChunks, readGlbJson, writeGlbJson, type GlbChunks } from './glb-chunks.ts';
+export { isGlb, readGlbChunks, readGlbJson, writeGlbJson, type GlbChunks } from './glb-chunks.ts';
 export type {
   GlbExtraBufferView,
   GlbScene,

@@ -128,12 +128,24 @@ test('a file whose name has a space is found, and keeps its name', async () => {
 
 const fileOf = (name: string, text: string) =>
   createExportFile('gltf', name, new TextEncoder().encode(text));
+const cutOff = (end: number) => {
+  const [file] = glbOf(strip());
+  return { ...file!, bytes: file!.bytes.slice(0, end) };
+};
 const lonely = '{"asset":{"version":"2.0"},"buffers":[{"uri":"lost.bin","byteLength":4}]}';
 
 test.for<[fault: string, from: Format, files: ExportFile[], message: string]>([
   ['no file', 'glb', [], 'No input files provided for transcoding'],
   ['a missing buffer', 'gltf', [fileOf('a.gltf', lonely)], 'Missing glTF resource: lost.bin'],
   ['text in place of a GLB', 'glb', [fileOf('a.glb', lonely)], 'a.glb is no GLB file'],
+  ['a GLB that ends in its header', 'glb', [cutOff(30)], 'strip.glb is cut off: only 30 of'],
+  ['a GLB that ends in its geometry', 'glb', [cutOff(-2)], 'strip.glb is cut off: only'],
+  [
+    'a buffer that ends early',
+    'gltf',
+    [fileOf('a.gltf', lonely), fileOf('lost.bin', 'a')],
+    'lost.bin is cut off: only 1 of its 4 bytes',
+  ],
   ['text that is no JSON', 'gltf', [fileOf('a.gltf', 'solid')], 'is not valid JSON'],
 ])('%s is told', async ([, from, files, message]) => {
   expect(await transcode(from, 'glb', files)).toMatchObject({

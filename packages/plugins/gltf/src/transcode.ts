@@ -1,6 +1,6 @@
 import type { Document, JSONDocument } from '@gltf-transform/core';
 import { messageOf } from '@zorlen/core';
-import { readGlbChunks, fileNameOfUri } from '@zorlen/gltf';
+import { fileNameOfUri, isGlb, readGlbChunks } from '@zorlen/gltf';
 import {
   createKernelError,
   createKernelSuccess,
@@ -57,12 +57,35 @@ async function parseInput({
   from,
   files,
 }: TranscodeRequest): Promise<{ io: FileResolverIo; jsonDocument: JSONDocument }> {
-  const isGlb = from === 'glb';
-  const model = files.find(({ name }) => !isGlb && name.toLowerCase().endsWith('.gltf'));
+  const model = files.find(({ name }) => from !== 'glb' && name.toLowerCase().endsWith('.gltf'));
   const { name, bytes } = model ?? files[0]!;
-  if (isGlb && !readGlbChunks(bytes)) throw new Error(`${name} is no GLB file`);
+  if (from === 'glb') assertWholeGlb(name, bytes);
   const io = createFileResolverIo(new Map(files.map((file) => [file.name, file.bytes])));
-  return { io, jsonDocument: await io.readAsJSON(name) };
+  const jsonDocument = await io.readAsJSON(name);
+  assertWholeBuffers(jsonDocument);
+  return { io, jsonDocument };
+}
+
+// Where bytes are missing, the library only tells that some array has an invalid length.
+
+function assertWholeGlb(name: string, bytes: Uint8Array): void {
+  const headerLength = 12;
+  if (bytes.length >= headerLength && isGlb(bytes)) {
+    assertWhole(name, bytes, new DataView(bytes.buffer, bytes.byteOffset).getUint32(8, true));
+  }
+  if (!readGlbChunks(bytes)) throw new Error(`${name} is no GLB file`);
+}
+
+function assertWholeBuffers({ json, resources }: JSONDocument): void {
+  for (const { uri = '', byteLength } of json.buffers ?? []) {
+    const bytes = resources[uri];
+    if (bytes) assertWhole(fileNameOfUri(uri), bytes, byteLength);
+  }
+}
+
+function assertWhole(name: string, { length }: Uint8Array, wholeLength: number): void {
+  if (length >= wholeLength) return;
+  throw new Error(`${name} is cut off: only ${length} of its ${wholeLength} bytes are there`);
 }
 
 async function writeGlb(io: FileResolverIo, document: Document): Promise<ExportFile> {
