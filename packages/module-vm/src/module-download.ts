@@ -1,4 +1,4 @@
-import { codeOf, concatBytes, messageOf } from '@zorlen/core';
+import { concatBytes, messageOf } from '@zorlen/core';
 
 /**
  * Downloaded code runs with all rights of the person, so nobody on the way may be able to change it. A
@@ -18,7 +18,9 @@ export async function requestModule(url: string | URL, signal: AbortSignal): Pro
   } catch (error) {
     signal.throwIfAborted();
     const { cause = error } = error as Error;
-    throw new Error(messageOf(cause) || codeOf(cause), { cause: error });
+    // A server with several addresses fails with an error for each, and none for all.
+    const reason: unknown = cause instanceof AggregateError ? cause.errors[0] : cause;
+    throw new Error(messageOf(reason), { cause: error });
   }
 }
 

@@ -1,5 +1,5 @@
 import { createModelIssue } from '@zorlen/runtime/kernel-services';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { serveModules } from '../fixtures/module-server.ts';
 import { projectOf } from '../fixtures/project-of.ts';
 import { createBundlerModuleVm } from '../module-vm.ts';
@@ -83,4 +83,12 @@ test('what is not there or could be changed on its way is refused', async () => 
     `Failed to load '${origin}/broken': other side closed`,
     "Failed to resolve 'http://example.com/b.js': Modules are loaded over HTTPS only, not from 'http://example.com/b.js'.",
   ]);
+});
+
+test('a server that is reached by none of its addresses is told with the first', async () => {
+  const cause = new AggregateError([new Error('connect ECONNREFUSED'), new Error('too')]);
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('fetch failed', { cause })));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { messages } = await bundleOf(`import 'https://example.com/a.js';`);
+  expect(messages).toEqual([expect.stringMatching(/: connect ECONNREFUSED$/)]);
 });
