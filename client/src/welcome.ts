@@ -1,4 +1,3 @@
-import { parameterRecordInputValues } from '@zorlen/parameters';
 import { byId, element } from './element.ts';
 import { showNotice } from './panels/notice.ts';
 import { addExample, exampleName, readExample } from './project/example.ts';
@@ -21,9 +20,8 @@ export async function showWelcome(): Promise<void> {
   const text = await readExample();
   const workbench = createWorkbench({
     context: { purpose: 'ephemeral' },
-    async keepParameters(_, record) {
-      workbench.models.use(parameterRecordInputValues(record));
-      workbench.parameters.showRecord(record);
+    async keepParameters(_, values) {
+      workbench.models.use(values);
       return undefined;
     },
     openFile: () => undefined, // there is only one

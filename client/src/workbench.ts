@@ -1,5 +1,4 @@
 import type { ForkContext } from '@zorlen/types';
-import { parameterRecordInputValues } from '@zorlen/parameters';
 import { byId } from './element.ts';
 import { OpenModels, type Model } from './model/open-models.ts';
 import { ExportMenu } from './panels/export-menu.ts';
@@ -55,7 +54,7 @@ export function createWorkbench({
     (picture) => models.show(picture),
   );
   const parameters = new ParameterPanel(byId('parameters'), {
-    preview: (record) => models.preview(parameterRecordInputValues(record)),
+    preview: (values) => models.preview(values),
     keep: keepParameters,
   });
   const exports = new ExportMenu(byId('export'), byId('formats'), {

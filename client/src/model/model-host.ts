@@ -1,7 +1,6 @@
-import { isEqual } from '@zorlen/core';
+import { isEqual, type JsonObject } from '@zorlen/core';
 import {
   utilityRuntimeClient,
-  type DocumentChange,
   type RuntimeClient,
   type RuntimeDocument,
   type RuntimeDocumentView,
@@ -27,8 +26,9 @@ export class ModelHost {
   #view: RuntimeDocumentView | undefined;
   #picture: Picture | undefined;
   #warnings: readonly KernelIssue[] = [];
-  #next: DocumentChange | undefined;
-  #isChanging = false;
+  /** Passing values that wait until those before them are shown. */
+  #nextPreview: JsonObject | undefined;
+  #isPreviewing = false;
   /** When the host told last that it begins or ends a build; it can't before it is there. */
   #heardAt = Infinity;
 
@@ -58,29 +58,41 @@ export class ModelHost {
   open(model: Model, picture?: Picture): void {
     this.#document?.close();
     this.hasShown = false;
-    this.#next = undefined;
+    this.#nextPreview = undefined;
     this.#view = undefined;
     this.#picture = picture;
     this.#document = this.#client.open(model);
     this.#tell(this.#document);
   }
 
-  /** Builds with other values. Of those that come while it builds, only the last ones count. */
-  async change(change: DocumentChange): Promise<void> {
-    this.#next = change;
-    if (this.#isChanging) return;
-    this.#isChanging = true;
+  /** Builds with other values. Exports get them from now on. */
+  use(parameters: JsonObject): void {
+    this.#nextPreview = undefined;
+    void this.#document?.update({ parameters });
+  }
+
+  /** Builds with the values that are saved. */
+  useSaved(): void {
+    this.use({});
+    void this.#document?.update({}); // reads them now, as the host may not have heard of the save yet
+  }
+
+  /** Shows other values for a moment. Of those that come while it builds, only the last ones count. */
+  async preview(parameters: JsonObject): Promise<void> {
+    this.#nextPreview = parameters;
+    if (this.#isPreviewing) return;
+    this.#isPreviewing = true;
     try {
-      while (this.#next) {
-        const next = this.#next;
-        this.#next = undefined;
-        await this.#document?.update(next);
+      while (this.#nextPreview) {
+        const parameters = this.#nextPreview;
+        this.#nextPreview = undefined;
+        await this.#document?.update({ parameters, transient: true });
         await this.#view?.read();
       }
     } catch {
       // The host has ended, or the model was closed.
     } finally {
-      this.#isChanging = false;
+      this.#isPreviewing = false;
     }
   }
 

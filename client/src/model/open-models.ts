@@ -75,18 +75,19 @@ export class OpenModels {
   /** Builds the model with other values than it was opened with. */
   use(parameters: JsonObject): void {
     this.#model = { ...this.#model!, parameters };
-    void this.#host?.change({ parameters });
+    this.#host?.use(parameters);
     this.#noticeChange(performance.now());
   }
 
   /** Shows other values for a moment, as while a slider moves. */
   preview(parameters: JsonObject): void {
-    void this.#host?.change({ parameters, transient: true });
+    void this.#host?.preview(parameters);
   }
 
-  /** Builds the model as it is on the disk, where a change of this time is saved now. */
-  refresh(changedAt: number): void {
-    void this.#host?.change({});
+  /** Builds the model with the saved values, among which a change of this time is by now. */
+  useSaved(changedAt: number): void {
+    this.#model = { source: this.#model!.source };
+    this.#host?.useSaved();
     this.#noticeChange(changedAt);
   }
 

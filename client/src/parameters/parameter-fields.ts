@@ -22,13 +22,16 @@ export function arrangeFields(
   values: JsonObject,
   createField: (field: ParameterField) => HTMLElement,
 ): HTMLElement[] {
-  const arrange = (schema: PlainRecord, values: object, place: string): HTMLElement[] =>
-    Object.entries(values).flatMap(([name, value]: [string, JsonValue]) => {
-      const isItem = Array.isArray(values);
-      const member = isItem ? schema['items'] : memberAt(schema['properties'], name);
-      if (!isPlainRecord(member)) return [];
+  const arrange = (schema: PlainRecord, values: object, place: string): HTMLElement[] => {
+    const isList = Array.isArray(values);
+    // Saved values are sorted by name, which must not move the fields.
+    const names = Object.keys(isList ? values : (schema['properties'] ?? {}));
+    return names.flatMap((name) => {
+      const member = isList ? schema['items'] : memberAt(schema['properties'], name);
+      const value = memberAt(values, name) as JsonValue | undefined;
+      if (!isPlainRecord(member) || value === undefined) return [];
       const field: ParameterField = {
-        caption: isItem ? String(Number(name) + 1) : captionOf(member, name),
+        caption: isList ? String(Number(name) + 1) : captionOf(member, name),
         pointer: `${place}/${escapeSegment(name)}`,
         schema: resolveLocalSchema(root, member) as JsonObject,
       };
@@ -36,6 +39,7 @@ export function arrangeFields(
       const inner = arrange(field.schema, value, field.pointer);
       return element('fieldset', {}, element('legend', {}, field.caption), ...inner);
     });
+  };
   return arrange(root, values, '');
 }
 

@@ -12,6 +12,8 @@ import {
   ParameterAdmissionError,
   planParameterRecord,
   projectParameterField,
+  savedParameterValues,
+  shownParameterValues,
   type ParameterOperation,
 } from '@zorlen/parameters';
 import type { ParameterManifest, ParameterRecord } from '@zorlen/types';
@@ -22,9 +24,9 @@ import { createParameterInput, type ParameterInput } from './parameter-input.ts'
 
 export interface ParameterPanelOptions {
   /** Shows the model with passing values, as while a slider moves. */
-  preview(record: ParameterRecord): void;
-  /** Answers with the reason why the change isn't kept, or with nothing. */
-  keep(operation: ParameterOperation, record: ParameterRecord): Promise<string | undefined>;
+  preview(values: JsonObject): void;
+  /** Keeps the change that leads to these values. Answers with the reason why it isn't kept, or with nothing. */
+  keep(operation: ParameterOperation, values: JsonObject): Promise<string | undefined>;
 }
 
 /** Lets the person change a model's parameters. */
@@ -78,7 +80,7 @@ export class ParameterPanel {
   #render(): void {
     if (!this.#manifest) return;
     const { units } = groupOf(this.#record);
-    const inForce = valuesInForce(this.#manifest, this.#record);
+    const inForce = shownParameterValues(this.#manifest, this.#record);
     const places = JSON.stringify(inForce, (_, value) => (typeof value === 'object' ? value : 0));
     const shape = [this.#manifest.revision, JSON.stringify(units), places].join();
     if (shape !== this.#builtFor) {
@@ -113,7 +115,7 @@ export class ParameterPanel {
 
   #showValues(): void {
     if (!this.#manifest) return;
-    const inForce = valuesInForce(this.#manifest, this.#record);
+    const inForce = shownParameterValues(this.#manifest, this.#record);
     this.#reset.hidden = Object.keys(groupOf(this.#record).values).length === 0;
     for (const [pointer, input] of this.#inputs) {
       if (!this.#isEdited(input)) input.show(resolvePointer(inForce, pointer) as JsonValue);
@@ -135,8 +137,10 @@ export class ParameterPanel {
       projection: projectParameterField(this.#manifest!, pointer, groupOf(this.#record)),
       onProblem,
       onEdit: async (edit, isPassing) => {
+        onProblem(); // an earlier edit, which may take longer to be kept, mustn't hide what is wrong with this one
         const group = this.#record.activeGroup;
-        onProblem(await this.#apply({ ...edit, pointer, group }, isPassing));
+        const reason = await this.#apply({ ...edit, pointer, group }, isPassing);
+        if (reason) onProblem(reason);
       },
     });
     this.#inputs.set(pointer, input);
@@ -145,23 +149,22 @@ export class ParameterPanel {
 
   /** Answers with the reason why the change isn't made, or with nothing. */
   async #apply(operation: ParameterOperation, isPassing = false): Promise<string | undefined> {
+    const manifest = this.#manifest!;
     let record: ParameterRecord;
+    let values: JsonObject;
     try {
-      record = planParameterRecord({ manifest: this.#manifest!, entry: this.#record }, operation);
+      record = planParameterRecord({ manifest, entry: this.#record }, operation);
+      values = layOver(manifest.defaults, savedParameterValues(manifest, record).values);
     } catch (error) {
       return problemOf(error);
     }
     if (isPassing) {
-      this.#options.preview(record);
+      this.#options.preview(values);
       return undefined;
     }
-    this.#record = record; // the next edit may come before this one is kept
-    return this.#options.keep(operation, record);
+    this.showRecord(record); // the next edit may come before this one is kept
+    return this.#options.keep(operation, values);
   }
-}
-
-function valuesInForce({ defaults }: ParameterManifest, record: ParameterRecord): JsonObject {
-  return layOver(defaults, groupOf(record).values);
 }
 
 function groupOf({ groups, activeGroup }: ParameterRecord) {

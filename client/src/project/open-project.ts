@@ -1,8 +1,7 @@
-import type { Unsubscribe } from '@zorlen/core';
+import type { JsonObject, Unsubscribe } from '@zorlen/core';
 import {
   defaultParameterRecord,
   parameterEntryPath,
-  parameterRecordInputValues,
   requireParameterRecord,
   type ParameterOperation,
 } from '@zorlen/parameters';
@@ -44,7 +43,7 @@ class ProjectPage {
     this.#workbench = createWorkbench({
       context: { projectRoot: root, computeMode: 'durable' },
       project: this.#project,
-      keepParameters: (operation, record) => this.#keepParameters(operation, record),
+      keepParameters: (operation, values) => this.#keepParameters(operation, values),
       openFile: (path) => this.#showText(path),
       onModelKinds: (extensions) => {
         this.#modelKinds.resolve(extensions);
@@ -103,14 +102,14 @@ class ProjectPage {
 
   async #keepParameters(
     operation: ParameterOperation,
-    record: ParameterRecord,
+    values: JsonObject,
   ): Promise<string | undefined> {
     const { models } = this.#workbench;
     const changedAt = performance.now();
-    models.preview(parameterRecordInputValues(record)); // saving takes a moment
+    models.use(values); // saving takes a moment
     const problem = await this.#saved.save(this.#model, operation);
     if (this.#saved.isSaving) return problem;
-    models.refresh(changedAt);
+    models.useSaved(changedAt);
     await this.#showRecord();
     return problem;
   }
