@@ -15,7 +15,7 @@ const definitions = `[
   { name: 'number', type: 'text', initial: 7 },
   { name: 'rounded', type: 'checkbox', checked: true },
   { name: 'hollow', type: 'checkbox', initial: '20' },
-  { name: 'metal', type: 'choice', values: ['fe', 'cu'], captions: ['Iron', 'Copper'], initial: 'cu' },
+  { name: 'metal', type: 'choice', values: ['fe', 'fe', 'cu'], captions: ['Iron', 'Steel', 'Copper'], initial: 'cu' },
   { name: 'size', type: 'choice', values: [3, 4] },
 ]`;
 

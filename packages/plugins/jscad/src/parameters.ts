@@ -1,4 +1,4 @@
-import type { JsonObject, JsonValue } from '@zorlen/core';
+import { isEqual, type JsonObject, type JsonValue } from '@zorlen/core';
 import {
   createKernelParameterDeclaration,
   declareDefaultParameters,
@@ -87,10 +87,12 @@ function valueSchemaOf({
       return { type: 'string', default: String(initial ?? '') };
     case 'choice':
       return {
-        oneOf: values.map((value, index) => ({
-          const: value,
-          title: captions[index] ?? String(value),
-        })),
+        oneOf: values
+          .map((value, index) => ({ const: value, title: captions[index] ?? String(value) }))
+          // A value that fits two alternatives would be refused.
+          .filter(
+            (choice, index) => index === values.findIndex((value) => isEqual(value, choice.const)),
+          ),
         default: values.find((value) => value === initial) ?? values[0] ?? null,
       };
     default:
