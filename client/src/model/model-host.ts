@@ -99,14 +99,10 @@ export class ModelHost {
   /** Shows another of the pictures that the model offers. */
   show(picture: Picture): void {
     if (this.#view && isEqual(picture, this.#picture)) return;
-    const { kind, view, instance } = picture;
+    const { view, instance } = picture;
     this.#view?.close();
     this.#picture = picture;
-    this.#view = this.#document?.view({
-      view,
-      ...(instance !== undefined && { instance }),
-      ...(kind === 'solids' && { content: { includeEdges: true } }),
-    });
+    this.#view = this.#document?.view({ view, ...(instance !== undefined && { instance }) });
     this.#view?.on('rendered', (rendered) => {
       const issues = [...this.#warnings, ...rendered.issues];
       if (!rendered.success) return this.#viewer.onState({ name: 'faulty', issues });
