@@ -99,6 +99,13 @@ test('a project’s drawings, typed values, problems and exports can be worked w
   await app.openModel('tray.replicad.ts');
   await app.until(`${partsShown}?.includes('Tray40')`);
 
+  await app.click('#pictures [aria-pressed=false]');
+  await app.until(`document.querySelector('#drawing').naturalWidth > 0`);
+  killKernelHosts(app);
+  await app.until(`${status}.includes('built again')`);
+  expect(await app.inPage(`document.querySelector('#drawing').hidden`)).toBe(false);
+  await app.click('#pictures [aria-pressed=false]');
+
   const width = `document.querySelector('#parameters fieldset [type=text]')`;
   const type = async (text: string) => {
     await app.until(width);
@@ -108,12 +115,6 @@ test('a project’s drawings, typed values, problems and exports can be worked w
   await app.until(`document.querySelector('#parameters .problem').textContent`);
   await type('2 in');
   await app.until(`${partsShown}.includes('Tray50.8') && ${width}.value === '50.8'`);
-
-  await app.click('#pictures [aria-pressed=false]');
-  await app.until(`document.querySelector('#drawing').naturalWidth > 0`);
-  killKernelHosts(app);
-  await app.until(`${status}.includes('built again')`);
-  expect(await app.inPage(`document.querySelector('#drawing').hidden`)).toBe(false);
 
   save('parts/sizes.ts', 'export const wall = 5;\nthrow new Error("Nobody knows the wall.");');
   await app.click('#problems button');

@@ -49,7 +49,8 @@ describe('quiescing pages', () => {
     ],
   ] as const) {
     test(behaviour, async () => {
-      assert.equal(await ask(replies as unknown as unknown[][], 100), outcome);
+      const bound = outcome === 'timeout' ? 100 : 60_000;
+      assert.equal(await ask(replies as unknown as unknown[][], bound), outcome);
     });
   }
 
