@@ -342,6 +342,19 @@ test('a throw of model code points at the line in the file that threw', async ()
   expect(issue.stackFrames?.[1]).toMatchObject({ fileName: 'main.ts', lineNumber: 3 });
 });
 
+test('a throw outside of all functions is in none', async () => {
+  const vm = await vmOf({ 'main.js': 'export const size = 5;\nthrow new Error("Too small");' });
+  const bundle = await vm.bundle({ entryPath: 'main.js' }, signal);
+  const run = await vm.execute((bundle as { code: string }).code, signal);
+  const { error, ...place } = (run as { thrown: { error: unknown; entryUrl: string } }).thrown;
+  const { stackFrames } = createModelIssue(error, { kernelId: 'lattice', ...bundle, ...place });
+  expect(stackFrames?.[0]).toMatchObject({
+    functionName: '<anonymous>',
+    fileName: 'main.js',
+    lineNumber: 2,
+  });
+});
+
 test('code runs once until its execution is forgotten or failed', async () => {
   const vm = await vmOf({});
   const code = 'globalThis.runs = (globalThis.runs ?? 0) + 1; export const run = globalThis.runs;';

@@ -7,9 +7,9 @@ import { entryName } from './source-plugin.ts';
 /** What a bundle exports. The function runs the model from the start and gives its exports. */
 export const runnerName = 'runModel';
 
-// An element of a list has no name, which would stand in stack traces in place of the model's own.
-export const runnerStart = `export const ${runnerName}=[async()=>{let modelExports;`;
-export const runnerEnd = 'return modelExports}][0];';
+// Taken out of a list, the function gets no name, which would stand in the stack traces of the person's own lines.
+export const runnerStart = `export const [${runnerName}]=[async()=>{let modelExports;`;
+export const runnerEnd = 'return modelExports}];';
 
 const namespace = 'runner';
 
