@@ -1,5 +1,6 @@
-import { execFileSync } from 'node:child_process';
-import { renameSync } from 'node:fs';
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync, renameSync } from 'node:fs';
 import { mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
@@ -91,6 +92,34 @@ test('a folder that comes back while others are looked at is still listened to',
   await hears('file 4000', 'dir src');
   await fill(folder, { 'src/b': '' });
   await hears('file src/b');
+});
+
+test('whoever reads again what it hears of ends up with what is there', async () => {
+  const folder = await temporaryFolder();
+  const files = new NodeFsProvider(folder);
+  onTestFinished(() => files.dispose());
+  const paths = ['a/file', 'a/b/file', 'a/b/c/file', 'b/a/file'];
+  const read = (path: string) => {
+    try {
+      return readFileSync(join(folder, path), 'utf8');
+    } catch {
+      return undefined;
+    }
+  };
+  const known = new Map<string, string | undefined>();
+  for (const path of paths) {
+    await files.watch({ paths: [path] }, () => known.set(path, read(path)));
+  }
+  const program = join(import.meta.dirname, '../../fixtures/churn-folders.ts');
+  const churner = spawn(process.execPath, [program, folder]);
+  onTestFinished(() => void churner.kill());
+  for (let round = 0; round < 40; round += 1) {
+    churner.stdin.write('go');
+    await once(churner.stdout, 'data');
+    await eventually(() => {
+      for (const path of paths) expect(known.get(path), path).toBe(read(path));
+    });
+  }
 });
 
 test('goes on when the root itself comes back', async () => {
