@@ -84,7 +84,9 @@ test.each([
   ['Array.prototype.map = () => { throw new Error("No map"); };', 'No map', 3],
   ['Array.prototype.last = function () { return this.at(-1); };'],
   ['JSON.stringify = Math.max = () => 0; globalThis.structuredClone = undefined;'],
-])('a model that changes built-in objects spoils no other build: %s', async (change, ...fault) => {
+  ['process.exit(1);', "can't call process.exit()", 3],
+  ['setInterval(() => { throw new Error("Late"); }, 1);'],
+])('whatever a model does to its host, the next one is built: %s', async (change, ...fault) => {
   const model = (statement: string) => `import { primitives } from '@jscad/modeling';
     export const main = () => {
       ${statement}

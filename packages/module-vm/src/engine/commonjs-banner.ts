@@ -1,4 +1,5 @@
 import type { RegisteredModule } from '@zorlen/runtime';
+import { modelGlobalExpressions } from '@zorlen/runtime/kernel-services';
 import type { Plugin } from 'esbuild';
 
 export const bannerName = 'banner:commonjs';
@@ -14,7 +15,7 @@ export function createBannerPlugin(modules: ReadonlyMap<string, RegisteredModule
         sideEffects: false,
       }));
       build.onLoad({ filter: /.*/, namespace: 'banner' }, () => ({
-        contents: commonJsBanner(modules.values()),
+        contents: commonJsBanner(modules.values()) + modelGlobalsBanner(),
       }));
     },
   };
@@ -28,13 +29,26 @@ export function commonJsBanner(modules: Iterable<RegisteredModule>): string {
   const libraries = new Map<string, string>();
   for (const { globalName, registryExpression } of modules) {
     if (globalName === undefined || registryExpression === undefined) continue;
-    // As a call without effects, it stays out of bundles that don't use the name.
-    const library = `/* @__PURE__ */ (() => ${registryExpression})()`;
-    libraries.set(globalName, `export const ${globalName} = ${library};`);
+    libraries.set(globalName, `export const ${globalName} = ${whenUsed(registryExpression)};`);
   }
   return [
     ...[...libraries.values()].toSorted(),
     'export const exports = {};',
     'export const module = { exports };\n',
   ].join('\n');
+}
+
+/** Such a name may have a dot, as "process.exit" does. */
+function modelGlobalsBanner(): string {
+  const lines = Array.from(
+    modelGlobalExpressions,
+    ([name, expression], index) =>
+      `const global${index} = ${whenUsed(expression)}; export { global${index} as '${name}' };`,
+  );
+  return lines.join('\n');
+}
+
+/** As a call without effects, it stays out of bundles that don't use the name. */
+function whenUsed(expression: string): string {
+  return `/* @__PURE__ */ (() => ${expression})()`;
 }

@@ -4,6 +4,7 @@ import { issues } from '../contracts/document-protocol/values.ts';
 import type { KernelFailure } from '../contracts/results.ts';
 import { stackOf } from '../diagnostics/stack-trace.ts';
 import { restoreBuiltIns } from '../kernel-services/built-ins.ts';
+import { endModelTimers } from '../kernel-services/model-globals.ts';
 
 /** What a person is told of anything thrown. */
 export function errorToRuntimeIssues(error: unknown): readonly KernelIssue[] {
@@ -35,7 +36,7 @@ export function runtimeFailure(code: KernelIssueCode, message: string): KernelFa
   return { success: false, issues: [{ message, code, type: 'runtime', severity: 'error' }] };
 }
 
-/** A model's own faults are results; whatever else is thrown goes on. What the model did to the host is undone. */
+/** A model's own faults are results; whatever else is thrown goes on. Nothing that a model did to the host stays. */
 export async function withModelFaults<Result>(
   work: () => Promise<Result>,
 ): Promise<Result | KernelFailure> {
@@ -47,5 +48,6 @@ export async function withModelFaults<Result>(
     throw error;
   } finally {
     restoreBuiltIns();
+    endModelTimers();
   }
 }

@@ -44,6 +44,7 @@ export {
   type LibraryTracerOptions,
 } from './library-tracer.ts';
 export type { ModelExports } from './model-exports.ts';
+export { modelGlobalExpressions } from './model-globals.ts';
 export {
   describeModelModule,
   executeModel,

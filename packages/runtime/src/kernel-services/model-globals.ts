@@ -1,0 +1,39 @@
+// What model code finds in place of some functions of the process, which it shares with its host.
+
+const registryName = '@zorlen/runtime/model-globals';
+const timers = new Set<ReturnType<typeof setTimeout>>();
+
+const modelGlobals = {
+  setTimeout: endedWithBuild(setTimeout),
+  setInterval: endedWithBuild(setInterval),
+  'process.exit'() {
+    throw new Error("A model can't call process.exit(). Return the shapes, or throw an error.");
+  },
+};
+Object.assign(globalThis, { [Symbol.for(registryName)]: modelGlobals });
+
+/** By the names that model code uses, the expressions to put in their place. */
+export const modelGlobalExpressions: ReadonlyMap<string, string> = new Map(
+  Object.keys(modelGlobals).map((name) => [
+    name,
+    `globalThis[Symbol.for(${JSON.stringify(registryName)})][${JSON.stringify(name)}]`,
+  ]),
+);
+
+/** Once a model is built, its timers could only add up from build to build, or end the host by what they throw. */
+export function endModelTimers(): void {
+  for (const timer of timers) clearTimeout(timer);
+  timers.clear();
+}
+
+function endedWithBuild<Args extends unknown[]>(
+  start: (...args: Args) => ReturnType<typeof setTimeout>,
+) {
+  const startAndNote = (...args: Args) => {
+    const timer = start(...args);
+    timers.add(timer);
+    return timer;
+  };
+  // Among them is the form that gives a promise.
+  return Object.defineProperties(startAndNote, Object.getOwnPropertyDescriptors(start));
+}
