@@ -9,7 +9,7 @@ export interface StatusLine {
   showState(state: ModelState): void;
   /** Told once the model is there again. */
   showRestart(): void;
-  /** Says something until the next build. */
+  /** Says something until after the next build, or until what it offers is done. */
   say(message: string, action?: StatusAction): void;
 }
 
@@ -33,13 +33,12 @@ export function createStatusLine(
   let hasRestarted = false;
 
   const clock = element('span', { role: 'timer' });
+  const ofModel = element('div');
+  const ofOthers = element('div');
+  let isOfOthersOld = false;
+  place.replaceChildren(ofModel, ofOthers);
 
-  const say = (message: string | Node, action?: StatusAction) => {
-    place.replaceChildren(message);
-    if (!action) return;
-    const { title, run } = action;
-    place.append(element('button', { type: 'button', onclick: run }, title));
-  };
+  const say = (message: string | Node, action?: StatusAction) => fill(ofModel, message, action);
 
   const tellTime = (begun: number) => {
     const seconds = Math.floor((performance.now() - begun) / 1000);
@@ -50,6 +49,7 @@ export function createStatusLine(
   };
   const states: { [Name in ModelState['name']]: (state: ModelState & { name: Name }) => void } = {
     building() {
+      isOfOthersOld = !ofOthers.querySelector('button');
       patience = window.setTimeout(tellTime, PATIENCE_MILLISECONDS, performance.now());
     },
     current() {
@@ -64,14 +64,26 @@ export function createStatusLine(
   return {
     beginModel() {
       hasShape = false;
+      ofOthers.replaceChildren();
     },
     showState(state) {
       clearTimeout(patience);
+      if (isOfOthersOld && state.name !== 'building') ofOthers.replaceChildren();
       states[state.name](state as never);
     },
     showRestart() {
       hasRestarted = true;
     },
-    say,
+    say(message, action) {
+      isOfOthersOld = false;
+      fill(ofOthers, message, action);
+    },
   };
+}
+
+function fill(place: HTMLElement, message: string | Node, action?: StatusAction): void {
+  place.replaceChildren(message);
+  if (!action) return;
+  const { title, run } = action;
+  place.append(element('button', { type: 'button', onclick: run }, title));
 }

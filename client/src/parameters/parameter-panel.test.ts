@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
+const values = `Array.from(document.querySelectorAll('#parameters input'), ({ value }) => value).join()`;
+
 test('what is being typed outlives a save that changes the parameters', async () => {
   const home = createHomeFolder();
   onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
@@ -25,7 +27,6 @@ test('what is being typed outlives a save that changes the parameters', async ()
   );
 
   const type = (text: string) => app.inPage(`document.execCommand('insertText', false, '${text}')`);
-  const values = `Array.from(document.querySelectorAll('#parameters input'), ({ value }) => value).join()`;
   await app.inPage(`document.querySelector('#parameters input').select()`);
   await type('1');
   saveDefaults({ count: 7, box: { height: 3, width: 4 } });
@@ -34,4 +35,46 @@ test('what is being typed outlives a save that changes the parameters', async ()
   expect(await app.inPage(values)).toBe('7,3,12');
   await app.inPage(`document.activeElement.blur()`);
   await app.until(`${partsShown}.endsWith('Width 12')`);
+});
+
+test('saved values are shown as the model gets them, and what is typed is in the export that follows', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  const folder = join(home, 'project');
+  mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
+  writeFileSync(
+    join(folder, 'pin.replicad.ts'),
+    `import { makeCylinder } from 'replicad';
+    export const defaultParams = { height: 1, pins: [{ radius: 4, depth: 2 }], width: 8 };
+    export default ({ height }) => [{ shape: makeCylinder(1, height), name: 'Pin ' + height }];`,
+  );
+  // Written by hand: a text with a unit, members in another order, and what no longer fits.
+  const saved = { height: '1 cm', pins: [{ depth: 3, radius: 7 }], width: 'wide' };
+  const record = { activeGroup: 'a', groups: { a: { values: saved } } };
+  writeFileSync(join(folder, '.qiv/parameters/pin.replicad.ts.json'), JSON.stringify(record));
+  const app = await startApp(home, { folder });
+  onTestFinished(app.quit);
+  await app.openModel('pin.replicad.ts');
+  await app.until(`${values} === '10,7,3,8'`);
+  await app.until(`${partsShown}?.endsWith('Pin 10')`);
+
+  // Nobody can answer the browser's own dialog here; the file is a real one.
+  await app.inPage(`globalThis.showSaveFilePicker = async ({ suggestedName }) => {
+    const folder = await navigator.storage.getDirectory();
+    return folder.getFileHandle(suggestedName, { create: true });
+  }`);
+  await app.inPage(`{
+    const field = document.querySelector('#parameters input');
+    field.value = '2 cm';
+    field.dispatchEvent(new Event('change'));
+    document.querySelector('#formats button:last-child').click(); // before the value can be saved
+  }`);
+  await app.click('#status button');
+  const exported = `navigator.storage
+    .getDirectory()
+    .then((folder) => folder.getFileHandle('pin.step'))
+    .then((handle) => handle.getFile())
+    .then((file) => file.text())`;
+  await app.until(exported);
+  expect(await app.inPage(exported)).toContain('Pin 20');
 });
