@@ -1,6 +1,9 @@
 import { parseInput } from '@zorlen/units';
 
-const numbers = new Intl.NumberFormat(undefined, {
+const { locale } = new Intl.NumberFormat().resolvedOptions();
+/** Some languages have digits of their own, which can't be typed everywhere. */
+const ownLocale = new Intl.Locale(locale, { numberingSystem: 'latn' }).toString();
+const numbers = new Intl.NumberFormat(ownLocale, {
   useGrouping: false,
   maximumSignificantDigits: 10, // a micrometre of a kilometre, but no errors of conversions
 });
@@ -24,12 +27,12 @@ export interface TypedNumber {
 export function readNumber(
   text: string,
   expectedUnit: string,
-  ownLocale = numbers.resolvedOptions().locale,
+  typedLocale = ownLocale,
 ): TypedNumber | undefined {
   const typed = text.replace(/[^\d\s.,/]+\s*$/, (written) => codes[written.trim()] ?? written);
   // A single point is that of a decimal, as in code, also where "0.125" could be read as 125.
   const isAsInCode = /^[^.,]*\.[^.,]*$/.test(typed);
-  for (const locale of isAsInCode ? ['en'] : [ownLocale, 'en']) {
+  for (const locale of isAsInCode ? ['en'] : [typedLocale, 'en']) {
     const read = parseInput({ text: typed, expectedUnit, locale });
     if (read.status !== 'success') continue;
     const { quantity, consumedUnit } = read.value;

@@ -86,7 +86,9 @@ export class SavedParameters {
       const problem = outcome.status === 'committed' ? undefined : reasonOf(outcome.message);
       this.#saves.get(outcome.requestId)?.resolve(problem);
     } else if (event.type === 'cancelled') {
-      this.#saves.get(event.requestId)?.resolve('The project is closing.');
+      this.#saves
+        .get(event.requestId)
+        ?.resolve('This change gave way to a later one, or the project is closing.');
     }
   }
 }
