@@ -10,9 +10,10 @@ import { bindNativeHandleSlots, createEvaluationSlot } from '../builds/native-ha
 import { createChain } from '../middleware-chain.ts';
 import { resolveCreateOptions } from '../options/option-admission.ts';
 import { executableParameters } from '../parameters/executable-parameters.ts';
-import { runtimeFailure, withModelFaults } from '../runtime-issues.ts';
+import { withModelFaults } from '../runtime-issues.ts';
 import { noProbes } from '../sources/bundler-filesystem.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
+import { mixedSources } from '../sources/mixed-sources.ts';
 import type {
   DocumentInputs,
   DocumentRecord,
@@ -178,11 +179,6 @@ async function buildFromSources(
   };
   return createKernelSuccess(artifact, issues);
 }
-
-const mixedSources = runtimeFailure(
-  'SOURCE_CHANGED',
-  'The files of the model changed while it was built. Evaluate it again.',
-);
 
 /** The model has been built already, before an edit of a comment or a look at other values. */
 function findSameBuild(

@@ -105,6 +105,16 @@ test('an edit stops an evaluation, but not one that an export waits for', async 
   expect(told('evaluated')).toHaveLength(before + 1);
 });
 
+test('a document whose files have changed is evaluated before its parameters are told', async () => {
+  const { client, kernel, files } = await startHost({ files: { 'a.box': '1' } });
+  await client.open({ source }).evaluation();
+  kernel.calls.length = 0;
+  await files.writeFile('a.box', '2');
+  expect(await client.describe({ source })).toMatchObject({ success: true });
+  await wait(50);
+  expect(kernel.calls.filter((call) => call !== 'resolve')).toEqual(['evaluate 2', 'describe']);
+});
+
 test('a file that changes while it is read is built once it is left alone', async () => {
   let reads = 0;
   const { client, kernel } = await startHost({

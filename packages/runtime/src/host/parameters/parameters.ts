@@ -23,6 +23,7 @@ import type {
 } from '../parts.ts';
 import { withModelFaults } from '../runtime-issues.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
+import { mixedSources } from '../sources/mixed-sources.ts';
 import { withinSpan } from '../spans.ts';
 import type { KernelBinding, OperationLane, OperationOwner } from '../state.ts';
 
@@ -51,6 +52,7 @@ export function createParameterExtraction(parts: ParameterParts): ParameterExtra
   ): Promise<KernelResult<ParameterManifest>> => {
     const runtime = services.createRuntime();
     const sources = await parts.dependencies.sourceDependencies(owner, runtime, 'wrapDescribe');
+    if (parts.lane.running!.changedPaths.size > 0) return mixedSources;
     const middleware = plugins.middleware.filter(
       (entry) => entry.enabled && entry.middleware.wrapDescribe,
     );

@@ -10,9 +10,9 @@ export interface SourceRevisions {
   hashesOf(paths: readonly string[], missed?: readonly string[]): Promise<FileHashes>;
   /**
    * Runs before a kernel works: then whatever is kept agrees with the disk. Who trusts the watch leaves out what
-   * it is silent about, and has to reckon with a change that is heard of a moment later.
+   * it is silent about, and has to reckon with a change that is heard of a moment later. Gives what had changed.
    */
-  revalidateRetainedFiles(options?: { readonly trustsWatch?: boolean }): Promise<void>;
+  revalidateRetainedFiles(options?: { readonly trustsWatch?: boolean }): Promise<readonly string[]>;
   /** Then what is built from now on is built from the same sources. */
   pinnedSourceStillMatches(revision: SourceRevision): Promise<boolean>;
 }
@@ -49,6 +49,7 @@ export function createSourceRevisions(
     const current = await currentHashes(filesystem, unsure);
     const changed = [...current].filter(([path, hash]) => fileHashCache.get(path) !== hash);
     applyObservedRevisions(sources, new Map(changed.map(([path, hash]) => [path, { hash }])));
+    return changed.map(([path]) => path);
   };
 
   const forgetUnusedFiles = (): void => {
