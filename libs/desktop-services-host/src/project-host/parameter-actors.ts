@@ -33,9 +33,14 @@ export class ParameterActors {
   /** The entry is a canonical path below the root. */
   open(root: string, entry: string): ParameterSetActor {
     if (this.#isClosing) throw new Error('The project is closing.');
-    return this.#actors.getOrInsertComputed(JSON.stringify([root, entry]), () =>
-      this.#create(root, entry),
-    );
+    const key = JSON.stringify([root, entry]);
+    const actor = this.#actors.get(key);
+    if (actor?.getSnapshot().matches({ open: 'uncertain' })) {
+      // It never writes again. Another one begins with what the record holds now.
+      actor.stop();
+      this.#actors.delete(key);
+    }
+    return this.#actors.getOrInsertComputed(key, () => this.#create(root, entry));
   }
 
   /** Settles once the edits that were taken are written or refused, or when the signal aborts. */

@@ -1,4 +1,4 @@
-import { Topic, type Unsubscribe } from '@zorlen/core';
+import { resolvePointer, Topic, type Unsubscribe } from '@zorlen/core';
 import type { ParameterSetActor } from '@zorlen/parameters';
 import { createPushQueue } from '@zorlen/rpc';
 import type { EntryReport, ParameterCall } from '../agent-channel.ts';
@@ -8,6 +8,8 @@ export class ParameterSession {
   readonly #open: (entry: string) => ParameterSetActor;
   readonly #reports = new Topic<EntryReport>({ name: 'parameter-reports' });
   readonly #followed = new Map<ParameterSetActor, Unsubscribe>();
+  /** Changes that only this connection can confirm, by their request. */
+  readonly #toConfirm = new Map<string, ParameterSetActor>();
 
   constructor(open: (entry: string) => ParameterSetActor) {
     this.#open = open;
@@ -23,6 +25,13 @@ export class ParameterSession {
       return unsubscribe;
     });
     if (event) {
+      // The request is not checked yet.
+      if (
+        event.type === 'submit' &&
+        resolvePointer(event, '/request/operation/kind') === 'source-unit'
+      ) {
+        this.#toConfirm.set(event.request.requestId, actor);
+      }
       actor.send(event);
       return;
     }
@@ -40,7 +49,10 @@ export class ParameterSession {
     return queue.iterable;
   }
 
+  /** Withdraws what nobody can confirm any more, since later edits of the entry wait for that. */
   close(): void {
+    for (const [requestId, actor] of this.#toConfirm) actor.send({ type: 'cancel', requestId });
+    this.#toConfirm.clear();
     for (const unsubscribe of this.#followed.values()) unsubscribe();
     this.#followed.clear();
   }

@@ -1,0 +1,86 @@
+import type { InternalAuthority, NodeFsProviderClient } from '@zorlen/filesystem';
+import { defaultParameterRecord, serializeParameterRecord } from '@zorlen/parameters';
+import type { CheckedWrite } from '@zorlen/types';
+import { expect, onTestFinished, test } from 'vitest';
+import type { EntryReport } from '../agent-channel.ts';
+import { describeBox } from '../fixtures/played-kernel-host.ts';
+import type { RuntimeClients } from '../runtime-clients.ts';
+import { ParameterActors } from './parameter-actors.ts';
+import { ParameterSession } from './parameter-session.ts';
+
+/** The saved parameters of a project whose only file is the record of "box.ts". */
+function openProject({ losesFirstWrite = false } = {}) {
+  let record: Uint8Array | undefined;
+  let isLost = losesFirstWrite;
+  const files = {
+    id: 'disk',
+    exists: async () => record !== undefined,
+    async readFile() {
+      if (!record) throw new Error('There is no such file.');
+      return record;
+    },
+    async writeFileChecked({ data }: CheckedWrite) {
+      record = isLost ? serializeParameterRecord(defaultParameterRecord) : data;
+      if (isLost) {
+        isLost = false;
+        throw new Error('The answer was lost.');
+      }
+      return { status: 'applied', content: data };
+    },
+    watch: async () => async () => undefined,
+  } as unknown as NodeFsProviderClient;
+  const runtimes = {
+    clientFor: async () => ({ describe: describeBox }),
+    close: () => undefined,
+  } as unknown as RuntimeClients;
+  const actors = new ParameterActors(
+    { open: () => files } as unknown as InternalAuthority,
+    runtimes,
+  );
+  onTestFinished(() => actors.closeAll());
+
+  return {
+    connect() {
+      const session = new ParameterSession((entry) => actors.open('/project', entry));
+      const reports: EntryReport['event'][] = [];
+      void (async () => {
+        for await (const { event } of session.events()) reports.push(event);
+      })();
+      return {
+        reports,
+        close: () => session.close(),
+        submit(requestId: string, operation: object) {
+          const request = {
+            requestId,
+            operation: { group: 'default', pointer: '/width', ...operation },
+          };
+          session.request({ entry: 'box.ts', event: { type: 'submit', request } as never });
+        },
+      };
+    },
+  };
+}
+
+const setWidth = { kind: 'native-value', value: 5 };
+const committed = { type: 'settled', outcome: { requestId: 'edit', status: 'committed' } };
+
+test('a change that waits for the confirmation of a page that is gone holds up nobody', async () => {
+  const { connect } = openProject();
+  const [gone, other] = [connect(), connect()];
+  gone.submit('unit', { kind: 'source-unit', unit: 'mm' });
+  await expect.poll(() => gone.reports.at(-1)?.type).toBe('confirmation-required');
+  other.submit('edit', setWidth);
+  gone.close();
+  await expect.poll(() => other.reports.at(-1)).toMatchObject(committed);
+});
+
+test('an edit after one whose outcome nobody knows is saved', async () => {
+  const { connect } = openProject({ losesFirstWrite: true });
+  const page = connect();
+  page.submit('lost', setWidth);
+  await expect
+    .poll(() => page.reports.at(-1))
+    .toMatchObject({ type: 'settled', outcome: { status: 'indeterminate' } });
+  page.submit('edit', setWidth);
+  await expect.poll(() => page.reports.at(-1)).toMatchObject(committed);
+});
