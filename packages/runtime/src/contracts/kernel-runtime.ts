@@ -13,7 +13,7 @@ export interface KernelRuntime {
   /** Grows with each operation: what a kernel keeps for one operation is keyed by it. */
   readonly operationId: number;
   readonly filesystem: WorkerFileSystem;
-  /** What the host last read of each rooted path; look here before reading a file. */
+  /** What the host last read of each rooted path, which may save reading it from `filesystem`. */
   readonly fileContentCache: ReadonlyMap<string, Uint8Array>;
   readonly logger: KernelLogger;
   readonly tracer: SpanTracer;
