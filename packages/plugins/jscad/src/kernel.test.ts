@@ -104,6 +104,12 @@ test('an abort ends a model that waits for ever', async () => {
   await expect(evaluation).rejects.toBeInstanceOf(KernelBuildError);
 });
 
+test('a list without an end is told as such', async () => {
+  await expect(evaluate('const all = []; all.push(all); return all;')).rejects.toMatchObject({
+    issues: [{ message: expect.stringContaining('a list that holds itself') }],
+  });
+});
+
 test("a shape that can't be shown is named", async () => {
   const { handle, render } = await evaluate(`
     const broken = { name: 'Lid', polygons: [{}], transforms: [] };

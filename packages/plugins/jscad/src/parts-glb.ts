@@ -4,10 +4,12 @@ import {
   createLineMaterial,
   createSurfaceMaterial,
   detectEdges,
+  LINES,
   srgbToLinear,
   transformNormalArray,
   transformVectorArrayChecked,
   transformVertexArray,
+  TRIANGLES,
   writeGlb,
   type GlbScenePrimitive,
   type LinearColor,
@@ -20,9 +22,6 @@ import type { Modeling, Shape, Solid } from './modeling.ts';
 import type { JscadPart } from './parts.ts';
 import { normalizeJscadShapeForRenderMesh } from './solid-mesh.ts';
 import { jscadPartIssue } from './solid-validation.ts';
-
-const LINES = 1;
-const TRIANGLES = 4;
 
 export interface GlbOptions extends VertexTransformOptions {
   /** Draws the creases of solids. */

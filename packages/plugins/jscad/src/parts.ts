@@ -26,7 +26,7 @@ export interface JscadProgram {
 /** The shapes in what a model returned, depth first. Anything else is left out. */
 export function normalizeJscadParts(returned: unknown, modeling: Modeling): JscadPart[] {
   const usedNames: UsedNames = new Map();
-  const candidates = [returned].flat(Infinity).map(toCandidate);
+  const candidates = flatten(returned).map(toCandidate);
   return candidates.filter(hasShape(modeling)).map(({ shape, sourceName }, index) => {
     const name = resolveShapeName({ index, name: sourceName, source: 'authored' });
     return {
@@ -36,6 +36,16 @@ export function normalizeJscadParts(returned: unknown, modeling: Modeling): Jsca
       ...(sourceName !== undefined && { sourceName }),
     };
   });
+}
+
+function flatten(returned: unknown): unknown[] {
+  try {
+    return [returned].flat(Infinity);
+  } catch (error) {
+    if (!(error instanceof RangeError)) throw error;
+    const message = 'The model returned a list that holds itself, or lists too deep in each other.';
+    throw new TypeError(message, { cause: error });
+  }
 }
 
 interface Candidate<Value> {
