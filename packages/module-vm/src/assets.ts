@@ -1,5 +1,5 @@
-// Each edit of a model is loaded as another module, which is never freed. So the files that models import as bytes, such
-// as scans of many megabytes, stay out of the code, and all runs share them.
+// The files that models import as bytes, such as scans of many megabytes, stay out of the code, which every edit builds
+// and reads again. All runs share them.
 
 import { contentDigestOf } from '@zorlen/core';
 import type { VmFileSystem } from './vm-file-system.ts';

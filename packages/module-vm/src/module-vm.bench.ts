@@ -55,6 +55,35 @@ for (const [title, ballast] of [
   const anew = await costOf(executeAnew);
   console.log(`${title}: run again ${again}, run anew ${anew}`);
 }
+
+// V8 learns while a model runs. Later runs have to profit from that, or at least not to suffer.
+await filesystem.writeFile(
+  entryPath,
+  `const turn = ([x, y]: number[], angle: number) =>
+    [x * Math.cos(angle) - y * Math.sin(angle), x * Math.sin(angle) + y * Math.cos(angle)];
+  class Edge {
+    constructor(readonly from: number[], readonly to: number[]) {}
+    isLeftOf([x, y]: number[]) {
+      return (this.to[0] - this.from[0]) * (y - this.from[1]) > (this.to[1] - this.from[1]) * (x - this.from[0]);
+    }
+  }
+  export const main = () => {
+    const points = Array.from({ length: 2000 }, (_, index) => turn([1, 0], index));
+    const edges = points.map((point) => new Edge(point, turn(point, 1)));
+    return edges.reduce((sum, edge) => sum + points.filter((point) => edge.isLeftOf(point)).length, 0);
+  };`,
+);
+const busyCode = await build();
+const busyRuns: number[] = [];
+for (let round = 0; round < 20; round += 1) {
+  vm.forgetExecution(busyCode);
+  const run = await vm.execute(busyCode, signal);
+  if (!run.success) throw new Error(run.issues[0]?.message);
+  busyRuns.push(await timed(async () => (run.value['main'] as () => number)()));
+}
+console.log(
+  `a busy model: first run ${busyRuns[0]?.toFixed(0)} ms, twentieth ${busyRuns.at(-1)?.toFixed(0)} ms`,
+);
 vm.dispose();
 
 async function costOf(work: () => Promise<unknown>): Promise<string> {

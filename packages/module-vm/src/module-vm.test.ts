@@ -367,18 +367,27 @@ test('code runs once until its execution is forgotten or failed', async () => {
   expect(await runs()).toBe(2);
 });
 
-test('a model that runs anew begins from the start, without another module', async () => {
-  const vm = await vmOf({});
-  const files = { 'main.js': 'let count = 0; export const main = () => (count += 1);' };
-  const bundle = await (await vmOf(files)).bundle({ entryPath: 'main.js' }, signal);
-  const runAnew = async () => {
-    vm.forgetExecution((bundle as { code: string }).code);
-    const run = await vm.execute((bundle as { code: string }).code, signal);
-    return run.success && [(run.value['main'] as () => number)(), run.entryUrl];
+test('a model that runs anew begins from the start', async () => {
+  const vm = await vmOf({ 'main.js': 'let count = 0; export const main = () => (count += 1);' });
+  const bundle = await vm.bundle({ entryPath: 'main.js' }, signal);
+  const { code } = bundle as { code: string };
+  const countAnew = async () => {
+    vm.forgetExecution(code);
+    const run = await vm.execute(code, signal);
+    return run.success && (run.value['main'] as () => number)();
   };
-  const [count, entryUrl] = (await runAnew()) as [number, string];
-  expect(await runAnew()).toEqual([count, entryUrl]);
-  expect(count).toBe(1);
+  expect([await countAnew(), await countAnew()]).toEqual([1, 1]);
+});
+
+test('a model finds what modules find', async () => {
+  const { exports } = await run({
+    'main.js': `
+      export const lid = new URL('lid.stl', import.meta.url);
+      export const caller = (function () { return this; })();
+      export const load = (name) => import(name);`,
+  });
+  expect(exports).toMatchObject({ lid: { protocol: 'file:' }, caller: undefined });
+  expect(await Promise.try(exports['load'], 'node:fs')).toHaveProperty('statSync');
 });
 
 test('all runs of a model share the bytes that it imports, unless one has changed them', async () => {

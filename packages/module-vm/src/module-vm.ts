@@ -3,9 +3,9 @@ import type { BundleResult, ExecuteResult, RegisteredModule } from '@zorlen/runt
 import { provideAssets } from './assets.ts';
 import { buildBundle } from './engine/build-bundle.ts';
 import { issueFromPackage, issuesFromError, issuesFromWarnings } from './engine/bundler-issues.ts';
-import { failedExecution } from './execute-code.ts';
+import { executeCode, failedExecution } from './execute-code.ts';
 import { PackageArtifactCache } from './packages/package-artifact-cache.ts';
-import { BundleRunner } from './bundle-runner.ts';
+import { isBundle, runBundle } from './run-bundle.ts';
 import { BundlerSourceSession } from './sources/source-session.ts';
 import type { VmFileSystem } from './vm-file-system.ts';
 
@@ -43,7 +43,6 @@ export function createBundlerModuleVm({
   artifacts = new PackageArtifactCache(filesystem),
 }: ModuleVmOptions): ModuleVm {
   const modules = new Map<string, RegisteredModule>();
-  const runner = new BundleRunner();
   const executed = new Map<string, ExecuteResult>();
 
   const beginSession = (entryPath: string, locked: boolean, signal: AbortSignal) =>
@@ -82,7 +81,7 @@ export function createBundlerModuleVm({
       const known = executed.get(code);
       if (known) return known;
       const result = await provideAssets(code, filesystem).then(
-        () => runner.run(code, signal),
+        () => (isBundle(code) ? runBundle(code, signal) : executeCode(code, signal)),
         failedExecution,
       );
       if (result.success) executed.set(code, result);

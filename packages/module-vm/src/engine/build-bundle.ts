@@ -5,7 +5,7 @@ import type { BundlerSourceSession } from '../sources/source-session.ts';
 import { isBuildFailure } from './bundler-issues.ts';
 import { bannerName, createBannerPlugin } from './commonjs-banner.ts';
 import { discardBundlerEngine, initializeBundlerEngine } from './engine.ts';
-import { runnerEnd, runnerName, runnerPlugin, runnerStart } from './runner-plugin.ts';
+import { metaName, runnerEnd, runnerName, runnerPlugin, runnerStart } from './runner-plugin.ts';
 import { createSourcePlugin } from './source-plugin.ts';
 
 export interface BuildRequest {
@@ -51,9 +51,12 @@ async function runEngine({
     footer: { js: runnerEnd },
     plugins: [runnerPlugin, createBannerPlugin(modules), createSourcePlugin(session, detect)],
     inject: [bannerName],
-    define: Object.fromEntries(
-      Object.entries(globals).map(([name, value]) => [name, JSON.stringify(value)]),
-    ),
+    define: {
+      'import.meta': metaName,
+      ...Object.fromEntries(
+        Object.entries(globals).map(([name, value]) => [name, JSON.stringify(value)]),
+      ),
+    },
     bundle: true,
     write: false,
     outfile: 'model.js',

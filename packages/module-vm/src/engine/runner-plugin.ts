@@ -1,31 +1,31 @@
-// Node.js never frees a module, and each change of a parameter runs the model again. So a bundle is a module that exports
-// a function: it is loaded once, and what its runs make can be freed.
+// Each change of a parameter runs the model again, and Node.js never frees a module. So a bundle is a script that gives a
+// function, which runs the model from the start and gives its exports.
 
 import type { Location, Plugin } from 'esbuild';
 import { entryName } from './source-plugin.ts';
 
-/** What a bundle exports. The function runs the model from the start and gives its exports. */
-export const runnerName = 'runModel';
+/** What stands for `import.meta`, which only modules have. */
+export const metaName = 'importMeta';
 
-// Taken out of a list, the function gets no name, which would stand in the stack traces of the person's own lines.
-export const runnerStart = `export const [${runnerName}]=[async()=>{let modelExports;`;
-export const runnerEnd = 'return modelExports}];';
+export const runnerStart = `(async(${metaName})=>{"use strict";let modelExports;`;
+export const runnerEnd = 'return modelExports})';
 
-const namespace = 'runner';
+/** The entry of each bundle, and the namespace that holds it. */
+export const runnerName = 'runner';
 
 /** Such as that of a model that isn't there: the runner imports it, but no file of the person's. */
 export function isInRunner({ file }: Location): boolean {
-  return file.startsWith(`${namespace}:`);
+  return file.startsWith(`${runnerName}:`);
 }
 
-/** Puts the model between the two. */
+/** Puts the model between start and end. */
 export const runnerPlugin: Plugin = {
   name: 'runner',
   setup(build) {
     build.onResolve({ filter: new RegExp(`^${runnerName}$`) }, ({ kind, path }) =>
-      kind === 'entry-point' ? { path, namespace } : undefined,
+      kind === 'entry-point' ? { path, namespace: runnerName } : undefined,
     );
-    build.onLoad({ filter: /.*/, namespace }, () => ({
+    build.onLoad({ filter: /.*/, namespace: runnerName }, () => ({
       contents: `import * as model from '${entryName}'; modelExports = model;`,
     }));
   },

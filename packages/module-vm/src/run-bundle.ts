@@ -1,0 +1,38 @@
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { constants, Script } from 'node:vm';
+import { untilAborted } from '@zorlen/core';
+import type { ExecuteResult } from '@zorlen/runtime';
+import { runnerStart } from './engine/runner-plugin.ts';
+import { failedExecution } from './execute-code.ts';
+
+type RunModel = (meta: { readonly url: string }) => Promise<Readonly<Record<string, unknown>>>;
+
+/** No file is there: stack traces name the bundle by it. */
+const entryUrl = pathToFileURL(join(tmpdir(), 'model.mjs')).href;
+
+export function isBundle(code: string): boolean {
+  return code.startsWith(runnerStart);
+}
+
+/**
+ * Runs the model from the start. V8 doesn't read a script again that it knows. Its function has to be taken anew for each
+ * run, though: the runs of one function share what V8 learns of their types, and become four times slower by that.
+ */
+export async function runBundle(code: string, signal: AbortSignal): Promise<ExecuteResult> {
+  try {
+    signal.throwIfAborted();
+    const script = new Script(code, {
+      filename: entryUrl,
+      importModuleDynamically: constants.USE_MAIN_CONTEXT_DEFAULT_LOADER,
+    });
+    const run = script.runInThisContext() as RunModel;
+    const value = await untilAborted(run({ url: entryUrl }), signal); // a model may wait for what never comes
+    signal.throwIfAborted();
+    return { success: true, value, entryUrl };
+  } catch (error) {
+    const failure = failedExecution(error);
+    return signal.aborted ? failure : { ...failure, thrown: { error, entryUrl } };
+  }
+}
