@@ -1,5 +1,6 @@
 import type { GLTF } from '@gltf-transform/core';
 import { readGlbJson, writeGlbJson } from './glb-chunks.ts';
+import { LINES } from './glb-scene.ts';
 import { encodeGltfJson } from './gltf-resources.ts';
 import { resolveMaterialName, resolveSceneName } from './resolved-names.ts';
 import { formatShapeName, usableShapeName, type NameSource } from './shape-names.ts';
@@ -15,8 +16,6 @@ export interface GeometryNameOptions {
   readonly materialNamePolicy?: NamePolicy;
   readonly sceneNamePolicy?: NamePolicy;
 }
-
-const LINES = 1;
 
 /**
  * Gives every shape of a file one name for its node and its mesh, and keeps or clears material and scene

@@ -1,5 +1,9 @@
 import type { GLTF } from '@gltf-transform/core';
 
+/** The modes of primitives, as glTF numbers them. */
+export const LINES = 1;
+export const TRIANGLES = 4;
+
 /** What a kernel hands to `writeGlb`: plain typed arrays and glTF records, Y up and in metres. */
 export interface GlbScene {
   /** In output order: a node's place in the list is its glTF node index. */

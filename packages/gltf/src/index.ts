@@ -41,12 +41,14 @@ export {
   type NamePolicy,
 } from './geometry-names.ts';
 export { isGlb, readGlbChunks, readGlbJson, writeGlbJson, type GlbChunks } from './glb-chunks.ts';
-export type {
-  GlbExtraBufferView,
-  GlbScene,
-  GlbSceneImage,
-  GlbSceneNode,
-  GlbScenePrimitive,
+export {
+  LINES,
+  TRIANGLES,
+  type GlbExtraBufferView,
+  type GlbScene,
+  type GlbSceneImage,
+  type GlbSceneNode,
+  type GlbScenePrimitive,
 } from './glb-scene.ts';
 export { collectGltfExtensions } from './gltf-extension-names.ts';
 export { embedGltfResources, fileNameOfUri } from './gltf-resources.ts';

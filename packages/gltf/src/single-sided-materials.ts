@@ -1,9 +1,8 @@
 import type { Document, Mesh, Primitive, Property } from '@gltf-transform/core';
 import { isClosedTriangleMesh } from './closed-mesh.ts';
 import { readGlbJson, writeGlbJson } from './glb-chunks.ts';
+import { TRIANGLES } from './glb-scene.ts';
 import type { MeshPart } from './weld.ts';
-
-const TRIANGLES = 4;
 
 /**
  * Makes the opaque materials of closed meshes single-sided, since nobody sees their insides. Where other

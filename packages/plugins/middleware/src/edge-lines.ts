@@ -1,11 +1,14 @@
 import type { Document, GLTF, Material, Primitive } from '@gltf-transform/core';
 import { KHRMaterialsUnlit } from '@gltf-transform/extensions';
-import { cadEdgeOverlayMaterialDefaults, detectEdges, embedGltfResources } from '@zorlen/gltf';
+import {
+  cadEdgeOverlayMaterialDefaults,
+  detectEdges,
+  embedGltfResources,
+  LINES,
+  TRIANGLES,
+} from '@zorlen/gltf';
 import { readGltfDocument, writeGltfDocument } from '@zorlen/gltf/extensions';
 import type { ExportFile } from '@zorlen/runtime';
-
-const LINES = 1;
-const TRIANGLES = 4;
 
 /**
  * Adds the edges of a model's triangles as lines. A glTF then holds all of its data itself. Other files, and

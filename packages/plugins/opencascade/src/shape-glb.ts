@@ -2,6 +2,8 @@ import {
   createLineMaterial,
   edgeGroupUnit,
   formatPrimitiveSelector,
+  LINES,
+  TRIANGLES,
   writeGlb,
   type EdgePrimitiveExtras,
   type GlbSceneNode,
@@ -15,9 +17,6 @@ import { meshShapes, type ShapeMesh, type ShapeMeshOptions } from './shape-meshe
 import { surfaceMaterial } from './surface-material.ts';
 import type { OpencascadeHandle, ShapeEntry } from './shapes.ts';
 import { resolveOpencascadeTessellation, type ShapesTessellationRequest } from './tessellation.ts';
-
-const LINES = 1;
-const TRIANGLES = 4;
 
 export interface ShapesGlbOptions extends ShapeMeshOptions {
   readonly request: ShapesTessellationRequest;

@@ -6,6 +6,7 @@ import {
   formatNamedComponentId,
   formatNodeSelector,
   formatPrimitiveSelector,
+  LINES,
   transformVertexArray,
   uniqueComponentId,
   withCadTopology,
@@ -24,8 +25,6 @@ import { kernelId } from '../identity.ts';
 import { convertMechanism } from '../interfaces/mechanism.ts';
 import { createSurfacePrimitive } from './surface-primitive.ts';
 import { visibleTrianglesOf } from './visible-triangles.ts';
-
-const LINES = 1;
 
 export interface SceneOptions extends VertexTransformOptions {
   readonly includeEdges: boolean;

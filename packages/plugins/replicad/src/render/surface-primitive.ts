@@ -5,13 +5,12 @@ import {
   srgbHexToLinearTuple,
   transformNormalArray,
   transformVertexArray,
+  TRIANGLES,
   type GlbScenePrimitive,
   type VertexTransformOptions,
 } from '@zorlen/gltf';
 import type { ReplicadGeometry, ShapeAppearance } from '../handle.ts';
 import { visibleTrianglesOf } from './visible-triangles.ts';
-
-const TRIANGLES = 4;
 
 /** The faces of a shape as triangles of a glTF scene. */
 export function createSurfacePrimitive(
