@@ -37,25 +37,23 @@ const resolutionSchema = z.strictObject({
 });
 
 export function admitSource(value: unknown): ParameterSource {
-  const pointer = '/source';
-  if (!isPlainRecord(value)) {
-    refuse('INVALID_SCHEMA', 'parameter source identity must be a record', { pointer });
-  }
-  if (!sourceSchema.safeParse(value).success) {
-    refuse('INVALID_SCHEMA', 'invalid parameter source identity', { pointer });
-  }
-  return value as unknown as ParameterSource;
+  requireIdentity('source', sourceSchema, value);
+  return value as ParameterSource;
 }
 
 export function admitScope(value: unknown): ParameterScope {
-  const pointer = '/scope';
+  requireIdentity('scope', scopeSchema, value);
+  return value as ParameterScope;
+}
+
+function requireIdentity(name: 'source' | 'scope', schema: z.ZodType, value: unknown): void {
+  const pointer = `/${name}`;
   if (!isPlainRecord(value)) {
-    refuse('INVALID_SCHEMA', 'parameter scope identity must be a record', { pointer });
+    refuse('INVALID_SCHEMA', `parameter ${name} identity must be a record`, { pointer });
   }
-  if (!scopeSchema.safeParse(value).success) {
-    refuse('INVALID_SCHEMA', 'invalid parameter scope identity', { pointer });
+  if (!schema.safeParse(value).success) {
+    refuse('INVALID_SCHEMA', `invalid parameter ${name} identity`, { pointer });
   }
-  return value as unknown as ParameterScope;
 }
 
 export function admitResolution(value: unknown): ParameterResolution {
