@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { resolveParameterBinding, resolveParameterBindingPointer } from './binding-lookup.ts';
 import { admitParameterDeclaration } from './declaration.ts';
 import { deriveTables } from './derived-tables.ts';
-import { declarationOf, documentOf, findingOf } from './test-declarations.ts';
+import { declarationOf, documentOf, findingOf } from './fixtures/declarations.ts';
 
 const source = { id: 'kernel', version: '', revision: 'r1', capability: 'json-structure' } as const;
 const plain = { type: 'double' };

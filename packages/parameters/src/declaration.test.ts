@@ -1,7 +1,7 @@
 import type { JsonObject, JsonValue } from '@zorlen/core';
 import { expect, test } from 'vitest';
 import { admitParameterDeclaration } from './declaration.ts';
-import { declarationOf, documentOf, findingOf } from './test-declarations.ts';
+import { declarationOf, documentOf, findingOf } from './fixtures/declarations.ts';
 
 const width = { type: 'double', unit: 'mm', minimum: 1 };
 

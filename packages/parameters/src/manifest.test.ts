@@ -9,7 +9,7 @@ import {
 import { manifestOf } from './manifest-of.ts';
 import { compileParameterManifest, type ManifestInput } from './manifest.ts';
 import { admitParameterValues } from './parameter-values.ts';
-import { declarationOf, digest, findingOf, manifestInputOf } from './test-declarations.ts';
+import { declarationOf, digest, findingOf, manifestInputOf } from './fixtures/declarations.ts';
 
 const declaration = declarationOf(
   {

@@ -6,7 +6,7 @@ import type { ParameterRequest } from './changes/request.ts';
 import { openProjectFiles } from './fixtures/project-files.ts';
 import { closeParameterActor, createParameterSetActor, parameterEntryPath } from './index.ts';
 import { compileParameterManifest } from './manifest.ts';
-import { declarationOf, manifestInputOf } from './test-declarations.ts';
+import { declarationOf, manifestInputOf } from './fixtures/declarations.ts';
 
 // Somebody drags a slider for a second: an edit each millisecond, the last of them final.
 const EDITS = 1000;

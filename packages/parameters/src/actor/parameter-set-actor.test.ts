@@ -10,7 +10,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { ParameterOperation, ParameterRequest } from '../changes/request.ts';
 import { openProjectFiles } from '../fixtures/project-files.ts';
 import { compileParameterManifest } from '../manifest.ts';
-import { declarationOf, manifestInputOf } from '../test-declarations.ts';
+import { declarationOf, manifestInputOf } from '../fixtures/declarations.ts';
 import type { ParameterOutcome, ParameterSetReport } from './context.ts';
 import { closeParameterActor, createParameterSetActor } from './parameter-set-actor.ts';
 import type { ParameterFiles } from './record-file.ts';

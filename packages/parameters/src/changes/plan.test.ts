@@ -3,7 +3,7 @@ import type { CheckedResult, ParameterRecord } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import { compileParameterManifest } from '../manifest.ts';
 import { serializeParameterRecord } from '../record/record.ts';
-import { declarationOf, manifestInputOf } from '../test-declarations.ts';
+import { declarationOf, manifestInputOf } from '../fixtures/declarations.ts';
 import { commitParameterChange, loadParameterSnapshot, type PreparedChange } from './commit.ts';
 import { planParameterChange } from './plan.ts';
 import {

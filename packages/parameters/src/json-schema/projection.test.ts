@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { z } from 'zod';
 import { ParameterAdmissionError } from '../admission-error.ts';
 import { compileParameterManifest } from '../manifest.ts';
-import { declarationOf, manifestInputOf } from '../test-declarations.ts';
+import { declarationOf, manifestInputOf } from '../fixtures/declarations.ts';
 import {
   createProjection,
   projectJsonSchemaToParameterDeclaration,

@@ -1,7 +1,7 @@
 import type { ParameterGroup } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import { compileParameterManifest } from '../manifest.ts';
-import { declarationOf, inferred, manifestInputOf } from '../test-declarations.ts';
+import { declarationOf, inferred, manifestInputOf } from '../fixtures/declarations.ts';
 import { projectParameterValues } from './agent-rows.ts';
 import { declaredSymbol, type UnitSymbols } from './declared-symbol.ts';
 

@@ -3,7 +3,7 @@ import type { ParameterBinding, ParameterGroup } from '@zorlen/types';
 import { quantityKinds, quantityReferences } from '@zorlen/units';
 import { expect, test } from 'vitest';
 import { compileParameterManifest } from '../manifest.ts';
-import { declarationOf, inferred, manifestInputOf } from '../test-declarations.ts';
+import { declarationOf, inferred, manifestInputOf } from '../fixtures/declarations.ts';
 import {
   admitGroupClaims,
   resolveEffectiveParameterBinding,

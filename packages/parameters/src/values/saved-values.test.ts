@@ -1,7 +1,7 @@
 import type { JsonObject } from '@zorlen/core';
 import { expect, test } from 'vitest';
 import { compileParameterManifest } from '../manifest.ts';
-import { declarationOf, manifestInputOf } from '../test-declarations.ts';
+import { declarationOf, manifestInputOf } from '../fixtures/declarations.ts';
 import { savedParameterValues, shownParameterValues } from './saved-values.ts';
 
 const exactly = (properties: JsonObject) => ({

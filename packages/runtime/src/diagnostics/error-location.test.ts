@@ -6,7 +6,7 @@ import {
 } from './error-location.ts';
 import { createModelIssue } from './model-issue.ts';
 import { resolveSourcePath } from './source-names.ts';
-import { runModel, thrownBy } from './test-model.ts';
+import { runModel, thrownBy } from './fixtures/run-model.ts';
 
 const model = {
   'src/box.ts': `interface Size { width: number }

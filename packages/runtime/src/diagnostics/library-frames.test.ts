@@ -7,7 +7,7 @@ import {
   resolveLibrarySourcePath,
 } from './library-frames.ts';
 import { parseStackTrace } from './stack-trace.ts';
-import { runCode, thrownBy } from './test-model.ts';
+import { runCode, thrownBy } from './fixtures/run-model.ts';
 
 const source = `
   class Solid {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { createFrameClassifier, defaultClassifyFrame } from './frame-classifiers.ts';
 import { resolveSourcePath } from './source-names.ts';
 import { parseStackTrace } from './stack-trace.ts';
-import { runModel, thrownBy } from './test-model.ts';
+import { runModel, thrownBy } from './fixtures/run-model.ts';
 
 function errorWithStack(...lines: string[]): Error {
   return Object.assign(new Error('x'), { stack: ['Error: x', ...lines].join('\n') });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { RegisteredModule } from '../contracts/kernel-runtime.ts';
-import { runCode, runModel } from '../diagnostics/test-model.ts';
+import { runCode, runModel } from '../diagnostics/fixtures/run-model.ts';
 import { registerKernelModule, type KernelModule } from './kernel-modules.ts';
 import {
   bindKernelModuleCode,
