@@ -4,7 +4,6 @@ import {
   canonicalJson,
   formatPointer,
   joinRootedPath,
-  messageOf,
   type BoundedJsonLimits,
 } from '@zorlen/core';
 import type { ParameterRecord } from '@zorlen/types';
@@ -42,7 +41,7 @@ export function readParameterRecord(source: Uint8Array): ParameterRecordRead {
   try {
     return { status: 'current', bytes, record: parseRecord(bytes) };
   } catch (error) {
-    const message = messageOf(error) || 'Invalid UTF-8 or JSON';
+    const message = (error as Error).message || 'Invalid UTF-8 or JSON';
     return { status: 'invalid-preserved', bytes, error: message };
   }
 }

@@ -1,5 +1,4 @@
 import type { Document, JSONDocument } from '@gltf-transform/core';
-import { messageOf } from '@zorlen/core';
 import { fileNameOfUri, isGlb, readGlbChunks } from '@zorlen/gltf';
 import {
   createKernelError,
@@ -21,7 +20,7 @@ export async function transcodeGltf(request: TranscodeRequest): Promise<Transcod
   try {
     return await convert(request);
   } catch (error) {
-    return refuse(messageOf(error) || 'glTF transcoding failed');
+    return refuse((error as Error).message || 'glTF transcoding failed');
   }
 }
 
