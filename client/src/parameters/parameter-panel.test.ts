@@ -28,6 +28,12 @@ test('what is being typed outlives a save that changes the parameters', async ()
 
   const type = (text: string) => app.inPage(`document.execCommand('insertText', false, '${text}')`);
   await app.inPage(`document.querySelector('#parameters input').select()`);
+  await type('4'); // as it was, which changes nothing
+  await app.inPage(`document.activeElement.blur()`);
+  saveDefaults({ box: { width: 5 } });
+  await app.until(`${values} === '5'`);
+
+  await app.inPage(`document.querySelector('#parameters input').select()`);
   await type('1');
   saveDefaults({ count: 7, box: { height: 3, width: 4 } });
   await app.until(`${values} === '7,3,1'`);

@@ -54,6 +54,11 @@ export class ParameterPanel {
       this.#showValues();
     });
     place.addEventListener('input', ({ target }) => (this.#edited = target));
+    place.addEventListener('focusout', ({ target }) => {
+      if (!this.#edited || target === document.activeElement) return; // the person only looks at another window
+      this.#edited = null; // it was left as it had been, so nothing is applied
+      this.#showValues();
+    });
     place.addEventListener('change', () => (this.#edited = null), { capture: true }); // it is applied next
   }
 
