@@ -110,6 +110,25 @@ test.each([
   expect(await evaluate('good.jscad.js')).toMatchObject({ evaluation: { success: true } });
 });
 
+test.each([
+  ['jscad', "import { primitives } from '@jscad/modeling'; primitives.cube = null;"],
+  ['replicad', 'replicad.Solid.prototype.clone = null;'],
+  ['opencascade', "import oc from 'tessarine'; oc.gp_Pnt = null;"],
+])('all models have the same library, whatever one does to it (%s)', async (kernel, statement) => {
+  const path = `bad.${kernel}.js`;
+  const client = await startDesktopRuntime({ [path]: `\n${statement}` });
+  expect(await client.open({ source: { path } }).evaluation()).toMatchObject({
+    evaluation: {
+      issues: [
+        {
+          message: expect.stringContaining('Cannot assign to read only property'),
+          location: { fileName: path, startLineNumber: 2 },
+        },
+      ],
+    },
+  });
+});
+
 test.each([false, true])(
   "errors inside replicad lead to the library's own sources only where that is wanted (%s)",
   async (withSourceMapping) => {

@@ -70,10 +70,18 @@ function holdEngine(
       const occt = await startOcctForKernel(build, runtime);
       const scope = new NativeScope();
       guardNativeCalls(occt, scope.note);
+      keepMembers(occt);
       if (variant !== 'multi') {
         runtime.logger.log(`OpenCascade OCCT initialised: variant=${variant} (single-threaded)`);
       }
       return { occt, scope };
     },
   });
+}
+
+/** All models share the instance: what one put in the place of a class, the next one would get. */
+function keepMembers(occt: OpenCascadeInstance): void {
+  for (const [name, { value }] of Object.entries(Object.getOwnPropertyDescriptors(occt))) {
+    if (typeof value === 'function') Object.defineProperty(occt, name, { writable: false });
+  }
 }

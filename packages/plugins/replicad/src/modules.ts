@@ -4,21 +4,38 @@ import * as annotations from './interfaces/annotations.ts';
 import { libraryPackage } from './identity.ts';
 import type { ReplicadLibrary } from './library/load-library.ts';
 
-/** Offers the library and the declarations of interfaces to model code. */
+/**
+ * Offers the library and the declarations of interfaces to model code. All models share them: what one put in the
+ * place of a function or a method, the next one would get.
+ */
 export function registerReplicadModule(
   runtime: Pick<KernelRuntime, 'bundler'>,
   library: ReplicadLibrary,
 ): void {
+  keepMethods(library);
   registerKernelModule(runtime, {
     name: libraryPackage.name,
-    exports: library,
+    exports: Object.freeze({ ...library, setOC: keepInstance }),
     package: libraryPackage,
     globalName: 'replicad',
   });
   registerKernelModule(runtime, {
     name: '@zorlen/replicad/annotations',
-    exports: { ...annotations },
+    exports: Object.freeze({ ...annotations }),
     version: libraryPackage.version,
     globalName: 'qivReplicadAnnotations',
   });
+}
+
+/** Models that were written for a page bring their own OpenCascade, but their shapes are shown with the kernel's. */
+function keepInstance(): void {}
+
+function keepMethods(library: ReplicadLibrary): void {
+  for (const member of Object.values(library)) {
+    const prototype = typeof member === 'function' && (member.prototype as object | undefined);
+    if (!prototype) continue;
+    for (const [name, { value }] of Object.entries(Object.getOwnPropertyDescriptors(prototype))) {
+      if (typeof value === 'function') Object.defineProperty(prototype, name, { writable: false });
+    }
+  }
 }
