@@ -15,7 +15,6 @@ let runs = 0;
 
 const operations: KernelOperations<null, unknown> = {
   initialize: () => null,
-  resolve: ({ entryPath }, { bundler }) => bundler.resolveDependencies(entryPath),
   describe: async () => ({ success: false, issues: [] }),
   async evaluate({ entryPath, parameters }, { bundler, execute }) {
     const bundle = await bundler.bundle(entryPath);

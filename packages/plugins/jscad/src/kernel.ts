@@ -42,11 +42,6 @@ export async function initialize(
   return context;
 }
 
-/** A model is made from all that its entry imports. */
-export function resolve({ entryPath }: KernelSourceRequest, runtime: KernelRuntime) {
-  return runtime.bundler.resolveDependencies(entryPath);
-}
-
 export function describe({ entryPath }: KernelSourceRequest, runtime: KernelRuntime) {
   return describeModelModule({ kernelId, entryPath }, runtime, declareParameters);
 }

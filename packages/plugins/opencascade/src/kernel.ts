@@ -46,11 +46,6 @@ export { initialize } from './context.ts';
 export { deserializeHandle, serializeHandle } from './snapshot.ts';
 export { exportModel as export };
 
-/** A model is made from all that its entry imports. */
-export function resolve({ entryPath }: KernelSourceRequest, runtime: KernelRuntime) {
-  return runtime.bundler.resolveDependencies(entryPath);
-}
-
 export function describe(
   { entryPath }: KernelSourceRequest,
   runtime: KernelRuntime,

@@ -11,7 +11,6 @@ import type {
   KernelRenderRequest,
   KernelRenderResult,
   KernelRuntime,
-  KernelSourceRequest,
   MeshExportOptions,
   MeshViewOptions,
   RuntimeContent,
@@ -34,11 +33,6 @@ export { initialize } from './context.ts';
 export { describe, evaluate } from './evaluate.ts';
 export { deserializeHandle, serializeHandle } from './snapshot.ts';
 export { exportModel as export };
-
-/** A model is made from all that its entry imports. */
-export function resolve({ entryPath }: KernelSourceRequest, runtime: KernelRuntime) {
-  return runtime.bundler.resolveDependencies(entryPath);
-}
 
 export function render(
   { handle, view, instance, options, content }: KernelRenderRequest<ReplicadHandle>,

@@ -38,7 +38,10 @@ export interface KernelFacts<OptionsSchema extends z.ZodType = z.ZodType> {
   readonly views: Readonly<Record<string, KernelViewDeclaration>>;
   /** By export id. */
   readonly exports: Readonly<Record<string, KernelExportDeclaration>>;
-  /** "bundle": the kernel reads its sources only as a bundle, so edits that leave it alike change nothing. */
+  /**
+   * "bundle": the kernel reads its sources only as a bundle. A model then depends on all that its entry imports, and
+   * edits that leave the bundle alike change nothing.
+   */
   readonly sourceIdentity?: 'bundle';
 }
 
@@ -67,7 +70,7 @@ export interface KernelExportDeclaration {
 export interface KernelOperations<Context = unknown, Handle = unknown, KernelOptions = unknown> {
   /** Runs once before the first other operation, and again when it failed. */
   initialize(options: KernelOptions, runtime: KernelRuntime): Awaitable<Context>;
-  /** Without it, a model depends on its entry file alone. */
+  /** Tells what else a model depends on than its entry file, unless that is its bundle. */
   resolve?(
     input: KernelSourceRequest,
     runtime: KernelRuntime,

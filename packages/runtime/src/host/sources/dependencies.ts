@@ -36,7 +36,12 @@ export function createDependencyDiscovery({
       const { entryPath, kernel: loaded } = owner.binding!;
       const isMissing = (await revisions.hashesOf([entryPath])).get(entryPath) === 'missing';
       if (isMissing && !(await runtime.filesystem.exists(entryPath))) throw noModelFile(entryPath);
-      const { resolved, unresolved, byBundler } = await resolveSources(kernel, entryPath, runtime);
+      const { id, version, options, sourceIdentity } = loaded.entry;
+      const { resolved, unresolved, byBundler } = await resolveSources(
+        kernel,
+        { entryPath, isBundled: sourceIdentity === 'bundle' },
+        runtime,
+      );
       const middleware = hook ? changingMiddleware(plugins.middleware, hook) : [];
       const read = await discoverMiddlewarePaths(
         { entryPath },
@@ -50,7 +55,6 @@ export function createDependencyDiscovery({
         ({ type: 'file', path, contentHash: hashes.get(path)! }) as const;
 
       const files = resolved.map(fileAt);
-      const { id, version, options, sourceIdentity } = loaded.entry;
       const bundle =
         byBundler && sourceIdentity === 'bundle'
           ? await bundleDependencyFor(runtime.bundler, entryPath, resolved)
@@ -91,13 +95,13 @@ function describeMiddleware([index, { id, middleware, options }]: Listed): Depen
 }
 
 interface FoundSources extends ResolvedSources {
-  /** The kernel left it to the bundler to find them. */
+  /** The bundler found them. */
   readonly byBundler: boolean;
 }
 
 async function resolveSources(
   { operations, context }: StartedKernel,
-  entryPath: string,
+  { entryPath, isBundled }: { readonly entryPath: string; readonly isBundled: boolean },
   runtime: KernelRuntime,
 ): Promise<FoundSources> {
   let byBundler = false;
@@ -108,7 +112,12 @@ async function resolveSources(
       return runtime.bundler.resolveDependencies(path);
     },
   };
-  const found = await operations.resolve?.({ entryPath }, { ...runtime, bundler }, context);
+  let found: ResolvedSources | undefined;
+  if (operations.resolve) {
+    found = await operations.resolve({ entryPath }, { ...runtime, bundler }, context);
+  } else if (isBundled) {
+    found = await bundler.resolveDependencies(entryPath);
+  }
   const resolved = new Set([entryPath, ...(found?.resolved ?? []).map(assertRootedPath)]);
   const unresolved = new Set((found?.unresolved ?? []).map(assertRootedPath));
   return {

@@ -68,7 +68,6 @@ const operations: KernelOperations<null, unknown> = {
     registerKernelModule(runtime, { name: 'lib', exports: {} });
     return null;
   },
-  resolve: ({ entryPath }, { bundler }) => bundler.resolveDependencies(entryPath),
   describe: () => ({ success: false, issues: [] }),
   async evaluate({ entryPath }, { bundler, execute }) {
     const bundle = await bundler.bundle(entryPath);
