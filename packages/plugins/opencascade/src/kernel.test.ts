@@ -168,15 +168,23 @@ test('an STL file has the size of the model in millimetres, in the axes that it 
   ]);
 });
 
-test('an STL file shows a solid from outside, also where its location mirrors it', async () => {
+test('an STL file shows all solids from outside, also those that their location mirrors', async () => {
   const { handle, ...kernel } = await evaluate(`
     const mirror = new oc.gp_Trsf();
     mirror.SetMirror(new oc.gp_Pnt(0, 0, 0));
-    return box().Moved(new oc.TopLoc_Location(mirror), false);`);
+    const builder = new oc.TopoDS_Builder();
+    const pair = new oc.TopoDS_Compound();
+    builder.MakeCompound(pair);
+    builder.Add(pair, box());
+    builder.Add(pair, box().Moved(new oc.TopLoc_Location(mirror), false));
+    return pair;`);
   const { files } = await kernel.export('stl', handle);
   const positions = verticesIn(files[0]!.bytes).flat();
-  expect(isClosedTriangleMesh([{ positions }])).toBe(true); // and facing outwards
-  expect(Math.min(...positions)).toBe(-3);
+  const half = positions.length / 2;
+  for (const part of [positions.slice(0, half), positions.slice(half)]) {
+    expect(isClosedTriangleMesh([{ positions: part }])).toBe(true); // and facing outwards
+  }
+  expect([Math.min(...positions), Math.max(...positions)]).toEqual([-3, 3]);
 });
 
 test('a snapshot gives the same shapes to another worker, without their meshes', async () => {

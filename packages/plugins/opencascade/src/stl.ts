@@ -50,8 +50,8 @@ function uniqueFileName(name: string, usedNames: UsedNames): string {
 }
 
 /**
- * A copy has a mesh of its own, and the shape keeps that of its view. It stands where it is by its geometry alone,
- * since the writer would turn a solid inside out that its location mirrors.
+ * A copy has a mesh of its own, and the shape keeps that of its view. Its parts stand where they are by their geometry
+ * alone, since the writer would turn solids inside out that a location mirrors.
  */
 function turnedCopyOf(
   oc: OpenCascadeInstance,
@@ -65,13 +65,38 @@ function turnedCopyOf(
     using axis = new oc.gp_Ax1(origin, right);
     turn.SetRotation(axis, -Math.PI / 2);
   }
+  using builder = new oc.TopoDS_Builder();
+  const copy = new oc.TopoDS_Compound();
+  builder.MakeCompound(copy);
+  const { TopAbs_SHAPE, TopAbs_SOLID, TopAbs_SHELL, TopAbs_FACE } = oc.TopAbs_ShapeEnum;
+  const kinds = [
+    [TopAbs_SOLID, TopAbs_SHAPE],
+    [TopAbs_SHELL, TopAbs_SOLID],
+    [TopAbs_FACE, TopAbs_SHELL],
+  ] as const;
+  for (const [kind, whole] of kinds) {
+    using parts = new oc.TopExp_Explorer(shape, kind, whole); // that belong to no whole
+    for (; parts.More(); parts.Next()) {
+      using part = parts.Current();
+      using placed = transformGeometry(oc, part, turn);
+      builder.Add(copy, placed);
+    }
+  }
+  return copy;
+}
+
+function transformGeometry(
+  oc: OpenCascadeInstance,
+  shape: TopoDS_Shape,
+  change: InstanceType<OpenCascadeInstance['gp_Trsf']>,
+): TopoDS_Shape {
   using location = shape.Location();
   using placement = location.Transformation();
-  turn.Multiply(placement);
+  placement.PreMultiply(change);
   using nowhere = new oc.TopLoc_Location();
   using unplaced = shape.Located(nowhere);
-  using copy = new oc.BRepBuilderAPI_Transform(unplaced, turn, true, false);
-  return copy.Shape();
+  using changed = new oc.BRepBuilderAPI_Transform(unplaced, placement, true, false);
+  return changed.Shape();
 }
 
 function writeStl(
