@@ -1,4 +1,4 @@
-import type { MainMessagePort } from '@zorlen/rpc';
+import type { ParentPortMessage } from '@zorlen/rpc';
 import { openDiagnosticsLog } from '@zorlen/diagnostics-log';
 import type { MainToServicesFrame, ServicesHostEnvironment } from '@zorlen/services-frames';
 import { createServicesHost, type ServicesHostOptions } from './services-host.ts';
@@ -6,13 +6,7 @@ import { createServicesHost, type ServicesHostOptions } from './services-host.ts
 /** The port to whoever started this process, whose messages bring further ports. */
 export interface ServicesParentPort {
   postMessage(frame: unknown, ports: readonly never[]): void;
-  on(
-    event: 'message',
-    handler: (message: {
-      readonly data: unknown;
-      readonly ports: readonly MainMessagePort[];
-    }) => void,
-  ): unknown;
+  on(event: 'message', handler: (message: ParentPortMessage) => void): unknown;
   start(): void;
 }
 

@@ -1,17 +1,12 @@
-import { wrapMessagePortMain, type MainMessagePort } from '@zorlen/rpc';
+import { wrapMessagePortMain, type ParentPortMessage } from '@zorlen/rpc';
 import { exposeComputeStoreChannel } from './channel-server.ts';
 import { isConnectMessage } from './connect-message.ts';
 import { createSqliteComputeEngine } from './sqlite-engine.ts';
 
-interface ConnectionRequest {
-  readonly data: unknown;
-  readonly ports: readonly MainMessagePort[];
-}
-
 /** Where the store's thread hears the main process. */
 export interface ComputeStoreParentPort {
-  on(event: 'message', handler: (message: ConnectionRequest) => void): unknown;
-  off(event: 'message', handler: (message: ConnectionRequest) => void): unknown;
+  on(event: 'message', handler: (message: ParentPortMessage) => void): unknown;
+  off(event: 'message', handler: (message: ParentPortMessage) => void): unknown;
   start(): void;
 }
 
@@ -26,7 +21,7 @@ export function serveSqliteComputeStoreWorker({
   const { engine, control, dispose } = createSqliteComputeEngine({ directory });
   const served = new Set<ReturnType<typeof exposeComputeStoreChannel>>();
 
-  const connect = ({ data, ports: [port] }: ConnectionRequest): void => {
+  const connect = ({ data, ports: [port] }: ParentPortMessage): void => {
     if (!port || !isConnectMessage(data)) return;
     const { workspace } = data;
     try {

@@ -7,7 +7,7 @@ import {
   installWorkerCrashTrap,
 } from '@zorlen/runtime/host';
 import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-file-system';
-import { wrapMessagePortMain, type MainMessagePort } from '@zorlen/rpc';
+import { wrapMessagePortMain, type MainMessagePort, type ParentPortMessage } from '@zorlen/rpc';
 import {
   nativeKernelsFrameType,
   type ComputeMode,
@@ -19,13 +19,7 @@ import { createDesktopRuntimeImplementation } from './desktop-runtime.ts';
 
 /** A utility's port to the main process, whose messages bring further ports. */
 export interface UtilityParentPort {
-  on(
-    event: 'message',
-    handler: (message: {
-      readonly data: unknown;
-      readonly ports: readonly MainMessagePort[];
-    }) => void,
-  ): unknown;
+  on(event: 'message', handler: (message: ParentPortMessage) => void): unknown;
   on(event: 'close', handler: () => void): unknown;
   start(): void;
 }

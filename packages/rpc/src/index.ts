@@ -23,6 +23,7 @@ export {
   wrapMessagePortMain,
   type ChannelPort,
   type MainMessagePort,
+  type ParentPortMessage,
   type TransferList,
 } from './ports/channel-port.ts';
 export { relayBridgePorts, type RelayedMessage, type RelayTarget } from './ports/relay-ports.ts';

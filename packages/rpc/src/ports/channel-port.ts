@@ -59,6 +59,12 @@ export interface MainMessagePort {
   close(): void;
 }
 
+/** What a process or thread hears from the one that started it. */
+export interface ParentPortMessage {
+  readonly data: unknown;
+  readonly ports: readonly MainMessagePort[];
+}
+
 /** Adapts the port of the main process or a utility process. It starts with its first handler. */
 export function wrapMessagePortMain(
   port: MainMessagePort,
