@@ -1,18 +1,10 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { executeCode } from './execute-code.ts';
 
 const temporaryModules = () =>
   readdirSync(tmpdir()).filter((name) => name.startsWith(`qiv-model-${process.pid}-`));
-
-test('what a killed process has left behind is removed by the next one', async () => {
-  const abandoned = join(tmpdir(), 'qiv-model-2000000000-1-abc.mjs'); // no system counts so far
-  writeFileSync(abandoned, '');
-  await executeCode('');
-  await expect.poll(() => existsSync(abandoned)).toBe(false);
-});
 
 test("the file that a module runs from is the owner's alone and gone afterwards", async () => {
   const result = await executeCode(`

@@ -22,7 +22,7 @@ export interface ModuleVm {
   bundle(request: BundleRequest, signal: AbortSignal): Promise<BundleResult>;
   /** The names of the packages and kernel libraries that a model imports, found without downloading any. */
   detectModules(entryPath: string, signal: AbortSignal): Promise<readonly string[]>;
-  /** Code that ran before gives the exports it gave then. */
+  /** Runs a bundle, or any module. Code that ran before gives the exports it gave then. */
   execute(code: string, signal: AbortSignal): Promise<ExecuteResult>;
   /** The next execution of the code runs it anew. */
   forgetExecution(code: string): void;
