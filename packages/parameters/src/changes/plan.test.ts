@@ -72,6 +72,12 @@ test.for<[before: ParameterRecord, operation: ParameterOperation, after: Paramet
   // The rest of the model's default list comes along.
   [recordOf({}), set('/holes/1/d', 5), recordOf({ holes: [{ d: 1 }, { d: 5 }] })],
   [recordOf({ holes: [{ d: 3 }] }), set('/holes/0/d', 5), recordOf({ holes: [{ d: 5 }] })],
+  // A list that the model can't take isn't in use.
+  [
+    recordOf({ holes: [{ d: 'old' }] }),
+    set('/holes/1/d', 5),
+    recordOf({ holes: [{ d: 1 }, { d: 5 }] }),
+  ],
   [recordOf({}), set('/parts/0/a', 5), recordOf({ parts: [{ a: 5 }, 'x'] })],
   [recordOf({ span: ['a', 3] }), type('/span/1', '5 cm'), recordOf({ span: ['a', 50] })],
   [recordOf({ counts: { a: 1 } }), set('/counts/b', 5), recordOf({ counts: { a: 1, b: 5 } })],

@@ -18,6 +18,7 @@ import { mergeGroupValues } from '../values/group-merge.ts';
 import { producerNativeValues } from '../values/input-values.ts';
 import { admittedNativeBinding, nativeUnitValue } from '../values/native-values.ts';
 import { changedFieldPointers, setPointer, valueAtPointer } from '../values/pointers.ts';
+import { fittingValues } from '../values/saved-values.ts';
 import { withoutMember } from '../without-member.ts';
 import type { FieldEdit, ParameterOperation, ReplaceGroupValues } from './request.ts';
 import type { ParameterSnapshot } from './snapshot.ts';
@@ -80,7 +81,8 @@ function editFields(
   group: ParameterGroup,
   edits: readonly FieldEdit[],
 ): ParameterGroup {
-  let { values } = group;
+  const fields = edits.map(({ pointer }) => pointer);
+  let values = withUsedLists(manifest, group, fields);
   for (const edit of edits) {
     const { pointer } = edit;
     admittedNativeBinding(manifest, pointer);
@@ -92,12 +94,27 @@ function editFields(
     }
   }
   const edited = { ...group, values };
-  admitValues(
-    manifest,
-    edited,
-    edits.map(({ pointer }) => pointer),
-  );
+  admitValues(manifest, edited, fields);
   return edited;
+}
+
+/**
+ * The values with the model's default lists in place of those that it can't take. These are not in use: whoever
+ * edits an item has seen the default list, and a single item wouldn't mend the other ones.
+ */
+function withUsedLists(
+  manifest: ParameterManifest,
+  group: ParameterGroup,
+  fields: readonly string[],
+): JsonObject {
+  const lists = fields.flatMap((field) => listAround(group.values, field) ?? []);
+  if (lists.length === 0) return group.values;
+  const used = fittingValues(manifest, { activeGroup: 'edited', groups: { edited: group } }).values;
+  return lists.reduce((values, place) => {
+    const list = valueAtPointer(manifest.defaults, place);
+    const isUsed = valueAtPointer(used, place) !== undefined;
+    return isUsed || list === undefined ? values : setPointer(values, place, list);
+  }, group.values);
 }
 
 /** The number of a typed text, in the unit that the field has in the group. */
@@ -115,15 +132,17 @@ function storedNumber(
 
 /** A list is stored as a whole, so the first edit of an item begins with the model's default list. */
 function withStoredList(values: JsonObject, defaults: JsonObject, pointer: string): JsonObject {
-  const segments = parsePointer(pointer) ?? [];
-  for (let depth = 1; depth < segments.length; depth += 1) {
-    const place = formatPointer(segments.slice(0, depth));
-    const stored = valueAtPointer(values, place);
-    const list = valueAtPointer(defaults, place);
-    if (Array.isArray(stored)) return values;
-    if (stored === undefined && Array.isArray(list)) return setPointer(values, place, list);
-  }
-  return values;
+  if (listAround(values, pointer) !== undefined) return values;
+  const place = listAround(defaults, pointer);
+  if (place === undefined || valueAtPointer(values, place) !== undefined) return values;
+  return setPointer(values, place, valueAtPointer(defaults, place)!);
+}
+
+/** The place of the outermost list that a field lies in. */
+function listAround(values: JsonObject, field: string): string | undefined {
+  const segments = parsePointer(field) ?? [];
+  const places = segments.map((_, depth) => formatPointer(segments.slice(0, depth)));
+  return places.find((place) => Array.isArray(valueAtPointer(values, place)));
 }
 
 function replaceValues(

@@ -52,7 +52,8 @@ export function shownParameterValues(
   return shown;
 }
 
-function fittingValues(manifest: ParameterManifest, record: ParameterRecord): SavedValues {
+/** The values that a model takes, whatever units the project claims. */
+export function fittingValues(manifest: ParameterManifest, record: ParameterRecord): SavedValues {
   const ignore = () => undefined; // a text that can't be read is among the misfits
   let values = executableValues(manifest, parameterRecordInputValues(record), ignore);
   const misfits: Misfit[] = [];
