@@ -43,7 +43,7 @@ export { projectParameterValues, type ParameterRow } from './rows/agent-rows.ts'
 export { declaredSymbol } from './rows/declared-symbol.ts';
 export { resolveEffectiveParameterBinding } from './values/effective-binding.ts';
 export { projectParameterField, type ParameterFieldProjection } from './values/field-projection.ts';
-export { parameterRecordInputValues, resolveParameterInputValues } from './values/input-values.ts';
+export { resolveParameterInputValues } from './values/input-values.ts';
 export {
   savedParameterValues,
   shownParameterValues,
