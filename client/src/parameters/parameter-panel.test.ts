@@ -56,13 +56,21 @@ test('saved values are shown as the model gets them, and what is typed is in the
   );
   // Written by hand: a text with a unit, members in another order, and what no longer fits.
   const saved = { height: '1 cm', pins: [{ depth: 3, radius: 7 }], width: 'wide' };
-  const record = { activeGroup: 'a', groups: { a: { values: saved } } };
-  writeFileSync(join(folder, '.qiv/parameters/pin.replicad.ts.json'), JSON.stringify(record));
+  const saveValues = (values: object) => {
+    const record = { activeGroup: 'a', groups: { a: { values } } };
+    writeFileSync(join(folder, '.qiv/parameters/pin.replicad.ts.json'), JSON.stringify(record));
+  };
+  saveValues(saved);
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
   await app.openModel('pin.replicad.ts');
   await app.until(`${values} === '10,7,3,8'`);
   await app.until(`${partsShown}?.endsWith('Pin 10')`);
+
+  await app.inPage(`document.querySelector('#parameters input').focus()`);
+  saveValues({ ...saved, pins: [{ radius: 9, depth: 3 }] });
+  await app.until(`${values} === '10,9,3,8'`);
+  expect(await app.inPage(`document.activeElement.value`)).toBe('10'); // whoever types there can go on
 
   // Nobody can answer the browser's own dialog here; the file is a real one.
   await app.inPage(`globalThis.showSaveFilePicker = async ({ suggestedName }) => {
@@ -75,7 +83,7 @@ test('saved values are shown as the model gets them, and what is typed is in the
     field.dispatchEvent(new Event('change'));
     document.querySelector('#formats button:last-child').click(); // before the value can be saved
   }`);
-  await app.click('#status button');
+  await app.click('#status div:last-child button'); // another one may stop the build
   const exported = `navigator.storage
     .getDirectory()
     .then((folder) => folder.getFileHandle('pin.step'))

@@ -1,4 +1,5 @@
 import {
+  canonicalJson,
   codeOf,
   deepFreeze,
   getOwn,
@@ -86,7 +87,8 @@ export class ParameterPanel {
     if (!this.#manifest) return;
     const { units } = groupOf(this.#record);
     const inForce = shownParameterValues(this.#manifest, this.#record);
-    const places = JSON.stringify(inForce, (_, value) => (typeof value === 'object' ? value : 0));
+    const sorted: unknown = JSON.parse(canonicalJson(inForce)); // saved lists are, those of the model aren't
+    const places = JSON.stringify(sorted, (_, value) => (typeof value === 'object' ? value : 0));
     const shape = [this.#manifest.revision, JSON.stringify(units), places].join();
     if (shape !== this.#builtFor) {
       this.#build(this.#manifest, inForce);
