@@ -128,7 +128,7 @@ test('a project’s drawings, typed values, problems and exports can be worked w
     return folder.getFileHandle(suggestedName, { create: true });
   }`);
   await app.click('#formats button:last-child');
-  await app.click('#status button');
+  await app.click('#status div:last-child button');
   await app.until(`${status} === 'Saved tray.step.'`);
   const exported = await app.inPage(`(async () => {
     const folder = await navigator.storage.getDirectory();

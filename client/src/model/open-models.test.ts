@@ -24,7 +24,8 @@ test('a model that is stuck goes on once a helper file or a value is mended', as
   );
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
-  const isStuck = `document.querySelector('#status').textContent.startsWith('Building for 2 s')`;
+  const status = `document.querySelector('#status').textContent`;
+  const isStuck = `/^Building for (?!1 s)/.test(${status})`; // too long to have heard of the next change
   const height = `document.querySelector('#parameters [type=text]')`;
   const setHeight = (value: number) =>
     app.inPage(`${height}.value = ${value}, ${height}.dispatchEvent(new Event('change'))`);

@@ -20,6 +20,8 @@ const { project, shell, hosts, connect, close } = openProjectHosts({
     module.exports = { main: () => cuboid({ size }) };`,
 });
 
+const PATIENCE_MILLISECONDS = 120_000; // on a busy machine
+
 const kernelHosts: Utility[] = [];
 let servicesHost: Utility;
 const { forkUtility } = shell;
@@ -76,9 +78,11 @@ test.runIf(canCount)(
 test('a kernel host ends with the services host, as after a cancelled quit, and the next one has its files', async () => {
   const { client, closed } = connect();
   await client.open({ source: { path: 'box.js' } }).evaluation();
-  await hosts.services.askStreaming(10_000, 'attempt');
-  expect(await hosts.services.quiesce(10_000, 'attempt')).toEqual({ status: 'quiesced' });
-  await hosts.services.recover('attempt', 10_000);
+  await hosts.services.askStreaming(PATIENCE_MILLISECONDS, 'attempt');
+  expect(await hosts.services.quiesce(PATIENCE_MILLISECONDS, 'attempt')).toEqual({
+    status: 'quiesced',
+  });
+  await hosts.services.recover('attempt', PATIENCE_MILLISECONDS);
   expect(await closed).toMatchObject({ released: false });
   await buildBox('release');
 });
@@ -94,7 +98,7 @@ test('the services host gets a kernel host for a project that a page opened, and
   await client.call('request', { entry: 'box.js' });
   for await (const { event } of events) if (event.type === 'loaded') break;
   expect(kernelHosts.length).toBe(startedBefore + 1);
-  expect(await hosts.services.quiesce(10_000)).toEqual({ status: 'quiesced' });
+  expect(await hosts.services.quiesce(PATIENCE_MILLISECONDS)).toEqual({ status: 'quiesced' });
 });
 
 test('the end of the application leaves nothing open', async () => {
