@@ -184,16 +184,18 @@ test.for<
     'STALE_MANIFEST',
     'The field changed since this edit began.',
   ],
-  [
-    recordOf({}),
-    { kind: 'create-group', group: 'b', values: { label: 'a'.repeat(5_000_000) } },
-    'RECORD_LIMIT',
-    /PARAMETER_RECORD_BYTE_LIMIT/,
-  ],
   [recordOf({}), { kind: 'melt' } as never, 'INVALID_REQUEST', 'Invalid parameter request.'],
 ])('for %j, refuses %j with %s', ([record, operation, code, message]) => {
   const refusal = { status: 'rejected', code, message: expect.stringMatching(message) };
   expect(plan(record, operation)).toEqual(refusal);
+});
+
+test('refuses a record that would be too large to be read again', () => {
+  const values = { label: 'a'.repeat(5_000_000) };
+  expect(plan(recordOf({}), { kind: 'create-group', group: 'b', values })).toMatchObject({
+    code: 'RECORD_LIMIT',
+    message: expect.stringMatching('PARAMETER_RECORD_BYTE_LIMIT'),
+  });
 });
 
 const binding = { unit: 'mm', representation: 'binary64' } as const;
