@@ -110,6 +110,19 @@ test.each([
   expect(await evaluate('good.jscad.js')).toMatchObject({ evaluation: { success: true } });
 });
 
+test('a model can wait for a timer that it started when it was loaded', async () => {
+  const source = { path: 'late.jscad.js' };
+  const client = await startDesktopRuntime({
+    [source.path]: `import { primitives } from '@jscad/modeling';
+      const ready = new Promise((resolve) => setTimeout(resolve, 100));
+      export const main = () => ready.then(() => primitives.cube());`,
+  });
+  await client.describe({ source }); // loads the model without waiting
+  expect(await client.open({ source }).evaluation()).toMatchObject({
+    evaluation: { success: true },
+  });
+});
+
 test.each([
   ['jscad', "import { primitives } from '@jscad/modeling'; primitives.cube = null;"],
   ['replicad', 'replicad.Solid.prototype.clone = null;'],

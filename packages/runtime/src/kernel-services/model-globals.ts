@@ -20,6 +20,10 @@ export const modelGlobalExpressions: ReadonlyMap<string, string> = new Map(
   ]),
 );
 
+export function hasModelTimers(): boolean {
+  return timers.size > 0;
+}
+
 /** Once a model is built, its timers could only add up from build to build, or end the host by what they throw. */
 export function endModelTimers(): void {
   for (const timer of timers) clearTimeout(timer);

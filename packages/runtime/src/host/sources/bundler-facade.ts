@@ -6,6 +6,7 @@ import type {
   SpanTracer,
 } from '../../contracts/kernel-runtime.ts';
 import { haveBuiltInsChanged, protectBuiltIns } from '../../kernel-services/built-ins.ts';
+import { hasModelTimers } from '../../kernel-services/model-globals.ts';
 import type { PluginLoading } from '../parts.ts';
 import { withinSpan } from '../spans.ts';
 import type { OperationLane, WorkerState } from '../state.ts';
@@ -101,7 +102,8 @@ export async function executeCode(
   const result = await withinSpan(tracer, 'kernel.execute', { phase: 'computingGeometry' }, () =>
     implementation.execute({ code }, { signal }, context),
   );
-  if (haveBuiltInsChanged()) forgetExecution(plugins, code); // its functions may need what is put back
+  // Its functions may need what is put back after this build, or wait for timers that end with it.
+  if (haveBuiltInsChanged() || hasModelTimers()) forgetExecution(plugins, code);
   signal.throwIfAborted();
   return result;
 }
