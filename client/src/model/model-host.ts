@@ -1,6 +1,7 @@
 import { isEqual, type JsonObject } from '@zorlen/core';
 import {
   utilityRuntimeClient,
+  type DocumentChange,
   type RuntimeClient,
   type RuntimeDocument,
   type RuntimeDocumentView,
@@ -26,9 +27,8 @@ export class ModelHost {
   #view: RuntimeDocumentView | undefined;
   #picture: Picture | undefined;
   #warnings: readonly KernelIssue[] = [];
-  /** Passing values that wait until those before them are shown. */
-  #nextPreview: JsonObject | undefined;
-  #isPreviewing = false;
+  /** They wait until the values before them are shown. */
+  #nextChanges: DocumentChange[] = [];
   /** When the host told last that it begins or ends a build; it can't before it is there. */
   #heardAt = Infinity;
 
@@ -58,7 +58,7 @@ export class ModelHost {
   open(model: Model, picture?: Picture): void {
     this.#document?.close();
     this.hasShown = false;
-    this.#nextPreview = undefined;
+    this.#nextChanges = [];
     this.#view = undefined;
     this.#picture = picture;
     this.#document = this.#client.open(model);
@@ -67,33 +67,32 @@ export class ModelHost {
 
   /** Builds with other values. Exports get them from now on. */
   use(parameters: JsonObject): void {
-    this.#nextPreview = undefined;
+    this.#nextChanges = [];
     void this.#document?.update({ parameters });
   }
 
   /** Builds with the values that are saved. */
   useSaved(): void {
-    this.use({});
-    void this.#document?.update({}); // reads them now, as the host may not have heard of the save yet
+    const readNow = {}; // the host may not have heard of the save yet
+    void this.#changeOnceShown({ parameters: {} }, readNow);
   }
 
   /** Shows other values for a moment. Of those that come while it builds, only the last ones count. */
-  async preview(parameters: JsonObject): Promise<void> {
-    this.#nextPreview = parameters;
-    if (this.#isPreviewing) return;
-    this.#isPreviewing = true;
+  preview(parameters: JsonObject): void {
+    void this.#changeOnceShown({ parameters, transient: true });
+  }
+
+  /** A change stops the build before it, and a slow model would never be seen. */
+  async #changeOnceShown(...changes: DocumentChange[]): Promise<void> {
+    const lasting = this.#nextChanges.filter(({ transient }) => !transient);
+    this.#nextChanges = [...lasting, ...changes];
     try {
-      while (this.#nextPreview) {
-        const parameters = this.#nextPreview;
-        this.#nextPreview = undefined;
-        await this.#document?.update({ parameters, transient: true });
-        await this.#view?.read();
-      }
+      const built = await this.#document?.evaluation();
+      if (built?.superseded === false && built.evaluation.success) await this.#view?.read();
     } catch {
-      // The host has ended, or the model was closed.
-    } finally {
-      this.#isPreviewing = false;
+      // It took too long, or the host has ended.
     }
+    for (const change of this.#nextChanges.splice(0)) void this.#document?.update(change);
   }
 
   /** Shows another of the pictures that the model offers. */

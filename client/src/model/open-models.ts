@@ -81,7 +81,7 @@ export class OpenModels {
 
   /** Shows other values for a moment, as while a slider moves. */
   preview(parameters: JsonObject): void {
-    void this.#host?.preview(parameters);
+    this.#host?.preview(parameters);
   }
 
   /** Builds the model with the saved values, among which a change of this time is by now. */
