@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp, type DrivenApp } from './fixtures/driven-app.ts';
@@ -67,6 +67,9 @@ test('a model of a chosen folder follows its file and its slider, and is there a
     }`);
   await slideTo(50, 'input');
   await first.until(`${partsShown}.endsWith('50 by 4')`);
+  await slideTo(50, 'change');
+  const saved = join(folder, '.qiv/parameters/box.jscad.js.json');
+  await expect.poll(() => existsSync(saved)).toBe(true); // what saves it may start slowly; a quit waits 10 s
   await slideTo(60, 'change');
   await first.quit(); // at once: what was chosen is kept all the same
 
