@@ -2,7 +2,7 @@ import { readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { NativeHandleSnapshot } from '@zorlen/runtime';
 import { KernelBuildError } from '@zorlen/runtime/kernel-services';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { jscad } from './index.ts';
 import { evaluate as evaluateModel, initialize } from './kernel.ts';
 import type { JscadHandle } from './parts.ts';
@@ -97,10 +97,14 @@ test('a model that returns nothing to show is empty, of which it warns', async (
 });
 
 test('an abort ends a model that waits for ever', async () => {
-  const { runtime } = await start({ 'a.js': 'const main = () => new Promise(() => {});' });
-  const stopped = { ...runtime, signal: AbortSignal.timeout(20) };
-  const request = { entryPath: 'a.js', parameters: {} };
-  const evaluation = evaluateModel(request, stopped, await initialize({}, runtime));
+  const { runtime } = await start({ 'a.js': 'const main = () => new Promise(stop);' });
+  const controller = new AbortController();
+  vi.stubGlobal('stop', () => controller.abort());
+  const evaluation = evaluateModel(
+    { entryPath: 'a.js', parameters: {} },
+    { ...runtime, signal: controller.signal },
+    await initialize({}, runtime),
+  );
   await expect(evaluation).rejects.toBeInstanceOf(KernelBuildError);
 });
 
