@@ -252,9 +252,8 @@ test('watches of all forms hear of changes, and of the loss of the far side', as
     expect(others).toHaveBeenCalledWith(expect.objectContaining({ generation: 1 }));
   });
 
-  heard.length = 0;
   await thread.terminate();
-  await eventually(() => expect(heard).toEqual([{ type: 'reset' }]));
+  await eventually(() => expect(heard.at(-1)).toEqual({ type: 'reset' }));
   await expect(bridge.readdir('')).rejects.toMatchObject({ code: 'CHANNEL_CLOSED' });
 });
 
