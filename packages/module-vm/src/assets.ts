@@ -31,6 +31,13 @@ export async function provideAssets(code: string, filesystem: VmFileSystem): Pro
     if (contentDigestOf(bytes) !== digest) {
       throw new Error(`'${path}' has changed since the model was bundled.`);
     }
+    dropVersionsOf(name);
     assets.set(name, bytes);
   }
+}
+
+/** A scan that is saved again and again must not fill the memory. */
+function dropVersionsOf(name: string): void {
+  const path = name.slice(name.indexOf(' '));
+  for (const known of assets.keys()) if (known.endsWith(path)) assets.delete(known);
 }

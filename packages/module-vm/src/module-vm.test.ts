@@ -423,6 +423,22 @@ test('all runs of a model share the bytes that it imports, unless one has change
   await expect(runAnew()).rejects.toThrow('has changed since the model was bundled');
 });
 
+test('of a file that models import as bytes, only the version that ran last stays in memory', async () => {
+  const filesystem = await projectOf({ 'main.js': `export { default as scan } from './a.stl';` });
+  const vm = createBundlerModuleVm({ filesystem });
+  const runVersion = async (text: string) => {
+    await filesystem.writeFile('a.stl', text);
+    const bundle = await vm.bundle({ entryPath: 'main.js' }, signal);
+    if (!bundle.success) throw new Error(bundle.issues[0]?.message);
+    expect(await vm.execute(bundle.code, signal)).toMatchObject({ success: true });
+    return bundle.code;
+  };
+  const first = await runVersion('first');
+  await runVersion('second');
+  vm.forgetExecution(first);
+  expect(await vm.execute(first, signal)).toMatchObject({ success: false });
+});
+
 test('an abort ends the run of a model that waits for ever', async () => {
   const vm = await vmOf({ 'main.js': 'await new Promise(() => {}); export const main = 1;' });
   const bundle = await vm.bundle({ entryPath: 'main.js' }, signal);
