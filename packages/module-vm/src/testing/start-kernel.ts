@@ -37,6 +37,13 @@ export async function startKernel<Handle>(plugin: PluginInstance, files: Project
     async evaluate(entryPath: string, parameters: JsonObject = {}): Promise<Handle> {
       return (await kernel.evaluate({ entryPath, parameters }, runtime, context)).handle;
     },
+    /** The model calls `stop()` to have its own evaluation aborted. */
+    async evaluateUntilStopped(entryPath: string): Promise<void> {
+      const controller = new AbortController();
+      Object.assign(globalThis, { stop: () => controller.abort() });
+      const { signal } = controller;
+      await kernel.evaluate({ entryPath, parameters: {} }, { ...runtime, signal }, context);
+    },
     render(handle: Handle, { options = {}, content = {} }: Presentation = {}) {
       const [view = '', { optionsSchema }] = Object.entries(registration.views)[0]!;
       const admitted = (optionsSchema?.parse(options) ?? {}) as JsonObject;

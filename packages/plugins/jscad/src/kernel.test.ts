@@ -2,7 +2,7 @@ import { readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { NativeHandleSnapshot } from '@zorlen/runtime';
 import { KernelBuildError } from '@zorlen/runtime/kernel-services';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { jscad } from './index.ts';
 import { evaluate as evaluateModel, initialize } from './kernel.ts';
 import type { JscadHandle } from './parts.ts';
@@ -97,15 +97,8 @@ test('a model that returns nothing to show is empty, of which it warns', async (
 });
 
 test('an abort ends a model that waits for ever', async () => {
-  const { runtime } = await start({ 'a.js': 'const main = () => new Promise(stop);' });
-  const controller = new AbortController();
-  vi.stubGlobal('stop', () => controller.abort());
-  const evaluation = evaluateModel(
-    { entryPath: 'a.js', parameters: {} },
-    { ...runtime, signal: controller.signal },
-    await initialize({}, runtime),
-  );
-  await expect(evaluation).rejects.toBeInstanceOf(KernelBuildError);
+  const kernel = await start({ 'a.js': 'const main = () => new Promise(stop);' });
+  await expect(kernel.evaluateUntilStopped('a.js')).rejects.toBeInstanceOf(KernelBuildError);
 });
 
 test('a list without an end is told as such', async () => {

@@ -7,7 +7,7 @@ import {
   KernelBuildError,
   setAbortContext,
 } from '@zorlen/runtime/kernel-services';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { opencascade } from './index.ts';
 import { evaluate as evaluateModel, initialize } from './kernel.ts';
 import type { OpencascadeHandle } from './shapes.ts';
@@ -316,15 +316,8 @@ test("a description fails at the model's own line", async () => {
 });
 
 test('an abort ends a model that waits for ever', async () => {
-  const { runtime } = await start({ 'a.js': 'export default () => new Promise(stop);' });
-  const controller = new AbortController();
-  vi.stubGlobal('stop', () => controller.abort());
-  const evaluation = evaluateModel(
-    { entryPath: 'a.js', parameters: {} },
-    { ...runtime, signal: controller.signal },
-    await initialize({}, runtime),
-  );
-  await expect(evaluation).rejects.toBeInstanceOf(KernelBuildError);
+  const kernel = await start({ 'a.js': 'export default () => new Promise(stop);' });
+  await expect(kernel.evaluateUntilStopped('a.js')).rejects.toBeInstanceOf(KernelBuildError);
 });
 
 test('a long model stops at its next call into OpenCascade', async () => {

@@ -6,7 +6,7 @@ import {
   KernelBuildError,
   setAbortContext,
 } from '@zorlen/runtime/kernel-services';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { resolveWasm } from './build.ts';
 import type { ReplicadHandle, ReplicadHandleSnapshot } from './handle.ts';
 import { replicad } from './index.ts';
@@ -364,15 +364,8 @@ test.for([
   ['main', 'export default () => new Promise(stop);'],
   ['mechanism', 'export default () => []; export const mechanism = () => new Promise(stop);'],
 ])('an abort ends a model whose %s function waits for ever', async ([, source = '']) => {
-  const { runtime } = await start({ 'a.js': source });
-  const controller = new AbortController();
-  vi.stubGlobal('stop', () => controller.abort());
-  const evaluation = kernel.evaluate(
-    { entryPath: 'a.js', parameters: {} },
-    { ...runtime, signal: controller.signal },
-    await kernel.initialize({}, runtime),
-  );
-  await expect(evaluation).rejects.toBeInstanceOf(KernelBuildError);
+  const started = await start({ 'a.js': source });
+  await expect(started.evaluateUntilStopped('a.js')).rejects.toBeInstanceOf(KernelBuildError);
 });
 
 test('a long model stops at its next call into OpenCascade', async () => {
