@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import { eventually } from '@zorlen/core/testing';
 import { afterAll, beforeAll, test } from 'vitest';
 import type { WindowEvents } from '../contract.ts';
@@ -108,13 +108,18 @@ test('a page that holds its window keeps it until the main process closes it', a
   await run('shell.holdWindow(true)');
   events.length = 0;
 
+  const refused = once(session, 'Page.javascriptDialogClosed');
   void session.send('Page.reload'); // as the person does it; what isn't saved would be lost
-  await delay(200);
+  await refused;
+  await hasLoaded(); // the page still stands, and has told the browser that it stays
   assert.deepEqual(events, []);
+  // A slow page; as soon as its window is to close, it can be loaded anew.
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 20 });
   void session.send('Page.close');
   await eventually(() => assert.deepEqual(events, [['closing', undefined]]));
 
   await window.reload();
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
   await eventually(() => assert.deepEqual(events.at(-1), ['navigated', undefined]));
   await hasLoaded();
   await run('shell.holdWindow(true)');

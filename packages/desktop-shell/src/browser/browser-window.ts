@@ -169,6 +169,9 @@ export class BrowserWindow extends WindowPage {
     const accept = this.#mayLeave;
     const isClosing = !accept && !this.#isLeaving;
     await this.#page.send('Page.handleJavaScriptDialog', { accept });
-    if (isClosing) this.emit('closing');
+    if (!isClosing) return;
+    // Until the page has told the browser that it stays, the browser ignores a reload.
+    await this.#page.send('Runtime.evaluate', { expression: '0' });
+    this.emit('closing');
   }
 }
