@@ -43,15 +43,31 @@ export class FolderWatch {
     await begun;
   }
 
+  /** Takes which folder the root's path leads to now, if any: it may be another than the one listened to. */
+  checkRoot(identity: string | undefined): void {
+    this.#delivery.classify(this.#inTurn(() => this.#followRoot(identity)));
+  }
+
   end(): void {
     this.#delivery.end();
     this.#leaveQueue();
     this.#folders.close();
   }
 
-  async #classifyNoticed(): Promise<WatchEvent[]> {
+  async #followRoot(identity: string | undefined): Promise<WatchEvent[]> {
+    const before = this.#folders.rootIdentity;
+    if (identity === before) return [];
+    const events = await this.#classify(['']);
+    return this.#folders.rootIdentity === before ? [] : events; // it can't be listened to yet
+  }
+
+  #classifyNoticed(): Promise<WatchEvent[]> {
     const paths = Array.from(this.#noticed);
     this.#noticed.clear();
+    return this.#classify(paths);
+  }
+
+  async #classify(paths: readonly string[]): Promise<WatchEvent[]> {
     try {
       const sightings = await this.#folders.look(paths);
       const linked = await this.#folders.lookThroughLinks(sightings);

@@ -1,6 +1,6 @@
 import { watch, type Dirent, type FSWatcher, type Stats, type WatchEventType } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
-import { dirname, join, sep } from 'node:path';
+import { join, sep } from 'node:path';
 import {
   codeOf,
   fileNameOf,
@@ -63,8 +63,6 @@ export class WatchedFolders {
   readonly #notice: (path: string) => void;
   readonly #folders = new Map<string, ListenedFolder>();
   readonly #links = new WatchedLinks();
-  /** Listens for the root while that is gone. */
-  #aboveRoot: FSWatcher | undefined;
   #isClosed = false;
 
   /** A notice names a path where something may have happened. */
@@ -108,11 +106,16 @@ export class WatchedFolders {
     return [...seenAnew, ...seenAgain];
   }
 
+  /** Which folder is listened to as the root. Nothing while there was none. */
+  get rootIdentity(): string | undefined {
+    const root = this.#folders.get('');
+    return root && identityOf(root.stats);
+  }
+
   /** Stops listening. Looking at the root begins anew. */
   leave(): void {
     this.#leave('');
     this.#links.clear();
-    this.#aboveRoot?.close();
   }
 
   close(): void {
@@ -125,24 +128,12 @@ export class WatchedFolders {
       return await this.#root.read(path, (entry) => this.#examine(path, entry));
     } catch (error) {
       if (!isUnreachable(error)) throw error;
-      if (path === '') return isSecondLook ? { sightings: [], unseen: [] } : this.#missRoot();
       this.#leave(path);
       const unseen = await this.#followLink(path);
       // What the link leads to may have come before it was known that somebody waits for it.
       if (!isSecondLook && this.#links.has(path)) return this.#lookAt(path, true);
       return { ...seen(path, 'absent'), unseen };
     }
-  }
-
-  /** A person may move the folder back, or put another in its place. */
-  async #missRoot(): Promise<Look> {
-    const gone = this.#folders.has('') ? seen('', 'absent').sightings : [];
-    this.leave();
-    if (!this.#isClosed) {
-      this.#aboveRoot = watchAbove(this.#root.realBase, () => this.#hear('', '.'));
-    }
-    const { sightings, unseen } = await this.#lookAt('', true); // it may be back already
-    return { sightings: [...gone, ...sightings], unseen };
   }
 
   async #examine(path: string, entry: HeldEntry): Promise<Look> {
@@ -228,7 +219,6 @@ export class WatchedFolders {
     const isHeard = isTree && parent !== undefined && this.#scope.isTreeMatched(parentPathOf(path));
     const watcher = isHeard ? undefined : this.#open(path, reach, isTree);
     this.#folders.set(path, { watcher, stats, realPath, folders: new Set(), hasMoved: false });
-    if (path === '') this.#aboveRoot?.close();
     parent?.folders.add(path);
   }
 
@@ -268,17 +258,6 @@ export class WatchedFolders {
     this.#folders.get(parentPathOf(path))?.folders.delete(path);
     folder.watcher?.close();
     for (const inner of folder.folders) this.#leave(inner);
-  }
-}
-
-/** Listens in the nearest folder above that exists. */
-function watchAbove(folder: string, notice: () => void): FSWatcher | undefined {
-  const above = dirname(folder);
-  if (above === folder) return undefined;
-  try {
-    return watch(above, notice).on('error', notice);
-  } catch {
-    return watchAbove(above, notice);
   }
 }
 

@@ -17,6 +17,10 @@ const everything = { paths: [''], recursive: true };
 async function watchedFolder(request: WatchRequest, entries: Parameters<typeof fill>[1] = {}) {
   const folder = await temporaryFolder();
   await fill(folder, entries);
+  return watch(folder, request);
+}
+
+async function watch(folder: string, request: WatchRequest) {
   const files = new NodeFsProvider(folder, { policy: qivPathPolicy });
   onTestFinished(() => files.dispose());
   const events: string[] = [];
@@ -132,6 +136,30 @@ test('goes on when the root itself comes back', async () => {
   await hears('reset');
   await fill(folder, { 'src/a': '' });
   await hears('file src/a');
+});
+
+test.each<[string, way: string, replace: string]>([
+  ['a folder above the root is replaced', 'home/ada', 'mv home old && mv new home'],
+  ['a link above the root is turned, and turned back', 'current/ada', 'ln -sfn new current'],
+])('notices when %s', async (_, way, replace) => {
+  const above = await temporaryFolder();
+  await fill(above, {
+    'home/ada/src/a': 'old',
+    'new/ada/src/a': 'new',
+    current: { link: 'home' },
+  });
+  const { files, hears } = await watch(join(above, way), { paths: ['src/a'] });
+  execFileSync('sh', ['-c', replace], { cwd: above });
+  await hears('reset');
+  // The root stays where it really was when it was opened.
+  if (way.startsWith('current')) {
+    expect(await files.exists('src/a')).toBe(false);
+    execFileSync('ln', ['-sfn', 'home', 'current'], { cwd: above });
+    await hears('file src/a');
+  }
+  await fill(above, { [`${way}/src/a`]: 'changed' });
+  await hears('file src/a');
+  expect(await files.readFile('src/a', 'utf8')).toBe('changed');
 });
 
 test('hears nothing of writes in progress, nor of the repository', async () => {
