@@ -5,6 +5,7 @@ import { eventually } from '@zorlen/core/testing';
 import { createChannelClient, createChannelServer, wrapMessagePort } from '@zorlen/rpc';
 import type { WatchEvent } from '@zorlen/types';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { applyChangesetToProvider } from '../changes/changeset.ts';
 import { NodeFsProvider } from '../disk/provider.ts';
 import { isNotFoundError, withCheckedWriteApplicationState } from '../errors.ts';
 import { fill, temporaryFolder, textOf } from '../fixtures/folders.ts';
@@ -199,9 +200,11 @@ test('a new project folder appears with all of its files or not at all', async (
   expect(await textOf(root, 'parts/bracket/src/a.kcl')).toBe('width = 1');
   expect(await textOf(root, 'parts/bracket/qiv.json')).toBe('{}');
 
+  const nameless = { ...directory.files, ['x'.repeat(300)]: { content: '' } };
   for (const [refused, code] of [
     [{ ...directory, providerBasePath: 'old' }, 'EEXIST'],
     [{ ...directory, providerBasePath: 'old/a/b' }, 'ENOTDIR'],
+    [{ ...directory, providerBasePath: 'new/parts/bracket', files: nameless }, 'ENAMETOOLONG'],
   ] as const) {
     await expect(bridge.commitPendingProjectDirectory(refused)).rejects.toMatchObject({
       code,
@@ -212,6 +215,29 @@ test('a new project folder appears with all of its files or not at all', async (
     ['old', 'parts'],
     ['a'],
   ]);
+});
+
+test('a new project folder joins what others put into the folders above it meanwhile', async () => {
+  const root = await temporaryFolder();
+  const files = new NodeFsProvider(root);
+  const { bridge } = serve({
+    readFile: files.readFile.bind(files),
+    apply: (changeset) => applyChangesetToProvider(files, changeset),
+    async exists(path) {
+      const found = await files.exists(path);
+      if (!found) await fill(root, { [`${path}/theirs`]: '' });
+      return found;
+    },
+  });
+  await bridge.commitPendingProjectDirectory({
+    providerBasePath: 'parts/left/bracket',
+    files: {},
+    manifest: new TextEncoder().encode('{}'),
+  });
+  expect(await readdir(root, { recursive: true })).toEqual(
+    expect.arrayContaining(['parts/left/theirs', 'parts/left/bracket/qiv.json']),
+  );
+  expect(await readdir(root)).toEqual(['parts']);
 });
 
 test('a failed change tells whether it may have landed', async () => {

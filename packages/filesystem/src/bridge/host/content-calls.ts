@@ -34,7 +34,11 @@ export function withHostContentCalls(
     readMany: (paths, options) => hostReadMany(readBounded, paths, options),
     readRange: (path, range) => hostReadRange(handlers, readBounded, path, range),
     readFileWithDigest: (path) => hostReadFileWithDigest(readBounded, path),
-    ...(handlers.apply && hostWrites((changeset) => handlers.apply!(changeset))),
+    ...(handlers.apply &&
+      hostWrites(
+        (changeset) => handlers.apply!(changeset),
+        (path) => handlers.exists!(path),
+      )),
     ...(handlers.writeFileChecked && {
       appendFileFenced: (path, data, expectedLength) =>
         hostAppendFenced(handlers, readBounded, { path, data, expectedLength }),

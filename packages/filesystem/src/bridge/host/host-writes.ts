@@ -21,14 +21,16 @@ import type {
 import type { ReadFile } from './host-reads.ts';
 
 type Apply = NonNullable<FileSystemProvider['apply']>;
+type Exists = FileSystemProvider['exists'];
 
 export function hostWrites(
   apply: Apply,
+  exists: Exists,
 ): Pick<FileSystemBridgeCalls, 'appendFile' | 'commitPendingProjectDirectory' | 'writeFiles'> {
   return {
     appendFile: (path, data) => applyAll(apply, [{ op: 'append', path, data }]),
     writeFiles: async (files) => applyAll(apply, writesOf(files)),
-    commitPendingProjectDirectory: (directory) => commitProject(apply, directory),
+    commitPendingProjectDirectory: (directory) => commitProject(apply, exists, directory),
   };
 }
 
@@ -60,26 +62,46 @@ export async function hostAppendFenced(
   throw withCheckedWriteApplicationState(refusal('ESTALE', reason, path), 'known-not-applied');
 }
 
-/** The folder is filled under another name, so that it appears with all of its files or not at all. */
+/**
+ * The folder is filled under another name, so that it appears with all of its files or not at all. Folders that are
+ * missing above it come along in the same step.
+ */
 async function commitProject(
   apply: Apply,
+  exists: Exists,
   { providerBasePath, files, manifest }: PendingProjectDirectory,
 ): Promise<void> {
+  const missing = await missingFolders(exists, providerBasePath);
+  const [uppermost] = missing as [string];
   const staging = joinRootedPath(
-    parentPathOf(providerBasePath),
-    temporarySiblingOf(fileNameOf(providerBasePath)),
+    parentPathOf(uppermost),
+    temporarySiblingOf(fileNameOf(uppermost)),
   );
-  const writes = writesOf({ ...files, [projectManifestPath]: { content: manifest } }, staging);
+  const stagedAt = (path: string) => staging + path.slice(uppermost.length);
+  const contents = { ...files, [projectManifestPath]: { content: manifest } };
   try {
-    await applyAll(apply, writes).catch((error: Error) => {
+    await applyAll(apply, writesOf(contents, stagedAt(providerBasePath))).catch((error: Error) => {
       throw withCheckedWriteApplicationState(error, 'known-not-applied');
     });
-    await applyAll(apply, [{ op: 'move', from: staging, to: providerBasePath }]);
-  } catch (error) {
+    for (const folder of missing) {
+      try {
+        return await applyAll(apply, [{ op: 'move', from: stagedAt(folder), to: folder }]);
+      } catch (error) {
+        // Somebody else may have made a folder on the way meanwhile: then only what is in ours moves there.
+        if (codeOf(error) !== 'EEXIST' || folder === providerBasePath) throw error;
+      }
+    }
+  } finally {
     const removal = { entries: [{ op: 'delete', path: staging, recursive: true }] } as const;
     await apply(removal).catch(() => undefined); // must not hide the first failure
-    throw error;
   }
+}
+
+/** The folder itself and those above it that don't exist, the uppermost first. */
+async function missingFolders(exists: Exists, folder: string): Promise<string[]> {
+  const above = parentPathOf(folder);
+  if (above === '' || (await exists(above))) return [folder];
+  return [...(await missingFolders(exists, above)), folder];
 }
 
 function writesOf(files: FileMap, folder = ''): ChangesetEntry[] {
