@@ -2,9 +2,10 @@ import { readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sha256Hex } from '@zorlen/core';
 import type { WritePrecondition } from '@zorlen/types';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { fill, temporaryFolder, textOf } from '../../fixtures/folders.ts';
 import { NodeFsProvider } from '../provider.ts';
+import { RootFolder } from '../root-folder.ts';
 import {
   deleteNodeFileCheckedWithAuthority,
   writeNodeFileCheckedWithAuthority,
@@ -77,13 +78,16 @@ test('tells when the file holds the new bytes already', async () => {
 });
 
 test("an editor's save while the new bytes are written is a conflict", async () => {
-  const expected = [{ path: 'part.json', expected: bytesOf('old') }];
-  const writing = write(expected, { data: 'x'.repeat(50_000_000) });
-  while (!(await readdir(folder)).some(isTemporarySibling));
-  await writeFile(join(folder, 'part.json'), 'edited');
-
-  const conflicts = [{ path: 'part.json', actual: bytesOf('edited') }];
-  expect(await writing).toEqual({ status: 'conflict', conflicts });
+  // The last look at the folder comes when the new bytes lie beside the old ones.
+  vi.spyOn(RootFolder.prototype, 'leadsTo').mockImplementationOnce(async () => {
+    expect((await readdir(folder)).some(isTemporarySibling)).toBe(true);
+    await writeFile(join(folder, 'part.json'), 'edited');
+    return true;
+  });
+  expect(await write([{ path: 'part.json', expected: bytesOf('old') }])).toEqual({
+    status: 'conflict',
+    conflicts: [{ path: 'part.json', actual: bytesOf('edited') }],
+  });
   expect((await readdir(folder)).toSorted()).toEqual(['other', 'part.json']);
 });
 

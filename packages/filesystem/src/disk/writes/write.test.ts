@@ -1,4 +1,4 @@
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
   chmod,
@@ -207,7 +207,7 @@ function siblingOf(writer: number): string {
 }
 
 test('removes what crashed writers left behind, once for each folder', async () => {
-  const gone = spawnSync('true').pid;
+  const gone = 2 ** 22 + 1; // no system gives a process so large a number
   const [orphan, fresh] = [siblingOf(gone), siblingOf(gone)];
   const [own, abandoned] = [siblingOf(process.pid), siblingOf(process.pid)];
   const age = async (name: string, minutes: number) => {
@@ -216,7 +216,7 @@ test('removes what crashed writers left behind, once for each folder', async () 
     await utimes(join(folder, name), then, then);
   };
   await age(orphan, 2);
-  await age(fresh, 0.5);
+  await age(fresh, 0);
   await age(own, 23 * 60);
   await age(abandoned, 25 * 60);
 
