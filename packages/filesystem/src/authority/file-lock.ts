@@ -32,8 +32,8 @@ export function lockCommand(platform: NodeJS.Platform = process.platform): LockC
 
 const CONFLICT = 75;
 
-/** Taking a lock that nobody holds needs no waiting. */
-const LOCK_TOOL_TIMEOUT = 10_000; // milliseconds
+/** The tool never waits, but a very busy machine takes long to start it. Only a broken one takes longer than this. */
+const LOCK_TOOL_TIMEOUT = 60_000; // milliseconds
 
 /**
  * A lock on a file that no other process gets until it is released. The system also releases it when this

@@ -26,7 +26,7 @@ function open() {
 test('a matcher that does not start is given up', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const { matcher, terminate } = open();
-  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.advanceTimersByTimeAsync(60_000);
   await expect(matcher).rejects.toMatchObject({
     code: 'ETIMEDOUT',
     message: 'The grep matcher did not start in time.',

@@ -4,8 +4,8 @@ import type { GrepMatch } from '../../calls.ts';
 import type { MatchBounds } from './match-lines.ts';
 import { openMatcherThread } from './matcher-thread.ts';
 
-/** Milliseconds; a busy machine takes long to start a thread. */
-const matcherStartDeadline = 10_000;
+/** Milliseconds; a very busy machine takes long to start a thread. */
+const matcherStartDeadline = 60_000;
 /** Milliseconds for the matches of one file. Honest patterns take a few, unless the machine is very busy. */
 const grepMatchDeadline = 5000;
 
