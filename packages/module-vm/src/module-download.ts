@@ -1,4 +1,4 @@
-import { concatBytes, messageOf } from '@zorlen/core';
+import { after, concatBytes, messageOf } from '@zorlen/core';
 
 /**
  * Downloaded code runs with all rights of the person, so nobody on the way may be able to change it. A
@@ -11,8 +11,31 @@ export function assertSafeSource(url: string): void {
   throw new Error(`Modules are loaded over HTTPS only, not from '${url}'.`);
 }
 
+/**
+ * Gives a download up when nothing has come for so long. All of it may take as long as the person's connection needs.
+ */
+export class Patience {
+  readonly signal: AbortSignal;
+  readonly #silence = new AbortController();
+  readonly #milliseconds: number;
+  #callOff = (): void => undefined;
+
+  constructor(milliseconds: number, signal: AbortSignal) {
+    this.#milliseconds = milliseconds;
+    this.signal = AbortSignal.any([signal, this.#silence.signal]);
+  }
+
+  renew(): void {
+    this.#callOff();
+    const reason = `The server has sent nothing for ${this.#milliseconds / 1000} seconds.`;
+    this.#callOff = after(this.#milliseconds, () => this.#silence.abort(new Error(reason)));
+  }
+}
+
 /** Tells why no answer came, where `fetch` only says that it failed. */
-export async function requestModule(url: string | URL, signal: AbortSignal): Promise<Response> {
+export async function requestModule(url: string | URL, patience: Patience): Promise<Response> {
+  const { signal } = patience;
+  patience.renew();
   try {
     return await fetch(url, { signal });
   } catch (error) {
@@ -25,6 +48,7 @@ export async function requestModule(url: string | URL, signal: AbortSignal): Pro
 }
 
 export interface DownloadTerms {
+  readonly patience: Patience;
   readonly maximumBytes: number;
   /** The messages for an answer that is longer, and for one that is none; its status follows the latter. */
   readonly excess: string;
@@ -35,7 +59,7 @@ export interface DownloadTerms {
 export async function readModule(
   response: Response,
   requestedUrl: string,
-  { maximumBytes, excess, failure }: DownloadTerms,
+  { failure, ...terms }: DownloadTerms,
 ): Promise<{ readonly contents: Uint8Array; readonly url: string }> {
   if (!response.ok) {
     await response.body?.cancel();
@@ -43,14 +67,13 @@ export async function readModule(
   }
   const url = response.url || requestedUrl;
   assertSafeSource(url);
-  return { contents: await readBody(response, maximumBytes, excess), url };
+  return { contents: await readBody(response, terms), url };
 }
 
 /** Fails as soon as the body is longer than allowed, or its length is announced to be. */
 async function readBody(
   response: Response,
-  maximumBytes: number,
-  excess: string,
+  { patience, maximumBytes, excess }: Omit<DownloadTerms, 'failure'>,
 ): Promise<Uint8Array> {
   if (Number(response.headers.get('content-length')) > maximumBytes) {
     await response.body?.cancel();
@@ -59,6 +82,7 @@ async function readBody(
   const chunks: Uint8Array[] = [];
   let length = 0;
   for await (const chunk of response.body ?? []) {
+    patience.renew();
     length += chunk.length;
     if (length > maximumBytes) throw new Error(excess); // leaving the loop ends the download
     chunks.push(chunk);

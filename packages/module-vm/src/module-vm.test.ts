@@ -3,7 +3,7 @@ import {
   portableKernelModuleCode,
   registerKernelModule,
 } from '@zorlen/runtime/kernel-services';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { projectOf, type ProjectFiles } from './fixtures/project-of.ts';
 import { createBundlerModuleVm, type ModuleVm } from './module-vm.ts';
 
@@ -440,11 +440,12 @@ test('of a file that models import as bytes, only the version that ran last stay
 });
 
 test('an abort ends the run of a model that waits for ever', async () => {
-  const vm = await vmOf({ 'main.js': 'await new Promise(() => {}); export const main = 1;' });
+  const vm = await vmOf({ 'main.js': 'await new Promise(supersede); export const main = 1;' });
   const bundle = await vm.bundle({ entryPath: 'main.js' }, signal);
   const controller = new AbortController();
+  vi.stubGlobal('supersede', () => controller.abort(new Error('Superseded')));
+  onTestFinished(() => void vi.unstubAllGlobals());
   const running = vm.execute((bundle as { code: string }).code, controller.signal);
-  setTimeout(() => controller.abort(new Error('Superseded')), 20);
   expect(await running).toMatchObject({ issues: [{ message: 'Superseded' }] });
 });
 

@@ -1,7 +1,7 @@
 import { sha256Hex } from '@zorlen/core';
 import type { ServerResponse } from 'node:http';
 import { eventually } from '@zorlen/core/testing';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { serveModules } from '../fixtures/module-server.ts';
 import { projectOf } from '../fixtures/project-of.ts';
 import { createBundlerModuleVm } from '../module-vm.ts';
@@ -89,6 +89,8 @@ for (const [title, path] of [
 }
 
 test('a failure is remembered for a while, an abort is not', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
   const pages: Record<string, Page> = { '/npm/gears/+esm': 'export const nameless = 1;' };
   const { cache, requests } = await cacheOver(pages);
   const failure = await cache.ensure('gears', signal).catch((error: Error) => error);
@@ -99,12 +101,8 @@ test('a failure is remembered for a while, an abort is not', async () => {
   pages['/gears?bundle'] = '/* gears@1.4.2 */';
   await expect(cache.ensure('gears', signal)).rejects.toBe(failure);
   expect(requests).toHaveLength(2);
-  vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ['Date'] });
-  try {
-    await expect(cache.ensure('gears', signal)).resolves.toMatchObject({ exactVersion: '1.4.2' });
-  } finally {
-    vi.useRealTimers();
-  }
+  vi.setSystemTime(Date.now() + 60_000);
+  await expect(cache.ensure('gears', signal)).resolves.toMatchObject({ exactVersion: '1.4.2' });
 });
 
 test('a download goes on until its last caller has left, and then ends', async () => {

@@ -18,7 +18,6 @@ export interface PackageArtifactIdentity {
 const artifactRoot = '.qiv/packages';
 const retryDelayMilliseconds = 30_000;
 const maximumFailures = 256;
-const fetchTimeoutMilliseconds = 30_000;
 
 /**
  * The packages of projects that have no lock file. Each is downloaded once, as a module that holds all of
@@ -89,10 +88,8 @@ export class PackageArtifactCache {
   async #acquireFrom(
     cdn: PackageCdn,
     specifier: string,
-    acquisition: AbortSignal,
+    signal: AbortSignal,
   ): Promise<PackageArtifactIdentity> {
-    const timeout = AbortSignal.timeout(fetchTimeoutMilliseconds);
-    const signal = AbortSignal.any([acquisition, timeout]);
     const { code, exactVersion, resolvedUrl } = await downloadPackage(cdn, specifier, signal);
     const bytesHash = sha256Hex(new TextEncoder().encode(code));
     const identity: PackageArtifactIdentity = {
