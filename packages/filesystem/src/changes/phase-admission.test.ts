@@ -21,6 +21,7 @@ test.each<[string, BatchEntry, BatchEntry, string | undefined]>([
   ['a recursive folder and a delete in it', mkdir('a', true), remove('a/b'), 'a/b'],
   ['a move and a file below its source', move('a', 'b'), write('a/c'), 'a/c'],
   ['a file and a move onto its folder', write('b/c'), move('a', 'b'), 'b'],
+  ['a delete and a write in another letter case', remove('Größe'), write('größe'), 'größe'],
   ['a move and a folder with a similar name', move('a', 'b'), write('ab'), undefined],
 ])('%s', (_, first, second, conflict) => {
   const admission = new PhaseAdmission();

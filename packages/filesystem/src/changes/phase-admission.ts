@@ -64,8 +64,9 @@ export class PhaseAdmission {
   }
 }
 
+/** Names that differ only in letter case or in the form of their accents are one file on many disks. */
 function keyOf(space: string, path: string): string {
-  return `${space}\0${path}`;
+  return `${space}\0${path.normalize().toLowerCase()}`;
 }
 
 function foldersAbove(path: string): string[] {

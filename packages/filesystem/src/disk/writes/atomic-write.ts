@@ -1,10 +1,12 @@
 // The steps by which a file changes from its old bytes to its new ones with nothing between, also when the
 // power goes: fill a sibling, sync it, rename it over the target, sync the folder.
+import type { Stats } from 'node:fs';
 import { link, lstat, open, rename, rm, unlink, type FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf } from '@zorlen/core';
 import { ifAny, isNotFoundError } from '../../errors.ts';
+import { isSameEntry } from '../identity.ts';
 import { temporarySiblingOf } from './siblings.ts';
 
 /** Replaces a file of the application's own. Files of a project are written through their provider. */
@@ -80,17 +82,21 @@ async function linkIfFree(from: string, to: string): Promise<'linked' | 'taken' 
   }
 }
 
-/** An editor may have saved the file under its old name since it was linked to the new one. Then that moves along. */
-export async function removeOldName(from: string, to: string): Promise<void> {
+/**
+ * Ends the move of a file that is linked to its new name. An editor may have saved it since: under the old name, then
+ * that moves along, or under the new one, then that stays.
+ */
+export async function removeOldName(from: string, to: string, linked: Stats): Promise<void> {
   const aside = temporarySiblingOf(from);
   try {
     await rename(from, aside);
   } catch (error) {
     if (isNotFoundError(error)) return; // somebody else has removed it
-    await unlink(to);
+    if (isSameEntry(await lstat(to), linked)) await unlink(to);
     throw error;
   }
-  await rename(aside, to); // does nothing when both are names of one file
+  const wasSaved = !isSameEntry(await lstat(aside), linked);
+  if (wasSaved) await rename(aside, to); // does nothing when both are names of one file
   await ifAny(unlink(aside));
 }
 

@@ -45,7 +45,7 @@ export function appendToFile(
       await file.sync();
     } catch (error) {
       if (fstatSync(file.fd).size !== before.size) throw potentiallyApplied(error);
-      if (isNew) await unlink(entry);
+      if (isNew && before.size === 0) await unlink(entry);
       throw error;
     }
     return { kind: 'file', folders: [folder.realPath] };
@@ -97,14 +97,15 @@ export async function moveEntry(
 
   return root.change(to, (target, targetFolder) =>
     root.change(from, async (entry, folder) => {
-      const kind = (await lstat(entry)).isDirectory() ? 'dir' : 'file';
+      const moved = await lstat(entry);
       if (replace) {
         await rename(entry, target);
       } else {
         const placed = await placeIfFree(entry, target);
         if (placed === 'taken') throw refusal('EEXIST', 'file already exists', to);
-        if (placed === 'linked') await removeOldName(entry, target);
+        if (placed === 'linked') await removeOldName(entry, target, moved);
       }
+      const kind = moved.isDirectory() ? 'dir' : 'file';
       return { kind, folders: [folder.realPath, targetFolder.realPath] };
     }),
   );

@@ -259,16 +259,20 @@ test('renames over a file, does nothing for the same path, and refuses places th
   }
 });
 
-test('a save between the two steps of a move moves along', async () => {
-  const [from, to] = [join(folder, 'from'), join(folder, 'to')];
-  await writeFile(from, 'old');
-  expect(await placeIfFree(from, to)).toBe('linked');
-  await writeFile(`${from}.new`, 'saved');
-  await rename(`${from}.new`, from);
-  await removeOldName(from, to);
-  expect(await textOf(to)).toBe('saved');
-  expect(await readdir(folder)).toEqual(['to']);
-});
+test.each(['from', 'to'])(
+  'a save under the name "%s" between the two steps of a move is kept',
+  async (name) => {
+    const [from, to, saved] = [join(folder, 'from'), join(folder, 'to'), join(folder, name)];
+    await writeFile(from, 'old');
+    const moved = await lstat(from);
+    expect(await placeIfFree(from, to)).toBe('linked');
+    await writeFile(`${saved}.new`, 'saved');
+    await rename(`${saved}.new`, saved);
+    await removeOldName(from, to, moved);
+    expect(await textOf(to)).toBe('saved');
+    expect(await readdir(folder)).toEqual(['to']);
+  },
+);
 
 test('reads and sets whether a file is executable', async () => {
   await fill(folder, { tool: '', folder: null });
