@@ -9,7 +9,6 @@ import {
   createKernelSuccess,
   resolveRuntimePluginDefinition,
   type EvaluateMiddlewareRuntime,
-  type KernelEvaluateRequest,
   type MiddlewareImplementation,
 } from '@zorlen/runtime';
 import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-file-system';
@@ -46,8 +45,8 @@ const middleware = await resolveRuntimePluginDefinition<MiddlewareImplementation
   parameterFileResolver(),
 );
 
-/** Builds a model of the project, and answers with what its kernel was called with. */
-async function build(
+/** The parameters that a model of the project is built with. */
+async function complete(
   record: string | undefined,
   parameters: JsonObject = {},
   describe: EvaluateMiddlewareRuntime['describe'] = async () => createKernelSuccess(manifest),
@@ -55,16 +54,10 @@ async function build(
   const files = new MemoryFileSystem();
   if (record !== undefined) await files.writeFile(parameterEntryPath('src/arm.ts'), record);
   const runtime = { filesystem: adaptInlineFileSystem(files), describe };
-  const calls: KernelEvaluateRequest[] = [];
-  const result = await middleware.wrapEvaluate!(
+  return middleware.completeParameters!(
     { entryPath: 'src/arm.ts', parameters },
-    async (input) => {
-      calls.push(input);
-      return { success: true, issues: [] };
-    },
     runtime as unknown as EvaluateMiddlewareRuntime,
   );
-  return { result, parameters: calls[0]?.parameters };
 }
 
 const recordOf = (values: JsonObject) =>
@@ -72,16 +65,14 @@ const recordOf = (values: JsonObject) =>
 
 test('lays the saved values over the defaults and under those of the caller', async () => {
   const defaults = { width: 10, label: 'a', hole: { depth: 1, radius: 2 } };
-  expect((await build(undefined)).parameters).toEqual(defaults);
+  expect(await complete(undefined)).toEqual(createKernelSuccess(defaults));
   const saved = recordOf({ width: '2 cm', hole: { depth: 5 } });
   const inForce = { width: 20, label: 'a', hole: { depth: 5, radius: 2 } };
-  expect((await build(saved)).parameters).toEqual(inForce);
+  expect(await complete(saved)).toEqual(createKernelSuccess(inForce));
   const given = { width: '1 [in_i]', hole: { radius: 7 } };
-  expect((await build(saved, given)).parameters).toEqual({
-    width: '1 [in_i]',
-    label: 'a',
-    hole: { depth: 5, radius: 7 },
-  });
+  expect(await complete(saved, given)).toEqual(
+    createKernelSuccess({ width: '1 [in_i]', label: 'a', hole: { depth: 5, radius: 7 } }),
+  );
   const services = {} as Parameters<NonNullable<typeof middleware.resolve>>[1];
   expect(await middleware.resolve?.({ entryPath: 'src/arm.ts' }, services)).toEqual([
     { path: '.qiv/parameters/src/arm.ts.json' },
@@ -89,10 +80,12 @@ test('lays the saved values over the defaults and under those of the caller', as
 });
 
 test('says which saved values the model no longer takes', async () => {
-  const { result, parameters } = await build(recordOf({ width: 5, label: 5 }));
-  expect(parameters).toMatchObject({ width: 5, label: 'a' });
   const message = 'The saved value of /label is not used: 5 is not text.';
-  expect(result).toMatchObject({ success: true, issues: [{ severity: 'warning', message }] });
+  expect(await complete(recordOf({ width: 5, label: 5 }))).toMatchObject({
+    success: true,
+    data: { width: 5, label: 'a' },
+    issues: [{ severity: 'warning', message }],
+  });
 });
 
 test('builds nothing from a record that nobody can read, or without the model’s defaults', async () => {
@@ -102,13 +95,12 @@ test('builds nothing from a record that nobody can read, or without the model’
     ['{"activeGroup":', undefined],
     ['{\n  broken', { fileName, startLineNumber: 2, startColumn: 3 }],
   ] as const) {
-    const unreadable = await build(record);
-    expect(unreadable.parameters).toBeUndefined();
-    const [issue] = unreadable.result.issues;
-    expect(unreadable.result.success).toBe(false);
+    const unreadable = await complete(record);
+    const [issue] = unreadable.issues;
+    expect(unreadable.success).toBe(false);
     expect(issue?.message.startsWith(start)).toBe(true);
     expect(issue?.location).toEqual(location);
   }
   const failure = createKernelError([]);
-  expect((await build(undefined, {}, async () => failure)).result).toBe(failure);
+  expect(await complete(undefined, {}, async () => failure)).toBe(failure);
 });

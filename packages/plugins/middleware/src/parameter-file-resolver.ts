@@ -22,16 +22,14 @@ export const parameterFileResolver = defineMiddlewareV2({
     return [{ path: parameterEntryPath(entryPath) }];
   },
 
-  async wrapEvaluate(input, handler, { filesystem, describe }) {
+  async completeParameters({ entryPath, parameters }, { filesystem, describe }) {
     const described = await describe();
     if (!described.success) return described;
     const { data: manifest } = described;
-    const saved = await readSavedValues(filesystem, input.entryPath, manifest);
+    const saved = await readSavedValues(filesystem, entryPath, manifest);
     if (!saved.success) return saved;
-
     const inForce = layOver(manifest.defaults, saved.data.values);
-    const result = await handler({ ...input, parameters: layOver(inForce, input.parameters) });
-    return { ...result, issues: [...result.issues, ...saved.issues] };
+    return createKernelSuccess(layOver(inForce, parameters), saved.issues);
   },
 });
 

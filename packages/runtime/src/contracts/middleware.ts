@@ -1,3 +1,4 @@
+import type { JsonObject } from '@zorlen/core';
 import type { KernelIssue, ParameterManifest } from '@zorlen/types';
 import type { z } from 'zod';
 import type { ComputeCapability } from '../compute/contract.ts';
@@ -52,6 +53,18 @@ export interface MiddlewareImplementation<OptionsSchema extends z.ZodType = z.Zo
       'signal' | 'logger' | 'filesystem' | 'options'
     >,
   ): readonly PathDeclaration[] | Promise<readonly PathDeclaration[]>;
+
+  /**
+   * Gives the parameters that a model is built with, from those of the caller. The middleware's files count through
+   * these values alone: while they give the same ones, nothing is built anew. Also called beside a running build.
+   */
+  completeParameters?(
+    input: Pick<KernelEvaluateRequest, 'entryPath' | 'parameters'>,
+    services: Pick<
+      EvaluateMiddlewareRuntime<z.output<OptionsSchema>>,
+      'signal' | 'logger' | 'filesystem' | 'options' | 'describe'
+    >,
+  ): Promise<KernelResult<JsonObject>>;
 
   wrapDescribe?(
     input: KernelSourceRequest,

@@ -23,6 +23,7 @@ import { createSnapshotSource, type SnapshotSource } from './documents/snapshot-
 import { createViews, type Views } from './documents/views.ts';
 import { createOperationLane } from './lane.ts';
 import { createDocumentOffers } from './options/offers.ts';
+import { createParameterCompletion } from './parameters/parameter-completion.ts';
 import { createParameterExtraction } from './parameters/parameters.ts';
 import type { StartCompute, Transcoding } from './parts.ts';
 import { createKernelRegistry } from './plugins/kernel-registry.ts';
@@ -212,6 +213,7 @@ function createDocumentWork(
     offers: createDocumentOffers(registry, plugins),
     transcoding: createTranscoding(core),
     parameters: createParameterExtraction({ ...core, dependencies }),
+    completion: createParameterCompletion(core),
     revisions,
     dependencies,
     handles: createNativeHandles({ ...core, handles, revisions }),

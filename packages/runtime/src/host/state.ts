@@ -5,7 +5,7 @@
 // and files are touched only inside the lane, one operation at a time.
 
 import type { JsonObject } from '@zorlen/core';
-import type { FileStat } from '@zorlen/types';
+import type { FileStat, KernelIssue } from '@zorlen/types';
 import type { ActionDigest } from '../compute/contract.ts';
 import type { Dependency } from '../contracts/dependencies.ts';
 import type {
@@ -141,6 +141,8 @@ export interface PendingEvaluation {
   readonly completion: PromiseWithResolvers<Evaluation>;
   /** It works with its sources as they were then. Until then it will see whatever is changed. */
   hasBegun: boolean;
+  /** It waits for an evaluation that goes on, and ends it when it is ended itself. */
+  readonly confirms: boolean;
   /** What its result follows from; absent until it is known, and when something else may have a part in it. */
   sources: readonly Dependency[] | undefined;
   /** Once it has come. */
@@ -155,10 +157,10 @@ export interface PendingEvaluation {
 export interface EvaluationArtifact {
   readonly slot: EvaluationSlot;
   readonly offers: EvaluationOffers;
-  /** With the parameters as the kernel takes them. */
+  /** With all parameters that the model was built with. */
   readonly inputs: DocumentInputs;
-  /** Whether its build told nothing of the model, which might name lines that have moved since. */
-  readonly isSilent: boolean;
+  /** What its build told of the model. It may name lines. */
+  readonly issues: readonly KernelIssue[];
   /** What its views show. */
   readonly projections: Projections;
   /** The build that a view or an export with other build options last needed. */

@@ -16,15 +16,15 @@ export function noteMiddleware(
   { middleware: times }: OperationNotes,
 ): ResolvedMiddleware {
   const { id, middleware } = entry;
+  const noteSince = (start: number) => {
+    times.set(id, (times.get(id) ?? 0) + performance.now() - start);
+  };
   const measured =
     (wrap: Wrap): Wrap =>
     async (input, next, runtime) => {
       let start = performance.now();
-      const pause = () => {
-        times.set(id, (times.get(id) ?? 0) + performance.now() - start);
-      };
       const measuredNext = async (inner: unknown) => {
-        pause();
+        noteSince(start);
         try {
           return await next(inner);
         } finally {
@@ -34,13 +34,26 @@ export function noteMiddleware(
       try {
         return await wrap.call(middleware, input, measuredNext, runtime);
       } finally {
-        pause();
+        noteSince(start);
       }
     };
   const wraps = hooks.flatMap((hook) => {
     const wrap = middleware[hook] as Wrap | undefined;
     return wrap ? [[hook, measured(wrap)]] : [];
   });
-  const observed = { ...middleware, ...Object.fromEntries(wraps) } as MiddlewareImplementation;
+  const { completeParameters: complete } = middleware;
+  const completeParameters: typeof complete = async (input, services) => {
+    const start = performance.now();
+    try {
+      return await complete!.call(middleware, input, services);
+    } finally {
+      noteSince(start);
+    }
+  };
+  const observed: MiddlewareImplementation = {
+    ...middleware,
+    ...Object.fromEntries(wraps),
+    ...(complete && { completeParameters }),
+  };
   return { ...entry, middleware: observed };
 }

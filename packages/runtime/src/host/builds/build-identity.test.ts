@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Dependency } from '../../contracts/dependencies.ts';
-import { computeDependencyHash, coverByBundle } from './build-identity.ts';
+import { computeDependencyHash, coverFiles } from './build-identity.ts';
 
 const fileOf = (contentHash: string) => ({ type: 'file', path: 'a.ts', contentHash }) as const;
 const kernel: Dependency = { type: 'kernel', id: 'k', version: '1' };
@@ -8,7 +8,7 @@ const kernel: Dependency = { type: 'kernel', id: 'k', version: '1' };
 /** In the scope of the build, and in that of the sources. */
 function hashesOf(contentHash: string, codeHash: string) {
   const file = fileOf(contentHash);
-  coverByBundle([file]);
+  coverFiles([file], 'bundle');
   const dependencies = [kernel, file, { type: 'bundle', entryPath: 'a.ts', codeHash } as const];
   return {
     build: computeDependencyHash(dependencies),

@@ -4,11 +4,17 @@ import type { SourceRevision } from '../../contracts/results.ts';
 
 type FileDependency = Extract<Dependency, { type: 'file' }>;
 
-/** Files whose content a bundle in the same list stands in for. */
-const coveredFiles = new WeakSet<Dependency>();
+/** Files whose content something else in the same list stands in for. */
+const coveredFiles = new WeakMap<Dependency, 'bundle' | 'parameters'>();
 
-export function coverByBundle(files: readonly FileDependency[]): void {
-  for (const file of files) coveredFiles.add(file);
+export function coverFiles(files: readonly FileDependency[], by: 'bundle' | 'parameters'): void {
+  for (const file of files) coveredFiles.set(file, by);
+}
+
+/** The files that count only through the parameters, such as saved values. */
+export function parameterFilesOf(dependencies: readonly Dependency[]): ReadonlySet<string> {
+  const files = filesOf(dependencies).filter((file) => coveredFiles.get(file) === 'parameters');
+  return new Set(files.map(({ path }) => path));
 }
 
 /**
@@ -19,14 +25,17 @@ export function computeDependencyHash(
   dependencies: readonly Dependency[],
   scope: 'build' | 'source' = 'build',
 ): string {
-  const counted =
-    scope === 'source'
-      ? dependencies.filter(({ type }) => type !== 'bundle')
-      : dependencies.map((dependency) =>
-          dependency.type === 'file' && coveredFiles.has(dependency)
-            ? { type: dependency.type, path: dependency.path }
-            : dependency,
-        );
+  const isCovered = (file: FileDependency) => {
+    const by = coveredFiles.get(file);
+    return by === 'parameters' || (by === 'bundle' && scope === 'build');
+  };
+  const counted = dependencies
+    .filter(({ type }) => type !== 'bundle' || scope === 'build')
+    .map((dependency) =>
+      dependency.type === 'file' && isCovered(dependency)
+        ? { type: dependency.type, path: dependency.path }
+        : dependency,
+    );
   return sha256Hex(new TextEncoder().encode(canonicalJson(counted)));
 }
 

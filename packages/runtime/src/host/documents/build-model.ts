@@ -1,10 +1,15 @@
 import type { Dependency } from '../../contracts/dependencies.ts';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { KernelEvaluateRequest } from '../../contracts/kernel.ts';
-import type { GeometryResult } from '../../contracts/middleware.ts';
+import type { EvaluateMiddlewareRuntime, GeometryResult } from '../../contracts/middleware.ts';
 import { createKernelSuccess, type KernelResult } from '../../contracts/results.ts';
 import { wrapWithMiddleware } from '../../middleware/chain.ts';
-import { filesOf, nativeHandleKeyOf } from '../builds/build-identity.ts';
+import {
+  computeDependencyHash,
+  filesOf,
+  nativeHandleKeyOf,
+  parameterFilesOf,
+} from '../builds/build-identity.ts';
 import { trackBuildPublication } from '../builds/build-publications.ts';
 import { bindNativeHandleSlots, createEvaluationSlot } from '../builds/native-handles.ts';
 import { createChain } from '../middleware-chain.ts';
@@ -33,6 +38,8 @@ export interface BuildRequest extends Claim {
   readonly staged: Promise<void> | undefined;
   readonly pending: PendingEvaluation;
 }
+
+type Describe = EvaluateMiddlewareRuntime['describe'];
 
 /** Other operations want their turn, however often files change. */
 const mostTries = 3;
@@ -136,59 +143,102 @@ interface FoundSources {
 async function buildFromSources(
   work: DocumentWork,
   request: BuildRequest,
-  { owner, runtime, sources }: FoundSources,
+  found: FoundSources,
 ): Promise<KernelResult<EvaluationArtifact>> {
-  const { state, lane } = work;
-  const { document, inputs, pending } = request;
-  const { parameters, evaluateOptions } = inputs;
+  const { document, pending } = request;
+  const { owner, sources } = found;
   const entryPath = entryPathOf(document.file);
-  const bundle = state.sources.bundles.get(entryPath)?.result;
+  const bundle = work.state.sources.bundles.get(entryPath)?.result;
   // A bundle may also fail because a package couldn't be fetched.
   if (bundle?.success !== false) pending.sources = sources;
-  const warnings = bundle?.success ? bundle.issues : []; // such as a package that isn't locked
 
+  const { evaluateOptions } = request.inputs;
   const created = resolveCreateOptions(evaluateOptions, undefined, owner);
   if (!created.success) return created;
-  const nativeHandleKey = nativeHandleKeyOf(sources, parameters, created.input.options);
-  const known = findSameBuild(document, nativeHandleKey);
-  if (known) {
-    known.slot.sources = sources;
-    lane.running!.root!.reuse ??= 'cache';
-    return createKernelSuccess({ ...known, inputs }, warnings);
-  }
+  let described: ReturnType<Describe> | undefined;
+  const describe = () => (described ??= work.parameters.getParametersInLane(owner));
+  const completed = await work.completion.completeParameters({
+    entryPath,
+    inputs: request.inputs,
+    files: parameterFilesOf(sources),
+    describe,
+  });
+  assertWanted(request);
+  if (work.lane.running!.changedPaths.size > 0) return mixedSources;
+  const warnings = [
+    ...completed.issues,
+    ...(bundle?.success ? bundle.issues : []), // such as a package that isn't locked
+  ];
+  if (!completed.success) return { ...completed, issues: warnings };
 
-  const buildInput = { entryPath, parameters, ...created.input };
-  const slot = createEvaluationSlot(owner, { nativeHandleKey, sources, buildInput });
+  const inputs = { parameters: completed.data, evaluateOptions };
+  const nativeHandleKey = nativeHandleKeyOf(sources, inputs.parameters, created.input.options);
+  const built =
+    reuseBuild(work, document, { nativeHandleKey, sources }) ??
+    (await buildAnew(work, request, {
+      ...found,
+      nativeHandleKey,
+      buildInput: { entryPath, parameters: inputs.parameters, ...created.input },
+      describe,
+    }));
+  const issues = [...built.issues, ...warnings];
+  return built.success
+    ? createKernelSuccess({ ...built.data, inputs }, issues)
+    : { ...built, issues };
+}
+
+type Built = KernelResult<Omit<EvaluationArtifact, 'inputs'>>;
+
+/** The model may have been built already, before an edit of a comment or a look at other values. */
+function reuseBuild(
+  { lane }: Pick<DocumentWork, 'lane'>,
+  { current, committed }: DocumentRecord,
+  { nativeHandleKey, sources }: Pick<EvaluationSlot, 'nativeHandleKey' | 'sources'>,
+): Built | undefined {
+  const same = [current, committed]
+    .map((evaluation) => evaluation?.artifact)
+    .find((artifact) => artifact?.slot.nativeHandleKey === nativeHandleKey);
+  if (!same) return undefined;
+  const { slot, issues } = same;
+  const textOf = (files: readonly Dependency[]) => computeDependencyHash(files, 'source');
+  // What it told may name lines, which an edit has moved.
+  if (issues.length > 0 && textOf(slot.sources) !== textOf(sources)) return undefined;
+  slot.sources = sources;
+  lane.running!.root!.reuse ??= 'cache';
+  return createKernelSuccess(same, issues);
+}
+
+interface NewBuild extends FoundSources {
+  readonly nativeHandleKey: string;
+  readonly buildInput: KernelEvaluateRequest;
+  readonly describe: Describe;
+}
+
+async function buildAnew(
+  work: DocumentWork,
+  request: BuildRequest,
+  { owner, runtime, describe, ...build }: NewBuild,
+): Promise<Built> {
+  const { state } = work;
+  const slot = createEvaluationSlot(owner, build);
   const compute = trackBuildPublication(state, runtime.compute, slot);
-  const built = await evaluateIntoSlot(work, slot, { ...runtime, compute });
+  const built = await evaluateIntoSlot(work, slot, { ...runtime, compute }, describe);
   assertWanted(request);
   bindNativeHandleSlots(slot, built);
-  const issues = [...built.issues, ...warnings];
-  if (!built.success) return { ...built, issues };
+  if (!built.success) return built;
   // A stored result has no handle, but the kernel may still have that of the same build.
   const { retainedEvaluation: retained } = state;
-  const isRetained = !slot.live && retained?.nativeHandleKey === nativeHandleKey;
-  if (isRetained) retained.sources = sources;
-  const artifact: EvaluationArtifact = {
+  const isRetained = !slot.live && retained?.nativeHandleKey === build.nativeHandleKey;
+  if (isRetained) retained.sources = build.sources;
+  const { issues } = built;
+  const artifact = {
     slot: isRetained ? retained : slot,
     offers: built,
-    inputs,
-    isSilent: built.issues.length === 0,
+    issues,
     variant: undefined,
     projections: new Map(),
   };
   return createKernelSuccess(artifact, issues);
-}
-
-/** The model has been built already, before an edit of a comment or a look at other values. */
-function findSameBuild(
-  { current, committed }: DocumentRecord,
-  nativeHandleKey: string,
-): EvaluationArtifact | undefined {
-  const same = [current, committed].find(
-    (evaluation) => evaluation?.artifact?.slot.nativeHandleKey === nativeHandleKey,
-  );
-  return same?.artifact?.isSilent ? same.artifact : undefined;
 }
 
 /** Runs the kernel with middleware around it. Units of parameters are resolved last: middleware may add some. */
@@ -196,11 +246,10 @@ function evaluateIntoSlot(
   work: DocumentWork,
   slot: EvaluationSlot,
   runtime: KernelRuntime,
+  describe: Describe,
 ): Promise<GeometryResult> {
-  const { owner, sources } = slot;
+  const { sources } = slot;
   const buildInput = slot.buildInput!;
-  let described: ReturnType<typeof work.parameters.getParametersInLane> | undefined;
-  const describe = () => (described ??= work.parameters.getParametersInLane(owner));
   const evaluateByKernel = (input: KernelEvaluateRequest) =>
     withModelFaults(async () => {
       const parameters = await executableParameters(input.parameters, describe);

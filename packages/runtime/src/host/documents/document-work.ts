@@ -10,6 +10,7 @@ import type {
   RuntimeServices,
   Transcoding,
 } from '../parts.ts';
+import type { ParameterCompletion } from '../parameters/parameter-completion.ts';
 import { canonicalGeometryFile, entryPathOf } from '../sources/geometry-file.ts';
 import type { SourceRevisions } from '../sources/source-revisions.ts';
 import type { SourceWatch } from '../sources/source-watch.ts';
@@ -34,6 +35,7 @@ export interface DocumentWork {
   readonly offers: DocumentOffers;
   readonly transcoding: Transcoding;
   readonly parameters: ParameterExtraction;
+  readonly completion: ParameterCompletion;
   readonly revisions: SourceRevisions;
   readonly watch: SourceWatch;
   readonly dependencies: DependencyDiscovery;

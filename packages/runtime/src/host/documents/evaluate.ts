@@ -1,3 +1,4 @@
+import { onAbort } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
 import { evaluateOperationId } from '../../contracts/operation-ids.ts';
 import { OperationAbortedError } from '../../contracts/operation-errors.ts';
@@ -31,6 +32,8 @@ export interface EvaluationRequest {
   readonly stage?: Readonly<Record<string, Uint8Array>> | undefined;
   /** Files that nothing was heard of aren't read again. If something is, a document that watches follows. */
   readonly trustsWatch?: boolean;
+  /** The evaluation before this one is right and goes on. This one takes its build over. */
+  readonly confirms?: boolean;
 }
 
 interface Attempt extends BuildRequest {
@@ -104,16 +107,20 @@ export function createEvaluations(
 
   return {
     scheduleDocumentEvaluation(document, request = {}) {
-      const { transient = false, stage } = request;
+      const { transient = false, stage, confirms = false } = request;
       const trustsWatch = document.watch && request.trustsWatch === true;
       const { pending: older } = document;
-      if (older?.pins === 0) older.controller.abort(new OperationAbortedError());
-
+      const endOlder = () => {
+        if (older?.pins === 0) older.controller.abort(new OperationAbortedError());
+      };
       const controller = new AbortController();
+      if (confirms) onAbort(controller.signal, endOlder);
+      else endOlder();
       const pending: PendingEvaluation = {
         controller,
         completion: Promise.withResolvers(),
         hasBegun: false,
+        confirms,
         sources: undefined,
         evaluation: undefined,
         pins: 0,

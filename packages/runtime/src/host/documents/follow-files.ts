@@ -10,7 +10,7 @@ import type { Evaluations } from './evaluate.ts';
  * kept of the files is brought up to date by the evaluation, in its turn.
  */
 export function followFiles(
-  { state, services, watch }: Pick<DocumentWork, 'state' | 'services' | 'watch'>,
+  { state, services, watch, completion }: FollowingParts,
   { scheduleDocumentEvaluation }: Evaluations,
 ): void {
   const { sources, documents } = state;
@@ -18,13 +18,22 @@ export function followFiles(
   const heard = new Set<string>();
   let hearings = 0;
 
-  const scheduleWatchedDocuments = (isConcerned: (document: DocumentRecord) => boolean): void => {
-    for (const document of documents.values()) {
-      const willSeeIt = document.pending?.hasBegun === false;
-      if (!document.watch || willSeeIt || !isConcerned(document)) continue;
-      document.inputs = document.committedInputs;
-      scheduleDocumentEvaluation(document, { trustsWatch: true });
-    }
+  const evaluateAgain = (document: DocumentRecord): void => {
+    document.inputs = document.committedInputs;
+    scheduleDocumentEvaluation(document, { trustsWatch: true });
+  };
+
+  /** What a person has chosen is mostly built already when it is saved. Then the picture or its build stays. */
+  const follow = async (document: DocumentRecord, changed: readonly string[]): Promise<void> => {
+    const { inputs, committedInputs } = document;
+    const areComplete = [inputs, committedInputs].map((given) =>
+      completion.areStillComplete(given, changed),
+    );
+    const isRight = (await Promise.all(areComplete)).every(Boolean);
+    if (document.closed || document.inputs !== inputs || willSeeChanges(document, isRight)) return;
+    if (!isRight) return evaluateAgain(document);
+    const transient = inputs !== committedInputs;
+    scheduleDocumentEvaluation(document, { transient, trustsWatch: true, confirms: true });
   };
 
   const routeHeardPaths = async (): Promise<void> => {
@@ -37,14 +46,20 @@ export function followFiles(
       const isKnown = sources.watchedPaths.has(path) && sources.fileHashCache.get(path) === hash;
       if (isKnown && !heard.has(path)) sources.confirmedPaths.add(path);
     }
-    scheduleWatchedDocuments(({ watchPaths }) => isOutdated(watchPaths, current));
+    const following = [...documents.values()].map((document) => {
+      const changed = document.watch ? changedPathsOf(document, current) : [];
+      return changed.length > 0 && follow(document, changed);
+    });
+    await Promise.all(following);
   };
 
   watch.changes.subscribe(({ paths, written }) => {
     if (written) {
-      const isNamed = ({ watchPaths }: DocumentRecord) =>
-        paths.some((path) => watchPaths.has(path));
-      scheduleWatchedDocuments((document) => document !== written.by && isNamed(document));
+      for (const document of documents.values()) {
+        const { watchPaths } = document;
+        const isConcerned = document !== written.by && paths.some((path) => watchPaths.has(path));
+        if (document.watch && isConcerned && !willSeeChanges(document)) evaluateAgain(document);
+      }
       return;
     }
     hearings += 1;
@@ -54,6 +69,13 @@ export function followFiles(
       services.logger.warn('A change of project files could not be followed', { data });
     });
   });
+}
+
+type FollowingParts = Pick<DocumentWork, 'state' | 'services' | 'watch' | 'completion'>;
+
+/** An evaluation waits that reads the files as they are. While another one runs, that is soon enough only if it is right. */
+function willSeeChanges({ pending }: DocumentRecord, isRunningRight = true): boolean {
+  return pending?.hasBegun === false && (isRunningRight || !pending.confirms);
 }
 
 /** Milliseconds. Editors write in several steps, and a change of branch comes in hundreds. */
@@ -69,6 +91,9 @@ async function untilQuiet(countHearings: () => number): Promise<void> {
   } while (countHearings() !== before && performance.now() - start < longestWait);
 }
 
-function isOutdated(known: FileHashes, current: FileHashes): boolean {
-  return [...current].some(([path, hash]) => known.has(path) && known.get(path) !== hash);
+function changedPathsOf({ watchPaths }: DocumentRecord, current: FileHashes): readonly string[] {
+  const changed = [...current].filter(
+    ([path, hash]) => watchPaths.has(path) && watchPaths.get(path) !== hash,
+  );
+  return changed.map(([path]) => path);
 }

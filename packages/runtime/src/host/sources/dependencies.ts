@@ -8,7 +8,7 @@ import type {
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { portableKernelModuleCode } from '../../kernel-services/module-registry.ts';
 import { discoverMiddlewarePaths } from '../../middleware/middleware-paths.ts';
-import { coverByBundle } from '../builds/build-identity.ts';
+import { coverFiles } from '../builds/build-identity.ts';
 import type {
   DependencyDiscovery,
   KernelRegistry,
@@ -43,14 +43,15 @@ export function createDependencyDiscovery({
         runtime,
       );
       const middleware = hook ? changingMiddleware(plugins.middleware, hook) : [];
-      const read = await discoverMiddlewarePaths(
-        { entryPath },
-        middleware.map(([, entry]) => entry),
-        runtime,
-        services.getMiddlewareLogger,
-      );
+      const filesOfMiddleware = (entries: readonly ResolvedMiddleware[]) =>
+        discoverMiddlewarePaths({ entryPath }, entries, runtime, services.getMiddlewareLogger);
+      const read = await filesOfMiddleware(middleware.map(([, entry]) => entry));
+      const completing = hook === 'wrapEvaluate' ? completingMiddleware(plugins.middleware) : [];
       const others = new Set([...unresolved, ...read]).difference(new Set(resolved));
-      const hashes = await revisions.hashesOf([...resolved, ...others], unresolved);
+      const saved = new Set(await filesOfMiddleware(completing))
+        .difference(others)
+        .difference(new Set(resolved));
+      const hashes = await revisions.hashesOf([...resolved, ...others, ...saved], unresolved);
       const fileAt = (path: string) =>
         ({ type: 'file', path, contentHash: hashes.get(path)! }) as const;
 
@@ -59,11 +60,14 @@ export function createDependencyDiscovery({
         byBundler && sourceIdentity === 'bundle'
           ? await bundleDependencyFor(runtime.bundler, entryPath, resolved)
           : undefined;
-      if (bundle) coverByBundle(files);
+      if (bundle) coverFiles(files, 'bundle');
+      const savedFiles = [...saved].map(fileAt);
+      coverFiles(savedFiles, 'parameters');
       return [
         { type: 'kernel', id, version, options: options as JsonObject | undefined },
         ...files,
         ...[...others].map(fileAt),
+        ...savedFiles,
         ...(bundle ? [bundle] : []),
         ...middleware.map(describeMiddleware),
       ];
@@ -87,6 +91,13 @@ function changingMiddleware(
     const { [hook]: wrap, mutates } = entry.middleware;
     return entry.enabled && wrap && mutates !== false;
   });
+}
+
+/** They are no part of what names a build: the parameters that they give are. */
+export function completingMiddleware(
+  middleware: readonly ResolvedMiddleware[],
+): readonly ResolvedMiddleware[] {
+  return middleware.filter(({ enabled, middleware }) => enabled && middleware.completeParameters);
 }
 
 function describeMiddleware([index, { id, middleware, options }]: Listed): Dependency {

@@ -1,0 +1,91 @@
+import { eventually } from '@zorlen/core/testing';
+import { expect, test } from 'vitest';
+import { createKernelSuccess } from '../../contracts/results.ts';
+import { defineMiddlewareV2 } from '../../plugins/capability-factories.ts';
+import { startHost } from '../fixtures/start-host.ts';
+
+const savedPath = 'a.box.json';
+
+/** Shows a model that is as wide as its scale, which a file gives where the caller doesn't. */
+async function showModel() {
+  let completions = 0;
+  const savedValues = defineMiddlewareV2({
+    id: 'saved',
+    name: 'Saved values',
+    resolve: () => [{ path: savedPath }],
+    async completeParameters({ parameters }, { filesystem, describe }) {
+      const described = await describe();
+      if (!described.success) return described;
+      const saved = JSON.parse(await filesystem.readFile(savedPath, 'utf8'));
+      completions += 1;
+      return createKernelSuccess({ ...described.data.defaults, ...saved, ...parameters });
+    },
+  });
+  const { client, kernel, files, told } = await startHost({
+    files: { 'a.box': '1', [savedPath]: '{ "scale": 2 }' },
+    runtime: { middleware: [savedValues()] },
+  });
+  const document = client.open({ source: { path: 'a.box' } });
+  const view = document.view();
+  await view.read();
+  kernel.calls.length = 0;
+  return {
+    document,
+    kernel,
+    builds: () => kernel.calls.filter((call) => call.startsWith('evaluate')),
+    /** Waits until the client has it. */
+    shows: (width: number) =>
+      eventually(async () => {
+        const content = `<svg width="${width}" fill="black"/>`;
+        expect(await view.read()).toMatchObject({ rendering: { artifact: { content } } });
+      }),
+    /** Settles once the host has looked what the file makes of the parameters. */
+    async save(text: string) {
+      const before = completions;
+      await files.writeFile(savedPath, text);
+      await eventually(() => expect(completions).toBeGreaterThan(before));
+    },
+    evaluated: (times: number) =>
+      eventually(() => expect(told('evaluated')).toHaveLength(1 + times)),
+  };
+}
+
+test('a value that is chosen and then saved is built once', async () => {
+  const { document, builds, save, evaluated, shows } = await showModel();
+  await document.update({ parameters: { scale: 5 } });
+  await save('{ "scale": 5 }');
+  await evaluated(2);
+  await document.update({ parameters: {} });
+  await shows(5);
+  expect(builds()).toEqual(['evaluate 5']);
+});
+
+test.each([
+  ['goes on', 'the same value', '{"scale":3}', ['evaluate 3'], 2],
+  ['ends', 'another value', '{ "scale": 4 }', ['evaluate 3', 'evaluate 4'], 1],
+])('a running build %s when %s is saved', async (_, __, text, expectedBuilds, evaluations) => {
+  const { kernel, builds, save, evaluated, shows } = await showModel();
+  const held = kernel.hold('evaluate');
+  await save('{ "scale": 3 }');
+  await held.reached;
+  await save(text);
+  held.release();
+  await evaluated(evaluations);
+  await shows(JSON.parse(text).scale);
+  expect(builds()).toEqual(expectedBuilds);
+});
+
+test('what is looked at stays while the value before it is saved, but not when others come', async () => {
+  const { document, builds, save, evaluated, shows } = await showModel();
+  await document.update({ parameters: { scale: 5 } });
+  await document.update({ parameters: { scale: 6 }, transient: true });
+  await save('{ "scale": 5 }');
+  await evaluated(3);
+  await shows(6);
+  await document.update({ parameters: {} });
+  await document.update({ parameters: { scale: 6 }, transient: true });
+  await save('{ "scale": 7 }');
+  await evaluated(6);
+  await shows(7);
+  expect(builds()).toEqual(['evaluate 5', 'evaluate 6', 'evaluate 6', 'evaluate 7']);
+});

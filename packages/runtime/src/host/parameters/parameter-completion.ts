@@ -1,0 +1,97 @@
+import { canonicalJson, type JsonObject } from '@zorlen/core';
+import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
+import type { EvaluateMiddlewareRuntime } from '../../contracts/middleware.ts';
+import { createKernelSuccess, type KernelResult } from '../../contracts/results.ts';
+import { noteMiddleware } from '../../observation/observed-middleware.ts';
+import type { PluginLoading, RuntimeServices } from '../parts.ts';
+import { completingMiddleware } from '../sources/dependencies.ts';
+import type { DocumentInputs, OperationLane } from '../state.ts';
+
+type Describe = EvaluateMiddlewareRuntime['describe'];
+
+export interface ModelToBuild {
+  readonly entryPath: string;
+  readonly inputs: DocumentInputs;
+  /** The files that middleware reads for the parameters. */
+  readonly files: ReadonlySet<string>;
+  readonly describe: Describe;
+}
+
+/** The parameters that models are built with: middleware lays what is saved in the project under the caller's. */
+export interface ParameterCompletion {
+  /** Runs in the lane. */
+  completeParameters(model: ModelToBuild): Promise<KernelResult<JsonObject>>;
+  /**
+   * Whether the inputs lead to the same parameters as when they were last completed, although these files have
+   * changed. Runs beside whatever is being built, and calls no kernel.
+   */
+  areStillComplete(inputs: DocumentInputs, changed: readonly string[]): Promise<boolean>;
+}
+
+interface Completed extends ModelToBuild {
+  readonly parameters: JsonObject;
+}
+
+export function createParameterCompletion({
+  services,
+  plugins,
+  lane,
+}: {
+  readonly services: RuntimeServices;
+  readonly plugins: Pick<PluginLoading, 'middleware'>;
+  readonly lane: Pick<OperationLane, 'running'>;
+}): ParameterCompletion {
+  const completions = new WeakMap<DocumentInputs, Completed>();
+
+  const complete = async (
+    { entryPath, inputs, describe }: ModelToBuild,
+    { signal, filesystem }: Pick<KernelRuntime, 'signal' | 'filesystem'>,
+    middleware = completingMiddleware(plugins.middleware),
+  ): Promise<KernelResult<JsonObject>> => {
+    let result = createKernelSuccess(inputs.parameters);
+    for (const { id, middleware: implementation, options } of middleware) {
+      const logger = services.getMiddlewareLogger(id, implementation.name);
+      const completed = await implementation.completeParameters!(
+        { entryPath, parameters: result.data },
+        { signal, logger, filesystem, options, describe },
+      );
+      const issues = [...result.issues, ...completed.issues];
+      if (!completed.success) return { ...completed, issues };
+      result = { ...completed, issues };
+    }
+    return result;
+  };
+
+  return {
+    async completeParameters(model) {
+      let described: ReturnType<Describe> | undefined;
+      const describe = () => (described ??= model.describe());
+      const notes = lane.running?.root?.notes;
+      const middleware = completingMiddleware(plugins.middleware);
+      const completed = await complete(
+        { ...model, describe },
+        services.createRuntime(),
+        notes ? middleware.map((entry) => noteMiddleware(entry, notes)) : middleware,
+      );
+      if (completed.success) {
+        const describeAgain = () => described ?? Promise.reject(new Error('It was not described.'));
+        const { data: parameters } = completed;
+        completions.set(model.inputs, { ...model, describe: describeAgain, parameters });
+      }
+      return completed;
+    },
+
+    async areStillComplete(inputs, changed) {
+      const known = completions.get(inputs);
+      if (!known || !changed.every((path) => known.files.has(path))) return false;
+      try {
+        const { filesystem } = services; // what is read through it isn't taken for what is being built
+        const { signal } = new AbortController();
+        const again = await complete(known, { signal, filesystem });
+        return again.success && canonicalJson(again.data) === canonicalJson(known.parameters);
+      } catch {
+        return false;
+      }
+    },
+  };
+}
