@@ -355,6 +355,30 @@ test('a throw outside of all functions is in none', async () => {
   });
 });
 
+for (const [call, name] of [
+  ['exit(1)', 'exit'],
+  ['process.abort()', 'abort'],
+  ['required.kill(pid)', 'kill'],
+]) {
+  test(`a model can't end its host by ${call}`, async () => {
+    const { exports, sourceMap, entryUrl } = await run({
+      'main.js': `
+        import host, { exit, pid } from 'node:process';
+        const required = require('process');
+        required.reallyExit = () => 'replaced';
+        export const probe = () => [host.kill(pid, 0), host.reallyExit()];
+        export const main = () =>
+          ${call};`,
+    });
+    expect(exports['probe']()).toEqual([true, 'replaced']);
+    const error = await Promise.try(exports['main']).catch((error: unknown) => error);
+    expect(createModelIssue(error, { kernelId: 'lattice', sourceMap, entryUrl })).toMatchObject({
+      message: `A model can't call process.${name}(). Return the shapes, or throw an error.`,
+      location: { fileName: 'main.js', startLineNumber: 7 },
+    });
+  });
+}
+
 test('code runs once until its execution is forgotten or failed', async () => {
   const vm = await vmOf({});
   const code = 'globalThis.runs = (globalThis.runs ?? 0) + 1; export const run = globalThis.runs;';

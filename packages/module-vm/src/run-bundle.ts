@@ -6,8 +6,11 @@ import { untilAborted } from '@zorlen/core';
 import type { ExecuteResult } from '@zorlen/runtime';
 import { runnerStart } from './engine/runner-plugin.ts';
 import { failedExecution } from './execute-code.ts';
+import { createModelProcess } from './model-process.ts';
 
-type RunModel = (meta: { readonly url: string }) => Promise<Readonly<Record<string, unknown>>>;
+type Bundle = (
+  process: NodeJS.Process,
+) => (meta: { readonly url: string }) => Promise<Readonly<Record<string, unknown>>>;
 
 /** No file is there: stack traces name the bundle by it. */
 const entryUrl = pathToFileURL(join(tmpdir(), 'model.mjs')).href;
@@ -27,7 +30,8 @@ export async function runBundle(code: string, signal: AbortSignal): Promise<Exec
       filename: entryUrl,
       importModuleDynamically: constants.USE_MAIN_CONTEXT_DEFAULT_LOADER,
     });
-    const run = script.runInThisContext() as RunModel;
+    const bundle = script.runInThisContext() as Bundle;
+    const run = bundle(createModelProcess());
     const value = await untilAborted(run({ url: entryUrl }), signal); // a model may wait for what never comes
     signal.throwIfAborted();
     return { success: true, value, entryUrl };

@@ -7,7 +7,8 @@ import { entryName } from './source-plugin.ts';
 /** What stands for `import.meta`, which only modules have. */
 export const metaName = 'importMeta';
 
-export const runnerStart = `(async(${metaName})=>{"use strict";let modelExports;`;
+/** The model's own `process` is in a scope around that of the model, which may use the name itself. */
+export const runnerStart = `(process=>async(${metaName})=>{"use strict";let modelExports;`;
 export const runnerEnd = 'return modelExports})';
 
 /** The entry of each bundle, and the namespace that holds it. */

@@ -69,7 +69,9 @@ async function resolveInSession(
 
 /** The model's code is the body of a function, which can import nothing by itself. */
 function requireExternal({ path }: OnLoadArgs): OnLoadResult {
-  return { contents: `module.exports = process.getBuiltinModule(${JSON.stringify(path)});` };
+  const isProcess = /^(?:node:)?process$/.test(path); // of which the model has its own
+  const module = isProcess ? 'process' : `process.getBuiltinModule(${JSON.stringify(path)})`;
+  return { contents: `module.exports = ${module};` };
 }
 
 /** Packages try to load what they can do without, so what is missing is told only when they run. */
