@@ -32,6 +32,7 @@ import type {
   NativeHandleSnapshot,
 } from '../contracts/kernel.ts';
 import type { KernelRegistration } from '../contracts/registrations.ts';
+import type { SourceRevision } from '../contracts/results.ts';
 import type { Observation } from '../observation/observe-heap.ts';
 import type { OperationNotes } from '../observation/operation-notes.ts';
 import type { RuntimeContentRequest } from '../plugins/content/content-request.ts';
@@ -283,8 +284,8 @@ export interface OperationRoot {
   readonly attributes?: SpanAttributes;
   /** Its inputs still change, as while a slider moves: its results are the first that aren't stored. */
   readonly transient?: boolean;
-  /** Hears what the operation is doing now. */
-  readonly onPhase?: (phase: string) => void;
+  /** Hears what the operation is doing now, and with which files. */
+  readonly onPhase?: (phase: string, sourceRevision?: SourceRevision) => void;
 }
 
 export interface RunningOperation {

@@ -9,12 +9,13 @@ import type {
   ProgressEvent,
 } from '../../contracts/document-protocol/notifications.ts';
 import { evaluateOperationId } from '../../contracts/operation-ids.ts';
+import type { SourceRevision } from '../../contracts/results.ts';
 import type { SettleReason } from '../operations/operation-outcome.ts';
 import type { AttemptFacts } from '../operations/operation-record.ts';
 import { pendingOperationId } from '../operations/pending-operation-ids.ts';
 import { withStagedFiles } from '../runtime-source.ts';
 import { failedQuietly, type WaitOptions } from '../waiting.ts';
-import type { CurrentValue } from './current-value.ts';
+import { CurrentValue } from './current-value.ts';
 import { DocumentDescription } from './document-description.ts';
 import { DocumentExports } from './document-exports.ts';
 import type { DocumentSession, HostOperation } from './document-session.ts';
@@ -38,6 +39,7 @@ export class OpenDocument implements RuntimeDocument {
   readonly #session: DocumentSession;
   readonly #input: DocumentInput;
   readonly #evaluation: LatestResult<EvaluatedEvent, CurrentEvaluation, 'evaluating'>;
+  readonly #sources = new CurrentValue<SourceRevision>('document-sources');
   readonly #exports: DocumentExports;
   readonly #description: DocumentDescription;
   /** Grows with every update: the host ignores what carries an older one, and so do we. */
@@ -85,6 +87,7 @@ export class OpenDocument implements RuntimeDocument {
     } = {
       status: this.#evaluation.status,
       evaluated: this.#evaluation.value,
+      sources: this.#sources,
       described: this.#description,
     };
     return values[event].subscribe(handler, options);
@@ -180,6 +183,7 @@ export class OpenDocument implements RuntimeDocument {
 
   onEvaluated(event: EvaluatedEvent): void {
     if (!this.isCurrent({ intent: event.intent, evaluationId: event.id })) return;
+    if (event.sourceRevision) this.#sources.set(event.sourceRevision);
     this.#evaluation.admit(event, { kernel: event.kernelId });
     if (!event.transient) this.#description.follow(event.sourceRevision);
   }
@@ -187,6 +191,7 @@ export class OpenDocument implements RuntimeDocument {
   onProgress(event: ProgressEvent): void {
     if (event.operationId === this.#operation().operationId) {
       this.#evaluation.onProgress(event.phase);
+      if (event.sourceRevision) this.#sources.set(event.sourceRevision);
     }
     this.#exports.onProgress(event);
     for (const view of this.views.values()) view.onProgress(event);
@@ -210,6 +215,7 @@ export class OpenDocument implements RuntimeDocument {
 
   #leave(): void {
     this.#description.dispose();
+    this.#sources.dispose();
     this.#forgetSignal?.();
     this.#session.forget(this);
   }

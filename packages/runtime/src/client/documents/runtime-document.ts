@@ -4,6 +4,7 @@ import type {
   DocumentExportResult,
 } from '../../contracts/document-protocol/calls.ts';
 import type { EvaluatedEvent } from '../../contracts/document-protocol/notifications.ts';
+import type { SourceRevision } from '../../contracts/results.ts';
 import type { RuntimeContentRequest } from '../../plugins/content/content-request.ts';
 import type { FileContent } from '../runtime-source.ts';
 import type { WaitOptions } from '../waiting.ts';
@@ -31,6 +32,8 @@ export interface RuntimeDocument {
 export interface DocumentEvents {
   readonly status: DocumentStatus;
   readonly evaluated: EvaluatedEvent;
+  /** What the model is made from. It is there before its code runs, which may never end. */
+  readonly sources: SourceRevision;
   /** The model's parameters. They are only described while somebody listens. */
   readonly described: DescribeResult;
 }

@@ -152,6 +152,8 @@ const progress = z.object({
   requestId: optional(z.string()),
   /** "queued", then what the operation is doing. */
   phase: z.string(),
+  /** Told before the model's code runs, which may never end: a save of these files can mend it. */
+  sourceRevision: optional(sourceRevision),
   /** The running native work, as a target of `signalDocumentAbort`. */
   detail: optional(z.object({ abortSequence: z.number(), abortGeneration: optional(z.number()) })),
 });

@@ -1,3 +1,4 @@
+import { isEqual } from '@zorlen/core';
 import type { Dependency } from '../../contracts/dependencies.ts';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { KernelEvaluateRequest } from '../../contracts/kernel.ts';
@@ -9,6 +10,7 @@ import {
   filesOf,
   nativeHandleKeyOf,
   parameterFilesOf,
+  sourceRevisionOf,
 } from '../builds/build-identity.ts';
 import { trackBuildPublication } from '../builds/build-publications.ts';
 import { bindNativeHandleSlots, createEvaluationSlot } from '../builds/native-handles.ts';
@@ -151,6 +153,7 @@ async function buildFromSources(
   const bundle = work.state.sources.bundles.get(entryPath)?.result;
   // A bundle may also fail because a package couldn't be fetched.
   if (bundle?.success !== false) pending.sources = sources;
+  tellSources(work, request);
 
   const { evaluateOptions } = request.inputs;
   const created = resolveCreateOptions(evaluateOptions, undefined, owner);
@@ -185,6 +188,14 @@ async function buildFromSources(
   return built.success
     ? createKernelSuccess({ ...built.data, inputs }, issues)
     : { ...built, issues };
+}
+
+/** The client learns of the files before the model runs, unless it knows them already. */
+function tellSources({ lane }: DocumentWork, { document, pending }: BuildRequest): void {
+  if (!pending.sources) return;
+  const revision = sourceRevisionOf(entryPathOf(document.file), pending.sources);
+  if (isEqual(revision, document.current?.result.sourceRevision)) return;
+  lane.running!.root!.onPhase?.('computingGeometry', revision);
 }
 
 type Built = KernelResult<Omit<EvaluationArtifact, 'inputs'>>;

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { DocumentEvents } from '../../client/documents/runtime-document.ts';
 import { BoxKernel } from '../fixtures/box-kernel.ts';
 import { startHost } from '../fixtures/start-host.ts';
 
@@ -33,6 +34,19 @@ test('a model is evaluated, shown, changed and exported', async () => {
   });
   expect(kernel.calls.filter((call) => call.startsWith('evaluate'))).toHaveLength(2);
   expect(kernel.boxes.size).toBe(1);
+});
+
+test('the files of a model are told before it runs, since it may never end', async () => {
+  const { client, kernel } = await startHost({
+    files: { 'a.box': '3 + side.txt', 'side.txt': '4' },
+  });
+  const held = kernel.hold('evaluate');
+  const document = client.open({ source });
+  const { promise: told, resolve } = Promise.withResolvers<DocumentEvents['sources']>();
+  document.on('sources', resolve);
+  expect(Object.keys((await told).files)).toEqual(['a.box', 'side.txt']);
+  held.release();
+  expect(await document.evaluation()).toMatchObject({ evaluation: { sourceRevision: await told } });
 });
 
 test('a lasting update starts from the lasting values, not from those that were looked at', async () => {

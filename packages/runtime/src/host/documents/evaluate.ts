@@ -151,13 +151,14 @@ export function createEvaluations(
           operation: 'evaluate',
           operationId,
           transient,
-          onPhase: (phase) =>
+          onPhase: (phase, sourceRevision) =>
             events.onDocumentProgressUpdate({
               documentId: document.id,
               intent,
               evaluationId: id,
               operationId,
               phase,
+              ...(sourceRevision && { sourceRevision }),
             }),
         },
         controller,
