@@ -10,7 +10,7 @@ import { routeMethods } from './route-library.ts';
 import { selectBeforeChange } from './selective-changes.ts';
 import { createStlImport } from './stl-import.ts';
 import { findSubshapesByHash } from './subshapes.ts';
-import { sweepCopies } from './sweeps.ts';
+import { useProfileCopies } from './sweeps.ts';
 import { findTurnedElements } from './turned-elements.ts';
 import { countFoundElements } from './unique-elements.ts';
 import { explainUsedShapes } from './used-shapes.ts';
@@ -41,7 +41,7 @@ async function prepareLibrary(): Promise<ReplicadLibrary> {
   refuseEmptyLines(library);
   meshEdgesAnew(library);
   const changed = {
-    ...sweepCopies(library),
+    ...useProfileCopies(library),
     ...createFontFunctions(library),
     importSTL: createStlImport(library),
   };

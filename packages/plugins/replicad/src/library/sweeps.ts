@@ -1,5 +1,5 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
-import type { AnyShape, CompoundSketch, Face, LoftConfig, Sketch, Wire } from 'replicad';
+import type { AnyShape, CompoundSketch, Edge, Face, LoftConfig, Sketch, Wire } from 'replicad';
 import type { ReplicadLibrary } from './load-library.ts';
 import { explore } from './subshapes.ts';
 
@@ -7,14 +7,19 @@ type TopoDS_Shape = AnyShape['wrapped'];
 type Method<Receiver> = (this: Receiver, ...args: never[]) => unknown;
 
 /**
- * Lets sweeps work on copies of their profiles. OpenCascade notes on the edges of a profile how they lie on each solid
- * that is made of them. A sketch that is kept from build to build would grow with each edit, and its solids with it.
+ * Lets sweeps work on copies of their profiles, and wires consist of copies of their edges. OpenCascade notes on the
+ * edges of a profile how they lie on each solid that is made of them, and moves the ends of joined edges onto each
+ * other. A sketch that is kept from build to build would grow with each edit, and its solids with it.
  */
-export function sweepCopies(library: ReplicadLibrary): ReplicadLibrary {
+export function useProfileCopies(library: ReplicadLibrary): ReplicadLibrary {
   const { cast, CompoundSketch, Sketch } = library;
 
-  const copyOf = <Profile extends Face | Wire>({ wrapped }: Profile): Profile =>
-    cast(copyTopology(library, wrapped)) as Profile;
+  const copyAll = <Profile extends Edge | Face | Wire>(profiles: readonly Profile[]): Profile[] =>
+    copyTopology(
+      library,
+      profiles.map(({ wrapped }) => wrapped),
+    ).map((copy) => cast(copy) as Profile);
+  const copyOf = <Profile extends Face | Wire>(profile: Profile) => copyAll([profile])[0]!;
 
   function copySketch(sketch: Sketch): Sketch {
     const copy = sketch.clone();
@@ -50,17 +55,21 @@ export function sweepCopies(library: ReplicadLibrary): ReplicadLibrary {
     });
   }
 
-  const { basicFaceExtrusion, loft, revolution } = library;
+  const { assembleWire, basicFaceExtrusion, loft, revolution } = library;
   return {
     ...library,
+    assembleWire: (edges) => assembleWire(copyAll(edges)),
     basicFaceExtrusion: (face, ...settings) => basicFaceExtrusion(copyOf(face), ...settings),
     loft: (wires, ...settings) => loft(wires.map(copyOf), ...settings),
     revolution: (face, ...settings) => revolution(copyOf(face), ...settings),
   };
 }
 
-/** A face, wire or edge with edges and vertices of its own, on the same curves and surfaces. */
-function copyTopology(library: ReplicadLibrary, shape: TopoDS_Shape): TopoDS_Shape {
+/**
+ * Faces, wires and edges with edges and vertices of their own, on the same curves and surfaces. What they have in
+ * common, their copies have in common too.
+ */
+function copyTopology(library: ReplicadLibrary, shapes: readonly TopoDS_Shape[]): TopoDS_Shape[] {
   const oc = library.getOC() as OpenCascadeInstance;
   const { TopAbs_FACE, TopAbs_WIRE, TopAbs_EDGE } = oc.TopAbs_ShapeEnum;
   const partsOf = new Map([
@@ -85,5 +94,5 @@ function copyTopology(library: ReplicadLibrary, shape: TopoDS_Shape): TopoDS_Sha
     return own;
   }
 
-  return copy(shape);
+  return shapes.map(copy);
 }

@@ -26,6 +26,7 @@ test('values have texts by what they are', () => {
     [new Uint8Array([0, 0, 128, 63]), expect.stringMatching(/^Uint8Array#[0-9a-f]{64}$/)],
     [{ shape: known, at: new library.Vector([1, -0, 2]) }, '{"at":V(1,-0,2),"shape":#ball}'],
     [plane, 'P(V(1,2,3);V(0,1,0);V(0,0,1))'],
+    [Object.assign(plane.clone(), { origin: [1, 2, 4] }), 'P([1,2,4];V(0,1,0);V(0,0,1))'],
     [Object.defineProperty({}, 'radius', { value: 1 }), new Opaque('hidden member')],
     [
       {

@@ -1,5 +1,5 @@
 import { isPlainRecord, sha256Hex } from '@zorlen/core';
-import type { Plane, Vector } from 'replicad';
+import type { Vector } from 'replicad';
 import type { ReplicadLibrary } from '../library/load-library.ts';
 
 /** Stands for a callback, of which nothing is known before it has run. */
@@ -64,12 +64,10 @@ export function createCanonical({
     if (Array.isArray(value)) {
       return join(value, 'array', depth, (texts) => `[${texts.join(',')}]`);
     }
-    if (value instanceof Vector || value instanceof Plane) {
-      try {
-        return value instanceof Vector ? canonicalVector(value) : canonicalPlane(value);
-      } catch {
-        return new Opaque(`deleted ${classNameOf(value)}`);
-      }
+    if (value instanceof Vector) return canonicalVector(value);
+    if (value instanceof Plane) {
+      const { origin, xDir, zDir } = value; // a model may have put lists of numbers in their places
+      return join([origin, xDir, zDir], 'plane', depth, (texts) => `P(${texts.join(';')})`);
     }
     if (!isPlainRecord(value)) return new Opaque(`untracked ${classNameOf(value)}`);
     const members = Object.values(Object.getOwnPropertyDescriptors(value));
@@ -118,10 +116,10 @@ export function canonicalNumber(value: number): string {
   return Object.is(value, -0) ? '-0' : String(value);
 }
 
-function canonicalVector({ x, y, z }: Vector): string {
-  return `V(${[x, y, z].map(canonicalNumber).join(',')})`;
-}
-
-function canonicalPlane({ origin, xDir, zDir }: Plane): string {
-  return `P(${[origin, xDir, zDir].map(canonicalVector).join(';')})`;
+function canonicalVector(vector: Vector): string | Opaque {
+  try {
+    return `V(${vector.toTuple().map(canonicalNumber).join(',')})`;
+  } catch {
+    return new Opaque('deleted Vector');
+  }
 }

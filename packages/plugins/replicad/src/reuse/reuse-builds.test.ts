@@ -4,8 +4,8 @@ import { startEdits } from './fixtures/edited-model.ts';
 
 const modelOf = (body: string) => `
   import {
-    draw, drawCircle, Drawing, drawParametricFunction, drawRectangle, exportSTEP, FaceFinder, getOC, importSTEP, makeBaseBox,
-    makeCompound, makeCylinder, makeSphere, revolution, Sketch, sketchCircle, Sketcher, sketchFaceOffset, sketchRectangle, topMost,
+    assembleWire, draw, drawCircle, Drawing, drawParametricFunction, drawRectangle, exportSTEP, FaceFinder, getOC, importSTEP, makeBaseBox,
+    makeCompound, makeCylinder, makeLine, makeSphere, makeThreePointArc, revolution, Sketch, sketchCircle, Sketcher, sketchFaceOffset, sketchRectangle, topMost,
   } from 'replicad';
   export default async ({ size = 1 }) => {
     const box = makeBaseBox(10, 10, 10);
@@ -77,6 +77,19 @@ test.for([
   const build = await startEdits('on');
   await build(modelOf(first));
   expect((await build(modelOf(second))).build).toMatchObject({ misses, opaque: {} });
+});
+
+test.for([
+  ["import * as library from 'replicad'; const { makeSphere } = library; export default", 1],
+  ["const { makeSphere } = require('replicad'); module.exports =", 1],
+  ['const { makeSphere } = replicad; module.exports =', 1],
+  ["import * as library from 'replicad'; const { getOC, makeSphere } = library; export default"],
+  ["const { getOC, makeSphere } = require('replicad'); module.exports ="],
+] as const)('"%s" reuses solids unless it takes OpenCascade', async ([beginning, hits]) => {
+  const build = await startEdits('on');
+  await build(`${beginning} () => makeSphere(1);`);
+  const edited = await build(`${beginning} () => makeSphere(1).translate(1, 2, 3);`);
+  expect(edited.build?.hits).toBe(hits);
 });
 
 const ball = 'const ball = makeSphere(2); return';
@@ -192,6 +205,10 @@ test.for([
   ['sketchCircle(2)', 'kept.clone().loftWith(sketchRectangle(size, 2, { origin: 5 }))'],
   ['box', 'revolution(kept.faces[0], [50, 50, 0], [0, 0, 1], size)'],
   ['box', 'kept.cut(makeCylinder(size, 20))'],
+  [
+    'makeThreePointArc([1, 2, 3], [4, 7, 1], [0.3, 0.1, 0.7])',
+    'assembleWire([kept, makeLine([0.3, 0.1, 0.7], [size, 2, 3 * size])])',
+  ],
 ])('a kept %s stays as it was after %s', async ([kept, operation]) => {
   const build = await startEdits('on');
   const source = modelOf(`

@@ -18,6 +18,9 @@ const REPORTED_OPERATIONS = 5;
 
 /** With OpenCascade at hand, a model can change edges and faces that its shapes have in common with kept ones. */
 const callsOpenCascade = /\bgetOC\b|\.oc\b/;
+/** Where a model takes the library as a whole, its bundle names all members. */
+const listedMember =
+  /getOC:\(\)=>getOC(?=[,}])|getManifold,getOC,getSingleFace|getOC=\(\(\)=>__mod\["getOC"\]\)/g;
 
 /** Answers with a model that was built before, or builds it with what other builds have left. */
 export async function reuseBuilds(
@@ -45,7 +48,8 @@ export async function reuseBuilds(
     }
   }
 
-  const isAnswerable = bundle.success && !callsOpenCascade.test(bundle.code);
+  const isAnswerable =
+    bundle.success && !callsOpenCascade.test(bundle.code.replaceAll(listedMember, ''));
   const built = isAnswerable ? await buildAnswered(operations, build) : await build();
   scenes.admit(built.code, parameters, aliasOf(built.result));
   return built.result;
