@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { eventually } from '@zorlen/core/testing';
 import { refusal } from '@zorlen/filesystem/client';
 import { expect, test } from 'vitest';
 import type { RuntimeDocumentView } from '../../client/documents/runtime-document-view.ts';
@@ -82,16 +83,14 @@ test('files that one document brings along reach the others, and evaluate each o
 test('an edit stops an evaluation, but not one that an export waits for', async () => {
   const { client, kernel, files, told, delivered } = await startHost({ files: { 'a.box': '1' } });
   const document = client.open({ source });
-  const editMeanwhile = async (text: string, evaluation: ReturnType<typeof kernel.hold>) => {
-    await evaluation.reached;
-    await delivered();
-    await files.writeFile('a.box', text);
-    await wait(50);
-    evaluation.release();
-  };
   const first = kernel.hold('evaluate');
   const exported = document.export('txt');
-  await editMeanwhile('2', first);
+  const wanted = await first.reached;
+  await delivered();
+  await files.writeFile('a.box', '2');
+  await wait(50);
+  expect(wanted?.aborted).toBe(false);
+  first.release();
   expect(await exported).toMatchObject({ files: [{ bytes: bytesOf('width 1') }] });
   const view = document.view();
   await expect.poll(() => shownIn(view)).toBe('2');
@@ -99,7 +98,10 @@ test('an edit stops an evaluation, but not one that an export waits for', async 
   const before = told('evaluated').length;
   const second = kernel.hold('evaluate');
   const updated = document.update({ parameters: { scale: 2 } });
-  await editMeanwhile('3', second);
+  const unwanted = await second.reached;
+  await files.writeFile('a.box', '3');
+  await eventually(() => expect(unwanted?.aborted).toBe(true));
+  second.release();
   await updated;
   expect(await shownIn(view)).toBe('6');
   expect(told('evaluated')).toHaveLength(before + 1);
