@@ -8,6 +8,7 @@ import { z } from 'zod';
 import type { ReplicadShapeConfig, ShapeAppearance } from './handle.ts';
 import { kernelId } from './identity.ts';
 import type { ReplicadLibrary } from './library/load-library.ts';
+import { originOf } from './library/routing.ts';
 
 /**
  * The shapes in what a model returned, and warnings of those that hold nothing, which are left out. A model returns
@@ -34,6 +35,7 @@ export function createBasicShapeConfig(
       const name = resolveShapeName({ index, name: authored, source: 'authored' });
       return {
         ...looks,
+        origin: originOf(shape),
         shape: shape as AnyShape | Drawing,
         name: uniqueShapeName(name, usedNames),
       };

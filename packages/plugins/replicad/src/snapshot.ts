@@ -23,6 +23,7 @@ const metadataFields = [
   'roughness',
   'strokeType',
   'density',
+  'origin',
   'resolvedInterfaces',
 ] as const satisfies readonly (keyof ReplicadShapeConfig)[];
 

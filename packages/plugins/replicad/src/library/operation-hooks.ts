@@ -15,6 +15,8 @@ export interface OperationHooks {
   ): void;
   /** Tells that model code can now change the object, and nobody will hear of it. */
   forget(object: object): void;
+  /** The number of the call that made a solid: equal calls may give one solid. Copies have the number of theirs. */
+  originOf(object: object): number | undefined;
 }
 
 export interface OperationRequest {
@@ -35,6 +37,8 @@ export interface OperationRequest {
   readonly finderArgs?: readonly number[];
   /** The places of arguments that matter only by what they select, which a step tells. */
   readonly selectorArgs?: readonly number[];
+  /** The result is the receiver's solid in another place. */
+  readonly keepsSolid?: true;
   /** A failure depends on the inputs alone, so it would come again. */
   readonly deterministicErrors: boolean;
 }

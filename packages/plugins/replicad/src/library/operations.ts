@@ -9,7 +9,7 @@ import type { OperationRequest } from './operation-hooks.ts';
 /** How a call of model code is answered. */
 export interface OperationRule extends Pick<
   OperationRequest,
-  'effect' | 'finderArgs' | 'selectorArgs'
+  'effect' | 'finderArgs' | 'selectorArgs' | 'keepsSolid'
 > {
   /** What the library deletes of the inputs. */
   consumes?(receiver: never, args: readonly never[]): readonly Deletable[];
@@ -34,7 +34,7 @@ export interface ClassRules {
 }
 
 const pure: OperationRule = {};
-const alias: OperationRule = { effect: 'alias' };
+const alias: OperationRule = { effect: 'alias', keepsSolid: true };
 const usesUp: OperationRule = { consumes: (receiver) => [receiver] };
 const asksSecond: OperationRule = { finderArgs: [1] };
 
@@ -96,7 +96,11 @@ export function createClassRules(library: ReplicadLibrary): readonly ClassRules[
         ...allOf('finds', 'edges faces'),
         ...allOf(pure, 'solids wires simplify flipOrientation fuse cut intersect cutPlane'),
         split: { fields: ['positive', 'negative', 'on'] },
-        ...allOf(usesUp, 'translate translateX translateY translateZ rotate mirror scale'),
+        ...allOf(
+          { ...usesUp, keepsSolid: true },
+          'translate translateX translateY translateZ rotate',
+        ),
+        ...allOf(usesUp, 'mirror scale'),
         ...allOf(usesUp, 'offset2D outerWire innerWires'),
         ...allOf({ finderArgs: [1], selectorArgs: [0, 1] }, 'fillet chamfer shell draft'),
       },

@@ -41,6 +41,11 @@ export function answerStep(request: StepRequest): unknown {
   return hooks ? hooks.step(request) : request.compute();
 }
 
+/** Which call of the running model made a solid. */
+export function originOf(solid: object): number | undefined {
+  return hooks?.originOf(solid);
+}
+
 /** A callback that the library was given: what it calls is answered too. */
 export function asModelCode<Args extends unknown[], Result>(
   callback: (...args: Args) => Result,

@@ -78,6 +78,7 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
   const costOf = createEntryCost(library);
   const canonical = createCanonical({ library, idOf: useId });
   const nameFont = createFontNames(library);
+  const origins = new WeakMap<object, number>();
   let frames: OperationFrame[] = [];
   let isBuilding = false;
   let counts = { ...counters };
@@ -101,8 +102,13 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
     if (!isBuilding) return request.compute();
     const frame: OperationFrame = { parents: new Set(), inputs: new Set() };
     frames.push(frame);
+    counts.calls += 1;
+    const { receiver, keepsSolid } = request;
+    const origin = keepsSolid ? receiver && origins.get(receiver) : counts.calls;
     try {
-      return operationIn(frame, request);
+      const result = operationIn(frame, request);
+      if (result instanceof library.Shape && origin !== undefined) origins.set(result, origin);
+      return result;
     } finally {
       frames.pop();
     }
@@ -110,7 +116,6 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
 
   function operationIn(frame: OperationFrame, request: OperationRequest): unknown {
     const { op, receiver, effect = 'pure' } = request;
-    counts.calls += 1;
     const call = nameCall(frame, request);
     if (call instanceof Opaque) {
       note(`${op}: ${call.reason}`);
@@ -260,6 +265,7 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
       if (isBuilding) identities.elements(...found);
     },
     forget: identities.forget,
+    originOf: (object) => origins.get(object),
     beginBuild() {
       isBuilding = true;
       counts = { ...counters };

@@ -20,17 +20,22 @@ export interface StepOccurrence {
   readonly color: LinearColor | undefined;
 }
 
-/** Groups copies of one solid. They must agree in what a file tells of the solid itself. */
+/**
+ * Groups copies of one solid. They must agree in what a file tells of the solid itself, unless the model has made them
+ * by calls of their own, of which the second was answered with the first one's solid.
+ */
 export function prepareStepProducts(
   oc: OpenCascadeInstance,
   configs: readonly SolidConfig[],
 ): StepProduct[] {
   const placed = configs.map((config, index) => placeSolid(oc, config, index));
   using solids = new oc.TopTools_IndexedMapOfShape();
-  const groups = Map.groupBy(placed, ({ shape }) => solids.Add(shape));
-  return Array.from(groups, ([prototypeHash, copies]) => {
-    const [first, ...others] = copies as [PlacedSolid, ...PlacedSolid[]];
-    for (const other of others) checkAgreement(first, other, prototypeHash);
+  const bySolid = Map.groupBy(placed, ({ shape }) => solids.Add(shape));
+  const groups = Array.from(bySolid, ([prototypeHash, copies]) =>
+    groupAgreeing(copies, prototypeHash),
+  );
+  return groups.flat().map((copies) => {
+    const [first] = copies;
     const { interfaces } = first;
     const { name, density } = first.config;
     const shape = wrapSimpleShape(oc, copySolid(oc, first.shape));
@@ -107,17 +112,36 @@ function round(coordinate: number): number {
   return Math.round(coordinate * 1e9) / 1e9 + 0;
 }
 
-function checkAgreement(first: PlacedSolid, other: PlacedSolid, prototypeHash: number): void {
-  const names = `'${first.config.name}' and '${other.config.name}'`;
-  const shared = `Metrova: prototypeHash ${prototypeHash} is shared by occurrences ${names}`;
+type AgreeingCopies = [PlacedSolid, ...PlacedSolid[]];
+
+function groupAgreeing(copies: readonly PlacedSolid[], prototypeHash: number): AgreeingCopies[] {
+  const groups: AgreeingCopies[] = [];
+  const firstOfOrigin = new Map<number | undefined, PlacedSolid>();
+  const areOriginsKnown = copies.every(({ config }) => config.origin !== undefined);
+  for (const copy of copies) {
+    const origin = areOriginsKnown ? copy.config.origin : undefined;
+    const first = firstOfOrigin.getOrInsertComputed(origin, () => copy);
+    const disagreement = findDisagreement(first, copy);
+    if (disagreement) {
+      const names = `'${first.config.name}' and '${copy.config.name}'`;
+      throw new Error(
+        `Metrova: prototypeHash ${prototypeHash} is shared by occurrences ${names} ${disagreement}`,
+      );
+    }
+    const group = groups.find(([known]) => !findDisagreement(known, copy));
+    if (group) group.push(copy);
+    else groups.push([copy]);
+  }
+  return groups;
+}
+
+function findDisagreement(first: PlacedSolid, other: PlacedSolid): string | undefined {
   const others = new Map(other.interfaces.map((known) => [known.name, known]));
   const isSame =
     first.interfaces.length === others.size &&
     first.interfaces.every((known) => isSameInterface(known, others.get(known.name)));
-  if (!isSame) throw new Error(`${shared} but their resolved interface sets differ`);
-  if (first.config.density !== other.config.density) {
-    throw new Error(`${shared} with conflicting densities`);
-  }
+  if (!isSame) return 'but their resolved interface sets differ';
+  return first.config.density === other.config.density ? undefined : 'with conflicting densities';
 }
 
 /** Millimetres. Copies are placed by calculation, which adds up errors. */

@@ -108,6 +108,41 @@ test('a product has its density, and names of faces and frames in its own frame'
   expect(readPlaces(file)).toEqual(['5 0 0 to 6 2 3', '0.333 0 0 to 1.333 2 3']);
 });
 
+test('equal parts of two calls may have two densities, also when the second call is answered', async () => {
+  const exportReused = async (returned: string) => {
+    const kernel = await startKernel<ReplicadHandle>(replicad(), {
+      'a.ts': `
+        import { makeBox } from 'replicad';
+        const rod = () => makeBox([0, 0, 0], [1, 2, 3]);
+        export default () => ${returned};`,
+    });
+    Object.assign(kernel.runtime, { compute: { status: 'on' } });
+    const snapshot = await kernel.serialize(await kernel.evaluate('a.ts'));
+    const { files } = await kernel.export('step', (await kernel.restore(snapshot!))!);
+    return files[0]!.bytes;
+  };
+  const file = await exportReused(`[2, 1, 2].map((density, x) => ({
+    shape: rod().translate(5 * x, 0, 0),
+    density,
+  }))`);
+  expect(readEntities(file, 'MANIFOLD_SOLID_BREP')).toHaveLength(2);
+  expect(readEntities(file, 'MEASURE_REPRESENTATION_ITEM')).toEqual(
+    [2, 1].map((density) => expect.stringContaining(`(${density}.)`)),
+  );
+  expect(readPlaces(file).toSorted()).toEqual([
+    '0 0 0 to 1 2 3',
+    '10 0 0 to 11 2 3',
+    '5 0 0 to 6 2 3',
+  ]);
+  const copied = `[rod()].flatMap((one) => [
+    { shape: one.clone().translate(5, 0, 0), density: 1 },
+    { shape: one, density: 2 },
+  ])`;
+  await expect(exportReused(copied)).rejects.toMatchObject({
+    issues: [{ message: expect.stringMatching(/conflicting densities$/) }],
+  });
+});
+
 test('mirrored and scaled solids keep their form', async () => {
   const file = await exportModel(`[
     rod,
