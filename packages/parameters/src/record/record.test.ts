@@ -65,6 +65,11 @@ test.for<[record: unknown, findings: Record<string, string>]>([
 test.for<[name: string, bytes: Uint8Array, error: string | RegExp]>([
   ['nothing', bytesOf(''), /end of JSON input/],
   ['half a record', bytesOf('{"activeGroup":"a","gro'), /JSON/],
+  [
+    'a conflict of a merge',
+    bytesOf('{\n<<<<<<< HEAD\n"a": 1\n=======\n"a": 2\n>>>>>>> other\n}'),
+    /^Git has left a conflict in them\. .*\(line 2 column 1\)$/,
+  ],
   ['no text', Uint8Array.of(0xff, 0xfe, 0x00), /utf-8/],
   ['more than fits', new Uint8Array(4 * 1024 * 1024 + 1), 'PARAMETER_RECORD_BYTE_LIMIT'],
   ['a tower', bytesOf('['.repeat(500) + ']'.repeat(500)), 'PARAMETER_RECORD_LIMIT'],

@@ -4,6 +4,7 @@ import {
   canonicalJson,
   formatPointer,
   joinRootedPath,
+  messageOf,
   type BoundedJsonLimits,
 } from '@zorlen/core';
 import type { ParameterRecord } from '@zorlen/types';
@@ -60,7 +61,7 @@ export function serializeParameterRecord(record: ParameterRecord): Uint8Array {
 }
 
 function parseRecord(bytes: Uint8Array): ParameterRecord {
-  const value: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
+  const value = parseText(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
   assertBoundedJson(value, recordLimits);
   const { data, error } = fileParameterEntrySchema.safeParse(value);
   if (data) return data;
@@ -68,4 +69,13 @@ function parseRecord(bytes: Uint8Array): ParameterRecord {
     [formatPointer(path.map(String)), message].filter((part) => part !== '').join(': '),
   );
   throw new Error(findings.join('; '));
+}
+
+function parseText(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    const isConflicted = /^<{7} /m.test(text); // no line of JSON begins so
+    throw isConflicted ? new Error(`Git has left a conflict in them. ${messageOf(error)}`) : error;
+  }
 }
