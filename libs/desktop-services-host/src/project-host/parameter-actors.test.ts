@@ -1,7 +1,7 @@
 import type { InternalAuthority, NodeFsProviderClient } from '@zorlen/filesystem';
 import { defaultParameterRecord, serializeParameterRecord } from '@zorlen/parameters';
-import type { CheckedWrite } from '@zorlen/types';
-import { expect, onTestFinished, test } from 'vitest';
+import type { CheckedWrite, WatchEvent } from '@zorlen/types';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { EntryReport } from '../agent-channel.ts';
 import { describeBox } from '../fixtures/played-kernel-host.ts';
 import type { RuntimeClients } from '../runtime-clients.ts';
@@ -9,9 +9,12 @@ import { ParameterActors } from './parameter-actors.ts';
 import { ParameterSession } from './parameter-session.ts';
 
 /** The saved parameters of a project whose only file is the record of "box.ts". */
-function openProject({ losesFirstWrite = false } = {}) {
+function openProject({ losesFirstWrite = false, changesDuringWrite = false } = {}) {
   let record: Uint8Array | undefined;
   let isLost = losesFirstWrite;
+  let tell: (event: WatchEvent) => void;
+  const hangs = vi.fn(() => new Promise(() => undefined));
+  const describe = vi.fn<() => Promise<unknown>>(describeBox);
   const files = {
     id: 'disk',
     exists: async () => record !== undefined,
@@ -19,7 +22,12 @@ function openProject({ losesFirstWrite = false } = {}) {
       if (!record) throw new Error('There is no such file.');
       return record;
     },
-    async writeFileChecked({ data }: CheckedWrite) {
+    async writeFileChecked({ path, data }: CheckedWrite) {
+      if (changesDuringWrite) {
+        describe.mockImplementation(hangs);
+        tell({ type: 'change', path: 'box.ts' });
+        return { status: 'conflict', conflicts: [{ path, actual: null }] };
+      }
       record = isLost ? serializeParameterRecord(defaultParameterRecord) : data;
       if (isLost) {
         isLost = false;
@@ -27,10 +35,13 @@ function openProject({ losesFirstWrite = false } = {}) {
       }
       return { status: 'applied', content: data };
     },
-    watch: async () => async () => undefined,
+    async watch(_: unknown, onEvent: typeof tell) {
+      tell = onEvent;
+      return async () => undefined;
+    },
   } as unknown as NodeFsProviderClient;
   const runtimes = {
-    clientFor: async () => ({ describe: describeBox }),
+    clientFor: async () => ({ describe }),
     close: () => undefined,
   } as unknown as RuntimeClients;
   const actors = new ParameterActors(
@@ -40,6 +51,8 @@ function openProject({ losesFirstWrite = false } = {}) {
   onTestFinished(() => actors.closeAll());
 
   return {
+    actors,
+    hangs,
     connect() {
       const session = new ParameterSession((entry) => actors.open('/project', entry));
       const reports: EntryReport['event'][] = [];
@@ -83,4 +96,11 @@ test('an edit after one whose outcome nobody knows is saved', async () => {
     .toMatchObject({ type: 'settled', outcome: { status: 'indeterminate' } });
   page.submit('edit', setWidth);
   await expect.poll(() => page.reports.at(-1)).toMatchObject(committed);
+});
+
+test('a close tells of an edit whose model changed and hangs, although it was being written', async () => {
+  const { actors, hangs, connect } = openProject({ changesDuringWrite: true });
+  connect().submit('edit', setWidth);
+  await expect.poll(() => hangs).toHaveBeenCalled();
+  await expect(actors.closeAll()).rejects.toThrow('of box.ts could not be saved');
 });

@@ -74,9 +74,16 @@ export class ParameterActors {
   async #close(key: string): Promise<void> {
     const actor = this.#actors.get(key)!;
     this.#actors.delete(key);
-    const { pending, target } = actor.getSnapshot().context;
+    const snapshot = actor.getSnapshot();
+    const { active, target } = snapshot.context;
+    // Nobody has agreed to that change yet, so it is no loss.
+    const unconfirmed = snapshot.matches({ open: 'confirmation' }) && active?.request.requestId;
+    let isEditLost = false;
+    actor.on('cancelled', ({ requestId }) => {
+      isEditLost ||= requestId !== unconfirmed;
+    });
     await closeParameterActor(actor, key);
-    if (pending.length === 0) return;
+    if (!isEditLost) return;
     throw new Error(`The last changes to the parameters of ${target.entry} could not be saved.`);
   }
 
