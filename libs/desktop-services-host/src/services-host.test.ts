@@ -60,7 +60,14 @@ test('takes from pages only what they may ask of saved parameters', async () => 
   await expect(page.call('start', {})).rejects.toMatchObject({ code: 'AGENT_UNAVAILABLE' });
 });
 
+/** Nothing runs out of time unless the test says so. */
+function stopTimeLimits(): void {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+}
+
 test('tries a model that could not be loaded again when a page asks for it', async () => {
+  stopTimeLimits();
   const { project, host, frames, connect, configure } = await openHost();
   configure();
   const { farEnd } = connect('agentHost', { workspaceRoot: project, projectId: 'p' });
@@ -158,6 +165,7 @@ describe('a quit that meets edits of parameters', () => {
 
   /** The edits wait until a kernel host has described their model. */
   async function quitDuringEdits() {
+    stopTimeLimits();
     const { project, host, frames, connect, configure } = await openHost();
     configure();
     const { farEnd: pageEnd } = connect('agentHost', { workspaceRoot: project, projectId: 'p' });
@@ -184,8 +192,6 @@ describe('a quit that meets edits of parameters', () => {
   });
 
   test('tells that they are lost when the model hangs', async () => {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    onTestFinished(() => void vi.useRealTimers());
     const { frames } = await quitDuringEdits();
     const messages = ['The last changes to the parameters of box.ts could not be saved.'];
     await eventually(() => {

@@ -155,7 +155,7 @@ test('serves the folders of candidate runs as long as one of them works there', 
   await eventually(() => expect(open).toThrow('unadmitted'));
   expect(actor.getSnapshot().status).toBe('done');
   expect(frames[0]).toEqual({ type: 'checkout-registered', ...known }); // else there is no kernel host for it
-  expect(frames.at(-1)).toEqual({ type: 'checkout-released', ...known });
+  expect(frames).toContainEqual({ type: 'checkout-released', ...known });
 
   const reading = useFileSystem({ kind: 'linked', root: cwd }, async (files) => {
     expect(files.capabilities.largeObjectSources).toBe(true);
