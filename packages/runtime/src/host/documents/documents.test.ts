@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { eventually } from '@zorlen/core/testing';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DocumentEvents } from '../../client/documents/runtime-document.ts';
 import { BoxKernel } from '../fixtures/box-kernel.ts';
 import { startHost } from '../fixtures/start-host.ts';
@@ -162,7 +163,7 @@ test.each([
 ])('%s', async (_, snapshots, evaluations) => {
   const kernel = new BoxKernel({ snapshots });
   const { client, files } = await startHost({ files: { 'a.box': '1' }, kernel });
-  const document = client.open({ source });
+  const document = client.open({ source, watch: false });
   await document.evaluation();
   kernel.boxes.clear();
   expect(await document.export('txt')).toMatchObject({ success: true });
@@ -177,13 +178,17 @@ test.each([
 });
 
 test('what takes too long is stopped and told', async () => {
-  const { client, kernel, told, delivered } = await startHost({ files: { 'a.box': '1' } });
-  await client.open({ source }).evaluation(); // what a host begins after the deadline isn't stopped
+  const { client, kernel, told } = await startHost({ files: { 'a.box': '1' } });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   client.setOperationTimeout(500);
   const held = kernel.hold('evaluate');
   const document = client.open({ source, parameters: { scale: 2 } });
-  await expect(document.evaluation()).rejects.toMatchObject({ code: 'OPERATION_TIMEOUT' });
-  await delivered();
+  const overdue = expect(document.evaluation()).rejects;
+  const signal = await held.reached;
+  vi.advanceTimersByTime(500);
+  await overdue.toMatchObject({ code: 'OPERATION_TIMEOUT' });
+  await eventually(() => expect(signal?.aborted).toBe(true));
   held.release();
   client.setOperationTimeout(0);
   await document.update({});

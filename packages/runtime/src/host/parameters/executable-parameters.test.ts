@@ -40,7 +40,7 @@ test('a kernel gets numbers in its own units, and saved values where nobody give
     files: { 'a.box': '3', 'a.box.json': '{ "scale": "1 cm" }' },
     runtime: { middleware: [savedValues(), unitOfScale()] },
   });
-  const document = client.open({ source });
+  const document = client.open({ source, watch: false });
   const view = document.view({ view: 'drawing' });
   expect(await view.read()).toMatchObject(drawing(30));
   await document.update({ parameters: { scale: '2 mm' } });
