@@ -78,6 +78,13 @@ test.for<[before: ParameterRecord, operation: ParameterOperation, after: Paramet
     set('/holes/1/d', 5),
     recordOf({ holes: [{ d: 1 }, { d: 5 }] }),
   ],
+  // It was a number before it became a list, or an object.
+  [recordOf({ holes: 3 }), set('/holes/1/d', 5), recordOf({ holes: [{ d: 1 }, { d: 5 }] })],
+  [
+    recordOf({ counts: 3, depth: 1 }),
+    set('/counts/b', 5),
+    recordOf({ counts: { b: 5 }, depth: 1 }),
+  ],
   [recordOf({}), set('/parts/0/a', 5), recordOf({ parts: [{ a: 5 }, 'x'] })],
   [recordOf({ span: ['a', 3] }), type('/span/1', '5 cm'), recordOf({ span: ['a', 50] })],
   [recordOf({ counts: { a: 1 } }), set('/counts/b', 5), recordOf({ counts: { a: 1, b: 5 } })],

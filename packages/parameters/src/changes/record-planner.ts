@@ -2,6 +2,7 @@ import {
   formatPointer,
   getOwn,
   isAtOrBelow,
+  isPlainRecord,
   parsePointer,
   type JsonObject,
   type JsonValue,
@@ -82,7 +83,7 @@ function editFields(
   edits: readonly FieldEdit[],
 ): ParameterGroup {
   const fields = edits.map(({ pointer }) => pointer);
-  let values = withUsedLists(manifest, group, fields);
+  let values = withUsedContainers(manifest, group, fields);
   for (const edit of edits) {
     const { pointer } = edit;
     admittedNativeBinding(manifest, pointer);
@@ -99,22 +100,37 @@ function editFields(
 }
 
 /**
- * The values with the model's default lists in place of those that it can't take. These are not in use: whoever
- * edits an item has seen the default list, and a single item wouldn't mend the other ones.
+ * The values with a way to the edited fields. A saved value around them that the model can't take is not in use:
+ * whoever edits one of its members has seen the model's default, and that edit alone wouldn't mend the others.
  */
-function withUsedLists(
+function withUsedContainers(
   manifest: ParameterManifest,
   group: ParameterGroup,
   fields: readonly string[],
 ): JsonObject {
-  const lists = fields.flatMap((field) => listAround(group.values, field) ?? []);
-  if (lists.length === 0) return group.values;
+  const stored = fields.map((field) =>
+    placesAround(field).filter((place) => valueAtPointer(group.values, place) !== undefined),
+  );
+  if (stored.every((places) => places.length === 0)) return group.values;
   const used = fittingValues(manifest, { activeGroup: 'edited', groups: { edited: group } }).values;
-  return lists.reduce((values, place) => {
-    const list = valueAtPointer(manifest.defaults, place);
-    const isUsed = valueAtPointer(used, place) !== undefined;
-    return isUsed || list === undefined ? values : setPointer(values, place, list);
+  const unused = stored.flatMap(
+    (places) => places.find((place) => valueAtPointer(used, place) === undefined) ?? [],
+  );
+  return unused.reduce((values, place) => {
+    const container = containerFor(
+      valueAtPointer(group.values, place),
+      valueAtPointer(manifest.defaults, place),
+    );
+    return setPointer(values, place, container);
   }, group.values);
+}
+
+/** A list begins with the model's own items, an object with no members: those have their defaults. */
+function containerFor(saved: JsonValue | undefined, byDefault: JsonValue | undefined): JsonValue {
+  if (Array.isArray(byDefault)) return byDefault;
+  // The edit may be what mends it.
+  const isMendable = isPlainRecord(saved) || (Array.isArray(saved) && byDefault === undefined);
+  return isMendable ? (saved as JsonValue) : {};
 }
 
 /** The number of a typed text, in the unit that the field has in the group. */
@@ -140,9 +156,13 @@ function withStoredList(values: JsonObject, defaults: JsonObject, pointer: strin
 
 /** The place of the outermost list that a field lies in. */
 function listAround(values: JsonObject, field: string): string | undefined {
+  return placesAround(field).find((place) => Array.isArray(valueAtPointer(values, place)));
+}
+
+/** The places that a field lies in, the outermost first. */
+function placesAround(field: string): string[] {
   const segments = parsePointer(field) ?? [];
-  const places = segments.map((_, depth) => formatPointer(segments.slice(0, depth)));
-  return places.find((place) => Array.isArray(valueAtPointer(values, place)));
+  return segments.slice(1).map((_, depth) => formatPointer(segments.slice(0, depth + 1)));
 }
 
 function replaceValues(
