@@ -1,4 +1,5 @@
 import { Raycaster, Vector2, type Intersection, type Object3D } from 'three';
+import { JOINED_LAYER } from './join-shapes.ts';
 import type { OrbitCamera } from './orbit-camera.ts';
 
 /** Finds what is under the pointer. */
@@ -10,6 +11,7 @@ export function createHitTest(
   model: () => Object3D | undefined,
 ): HitTest {
   const raycaster = new Raycaster();
+  raycaster.layers.enable(JOINED_LAYER);
   return ({ offsetX, offsetY }) => {
     const shown = model();
     if (!shown) return undefined;

@@ -1,4 +1,5 @@
 import { DirectionalLight, HemisphereLight, Scene, WebGLRenderer, type Object3D } from 'three';
+import { joinShapes } from './join-shapes.ts';
 import { disposeModel, loadModel } from './load-model.ts';
 import { OrbitCamera } from './orbit-camera.ts';
 import { partNamesOf, showPartNames } from './part-names.ts';
@@ -11,13 +12,18 @@ export interface ModelView {
   clear(): void;
 }
 
+const MAX_NAMED_PARTS = 20; // nobody listens to hundreds
+
 /** Draws a model into the canvas, and names the part under the pointer. */
 export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElement): ModelView {
   const renderer = new WebGLRenderer({ canvas, antialias: true, alpha: true });
   const scene = new Scene();
 
   let isDue = false;
-  const drawNow = () => renderer.render(scene, camera);
+  const drawNow = () => {
+    renderer.setPixelRatio(devicePixelRatio); // the window may have come to a screen with finer pixels
+    renderer.render(scene, camera);
+  };
   const draw = () => {
     if (isDue) return;
     isDue = true;
@@ -36,7 +42,6 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
   new ResizeObserver(() => {
     const { clientWidth, clientHeight } = canvas;
     if (clientWidth === 0 || clientHeight === 0) return; // a drawing has its place
-    renderer.setPixelRatio(devicePixelRatio);
     renderer.setSize(clientWidth, clientHeight, false);
     orbit.setAspect(clientWidth / clientHeight);
     drawNow(); // the new size has emptied the canvas
@@ -44,6 +49,7 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
   canvas.addEventListener('webglcontextrestored', draw); // the graphics driver had ended
 
   let model: Object3D | undefined;
+  let joined: Object3D | undefined;
   let latest: Uint8Array | undefined;
   const hitTest = createHitTest(canvas, orbit, () => model);
   showPartNames(canvas, partLabel, hitTest);
@@ -54,10 +60,12 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
   });
 
   const removeModel = () => {
-    if (!model) return;
-    scene.remove(model);
-    disposeModel(model);
-    model = undefined;
+    for (const shown of [model, joined]) {
+      if (!shown) continue;
+      scene.remove(shown);
+      disposeModel(shown);
+    }
+    model = joined = undefined;
   };
   return {
     async show(glb) {
@@ -66,9 +74,9 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
       if (latest !== glb) return true; // a newer one has come meanwhile
       removeModel();
       model = loaded;
-      scene.add(model);
-      const names = partNamesOf(model).join(', ');
-      canvas.ariaLabel = names ? `3D view of ${names}` : 'No shapes';
+      joined = joinShapes(model);
+      scene.add(model, joined);
+      canvas.ariaLabel = describe(partNamesOf(model));
       orbit.follow(model);
       draw();
       return model.children.length > 0;
@@ -81,4 +89,12 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
       draw();
     },
   };
+}
+
+/** For those who can't see the model. */
+function describe(parts: readonly string[]): string {
+  if (parts.length === 0) return 'No shapes';
+  const others = parts.length - MAX_NAMED_PARTS;
+  const named = parts.slice(0, MAX_NAMED_PARTS).join(', ');
+  return `3D view of ${named}${others > 0 ? ` and ${others} more` : ''}`;
 }

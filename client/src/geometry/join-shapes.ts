@@ -1,0 +1,60 @@
+import {
+  Group,
+  LineSegments,
+  Mesh,
+  type BufferGeometry,
+  type Material,
+  type Object3D,
+} from 'three';
+import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+
+/** Its shapes can be pointed at, but aren't drawn. */
+export const JOINED_LAYER = 1;
+
+const MANY_SHAPES = 50; // fewer are drawn quickly as they are
+
+type Shape = (Mesh | LineSegments) & {
+  readonly geometry: BufferGeometry;
+  readonly material: Material;
+};
+
+/**
+ * Joins those shapes of an assembly that look alike, and gives what is to be drawn in their place. Hundreds of small
+ * shapes take a graphics card much longer than a few large ones.
+ */
+export function joinShapes(model: Object3D): Group {
+  const joined = new Group();
+  model.updateMatrixWorld();
+  const shapes = joinableShapes(model);
+  if (shapes.length < MANY_SHAPES) return joined;
+  for (const alike of Map.groupBy(shapes, looksOf).values()) {
+    const geometry = mergeGeometries(
+      alike.map((shape) => shape.geometry.clone().applyMatrix4(shape.matrixWorld)),
+    );
+    const Kind = alike[0] instanceof Mesh ? Mesh : LineSegments;
+    joined.add(new Kind(geometry, alike[0]!.material));
+    for (const { layers } of alike) layers.set(JOINED_LAYER);
+  }
+  return joined;
+}
+
+function joinableShapes(model: Object3D): Shape[] {
+  const shapes: Shape[] = [];
+  model.traverse((node) => {
+    if (node.constructor !== Mesh && node.constructor !== LineSegments) return;
+    const shape = node as Shape;
+    const isMirrored = shape.matrixWorld.determinant() < 0; // its faces would be seen from behind
+    // What is transparent has to be drawn from back to front, shape by shape.
+    if (!isMirrored && !shape.material.transparent) shapes.push(shape);
+  });
+  return shapes;
+}
+
+/** Only what has the same material and the same kinds of data can be joined. */
+function looksOf({ type, material, geometry }: Shape): string {
+  const data = Object.entries(geometry.attributes).map(
+    ([name, { array, itemSize, normalized }]) =>
+      `${name} ${array.constructor.name} ${itemSize} ${normalized}`,
+  );
+  return [type, material.uuid, geometry.index !== null, ...data.toSorted()].join();
+}
