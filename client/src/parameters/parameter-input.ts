@@ -88,7 +88,8 @@ function numberInput(options: ParameterInputOptions): ParameterInput {
   const field = element('input', { type: 'text', inputMode: 'decimal' });
   field.addEventListener('change', () => {
     const typed = readNumber(field.value, unit ?? '1');
-    if (!typed) onProblem(`Qiv can’t read “${field.value}” as a number.`);
+    if (!field.value.trim()) onProblem('There has to be a number here.');
+    else if (!typed) onProblem(`Qiv can’t read “${field.value}” as a number.`);
     else if (unit)
       onEdit({ kind: 'unit-value', inputUnit: typed.unit, value: String(typed.value) });
     else if (typed.unit !== '1') onProblem('This number has no unit.');

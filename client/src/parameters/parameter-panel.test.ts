@@ -5,7 +5,7 @@ import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtur
 
 const values = `Array.from(document.querySelectorAll('#parameters input'), ({ value }) => value).join()`;
 
-test('what is being typed outlives a save that changes the parameters', async () => {
+test('what is being typed outlives a save that changes the parameters, and is taken back by Ctrl+Z', async () => {
   const home = createHomeFolder();
   onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
   const folder = join(home, 'project');
@@ -41,6 +41,16 @@ test('what is being typed outlives a save that changes the parameters', async ()
   expect(await app.inPage(values)).toBe('7,3,12');
   await app.inPage(`document.activeElement.blur()`);
   await app.until(`${partsShown}.endsWith('Width 12')`);
+
+  const undo = () =>
+    app.inPage(`document.querySelector('#parameters input').dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true }))`);
+  await app.click('#parameters .heading button');
+  await app.until(`${partsShown}.endsWith('Width 4')`);
+  await undo();
+  await app.until(`${partsShown}.endsWith('Width 12')`);
+  await undo();
+  await app.until(`${partsShown}.endsWith('Width 4') && ${values} === '7,3,4'`);
 });
 
 test('saved values are shown as the model gets them, and what is typed is in the export that follows', async () => {

@@ -19,6 +19,7 @@ import {
 } from '@zorlen/parameters';
 import type { ParameterManifest, ParameterRecord } from '@zorlen/types';
 import { element } from '../element.ts';
+import { showNotice } from '../panels/notice.ts';
 import { reasonOf } from '../reason-of.ts';
 import { arrangeFields, type ParameterField } from './parameter-fields.ts';
 import { createParameterInput, type ParameterInput } from './parameter-input.ts';
@@ -41,18 +42,28 @@ export class ParameterPanel {
   /** What the whole form was built for. It is empty while an input is still that of an older form. */
   #builtFor = '';
   #edited: EventTarget | null = null;
+  /** They take back what the person has changed, the last change first. */
+  #undos: ParameterOperation[] = [];
 
   constructor(place: HTMLFormElement, options: ParameterPanelOptions) {
     this.#place = place;
     this.#options = options;
     this.#reset.addEventListener('click', () => {
-      void this.#apply({ kind: 'reset-group', group: this.#record.activeGroup });
+      void this.#changeAll({ kind: 'reset-group', group: this.#record.activeGroup });
+      place.focus(); // the button is gone
     });
     place.addEventListener('submit', (event) => event.preventDefault());
-    place.addEventListener('keydown', ({ key }) => {
-      if (key !== 'Escape') return;
-      this.#edited = null; // what was typed is given up
-      this.#showValues();
+    place.addEventListener('keydown', (event) => {
+      const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+      if (key === 'Escape') this.#giveUpTyping();
+      if (key !== 'z' || !(ctrlKey || metaKey) || altKey || shiftKey) return;
+      event.preventDefault();
+      this.#undo();
+    });
+    place.addEventListener('beforeinput', (event) => {
+      if (!event.inputType.startsWith('history')) return;
+      event.preventDefault(); // the browser would mix what was typed with what has taken its place since
+      if (event.inputType === 'historyUndo') this.#undo();
     });
     place.addEventListener('input', ({ target }) => (this.#edited = target));
     place.addEventListener('focusout', ({ target }) => {
@@ -80,6 +91,7 @@ export class ParameterPanel {
     this.#record = defaultParameterRecord;
     this.#builtFor = '';
     this.#edited = null;
+    this.#undos = [];
     this.#place.replaceChildren();
   }
 
@@ -154,6 +166,26 @@ export class ParameterPanel {
     return element('div', { className: 'parameter' }, input.element, problem);
   }
 
+  /** Takes back what is being typed, or else the last change. */
+  #undo(): void {
+    if (this.#edited) return this.#giveUpTyping();
+    const undo = this.#undos.pop();
+    if (undo) void this.#changeAll(undo);
+  }
+
+  /** Shows the values that are in force, and no longer what was wrong with others. */
+  #giveUpTyping(): void {
+    this.#edited = null;
+    for (const problem of this.#place.querySelectorAll('.problem')) problem.textContent = '';
+    this.#showValues();
+  }
+
+  async #changeAll(operation: ParameterOperation): Promise<void> {
+    this.#giveUpTyping();
+    const reason = await this.#apply(operation);
+    if (reason) showNotice(`The parameters weren’t changed. ${reason}`);
+  }
+
   /** Answers with the reason why the change isn't made, or with nothing. */
   async #apply(operation: ParameterOperation, isPassing = false): Promise<string | undefined> {
     const manifest = this.#manifest!;
@@ -169,6 +201,8 @@ export class ParameterPanel {
       this.#options.preview(values);
       return undefined;
     }
+    const isUndo = operation.kind === 'replace-group-values';
+    if (!isUndo) this.#undos.push(undoOf(this.#record, record));
     this.showRecord(record); // the next edit may come before this one is kept
     return this.#options.keep(operation, values);
   }
@@ -176,6 +210,16 @@ export class ParameterPanel {
 
 function groupOf({ groups, activeGroup }: ParameterRecord) {
   return getOwn(groups, activeGroup) ?? { values: {} };
+}
+
+/** Leaves alone what others have changed meanwhile. */
+function undoOf(before: ParameterRecord, after: ParameterRecord): ParameterOperation {
+  return {
+    kind: 'replace-group-values',
+    group: after.activeGroup,
+    values: groupOf(before).values,
+    base: groupOf(after).values,
+  };
 }
 
 function problemOf(error: unknown): string {
