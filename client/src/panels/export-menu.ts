@@ -1,3 +1,4 @@
+import { isEqual } from '@zorlen/core';
 import type { ExportFile } from '@zorlen/runtime';
 import { element } from '../element.ts';
 import type { ExportResult } from '../model/model-host.ts';
@@ -18,6 +19,7 @@ export class ExportMenu {
   readonly #button: HTMLElement;
   readonly #menu: HTMLElement;
   readonly #options: ExportMenuOptions;
+  #formats: readonly Format[] = [];
 
   constructor(button: HTMLElement, menu: HTMLElement, options: ExportMenuOptions) {
     this.#button = button;
@@ -26,6 +28,8 @@ export class ExportMenu {
   }
 
   show(formats: readonly Format[]): void {
+    if (isEqual(formats, this.#formats)) return; // the person may be choosing one
+    this.#formats = formats;
     this.#button.hidden = formats.length === 0;
     this.#menu.replaceChildren(
       ...formats.map((format) => {

@@ -31,6 +31,8 @@ interface Row {
 /** A longer list gets a fixed height, or each change beside it would have all its rows measured. */
 const SHORT_LIST = 200;
 
+const TYPING_MILLISECONDS = 1000; // between the letters of a name
+
 const inOrder = new Intl.Collator(undefined, { numeric: true });
 
 /** Lists a project's files, each folder once it is opened. */
@@ -118,6 +120,7 @@ export function createFileTree(
   const root = element('ul');
   place.replaceChildren(root);
   place.addEventListener('keydown', moveFocus);
+  findByTyping(place);
   takeOneTabStop(place);
   followFolder('', root);
   return {
@@ -169,6 +172,8 @@ function moveFocus(event: KeyboardEvent): void {
     rows[rows.indexOf(row) + step]?.focus();
   };
   const moves: Record<string, () => void> = {
+    Home: () => reachableRows(list)[0]!.focus(),
+    End: () => reachableRows(list).at(-1)!.focus(),
     ArrowDown: () => goBy(1),
     ArrowUp: () => goBy(-1),
     ArrowRight() {
@@ -183,6 +188,23 @@ function moveFocus(event: KeyboardEvent): void {
   if (!move) return;
   event.preventDefault();
   move();
+}
+
+/** The first letters of a name lead to its row, as in other lists of files. */
+function findByTyping(list: HTMLElement): void {
+  let typed = '';
+  let typedAt = -Infinity;
+  list.addEventListener('keydown', (event) => {
+    const { key, timeStamp, ctrlKey, metaKey, altKey } = event;
+    if (!/^\S$/u.test(key) || ctrlKey || metaKey || altKey) return;
+    const isNew = timeStamp - typedAt > TYPING_MILLISECONDS;
+    typed = (isNew ? '' : typed) + key.toLowerCase();
+    typedAt = timeStamp;
+    const rows = reachableRows(list);
+    const next = rows.indexOf(event.target as HTMLElement) + (isNew ? 1 : 0);
+    const inTurn = [...rows.slice(next), ...rows.slice(0, next)];
+    inTurn.find((row) => row.textContent.toLowerCase().startsWith(typed))?.focus();
+  });
 }
 
 /** However many files there are, the Tab key stops once, at the open one. The arrow keys lead on from there. */

@@ -82,8 +82,11 @@ export function createStatusLine(
 }
 
 function fill(place: HTMLElement, message: string | Node, action?: StatusAction): void {
+  const hadFocus = place.contains(document.activeElement);
   place.replaceChildren(message);
   if (!action) return;
   const { title, run } = action;
-  place.append(element('button', { type: 'button', onclick: run }, title));
+  const button = element('button', { type: 'button', onclick: run }, title);
+  place.append(button);
+  if (hadFocus) button.focus();
 }

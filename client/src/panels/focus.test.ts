@@ -1,0 +1,39 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
+
+test('the keyboard leads to a file by the first letters of its name, and builds leave the focus where it is', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  const folder = join(home, 'project');
+  const save = (file: string, name: string) =>
+    writeFileSync(
+      join(folder, file),
+      `const { cuboid } = require('@jscad/modeling').primitives;
+      exports.main = () => Object.assign(cuboid(), { name: '${name}' });`,
+    );
+  mkdirSync(folder);
+  for (const name of ['arm', 'base', 'bolt', 'wheel']) save(`${name}.jscad.js`, name);
+  const app = await startApp(home, { folder });
+  onTestFinished(app.quit);
+  await app.openModel('arm.jscad.js');
+  await app.until(`${partsShown}?.endsWith('arm')`);
+
+  const focused = `document.activeElement.textContent`;
+  const press = (...keys: string[]) =>
+    app.inPage(`for (const key of ${JSON.stringify(keys)})
+      document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))`);
+  await app.inPage(`document.querySelector('#files [aria-current]').focus()`);
+  await press('b', 'o');
+  expect(await app.inPage(focused)).toBe('bolt.jscad.js');
+  await press('End');
+  expect(await app.inPage(focused)).toBe('wheel.jscad.js');
+
+  await app.click('#export');
+  await app.inPage(`document.querySelector('#formats button').focus()`);
+  const format = await app.inPage(focused);
+  save('arm.jscad.js', 'longer arm');
+  await app.until(`${partsShown}.endsWith('longer arm')`);
+  expect(await app.inPage(focused)).toBe(format);
+});
