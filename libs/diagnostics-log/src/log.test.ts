@@ -37,7 +37,7 @@ test('several processes write whole lines into one file', async () => {
   const program = `
     import { createDiagnosticsLog } from ${JSON.stringify(new URL('./log.ts', import.meta.url).href)};
     const log = createDiagnosticsLog({ directory: ${JSON.stringify(directory)}, producer: process.argv[1] });
-    for (let n = 0; n < 500; n += 1) log.log('info', 'test.line', { n, text: 'x'.repeat(n) });
+    for (let n = 0; n < 500; n += 1) log.log('info', 'test.line', { n, text: 'x'.repeat(n * 10) });
     await log.flush();`;
   await Promise.all(
     ['one', 'two', 'three'].map((name) =>

@@ -1,5 +1,5 @@
 import { mkdirSync, renameSync, statSync } from 'node:fs';
-import { appendFile } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 export type LogLevel = 'info' | 'warn' | 'error';
@@ -50,7 +50,7 @@ export function createDiagnosticsLog({
       pendingCharacters = 0;
       dropped = 0;
       if (producer === 'main') moveAsideIfLarge(filePath); // two would move a fresh file over the old one
-      await appendFile(filePath, lines.join('')).catch(() => undefined);
+      await append(filePath, lines.join('')).catch(() => undefined);
     }
     writing = undefined;
   };
@@ -71,6 +71,12 @@ export function createDiagnosticsLog({
       await writing;
     },
   };
+}
+
+/** Node.js's own `appendFile` cuts long texts, and then lines of other processes land in ours. */
+async function append(filePath: string, text: string): Promise<void> {
+  await using file = await open(filePath, 'a');
+  await file.write(text);
 }
 
 function createFolder(directory: string): void {
