@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { eventually } from '@zorlen/core/testing';
-import { afterAll, test } from 'vitest';
+import { afterAll, onTestFinished, test } from 'vitest';
 
 const program = fileURLToPath(new URL('fixtures/instance.ts', import.meta.url));
 const parent = mkdtempSync(join(tmpdir(), 'qiv-test-'));
@@ -38,6 +38,7 @@ function start(name: string) {
     env: { ...globalThis.process.env, TMPDIR: parent },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
+  onTestFinished(() => void process.kill('SIGKILL'));
   const lines: string[] = [];
   process.stdout.setEncoding('utf8').on('data', (text: string) => {
     lines.push(...text.trim().split('\n'));

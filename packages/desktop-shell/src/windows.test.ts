@@ -33,7 +33,9 @@ beforeAll(async () => {
   vi.stubEnv('DISPLAY', ''); // so that no dialog of the system opens
   vi.stubEnv('WAYLAND_DISPLAY', '');
   stage = await realStage({ preloadScript });
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }); // a slow page shall not count as hung
   page = await stage.shell.openWindow({ route: '/', preload: stage.preload, arguments: [] });
+  vi.useRealTimers();
 });
 afterAll(async () => {
   vi.unstubAllEnvs();
@@ -123,7 +125,7 @@ test('a window that is closed before its page loads stays closed, and the next o
   const dataFolder = join(folder, 'early');
   const shell = openShell({ dataFolder, headless: true });
   await shell.system.workAreas(); // has the browser started
-  execFileSync('pkill', ['-f', `remote-debugging-pipe.*${dataFolder}`]);
+  execFileSync('pkill', ['-9', '-f', `remote-debugging-pipe.*${dataFolder}`]);
   const options = { route: '/', preload: '', arguments: [] };
   await assert.rejects(shell.openWindow(options), WindowClosedError);
   assert.equal((await shell.openWindow(options)).route, '/');

@@ -104,8 +104,29 @@ test('a window that opens maximized knows to which bounds it can return', async 
   await other.close();
 });
 
-test('a page that holds its window keeps it until the main process closes it', async () => {
+test('a page that hangs is ended, also while it is to be reloaded', async () => {
+  void run('for (;;);').catch(() => {});
+  await window.reload();
+  await window.terminate();
+  await window.reload();
+  await hasLoaded();
+});
+
+test('a page that is asked whether it may close can be sent elsewhere', async () => {
   await run('shell.holdWindow(true)');
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 20 }); // it takes long to say that it stays
+  const asked = once(session, 'Page.javascriptDialogOpening');
+  void session.send('Page.close');
+  await asked;
+  await window.load('/elsewhere');
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  await eventually(async () => assert.equal(await run('location.pathname'), '/elsewhere'));
+});
+
+test('a page that holds its window keeps it until the main process closes it', async () => {
+  await hasLoaded();
+  await run('shell.holdWindow(true)');
+  await window.load(`${window.route}#part`); // no other document
   events.length = 0;
 
   const refused = once(session, 'Page.javascriptDialogClosed');

@@ -27,6 +27,7 @@ export class BrowserWindow extends WindowPage {
   #stateTimer: NodeJS.Timeout | undefined;
   #isLeaving = false; // another document is to come; otherwise the window is to close
   #mayLeave = false; // the main process wants another document
+  #staying: Promise<void> | undefined; // settles once the browser knows that the page stays
 
   constructor(pages: PageSurroundings, route: string, { server, browser, session }: BrowserPlace) {
     super(pages, route);
@@ -55,9 +56,7 @@ export class BrowserWindow extends WindowPage {
   }
 
   async reload(): Promise<void> {
-    this.#mayLeave = true;
-    this.expectDocument();
-    await this.#page.send('Page.reload');
+    await this.#leave('Page.reload');
   }
 
   async focus(): Promise<void> {
@@ -82,18 +81,32 @@ export class BrowserWindow extends WindowPage {
 
   async terminate(): Promise<void> {
     if (this.isGone) return;
-    const gone = new Promise<void>((resolve) => {
-      this.once('gone', () => resolve());
+    const ended = new Promise<void>((resolve) => {
+      this.once('gone', () => resolve()).once('closed', resolve);
     });
-    this.#page.send('Page.crash').catch(() => {}); // a dead page doesn't answer
-    await gone;
+    this.#crash().catch(() => {}); // a dead page doesn't answer
+    await ended;
+  }
+
+  async #crash(): Promise<void> {
+    await this.#page.send('Page.stopLoading');
+    await this.#page.send('Page.crash').catch((error: Error) => {
+      // It is on its way to another document once more.
+      if (error.message.includes('pending navigations')) return this.#crash();
+    });
   }
 
   /** Shows the route. Its address may hold a key, which stands in no command line this way. */
   async #navigate(): Promise<void> {
+    const { loaderId } = await this.#leave('Page.navigate', { url: this.#server.addressOf(this) });
+    if (!loaderId) this.#mayLeave = false; // only the fragment changed, so the page stays
+  }
+
+  async #leave(method: string, params?: Fields): Promise<Fields> {
     this.#mayLeave = true;
     this.expectDocument();
-    await this.#page.send('Page.navigate', { url: this.#server.addressOf(this) });
+    await this.#staying; // until then the browser ignores it
+    return this.#page.send(method, params);
   }
 
   async #apply(state: WindowState): Promise<void> {
@@ -130,6 +143,7 @@ export class BrowserWindow extends WindowPage {
     const page = this.#page;
     listenToConsole(page, (line) => this.emit('console', line));
     page.on('crashed', ({ status, errorCode }) => {
+      this.#staying = undefined;
       this.pageGone({ reason: status, exitCode: errorCode });
     });
     page.on('destroyed', () => {
@@ -160,18 +174,17 @@ export class BrowserWindow extends WindowPage {
     });
 
     page.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type === 'beforeunload') this.#answerHold().catch(() => {}); // the window is gone
+      if (type === 'beforeunload') this.#staying = this.#answerHold().catch(() => {}); // the window is gone
     });
   }
 
   // The page holds its window, and stands still until this is answered.
   async #answerHold(): Promise<void> {
     const accept = this.#mayLeave;
-    const isClosing = !accept && !this.#isLeaving;
+    const isClosing = !this.#isLeaving;
     await this.#page.send('Page.handleJavaScriptDialog', { accept });
-    if (!isClosing) return;
-    // Until the page has told the browser that it stays, the browser ignores a reload.
-    await this.#page.send('Runtime.evaluate', { expression: '0' });
-    this.emit('closing');
+    if (accept) return;
+    await this.#page.send('Runtime.evaluate', { expression: '0' }); // comes after what the page tells the browser
+    if (isClosing) this.emit('closing');
   }
 }

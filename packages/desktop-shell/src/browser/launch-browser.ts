@@ -3,7 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { setTimeout as delay } from 'node:timers/promises';
 import { BrowserPipe } from './browser-pipe.ts';
 
-const ANSWER_MILLISECONDS = 10_000;
+const ANSWER_MILLISECONDS = 60_000; // its first start on a busy computer takes long
 
 export interface BrowserOptions {
   profile: string;

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { test } from 'vitest';
+import { test, vi } from 'vitest';
 import type { Notice } from '../ports/notices.ts';
 import { PortRegistry } from '../ports/registry.ts';
 import type { LinkReceiver } from '../wire/links.ts';
@@ -40,4 +40,27 @@ test('a page that sends what it likes breaks nothing, and speaks for no port tha
   assert.deepEqual(notices, []);
   registry.report(holder, { type: 'drop', end: 'foreign0' });
   assert.deepEqual(notices, [{ type: 'gone', end: 'foreign1' }]);
+});
+
+test('a page hangs once it answers no more, but not while it loads', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  try {
+    const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
+    const page = new LinkWindow(surroundings, '/');
+    const events: string[] = [];
+    page.on('unresponsive', () => events.push('unresponsive'));
+    const answers = page.answers();
+    vi.advanceTimersByTime(60_000);
+    assert.equal(await answers, false); // whoever wants to ask it looks for another page
+    assert.deepEqual(events, []);
+
+    page.accept(() => ({ send() {}, end() {} }));
+    assert.equal(await page.answers(), true);
+    vi.advanceTimersByTime(60_000);
+    assert.equal(await page.answers(), false);
+    assert.deepEqual(events, ['unresponsive']);
+    await page.close();
+  } finally {
+    vi.useRealTimers();
+  }
 });

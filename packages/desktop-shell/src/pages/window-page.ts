@@ -1,4 +1,3 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import type { ShellPort, ShellWindow, WindowEvents, WindowState } from '../contract.ts';
 import { TypedEmitter } from '../emitter.ts';
 import { readTicket } from '../ports/end-names.ts';
@@ -10,8 +9,6 @@ import type { Link, LinkReceiver } from '../wire/links.ts';
 import { HangWatch } from './hang-watch.ts';
 import type { PageChannels } from './page-channels.ts';
 import type { FromPage, ToPage } from './protocol.ts';
-
-const LOAD_MILLISECONDS = 5000;
 
 /** One loaded document and its connection. */
 interface PageDocument {
@@ -36,7 +33,7 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
   readonly #hangWatch: HangWatch;
   #document: PageDocument | undefined;
   #waiting: { frame: Frame; tickets: string[] }[] = []; // for a document to connect
-  #nextDocument = Promise.withResolvers<void>();
+  #loading = Promise.withResolvers<void>(); // until a document connects, or none will soon
   #hadDocument = false;
   #isGone = false;
   #isClosed = false;
@@ -48,7 +45,12 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     this.route = route;
     this.#hangWatch = new HangWatch(
       () => this.#document?.link.send(encodeFrame({ type: 'ping' } satisfies ToPage)),
-      (hangs) => this.emit(hangs ? 'unresponsive' : 'responsive'),
+      (hangs) => {
+        if (hangs) this.#loading.resolve();
+        // A page that takes long to load, or whose link nobody has opened yet, isn't stuck.
+        if (!hangs) this.emit('responsive');
+        else if (this.#document) this.emit('unresponsive');
+      },
     );
   }
 
@@ -80,21 +82,17 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     this.#dropDocument();
     this.#document = document;
     this.#isGone = false;
+    this.#hangWatch.answered();
     this.#deliverWaiting();
     this.connected();
     if (this.#hadDocument) this.emit('navigated');
     this.#hadDocument = true;
-    this.#nextDocument.resolve();
+    this.#loading.resolve();
   }
 
-  /** Whether the page's bridge can be asked; a page that loads gets some time. */
+  /** Whether the page's bridge can be asked; a page that loads gets as much time as one that works. */
   async answers(): Promise<boolean> {
-    if (!this.#document && !this.#isGone) {
-      await Promise.race([
-        this.#nextDocument.promise,
-        delay(LOAD_MILLISECONDS, undefined, { ref: false }),
-      ]);
-    }
+    await this.#loading.promise;
     return this.#document !== undefined && !this.#hangWatch.hangs;
   }
 
@@ -109,7 +107,9 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
 
   /** A document is to come, also after the page's process has ended. */
   protected expectDocument(): void {
-    this.#isGone = this.#isClosed;
+    if (!this.#isGone || this.#isClosed) return;
+    this.#isGone = false;
+    this.#loading = Promise.withResolvers();
   }
 
   protected connected(): void {}
@@ -133,6 +133,7 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
   #leave(): void {
     this.#isGone = true;
     this.#dropDocument();
+    this.#loading.resolve();
     for (const { tickets } of this.#waiting.splice(0)) {
       for (const ticket of tickets) this.#registry.discard(readTicket(ticket).end);
     }
@@ -158,7 +159,7 @@ export abstract class WindowPage extends TypedEmitter<WindowEvents> implements S
     this.#document.link.end();
     this.#registry.holderGone(this.#document.holder);
     this.#document = undefined;
-    this.#nextDocument = Promise.withResolvers();
+    this.#loading = Promise.withResolvers();
   }
 
   // A page may send anything, and an error here would end the main process.
