@@ -281,8 +281,14 @@ export function createParameterSetMachine(actors: ParameterSetWork) {
               waiting: { after: { reconnect: 'reconnecting' } },
               reconnecting: {
                 entry: ['endObservation', 'observe'],
-                // The trouble may last, so those who wait are told of it.
-                on: { 'watch.error': { target: 'waiting', actions: ['noteTrouble', 'failWatch'] } },
+                on: {
+                  'watch.error': [
+                    // The watch is still to come, and then everything is read anew.
+                    { guard: ({ event }) => event.code === 'WATCH_RESET' },
+                    // The trouble may last, so those who wait are told of it.
+                    { target: 'waiting', actions: ['noteTrouble', 'failWatch'] },
+                  ],
+                },
               },
             },
           },

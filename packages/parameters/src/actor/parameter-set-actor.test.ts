@@ -365,6 +365,7 @@ test('opens a lost watch again, and then reads what it missed', async () => {
         const handle = files.watchReady(request, watches.length === 0 ? () => undefined : onEvent);
         const { promise: closed, resolve: close } = Promise.withResolvers<void>();
         watches.push({ reset: () => onEvent({ type: 'reset' }), close });
+        if (watches.length === 3) onEvent({ type: 'reset' }); // it stands all the same
         return { ...handle, closed };
       },
     }),
