@@ -16,5 +16,13 @@ export function renderOperationId(rendering: {
   readonly requestId: string;
 }): string {
   const { subscriptionId, evaluationId, requestId } = rendering;
-  return `render:${subscriptionId}:${evaluationId}:${requestId}`;
+  return `${renderPrefixOf(subscriptionId)}${evaluationId}:${requestId}`;
+}
+
+export function isRenderOf(subscriptionId: string, operationId: string): boolean {
+  return operationId.startsWith(renderPrefixOf(subscriptionId));
+}
+
+function renderPrefixOf(subscriptionId: string): string {
+  return `render:${subscriptionId}:`;
 }

@@ -8,7 +8,7 @@ import type {
   RenderedEvent,
   RenderingEvent,
 } from '../../contracts/document-protocol/notifications.ts';
-import { renderOperationId } from '../../contracts/operation-ids.ts';
+import { isRenderOf, renderOperationId } from '../../contracts/operation-ids.ts';
 import type { SettleReason } from '../operations/operation-outcome.ts';
 import { pendingOperationId } from '../operations/pending-operation-ids.ts';
 import { failedQuietly, type WaitOptions } from '../waiting.ts';
@@ -136,12 +136,15 @@ export class OpenView implements RuntimeDocumentView {
   }
 
   onProgress({ operationId, phase, detail }: ProgressEvent): void {
-    if (operationId !== this.#begun?.operationId) return;
-    this.#rendering.onProgress(phase);
-    if (phase === 'render' && detail) {
-      const { abortSequence: sequence, abortGeneration: generation } = detail;
-      this.#begun = { operationId, abortTarget: { sequence, generation } };
-    }
+    const isLatest = operationId === this.#begun?.operationId;
+    if (isLatest) this.#rendering.onProgress(phase);
+    if (phase !== 'render' || !detail || !isRenderOf(this.id, operationId)) return;
+    const { abortSequence: sequence, abortGeneration: generation } = detail;
+    const abortTarget = { sequence, generation };
+    if (isLatest) this.#begun = { operationId, abortTarget };
+    // The host may begin it before it hears that nobody waits for it any more, and then hears nothing.
+    if (!isLatest) this.#session.settings.signalAbort(abortTarget, abortReason.superseded);
+    else if (!this.#rendering.isWanted) this.#session.stopOverdue(this.#begun!);
   }
 
   onErrorEvent(event: OperationErrorEvent): void {

@@ -67,6 +67,18 @@ test('native work that reads no messages is stopped through shared memory', asyn
   expect(await view.update({ options: {} })).toMatchObject({ rendering: { success: true } });
 });
 
+test('native work that begins while its view asks for something else is stopped, too', async () => {
+  const { client, host } = startClient();
+  const document = client.open({ source: modelOf() });
+  await document.evaluation();
+  host.hold(); // what the host tells is on its way
+  const view = document.view({ options: { blocked: true } });
+  await expect.poll(() => host.heard('progress')).toBe(2);
+  const update = view.update({ options: {} });
+  host.letThrough();
+  expect(await update).toMatchObject({ rendering: { success: true } });
+});
+
 test('bytes that cannot be taken fail the view', async () => {
   const { view } = openView(
     {},

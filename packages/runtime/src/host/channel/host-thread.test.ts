@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { NodeFsProvider, serveRuntimeFileSystem } from '@zorlen/filesystem';
 import { wrapMessagePort } from '@zorlen/rpc';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRuntimeClient } from '../../client/create-runtime-client.ts';
 import { createChannelTransport } from '../../client/transports/channel-transport.ts';
 import { documentAbortBytes } from '../../contracts/document-abort.ts';
@@ -61,18 +61,27 @@ test('a host in a thread follows edits of a real folder', async () => {
 
 test('native work that reads no messages ends when nobody wants it any more', async () => {
   const { client } = await startThread('text');
-  const deadline = 200; // milliseconds
-  client.setOperationTimeout(deadline);
+  await client.connect();
+  // The host has its own time, and may take as much as it needs.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const passDeadline = async (result: Promise<unknown>) => {
+    const late = expect(result).rejects.toMatchObject({ code: 'OPERATION_TIMEOUT' });
+    vi.advanceTimersByTime(1000);
+    client.setOperationTimeout(0);
+    await late;
+  };
+  client.setOperationTimeout(1000);
+  const begun = new Promise((resolve) => client.on('state', resolve));
   const endless = client.open({ source, parameters: { endless: true } });
-  await expect(endless.evaluation()).rejects.toMatchObject({ code: 'OPERATION_TIMEOUT' });
+  await begun;
+  await passDeadline(endless.evaluation());
 
-  client.setOperationTimeout(0);
   const document = client.open({ source });
   await document.evaluation();
-  client.setOperationTimeout(deadline);
+  client.setOperationTimeout(1000);
   const view = document.view({ options: { endless: true } });
-  await expect(view.read()).rejects.toMatchObject({ code: 'OPERATION_TIMEOUT' });
-  client.setOperationTimeout(0);
+  await passDeadline(view.read());
   await view.update({ options: {} });
   expect(await view.read()).toMatchObject(shown('text'));
 });
