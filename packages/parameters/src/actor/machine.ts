@@ -146,8 +146,8 @@ const loadingState = (what: 'all' | 'record') =>
       ...load(what),
       onDone: { target: 'route', actions: 'takeLoad' },
       onError: [
-        // Another watch brings another load.
-        { guard: 'isUnwatched', target: 'route' },
+        // Another load follows, which may succeed.
+        { guard: 'isOutdated', target: 'route' },
         { target: 'ready', actions: 'failLoad' },
       ],
     },
@@ -172,7 +172,8 @@ export function createParameterSetMachine(actors: ParameterSetWork) {
     },
     guards: {
       isNext: ({ context }, step: NextStep) => nextStep(context) === step,
-      isUnwatched: ({ context }) => context.diagnostic !== undefined,
+      /** Files changed meanwhile, or may have. */
+      isOutdated: ({ context }) => !!context.refresh || !!context.diagnostic,
       isActive: ({ context, event }) =>
         context.active?.request.requestId === memberAt(event, 'requestId'),
     },

@@ -316,6 +316,21 @@ test('learns of new parameters from every file that the model is made from', asy
   });
 });
 
+test('an edit does not fail for a model that is mended while it is being looked at', async () => {
+  let isBroken = true;
+  const { folder, actor, send, endOf } = await openSet({
+    async resolve() {
+      if (!isBroken) return manifest;
+      isBroken = false;
+      await writeFile(join(folder, 'main.ts'), 'mended');
+      await eventually(() => expect(actor.getSnapshot().context.refresh).toBe('manifest'));
+      throw new Error('The model is broken.');
+    },
+  });
+  send(edit('1', 2));
+  expect(await endOf('1')).toMatchObject({ status: 'committed' });
+});
+
 test('asks before it changes a unit, and goes on when nobody answers', async () => {
   const { actor, reports, send, endOf, saved, close } = await openSet({ values: { width: 25 } });
   const operation: ParameterOperation = {
