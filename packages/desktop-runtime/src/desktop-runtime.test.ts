@@ -8,7 +8,7 @@ import {
   createDesktopRuntimeImplementation,
   type DesktopRuntimeOptions,
 } from './desktop-runtime.ts';
-import { desktopKernelIds } from './kernel-ids.ts';
+import { desktopKernelIds, desktopModelExtensions } from './kernel-ids.ts';
 
 async function startDesktopRuntime(
   texts: Readonly<Record<string, string>>,
@@ -42,6 +42,10 @@ test('the pages are told of the kernels that the hosts have', async () => {
   await client.connect();
   const offered = client.capabilities!.routes.flatMap(({ kernelId }) => kernelId ?? []);
   expect(new Set(offered)).toEqual(new Set(desktopKernelIds));
+  const kernels = client.capabilities!.registrations.filter(({ kind }) => kind === 'kernel');
+  expect(kernels.flatMap(({ extensions }) => extensions).toSorted()).toEqual(
+    desktopModelExtensions.toSorted(),
+  );
 });
 
 test('a script tells its parameters with units, and is exported as glTF', async () => {

@@ -1,2 +1,10 @@
-/** The kernels that the hosts offer, in their order, for processes that load none of them. */
-export const desktopKernelIds: readonly string[] = ['opencascade', 'jscad', 'replicad'];
+/** The kernels that the hosts offer, in their order, and what the names of their models end in. */
+const kernels = {
+  opencascade: ['opencascade.js', 'opencascade.ts'],
+  jscad: ['jscad.js', 'jscad.ts', 'js'],
+  replicad: ['replicad.js', 'replicad.ts', 'ts'],
+};
+
+// For processes that load no kernel.
+export const desktopKernelIds: readonly string[] = Object.keys(kernels);
+export const desktopModelExtensions: readonly string[] = Object.values(kernels).flat();

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { desktopKernelIds } from '@zorlen/desktop-runtime/kernel-ids';
+import { desktopKernelIds, desktopModelExtensions } from '@zorlen/desktop-runtime/kernel-ids';
 import { createImportGrants } from '../admission/import-grants.ts';
 import type { ImportGrants } from '../admission/import-grants.ts';
 import { createOpenFileQueue } from '../admission/open-files.ts';
@@ -190,8 +190,10 @@ function createImports({ services }: Hosts): Imports {
   return { importGrants, openFiles };
 }
 
-/** Models, as code or as geometry. */
-const importExtensions = ['.3mf', '.glb', '.js', '.kcl', '.scad', '.step', '.stl', '.stp', '.ts'];
+/** Models, and geometry that they read. */
+const importExtensions = [...desktopModelExtensions, '3mf', 'glb', 'step', 'stl', 'stp'].map(
+  (extension) => `.${extension}`,
+);
 
 const safeModeReasons = {
   normal: undefined,
