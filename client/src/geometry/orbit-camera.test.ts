@@ -27,6 +27,24 @@ test('who looks at a detail goes on seeing it while the model changes', () => {
   expect(orbit.camera.position).toEqual(before);
 });
 
+test('keys look at a detail and at the whole model again, but leave the zoom of the page to the browser', () => {
+  const canvas = createCanvas();
+  const orbit = createOrbit(canvas);
+  const plate = boxOf([80, 50, 4]);
+  orbit.follow(plate);
+  const press = (key: string, ctrlKey = false) => {
+    const event = Object.assign(new Event('keydown', { cancelable: true }), { key, ctrlKey });
+    canvas.dispatchEvent(event);
+    return event.defaultPrevented;
+  };
+  expect(press('+', true)).toBe(false);
+  expect(shareInPicture(orbit, plate)).toBe(1);
+  for (let count = 0; count < 10; count += 1) expect(press('+')).toBe(true);
+  expect(shareInPicture(orbit, plate)).toBeLessThan(1);
+  press('Home');
+  expect(shareInPicture(orbit, plate)).toBe(1);
+});
+
 test('a model without shapes leaves room for the next one', () => {
   const orbit = createOrbit();
   orbit.follow(new Mesh());
@@ -35,12 +53,15 @@ test('a model without shapes leaves room for the next one', () => {
   expect(shareInPicture(orbit, plate)).toBe(1);
 });
 
-function createOrbit(): OrbitCamera {
-  const canvas = Object.assign(new EventTarget(), {
+function createCanvas(): EventTarget {
+  return Object.assign(new EventTarget(), {
     style: {},
     ownerDocument: new EventTarget(),
     getRootNode: () => new EventTarget(),
   });
+}
+
+function createOrbit(canvas = createCanvas()): OrbitCamera {
   const orbit = new OrbitCamera(canvas as unknown as HTMLCanvasElement, () => undefined);
   orbit.setAspect(1.5);
   return orbit;

@@ -18,6 +18,8 @@ export class OrbitCamera {
     canvas.addEventListener('dblclick', () => this.#showAll());
     canvas.addEventListener('pointerdown', () => this.#choosePivot());
     canvas.addEventListener('keydown', (event) => {
+      if (event.ctrlKey || event.metaKey || event.altKey) return; // the browser's own, as for the zoom of the page
+      if (event.key === 'Home') this.#showAll();
       const move = moves[event.key];
       if (!move) return;
       event.preventDefault();
@@ -123,5 +125,6 @@ const moves: Readonly<Record<string, (controls: OrbitControls) => void>> = {
   ArrowUp: (controls) => controls.rotateUp(0.1),
   ArrowDown: (controls) => controls.rotateUp(-0.1),
   '+': (controls) => controls.dollyIn(0.9),
+  '=': (controls) => controls.dollyIn(0.9), // the same key without Shift
   '-': (controls) => controls.dollyOut(0.9),
 };
