@@ -1,4 +1,5 @@
-// Aims: the first build of a small script in 18 ms, the next in 7 ms, and no module for code that ran before.
+// Aims: the first build of a small script in 18 ms, the next in 7 ms, also beside large data, and no module for code that
+// ran before.
 import { MemoryFileSystem } from '@zorlen/runtime/memory-file-system';
 import { createBundlerModuleVm } from './index.ts';
 
@@ -54,6 +55,19 @@ for (const [title, ballast] of [
   const again = await costOf(() => vm.execute(code, signal));
   const anew = await costOf(executeAnew);
   console.log(`${title}: run again ${again}, run anew ${anew}`);
+}
+
+const points = Array.from({ length: 500_000 }, (_, index) => [Math.sin(index), Math.cos(index)]);
+await filesystem.writeFile('points.json', JSON.stringify({ points }));
+for (const edit of ['first', 'next']) {
+  await filesystem.writeFile(
+    entryPath,
+    `import { points } from './points.json'; export const ${edit} = points;`,
+  );
+  let code = '';
+  const built = await timed(async () => (code = await build()));
+  const ran = await timed(() => vm.execute(code, signal));
+  console.log(`20 MB of JSON, ${edit} build: ${built.toFixed(0)} ms, run ${ran.toFixed(0)} ms`);
 }
 
 // V8 learns while a model runs. Later runs have to profit from that, or at least not to suffer.

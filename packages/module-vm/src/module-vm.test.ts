@@ -463,6 +463,46 @@ test('of a file that models import as bytes, only the version that ran last stay
   expect(await vm.execute(first, signal)).toMatchObject({ success: false });
 });
 
+test('large text and JSON is imported like any, but stays out of the code', async () => {
+  const record = { rows: [1, 2], 'two words': null, default: 3, class: { a: 1 }, ['__proto__']: 4 };
+  const importWith = async (padding: string) => {
+    const files = {
+      'main.js': `
+        import table, { rows, class as kind } from './table.json';
+        import * as members from './table.json';
+        import notes from './notes.txt';
+        import source from './table.json' with { type: 'text' };
+        table.runs = (table.runs ?? 0) + 1;
+        const isShared = table === require('./table.json') && table.rows === rows;
+        export const all = { table, members, kind, isShared, texts: [notes.trim(), source.trim()] };`,
+      'table.json': `\uFEFF${JSON.stringify(record)}${padding}`,
+      'notes.txt': `Größe\r\n"${padding}`,
+    };
+    const vm = await vmOf(files);
+    const { code, exports } = await run(files, vm);
+    vm.forgetExecution(code);
+    const again = await run(files, vm);
+    expect(again.exports).toEqual(exports);
+    return { code, exports };
+  };
+  const [small, large] = [await importWith(''), await importWith(' '.repeat(100_000))];
+  expect(large.exports).toEqual(small.exports);
+  expect(large.exports['all']).toMatchObject({ table: { runs: 1 }, isShared: true });
+  expect(large.code.length).toBeLessThan(10_000);
+});
+
+test('a fault in a large JSON file is told with its place', async () => {
+  const vm = await vmOf({
+    'main.js': `import './table.json'; require('./table.json');`,
+    'table.json': `{\n  "rows": [1,, 2]\n}${' '.repeat(100_000)}`,
+  });
+  const { issues } = await vm.bundle({ entryPath: 'main.js' }, signal);
+  expect(issues[0]).toMatchObject({
+    message: 'Unexpected "," in JSON',
+    location: { fileName: 'table.json', startLineNumber: 2, startColumn: 14 },
+  });
+});
+
 test('an abort ends the run of a model that waits for ever', async () => {
   const vm = await vmOf({ 'main.js': 'await new Promise(supersede); export const main = 1;' });
   const bundle = await vm.bundle({ entryPath: 'main.js' }, signal);

@@ -1,18 +1,24 @@
 import { isPlainRecord, type PlainRecord } from '@zorlen/core';
-import type { EntryKind, FileSystemProvider } from '@zorlen/types';
+import type { FileStat, FileSystemProvider } from '@zorlen/types';
 
 /** The project's files as modules are found and read in them. Every path is a rooted project path. */
 export interface VmFileSystem extends Pick<
   FileSystemProvider,
   'exists' | 'readFile' | 'writeFile'
 > {
-  /** Without it, whatever exists counts as a file. */
-  stat?(path: string): Promise<{ readonly type: EntryKind }>;
+  /** Without it, whatever exists counts as a small file. */
+  stat?(path: string): Promise<Pick<FileStat, 'type' | 'size'>>;
 }
 
 export async function isFile(filesystem: VmFileSystem, path: string): Promise<boolean> {
   if (!(await filesystem.exists(path))) return false;
   return filesystem.stat === undefined || (await filesystem.stat(path)).type === 'file';
+}
+
+/** In bytes; zero when there is no file. */
+export async function sizeOf(filesystem: VmFileSystem, path: string): Promise<number> {
+  if (!filesystem.stat || !(await filesystem.exists(path))) return 0;
+  return (await filesystem.stat(path)).size;
 }
 
 export async function firstFile(

@@ -1,16 +1,19 @@
 import { messageOf } from '@zorlen/core';
 import { instanceMark } from '@zorlen/runtime/kernel-services';
 import type { OnLoadArgs, OnLoadResult, OnResolveArgs, OnResolveResult, Plugin } from 'esbuild';
-import { assetExpressionOf } from '../assets.ts';
 import { loaderOf } from '../sources/intents.ts';
-import type { LoadableSource, PackageSource, ProjectSource } from '../sources/source-resolution.ts';
+import type { FileSource, LoadableSource } from '../sources/source-resolution.ts';
 import type { BundlerSourceSession } from '../sources/source-session.ts';
+import { assetModuleOf, contentName } from './asset-modules.ts';
 
 /**
  * What an import such as `./${name}.js` could mean, the engine looks up on the disk by itself. It does so in this folder,
  * where it finds next to nothing, rather than in whichever one the process was started.
  */
 const patternFolder = import.meta.dirname;
+
+/** Of what `require` gets in place of the module that `import` gets, followed by the intent. */
+const contentNamespace = 'content-';
 
 /** Stands for the model's entry: the engine takes the "*" in a file's own name for a pattern. */
 export const entryName = 'model:entry';
@@ -23,6 +26,9 @@ export function createSourcePlugin(session: BundlerSourceSession, detect = false
   return {
     name: 'model-sources',
     setup(build) {
+      build.onResolve({ filter: new RegExp(`^${contentName}$`) }, ({ pluginData }) =>
+        locate(pluginData as FileSource, true),
+      );
       build.onResolve({ filter: /.*/ }, (args) => resolveInSession(session, args));
       build.onLoad({ filter: /.*/, namespace: 'external' }, requireExternal);
       build.onLoad({ filter: /.*/, namespace: 'missing' }, throwMissing);
@@ -54,17 +60,21 @@ async function resolveInSession(
         }
         return { errors: [{ text: resolution.message, detail: resolution.issue }] };
       default:
-        return {
-          path: resolution.id,
-          namespace: required && isSharedAsset(resolution) ? 'required-asset' : resolution.kind,
-          pluginData: resolution,
-          ...(resolution.kind === 'project' &&
-            resolution.suffix && { suffix: instanceMark + resolution.suffix }),
-        };
+        return locate(resolution, required);
     }
   } catch (error) {
     return { errors: [{ text: `Failed to resolve '${path}': ${messageOf(error)}` }] };
   }
+}
+
+function locate(source: LoadableSource, required: boolean): OnResolveResult {
+  const isContent = required && isAsset(source);
+  return {
+    path: source.id,
+    namespace: isContent ? `${contentNamespace}${source.intent}` : source.kind,
+    pluginData: source,
+    ...(source.kind === 'project' && source.suffix && { suffix: instanceMark + source.suffix }),
+  };
 }
 
 /** The model's code is the body of a function, which can import nothing by itself. */
@@ -89,16 +99,15 @@ async function loadFromSession(
 ): Promise<OnLoadResult> {
   const source = pluginData as LoadableSource | undefined;
   if (!source) return { errors: [{ text: `Missing source resolution for '${path}'.` }] };
-  if (detect && 'intent' in source && source.intent !== 'script' && source.intent !== 'json') {
+  if (detect && 'intent' in source && (source.intent === 'text' || isAsset(source))) {
     return { contents: '' };
   }
   try {
     const { contents, intent, resolveDirectory } = await session.load(source);
-    if (isSharedAsset(source)) {
-      const bytes = assetExpressionOf(source.path, contents as Uint8Array);
-      const isRequired = namespace === 'required-asset';
-      return { contents: isRequired ? `module.exports = ${bytes};` : `export default ${bytes};` };
-    }
+    const assetModule =
+      isAsset(source) &&
+      tryAssetModule(source, contents as Uint8Array, namespace.startsWith(contentNamespace));
+    if (assetModule) return { contents: assetModule, pluginData: source };
     return {
       contents,
       loader: loaderOf(path, intent),
@@ -110,7 +119,15 @@ async function loadFromSession(
   }
 }
 
-/** What can be read again when the model runs. */
-function isSharedAsset(source: LoadableSource): source is ProjectSource | PackageSource {
-  return 'path' in source && source.intent === 'bytes';
+/** Nothing for a JSON file with a fault, whose place the engine tells. */
+function tryAssetModule(...asset: Parameters<typeof assetModuleOf>): string | undefined {
+  try {
+    return assetModuleOf(...asset);
+  } catch {
+    return undefined;
+  }
+}
+
+function isAsset(source: LoadableSource): source is FileSource {
+  return 'isAsset' in source && source.isAsset;
 }

@@ -22,24 +22,27 @@ export type SourceResolution =
   | { readonly kind: 'external'; readonly specifier: string }
   | UnsupportedSource;
 
-export type LoadableSource = ProjectSource | PackageSource | BuiltinSource | RemoteSource;
+export type LoadableSource = FileSource | BuiltinSource | RemoteSource;
+export type FileSource = ProjectSource | PackageSource;
 
-export interface ProjectSource {
-  readonly kind: 'project';
+export interface SourceFile {
   readonly id: string;
   readonly path: string;
-  /** Gives the import an instance of its own: "?second". */
-  readonly suffix: string;
   readonly intent: SourceIntent;
+  /** Its content stays out of the code, and is read again when the model runs. */
+  readonly isAsset: boolean;
 }
 
-export interface PackageSource {
+export interface ProjectSource extends SourceFile {
+  readonly kind: 'project';
+  /** Gives the import an instance of its own: "?second". */
+  readonly suffix: string;
+}
+
+export interface PackageSource extends SourceFile {
   readonly kind: 'package';
-  readonly id: string;
-  readonly path: string;
   readonly name: string;
   readonly version?: string | undefined;
-  readonly intent: SourceIntent;
   /** Where the package was downloaded from, when it isn't installed. */
   readonly url?: string;
 }

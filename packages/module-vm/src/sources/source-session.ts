@@ -21,17 +21,19 @@ import {
   resolve,
   type PackageResolution,
 } from '../packages/resolve-package.ts';
-import { isFile, type VmFileSystem } from '../vm-file-system.ts';
+import { isFile, sizeOf, type VmFileSystem } from '../vm-file-system.ts';
 import { addAutomaticExports } from './automatic-exports.ts';
 import { intentOf, loaderOf } from './intents.ts';
 import { probeProjectPath } from './project-path.ts';
 import { loadRemoteModule, resolveRemoteModule } from './remote-module.ts';
 import type {
   BuiltinSource,
+  FileSource,
+  ImportAttributes,
   LoadableSource,
   LoadedSource,
   PackageSource,
-  ProjectSource,
+  SourceFile,
   SourceRequest,
   SourceResolution,
   UnsupportedSource,
@@ -57,6 +59,8 @@ export interface SourceSessionReport {
   /** Problems that didn't stop the bundle, at most one for each package. */
   readonly issues: readonly PackageIssue[];
 }
+
+const maximumBytesInCode = 64 * 1024; // with more text or JSON, each build would take noticeably longer
 
 /** What kernels look for in a model. */
 const automaticExports = ['main', 'getParameterDefinitions', 'defaultParams'];
@@ -136,7 +140,7 @@ export class BundlerSourceSession {
   async #resolveProjectPath(
     { specifier, attributes }: SourceRequest,
     folder: string,
-  ): Promise<ProjectSource | PackageSource | UnsupportedSource> {
+  ): Promise<FileSource | UnsupportedSource> {
     const { filesystem } = this.#options;
     const isAbsolute = specifier.startsWith('/'); // refused: it means the disk, not the project
     const written = assertRootedPath(isAbsolute ? specifier : joinRootedPath(folder, specifier));
@@ -144,7 +148,7 @@ export class BundlerSourceSession {
 
     const inPackage = isInPackage(path);
     const probed = await probeProjectPath(filesystem, path, inPackage);
-    const found = { id: probed.path, path: probed.path, intent: intentOf(probed.path, attributes) };
+    const found = await this.#describeFile(probed.path, attributes);
     if (inPackage) {
       return probed.path === path && probed.candidates.length > 0
         ? { kind: 'unsupported', id: specifier, message: `Cannot find '${path}'.` }
@@ -209,6 +213,7 @@ export class BundlerSourceSession {
       name,
       version: exactVersion,
       intent: 'script',
+      isAsset: false,
       url: resolutionMetadata.resolvedUrl,
     };
   }
@@ -233,10 +238,17 @@ export class BundlerSourceSession {
       return refuse(specifier, found.issue);
     }
     const { path, packageName = packageNameAt(path), packageVersion: version } = found;
-    const file = { id: path, path, intent: intentOf(path, attributes) };
+    const file = await this.#describeFile(path, attributes);
     return isInPackage(path)
       ? { kind: 'package', name: packageName, version, ...file }
       : { kind: 'project', suffix: '', ...file };
+  }
+
+  async #describeFile(path: string, attributes: ImportAttributes | undefined): Promise<SourceFile> {
+    const intent = intentOf(path, attributes);
+    const isLarge = async () =>
+      intent !== 'script' && (await sizeOf(this.#options.filesystem, path)) > maximumBytesInCode;
+    return { id: path, path, intent, isAsset: intent === 'bytes' || (await isLarge()) };
   }
 
   #loadBuiltin({ name }: BuiltinSource): LoadedSource {
@@ -245,7 +257,7 @@ export class BundlerSourceSession {
     return { contents: module.code, intent: 'script' };
   }
 
-  async #loadFile(source: ProjectSource | PackageSource): Promise<LoadedSource> {
+  async #loadFile(source: FileSource): Promise<LoadedSource> {
     const { path, intent } = source;
     const resolveDirectory = (source.kind === 'package' && source.url) || parentPathOf(path);
     let contents = await this.#readFile(source);
@@ -256,15 +268,11 @@ export class BundlerSourceSession {
     return { contents, intent, resolveDirectory };
   }
 
-  async #readFile({
-    kind,
-    path,
-    intent,
-  }: ProjectSource | PackageSource): Promise<string | Uint8Array> {
+  async #readFile({ kind, path, intent }: FileSource): Promise<string | Uint8Array> {
     const { filesystem } = this.#options;
     try {
-      const isText = intent === 'script' || intent === 'json';
-      return await (isText ? filesystem.readFile(path, 'utf8') : filesystem.readFile(path));
+      const isScript = intent === 'script';
+      return await (isScript ? filesystem.readFile(path, 'utf8') : filesystem.readFile(path));
     } catch (error) {
       if (kind === 'project') this.#unresolvedPaths.add(path);
       throw error;
