@@ -11,10 +11,9 @@ export function coverFiles(files: readonly FileDependency[], by: 'bundle' | 'par
   for (const file of files) coveredFiles.set(file, by);
 }
 
-/** The files that count only through the parameters, such as saved values. */
-export function parameterFilesOf(dependencies: readonly Dependency[]): ReadonlySet<string> {
-  const files = filesOf(dependencies).filter((file) => coveredFiles.get(file) === 'parameters');
-  return new Set(files.map(({ path }) => path));
+/** Whether the file counts only through the parameters that it gives, such as one of saved values. */
+export function isParameterFile(dependency: Dependency): boolean {
+  return coveredFiles.get(dependency) === 'parameters';
 }
 
 /**

@@ -9,7 +9,7 @@ import { entryPathOf } from '../sources/geometry-file.ts';
 import type { SourceRevisions } from '../sources/source-revisions.ts';
 import { withinSpan } from '../spans.ts';
 import type { EvaluationSlot, HandleSnapshot, OperationOwner } from '../state.ts';
-import { sourceRevisionOf } from './build-identity.ts';
+import { isParameterFile, sourceRevisionOf } from './build-identity.ts';
 import type { OwnedHandles } from './owned-handles.ts';
 
 /** Builds models into slots, and finds a slot's handle again. */
@@ -146,7 +146,8 @@ export function createNativeHandles({
     async materialize(slot, runtime) {
       const retained = (await findLive(slot, runtime)) ?? (await restore(slot, runtime));
       if (retained) return { success: true, handle: retained.handle };
-      const pinned = sourceRevisionOf(entryPathOf(slot.owner.file), slot.sources);
+      const sources = slot.sources.filter((source) => !isParameterFile(source)); // its input has the values
+      const pinned = sourceRevisionOf(entryPathOf(slot.owner.file), sources);
       if (!(await revisions.pinnedSourceStillMatches(pinned))) {
         return runtimeFailure(
           'SOURCE_CHANGED',

@@ -7,8 +7,9 @@ import { createKernelSuccess, type KernelResult } from '../../contracts/results.
 import { wrapWithMiddleware } from '../../middleware/chain.ts';
 import {
   computeDependencyHash,
+  filesOf,
+  isParameterFile,
   nativeHandleKeyOf,
-  parameterFilesOf,
   sourceRevisionOf,
 } from '../builds/build-identity.ts';
 import { trackBuildPublication } from '../builds/build-publications.ts';
@@ -65,7 +66,7 @@ export async function buildGeometry(
   const completed = await work.completion.completeParameters({
     entryPath,
     inputs: request.inputs,
-    files: parameterFilesOf(sources),
+    files: new Set(filesOf(sources.filter(isParameterFile)).map(({ path }) => path)),
     describe,
   });
   assertWanted(request);

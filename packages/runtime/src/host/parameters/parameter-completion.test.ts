@@ -7,7 +7,7 @@ import { startHost } from '../fixtures/start-host.ts';
 const savedPath = 'a.box.json';
 
 /** Shows a model that is as wide as its scale, which a file gives where the caller doesn't. */
-async function showModel() {
+async function showModel({ watch = true } = {}) {
   let completions = 0;
   const savedValues = defineMiddlewareV2({
     id: 'saved',
@@ -25,13 +25,14 @@ async function showModel() {
     files: { 'a.box': '1', [savedPath]: '{ "scale": 2 }' },
     runtime: { middleware: [savedValues()] },
   });
-  const document = client.open({ source: { path: 'a.box' } });
+  const document = client.open({ source: { path: 'a.box' }, watch });
   const view = document.view();
   await view.read();
   kernel.calls.length = 0;
   return {
     document,
     kernel,
+    files,
     builds: () => kernel.calls.filter((call) => call.startsWith('evaluate')),
     /** Waits until the client has it. */
     shows: (width: number) =>
@@ -88,4 +89,13 @@ test('what is looked at stays while the value before it is saved, but not when o
   await evaluated(6);
   await shows(7);
   expect(builds()).toEqual(['evaluate 5', 'evaluate 6', 'evaluate 6', 'evaluate 7']);
+});
+
+test('a model whose values were saved since can still be built for an export', async () => {
+  const { document, kernel, files } = await showModel({ watch: false });
+  await document.update({ parameters: { scale: 5 } });
+  await files.writeFile(savedPath, '{ "scale": 5 }');
+  kernel.boxes.clear(); // its geometry is lost
+  const bytes = new TextEncoder().encode('width 5');
+  expect(await document.export('txt')).toMatchObject({ files: [{ bytes }] });
 });
