@@ -30,6 +30,7 @@ const manifest = await compileParameterManifest(
         },
         counts: { type: 'object', additionalProperties: { type: 'integer' } },
         parts: { type: 'array', items: { type: 'any' } },
+        gaps: { type: 'array', items: { type: 'double' } },
       },
       {
         defaults: { width: 10, steps: 30, holes: [{ d: 1 }, { d: 2 }], parts: [{ a: 1 }, 'x'] },
@@ -148,6 +149,8 @@ test.for<
   [recordOf({}), set('/height', 1), 'UNKNOWN_FIELD', /get_parameters/],
   [recordOf({ span: ['a', 3] }), set('/span/to', 1), 'UNKNOWN_FIELD', /get_parameters/],
   [recordOf({}), set('/holes', []), 'NON_SCALAR_FIELD', /single value/],
+  [recordOf({}), set('/gaps/0', 1), 'INVALID_POINTER', /absent array item/],
+  [recordOf({ gaps: { 0: 1 } }), set('/gaps/0', 2), 'INVALID_POINTER', /absent array item/],
   [recordOf({ holes: [{ d: 1 }] }), set('/holes/1/d', 5), 'INVALID_POINTER', /absent array item/],
   [
     recordOf({}),

@@ -8,7 +8,7 @@ import {
   type JsonValue,
 } from '@zorlen/core';
 import type { ParameterGroup, ParameterManifest, ParameterRecord } from '@zorlen/types';
-import { refusalAt } from '../edit-error.ts';
+import { ParameterEditError, refusalAt } from '../edit-error.ts';
 import { admitFieldValues } from '../parameter-values.ts';
 import {
   admitGroupClaims,
@@ -17,7 +17,11 @@ import {
 } from '../values/effective-binding.ts';
 import { mergeGroupValues } from '../values/group-merge.ts';
 import { producerNativeValues } from '../values/input-values.ts';
-import { admittedNativeBinding, nativeUnitValue } from '../values/native-values.ts';
+import {
+  admittedNativeBinding,
+  nativeUnitValue,
+  schemaTypesAtPointer,
+} from '../values/native-values.ts';
 import { changedFieldPointers, setPointer, valueAtPointer } from '../values/pointers.ts';
 import { fittingValues } from '../values/saved-values.ts';
 import { withoutMember } from '../without-member.ts';
@@ -89,7 +93,9 @@ function editFields(
     admittedNativeBinding(manifest, pointer);
     try {
       const value = edit.kind === 'native-value' ? edit.value : storedNumber(manifest, group, edit);
-      values = setPointer(withStoredList(values, manifest.defaults, pointer), pointer, value);
+      const stored = withStoredList(values, manifest.defaults, pointer);
+      refuseMissingList(manifest, stored, pointer);
+      values = setPointer(stored, pointer, value);
     } catch (error) {
       throw edits.length > 1 ? refusalAt(pointer, error) : error;
     }
@@ -116,21 +122,28 @@ function withUsedContainers(
   const unused = stored.flatMap(
     (places) => places.find((place) => valueAtPointer(used, place) === undefined) ?? [],
   );
-  return unused.reduce((values, place) => {
-    const container = containerFor(
-      valueAtPointer(group.values, place),
-      valueAtPointer(manifest.defaults, place),
-    );
-    return setPointer(values, place, container);
-  }, group.values);
+  return unused.reduce(
+    (values, place) => setPointer(values, place, usableContainer(manifest, group, place)),
+    group.values,
+  );
 }
 
 /** A list begins with the model's own items, an object with no members: those have their defaults. */
-function containerFor(saved: JsonValue | undefined, byDefault: JsonValue | undefined): JsonValue {
+function usableContainer(
+  manifest: ParameterManifest,
+  { values }: ParameterGroup,
+  place: string,
+): JsonValue {
+  const saved = valueAtPointer(values, place)!;
+  const byDefault = valueAtPointer(manifest.defaults, place);
   if (Array.isArray(byDefault)) return byDefault;
-  // The edit may be what mends it.
-  const isMendable = isPlainRecord(saved) || (Array.isArray(saved) && byDefault === undefined);
-  return isMendable ? (saved as JsonValue) : {};
+  // The edit may be what mends an object, or a list that has no default.
+  return isPlainRecord(saved) || takesLists(manifest, place) ? saved : {};
+}
+
+function takesLists(manifest: ParameterManifest, place: string): boolean {
+  const types = schemaTypesAtPointer(manifest, place).filter((type) => type !== 'null');
+  return types.length > 0 && types.every((type) => ['array', 'set', 'tuple'].includes(type));
 }
 
 /** The number of a typed text, in the unit that the field has in the group. */
@@ -152,6 +165,16 @@ function withStoredList(values: JsonObject, defaults: JsonObject, pointer: strin
   const place = listAround(defaults, pointer);
   if (place === undefined || valueAtPointer(values, place) !== undefined) return values;
   return setPointer(values, place, valueAtPointer(defaults, place)!);
+}
+
+/** Missing objects around a field are made, but a list that isn't there has no item to edit. */
+function refuseMissingList(manifest: ParameterManifest, values: JsonObject, field: string): void {
+  const isMissing = placesAround(field).some(
+    (place) => !Array.isArray(valueAtPointer(values, place)) && takesLists(manifest, place),
+  );
+  if (!isMissing) return;
+  const message = 'Parameter pointer crosses an absent array item.';
+  throw new ParameterEditError('INVALID_POINTER', message);
 }
 
 /** The place of the outermost list that a field lies in. */
