@@ -33,6 +33,10 @@ function copyCurve(curve: Curve2D): Curve2D {
   return copy;
 }
 
+interface HeldOutlines {
+  outlines: Shape2D;
+}
+
 /**
  * Keeps a drawing as it was drawn. The library goes on working with what it hands out, so that uniting the boxes of two
  * drawings would change the first one, and so would a pen that draws on.
@@ -41,6 +45,16 @@ export function protectDrawings(library: ReplicadLibrary): void {
   const { BlueprintSketcher, BoundingBox2d, Drawing, DrawingPen } = library;
   const { boundingBox, blueprint } = Object.getOwnPropertyDescriptors(Drawing.prototype);
   Object.defineProperties(Drawing.prototype, {
+    // As a member of the class, it can tell when a model reaches for the outlines themselves.
+    innerShape: {
+      configurable: true,
+      get(this: HeldOutlines) {
+        return this.outlines;
+      },
+      set(this: HeldOutlines, drawn: Shape2D) {
+        this.outlines = drawn;
+      },
+    },
     boundingBox: {
       configurable: true,
       get(this: Drawing) {

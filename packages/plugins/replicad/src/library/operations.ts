@@ -141,11 +141,13 @@ export function createClassRules(library: ReplicadLibrary): readonly ClassRules[
       name: 'Drawing',
       classes: [library.Drawing],
       members: {
+        innerShape: 'exposes',
         clone: alias,
         ...allOf(pure, 'translate rotate scale stretch mirror'),
         ...allOf(pure, 'fuse cut intersect offset approximate sketchOnPlane sketchOnFace'),
         ...allOf(asksSecond, 'fillet chamfer punchHole'),
       },
+      otherwise: 'whole',
       freshState: states.ofDrawing,
     },
     {

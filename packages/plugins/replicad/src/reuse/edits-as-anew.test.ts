@@ -164,6 +164,11 @@ test.for([
     ],
   ],
   [
+    'a drawing loses a line',
+    ['((d) => d.translate(1, 2))(drawRectangle(3, 4))'],
+    ['((d) => { d.innerShape.curves.pop(); return d.translate(1, 2); })(drawRectangle(3, 4))'],
+  ],
+  [
     'a plane is moved',
     ['((p) => drawCircle(2).sketchOnPlane(p))(new Plane([0, 0, 0]))'],
     [

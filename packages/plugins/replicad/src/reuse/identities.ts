@@ -1,5 +1,4 @@
-import type { AnyShape, Drawing, Shape2D, Vector } from 'replicad';
-import { outlinesOf } from '../library/drawing-state.ts';
+import type { AnyShape, Vector } from 'replicad';
 import type { ReplicadLibrary } from '../library/load-library.ts';
 import type { OperationHooks } from '../library/operation-hooks.ts';
 import { isUsedUp } from '../shapes.ts';
@@ -24,8 +23,6 @@ interface Name {
   readonly id: string;
   readonly partCount: number;
   readonly directions: string;
-  /** Of a drawing. */
-  readonly outlines: Shape2D;
 }
 
 /** Names the library's objects by how they came about, without keeping them alive. */
@@ -67,12 +64,7 @@ export function createIdentities({
     }
     const parts = partsOf(value);
     found.delete(value);
-    ids.set(value, {
-      id,
-      partCount: parts.length,
-      directions: directionsOf(value),
-      outlines: outlinesOf(value as Drawing),
-    });
+    ids.set(value, { id, partCount: parts.length, directions: directionsOf(value) });
     for (const [suffix, part] of parts) assign(part, id + suffix);
   }
 
@@ -80,13 +72,12 @@ export function createIdentities({
     if (value instanceof Shape && isUsedUp(value as AnyShape)) return undefined;
     const named = ids.get(value);
     if (!named) return idOfElement(value);
-    const { id, partCount, directions, outlines } = named;
+    const { id, partCount, directions } = named;
     const parts = partsOf(value);
     const isIntact =
       parts.length === partCount &&
       parts.every(([suffix, part]) => idOf(part) === id + suffix) &&
-      directionsOf(value) === directions &&
-      outlinesOf(value as Drawing) === outlines;
+      directionsOf(value) === directions;
     return isIntact ? id : undefined;
   }
 
