@@ -74,6 +74,7 @@ export function connectMainWindow(
   const end = async (ended: LaunchEnd) => {
     health.end(ended);
     await waitAtMost(CLOSE_MILLISECONDS, mainWindow.close());
+    await shell.close(); // takes long when the browser is slow, and a person may start the application meanwhile
     await log.flush();
     if (nextStart) system.relaunch(nextStart);
     exit(0);

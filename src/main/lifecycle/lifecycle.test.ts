@@ -9,8 +9,11 @@ import { createMemoryShell } from '@zorlen/desktop-shell/memory';
 import type { MemoryShell, MemoryWindow } from '@zorlen/desktop-shell/memory';
 import { quiesceChannel, quiescedChannel } from '../../preload/lifecycle-channels.ts';
 import { readWindowState } from '../window-state.ts';
+import { connectMainWindow } from './connect-main-window.ts';
 import { createMainWindow } from './main-window.ts';
 import type { MainWindow } from './main-window.ts';
+import type { Hosts } from './start-hosts.ts';
+import type { Foundation } from './start.ts';
 import { askRendererToQuiesce } from './quiesce-pages.ts';
 
 describe('quiescing pages', () => {
@@ -147,4 +150,36 @@ describe('the main window', () => {
     window.crash();
     await eventually(() => assert.deepEqual(events, ['loaded', 'loaded', 'loaded']));
   });
+});
+
+test('an application that is started while it ends starts again', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'qiv-main-'));
+  const events: unknown[] = [];
+  const shell = createMemoryShell({ system: { relaunch: (args) => events.push(args) } });
+  let end = (_signal: string) => {};
+  const app = {
+    settings: { userData: folder, headless: true },
+    shell,
+    log: { log() {}, async flush() {} },
+    health: { end() {} },
+    onSignal: (handler: typeof end) => (end = handler),
+    exit: () => events.push('exit'),
+  } as unknown as Foundation;
+  const services = {
+    askStreaming: async () => [],
+    askTerminalSessions: async () => 0,
+    quiesce: async () => ({ status: 'no-utility' }),
+  };
+  const hosts = { services, end: async () => {} } as unknown as Hosts;
+  const bootstrap = { env: {}, homeRoot: folder, firstRun: false, runtimeKernelIds: [] };
+  const { startAgain } = connectMainWindow(app, hosts, { preload: '', bootstrap }, () => {});
+
+  const close = shell.close;
+  shell.close = async () => {
+    startAgain(['bracket.ts']);
+    await close();
+  };
+  end('SIGTERM');
+  await eventually(() => assert.deepEqual(events, [['bracket.ts'], 'exit']));
+  rmSync(folder, { recursive: true });
 });

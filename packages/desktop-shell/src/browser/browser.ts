@@ -8,7 +8,8 @@ import { launchBrowser, windowArguments } from './launch-browser.ts';
 import type { BrowserOptions, RunningBrowser } from './launch-browser.ts';
 import { WindowClosedError } from './window-closed-error.ts';
 
-const CLOSE_MILLISECONDS = 5000; // a browser that hangs must not keep the program from ending
+// A browser that hangs must not keep the program from ending, but a slow one still writes what pages stored.
+const CLOSE_MILLISECONDS = 30_000;
 
 /** The browser process that shows all windows of this program. */
 export class Browser {
