@@ -107,27 +107,10 @@ export function createEvaluations(
 
   return {
     scheduleDocumentEvaluation(document, request = {}) {
-      const { transient = false, stage, confirms = false } = request;
+      const { transient = false, stage } = request;
       const trustsWatch = document.watch && request.trustsWatch === true;
-      const { pending: older } = document;
-      const endOlder = () => {
-        if (older?.pins === 0) older.controller.abort(new OperationAbortedError());
-      };
-      const controller = new AbortController();
-      if (confirms) onAbort(controller.signal, endOlder);
-      else endOlder();
-      const pending: PendingEvaluation = {
-        controller,
-        completion: Promise.withResolvers(),
-        hasBegun: false,
-        confirms,
-        sources: undefined,
-        evaluation: undefined,
-        pins: 0,
-      };
-      pending.completion.promise.catch(() => undefined); // mostly nobody waits for it
-      document.pending = pending;
-      if (!transient) document.pendingCommitted = pending;
+      const pending = expectEvaluation(document, request);
+      const { controller } = pending;
 
       // Written in any case: a newer request counts on the files of the older ones.
       const staged = stage && lane.enqueueOperation(() => writeStage(work, stage, document));
@@ -173,6 +156,34 @@ export function createEvaluations(
       });
     },
   };
+}
+
+/** Enters the evaluation as the latest one. */
+function expectEvaluation(
+  document: DocumentRecord,
+  { transient = false, confirms = false }: EvaluationRequest,
+): PendingEvaluation {
+  const { pending: older } = document;
+  const endOlder = () => {
+    if (older?.pins === 0) older.controller.abort(new OperationAbortedError());
+  };
+  const controller = new AbortController();
+  if (confirms) onAbort(controller.signal, endOlder);
+  else endOlder();
+
+  const pending: PendingEvaluation = {
+    controller,
+    completion: Promise.withResolvers(),
+    hasBegun: false,
+    confirms,
+    sources: undefined,
+    evaluation: undefined,
+    pins: 0,
+  };
+  pending.completion.promise.catch(() => undefined); // mostly nobody waits for it
+  document.pending = pending;
+  if (!transient) document.pendingCommitted = pending;
+  return pending;
 }
 
 function resultOf(
