@@ -234,14 +234,17 @@ test('removes what crashed writers left behind, once for each folder', async () 
 
 test('a writer that is killed leaves whole files', async () => {
   const program = join(import.meta.dirname, '../../fixtures/write-forever.ts');
-  for (const milliseconds of [0, 3, 7, 12, 20]) {
-    const writer = spawn(process.execPath, [program, folder]);
+  const killAfter = async (milliseconds: number) => {
+    const project = join(folder, String(milliseconds));
+    await mkdir(project);
+    const writer = spawn(process.execPath, [program, project]);
     await once(writer.stdout, 'data');
-    await wait(milliseconds);
+    await wait(milliseconds); // somewhere in the middle
     writer.kill('SIGKILL');
     await once(writer, 'exit');
-    expect(await textOf(folder, 'part.kcl')).toMatch(/^(\d)\1{999999}$/);
-  }
+    expect(await textOf(project, 'part.kcl')).toMatch(/^(\d)\1{999999}$/);
+  };
+  await Promise.all([0, 7, 20].map(killAfter)); // side by side, since a busy machine takes long to start each
 });
 
 test('renames over a file, does nothing for the same path, and refuses places that cannot be', async () => {

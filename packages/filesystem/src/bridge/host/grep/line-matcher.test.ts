@@ -8,6 +8,7 @@ function open() {
   const requests: MatcherRequest[] = [];
   const terminate = vi.fn();
   const release = vi.fn();
+  const computingTime = vi.fn(async () => 0);
   const channel = Promise.withResolvers<MatcherEvents>();
   const matcher = boundedLineMatcher({
     expression: /a/u,
@@ -16,11 +17,11 @@ function open() {
     maxMatches: 9,
     openChannel: (events) => {
       channel.resolve(events);
-      return { post: (batch) => requests.push(...batch), terminate, release };
+      return { post: (batch) => requests.push(...batch), computingTime, terminate, release };
     },
   });
   matcher.catch(() => undefined);
-  return { matcher, requests, terminate, release, channel: channel.promise };
+  return { matcher, requests, computingTime, terminate, release, channel: channel.promise };
 }
 
 test('a matcher that does not start is given up', async () => {
@@ -36,7 +37,7 @@ test('a matcher that does not start is given up', async () => {
 
 test('each file has its own time, from when the one before it is done', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const { matcher, requests, terminate, channel } = open();
+  const { matcher, requests, computingTime, terminate, channel } = open();
   const { onMessage } = await channel;
   onMessage({ type: 'ready' });
   const { match } = await matcher;
@@ -46,9 +47,10 @@ test('each file has its own time, from when the one before it is done', async ()
   expect(requests).toMatchObject([{ type: 'compile' }, { id: 0, path: 'a' }, { id: 1, path: 'b' }]);
   onMessage({ id: 0, matches: [] });
   expect(await first).toEqual([]);
-  await vi.advanceTimersByTimeAsync(4999);
+  await vi.advanceTimersByTimeAsync(60_000); // the machine is busy with other things
   expect(terminate).not.toHaveBeenCalled();
-  await vi.advanceTimersByTimeAsync(1);
+  computingTime.mockResolvedValue(500);
+  await vi.advanceTimersByTimeAsync(250);
   await expect(second).rejects.toThrow('took longer than 5000 ms on b');
   await expect(match('c', '')).rejects.toThrow('took longer than 5000 ms on b');
 });

@@ -6,8 +6,11 @@ import { openMatcherThread } from './matcher-thread.ts';
 
 /** Milliseconds; a very busy machine takes long to start a thread. */
 const matcherStartDeadline = 60_000;
-/** Milliseconds for the matches of one file. Honest patterns take a few, unless the machine is very busy. */
+/** Milliseconds for the matches of one file. Honest patterns take a few. */
 const grepMatchDeadline = 5000;
+/** Milliseconds of computing that are granted after that: on a busy machine the matcher may have waited itself. */
+const grepMatchGrace = 500;
+const graceCheckInterval = 250; // milliseconds
 
 export type MatcherRequest =
   | { readonly type: 'compile'; readonly source: string; readonly flags: string }
@@ -28,6 +31,8 @@ interface MatchAnswer {
 /** Where a grep's expression runs. */
 export interface MatcherChannel {
   post(requests: readonly MatcherRequest[]): void;
+  /** Milliseconds for which it has had a processor until now. */
+  computingTime(): Promise<number>;
   /** Ends it at once, also in the middle of a match. */
   terminate(): void;
   /** Lets others have it. Nothing is asked of it any more. */
@@ -152,12 +157,27 @@ class Matcher {
     if (!first || this.#failure) return;
     this.#clock = setTimeout(() => {
       // This thread may have been held up itself, with the answer waiting to be heard.
-      setImmediate(() => this.#giveUp(first));
+      setImmediate(() => {
+        if (first.request.type === 'match') void this.#grantGrace(first);
+        else this.#giveUp(first);
+      });
     }, first.deadline);
   }
 
+  async #grantGrace(question: Question, limit = Infinity): Promise<void> {
+    const computed = await this.#channel.computingTime().catch(() => Infinity); // it has ended
+    if (computed >= limit) return this.#giveUp(question);
+    if (this.#failure || !this.#isFirst(question)) return;
+    const nextLimit = Math.min(limit, computed + grepMatchGrace);
+    this.#clock = setTimeout(() => void this.#grantGrace(question, nextLimit), graceCheckInterval);
+  }
+
   #giveUp(question: Question): void {
+    if (this.#isFirst(question)) this.#end(new FileSystemError('ETIMEDOUT', question.lateness));
+  }
+
+  #isFirst(question: Question): boolean {
     const [first] = this.#waiting.values();
-    if (first === question) this.#end(new FileSystemError('ETIMEDOUT', question.lateness));
+    return first === question;
   }
 }

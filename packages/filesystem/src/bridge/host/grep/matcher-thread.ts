@@ -14,6 +14,10 @@ export const openMatcherThread: OpenMatcherChannel = ({ onMessage, onError }) =>
   thread.on('error', onError);
   return {
     post: (requests) => thread.postMessage(requests, []),
+    async computingTime() {
+      const { user, system } = await thread.cpuUsage();
+      return (user + system) / 1000;
+    },
     terminate: () => void thread.terminate(),
     release() {
       thread.off('message', onMessage);
