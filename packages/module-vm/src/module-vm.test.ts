@@ -342,16 +342,35 @@ test('a throw of model code points at the line in the file that threw', async ()
   expect(issue.stackFrames?.[1]).toMatchObject({ fileName: 'main.ts', lineNumber: 3 });
 });
 
-test('a throw outside of all functions is in none', async () => {
-  const vm = await vmOf({ 'main.js': 'export const size = 5;\nthrow new Error("Too small");' });
+/** How the throw of a model is told that fails while it is loaded. */
+async function loadIssueOf(files: ProjectFiles) {
+  const vm = await vmOf(files);
   const bundle = await vm.bundle({ entryPath: 'main.js' }, signal);
   const run = await vm.execute((bundle as { code: string }).code, signal);
   const { error, ...place } = (run as { thrown: { error: unknown; entryUrl: string } }).thrown;
-  const { stackFrames } = createModelIssue(error, { kernelId: 'lattice', ...bundle, ...place });
+  return createModelIssue(error, { kernelId: 'lattice', ...bundle, ...place });
+}
+
+test('a throw outside of all functions is in none', async () => {
+  const { stackFrames } = await loadIssueOf({
+    'main.js': 'export const size = 5;\nthrow new Error("Too small");',
+  });
   expect(stackFrames?.[0]).toMatchObject({
     functionName: '<anonymous>',
     fileName: 'main.js',
     lineNumber: 2,
+  });
+});
+
+test('a package that fails while it is loaded is told at the line that imports it', async () => {
+  const issue = await loadIssueOf({
+    'main.js': `const size = 5;\nimport gears from 'gears';\ngears(size);`,
+    'package-lock.json': '{ "packages": {} }',
+    'node_modules/gears/index.js': 'exports.teeth = 24;\nthrow new Error("No teeth");',
+  });
+  expect(issue).toMatchObject({
+    message: 'No teeth',
+    location: { fileName: 'main.js', startLineNumber: 2 },
   });
 });
 

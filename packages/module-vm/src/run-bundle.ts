@@ -12,8 +12,11 @@ type Bundle = (
   process: NodeJS.Process,
 ) => (meta: { readonly url: string }) => Promise<Readonly<Record<string, unknown>>>;
 
-/** No file is there: stack traces name the bundle by it. */
-const entryUrl = pathToFileURL(join(tmpdir(), 'model.mjs')).href;
+/**
+ * No file is there: stack traces name the bundle by it. In a folder of this name, what the engine adds to the model's code
+ * doesn't count as the person's own.
+ */
+const entryUrl = pathToFileURL(join(tmpdir(), 'runtime', 'model.mjs')).href;
 
 export function isBundle(code: string): boolean {
   return code.startsWith(runnerStart);
