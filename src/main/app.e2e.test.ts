@@ -1,12 +1,13 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp, type DrivenApp } from './fixtures/driven-app.ts';
 
 const homes: string[] = [];
-afterAll(() => {
-  for (const home of homes) rmSync(home, { recursive: true, maxRetries: 5 });
+afterAll(async () => {
+  for (const home of homes) await eventually(() => rmSync(home, { recursive: true, force: true }));
 });
 
 function newHome(): string {

@@ -16,7 +16,7 @@ beforeAll(() => {
   userData = join(folder, 'data');
   mkdirSync(join(folder, 'Documents'));
 });
-afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
+afterAll(() => eventually(() => rmSync(folder, { recursive: true, force: true })));
 
 function start(...args: string[]): ChildProcess {
   const { PATH } = process.env;

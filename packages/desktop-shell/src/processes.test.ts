@@ -12,7 +12,7 @@ import { utilityEntry } from './fixtures/stages.ts';
 import { openShell } from './shell.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'qiv-test-'));
-afterAll(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
+afterAll(() => eventually(() => rmSync(folder, { recursive: true, force: true })));
 
 test('a busy utility and the browser end with a main process that is killed', async () => {
   const program = fileURLToPath(new URL('fixtures/main-process.ts', import.meta.url));

@@ -40,7 +40,7 @@ beforeAll(async () => {
 afterAll(async () => {
   vi.unstubAllEnvs();
   await stage.close();
-  rmSync(folder, { recursive: true, maxRetries: 5 });
+  await eventually(() => rmSync(folder, { recursive: true, force: true })); // the browser's processes end after it
 });
 
 test('a message box answers with the pressed button, and with the safe one when it is closed', async () => {

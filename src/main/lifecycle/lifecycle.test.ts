@@ -25,7 +25,7 @@ describe('quiescing pages', () => {
   });
   afterEach(() => shell.close());
 
-  async function ask(replies: readonly unknown[][], boundMilliseconds = 5000) {
+  async function ask(replies: readonly unknown[][], boundMilliseconds: number) {
     const pages: MemoryWindow[] = [];
     for (const [index, values] of replies.entries()) {
       pages.push(await shell.openWindow({ route: '/', preload: '', arguments: [] }));

@@ -61,7 +61,7 @@ afterAll(async () => {
   await browser.close();
   server.close();
   api.close();
-  rmSync(folder, { recursive: true, maxRetries: 5 });
+  await eventually(() => rmSync(folder, { recursive: true, force: true })); // the browser's processes end after it
 });
 
 test('a window has the state, route and title that were asked for, and no key in its address', async () => {

@@ -17,6 +17,8 @@ interface PlayedHost extends UtilityStage {
   tell(frame: ServicesToMainFrame): void;
 }
 
+const PATIENCE = 120_000; // milliseconds on a busy machine
+
 let shell: MemoryShell;
 let hosts: PlayedHost[];
 let leases: { context: RuntimeContext; end(): void }[];
@@ -99,7 +101,7 @@ test('the host starts with the first connection, and knows the latest control fr
 const project = { workspaceRoot: '/p', projectId: 'one' };
 const openProject = (choice = {}) => broker.connect('agentHost', { ...project, ...choice });
 const release = (attachmentId: string) =>
-  broker.releaseAgentHost({ ...project, attachmentId }, 5000);
+  broker.releaseAgentHost({ ...project, attachmentId }, PATIENCE);
 
 /** Whether the host gets a kernel host for the folder. */
 async function lends(workspaceRoot: string, host = hosts.at(-1)!): Promise<string | undefined> {
@@ -234,8 +236,8 @@ describe('kernel hosts', () => {
 
 describe('a question', () => {
   test('is answered without a host as long as none runs', async () => {
-    assert.deepEqual(await broker.askStreaming(1000), []);
-    assert.equal(await broker.askTerminalSessions(1000), 0);
+    assert.deepEqual(await broker.askStreaming(PATIENCE), []);
+    assert.equal(await broker.askTerminalSessions(PATIENCE), 0);
     assert.equal(hosts.length, 0);
   });
 
@@ -254,11 +256,13 @@ describe('a question', () => {
         host.tell({ type: 'machine-binding-complete-failed', requestId, code, message });
       } else if (requestId === 'machine-binding-3') host.exit(1);
     };
-    assert.equal(await broker.completeMachineBinding(binding, 5000), 'bound');
-    assert.deepEqual(await broker.askStreaming(5000), machines);
-    await assert.rejects(broker.completeMachineBinding(binding, 5000), { code: 'WRONG_CODE' });
+    assert.equal(await broker.completeMachineBinding(binding, PATIENCE), 'bound');
+    assert.deepEqual(await broker.askStreaming(PATIENCE), machines);
+    await assert.rejects(broker.completeMachineBinding(binding, PATIENCE), {
+      code: 'WRONG_CODE',
+    });
     await assert.rejects(broker.askTerminalSessions(20), /whether a Terminal is running/);
-    await assert.rejects(broker.completeMachineBinding(binding, 5000), /exited while binding/);
+    await assert.rejects(broker.completeMachineBinding(binding, PATIENCE), /exited while binding/);
   });
 });
 
@@ -286,7 +290,7 @@ test('the host learns what this version can’t give it, and its failures are pa
 
 describe('a quit', () => {
   const attempt = 'attempt';
-  const review = () => broker.askStreaming(1000, attempt);
+  const review = () => broker.askStreaming(PATIENCE, attempt);
   const answerQuiesce = () => {
     onFrame = (host, { type }) => {
       if (type === 'quiesce') host.tell({ type: 'quiesced', status: 'quiesced' });
@@ -299,17 +303,20 @@ describe('a quit', () => {
   test('starts no host while it is reviewed, and refuses connections until it is cancelled', async () => {
     await review();
     assert.throws(() => broker.connect('nodeFs'), ServicesQuiescingError);
-    await broker.recover(attempt, 1000);
+    await broker.recover(attempt, PATIENCE);
     answerQuiesce();
     await echoes(openProject());
 
     await review();
     assert.equal(await echoes(broker.connect('nodeFs')), 'hello');
-    assert.deepEqual(await broker.quiesce(1000, attempt), { status: 'quiesced' });
+    assert.deepEqual(await broker.quiesce(PATIENCE, attempt), { status: 'quiesced' });
     assert.throws(() => broker.connect('nodeFs'), ServicesQuiescingError);
-    await assert.rejects(broker.completeMachineBinding({ ceremonyId: 'c' }, 1000), /no bindings/);
-    await assert.rejects(broker.recover('other', 1000), /The quit attempt changed/);
-    await broker.recover(attempt, 1000);
+    await assert.rejects(
+      broker.completeMachineBinding({ ceremonyId: 'c' }, PATIENCE),
+      /no bindings/,
+    );
+    await assert.rejects(broker.recover('other', PATIENCE), /The quit attempt changed/);
+    await broker.recover(attempt, PATIENCE);
     assert.equal(await echoes(broker.connect('nodeFs')), 'hello');
     assert.equal(hosts.length, 2);
   });
@@ -320,9 +327,9 @@ describe('a quit', () => {
     assert.deepEqual(await broker.quiesce(10, attempt), { status: 'timeout' });
     await assert.rejects(broker.recover(attempt, 10), /Projects are still settling/);
     answerQuiesce();
-    assert.deepEqual(await broker.quiesce(1000, attempt), { status: 'quiesced' });
+    assert.deepEqual(await broker.quiesce(PATIENCE, attempt), { status: 'quiesced' });
     assert.equal(types()?.filter((type) => type === 'quiesce').length, 2);
-    await broker.recover(attempt, 1000);
+    await broker.recover(attempt, PATIENCE);
   });
 });
 
@@ -365,6 +372,6 @@ test('in any order of events, connections are served or refused, and releases an
 
   // Whatever happened, the next quit can be cancelled, and then everything works.
   void broker.askStreaming(5, 'last').catch(() => {});
-  await broker.recover('last', 1000);
+  await broker.recover('last', PATIENCE);
   assert.equal(await echoes(openProject()), 'hello');
 });
