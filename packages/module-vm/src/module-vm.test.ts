@@ -398,6 +398,18 @@ for (const [call, name] of [
   });
 }
 
+test('a package may put its own in place of what it shares with the host', async () => {
+  const { exports } = await run({
+    'main.js': `import gears from 'gears'; export { gears };`,
+    'package-lock.json': '{ "packages": {} }',
+    'node_modules/gears/index.js': `
+      setTimeout = process.exit = () => 'own';
+      module.exports = [setTimeout(), process.exit()];`,
+  });
+  expect(exports['gears']).toEqual(['own', 'own']);
+  expect([setTimeout, process.exit].map(String)).not.toContain("() => 'own'");
+});
+
 test('code runs once until its execution is forgotten or failed', async () => {
   const vm = await vmOf({});
   const code = 'globalThis.runs = (globalThis.runs ?? 0) + 1; export const run = globalThis.runs;';
@@ -425,7 +437,8 @@ test('a model that runs anew begins from the start', async () => {
 test('a model finds what modules find', async () => {
   const { exports } = await run({
     'main.js': `
-      export const lid = new URL('lid.stl', import.meta.url);
+      const importMeta = import.meta;
+      export const lid = new URL('lid.stl', importMeta.url);
       export const caller = (function () { return this; })();
       export const load = (name) => import(name);`,
   });

@@ -1,5 +1,4 @@
 import type { RegisteredModule } from '@zorlen/runtime';
-import { modelGlobalExpressions } from '@zorlen/runtime/kernel-services';
 import type { Plugin } from 'esbuild';
 
 export const bannerName = 'banner:commonjs';
@@ -15,7 +14,7 @@ export function createBannerPlugin(modules: ReadonlyMap<string, RegisteredModule
         sideEffects: false,
       }));
       build.onLoad({ filter: /.*/, namespace: 'banner' }, () => ({
-        contents: commonJsBanner(modules.values()) + modelGlobalsBanner(),
+        contents: commonJsBanner(modules.values()),
       }));
     },
   };
@@ -36,16 +35,6 @@ export function commonJsBanner(modules: Iterable<RegisteredModule>): string {
     'export const exports = {};',
     'export const module = { exports };\n',
   ].join('\n');
-}
-
-/** Such a name may have a dot, as "process.exit" does. */
-function modelGlobalsBanner(): string {
-  const lines = Array.from(
-    modelGlobalExpressions,
-    ([name, expression], index) =>
-      `const global${index} = ${whenUsed(expression)}; export { global${index} as '${name}' };`,
-  );
-  return lines.join('\n');
 }
 
 /** As a call without effects, it stays out of bundles that don't use the name. */

@@ -1,15 +1,21 @@
 // Each change of a parameter runs the model again, and Node.js never frees a module. So a bundle is a script that gives a
 // function, which runs the model from the start and gives its exports.
 
+import { modelGlobalExpressions } from '@zorlen/runtime/kernel-services';
 import type { Location, Plugin } from 'esbuild';
 import { entryName } from './source-plugin.ts';
 
-/** What stands for `import.meta`, which only modules have. */
-export const metaName = 'importMeta';
+/** What stands for `import.meta`, which only modules have. Models may well use a plainer name themselves. */
+export const metaName = '__importMeta';
 
-/** The model's own `process` is in a scope around that of the model, which may use the name itself. */
-export const runnerStart = `(process=>async(${metaName})=>{"use strict";let modelExports;`;
-export const runnerEnd = 'return modelExports})';
+/** Those of `process` are its own: each run has one without what would end the host. */
+const modelGlobals = Array.from(modelGlobalExpressions)
+  .filter(([name]) => !name.startsWith('process.'))
+  .map((definition) => definition.join('='));
+
+/** What models find in place of globals is in a scope around theirs, where they may take its names and assign to it. */
+export const runnerStart = `(process=>{let ${modelGlobals.join()};return async(${metaName})=>{"use strict";let modelExports;`;
+export const runnerEnd = 'return modelExports}})';
 
 /** The entry of each bundle, and the namespace that holds it. */
 export const runnerName = 'runner';
