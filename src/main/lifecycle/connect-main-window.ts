@@ -38,6 +38,7 @@ export function connectMainWindow(
   const { dialogs, system } = shell;
   let nextStart: readonly string[] | undefined;
   const terminated = Promise.withResolvers<true>();
+  let isTerminated = false;
   const shutdown = createShutdown({
     log,
     services: hosts.services,
@@ -46,6 +47,7 @@ export function connectMainWindow(
       return askRendererToQuiesce({ shell, pages, boundMilliseconds, attemptId });
     },
     confirmLoss: (losses) => Promise.race([terminated.promise, askWhetherToQuit(losses)]),
+    isTerminated: () => isTerminated,
     endUtilities: () => hosts.end(),
     onStay() {
       nextStart = undefined;
@@ -86,6 +88,7 @@ export function connectMainWindow(
     if (await prepareToQuit('quit', reason)) quit(ended);
   };
   onSignal((signal) => {
+    isTerminated = true;
     terminated.resolve(true); // whoever sends it waits for no answer of a person
     void askToQuit(signal);
   });

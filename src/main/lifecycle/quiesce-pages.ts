@@ -43,8 +43,8 @@ export function askRendererToQuiesce({
   for (const page of pages) {
     if (!ask(page, { attemptId })) continue;
     pending.add(page);
-    const lose = () => finish(page, true); // a dead page saves no more
-    page.once('gone', lose).once('closed', lose);
+    page.once('gone', () => finish(page, true)); // a dead page saves no more
+    page.once('closed', () => finish(page, false)); // one that holds something doesn't close
   }
   if (pending.size === 0) settle('no-window');
   return promise;

@@ -8,7 +8,7 @@ import type { Shutdown, ShutdownOptions } from './shutdown.ts';
 let events: string[];
 let losses: (readonly string[])[];
 let isLossAccepted: boolean;
-let pages: PromiseWithResolvers<'quiesced'>;
+let pages: PromiseWithResolvers<'quiesced' | 'forced' | 'timeout'>;
 let services: ShutdownOptions['services'];
 let outcomes: QuiesceOutcome[];
 let shutdown: Shutdown;
@@ -29,6 +29,7 @@ beforeEach(() => {
       losses.push(told);
       return isLossAccepted;
     },
+    isTerminated: () => false,
     endUtilities: async () => void events.push('utilities ended'),
     onStay: () => events.push('stays'),
   });
@@ -53,6 +54,21 @@ test('a shutdown happens once, for one purpose', async () => {
   assert.deepEqual(events, [...steps, 'utilities ended']);
   assert.deepEqual(losses, []);
 });
+
+for (const [outcome, loss] of [
+  ['timeout', 'The window did not say whether your last changes are saved.'],
+  ['forced', 'Some of your last changes could not be saved.'],
+] as const) {
+  test(`the person decides whether to quit: ${loss}`, async () => {
+    pages.resolve(outcome);
+    isLossAccepted = false;
+    assert.equal(await quit(), false);
+    assert.deepEqual(losses, [[loss]]);
+    assert.equal(events.includes('main.services-quiesced'), false); // which would end what still saves
+    isLossAccepted = true;
+    assert.equal(await quit(), true);
+  });
+}
 
 describe('when the pages have saved', () => {
   beforeEach(() => pages.resolve('quiesced'));

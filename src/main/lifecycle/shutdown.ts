@@ -1,7 +1,7 @@
 import { messageOf, randomUuid } from '@zorlen/core';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import type { ServicesBroker } from '../brokers/services/services.ts';
-import type { QuiesceOutcome } from './quiesce-pages.ts';
+import type { QuiesceOutcome as PagesOutcome } from './quiesce-pages.ts';
 
 export type QuitPurpose = 'quit' | 'restart' | 'update-install';
 
@@ -12,9 +12,11 @@ export interface ShutdownOptions {
     'askStreaming' | 'askTerminalSessions' | 'quiesce' | 'recover'
   >;
   /** Lets the pages save what they hold. */
-  quiescePages(boundMilliseconds: number, attemptId: string): Promise<QuiesceOutcome>;
+  quiescePages(boundMilliseconds: number, attemptId: string): Promise<PagesOutcome>;
   /** Asks the person whether the application shall end although this would be lost. */
   confirmLoss(losses: readonly string[]): Promise<boolean>;
+  /** Whether nobody is asked, because the system or a terminal ends the application. */
+  isTerminated(): boolean;
   endUtilities(): Promise<void>;
   /** The application goes on, because the person wants it or an update failed. */
   onStay(): void;
@@ -29,13 +31,21 @@ export interface Shutdown {
   prepareToInstall(commit: () => Promise<void>): Promise<boolean>;
 }
 
-const ASK_MILLISECONDS = 3000; // nobody wants to wait for a question
+const ASK_MILLISECONDS = 10_000; // a host that has just started answers late on a busy machine
 
-/** A page that takes longer to save is passed over. What projects still do then, the person decides. */
+/** What isn't saved by then, the person decides. */
 const QUIESCE_MILLISECONDS = 10_000;
 
+/** Where nobody can decide, a busy machine gets longer. Systems wait a minute or so before they kill. */
+const TERMINATED_QUIESCE_MILLISECONDS = 30_000;
+
+const lossesInPages: Partial<Record<PagesOutcome, string>> = {
+  forced: 'Some of your last changes could not be saved.',
+  timeout: 'The window did not say whether your last changes are saved.',
+};
+
 export function createShutdown(options: ShutdownOptions): Shutdown {
-  const { log, services, quiescePages, confirmLoss, endUtilities, onStay } = options;
+  const { log, services, quiescePages, confirmLoss, isTerminated, endUtilities, onStay } = options;
   let shutdown: { readonly purpose: QuitPurpose; readonly result: Promise<boolean> } | undefined;
   let latestAttempt = '';
   let isComplete = false;
@@ -87,13 +97,19 @@ export function createShutdown(options: ShutdownOptions): Shutdown {
   /** False when something would be lost that the person wants to keep. */
   async function saveWork(attemptId: string): Promise<boolean> {
     if (!(await isAccepted(await workInHand(attemptId)))) return false;
-    const pages = await quiescePages(QUIESCE_MILLISECONDS, attemptId);
+    const pages = await quiescePages(savingTime(), attemptId);
     log.log('info', 'main.pages-quiesced', { pages });
-    const outcome = await services.quiesce(QUIESCE_MILLISECONDS, attemptId);
+    const loss = lossesInPages[pages];
+    if (loss && !(await isAccepted([loss]))) return false;
+    const outcome = await services.quiesce(savingTime(), attemptId);
     log.log('info', 'main.services-quiesced', outcome);
     if (outcome.status === 'streaming-unknown') return saveWork(attemptId); // another host, other work
     if (outcome.status === 'failed') return isAccepted(outcome.messages);
     return outcome.status !== 'timeout' || isAccepted(['Projects are still being saved.']);
+  }
+
+  function savingTime(): number {
+    return isTerminated() ? TERMINATED_QUIESCE_MILLISECONDS : QUIESCE_MILLISECONDS;
   }
 
   async function workInHand(attemptId: string): Promise<string[]> {
