@@ -99,9 +99,8 @@ async function loadFromSession(
 ): Promise<OnLoadResult> {
   const source = pluginData as LoadableSource | undefined;
   if (!source) return { errors: [{ text: `Missing source resolution for '${path}'.` }] };
-  if (detect && 'intent' in source && (source.intent === 'text' || isAsset(source))) {
-    return { contents: '' };
-  }
+  const isModule = !('intent' in source) || source.intent === 'script' || source.intent === 'json';
+  if (detect && (!isModule || isAsset(source))) return { contents: '' };
   try {
     const { contents, intent, resolveDirectory } = await session.load(source);
     const assetModule =
