@@ -14,8 +14,11 @@ import type { RuntimeClients } from '../runtime-clients.ts';
 import { ModelDescriber } from './model-describer.ts';
 import { throwFailures } from './throw-failures.ts';
 
-/** A model takes seconds to be looked at. When it takes longer, the edits that wait for that are given up. */
-const lastEditsMilliseconds = 10_000;
+/**
+ * A model takes seconds to be looked at. When it takes longer, the edits that wait for that are given up, before the
+ * main process stops waiting: it can then tell the person which ones.
+ */
+const lastEditsMilliseconds = 8_000;
 
 /** The saved parameters of a project's models: one actor for each folder and entry, opened on first use. */
 export class ParameterActors {
