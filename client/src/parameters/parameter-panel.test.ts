@@ -59,21 +59,22 @@ test('saved values are shown as the model gets them, and what is typed is in the
   const folder = join(home, 'project');
   mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
   writeFileSync(
-    join(folder, 'pin.replicad.ts'),
-    `import { makeCylinder } from 'replicad';
+    join(folder, 'pin.jscad.ts'),
+    `import { primitives } from '@jscad/modeling';
     export const defaultParams = { height: 1, pins: [{ radius: 4, depth: 2 }], width: 8 };
-    export default ({ height }) => [{ shape: makeCylinder(1, height), name: 'Pin ' + height }];`,
+    export const main = ({ height }) =>
+      Object.assign(primitives.cylinder({ height }), { name: 'Pin ' + height });`,
   );
   // Written by hand: a text with a unit, members in another order, and what no longer fits.
   const saved = { height: '1 cm', pins: [{ depth: 3, radius: 7 }], width: 'wide' };
   const saveValues = (values: object) => {
     const record = { activeGroup: 'a', groups: { a: { values } } };
-    writeFileSync(join(folder, '.qiv/parameters/pin.replicad.ts.json'), JSON.stringify(record));
+    writeFileSync(join(folder, '.qiv/parameters/pin.jscad.ts.json'), JSON.stringify(record));
   };
   saveValues(saved);
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
-  await app.openModel('pin.replicad.ts');
+  await app.openModel('pin.jscad.ts');
   await app.until(`${values} === '10,7,3,8'`);
   await app.until(`${partsShown}?.endsWith('Pin 10')`);
 
@@ -91,12 +92,12 @@ test('saved values are shown as the model gets them, and what is typed is in the
     const field = document.querySelector('#parameters input');
     field.value = '2 cm';
     field.dispatchEvent(new Event('change'));
-    document.querySelector('#formats button:last-child').click(); // before the value can be saved
+    document.querySelector('#formats button').click(); // before the value can be saved
   }`);
   await app.click('#status div:last-child button'); // another one may stop the build
   const exported = `navigator.storage
     .getDirectory()
-    .then((folder) => folder.getFileHandle('pin.step'))
+    .then((folder) => folder.getFileHandle('pin.glb'))
     .then((handle) => handle.getFile())
     .then((file) => file.text())`;
   await app.until(exported);
