@@ -168,6 +168,14 @@ test('copies of a solid share its mesh, however they are placed', async () => {
   }
 });
 
+test('a solid is whole also where an earlier copy is so far away that its triangles vanish', async () => {
+  const { handle, render } = await evaluate(`
+    const ball = makeSphere(3);
+    return [ball.clone().translate(1e10, 1e10, 1e10), ball];`);
+  const { content } = await render(handle, { options: { tessellation: { linearTolerance: 0.1 } } });
+  expect(read(content)[1]!.primitives[0]?.box).toBe('-3,3 -3,3 -3,3');
+});
+
 test('materials that need it get coordinates on the surface, and tangents', async () => {
   const material = { extensions: { KHR_materials_anisotropy: { anisotropyStrength: 0.5 } } };
   const { handle, render } = await evaluate(`

@@ -12,6 +12,7 @@ import {
 } from './instancing.ts';
 import { meshPrototype, meshShape, withSpan, type MeshRequest } from './meshes.ts';
 import { transformReplicadGeometryInstance } from './place-mesh.ts';
+import { visibleTrianglesOf } from './visible-triangles.ts';
 
 export interface SolidsRequest extends Omit<MeshRequest, 'tessellation'> {
   readonly request: Omit<OcctTessellationRequest, 'measureDiagonal'>;
@@ -112,6 +113,7 @@ function expandPrototypeGroup(
   { tracer }: MeshRequest,
 ): ShapeMesh[] {
   const { faces, edges } = prototype;
+  visibleTrianglesOf(faces); // finds out here what all copies share: far from the origin, small triangles vanish
   const attributes = {
     partnerKey: info.partnerKey,
     instanceCount: instances.length,
