@@ -142,9 +142,10 @@ export class OpenView implements RuntimeDocumentView {
     const { abortSequence: sequence, abortGeneration: generation } = detail;
     const abortTarget = { sequence, generation };
     if (isLatest) this.#begun = { operationId, abortTarget };
-    // The host may begin it before it hears that nobody waits for it any more, and then hears nothing.
-    if (!isLatest) this.#session.settings.signalAbort(abortTarget, abortReason.superseded);
-    else if (!this.#rendering.isWanted) this.#session.stopOverdue(this.#begun!);
+    if (isLatest && this.#rendering.isWanted) return;
+    // The host has begun it before it heard that nobody waits for it any more. Now it hears nothing.
+    const reason = isLatest ? abortReason.timeout : abortReason.superseded;
+    this.#session.settings.signalAbort(abortTarget, reason);
   }
 
   onErrorEvent(event: OperationErrorEvent): void {
