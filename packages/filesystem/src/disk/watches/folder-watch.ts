@@ -6,6 +6,8 @@ import { WatchDelivery } from './watch-delivery.ts';
 import { joinWatchQueue } from './watch-queue.ts';
 import { WatchedFolders, type Sighting } from './watched-folders.ts';
 
+const reset: WatchEvent = { type: 'reset' };
+
 /**
  * Tells one subscriber of changes below a root. The system only tells where something happened; a look at the
  * disk tells what. Whatever stays unclear is told as a reset.
@@ -57,8 +59,9 @@ export class FolderWatch {
   async #followRoot(identity: string | undefined): Promise<WatchEvent[]> {
     const before = this.#folders.rootIdentity;
     if (identity === before) return [];
-    const events = await this.#classify(['']);
-    return this.#folders.rootIdentity === before ? [] : events; // it can't be listened to yet
+    const events = await this.#classify(['']).catch(() => [reset]);
+    // Where the folder can't be listened to, each check tries again, and only the first one has news.
+    return this.#folders.rootIdentity === before ? [] : events;
   }
 
   #classifyNoticed(): Promise<WatchEvent[]> {
@@ -81,7 +84,7 @@ export class FolderWatch {
     this.#noticed.clear();
     this.#folders.leave();
     await this.#folders.look(['']);
-    return [{ type: 'reset' }];
+    return [reset];
   }
 }
 
@@ -95,7 +98,7 @@ function eventsOf(sightings: readonly Sighting[], scope: WatchScope): WatchEvent
 function eventOf({ path, kind }: Sighting, scope: WatchScope): WatchEvent | undefined {
   // With a folder on the way, all that is watched below it is gone too.
   if (kind === 'unknown' || (kind === 'absent' && scope.isAboveWatched(path))) {
-    return { type: 'reset' };
+    return reset;
   }
   if (!scope.admits(path)) return undefined;
   return kind === 'absent' ? { type: 'delete', path } : { type: 'change', path, kind };
