@@ -78,7 +78,7 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
   const costOf = createEntryCost(library);
   const canonical = createCanonical({ library, idOf: useId });
   const nameFont = createFontNames(library);
-  const origins = new WeakMap<object, number>();
+  const origins = new WeakMap<object, number>(); // see "originOf" of the hooks
   let frames: OperationFrame[] = [];
   let isBuilding = false;
   let counts = { ...counters };
