@@ -8,10 +8,7 @@ import { entryName } from './source-plugin.ts';
 /** What stands for `import.meta`, which only modules have. Models may well use a plainer name themselves. */
 export const metaName = '__importMeta';
 
-/** Those of `process` are its own: each run has one without what would end the host. */
-const modelGlobals = Array.from(modelGlobalExpressions)
-  .filter(([name]) => !name.startsWith('process.'))
-  .map((definition) => definition.join('='));
+const modelGlobals = Array.from(modelGlobalExpressions, (definition) => definition.join('='));
 
 /** What models find in place of globals is in a scope around theirs, where they may take its names and assign to it. */
 export const runnerStart = `(process=>{let ${modelGlobals.join()};return async(${metaName})=>{"use strict";let modelExports;`;

@@ -1,4 +1,4 @@
-// What model code finds in place of some functions of the process, which it shares with its host.
+// What model code finds in place of the timers of the process, which it shares with its host.
 
 const registryName = '@zorlen/runtime/model-globals';
 const timers = new Set<ReturnType<typeof setTimeout>>();
@@ -6,9 +6,6 @@ const timers = new Set<ReturnType<typeof setTimeout>>();
 const modelGlobals = {
   setTimeout: endedWithBuild(setTimeout),
   setInterval: endedWithBuild(setInterval),
-  'process.exit'() {
-    throw new Error("A model can't call process.exit(). Return the shapes, or throw an error.");
-  },
 };
 Object.assign(globalThis, { [Symbol.for(registryName)]: modelGlobals });
 
