@@ -1,9 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { onTestFinished, test, vi } from 'vitest';
+import { onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
-
-vi.setConfig({ testTimeout: 600_000 }); // each step has a limit of its own
 
 test('a model that is stuck goes on once a helper file or a value is mended', async () => {
   const home = createHomeFolder();

@@ -1,9 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
-
-vi.setConfig({ testTimeout: 600_000 }); // each step has a limit of its own
 
 test('the keyboard leads to a file by the first letters of its name, and builds leave the focus where it is', async () => {
   const home = createHomeFolder();

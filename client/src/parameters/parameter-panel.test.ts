@@ -1,9 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
-
-vi.setConfig({ testTimeout: 600_000 }); // each step has a limit of its own
 
 const values = `Array.from(document.querySelectorAll('#parameters input'), ({ value }) => value).join()`;
 
