@@ -88,7 +88,7 @@ export function createPageRecovery(
     endingHungPage = true; // so that its death isn't taken for a fault
     try {
       await window.terminate();
-      await window.reload();
+      if (!isClosed) await window.reload();
     } finally {
       endingHungPage = false;
     }
