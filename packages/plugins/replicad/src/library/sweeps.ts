@@ -1,5 +1,6 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { AnyShape, CompoundSketch, Edge, Face, LoftConfig, Sketch, Wire } from 'replicad';
+import { isUsedUp } from '../shapes.ts';
 import type { ReplicadLibrary } from './load-library.ts';
 import { explore } from './subshapes.ts';
 
@@ -12,7 +13,7 @@ type Method<Receiver> = (this: Receiver, ...args: never[]) => unknown;
  * other. A sketch that is kept from build to build would grow with each edit, and its solids with it.
  */
 export function useProfileCopies(library: ReplicadLibrary): ReplicadLibrary {
-  const { cast, CompoundSketch, Sketch } = library;
+  const { cast, CompoundSketch, Sketch, Wire } = library;
 
   const copyAll = <Profile extends Edge | Face | Wire>(profiles: readonly Profile[]): Profile[] =>
     copyTopology(
@@ -54,6 +55,19 @@ export function useProfileCopies(library: ReplicadLibrary): ReplicadLibrary {
       },
     });
   }
+
+  const { offset2D } = Wire.prototype;
+  Object.assign(Wire.prototype, {
+    // Where a wire isn't plane, its edges would get tolerances of millimetres, also in the solid that they belong to.
+    offset2D(this: Wire, ...args: Parameters<typeof offset2D>) {
+      const copy = copyOf(this);
+      try {
+        return offset2D.apply(copy, args);
+      } finally {
+        if (isUsedUp(copy)) this.delete(); // some failures leave the wire
+      }
+    },
+  });
 
   const { assembleWire, basicFaceExtrusion, loft, revolution } = library;
   return {

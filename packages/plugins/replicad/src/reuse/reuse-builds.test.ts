@@ -1,6 +1,9 @@
 import { KernelBuildError } from '@zorlen/runtime/kernel-services';
-import { expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { startEdits } from './fixtures/edited-model.ts';
+
+// The library complains of edges without a length.
+beforeAll(() => void vi.spyOn(console, 'error').mockReturnValue());
 
 const modelOf = (body: string) => `
   import {
@@ -205,6 +208,12 @@ test.for([
   ['sketchCircle(2)', 'kept.clone().loftWith(sketchRectangle(size, 2, { origin: 5 }))'],
   ['box', 'revolution(kept.faces[0], [50, 50, 0], [0, 0, 1], size)'],
   ['box', 'kept.cut(makeCylinder(size, 20))'],
+  [
+    `sketchRectangle(4, 1)
+      .loftWith(sketchCircle(5, { origin: 5 }), { ruled: false, endPoint: [0, 0, 9] }, true)
+      .fillet(2 / 3, (e) => e.inBox([-9, -9, -6], [9, 6, 5]))`,
+    'kept.faces[1].outerWire().offset2D(-1.2 - size / 100)',
+  ],
   [
     'makeThreePointArc([1, 2, 3], [4, 7, 1], [0.3, 0.1, 0.7])',
     'assembleWire([kept, makeLine([0.3, 0.1, 0.7], [size, 2, 3 * size])])',
