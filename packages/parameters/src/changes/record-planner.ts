@@ -12,7 +12,7 @@ import { producerNativeValues } from '../values/input-values.ts';
 import { admittedNativeBinding, nativeUnitValue } from '../values/native-values.ts';
 import { changedFieldPointers, setPointer } from '../values/pointers.ts';
 import { withoutMember } from '../without-member.ts';
-import { withListAround, withUsedContainers } from './field-containers.ts';
+import { withContainers } from './field-containers.ts';
 import type { FieldEdit, ParameterOperation, ReplaceGroupValues } from './request.ts';
 import type { ParameterSnapshot } from './snapshot.ts';
 import { withSourceUnit } from './source-unit.ts';
@@ -75,13 +75,13 @@ function editFields(
   edits: readonly FieldEdit[],
 ): ParameterGroup {
   const fields = edits.map(({ pointer }) => pointer);
-  let values = withUsedContainers(manifest, group, fields);
+  let values = withContainers(manifest, group, fields);
   for (const edit of edits) {
     const { pointer } = edit;
     admittedNativeBinding(manifest, pointer);
     try {
       const value = edit.kind === 'native-value' ? edit.value : storedNumber(manifest, group, edit);
-      values = setPointer(withListAround(manifest, values, pointer), pointer, value);
+      values = setPointer(values, pointer, value);
     } catch (error) {
       throw edits.length > 1 ? refusalAt(pointer, error) : error;
     }
