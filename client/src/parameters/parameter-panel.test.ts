@@ -17,7 +17,12 @@ test('what is being typed outlives a save that changes the parameters, and is ta
       export const main = ({ box: { width } }) =>
         Object.assign(primitives.cuboid({ size: [width, 1, 1] }), { name: 'Width ' + width });`,
     );
-  mkdirSync(folder);
+  mkdirSync(join(folder, '.qiv/parameters'), { recursive: true });
+  const ofFormerParameter = { activeGroup: 'a', groups: { a: { values: { depth: 2 } } } };
+  writeFileSync(
+    join(folder, '.qiv/parameters/box.jscad.js.json'),
+    JSON.stringify(ofFormerParameter),
+  );
   saveDefaults({ box: { width: 4 } });
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);

@@ -202,24 +202,25 @@ export class ParameterPanel {
       return undefined;
     }
     const isUndo = operation.kind === 'replace-group-values';
-    if (!isUndo) this.#undos.push(undoOf(this.#record, record));
+    if (!isUndo) this.#undos.push(this.#undoOf(operation, record));
     this.showRecord(record); // the next edit may come before this one is kept
     return this.#options.keep(operation, values);
+  }
+
+  /** Leaves alone what others change after the operation. */
+  #undoOf({ kind, group }: ParameterOperation, changed: ParameterRecord): ParameterOperation {
+    // A reset also drops what no longer fits the model, and that can't be brought back.
+    const valuesOf = (record: ParameterRecord) =>
+      kind === 'reset-group'
+        ? shownParameterValues(this.#manifest!, record)
+        : groupOf(record).values;
+    const values = valuesOf(this.#record);
+    return { kind: 'replace-group-values', group, values, base: valuesOf(changed) };
   }
 }
 
 function groupOf({ groups, activeGroup }: ParameterRecord) {
   return getOwn(groups, activeGroup) ?? { values: {} };
-}
-
-/** Leaves alone what others have changed meanwhile. */
-function undoOf(before: ParameterRecord, after: ParameterRecord): ParameterOperation {
-  return {
-    kind: 'replace-group-values',
-    group: after.activeGroup,
-    values: groupOf(before).values,
-    base: groupOf(after).values,
-  };
 }
 
 function problemOf(error: unknown): string {
