@@ -137,12 +137,12 @@ export class ModelHost {
     document.on('described', (description) => {
       if (description.success) onDescribed(description.parameters);
     });
+    document.on('sources', ({ files }) => {
+      const entries = Object.entries(files);
+      this.#onSources(entries.flatMap(([path, hash]) => (hash === 'missing' ? [] : path)));
+    });
     document.on('evaluated', (evaluation) => {
       this.#warnings = evaluation.success ? evaluation.issues : [];
-      if (evaluation.sourceRevision) {
-        const files = Object.entries(evaluation.sourceRevision.files);
-        this.#onSources(files.flatMap(([path, hash]) => (hash === 'missing' ? [] : path)));
-      }
       if (evaluation.success) this.#offer(evaluation);
       else onState({ name: 'faulty', issues: evaluation.issues });
     });

@@ -10,7 +10,7 @@ test('a model that is stuck goes on once a helper file or a value is mended', as
   const saveWidth = (body: string) =>
     writeFileSync(join(folder, 'width.ts'), `export const width = () => { ${body} };`);
   mkdirSync(folder);
-  saveWidth('return 4;');
+  saveWidth('for (;;);');
   writeFileSync(
     join(folder, 'box.jscad.ts'),
     `import { primitives } from '@jscad/modeling';
@@ -30,6 +30,8 @@ test('a model that is stuck goes on once a helper file or a value is mended', as
   const setHeight = (value: number) =>
     app.inPage(`${height}.value = ${value}, ${height}.dispatchEvent(new Event('change'))`);
   await app.openModel('box.jscad.ts');
+  await app.until(isStuck);
+  saveWidth('return 4;');
   await app.until(`${partsShown}?.endsWith('4 by 1 by 3') && ${height}`);
 
   saveWidth('for (;;);');
