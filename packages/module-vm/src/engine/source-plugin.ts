@@ -99,8 +99,8 @@ async function loadFromSession(
 ): Promise<OnLoadResult> {
   const source = pluginData as LoadableSource | undefined;
   if (!source) return { errors: [{ text: `Missing source resolution for '${path}'.` }] };
-  const isModule = !('intent' in source) || source.intent === 'script' || source.intent === 'json';
-  if (detect && (!isModule || isAsset(source))) return { contents: '' };
+  const isData = 'intent' in source && (source.intent === 'text' || source.intent === 'bytes');
+  if (detect && isData) return { contents: '' };
   try {
     const { contents, intent, resolveDirectory } = await session.load(source);
     const assetModule =
