@@ -1,4 +1,4 @@
-import { after, concatBytes, messageOf } from '@zorlen/core';
+import { concatBytes, messageOf } from '@zorlen/core';
 
 /**
  * Downloaded code runs with all rights of the person, so nobody on the way may be able to change it. A
@@ -11,31 +11,8 @@ export function assertSafeSource(url: string): void {
   throw new Error(`Modules are loaded over HTTPS only, not from '${url}'.`);
 }
 
-/**
- * Gives a download up when nothing has come for so long. All of it may take as long as the person's connection needs.
- */
-export class Patience {
-  readonly signal: AbortSignal;
-  readonly #silence = new AbortController();
-  readonly #milliseconds: number;
-  #callOff = (): void => undefined;
-
-  constructor(milliseconds: number, signal: AbortSignal) {
-    this.#milliseconds = milliseconds;
-    this.signal = AbortSignal.any([signal, this.#silence.signal]);
-  }
-
-  renew(): void {
-    this.#callOff();
-    const reason = `The server has sent nothing for ${this.#milliseconds / 1000} seconds.`;
-    this.#callOff = after(this.#milliseconds, () => this.#silence.abort(new Error(reason)));
-  }
-}
-
 /** Tells why no answer came, where `fetch` only says that it failed. */
-export async function requestModule(url: string | URL, patience: Patience): Promise<Response> {
-  const { signal } = patience;
-  patience.renew();
+export async function requestModule(url: string | URL, signal: AbortSignal): Promise<Response> {
   try {
     return await fetch(url, { signal });
   } catch (error) {
@@ -48,7 +25,6 @@ export async function requestModule(url: string | URL, patience: Patience): Prom
 }
 
 export interface DownloadTerms {
-  readonly patience: Patience;
   readonly maximumBytes: number;
   /** The messages for an answer that is longer, and for one that is none; its status follows the latter. */
   readonly excess: string;
@@ -59,7 +35,7 @@ export interface DownloadTerms {
 export async function readModule(
   response: Response,
   requestedUrl: string,
-  { failure, ...terms }: DownloadTerms,
+  { maximumBytes, excess, failure }: DownloadTerms,
 ): Promise<{ readonly contents: Uint8Array; readonly url: string }> {
   if (!response.ok) {
     await response.body?.cancel();
@@ -67,13 +43,14 @@ export async function readModule(
   }
   const url = response.url || requestedUrl;
   assertSafeSource(url);
-  return { contents: await readBody(response, terms), url };
+  return { contents: await readBody(response, maximumBytes, excess), url };
 }
 
 /** Fails as soon as the body is longer than allowed, or its length is announced to be. */
 async function readBody(
   response: Response,
-  { patience, maximumBytes, excess }: Omit<DownloadTerms, 'failure'>,
+  maximumBytes: number,
+  excess: string,
 ): Promise<Uint8Array> {
   if (Number(response.headers.get('content-length')) > maximumBytes) {
     await response.body?.cancel();
@@ -82,7 +59,6 @@ async function readBody(
   const chunks: Uint8Array[] = [];
   let length = 0;
   for await (const chunk of response.body ?? []) {
-    patience.renew();
     length += chunk.length;
     if (length > maximumBytes) throw new Error(excess); // leaving the loop ends the download
     chunks.push(chunk);

@@ -18,6 +18,7 @@ export interface PackageArtifactIdentity {
 const artifactRoot = '.qiv/packages';
 const retryDelayMilliseconds = 30_000;
 const maximumFailures = 256;
+const fetchTimeoutMilliseconds = 60_000; // some libraries have 10 MB, and a CDN may have to build the bundle first
 
 /**
  * The packages of projects that have no lock file. Each is downloaded once, as a module that holds all of
@@ -88,8 +89,10 @@ export class PackageArtifactCache {
   async #acquireFrom(
     cdn: PackageCdn,
     specifier: string,
-    signal: AbortSignal,
+    acquisition: AbortSignal,
   ): Promise<PackageArtifactIdentity> {
+    const timeout = AbortSignal.timeout(fetchTimeoutMilliseconds);
+    const signal = AbortSignal.any([acquisition, timeout]);
     const { code, exactVersion, resolvedUrl } = await downloadPackage(cdn, specifier, signal);
     const bytesHash = sha256Hex(new TextEncoder().encode(code));
     const identity: PackageArtifactIdentity = {

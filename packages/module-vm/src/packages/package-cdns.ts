@@ -1,5 +1,5 @@
 import valid from 'semver/functions/valid.js';
-import { Patience, readModule, requestModule } from '../module-download.ts';
+import { readModule, requestModule } from '../module-download.ts';
 import { parsePackageSpecifier } from './package-names.ts';
 
 /** A public server that gives out registry packages as script modules. */
@@ -21,7 +21,6 @@ export interface DownloadedPackage {
 }
 
 const maximumResponseBytes = 32 * 1024 * 1024; // the largest modelling libraries have about 10 MB
-const patienceMilliseconds = 30_000; // a CDN may have to build the bundle first
 const versionPattern = /@(\d+\.\d+\.\d+(?:[-+][\w.+-]+)?)/; // "/three@0.180.0/es2022/three.mjs"
 
 export async function downloadPackage(
@@ -29,10 +28,8 @@ export async function downloadPackage(
   specifier: string,
   signal: AbortSignal,
 ): Promise<DownloadedPackage> {
-  const patience = new Patience(patienceMilliseconds, signal);
-  const { url, response, bundlePath } = await requestPackage(cdn, specifier, patience);
+  const { url, response, bundlePath } = await requestPackage(cdn, specifier, signal);
   const { contents, url: resolvedUrl } = await readModule(response, url.href, {
-    patience,
     maximumBytes: maximumResponseBytes,
     excess: `Package '${specifier}' exceeds ${maximumResponseBytes} bytes.`,
     failure: 'HTTP',
@@ -56,20 +53,20 @@ interface PackageAnswer {
 async function requestPackage(
   { provider, origin }: PackageCdn,
   specifier: string,
-  patience: Patience,
+  signal: AbortSignal,
 ): Promise<PackageAnswer> {
   if (provider === 'jsdelivr') {
     const url = new URL(`/npm/${specifier}/+esm`, origin);
-    return { url, response: await requestModule(url, patience), bundlePath: null };
+    return { url, response: await requestModule(url, signal), bundlePath: null };
   }
   const url = new URL(`/${specifier}?bundle`, origin);
-  const response = await requestModule(url, patience);
+  const response = await requestModule(url, signal);
   // The answer is a module of one line that only names the actual bundle.
   const bundlePath = response.headers.get('x-esm-path');
   if (!response.ok || bundlePath === null) return { url, response, bundlePath };
   await response.body?.cancel();
   const bundleUrl = bundleUrlOf(url, bundlePath, specifier);
-  return { url: bundleUrl, response: await requestModule(bundleUrl, patience), bundlePath };
+  return { url: bundleUrl, response: await requestModule(bundleUrl, signal), bundlePath };
 }
 
 function bundleUrlOf(url: URL, bundlePath: string, specifier: string): URL {

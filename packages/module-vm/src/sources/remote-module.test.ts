@@ -70,38 +70,6 @@ test('a remote module that is longer than allowed is not read to its end', async
   expect(written).toBeLessThan(64 * 1024 * 1024);
 });
 
-test('a slow download goes on for as long as something comes', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const pieces = ['export ', 'const ', 'teeth ', '= 24;'].map((text) => Buffer.from(text));
-  vi.stubGlobal('fetch', (url: string, { signal }: RequestInit) => {
-    const body = new ReadableStream(
-      {
-        start: (controller) =>
-          signal!.addEventListener('abort', () => controller.error(signal!.reason)),
-        pull(controller) {
-          vi.advanceTimersByTime(10_000);
-          const piece = pieces.shift();
-          if (piece) controller.enqueue(piece);
-          else if (url.endsWith('whole.js')) controller.close();
-          else vi.advanceTimersByTime(10_000);
-        },
-      },
-      { highWaterMark: 0 },
-    );
-    return Promise.resolve(new Response(body));
-  });
-  onTestFinished(() => {
-    vi.useRealTimers();
-    vi.unstubAllGlobals();
-  });
-  const whole = await bundleOf(`export * from 'https://example.com/whole.js';`);
-  expect(whole.bundle).toMatchObject({ success: true });
-  const { messages } = await bundleOf(`export * from 'https://example.com/stuck.js';`);
-  expect(messages).toEqual([
-    expect.stringMatching(/: The server has sent nothing for 15 seconds.$/),
-  ]);
-});
-
 test('what is not there or could be changed on its way is refused', async () => {
   const origin = await serveModules(({ url }, response) => {
     if (url === '/broken') response.destroy();

@@ -1,9 +1,9 @@
-import { assertSafeSource, Patience, readModule, requestModule } from '../module-download.ts';
+import { assertSafeSource, readModule, requestModule } from '../module-download.ts';
 import { intentOf } from './intents.ts';
 import type { ImportAttributes, LoadedSource, RemoteSource } from './source-resolution.ts';
 
 const remoteMaximumBytes = 16 * 1024 * 1024; // far above any module, and small enough to hold
-const remotePatienceMilliseconds = 15_000;
+const remoteTimeoutMilliseconds = 15_000;
 
 export function resolveRemoteModule(url: URL, attributes?: ImportAttributes): RemoteSource {
   assertSafeSource(url.href);
@@ -15,10 +15,9 @@ export async function loadRemoteModule(
   { url, intent }: RemoteSource,
   signal: AbortSignal,
 ): Promise<LoadedSource> {
-  const patience = new Patience(remotePatienceMilliseconds, signal);
-  const response = await requestModule(url, patience);
+  const timeout = AbortSignal.timeout(remoteTimeoutMilliseconds);
+  const response = await requestModule(url, AbortSignal.any([signal, timeout]));
   const module = await readModule(response, url, {
-    patience,
     maximumBytes: remoteMaximumBytes,
     excess: `Remote module '${url}' exceeds ${remoteMaximumBytes} bytes.`,
     failure: `Failed to fetch '${url}':`,
