@@ -38,7 +38,7 @@ export async function declareParameters(exports: ModelExports): Promise<Paramete
 
 const parameterDefinition = z.looseObject({
   name: z.string(),
-  /** A group is a heading. */
+  /** A group is a heading. Manifests have only objects for such, but `main` takes all values side by side. */
   type: z
     .enum(['int', 'float', 'number', 'text', 'choice', 'checkbox', 'slider', 'group'])
     .optional(),
