@@ -20,10 +20,7 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
   const scene = new Scene();
 
   let isDue = false;
-  const drawNow = () => {
-    renderer.setPixelRatio(devicePixelRatio); // the window may have come to a screen with finer pixels
-    renderer.render(scene, camera);
-  };
+  const drawNow = () => renderer.render(scene, camera);
   const draw = () => {
     if (isDue) return;
     isDue = true;
@@ -42,10 +39,11 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
   new ResizeObserver(() => {
     const { clientWidth, clientHeight } = canvas;
     if (clientWidth === 0 || clientHeight === 0) return; // a drawing has its place
+    renderer.setPixelRatio(devicePixelRatio);
     renderer.setSize(clientWidth, clientHeight, false);
     orbit.setAspect(clientWidth / clientHeight);
     drawNow(); // the new size has emptied the canvas
-  }).observe(canvas);
+  }).observe(canvas, { box: 'device-pixel-content-box' }); // on a finer screen it has more pixels
   canvas.addEventListener('webglcontextrestored', draw); // the graphics driver had ended
 
   let model: Object3D | undefined;
