@@ -5,7 +5,7 @@ import { link, lstat, open, rename, rm, unlink, type FileHandle } from 'node:fs/
 import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codeOf } from '@zorlen/core';
-import { ifAny, isNotFoundError } from '../../errors.ts';
+import { ifAny, isNotFoundError, refusal } from '../../errors.ts';
 import { isSameEntry } from '../identity.ts';
 import { temporarySiblingOf } from './siblings.ts';
 
@@ -56,30 +56,24 @@ export async function renameOver(
 }
 
 /**
- * Puts an entry under a name that must be free. A file that is "linked" still has its old name too: a rename would
- * replace a file that appeared a moment ago, while a link never does.
+ * Puts an entry under a name that must be free, and answers whether it has its old name too: a rename would replace a
+ * file that appeared a moment ago, while a link never does. Disks without links refuse them with all sorts of codes;
+ * there, and for folders, a rename has to do. The path names the place in the refusal.
  */
-export async function placeIfFree(
-  from: string,
-  to: string,
-): Promise<'linked' | 'renamed' | 'taken'> {
-  const linked = (await lstat(from)).isFile() ? await linkIfFree(from, to) : 'unsupported';
-  if (linked !== 'unsupported') return linked;
-  if (await ifAny(lstat(to))) return 'taken';
-  await rename(from, to);
-  return 'renamed';
-}
-
-async function linkIfFree(from: string, to: string): Promise<'linked' | 'taken' | 'unsupported'> {
-  try {
-    await link(from, to);
-    return 'linked';
-  } catch (error) {
-    const code = codeOf(error) ?? '';
-    if (code === 'EEXIST') return 'taken';
-    if (withoutLinks.has(code)) return 'unsupported';
-    throw error;
+export async function placeIfFree(from: string, to: string, path: string): Promise<boolean> {
+  const taken = () => refusal('EEXIST', 'file already exists', path);
+  if ((await lstat(from)).isFile()) {
+    try {
+      await link(from, to);
+      return true;
+    } catch (error) {
+      if (codeOf(error) === 'EEXIST') throw taken();
+    }
   }
+  await renameOver(from, to, async () => {
+    if (await ifAny(lstat(to))) throw taken();
+  });
+  return false;
 }
 
 /**
@@ -122,6 +116,3 @@ function isHeldOpen(error: unknown): boolean {
 }
 
 const pausesWhileHeldOpen = [10, 20, 50, 100, 200, 400]; // milliseconds
-
-/** What file systems without hard links answer. */
-const withoutLinks = new Set(['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EMLINK']);

@@ -100,10 +100,8 @@ export async function moveEntry(
       const moved = await lstat(entry);
       if (replace) {
         await rename(entry, target);
-      } else {
-        const placed = await placeIfFree(entry, target);
-        if (placed === 'taken') throw refusal('EEXIST', 'file already exists', to);
-        if (placed === 'linked') await removeOldName(entry, target, moved);
+      } else if (await placeIfFree(entry, target, to)) {
+        await removeOldName(entry, target, moved);
       }
       const kind = moved.isDirectory() ? 'dir' : 'file';
       return { kind, folders: [folder.realPath, targetFolder.realPath] };

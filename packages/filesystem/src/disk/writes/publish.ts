@@ -169,9 +169,7 @@ async function putInPlace(
       await renameOver(temporary, target, admit);
     } else {
       await admit();
-      const placed = await placeIfFree(temporary, target);
-      if (placed === 'taken') throw refusal('EEXIST', 'file already exists', path);
-      if (placed === 'linked') await unlink(temporary);
+      if (await placeIfFree(temporary, target, path)) await unlink(temporary);
     }
   } catch (error) {
     // On a network drive, a rename can succeed and its answer be lost.

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import {
+import promises, {
   chmod,
   link,
   lstat,
@@ -13,9 +13,10 @@ import {
   utimes,
   writeFile,
 } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { fill, temporaryFolder, textOf } from '../../fixtures/folders.ts';
 import { qivPathPolicy } from '../../policy.ts';
 import { descriptorsAreReachable } from '../descriptors.ts';
@@ -268,7 +269,7 @@ test.each(['from', 'to'])(
     const [from, to, saved] = [join(folder, 'from'), join(folder, 'to'), join(folder, name)];
     await writeFile(from, 'old');
     const moved = await lstat(from);
-    expect(await placeIfFree(from, to)).toBe('linked');
+    expect(await placeIfFree(from, to, 'to')).toBe(true);
     await writeFile(`${saved}.new`, 'saved');
     await rename(`${saved}.new`, saved);
     await removeOldName(from, to, moved);
@@ -276,6 +277,27 @@ test.each(['from', 'to'])(
     expect(await readdir(folder)).toEqual(['to']);
   },
 );
+
+test('makes and moves files on a disk without links, and replaces none', async () => {
+  vi.spyOn(promises, 'link').mockRejectedValue(Object.assign(new Error(), { code: 'EISDIR' }));
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
+  const outcomes: string[] = [];
+  for (const entry of [
+    { op: 'write', path: 'a', data: new Uint8Array(), create: true },
+    { op: 'write', path: 'b', data: new Uint8Array() },
+    { op: 'move', from: 'a', to: 'c' },
+    { op: 'move', from: 'b', to: 'c' },
+  ] as const) {
+    const [receipt] = await files.applyBatch([entry]);
+    outcomes.push(receipt!.outcome);
+  }
+  expect(outcomes).toEqual(['applied', 'applied', 'applied', 'failed']);
+  expect(await readdir(folder)).toEqual(['b', 'c']);
+});
 
 test('reads and sets whether a file is executable', async () => {
   await fill(folder, { tool: '', folder: null });
