@@ -64,9 +64,13 @@ export class PhaseAdmission {
   }
 }
 
-/** Names that differ only in letter case or in the form of their accents are one file on many disks. */
 function keyOf(space: string, path: string): string {
-  return `${space}\0${path.normalize().toLowerCase()}`;
+  return `${space}\0${foldPath(path)}`;
+}
+
+/** Names that differ only in letter case or in the form of their accents are one file on many disks. */
+export function foldPath(path: string): string {
+  return path.normalize().toLowerCase();
 }
 
 function foldersAbove(path: string): string[] {

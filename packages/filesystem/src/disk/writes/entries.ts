@@ -4,7 +4,9 @@ import { constants, fstatSync } from 'node:fs';
 import { lstat, open, rename, rm, unlink } from 'node:fs/promises';
 import { assertRootedPath, isAtOrBelow } from '@zorlen/core';
 import type { BatchEntry, EntryKind } from '@zorlen/types';
+import { foldPath } from '../../changes/phase-admission.ts';
 import { ifAny, refusal } from '../../errors.ts';
+import { isSameEntry } from '../identity.ts';
 import type { RootFolder } from '../root-folder.ts';
 import { placeIfFree, removeOldName } from './atomic-write.ts';
 import { createFolder, ensureFolder, removeFolder } from './folders.ts';
@@ -98,7 +100,9 @@ export async function moveEntry(
   return root.change(to, (target, targetFolder) =>
     root.change(from, async (entry, folder) => {
       const moved = await lstat(entry);
-      if (replace) {
+      const found = foldPath(source) === foldPath(destination) && (await ifAny(lstat(target)));
+      const isRespelled = found && isSameEntry(found, moved); // "Box.ts" is to be "box.ts", where both are one name
+      if (replace || isRespelled) {
         await rename(entry, target);
       } else if (await placeIfFree(entry, target, to)) {
         await removeOldName(entry, target, moved);

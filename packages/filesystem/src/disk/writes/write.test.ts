@@ -299,6 +299,13 @@ test('makes and moves files on a disk without links, and replaces none', async (
   expect(await readdir(folder)).toEqual(['b', 'c']);
 });
 
+test('moves a file to another letter case where both are one name', async () => {
+  await fill(folder, { 'Box.ts': '' });
+  await link(join(folder, 'Box.ts'), join(folder, 'box.ts')); // as such a disk finds it
+  const [receipt] = await files.applyBatch([{ op: 'move', from: 'Box.ts', to: 'box.ts' }]);
+  expect(receipt).toMatchObject({ outcome: 'applied' });
+});
+
 test('reads and sets whether a file is executable', async () => {
   await fill(folder, { tool: '', folder: null });
   await chmod(join(folder, 'tool'), 0o744);
