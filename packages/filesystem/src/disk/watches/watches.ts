@@ -1,4 +1,4 @@
-import { every } from '@zorlen/core';
+import { createSerialQueue, every } from '@zorlen/core';
 import type { EndWatch, WatchEvent, WatchRequest } from '@zorlen/types';
 import { identityOf } from '../identity.ts';
 import { isUnreachable } from '../reads/stat.ts';
@@ -10,6 +10,12 @@ import { FolderWatch } from './folder-watch.ts';
  * root is back. One look at the root serves all of its watches.
  */
 const ROOT_CHECK_INTERVAL = 1000; // milliseconds
+
+/**
+ * A drive that is away may hold up each look for minutes, and a process has four threads for all its disk access. So
+ * the checks of all roots share one: projects elsewhere can still be saved.
+ */
+const inTurn = createSerialQueue();
 
 /** The watches of one provider, and the work that they have in hand. */
 export class Watches {
@@ -55,10 +61,10 @@ export class Watches {
   }
 
   async #checkRoot(): Promise<void> {
-    if (this.#isChecking) return; // a drive that is away may take long to say so
+    if (this.#isChecking) return;
     this.#isChecking = true;
     try {
-      const identity = await identityOfRoot(this.#root);
+      const identity = await inTurn(() => identityOfRoot(this.#root));
       for (const watch of this.#open) watch.checkRoot(identity);
     } catch {
       // The next check may tell more.
