@@ -112,6 +112,13 @@ test('a page that hangs is ended, also while it is to be reloaded', async () => 
   await hasLoaded();
 });
 
+test('of two loads at once the later one counts, also for a page that holds its window', async () => {
+  await run('shell.holdWindow(true)');
+  await Promise.all([window.load('/first'), window.load('/second')]);
+  await eventually(async () => assert.equal(await run('location.pathname'), '/second'));
+  await hasLoaded();
+});
+
 test('a page that is asked whether it may close can be sent elsewhere', async () => {
   await run('shell.holdWindow(true)');
   await session.send('Emulation.setCPUThrottlingRate', { rate: 20 }); // it takes long to say that it stays

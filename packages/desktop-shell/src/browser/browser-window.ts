@@ -98,8 +98,10 @@ export class BrowserWindow extends WindowPage {
 
   /** Shows the route. Its address may hold a key, which stands in no command line this way. */
   async #navigate(): Promise<void> {
-    const { loaderId } = await this.#leave('Page.navigate', { url: this.#server.addressOf(this) });
-    if (!loaderId) this.#mayLeave = false; // only the fragment changed, so the page stays
+    const url = this.#server.addressOf(this);
+    const { loaderId, errorText } = await this.#leave('Page.navigate', { url });
+    // Only the fragment changed, so the page stays. With an error, another load has taken the place of this one.
+    if (!loaderId && !errorText) this.#mayLeave = false;
   }
 
   async #leave(method: string, params?: Fields): Promise<Fields> {
