@@ -70,7 +70,8 @@ test('a model of a chosen folder follows its file and its slider, and is there a
   await first.until(`${partsShown}.endsWith('50 by 4')`);
   await slideTo(50, 'change');
   const saved = join(folder, '.qiv/parameters/box.jscad.js.json');
-  await expect.poll(() => existsSync(saved)).toBe(true); // what saves it may start slowly; a quit waits 10 s
+  // What saves it may start slowly, and a quit doesn't wait for ever.
+  await expect.poll(() => existsSync(saved)).toBe(true);
   await slideTo(60, 'change');
   await first.quit(); // at once: what was chosen is kept all the same
 

@@ -8,12 +8,13 @@ import type { Shutdown, ShutdownOptions } from './shutdown.ts';
 let events: string[];
 let losses: (readonly string[])[];
 let isLossAccepted: boolean;
+let isTerminated: boolean;
 let pages: PromiseWithResolvers<'quiesced' | 'forced' | 'timeout'>;
 let services: ShutdownOptions['services'];
 let outcomes: QuiesceOutcome[];
 let shutdown: Shutdown;
 beforeEach(() => {
-  [events, losses, isLossAccepted, outcomes] = [[], [], true, []];
+  [events, losses, isLossAccepted, isTerminated, outcomes] = [[], [], true, false, []];
   pages = Promise.withResolvers();
   services = {
     askStreaming: async () => [],
@@ -29,7 +30,7 @@ beforeEach(() => {
       losses.push(told);
       return isLossAccepted;
     },
-    isTerminated: () => false,
+    isTerminated: () => isTerminated,
     endUtilities: async () => void events.push('utilities ended'),
     onStay: () => events.push('stays'),
   });
@@ -69,6 +70,13 @@ for (const [outcome, loss] of [
     assert.equal(await quit(), true);
   });
 }
+
+test('nobody is asked when the system ends the application', async () => {
+  [isTerminated, isLossAccepted] = [true, false];
+  pages.resolve('timeout');
+  assert.equal(await quit(), true);
+  assert.deepEqual(losses, []);
+});
 
 describe('when the pages have saved', () => {
   beforeEach(() => pages.resolve('quiesced'));

@@ -127,7 +127,7 @@ export function createShutdown(options: ShutdownOptions): Shutdown {
   }
 
   async function isAccepted(losses: readonly string[]): Promise<boolean> {
-    return losses.length === 0 || confirmLoss(losses);
+    return losses.length === 0 || isTerminated() || confirmLoss(losses);
   }
 
   /** False leaves the application as it is. */
