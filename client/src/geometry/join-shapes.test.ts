@@ -1,4 +1,14 @@
-import { Box3, BoxGeometry, Group, Layers, Mesh, MeshBasicMaterial } from 'three';
+import {
+  Box3,
+  BoxGeometry,
+  Group,
+  Layers,
+  Mesh,
+  MeshBasicMaterial,
+  Raycaster,
+  SphereGeometry,
+  Vector3,
+} from 'three';
 import { expect, test } from 'vitest';
 import { joinShapes } from './join-shapes.ts';
 
@@ -13,11 +23,14 @@ test('an assembly is drawn as one shape for each material, where its parts are',
     assembly.add(part);
   }
   const pane = new Mesh(new BoxGeometry(1, 1, 1), glass);
-  assembly.add(pane);
+  const fineBall = new Mesh(new SphereGeometry(0.5, 50, 50), red);
+  assembly.add(pane, fineBall);
 
   const joined = joinShapes(assembly);
   expect(joined.children.map((shape) => (shape as Mesh).material)).toEqual([blue, red]);
   expect(new Box3().setFromObject(joined)).toEqual(new Box3().setFromObject(assembly));
+  const fromAbove = new Raycaster(new Vector3(2 * 99, 0, 2), new Vector3(0, 0, -1));
+  expect(fromAbove.intersectObject(joined)[0]?.distance).toBeCloseTo(1.5);
   const seen = new Layers();
-  expect(assembly.children.filter(({ layers }) => layers.test(seen))).toEqual([pane]);
+  expect(assembly.children.filter(({ layers }) => layers.test(seen))).toEqual([pane, fineBall]);
 });

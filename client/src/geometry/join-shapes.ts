@@ -1,4 +1,5 @@
 import {
+  BufferAttribute,
   Group,
   LineSegments,
   Mesh,
@@ -12,6 +13,7 @@ import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 export const JOINED_LAYER = 1;
 
 const MANY_SHAPES = 50; // fewer are drawn quickly as they are
+const SMALL_SHAPE = 2000; // points; copies of a larger one share memory, which joined ones can't
 
 type Shape = (Mesh | LineSegments) & {
   readonly geometry: BufferGeometry;
@@ -28,7 +30,7 @@ export function joinShapes(model: Object3D): Group {
   const shapes = joinableShapes(model);
   if (shapes.length < MANY_SHAPES) return joined;
   for (const alike of Map.groupBy(shapes, looksOf).values()) {
-    const geometry = mergeGeometries(
+    const geometry = joinGeometries(
       alike.map((shape) => shape.geometry.clone().applyMatrix4(shape.matrixWorld)),
     );
     const Kind = alike[0] instanceof Mesh ? Mesh : LineSegments;
@@ -44,8 +46,9 @@ function joinableShapes(model: Object3D): Shape[] {
     if (node.constructor !== Mesh && node.constructor !== LineSegments) return;
     const shape = node as Shape;
     const isMirrored = shape.matrixWorld.determinant() < 0; // its faces would be seen from behind
+    const isSmall = shape.geometry.getAttribute('position').count <= SMALL_SHAPE;
     // What is transparent has to be drawn from back to front, shape by shape.
-    if (!isMirrored && !shape.material.transparent) shapes.push(shape);
+    if (isSmall && !isMirrored && !shape.material.transparent) shapes.push(shape);
   });
   return shapes;
 }
@@ -57,4 +60,24 @@ function looksOf({ type, material, geometry }: Shape): string {
       `${name} ${array.constructor.name} ${itemSize} ${normalized}`,
   );
   return [type, material.uuid, geometry.index !== null, ...data.toSorted()].join();
+}
+
+function joinGeometries(geometries: BufferGeometry[]): BufferGeometry {
+  const indices = joinIndices(geometries);
+  for (const geometry of geometries) geometry.setIndex(null);
+  return mergeGeometries(geometries).setIndex(indices);
+}
+
+/** The library would let the person wait: it collects them one by one in a growing list. */
+function joinIndices(geometries: readonly BufferGeometry[]): BufferAttribute | null {
+  const count = geometries.reduce((sum, { index }) => sum + (index?.count ?? 0), 0);
+  if (count === 0) return null;
+  const joined = new Uint32Array(count);
+  let place = 0;
+  let firstVertex = 0;
+  for (const { index, attributes } of geometries) {
+    for (const vertex of index!.array) joined[place++] = firstVertex + vertex;
+    firstVertex += attributes['position']!.count;
+  }
+  return new BufferAttribute(joined, 1);
 }
