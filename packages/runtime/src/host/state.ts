@@ -128,6 +128,8 @@ export interface Evaluation {
   readonly intent: number;
   readonly transient: boolean;
   readonly inputs: DocumentInputs;
+  /** What it was made from. */
+  readonly files: FileHashes;
   /** What the client was told. */
   readonly result: EvaluationResult;
   /** Absent when it failed. */

@@ -69,7 +69,8 @@ export function createEvaluations(
     const { document, intent, id, transient, inputs, pending } = attempt;
     const result = resultOf(work, attempt, built);
     const artifact = built.success ? built.data : undefined;
-    const evaluation: Evaluation = { id, intent, transient, inputs, result, artifact };
+    const files = document.watchPaths;
+    const evaluation: Evaluation = { id, intent, transient, inputs, files, result, artifact };
     pending.evaluation = evaluation;
     if (pending.pins > 0) state.pinnedEvaluations.set(evaluation, pending.pins);
     pending.completion.resolve(evaluation);

@@ -107,6 +107,15 @@ test('an edit stops an evaluation, but not one that an export waits for', async 
   expect(told('evaluated')).toHaveLength(before + 1);
 });
 
+test('an export has the latest files, also when a look at other values found them first', async () => {
+  const { client, files } = await startHost({ files: { 'a.box': '1' } });
+  const document = client.open({ source, watch: false });
+  await document.evaluation();
+  await files.writeFile('a.box', '2');
+  await document.update({ parameters: { scale: 3 }, transient: true });
+  expect(await document.export('txt')).toMatchObject({ files: [{ bytes: bytesOf('width 2') }] });
+});
+
 test('a document whose files have changed is evaluated before its parameters are told', async () => {
   const { client, kernel, files } = await startHost({ files: { 'a.box': '1' } });
   await client.open({ source }).evaluation();

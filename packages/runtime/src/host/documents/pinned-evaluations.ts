@@ -6,7 +6,10 @@ export interface EvaluationPin {
   release(): void;
 }
 
-/** Pins the latest lasting evaluation. `evaluateAgain` is called when something transient took its place. */
+/**
+ * Pins the latest lasting evaluation. `evaluateAgain` is called when something transient took its place, or was the
+ * first to see that files have changed.
+ */
 export function pinLastingEvaluation(
   { pinnedEvaluations }: Pick<WorkerState, 'pinnedEvaluations'>,
   document: DocumentRecord,
@@ -19,7 +22,7 @@ export function pinLastingEvaluation(
   };
   const { committed, committedInputs } = document;
   const isComing = document.pendingCommitted?.controller.signal.aborted === false;
-  if (!isComing && committed?.inputs === committedInputs) {
+  if (!isComing && committed?.inputs === committedInputs && hasLatestFiles(committed, document)) {
     pinnedEvaluations.set(committed, (pinnedEvaluations.get(committed) ?? 0) + 1);
     return { evaluation: Promise.resolve(committed), release: () => unpin(committed) };
   }
@@ -33,4 +36,8 @@ export function pinLastingEvaluation(
       else pending.pins -= 1;
     },
   };
+}
+
+function hasLatestFiles({ files }: Evaluation, { watchPaths }: DocumentRecord): boolean {
+  return [...files].every(([path, hash]) => (watchPaths.get(path) ?? hash) === hash);
 }
