@@ -88,6 +88,7 @@ test.for([
   ['const { makeSphere } = replicad; module.exports =', 1],
   ["import * as library from 'replicad'; const { getOC, makeSphere } = library; export default"],
   ["const { getOC, makeSphere } = require('replicad'); module.exports ="],
+  ["import { makeSphere } from 'replicad'; const { oc } = makeSphere(2); export default"],
 ] as const)('"%s" reuses solids unless it takes OpenCascade', async ([beginning, hits]) => {
   const build = await startEdits('on');
   await build(`${beginning} () => makeSphere(1);`);

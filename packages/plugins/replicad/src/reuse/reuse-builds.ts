@@ -16,8 +16,11 @@ export interface ModelBuild {
 
 const REPORTED_OPERATIONS = 5;
 
-/** With OpenCascade at hand, a model can change edges and faces that its shapes have in common with kept ones. */
-const callsOpenCascade = /\bgetOC\b|\.oc\b/;
+/**
+ * With OpenCascade at hand, a model can change edges and faces that its shapes have in common with kept ones. The
+ * library's objects hold it too, as "oc".
+ */
+const namesOpenCascade = /\b(?:getOC|oc)\b/;
 /** Where a model takes the library as a whole, its bundle names all members. */
 const listedMember =
   /getOC:\(\)=>getOC(?=[,}])|getManifold,getOC,getSingleFace|getOC=\(\(\)=>__mod\["getOC"\]\)/g;
@@ -49,7 +52,7 @@ export async function reuseBuilds(
   }
 
   const isAnswerable =
-    bundle.success && !callsOpenCascade.test(bundle.code.replaceAll(listedMember, ''));
+    bundle.success && !namesOpenCascade.test(bundle.code.replaceAll(listedMember, ''));
   const built = isAnswerable ? await buildAnswered(operations, build) : await build();
   scenes.admit(built.code, parameters, aliasOf(built.result));
   return built.result;
