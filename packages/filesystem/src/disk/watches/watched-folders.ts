@@ -1,6 +1,6 @@
 import { watch, type Dirent, type FSWatcher, type Stats, type WatchEventType } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
-import { join, sep } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
 import {
   codeOf,
   fileNameOf,
@@ -63,6 +63,8 @@ export class WatchedFolders {
   readonly #notice: (path: string) => void;
   readonly #folders = new Map<string, ListenedFolder>();
   readonly #links = new WatchedLinks();
+  /** Listens for the root while that is gone. */
+  #aboveRoot: FSWatcher | undefined;
   #isClosed = false;
 
   /** A notice names a path where something may have happened. */
@@ -116,6 +118,7 @@ export class WatchedFolders {
   leave(): void {
     this.#leave('');
     this.#links.clear();
+    this.#aboveRoot?.close();
   }
 
   close(): void {
@@ -129,10 +132,25 @@ export class WatchedFolders {
     } catch (error) {
       if (!isUnreachable(error)) throw error;
       this.#leave(path);
+      if (path === '') this.#awaitRoot();
       const unseen = await this.#followLink(path);
       // What the link leads to may have come before it was known that somebody waits for it.
       if (!isSecondLook && this.#links.has(path)) return this.#lookAt(path, true);
       return { ...seen(path, 'absent'), unseen };
+    }
+  }
+
+  /** Hears at once that the root is back. Where this is impossible, the next check of the root finds it. */
+  #awaitRoot(): void {
+    const { realBase } = this.#root;
+    this.#aboveRoot?.close();
+    if (this.#isClosed) return;
+    try {
+      this.#aboveRoot = watch(dirname(realBase), (_, name) => {
+        if (name === basename(realBase)) this.#hear('', '.');
+      }).on('error', () => undefined);
+    } catch {
+      // The folder above is gone too.
     }
   }
 
@@ -219,6 +237,7 @@ export class WatchedFolders {
     const isHeard = isTree && parent !== undefined && this.#scope.isTreeMatched(parentPathOf(path));
     const watcher = isHeard ? undefined : this.#open(path, reach, isTree);
     this.#folders.set(path, { watcher, stats, realPath, folders: new Set(), hasMoved: false });
+    if (path === '') this.#aboveRoot?.close();
     parent?.folders.add(path);
   }
 

@@ -6,7 +6,7 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import type { WatchChangeSet, WatchEvent, WatchRequest } from '@zorlen/types';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fill, temporaryFolder } from '../../fixtures/folders.ts';
 import { qivPathPolicy } from '../../policy.ts';
 import { NodeFsProvider } from '../provider.ts';
@@ -126,12 +126,18 @@ test('whoever reads again what it hears of ends up with what is there', async ()
   }
 });
 
-test('goes on when the root itself comes back', async () => {
+test('goes on as soon as the root is moved back', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] }); // the checks of the root would find it later
+  onTestFinished(() => void vi.useRealTimers());
   const { folder, hears } = await watchedFolder({ paths: ['src/a'] }, { 'src/a': '' });
   await rename(folder, `${folder}.aside`);
   expect(await hears('reset')).toEqual([]);
   await rename(`${folder}.aside`, folder);
   expect(await hears('file src/a')).toEqual([]);
+});
+
+test('goes on when the root is made anew', async () => {
+  const { folder, hears } = await watchedFolder({ paths: ['src/a'] }, { 'src/a': '' });
   await rm(folder, { recursive: true });
   await hears('reset');
   await fill(folder, { 'src/a': '' });

@@ -6,8 +6,8 @@ import type { RootFolder } from '../root-folder.ts';
 import { FolderWatch } from './folder-watch.ts';
 
 /**
- * The system tells nothing when a folder above the root is moved away or a link there is turned, nor when a lost
- * root is back. One look at the root serves all of its watches.
+ * The system tells nothing when a folder above the root is moved away or a link there is turned. One look at the root
+ * serves all of its watches.
  */
 const ROOT_CHECK_INTERVAL = 1000; // milliseconds
 
