@@ -16,7 +16,7 @@ export interface ReplicadShapeConfig extends ShapeAppearance {
   readonly shape: AnyShape | Drawing;
   /** Unique among the shapes of a handle. */
   readonly name: string;
-  /** Which call of the model made the solid. Absent where each call gives a solid of its own. */
+  /** Tells apart what equal calls of the model gave. Absent where each call gives a solid of its own. */
   readonly origin?: number | undefined;
   /** How a drawing's lines are dashed. */
   readonly strokeType?: string;

@@ -15,7 +15,7 @@ export interface OperationHooks {
   ): void;
   /** Tells that model code can now change the object, and nobody will hear of it. */
   forget(object: object): void;
-  /** The number of the call that made a solid: equal calls may give one solid. Copies have the number of theirs. */
+  /** Equal calls may give one solid, but its number differs for each of them. Copies have the number of theirs. */
   originOf(object: object): number | undefined;
 }
 

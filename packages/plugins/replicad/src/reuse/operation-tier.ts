@@ -79,6 +79,8 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
   const canonical = createCanonical({ library, idOf: useId });
   const nameFont = createFontNames(library);
   const origins = new WeakMap<object, number>(); // see "originOf" of the hooks
+  let solidCount = 0;
+  const countSolid = () => (solidCount += 1);
   let frames: OperationFrame[] = [];
   let isBuilding = false;
   let counts = { ...counters };
@@ -104,10 +106,12 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
     frames.push(frame);
     counts.calls += 1;
     const { receiver, keepsSolid } = request;
-    const origin = keepsSolid ? receiver && origins.get(receiver) : counts.calls;
+    const origin = keepsSolid && receiver && origins.getOrInsertComputed(receiver, countSolid);
     try {
       const result = operationIn(frame, request);
-      if (result instanceof library.Shape && origin !== undefined) origins.set(result, origin);
+      for (const made of [result].flat()) {
+        if (made instanceof library.Shape) origins.set(made, origin ?? countSolid());
+      }
       return result;
     } finally {
       frames.pop();
@@ -268,6 +272,7 @@ export function createOperationTier({ library, ...storage }: OperationTierOption
     originOf: (object) => origins.get(object),
     beginBuild() {
       isBuilding = true;
+      solidCount = 0;
       counts = { ...counters };
       opaque = {};
       store.beginBuild();

@@ -34,7 +34,8 @@ export function prepareStepProducts(
   const groups = Array.from(bySolid, ([prototypeHash, copies]) =>
     groupAgreeing(copies, prototypeHash),
   );
-  return groups.flat().map((copies) => {
+  const inOrder = groups.flat().toSorted(([one], [other]) => one.index - other.index);
+  return inOrder.map((copies) => {
     const [first] = copies;
     const { interfaces } = first;
     const { name, density } = first.config;
@@ -61,6 +62,7 @@ function wrapSimpleShape(oc: OpenCascadeInstance, shape: TopoDS_Shape): TopoDS_S
 }
 
 interface PlacedSolid extends Pick<StepProduct, 'shape' | 'interfaces'> {
+  readonly index: number;
   readonly config: SolidConfig;
   readonly location: TopLoc_Location;
 }
@@ -80,11 +82,11 @@ function placeSolid(oc: OpenCascadeInstance, config: SolidConfig, index: number)
   if (Math.abs(placement.ScaleFactor() - 1) < SCALE_TOLERANCE) {
     const matrix = readLocationMatrix(wrapped);
     const inProduct = interfaces.map((known) => toProductFrame(known, matrix));
-    return { config, shape, location, interfaces: inProduct };
+    return { index, config, shape, location, interfaces: inProduct };
   }
   // A file can only turn and shift a solid. One that is mirrored or scaled becomes a solid of its own.
   const changed = new oc.BRepBuilderAPI_Transform(shape, placement, true, false);
-  return { config, shape: changed.Shape(), location: origin, interfaces };
+  return { index, config, shape: changed.Shape(), location: origin, interfaces };
 }
 
 type Triple = readonly [x: number, y: number, z: number];
@@ -117,10 +119,8 @@ type AgreeingCopies = [PlacedSolid, ...PlacedSolid[]];
 function groupAgreeing(copies: readonly PlacedSolid[], prototypeHash: number): AgreeingCopies[] {
   const groups: AgreeingCopies[] = [];
   const firstOfOrigin = new Map<number | undefined, PlacedSolid>();
-  const areOriginsKnown = copies.every(({ config }) => config.origin !== undefined);
   for (const copy of copies) {
-    const origin = areOriginsKnown ? copy.config.origin : undefined;
-    const first = firstOfOrigin.getOrInsertComputed(origin, () => copy);
+    const first = firstOfOrigin.getOrInsertComputed(copy.config.origin, () => copy);
     const disagreement = findDisagreement(first, copy);
     if (disagreement) {
       const names = `'${first.config.name}' and '${copy.config.name}'`;

@@ -113,7 +113,8 @@ test('equal parts of two calls may have two densities, also when the second call
     const kernel = await startKernel<ReplicadHandle>(replicad(), {
       'a.ts': `
         import { makeBox } from 'replicad';
-        const rod = () => makeBox([0, 0, 0], [1, 2, 3]);
+        const cube = () => makeBox([0, 0, 0], [1, 1, 1]);
+        const rod = () => makeBox([0, 0, 0], [1, 2, 6]).split('XY', 3).negative;
         export default () => ${returned};`,
     });
     Object.assign(kernel.runtime, { compute: { status: 'on' } });
@@ -121,18 +122,19 @@ test('equal parts of two calls may have two densities, also when the second call
     const { files } = await kernel.export('step', (await kernel.restore(snapshot!))!);
     return files[0]!.bytes;
   };
-  const file = await exportReused(`[2, 1, 2].map((density, x) => ({
-    shape: rod().translate(5 * x, 0, 0),
-    density,
+  const file = await exportReused(`[rod, cube, rod, rod].map((make, index) => ({
+    shape: make().translate(5 * index, 0, 0),
+    density: [2, 3, 1, 2][index],
   }))`);
-  expect(readEntities(file, 'MANIFOLD_SOLID_BREP')).toHaveLength(2);
+  expect(readEntities(file, 'MANIFOLD_SOLID_BREP')).toHaveLength(3);
   expect(readEntities(file, 'MEASURE_REPRESENTATION_ITEM')).toEqual(
-    [2, 1].map((density) => expect.stringContaining(`(${density}.)`)),
+    [2, 3, 1].map((density) => expect.stringContaining(`(${density}.)`)),
   );
   expect(readPlaces(file).toSorted()).toEqual([
     '0 0 0 to 1 2 3',
     '10 0 0 to 11 2 3',
-    '5 0 0 to 6 2 3',
+    '15 0 0 to 16 2 3',
+    '5 0 0 to 6 1 1',
   ]);
   const copied = `[rod()].flatMap((one) => [
     { shape: one.clone().translate(5, 0, 0), density: 1 },
