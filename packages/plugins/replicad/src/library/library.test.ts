@@ -21,6 +21,12 @@ test('every rule is for an operation that the library has', () => {
   expect(Object.keys(library)).toEqual(expect.arrayContaining(Object.keys(functionRules)));
 });
 
+test('a wire skips what is no edge', () => {
+  const edge = library.makeLine([0, 0, 0], [1, 0, 0]);
+  const edges = [edge, false, undefined] as readonly unknown[] as (typeof edge)[];
+  expect(library.assembleWire(edges).edges).toHaveLength(1);
+});
+
 test('edges are rounded by one radius, or from one to another', () => {
   const cutOff = (radius: FilletRadius) =>
     1000 - measureVolume(makeBaseBox(10, 10, 10).fillet(radius, (edges) => edges.inDirection('Z')));

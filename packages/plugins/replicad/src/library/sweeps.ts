@@ -13,7 +13,7 @@ type Method<Receiver> = (this: Receiver, ...args: never[]) => unknown;
  * other. A sketch that is kept from build to build would grow with each edit, and its solids with it.
  */
 export function useProfileCopies(library: ReplicadLibrary): ReplicadLibrary {
-  const { cast, CompoundSketch, Sketch, Wire } = library;
+  const { cast, CompoundSketch, Shape, Sketch, Wire } = library;
 
   const copyAll = <Profile extends Edge | Face | Wire>(profiles: readonly Profile[]): Profile[] =>
     copyTopology(
@@ -72,7 +72,8 @@ export function useProfileCopies(library: ReplicadLibrary): ReplicadLibrary {
   const { assembleWire, basicFaceExtrusion, loft, revolution } = library;
   return {
     ...library,
-    assembleWire: (edges) => assembleWire(copyAll(edges)),
+    // Models leave gaps in the list, such as `isOpen || edge`, and the library skips them.
+    assembleWire: (edges) => assembleWire(copyAll(edges.filter((edge) => edge instanceof Shape))),
     basicFaceExtrusion: (face, ...settings) => basicFaceExtrusion(copyOf(face), ...settings),
     loft: (wires, ...settings) => loft(wires.map(copyOf), ...settings),
     revolution: (face, ...settings) => revolution(copyOf(face), ...settings),
