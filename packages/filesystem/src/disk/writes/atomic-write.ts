@@ -83,7 +83,7 @@ export async function placeIfFree(from: string, to: string, path: string): Promi
 export async function removeOldName(from: string, to: string, linked: Stats): Promise<void> {
   const aside = temporarySiblingOf(from);
   try {
-    await rename(from, aside);
+    await renameOver(from, aside);
   } catch (error) {
     if (isNotFoundError(error)) return; // somebody else has removed it
     if (isSameEntry(await lstat(to), linked)) await unlink(to);
