@@ -11,14 +11,15 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
     writeFileSync(
       join(folder, file),
       `const { cuboid } = require('@jscad/modeling').primitives;
-      exports.main = () => Object.assign(cuboid(), { name: '${name}' });`,
+      exports.defaultParams = { size: 1 };
+      exports.main = ({ size }) => Object.assign(cuboid({ size: [size, 1, 1] }), { name: '${name}' });`,
     );
   mkdirSync(folder);
   for (const name of ['arm', 'base', 'bolt', 'wheel']) save(`${name}.jscad.js`, name);
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
   await app.openModel('arm.jscad.js');
-  await app.until(`${partsShown}?.endsWith('arm')`);
+  await app.until(`${partsShown}?.endsWith('arm') && document.querySelector('#parameters input')`);
 
   const focused = `document.activeElement.textContent`;
   const press = (...keys: string[]) =>
@@ -30,10 +31,17 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
   await press('End');
   expect(await app.inPage(focused)).toBe('wheel.jscad.js');
 
+  await app.inPage(`document.querySelector('#parameters input').focus()`);
+  for (const name of ['long arm', 'longer arm']) {
+    save('arm.jscad.js', name);
+    await app.until(`${partsShown}.endsWith('${name}')`);
+  }
+  expect(await app.inPage(`document.activeElement.matches('#parameters input')`)).toBe(true);
+
   await app.click('#export');
   await app.inPage(`document.querySelector('#formats button').focus()`);
   const format = await app.inPage(focused);
-  save('arm.jscad.js', 'longer arm');
-  await app.until(`${partsShown}.endsWith('longer arm')`);
+  save('arm.jscad.js', 'longest arm');
+  await app.until(`${partsShown}.endsWith('longest arm')`);
   expect(await app.inPage(focused)).toBe(format);
 });

@@ -97,11 +97,12 @@ export class ParameterPanel {
 
   #render(): void {
     if (!this.#manifest) return;
+    const { legacyProjection, bindings } = this.#manifest;
     const { units } = groupOf(this.#record);
     const inForce = shownParameterValues(this.#manifest, this.#record);
     const sorted: unknown = JSON.parse(canonicalJson(inForce)); // saved lists are, those of the model aren't
     const places = JSON.stringify(sorted, (_, value) => (typeof value === 'object' ? value : 0));
-    const shape = [this.#manifest.revision, JSON.stringify(units), places].join();
+    const shape = JSON.stringify([legacyProjection, bindings, units, places]);
     if (shape !== this.#builtFor) {
       this.#build(this.#manifest, inForce);
       const isMixed = this.#inputs.values().some((input) => this.#isEdited(input));
