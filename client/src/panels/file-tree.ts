@@ -172,7 +172,7 @@ function moveFocus(event: KeyboardEvent): void {
     rows[rows.indexOf(row) + step]?.focus();
   };
   const moves: Record<string, () => void> = {
-    Home: () => reachableRows(list)[0]!.focus(),
+    Home: () => reachableRows(list)[0]?.focus(),
     End: () => reachableRows(list).at(-1)!.focus(),
     ArrowDown: () => goBy(1),
     ArrowUp: () => goBy(-1),
