@@ -1,16 +1,13 @@
-import { existsSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
-import { dirname } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
-import { isEqual } from '@zorlen/core';
+import { existsSync, readdirSync, readlinkSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
 import type { Utility } from '@zorlen/desktop-shell';
 import { createChannelClient, wrapMessagePortMain } from '@zorlen/rpc';
 import { expect, test } from 'vitest';
 import { openProjectHosts } from './fixtures/project-hosts.ts';
 
-const canCount = existsSync('/proc/self/fd');
-const openAtStart = canCount && (await openFiles(process.pid));
+const canSeeOpenFiles = existsSync('/proc/self/fd');
+const openAtStart = canSeeOpenFiles ? openFiles(process.pid) : [];
 
 const { project, shell, hosts, connect, close } = openProjectHosts({
   'size.js': 'module.exports = [1, 2, 3];',
@@ -34,44 +31,59 @@ shell.forkUtility = (entry, options) => {
 
 /** Has a kernel host of its own build the project's model, and ends the host in some way. */
 async function buildBox(end: 'crash' | 'leave' | 'release'): Promise<void> {
-  const waiting = kernelHosts.at(-1); // it is taken, and another one starts to wait
   const { client, port, closed, dispose } = connect();
+  const host = kernelHosts.at(-2); // the last one waits for whoever connects next
   const document = client.open({ source: { path: 'box.js' } });
   expect(await document.evaluation()).toMatchObject({ evaluation: { success: true } });
-  if (end === 'crash') waiting!.kill();
+  if (end === 'crash') host!.kill();
   else if (end === 'leave') port.close();
   else dispose();
   await closed;
   await client.terminate();
 }
 
-/** How many descriptors each of the processes holds. */
-async function openFiles(...pids: number[]): Promise<number[]> {
-  return Promise.all(pids.map(async (pid) => (await readdir(`/proc/${pid}/fd`)).length));
+/** Has no kernel host left, so that what is open belongs to the processes that live as long as the application. */
+async function endWaitingHost(): Promise<void> {
+  const waiting = kernelHosts.at(-1)!;
+  await new Promise((resolve) => {
+    waiting.once('exit', resolve).kill();
+  });
 }
 
-/** Those of the processes that live as long as the application. */
-const longLived = () => openFiles(process.pid, servicesHost.pid);
-
-async function openFilesAtRest(): Promise<number[]> {
-  for (let before = await longLived(); ;) {
-    await wait(500);
-    const now = await longLived();
-    if (isEqual(now, before)) return now;
-    before = now;
-  }
+/** The names of what a process holds open. Each socket and pipe has one of its own. */
+function openFiles(pid: number): string[] {
+  const folder = `/proc/${pid}/fd`;
+  return readdirSync(folder).flatMap((descriptor) => {
+    try {
+      return readlinkSync(join(folder, descriptor));
+    } catch {
+      return []; // closed meanwhile
+    }
+  });
 }
 
-test.runIf(canCount)(
+function openedSince(before: readonly string[], now: readonly string[]): string[] {
+  const known = [...before];
+  return now.filter((name) => {
+    const index = known.indexOf(name);
+    if (index !== -1) known.splice(index, 1);
+    return index === -1;
+  });
+}
+
+test.runIf(canSeeOpenFiles)(
   'kernel hosts work in a project and leave nothing open, however they end',
   async () => {
+    const longLived = () => [process.pid, servicesHost.pid].flatMap(openFiles);
     await buildBox('release');
-    const before = await openFilesAtRest();
+    await endWaitingHost();
+    const before = longLived();
     for (const end of ['crash', 'leave', 'release'] as const) {
       await buildBox(end);
       expect(() => connect({ projectRoot: dirname(project) })).toThrow(/untrusted/);
     }
-    await expect.poll(longLived).toEqual(before);
+    await endWaitingHost();
+    await expect.poll(() => openedSince(before, longLived())).toEqual([]);
   },
 );
 
@@ -104,5 +116,6 @@ test('the services host gets a kernel host for a project that a page opened, and
 test('the end of the application leaves nothing open', async () => {
   await hosts.end();
   await close();
-  if (canCount) await expect.poll(() => openFiles(process.pid)).toEqual(openAtStart);
+  if (!canSeeOpenFiles) return;
+  await expect.poll(() => openedSince(openAtStart, openFiles(process.pid))).toEqual([]);
 });
