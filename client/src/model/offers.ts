@@ -40,7 +40,7 @@ export function formatsOf(
   return [
     ...exports.map(({ id, title }) => ({ title, target: id })),
     ...Array.from(new Set(converted).difference(new Set(written)), (format) => ({
-      title: format.toUpperCase(),
+      title: format === 'gltf' ? 'glTF' : format.toUpperCase(),
       target: format,
     })),
   ];
