@@ -144,8 +144,6 @@ export interface PendingEvaluation {
   readonly completion: PromiseWithResolvers<Evaluation>;
   /** It works with its sources as they were then. Until then it will see whatever is changed. */
   hasBegun: boolean;
-  /** It waits for an evaluation that goes on, and ends it when it is ended itself. */
-  readonly confirms: boolean;
   /** What its result follows from; absent until it is known, and when something else may have a part in it. */
   sources: readonly Dependency[] | undefined;
   /** Once it has come. */

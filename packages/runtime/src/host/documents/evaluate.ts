@@ -1,4 +1,3 @@
-import { onAbort } from '@zorlen/core';
 import type { KernelIssue } from '@zorlen/types';
 import { evaluateOperationId } from '../../contracts/operation-ids.ts';
 import { OperationAbortedError } from '../../contracts/operation-errors.ts';
@@ -32,8 +31,6 @@ export interface EvaluationRequest {
   readonly stage?: Readonly<Record<string, Uint8Array>> | undefined;
   /** Files that nothing was heard of aren't read again. If something is, a document that watches follows. */
   readonly trustsWatch?: boolean;
-  /** The evaluation before this one is right and goes on. This one takes its build over. */
-  readonly confirms?: boolean;
 }
 
 interface Attempt extends BuildRequest {
@@ -162,21 +159,15 @@ export function createEvaluations(
 /** Enters the evaluation as the latest one. */
 function expectEvaluation(
   document: DocumentRecord,
-  { transient = false, confirms = false }: EvaluationRequest,
+  { transient = false }: EvaluationRequest,
 ): PendingEvaluation {
   const { pending: older } = document;
-  const endOlder = () => {
-    if (older?.pins === 0) older.controller.abort(new OperationAbortedError());
-  };
-  const controller = new AbortController();
-  if (confirms) onAbort(controller.signal, endOlder);
-  else endOlder();
+  if (older?.pins === 0) older.controller.abort(new OperationAbortedError());
 
   const pending: PendingEvaluation = {
-    controller,
+    controller: new AbortController(),
     completion: Promise.withResolvers(),
     hasBegun: false,
-    confirms,
     sources: undefined,
     evaluation: undefined,
     pins: 0,

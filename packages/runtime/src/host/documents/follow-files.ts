@@ -23,17 +23,14 @@ export function followFiles(
     scheduleDocumentEvaluation(document, { trustsWatch: true });
   };
 
-  /** What a person has chosen is mostly built already when it is saved. Then the picture or its build stays. */
+  /** What a person has chosen is mostly shown or being built already when it is saved. */
   const follow = async (document: DocumentRecord, changed: readonly string[]): Promise<void> => {
     const { inputs, committedInputs } = document;
-    const areComplete = [inputs, committedInputs].map((given) =>
-      completion.areStillComplete(given, changed),
+    const unaffected = await Promise.all(
+      [inputs, committedInputs].map((given) => completion.isUnaffected(given, changed)),
     );
-    const isRight = (await Promise.all(areComplete)).every(Boolean);
-    if (document.closed || document.inputs !== inputs || willSeeChanges(document, isRight)) return;
-    if (!isRight) return evaluateAgain(document);
-    const transient = inputs !== committedInputs;
-    scheduleDocumentEvaluation(document, { transient, trustsWatch: true, confirms: true });
+    if (unaffected.every(Boolean) || document.closed) return;
+    if (document.inputs === inputs && !willSeeChanges(document)) evaluateAgain(document);
   };
 
   const routeHeardPaths = async (): Promise<void> => {
@@ -73,9 +70,9 @@ export function followFiles(
 
 type FollowingParts = Pick<DocumentWork, 'state' | 'services' | 'watch' | 'completion'>;
 
-/** An evaluation waits that reads the files as they are. While another one runs, that is soon enough only if it is right. */
-function willSeeChanges({ pending }: DocumentRecord, isRunningRight = true): boolean {
-  return pending?.hasBegun === false && (isRunningRight || !pending.confirms);
+/** An evaluation waits, and reads the files when it begins. */
+function willSeeChanges({ pending }: DocumentRecord): boolean {
+  return pending?.hasBegun === false;
 }
 
 /** Milliseconds. Editors write in several steps, and a change of branch comes in hundreds. */

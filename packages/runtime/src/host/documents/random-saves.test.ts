@@ -3,8 +3,10 @@ import { createRandom } from '@zorlen/core/testing';
 import type { WatchEvent } from '@zorlen/types';
 import { expect, test } from 'vitest';
 import type { RuntimeDocumentView } from '../../client/documents/runtime-document-view.ts';
+import { createKernelError, createKernelSuccess } from '../../contracts/results.ts';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import { adaptInlineFileSystem, type MemoryFileSystem } from '../../memory-file-system/index.ts';
+import { defineMiddlewareV2 } from '../../plugins/capability-factories.ts';
 import { startHost } from '../fixtures/start-host.ts';
 import { readFileBy } from '../sources/read-bytes.ts';
 
@@ -13,6 +15,23 @@ import { readFileBy } from '../sources/read-bytes.ts';
 
 const entries = ['a.box', 'b.box'];
 const parts = ['x.txt', 'y.txt'];
+const records = entries.map((path) => `${path}.json`);
+
+/** Lays the values of a file over the model's own, if there is one. */
+const savedValues = defineMiddlewareV2({
+  id: 'saved',
+  name: 'Saved values',
+  resolve: ({ entryPath }) => [{ path: `${entryPath}.json` }],
+  async completeParameters({ entryPath, parameters }, { filesystem, describe }) {
+    const described = await describe();
+    if (!described.success) return described;
+    const path = `${entryPath}.json`;
+    const text = (await filesystem.exists(path)) ? await filesystem.readFile(path, 'utf8') : '{}';
+    if (!text.startsWith('{')) return createKernelError([{ ...unreadable, message: text }]);
+    return createKernelSuccess({ ...described.data.defaults, ...JSON.parse(text), ...parameters });
+  },
+});
+const unreadable = { code: 'RUNTIME', type: 'runtime', severity: 'error' } as const;
 
 /** Takes its time for reads and watches, and tells of changes when it is asked to. */
 function createSlowFileSystem(random: (below: number) => number) {
@@ -49,9 +68,11 @@ function createSlowFileSystem(random: (below: number) => number) {
 test.each([1, 2, 3, 4, 18])('what is shown follows the files (seed %i)', async (seed) => {
   const random = createRandom(seed);
   const slow = createSlowFileSystem(random);
+  const runtime = { middleware: [savedValues()] };
   const { client, files } = await startHost({
     files: { 'a.box': '1', 'b.box': '2 + x.txt', 'x.txt': '3' },
     openFileSystem: slow.open,
+    runtime,
   });
   const documents = entries.map((path) => client.open({ source: { path } }));
   const views = documents.map((document) => document.view());
@@ -72,6 +93,9 @@ test.each([1, 2, 3, 4, 18])('what is shown follows the files (seed %i)', async (
     () => stage(),
     () => files.writeFile(one(parts), 'wide'),
     () => files.unlink(one([...entries, ...parts])),
+    () => files.writeFile(one(records), one(['{"scale":2}', '{ "scale": 2 }', '{}', 'broken'])),
+    () => files.writeFile(one(records), `{"scale":${random(3)}}`),
+    () => files.unlink(one(records)).catch(() => undefined), // it may be gone
     () => files.rename('y.txt', 'x.txt').catch(() => undefined), // it may be gone
     () => void one(documents).update({ parameters: {} }),
     () => slow.tell(random(3)),
@@ -79,7 +103,7 @@ test.each([1, 2, 3, 4, 18])('what is shown follows the files (seed %i)', async (
     () => wait(random(30)),
     () => wait(random(30)),
   ];
-  const fresh = await startHost({ openFileSystem: () => adaptInlineFileSystem(files) });
+  const fresh = await startHost({ openFileSystem: () => adaptInlineFileSystem(files), runtime });
   // A later change may hide that an earlier one was missed, so there are few between two looks.
   for (let look = 0; look < 10; look += 1) {
     for (let step = random(8); step >= 0; step -= 1) await one(actions)();

@@ -1,4 +1,4 @@
-import { canonicalJson, type JsonObject } from '@zorlen/core';
+import { isEqual, type JsonObject } from '@zorlen/core';
 import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { EvaluateMiddlewareRuntime } from '../../contracts/middleware.ts';
 import { createKernelSuccess, type KernelResult } from '../../contracts/results.ts';
@@ -22,14 +22,14 @@ export interface ParameterCompletion {
   /** Runs in the lane. */
   completeParameters(model: ModelToBuild): Promise<KernelResult<JsonObject>>;
   /**
-   * Whether the inputs lead to the same parameters as when they were last completed, although these files have
+   * Whether the inputs were completed and would still be completed in the same way, although these files have
    * changed. Runs beside whatever is being built, and calls no kernel.
    */
-  areStillComplete(inputs: DocumentInputs, changed: readonly string[]): Promise<boolean>;
+  isUnaffected(inputs: DocumentInputs, changed: readonly string[]): Promise<boolean>;
 }
 
 interface Completed extends ModelToBuild {
-  readonly parameters: JsonObject;
+  readonly result: KernelResult<JsonObject>;
 }
 
 export function createParameterCompletion({
@@ -64,6 +64,7 @@ export function createParameterCompletion({
 
   return {
     async completeParameters(model) {
+      completions.delete(model.inputs); // while the files are being read, nobody knows what they give
       let described: ReturnType<Describe> | undefined;
       const describe = () => (described ??= model.describe());
       const notes = lane.running?.root?.notes;
@@ -73,22 +74,20 @@ export function createParameterCompletion({
         services.createRuntime(),
         notes ? middleware.map((entry) => noteMiddleware(entry, notes)) : middleware,
       );
-      if (completed.success) {
+      if (completed.success && lane.running!.changedPaths.size === 0) {
         const describeAgain = () => described ?? Promise.reject(new Error('It was not described.'));
-        const { data: parameters } = completed;
-        completions.set(model.inputs, { ...model, describe: describeAgain, parameters });
+        completions.set(model.inputs, { ...model, describe: describeAgain, result: completed });
       }
       return completed;
     },
 
-    async areStillComplete(inputs, changed) {
+    async isUnaffected(inputs, changed) {
       const known = completions.get(inputs);
       if (!known || !changed.every((path) => known.files.has(path))) return false;
       try {
         const { filesystem } = services; // what is read through it isn't taken for what is being built
         const { signal } = new AbortController();
-        const again = await complete(known, { signal, filesystem });
-        return again.success && canonicalJson(again.data) === canonicalJson(known.parameters);
+        return isEqual(await complete(known, { signal, filesystem }), known.result);
       } catch {
         return false;
       }
