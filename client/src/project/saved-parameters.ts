@@ -86,9 +86,10 @@ export class SavedParameters {
       const problem = outcome.status === 'committed' ? undefined : reasonOf(outcome.message);
       this.#saves.get(outcome.requestId)?.resolve(problem);
     } else if (event.type === 'cancelled') {
-      this.#saves
-        .get(event.requestId)
-        ?.resolve('This change gave way to a later one, or the project is closing.');
+      const save = this.#saves.get(event.requestId);
+      const latest = Array.from(this.#saves.values()).at(-1);
+      // It has given way to a later change, and is saved with that one.
+      save?.resolve(save === latest ? 'The project is closing.' : latest?.promise);
     }
   }
 }
