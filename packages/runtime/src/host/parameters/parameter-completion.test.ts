@@ -4,6 +4,7 @@ import { createKernelSuccess } from '../../contracts/results.ts';
 import { adaptInlineFileSystem } from '../../memory-file-system/index.ts';
 import { defineMiddlewareV2 } from '../../plugins/capability-factories.ts';
 import { startHost } from '../fixtures/start-host.ts';
+import { readFileBy } from '../sources/read-bytes.ts';
 
 const savedPath = 'a.box.json';
 
@@ -114,4 +115,20 @@ test('saved values count at once, though the host has heard nothing of them', as
   await files.writeFile(savedPath, '{ "scale": 4 }');
   await document.update({ parameters: {} });
   await shows(4);
+});
+
+test('values that are saved again and again while they are read are built in the end', async () => {
+  let reads = 0;
+  const { shows } = await showModel({
+    openFileSystem: (memory) => {
+      const adapted = adaptInlineFileSystem(memory);
+      const readFile = readFileBy(async (path) =>
+        path === savedPath
+          ? new TextEncoder().encode(`{ "scale": ${Math.min((reads += 1), 6)} }`)
+          : adapted.readFile(path),
+      );
+      return { ...adapted, readFile };
+    },
+  });
+  await shows(6);
 });

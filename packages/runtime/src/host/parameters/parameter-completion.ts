@@ -74,6 +74,7 @@ export function createParameterCompletion({
         services.createRuntime(),
         notes ? middleware.map((entry) => noteMiddleware(entry, notes)) : middleware,
       );
+      // Otherwise it comes of mixed sources, and nothing is built with it.
       if (completed.success && lane.running!.changedPaths.size === 0) {
         const describeAgain = () => described ?? Promise.reject(new Error('It was not described.'));
         completions.set(model.inputs, { ...model, describe: describeAgain, result: completed });
