@@ -73,8 +73,7 @@ export class ModelHost {
 
   /** Builds with the values that are saved. */
   useSaved(): void {
-    const readNow = {}; // the host may not have heard of the save yet
-    void this.#changeOnceShown({ parameters: {} }, readNow);
+    void this.#changeOnceShown({ parameters: {} });
   }
 
   /** Shows other values for a moment. Of those that come while it builds, only the last ones count. */
@@ -83,16 +82,16 @@ export class ModelHost {
   }
 
   /** A change stops the build before it, and a slow model would never be seen. */
-  async #changeOnceShown(...changes: DocumentChange[]): Promise<void> {
+  async #changeOnceShown(change: DocumentChange): Promise<void> {
     const lasting = this.#nextChanges.filter(({ transient }) => !transient);
-    this.#nextChanges = [...lasting, ...changes];
+    this.#nextChanges = [...lasting, change];
     try {
       const built = await this.#document?.evaluation();
       if (built?.superseded === false && built.evaluation.success) await this.#view?.read();
     } catch {
       // It took too long, or the host has ended.
     }
-    for (const change of this.#nextChanges.splice(0)) void this.#document?.update(change);
+    for (const next of this.#nextChanges.splice(0)) void this.#document?.update(next);
   }
 
   /** Shows another of the pictures that the model offers. */
