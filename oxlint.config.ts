@@ -4,10 +4,20 @@ import { defineConfig } from 'oxlint';
 const layers: string[][] = [
   ['core'],
   ['types'],
-  ['json-schema', 'units', 'rpc', 'project', 'diagnostics-log', 'services-frames'],
+  [
+    'json-schema',
+    'units',
+    'rpc',
+    'project',
+    'diagnostics-log',
+    'services-frames',
+    'workbench',
+    'model-server',
+  ],
   ['parameters', 'kinematics', 'filesystem'],
-  ['runtime'],
-  ['gltf', 'module-vm', 'compute-store', 'opencascade'],
+  ['runtime', 'revisions', 'chat'],
+  ['gltf', 'module-vm', 'compute-store', 'opencascade', 'agent-host'],
+  ['openscad', 'model-clients'],
   ['*-plugin'],
   ['desktop-runtime', 'desktop-services-host'],
 ];
@@ -18,6 +28,9 @@ const folders: Record<string, string> = {
   'diagnostics-log': 'libs',
   'services-frames': 'libs',
   'desktop-services-host': 'libs',
+  chat: 'libs',
+  'model-server': 'libs',
+  'model-clients': 'libs',
   '*-plugin': 'packages/plugins',
 };
 

@@ -27,6 +27,14 @@ export {
 } from './asset-files.ts';
 export { asBuffer, createExportFile, lookupMimeType, nonemptyExportFiles } from './export-files.ts';
 export {
+  setHostThreadStarter,
+  startHostThread,
+  startPlainThread,
+  type HostThread,
+  type HostThreadOptions,
+  type HostThreadStarter,
+} from './host-threads.ts';
+export {
   convertRawIssuesToKernelIssues,
   createNothingReturnedIssue,
   enrichIssueLocation,
