@@ -5,6 +5,7 @@ import {
   isRenderAbortedError,
   parseStackTrace,
   resolveSourcePath,
+  type ModelModule,
 } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue, StackFrame } from '@zorlen/types';
 import { formatOcExceptionMessage } from './failure-messages.ts';
@@ -48,6 +49,10 @@ export interface OcErrorContext {
   readonly entryUrl?: string | undefined;
   /** Traces frames inside a kernel's library to its sources. */
   applySecondarySourceMaps?(frames: readonly StackFrame[]): readonly StackFrame[];
+}
+
+export function errorContextOf(model: ModelModule | undefined): OcErrorContext {
+  return { bundleSourceMap: model?.sourceMap, entryUrl: model?.entryUrl };
 }
 
 /** Turns whatever an operation of an OpenCascade kernel threw into an issue at the model's own line. */

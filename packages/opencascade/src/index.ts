@@ -6,7 +6,19 @@ export {
   resolveOcctModuleFactory,
   type OcctBuild,
 } from './builds.ts';
-export { formatOcRuntimeError, OcKernelError, type OcErrorContext } from './failures.ts';
+export {
+  chooseOcctBuild,
+  type ChosenOcctBuild,
+  type OcctBuildChoice,
+  type OcctBuildRequest,
+} from './choose-build.ts';
+export { describeOcctModel, type DescribingKernel } from './describe-model.ts';
+export {
+  errorContextOf,
+  formatOcRuntimeError,
+  OcKernelError,
+  type OcErrorContext,
+} from './failures.ts';
 export { guardNativeCalls } from './guard-native-calls.ts';
 export { activateOccParallelism, initOcct } from './init-occt.ts';
 export type { OpenCascadeInstance, ShapeIdentityData } from './instance.ts';
@@ -15,7 +27,7 @@ export { adopt, NativeScope, release, type NativeObject } from './scope.ts';
 export { extractShapeEdges } from './shape-edges.ts';
 export { extractShapeFaces } from './shape-faces.ts';
 export { createEmptyShapeIssue, createModelWarning, findShapeIssue } from './shape-issues.ts';
-export { startOcctForKernel } from './start-for-kernel.ts';
+export { startOcctForKernel, type KernelOcctBuild } from './start-for-kernel.ts';
 export {
   occtExplicitTessellationDefaults,
   resolveOcctTessellation,

@@ -1,14 +1,15 @@
 import {
+  chooseOcctBuild,
   guardNativeCalls,
   NativeScope,
   startOcctForKernel,
   wrapOcWithTracing,
+  type KernelOcctBuild,
   type OcTracingSummary,
   type OpenCascadeInstance,
 } from '@zorlen/opencascade';
 import type { KernelRuntime, RealmHold } from '@zorlen/runtime';
 import { registerKernelModule } from '@zorlen/runtime/kernel-services';
-import { resolveWasm, type ResolvedBuild } from './build.ts';
 import type { OpencascadeOptions } from './options.ts';
 
 export interface OpencascadeContext extends OpencascadeEngine {
@@ -35,7 +36,11 @@ export async function initialize(
   const requested = typeof wasm === 'string' ? wasm : 'custom';
   logger.debug(`Initializing OpenCascade kernel (wasm: ${requested}, ocTracing: ${ocTracing})`);
   const span = tracer.startSpan('opencascade.wasm-init');
-  const { value: engine, release } = await resolveWasm(wasm, logger)
+  const { value: engine, release } = await chooseOcctBuild(wasm, {
+    kernelTitle: 'OpenCascade',
+    singleVariant: 'full',
+    logger,
+  })
     .then((build) => holdEngine(build, runtime))
     .finally(() => span.end());
   try {
@@ -59,7 +64,7 @@ export async function initialize(
 const tessarineOcct = { name: 'tessarineOcct' };
 
 function holdEngine(
-  build: ResolvedBuild,
+  build: KernelOcctBuild,
   runtime: KernelRuntime,
 ): Promise<RealmHold<OpencascadeEngine>> {
   const { variant, wasmUrl } = build;

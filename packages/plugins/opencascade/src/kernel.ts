@@ -2,9 +2,10 @@ import { untilAborted } from '@zorlen/core';
 import { createEmptyGlb } from '@zorlen/gltf';
 import {
   createModelWarning,
+  describeOcctModel,
+  errorContextOf,
   formatOcRuntimeError,
   occtExplicitTessellationDefaults,
-  type OcErrorContext,
   type OpenCascadeInstance,
 } from '@zorlen/opencascade';
 import type {
@@ -21,11 +22,7 @@ import type {
 } from '@zorlen/runtime';
 import {
   createExportFile,
-  declareDefaultParameters,
-  describeModelModule,
-  extractDefaultParameters,
   loadModelModule,
-  retireModule,
   toVmEntryPath,
   type ModelModule,
 } from '@zorlen/runtime/kernel-services';
@@ -51,24 +48,11 @@ export function describe(
   runtime: KernelRuntime,
   { occt, scope }: OpencascadeContext,
 ) {
-  return scope.run(() =>
-    describeModelModule(
-      { kernelId, entryPath },
-      runtime,
-      (exports) => {
-        if (scope.hasObjects) retireModule(exports); // they are freed when this ends
-        return declareDefaultParameters(extractDefaultParameters(exports), {
-          id: 'urn:zorlen:opencascade:parameters',
-          name: 'OpenCascadeParameters',
-        });
-      },
-      (error, model) => formatOcRuntimeError(error, occt, errorContextOf(model)),
-    ),
-  );
-}
-
-function errorContextOf(model: ModelModule | undefined): OcErrorContext {
-  return { bundleSourceMap: model?.sourceMap, entryUrl: model?.entryUrl };
+  return describeOcctModel({ kernelId, entryPath }, runtime, {
+    oc: occt,
+    scope,
+    parameters: { id: 'urn:zorlen:opencascade:parameters', name: 'OpenCascadeParameters' },
+  });
 }
 
 export function evaluate(

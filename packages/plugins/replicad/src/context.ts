@@ -1,10 +1,11 @@
 import {
+  chooseOcctBuild,
   startOcctForKernel,
+  type KernelOcctBuild,
   type OcErrorContext,
   type OpenCascadeInstance,
 } from '@zorlen/opencascade';
 import type { KernelRuntime, RealmHold } from '@zorlen/runtime';
-import { resolveWasm, type ResolvedBuild } from './build.ts';
 import { guardLibraryCalls } from './library/guard-native-calls.ts';
 import { loadReplicadLibrary, type ReplicadLibrary } from './library/load-library.ts';
 import { routeFunctions } from './library/route-library.ts';
@@ -37,7 +38,7 @@ export async function initialize(
   { wasm = 'auto', withSourceMapping }: ReplicadOptions = {},
   runtime: KernelRuntime,
 ): Promise<ReplicadContext> {
-  const build = await resolveWasm(wasm, runtime);
+  const build = await chooseBuild(wasm, runtime);
   const { value: engine, release } = await holdEngine(build, runtime);
   try {
     registerReplicadModule(runtime, routeFunctions(engine.replicadLibrary));
@@ -57,10 +58,27 @@ export async function initialize(
   }
 }
 
+async function chooseBuild(
+  wasm: NonNullable<ReplicadOptions['wasm']>,
+  { logger, tracer }: KernelRuntime,
+): Promise<KernelOcctBuild> {
+  const variant = typeof wasm === 'string' ? wasm : 'custom';
+  const span = tracer.startSpan('replicad.resolve-bindings', { variant });
+  try {
+    return await chooseOcctBuild(wasm, {
+      kernelTitle: 'Replicad',
+      singleVariant: 'single',
+      logger,
+    });
+  } finally {
+    span.end();
+  }
+}
+
 const replicadOcct = { name: 'replicadOcct' };
 
 function holdEngine(
-  build: ResolvedBuild,
+  build: KernelOcctBuild,
   runtime: KernelRuntime,
 ): Promise<RealmHold<ReplicadEngine>> {
   return runtime.realm.hold({

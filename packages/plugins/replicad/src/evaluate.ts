@@ -1,22 +1,13 @@
 import { untilAborted, type JsonObject } from '@zorlen/core';
 import { readMechanismExport } from '@zorlen/kinematics';
-import { formatOcRuntimeError, type OcErrorContext } from '@zorlen/opencascade';
+import { describeOcctModel, errorContextOf, formatOcRuntimeError } from '@zorlen/opencascade';
 import type {
   KernelEvaluateRequest,
   KernelEvaluateResult,
   KernelRuntime,
   KernelSourceRequest,
 } from '@zorlen/runtime';
-import {
-  checkAbort,
-  declareDefaultParameters,
-  describeModelModule,
-  extractDefaultParameters,
-  loadModelModule,
-  retireModule,
-  type ModelExports,
-  type ModelModule,
-} from '@zorlen/runtime/kernel-services';
+import { checkAbort, loadModelModule, type ModelExports } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { ReplicadBuildError } from './build-error.ts';
 import type { ReplicadContext } from './context.ts';
@@ -33,25 +24,12 @@ export function describe(
   runtime: KernelRuntime,
   { epochs, openCascade, librarySources }: ReplicadContext,
 ) {
-  return epochs.inModuleEpoch(() =>
-    describeModelModule(
-      { kernelId, entryPath },
-      runtime,
-      (exports) => {
-        if (epochs.hasObjects) retireModule(exports); // they are freed when this ends
-        return declareDefaultParameters(extractDefaultParameters(exports), {
-          id: 'urn:zorlen:replicad:parameters',
-          name: 'ReplicadParameters',
-        });
-      },
-      (error, model) =>
-        formatOcRuntimeError(error, openCascade, { ...errorContextOf(model), ...librarySources }),
-    ),
-  );
-}
-
-function errorContextOf(model: ModelModule | undefined): OcErrorContext {
-  return { bundleSourceMap: model?.sourceMap, entryUrl: model?.entryUrl };
+  return describeOcctModel({ kernelId, entryPath }, runtime, {
+    oc: openCascade,
+    scope: epochs,
+    parameters: { id: 'urn:zorlen:replicad:parameters', name: 'ReplicadParameters' },
+    ...librarySources,
+  });
 }
 
 export function evaluate(
@@ -59,7 +37,7 @@ export function evaluate(
   runtime: KernelRuntime,
   context: ReplicadContext,
 ): Promise<KernelEvaluateResult<ReplicadHandle>> {
-  return context.epochs.inModuleEpoch(async () => {
+  return context.epochs.run(async () => {
     const build = () => buildModel(request, runtime, context);
     if (runtime.compute.status === 'on') return reuseBuilds(request, runtime, context, build);
     return (await build()).result;

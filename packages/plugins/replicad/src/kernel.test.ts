@@ -7,7 +7,6 @@ import {
   setAbortContext,
 } from '@zorlen/runtime/kernel-services';
 import { expect, test } from 'vitest';
-import { resolveWasm } from './build.ts';
 import type { ReplicadHandle, ReplicadHandleSnapshot } from './handle.ts';
 import { replicad } from './index.ts';
 import * as kernel from './kernel.ts';
@@ -475,15 +474,4 @@ test("frames inside the library lead to the library's sources where that is want
   const files = issue!.stackFrames!.map(({ fileName }) => fileName);
   expect(files).toContain('replicad/src/sketches/Sketch.ts');
   expect(issue!.location).toMatchObject({ fileName: 'a.ts' });
-});
-
-test('the kernel works on one thread where others cannot share memory', async () => {
-  const { runtime } = await start({});
-  const logged: string[] = [];
-  const logger = { ...runtime.logger, log: (message: string) => void logged.push(message) };
-  const { variant } = await resolveWasm('auto', { ...runtime, logger });
-  expect(variant).toBe('single');
-  expect(logged).toEqual([
-    expect.stringMatching(/^Replicad WASM variant auto-selected: single \(.+\)$/),
-  ]);
 });

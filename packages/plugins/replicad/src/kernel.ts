@@ -42,7 +42,7 @@ export function render(
   return withNativeIssues(context, async () => {
     const { svgConfigs, meshConfigs } = partitionRenderConfigs(handle.shapes);
     if (view === 'drawing') {
-      return context.epochs.inModuleEpoch(async () => {
+      return context.epochs.run(async () => {
         const shown = svgConfigs.filter(({ name }) => name === (instance ?? name));
         const drawing = renderSvgDocument(shown);
         context.epochs.adopt(handle);

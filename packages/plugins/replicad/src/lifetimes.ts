@@ -5,22 +5,8 @@ import type { ReplicadHandle } from './handle.ts';
  * Frees what models leave behind in OpenCascade's memory. The library deletes some of it, and the rest only when
  * JavaScript has collected its wrappers, of which a running model gives it no chance.
  */
-export class ModuleEpochs {
-  readonly #scope = new NativeScope();
+export class ModuleEpochs extends NativeScope {
   readonly #natives = new WeakMap<ReplicadHandle, Set<NativeObject>>();
-
-  /** Tells of an object that was made. */
-  readonly note = this.#scope.note;
-
-  /** Whether the running model has made anything so far. */
-  get hasObjects(): boolean {
-    return this.#scope.hasObjects;
-  }
-
-  /** Runs model code, and frees what it made unless a handle was adopted that holds it. */
-  inModuleEpoch<Result>(run: () => Promise<Result>): Promise<Result> {
-    return this.#scope.run(run);
-  }
 
   /**
    * Keeps what the handle's shapes hold until the handle is released. Where an epoch has used the shapes of an adopted

@@ -83,7 +83,7 @@ export function deserializeHandle(
   }
 
   // The epoch frees what was read when a later shape is broken.
-  return epochs.inModuleEpoch(async () =>
+  return epochs.run(async () =>
     epochs.adopt({
       ...fields,
       shapes: shapes.map((snapshot) => ({

@@ -15,7 +15,7 @@ export function exportStepModel(
   { tracer }: KernelRuntime,
   { epochs, meshMemo, openCascade }: ReplicadContext,
 ): Promise<KernelExportResult> {
-  return epochs.inModuleEpoch(async () => {
+  return epochs.run(async () => {
     const { svgConfigs, meshConfigs } = partitionRenderConfigs(handle.shapes);
     // OpenCascade breaks down over solids without a finite size.
     const empty = new Set(meshConfigs.filter(({ shape }) => !meshMemo.boxOf(shape)));
