@@ -1,6 +1,7 @@
 import type { KernelIssue } from '@zorlen/types';
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import type { Bindings } from './instance.ts';
+import { adopt } from './scope.ts';
 
 interface NamedShape {
   readonly kernelId: string;
@@ -31,11 +32,22 @@ export function findShapeIssue(
 
 const knownSoundness = new WeakMap<TopoDS_Shape, boolean>(); // of a thousand faces, it takes a tenth of a second
 
-function isSound({ BRepCheck_Analyzer }: Bindings, shape: TopoDS_Shape): boolean {
+function isSound(oc: Bindings, shape: TopoDS_Shape): boolean {
   return knownSoundness.getOrInsertComputed(shape, () => {
-    using check = new BRepCheck_Analyzer(shape, false, false, false);
-    return check.IsValid();
+    const analyzer = analyzerOf(oc, shape);
+    analyzer.Init(shape, false);
+    return analyzer.IsValid();
   });
+}
+
+type Analyzer = InstanceType<Bindings['BRepCheck_Analyzer']>;
+const analyzers = new WeakMap<Bindings, Analyzer>();
+
+/** One for each instance, for good: a deleted analyzer leaves what it found in native memory, 70 KB a shape. */
+function analyzerOf(oc: Bindings, anyShape: TopoDS_Shape): Analyzer {
+  return analyzers.getOrInsertComputed(oc, () =>
+    adopt(new oc.BRepCheck_Analyzer(anyShape, false, false, false)),
+  );
 }
 
 function createShapeIssue({ kernelId, name }: NamedShape, fault: string): KernelIssue {
