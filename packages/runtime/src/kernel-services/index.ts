@@ -67,6 +67,7 @@ export {
   extractDefaultParameters,
   type DeclarationIdentity,
 } from './model-parameters.ts';
+export { withoutModuleFactoryProcessListeners } from './module-factory-listeners.ts';
 export { bindKernelModuleCode, portableKernelModuleCode } from './module-registry.ts';
 export { realmResources } from './realm-resources.ts';
 export { compileWasmStreaming } from './wasm-compilation.ts';
