@@ -5,7 +5,7 @@
 const ocExceptionDescriptions: readonly (readonly [prefix: string, description: string])[] = [
   [
     'BRep_API: command not done',
-    'The operation has no result, for example because a fillet is larger than its faces allow or two points coincide',
+    'The operation has no result, for example because a size is zero, a fillet is larger than its faces allow, or two points coincide',
   ],
   ['BRep', 'The operation cannot take these shapes or sizes'],
   ['gp_', 'A direction, an axis or a circle cannot have these values'],

@@ -243,7 +243,7 @@ test.for<
     'no function "main"',
     { 'a.js': 'export const size = 2;' },
     undefined,
-    'The model exports no function "main" that returns its shapes.',
+    'The model exports no function. Export the one that returns its shapes by default, or as "main".',
   ],
   [
     'a thrown text',

@@ -15,7 +15,9 @@ export async function runMain(
 ): Promise<unknown> {
   const main = exports['main'] ?? exports['default'];
   if (typeof main !== 'function') {
-    throw new TypeError('The model exports no function "main" that returns its shapes.');
+    throw new TypeError(
+      'The model exports no function. Export the one that returns its shapes by default, or as "main".',
+    );
   }
   // A model that changes its parameters must find the same ones when it runs again.
   return untilAborted(Promise.try(main as Main, structuredClone(parameters)), signal);

@@ -74,7 +74,7 @@ export function evaluate(
     if (typeof main !== 'function') {
       warnOfEmptyModel('main-function-not-found');
       const message =
-        'The model exports no function. Export one by default that returns the shapes.';
+        'The model exports no function. Write "export default" before the one that returns its shapes.';
       return { handle: [], issues: [createModelWarning(kernelId, message)] };
     }
     const runMain = async () => {

@@ -80,7 +80,9 @@ async function createGeometry(
 ): Promise<KernelEvaluateResult<ReplicadHandle>> {
   const main = exports['default'] ?? exports['main'];
   if (typeof main !== 'function') {
-    throw new TypeError('The model exports no function "main" that returns its shapes.');
+    throw new TypeError(
+      'The model exports no function. Write "export default" before the one that returns its shapes.',
+    );
   }
   const running = Promise.try(main as Main, structuredClone(parameters));
   const returned = await untilAborted(running, signal);

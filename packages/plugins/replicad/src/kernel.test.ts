@@ -437,7 +437,7 @@ test.for<[fault: string, files: Record<string, string>, issue: object]>([
   [
     'no function',
     { 'a.ts': 'export const a = 1;' },
-    { message: expect.stringContaining('"main"') },
+    { message: expect.stringContaining('"export default"') },
   ],
   ['a thrown number', modelOf('throw 64;'), { message: '64', code: 'RUNTIME' }],
   [
