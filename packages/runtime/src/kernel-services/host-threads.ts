@@ -24,9 +24,18 @@ let startThread: HostThreadStarter = startPlainThread;
 /**
  * Runs a module in a thread of its own. Kernel hosts may not start threads themselves once models run, so this is
  * the one way to get one.
+ *
+ * The module has to be one of the program's own, outside `node_modules`, and it may start further threads, which its
+ * host's limits don't hold. Models can start it as well, with data of their choice, so it runs no code that it is sent
+ * unless it calls `forgoThreads` first.
  */
 export function startHostThread(entry: URL, options: HostThreadOptions = {}): HostThread {
   return startThread(entry, options);
+}
+
+/** From here on the thread that calls it can start no others. */
+export function forgoThreads(): void {
+  process.permission?.drop('worker');
 }
 
 /** Lets a host start its threads elsewhere than in the thread that asks. */

@@ -27,6 +27,7 @@ export {
 } from './asset-files.ts';
 export { asBuffer, createExportFile, lookupMimeType, nonemptyExportFiles } from './export-files.ts';
 export {
+  forgoThreads,
   setHostThreadStarter,
   startHostThread,
   startPlainThread,

@@ -1,0 +1,76 @@
+// Starts the threads of a kernel host. Whoever asks may be the code of a model, which runs in the host's own thread.
+import { realpathSync } from 'node:fs';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { parentPort, Worker, workerData, type MessagePort } from 'node:worker_threads';
+import { pathWithin } from '@zorlen/filesystem/location';
+import type { StartedThreadData } from './started-thread.ts';
+
+export interface StarterSettings {
+  /** The folder of the program, of which only its own modules are started. */
+  readonly program: string;
+  readonly compileCache?: string | undefined;
+}
+
+export type StarterRequest =
+  | {
+      readonly type: 'start';
+      readonly id: number;
+      readonly entry: string;
+      /** The thread's end of its connection, on which what it is started with waits. */
+      readonly port: MessagePort;
+      readonly heapMegabytes?: number | undefined;
+    }
+  | { readonly type: 'terminate'; readonly id: number };
+
+export interface ThreadEnd {
+  readonly id: number;
+  readonly failure: ThreadFailure | undefined;
+}
+
+/** An error in parts: one that came from a thread loses them when it is passed on. */
+type ThreadFailure = Readonly<Record<'name' | 'message' | 'stack' | 'code', string | undefined>>;
+
+const { program } = workerData as StarterSettings;
+const threads = new Map<number, Worker>();
+
+parentPort!.on('message', (request: StarterRequest) => {
+  if (request.type === 'terminate') void threads.get(request.id)?.terminate();
+  else start(request);
+});
+
+function start({ id, entry, port, heapMegabytes }: StarterRequest & { type: 'start' }): void {
+  const end = (failure?: ThreadFailure) => {
+    threads.delete(id);
+    port.close(); // in case that no thread took it
+    parentPort!.postMessage({ id, failure } satisfies ThreadEnd, []);
+  };
+  try {
+    const data: StartedThreadData = { entry: ownModule(entry), port };
+    const thread = new Worker(new URL('started-thread.ts', import.meta.url), {
+      workerData: data,
+      transferList: [port],
+      ...(heapMegabytes && { resourceLimits: { maxOldGenerationSizeMb: heapMegabytes } }),
+    });
+    let failure: ThreadFailure | undefined;
+    thread.once('error', (error) => (failure = failureOf(error)));
+    thread.once('exit', () => end(failure));
+    threads.set(id, thread);
+  } catch (error) {
+    end(failureOf(error));
+  }
+}
+
+function failureOf(error: unknown): ThreadFailure {
+  const { name, message = String(error), stack, code } = error as Partial<NodeJS.ErrnoException>;
+  return { name, message, stack, code };
+}
+
+/** A thread may start others without any limits, so none may run a module of a model's choice. */
+function ownModule(entry: string): string {
+  const path = realpathSync.native(fileURLToPath(entry));
+  const folders = pathWithin(program, path)?.split('/');
+  if (!folders || folders.includes('node_modules') || folders.includes('fixtures')) {
+    throw new Error(`Threads of a kernel host run the program's own modules only, not ${entry}.`);
+  }
+  return pathToFileURL(path).href;
+}
