@@ -1,6 +1,6 @@
 // The steps by which a file changes from its old bytes to its new ones with nothing between, also when the
 // power goes: fill a sibling, sync it, rename it over the target, sync the folder.
-import type { Stats } from 'node:fs';
+import { lstatSync, type Stats } from 'node:fs';
 import { link, lstat, open, rename, rm, unlink, type FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -38,21 +38,41 @@ export async function createSynced<Result>(
   return result;
 }
 
-/** Each attempt is preceded by the check, which fails when the target must stay as it is. */
-export async function renameOver(
-  from: string,
-  to: string,
-  check: () => Promise<void> = async () => undefined,
-): Promise<void> {
+export function renameOver(from: string, to: string): Promise<void> {
+  return retryWhileHeldOpen(() => rename(from, to));
+}
+
+/** Windows refuses a rename while a scanner or a viewer holds one of the files open. */
+export async function retryWhileHeldOpen(renameEntry: () => Promise<void>): Promise<void> {
   for (const pause of [...pausesWhileHeldOpen, undefined]) {
-    await check();
     try {
-      return await rename(from, to);
+      return await renameEntry();
     } catch (error) {
       if (pause === undefined || !isHeldOpen(error)) throw error;
       await wait(pause);
     }
   }
+}
+
+/**
+ * Changes an entry at once after a check that may take its time: what an editor saved between the two would be lost.
+ * The check runs again when the entry was changed meanwhile.
+ */
+export async function changeOnceChecked(
+  entry: string,
+  check: () => Promise<void>,
+  change: () => void,
+): Promise<void> {
+  while (true) {
+    const checked = stateOf(entry);
+    await check();
+    if (stateOf(entry) === checked) return change();
+  }
+}
+
+function stateOf(entry: string): string | undefined {
+  const found = lstatSync(entry, { bigint: true, throwIfNoEntry: false });
+  return found && [found.ino, found.size, found.mtimeNs, found.ctimeNs].join();
 }
 
 /**
@@ -70,8 +90,9 @@ export async function placeIfFree(from: string, to: string, path: string): Promi
       if (codeOf(error) === 'EEXIST') throw taken();
     }
   }
-  await renameOver(from, to, async () => {
+  await retryWhileHeldOpen(async () => {
     if (await ifAny(lstat(to))) throw taken();
+    await rename(from, to);
   });
   return false;
 }
@@ -110,7 +131,6 @@ async function syncEntry(path: string, flags: string): Promise<void> {
   await handle.sync();
 }
 
-/** Windows refuses a rename while a scanner or a viewer holds one of the files open. */
 function isHeldOpen(error: unknown): boolean {
   return process.platform === 'win32' && ['EACCES', 'EBUSY', 'EPERM'].includes(codeOf(error) ?? '');
 }

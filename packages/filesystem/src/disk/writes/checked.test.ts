@@ -1,4 +1,4 @@
-import { readdir, writeFile } from 'node:fs/promises';
+import { readdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sha256Hex } from '@zorlen/core';
 import type { WritePrecondition } from '@zorlen/types';
@@ -98,6 +98,25 @@ test('a file that appears in the last moment is a conflict where none was expect
     status: 'conflict',
     conflicts: [{ path: 'new.json', actual: bytesOf('theirs') }],
   });
+});
+
+test("an editor's save after the last compare is neither overwritten nor deleted", async () => {
+  const preconditions = [{ path: 'part.json', expected: bytesOf('old') }];
+  const writer = {
+    async assertCurrent() {
+      await writeFile(join(folder, 'saved'), 'edited');
+      await rename(join(folder, 'saved'), join(folder, 'part.json'));
+    },
+  };
+  const conflict = {
+    status: 'conflict',
+    conflicts: [{ path: 'part.json', actual: bytesOf('edited') }],
+  };
+  expect(await write(preconditions, { writer })).toEqual(conflict);
+  await writeFile(join(folder, 'part.json'), 'old');
+  const deletion = { path: 'part.json', preconditions };
+  expect(await deleteNodeFileCheckedWithAuthority(files, deletion, writer)).toEqual(conflict);
+  expect(await textOf(folder, 'part.json')).toBe('edited');
 });
 
 test('changes nothing once the claim is lost', async () => {

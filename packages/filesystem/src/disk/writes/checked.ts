@@ -1,4 +1,4 @@
-import { unlink } from 'node:fs/promises';
+import { unlinkSync } from 'node:fs';
 import { assertRootedPath, codeOf, sameBytes, sha256Hex } from '@zorlen/core';
 import type {
   CheckedConflict,
@@ -10,7 +10,7 @@ import type {
 import { FileSystemError, ifAny, withCheckedWriteApplicationState } from '../../errors.ts';
 import { readFileInside } from '../reads/read.ts';
 import type { RootFolder } from '../root-folder.ts';
-import { syncFolder } from './atomic-write.ts';
+import { changeOnceChecked, syncFolder } from './atomic-write.ts';
 import { fillWithBytes } from './fill.ts';
 import { mayBeApplied, potentiallyApplied } from './outcomes.ts';
 import type { Publisher } from './publish.ts';
@@ -84,8 +84,7 @@ export function offerCheckedOperations(
       if (found.get(assertRootedPath(path)) === null)
         return { status: 'unchanged', content: nothing };
       await root.change(path, async (entry, folder) => {
-        await guard();
-        await unlink(entry);
+        await changeOnceChecked(entry, guard, () => unlinkSync(entry));
         await syncFolder(folder.reach).catch((error: unknown) => {
           throw potentiallyApplied(error);
         });

@@ -1,5 +1,5 @@
-import { constants, type Stats } from 'node:fs';
-import { lstat, open, unlink } from 'node:fs/promises';
+import { constants, renameSync, type Stats } from 'node:fs';
+import { lstat, open, rename, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { assertRootedPath, fileNameOf, mapInLanes, parentPathOf } from '@zorlen/core';
 import type { EntryReceipt, FileMode } from '@zorlen/types';
@@ -7,7 +7,7 @@ import { ifAny, refusal, withCheckedWriteApplicationState } from '../../errors.t
 import { isSameEntry } from '../identity.ts';
 import { permissionsOf } from '../reads/stat.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
-import { placeIfFree, renameOver } from './atomic-write.ts';
+import { changeOnceChecked, placeIfFree, retryWhileHeldOpen } from './atomic-write.ts';
 import type { Fill, Filled } from './fill.ts';
 import { failedReceipt, mayBeApplied, notVerified, potentiallyApplied } from './outcomes.ts';
 import { sweepTemporarySiblings, temporarySiblingOf } from './siblings.ts';
@@ -19,7 +19,7 @@ export interface FileWrite {
   readonly mode?: FileMode;
   /** The file must be new. */
   readonly create?: boolean;
-  /** Runs right before each attempt to publish. The target stays as it is when this fails. */
+  /** Runs right before each attempt to publish, on the target as it is then. It stays so when this fails. */
   readonly beforeReplace?: () => Promise<void>;
 }
 
@@ -162,11 +162,18 @@ async function putInPlace(
     }
     await beforeReplace?.();
   };
+  const replace = async () => {
+    if (beforeReplace) {
+      return changeOnceChecked(target, admit, () => renameSync(temporary, target));
+    }
+    await admit();
+    await rename(temporary, target);
+  };
   const written = await ifAny(lstat(temporary));
   if (!written) throw changedParent(); // the sibling went with its folder
   try {
     if (!create) {
-      await renameOver(temporary, target, admit);
+      await retryWhileHeldOpen(replace);
     } else {
       await admit();
       if (await placeIfFree(temporary, target, path)) await unlink(temporary);
