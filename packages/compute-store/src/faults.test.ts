@@ -5,12 +5,14 @@ import {
   openSync,
   readFileSync,
   statSync,
+  statfsSync,
   truncateSync,
   writeFileSync,
   writeSync,
 } from 'node:fs';
 import { DatabaseSync } from 'node:sqlite';
 import { fileURLToPath } from 'node:url';
+import { revisionReserveFloorBytes } from '@zorlen/filesystem/capacity';
 import { expect, onTestFinished, test, type TestContext } from 'vitest';
 import { leafOf, resultOf } from './fixtures/results.ts';
 import {
@@ -125,6 +127,20 @@ function diskOf(context: TestContext): { folder: string; resize(size: string): v
   onTestFinished(() => void execFileSync('umount', ['--lazy', folder]));
   return { folder, resize: (size) => expect(mount('remount', `size=${size}`)).toBe(0) };
 }
+
+test('the reserve of a small disk stays free, also while results are on their way', async (context) => {
+  const { folder: directory, resize } = diskOf(context);
+  resize('400m');
+  const { put } = await startStore({ directory, reserveBytes: 2 ** 31 }); // more than a small disk has
+  const free: number[] = [];
+  for (let name = 0; name < 40; name += 1) {
+    await put(await resultOf(name, new Uint8Array(10_000_000).fill(name)));
+    const { bavail, bsize } = statfsSync(directory);
+    free.push(bavail * bsize);
+  }
+  expect(Math.min(...free)).toBeGreaterThanOrEqual(revisionReserveFloorBytes);
+  expect(Math.min(...free)).toBeLessThan(revisionReserveFloorBytes + 40_000_000); // the rest is used
+});
 
 test('a full disk costs what does not fit, and gets back what the store can spare', async (context) => {
   const { folder: directory, resize } = diskOf(context);

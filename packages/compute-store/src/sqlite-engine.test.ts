@@ -56,7 +56,7 @@ test('a read does not wait until a large result is stored', async () => {
   expect(ended).toEqual(['read', 'stored']);
 });
 
-test('what is cleared is gone at once, and its space soon', async () => {
+test('what is cleared is gone at once, and its space when it is collected', async () => {
   const { directory, session, control, put, get, found } = await startStore();
   const large = await resultOf(
     'large',
@@ -71,10 +71,11 @@ test('what is cleared is gone at once, and its space soon', async () => {
   await session.put({ entries: [small], generation: 2, durability: 'disposable' });
   expect(await get([large, small], { generation: 2 })).toMatchObject({ entries: [small] });
   await control.collect();
-  expect(await control.inspect()).toMatchObject({ entries: 1, logicalBytes: 5, pendingBytes: 0 });
-  expectConsistency(directory); // opens the file, which writes the log back into it
+  const { physicalBytes, ...contents } = await control.inspect();
+  expect(contents).toMatchObject({ entries: 1, logicalBytes: 5, pendingBytes: 0 });
+  expect(physicalBytes).toMatchObject({ bytes: expect.toSatisfy((bytes) => bytes < 1_000_000) });
+  expectConsistency(directory);
   expect(await found(small)).toBe('stale-generation');
-  await expect.poll(() => statSync(databaseIn(directory)).size).toBeLessThan(1_000_000);
 });
 
 test('a large result takes its space on the disk once', async () => {

@@ -32,6 +32,7 @@ export function createSqliteComputeEngine({
     throw new TypeError('The directory of the compute store must be an absolute path.');
   }
   const inTurn = createSerialQueue();
+  const volume = new VolumeAdmission(directory, reserveBytes);
   const stores = new Map<string, Promise<WorkspaceStore>>();
   const pathOf = (workspace: string) => join(directory, `${opaqueWorkspaceName(workspace)}.sqlite`);
 
@@ -41,7 +42,6 @@ export function createSqliteComputeEngine({
     const opening = inTurn(async () => {
       await mkdir(directory, { recursive: true });
       const file = openStoreFile(pathOf(workspace));
-      const volume = new VolumeAdmission(directory, reserveBytes);
       return new WorkspaceStore(file, { logicalQuota, maxEntryBytes }, volume, inTurn);
     });
     stores.set(workspace, opening);

@@ -1,6 +1,6 @@
 import type { ActionDigest } from '@zorlen/runtime/compute';
 import { readCounters, writeCounters, type Change } from './counters.ts';
-import type { StoreFile } from './store-file.ts';
+import { isDiskFull, type StoreFile } from './store-file.ts';
 
 /** Runs one task at a time, in the order in which they came. */
 export type InTurn = <Result>(task: () => Promise<Result> | Result) => Promise<Result>;
@@ -10,6 +10,7 @@ type ChangeTask<Result> = (change: Change) => Promise<Result> | Result;
 /** Milliseconds after a change or a read; by then whoever waits for a result has it. */
 const TIDY_DELAY = 1000;
 
+/** As much is in the log at most while the file shrinks, since a disk that is nearly full has room for little more. */
 const FREED_PAGES_AT_ONCE = 1024;
 
 /** Changes a store, each time as a whole or not at all, also when the process is killed. */
@@ -56,10 +57,23 @@ export class StoreChanges {
     const isShrinking = (): boolean => {
       const before = freePages();
       database.exec(`PRAGMA incremental_vacuum(${FREED_PAGES_AT_ONCE})`);
+      this.#emptyLog();
       return freePages() < before;
     };
     while (await this.#inTurn(isShrinking));
-    this.#tidySoon();
+  }
+
+  /** Moves what the log has into the database, and gives its space back to the disk. */
+  emptyLog(): Promise<void> {
+    return this.#inTurn(() => this.#emptyLog());
+  }
+
+  #emptyLog(): void {
+    try {
+      this.#file.database.exec('PRAGMA wal_checkpoint(TRUNCATE)');
+    } catch (error) {
+      if (!isDiskFull(error)) throw error; // once more is deleted, the database has room for it
+    }
   }
 
   /** Only in turn: nothing may be under way. */
@@ -98,7 +112,7 @@ export class StoreChanges {
       const tidy = async () => {
         try {
           if (this.#uses.size > 0) await this.#transact(() => undefined);
-          this.#file.database.exec('PRAGMA wal_checkpoint(PASSIVE)');
+          this.#emptyLog();
         } finally {
           this.#tidying = undefined;
         }

@@ -18,16 +18,14 @@ const SCHEMA_VERSION = 1;
 const BUSY_TIMEOUT = 5000;
 
 // The size of pages has to be known before the first one is written, and so has the way in which they are freed:
-// after the change to WAL mode SQLite ignores it, and the file never shrinks. The log would also stay as long as the
-// largest change has made it.
+// after the change to WAL mode SQLite ignores it, and the file never shrinks.
 const settings = `
   PRAGMA page_size = 16384;
   PRAGMA auto_vacuum = INCREMENTAL;
   PRAGMA journal_mode = WAL;
   PRAGMA synchronous = NORMAL;
   PRAGMA foreign_keys = ON;
-  PRAGMA wal_autocheckpoint = 0;
-  PRAGMA journal_size_limit = ${16 * 1024 * 1024};`;
+  PRAGMA wal_autocheckpoint = 0;`;
 
 const schema = `
   CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value INTEGER NOT NULL) WITHOUT ROWID;

@@ -82,17 +82,18 @@ export class WorkspaceStore implements ComputeStoreControl {
       return { status: 'quota' };
     }
     try {
+      if (!(await this.#makeRoomOnDisk(total))) {
+        this.#volume.forget(); // somebody may make room until the next time
+        return { status: 'quota' };
+      }
       return await this.#changes.change(async (change): Promise<ComputePutAnswer> => {
-        const { generation } = change.counters;
+        const { generation, logicalBytes } = change.counters;
         if (generation !== request.generation) return { status: 'stale-generation', generation };
         for (const digest of diverging) this.#poisoned.add(digest);
-        if (!(await this.#makeRoom(change, total))) {
-          this.#volume.forget(); // somebody may make room until the next time
-          return { status: 'quota' };
-        }
+        const excess = logicalBytes + total - logicalQuota;
+        if ((await evictUnleased(change, excess)) < excess) return { status: 'quota' };
         const sound = entries.filter(({ actionDigest }) => !this.#poisoned.has(actionDigest));
         const published = await publishEntries(change, sound, request);
-        this.#volume.wrote(total);
         const asked = new Set([...diverging, ...entries.map(({ actionDigest }) => actionDigest)]);
         const conflicts = [...asked.difference(new Set(published))];
         return { status: 'committed', published, conflicts };
@@ -165,18 +166,17 @@ export class WorkspaceStore implements ComputeStoreControl {
     return this.#changes.close();
   }
 
-  async #makeRoom(change: Change, bytes: number): Promise<boolean> {
+  async #makeRoomOnDisk(bytes: number): Promise<boolean> {
+    const isAdmitted = async () => (await this.#volume.admit(bytes)) === 'admit';
+    if (await isAdmitted()) return true;
+    await this.#changes.emptyLog();
+    this.#volume.forget();
     const admission = await this.#volume.admit(bytes);
-    if (admission === 'refuse-unmeasured') return false;
-    const excess = change.counters.logicalBytes + bytes - this.#limits.logicalQuota;
-    const shortfall = admission === 'admit' ? 0 : admission.evict;
-    const target = Math.max(shortfall, excess, 0);
-    const reclaimed = await evictUnleased(change, target);
-    if (shortfall > 0) {
-      this.#volume.wrote(-reclaimed);
-      this.#changes.shrink().catch(() => undefined); // the disk gets it back after this change
-    }
-    return reclaimed >= target;
+    if (typeof admission === 'string') return admission === 'admit';
+    await this.#changes.change((change) => evictUnleased(change, admission.evict));
+    await this.#changes.shrink();
+    this.#volume.forget();
+    return isAdmitted();
   }
 
   #discovered({ discovery }: ComputeGetRequest): readonly ActionDigest[] {
