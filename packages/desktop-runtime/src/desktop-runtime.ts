@@ -1,5 +1,7 @@
 import { scriptBundler } from '@zorlen/bundler-plugin';
 import { gltf } from '@zorlen/gltf-plugin';
+import { heif } from '@zorlen/heif-plugin';
+import { image } from '@zorlen/image-plugin';
 import { jscad } from '@zorlen/jscad-plugin';
 import {
   geometryCache,
@@ -43,6 +45,8 @@ export function createDesktopRuntimeImplementation({
           opencascade(),
           jscad(),
           gltf(),
+          image(),
+          heif(),
           replicad({ kernels: { default: { wasm: 'auto', withSourceMapping } } }),
         ],
         middleware: [

@@ -1,5 +1,5 @@
 import { definePlugin } from '@zorlen/runtime';
-import { rasterTranscoder } from './raster/transcoder.ts';
+import { rasterTranscoder } from './raster/raster-transcoder.ts';
 
 /** Makes pictures of models and drawings, and converts images. */
 export const image = definePlugin({

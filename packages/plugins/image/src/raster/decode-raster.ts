@@ -1,13 +1,13 @@
-import { imageFormats, type ImageProbe } from '@zorlen/core/images';
+import { imageFormats, type ImageFormat } from '@zorlen/core/images';
 import type { RasterCodecs } from './codecs.ts';
 import { decodeBmp } from './decode-bmp.ts';
 import { RasterImageError, toImage, type RasterImage } from './raster-image.ts';
 
-/** The format has been told by the file's own bytes. */
+/** Takes the format that the image's own bytes have told. */
 export async function decodeRaster(
   codecs: Pick<RasterCodecs, 'decode'>,
+  format: ImageFormat,
   bytes: Uint8Array,
-  { format }: Pick<ImageProbe, 'format'>,
   maxPixels: number,
 ): Promise<RasterImage> {
   const { title } = imageFormats[format];

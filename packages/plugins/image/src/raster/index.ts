@@ -1,5 +1,6 @@
-// For plug-ins that read images of other formats.
+// For plug-ins that read images of other formats. What they declare loads no codec.
 
-export { createRasterCodecs, type RasterCodecs } from './codecs.ts';
-export { convertImage, type RasterSource } from './convert-image.ts';
-export { RasterImageError, toImage, type RasterImage } from './raster-image.ts';
+export type { RasterCodecs } from './codecs.ts';
+export type { RasterSource } from './convert-image.ts';
+export { RasterImageError, type RasterImage } from './raster-image.ts';
+export { defineImageTranscoder } from './define-image-transcoder.ts';
