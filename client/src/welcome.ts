@@ -1,5 +1,7 @@
+import { h, render } from 'preact';
 import { byId, element } from './element.ts';
 import { showNotice } from './panels/notice.ts';
+import { Parameters } from './parameters/panel.tsx';
 import { addExample, exampleName, readExample } from './project/example.ts';
 import { goTo } from './project/place.ts';
 import { Project } from './project/project.ts';
@@ -26,6 +28,7 @@ export async function showWelcome(): Promise<void> {
     },
     openFile: () => undefined, // there is only one
   });
+  render(h(Parameters, { state: workbench.parameters }), byId('side'));
   workbench.open(exampleName, { source: { entry: exampleName, files: { [exampleName]: text } } });
   workbench.source.show(exampleName, text);
 }

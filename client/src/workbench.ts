@@ -2,18 +2,19 @@ import type { ForkContext } from '@zorlen/types';
 import { byId } from './element.ts';
 import { OpenModels, type Model } from './model/open-models.ts';
 import { ExportMenu } from './panels/export-menu.ts';
+import { showNotice } from './panels/notice.ts';
 import { createPicturePanel } from './panels/picture-panel.ts';
 import { createSourcePanel, type SourcePanel } from './panels/source-panel.ts';
 import { createStatusLine, type StatusLine } from './panels/status-line.ts';
 import type { Project } from './project/project.ts';
-import { ParameterPanel, type ParameterPanelOptions } from './parameters/parameter-panel.ts';
+import { ParameterState, type ParameterStateOptions } from './parameters/state.ts';
 
 export interface WorkbenchOptions {
   /** What the kernel hosts of the models may reach. */
   readonly context: ForkContext;
   /** Where the models lie, unless the page has them itself. */
   readonly project?: Project;
-  readonly keepParameters: ParameterPanelOptions['keep'];
+  readonly keepParameters: ParameterStateOptions['keep'];
   openFile(path: string): void;
   onModelKinds?(extensions: readonly string[]): void;
 }
@@ -21,7 +22,7 @@ export interface WorkbenchOptions {
 export interface Workbench {
   readonly models: OpenModels;
   readonly source: SourcePanel;
-  readonly parameters: ParameterPanel;
+  readonly parameters: ParameterState;
   readonly status: StatusLine;
   /** Shows another model. */
   open(name: string, model: Model): void;
@@ -53,7 +54,8 @@ export function createWorkbench({
     },
     (picture) => models.show(picture),
   );
-  const parameters = new ParameterPanel(byId('parameters'), {
+  const parameters = new ParameterState({
+    notify: showNotice,
     preview: (values) => models.preview(values),
     keep: keepParameters,
   });

@@ -5,12 +5,17 @@ import {
   requireParameterRecord,
   type ParameterOperation,
 } from '@zorlen/parameters';
+import { isNotFoundError } from '@zorlen/filesystem/client';
 import type { ParameterRecord } from '@zorlen/types';
+import { h, render } from 'preact';
 import { byId, element } from '../element.ts';
 import { createFileTree, type FileTree } from '../panels/file-tree.ts';
 import { showNotice } from '../panels/notice.ts';
 import { reasonOf } from '../reason-of.ts';
+import { Scope } from '../scope.ts';
+import { Side } from '../side.tsx';
 import { createWorkbench, type Workbench } from '../workbench.ts';
+import type { Workspace } from '../workspace.ts';
 import { addExample, exampleName } from './example.ts';
 import { importChosen } from './import-files.ts';
 import { mayExportModel } from './may-export-model.ts';
@@ -56,6 +61,14 @@ class ProjectPage {
       whenEmpty: () => emptyFolder(() => void this.#addExample()),
     });
     this.#workbench.status.say('Choose a model to see it here.');
+
+    const workspace: Workspace = {
+      project: this.#project,
+      parameters: this.#workbench.parameters,
+      scope: new Scope(), // it ends with the page
+      openFile: (path) => void this.#open(path),
+    };
+    render(h(Side, { workspace }), byId('side'));
 
     const title = byId('project-name');
     title.textContent = this.#project.name;
@@ -168,11 +181,11 @@ function emptyFolder(addExample: () => void): HTMLElement {
 }
 
 /** What nobody can read is told as a problem of the model. */
-async function readRecord(project: Project, entry: string): Promise<ParameterRecord> {
+async function readRecord(project: Project, entry: string): Promise<ParameterRecord | undefined> {
   try {
     const files = await project.files;
     return requireParameterRecord(await files.readFile(parameterEntryPath(entry)));
-  } catch {
-    return defaultParameterRecord;
+  } catch (error) {
+    return isNotFoundError(error) ? defaultParameterRecord : undefined;
   }
 }

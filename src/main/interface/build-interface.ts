@@ -1,4 +1,4 @@
-import { cp } from 'node:fs/promises';
+import { cp, glob } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -9,20 +9,32 @@ export interface BuiltInterface {
 
 const sourcePath = (path: string) => fileURLToPath(new URL(`../../../${path}`, import.meta.url));
 
+const clientSource = sourcePath('client/src');
+
 /** Bundles what runs in the pages. Everything else runs as it is written. */
 export async function buildInterface(folder: string): Promise<BuiltInterface> {
   const { build, stop } = await import('esbuild');
   const clientRoot = join(folder, 'client');
   const preload = join(folder, 'preload.js');
   const common = { bundle: true, logLevel: 'silent' } as const;
+  const styles = await importAllStyles();
   await Promise.all([
     cp(sourcePath('client/public'), clientRoot, { recursive: true }),
     build({
       ...common,
       entryPoints: [sourcePath('client/src/index.ts')],
-      outfile: join(clientRoot, 'index.js'),
+      outdir: clientRoot,
+      chunkNames: 'scripts/[name]-[hash]',
       format: 'esm',
+      splitting: true, // panels are loaded when they are first opened
+      jsx: 'automatic',
+      jsxImportSource: 'preact',
       sourcemap: 'linked', // within the script it would take longer to read than the script
+    }),
+    build({
+      ...common,
+      stdin: { contents: styles, loader: 'css', resolveDir: clientSource },
+      outfile: join(clientRoot, 'style.css'),
     }),
     build({
       ...common,
@@ -33,4 +45,11 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
     }),
   ]).finally(stop); // or its process would keep more than 100 MB until the application ends
   return { clientRoot, preload };
+}
+
+/** One style sheet for the page: the common one, and then that of each folder. */
+async function importAllStyles(): Promise<string> {
+  const ofFolders = await Array.fromAsync(glob('*/**/*.css', { cwd: clientSource }));
+  const paths = ['style.css', ...ofFolders.toSorted()];
+  return paths.map((path) => `@import './${path.replaceAll('\\', '/')}';`).join('\n');
 }

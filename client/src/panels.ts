@@ -1,0 +1,23 @@
+import type { ComponentType } from 'preact';
+import type { Scope } from './scope.ts';
+import type { Workspace } from './workspace.ts';
+
+/** A part of the window with a room of its own: the folder that is named as its id. */
+export interface PanelKind {
+  readonly id: string;
+  /** On its tab. */
+  readonly title: string;
+  /** Called when it is first opened. */
+  load(): Promise<{ readonly Panel: ComponentType<PanelProps> }>;
+}
+
+export interface PanelProps {
+  /** The project that is open. */
+  readonly workspace: Workspace;
+  /** Owns what this panel opens, and ends with it. It goes on while another tab hides the panel. */
+  readonly scope: Scope;
+}
+
+export const panels: readonly PanelKind[] = [
+  { id: 'parameters', title: 'Parameters', load: () => import('./parameters/panel.tsx') },
+];

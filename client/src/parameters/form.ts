@@ -1,0 +1,109 @@
+import {
+  escapeSegment,
+  isPlainRecord,
+  memberAt,
+  type JsonObject,
+  type JsonValue,
+  type PlainRecord,
+} from '@zorlen/core';
+import {
+  projectParameterField,
+  resolveLocalSchema,
+  shownParameterValues,
+  type ParameterFieldProjection,
+} from '@zorlen/parameters';
+import type { ParameterManifest, ParameterRecord } from '@zorlen/types';
+import { groupInForce } from './groups.ts';
+
+/** What stands in the form at one place: a field, or several under a caption. */
+export type FormEntry = FormField | FormSection;
+
+export interface FormField {
+  readonly caption: string;
+  readonly pointer: string;
+  /** The value that is in force. */
+  readonly value: JsonValue;
+  readonly input: FieldInput;
+}
+
+export interface FormSection {
+  readonly caption: string;
+  readonly pointer: string;
+  readonly entries: readonly FormEntry[];
+}
+
+/** How a value is given, whichever its schema asks for. */
+export type FieldInput =
+  | { readonly kind: 'choice'; readonly choices: readonly Choice[] }
+  | { readonly kind: 'tick' | 'text' }
+  | { readonly kind: 'number'; readonly unit: string | undefined; readonly slider?: SliderRange }
+  /** What can't be chosen here is still shown. */
+  | { readonly kind: 'fixed' };
+
+export interface Choice {
+  readonly value: JsonValue;
+  readonly title: string;
+}
+
+export interface SliderRange {
+  readonly min: number;
+  readonly max: number;
+  readonly step: number;
+}
+
+/** Arranges the fields as the values are nested. What the schema doesn't know is left out. */
+export function arrangeForm(manifest: ParameterManifest, record: ParameterRecord): FormEntry[] {
+  const group = groupInForce(record);
+  const root = manifest.legacyProjection;
+  const arrange = (schema: PlainRecord, values: object, place: string): FormEntry[] => {
+    const isList = Array.isArray(values);
+    // Saved values are sorted by name, which must not move the fields.
+    const names = Object.keys(isList ? values : (schema['properties'] ?? {}));
+    return names.flatMap((name): FormEntry[] => {
+      const member = isList ? schema['items'] : memberAt(schema['properties'], name);
+      const value = memberAt(values, name) as JsonValue | undefined;
+      if (!isPlainRecord(member) || value === undefined) return [];
+      const caption = isList ? String(Number(name) + 1) : captionOf(member, name);
+      const pointer = `${place}/${escapeSegment(name)}`;
+      const itsSchema = resolveLocalSchema(root, member) as JsonObject;
+      if (typeof value === 'object' && value !== null) {
+        return [{ caption, pointer, entries: arrange(itsSchema, value, pointer) }];
+      }
+      const input = inputFor(itsSchema, () => projectParameterField(manifest, pointer, group));
+      return [{ caption, pointer, value, input }];
+    });
+  };
+  return arrange(root, shownParameterValues(manifest, record), '');
+}
+
+/** "holeDiameter" is read as "Hole diameter". */
+function captionOf({ title }: PlainRecord, name: string): string {
+  if (typeof title === 'string') return title;
+  const words = name.replaceAll('_', ' ').replace(/(?<=[a-z\d])[A-Z](?![A-Z])/g, ' $&');
+  return words.charAt(0).toUpperCase() + words.slice(1).toLowerCase();
+}
+
+function inputFor(schema: JsonObject, project: () => ParameterFieldProjection): FieldInput {
+  const choices = choicesOf(schema);
+  const { type } = schema;
+  if (choices) return { kind: 'choice', choices };
+  if (type === 'boolean') return { kind: 'tick' };
+  if (type === 'string') return { kind: 'text' };
+  if (type !== 'number' && type !== 'integer') return { kind: 'fixed' };
+  const { nativeUnit: unit, constraints } = project();
+  const { minimum: min, maximum: max } = constraints;
+  if (typeof min !== 'number' || typeof max !== 'number') return { kind: 'number', unit };
+  const step = 10 ** Math.round(Math.log10((max - min) / 100)); // 0.1, 1, 10 and so on
+  const slider = { min, max, step: type === 'integer' ? Math.max(1, step) : step };
+  return { kind: 'number', unit, slider };
+}
+
+function choicesOf({ enum: values, oneOf }: JsonObject): Choice[] | undefined {
+  if (Array.isArray(values)) return values.map((value) => ({ value, title: String(value) }));
+  if (!Array.isArray(oneOf)) return undefined;
+  const choices = oneOf.filter(
+    (choice) => isPlainRecord(choice) && 'const' in choice,
+  ) as JsonObject[];
+  if (choices.length < oneOf.length) return undefined;
+  return choices.map(({ const: value = null, title = value }) => ({ value, title: String(title) }));
+}

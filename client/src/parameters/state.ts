@@ -1,0 +1,218 @@
+import { codeOf, deepFreeze, layOver, type JsonObject, type JsonValue } from '@zorlen/core';
+import {
+  defaultParameterRecord,
+  ParameterAdmissionError,
+  planParameterRecord,
+  savedParameterValues,
+  shownParameterValues,
+  type FieldEdit,
+  type ParameterOperation,
+} from '@zorlen/parameters';
+import { computed, signal, type ReadonlySignal } from '@preact/signals';
+import type { ParameterManifest, ParameterRecord } from '@zorlen/types';
+import { reasonOf } from '../reason-of.ts';
+import { arrangeForm, type FormEntry, type FormField } from './form.ts';
+import { groupInForce } from './groups.ts';
+import { readNumber } from './typed-number.ts';
+
+export interface ParameterStateOptions {
+  /** Shows the model with passing values, as while a slider moves. */
+  preview(values: JsonObject): void;
+  /** Keeps the change that leads to these values. Answers with the reason why it isn't kept, or with nothing. */
+  keep(operation: ParameterOperation, values: JsonObject): Promise<string | undefined>;
+  /** Tells the person what has no place beside a field. */
+  notify(message: string): void;
+}
+
+/** What the person has typed or chosen for a field and isn't in force. */
+export interface Draft {
+  readonly text?: string;
+  /** Where the slider is while it moves. */
+  readonly passing?: number;
+  /** Why it isn't. Without a reason, the person is still typing. */
+  readonly problem?: string;
+  /** It is a good value, but the record of values couldn't be written. */
+  readonly isUnsaved?: boolean;
+}
+
+type Drafts = ReadonlyMap<FormField['pointer'], Draft>;
+
+/** A model's parameters, as a person looks at them and changes them. */
+export class ParameterState {
+  /** Empty for a model without parameters. */
+  readonly form: ReadonlySignal<readonly FormEntry[]>;
+  /** Whether any value is another than the model's own. */
+  readonly isChanged: ReadonlySignal<boolean>;
+  readonly drafts = signal<Drafts>(new Map());
+  readonly #options: ParameterStateOptions;
+  readonly #manifest = signal<ParameterManifest | undefined>(undefined);
+  readonly #record = signal(defaultParameterRecord);
+  #isRecordReadable = true;
+  /** They take back what the person has changed, the last change first. */
+  #undos: ParameterOperation[] = [];
+
+  constructor(options: ParameterStateOptions) {
+    this.#options = options;
+    this.form = computed(() => {
+      const manifest = this.#manifest.value;
+      return manifest ? arrangeForm(manifest, this.#record.value) : [];
+    });
+    this.isChanged = computed(
+      () => Object.keys(groupInForce(this.#record.value).values).length > 0,
+    );
+  }
+
+  /** What parameters the model has. */
+  showManifest(manifest: ParameterManifest): void {
+    this.#manifest.value = deepFreeze(manifest); // only then its checks are kept
+  }
+
+  /** Which values are in force in place of the model's own. Nothing stands for a record that can't be read. */
+  showRecord(record: ParameterRecord | undefined): void {
+    const isMended = record && !this.#isRecordReadable;
+    this.#isRecordReadable = record !== undefined;
+    this.#record.value = record ?? defaultParameterRecord;
+    if (isMended) this.#keepDrafts(([, { isUnsaved }]) => !isUnsaved);
+  }
+
+  clear(): void {
+    this.#manifest.value = undefined;
+    this.#record.value = defaultParameterRecord;
+    this.#isRecordReadable = true;
+    this.drafts.value = new Map();
+    this.#undos = [];
+  }
+
+  /** What was refused in other fields is given up. */
+  type({ pointer }: FormField, text: string): void {
+    this.drafts.value = new Map([[pointer, { text }]]);
+  }
+
+  /** Ends the typing in a field that was left as it had been. */
+  leave({ pointer }: FormField): void {
+    this.#keepDrafts(([other, { problem }]) => other !== pointer || problem !== undefined);
+  }
+
+  /** Shows the values that are in force, and no longer what was wrong with others. */
+  giveUpTyping(): void {
+    this.drafts.value = new Map();
+  }
+
+  /** Puts what was typed into force, or says why it can't be. */
+  async submit(field: FormField, text: string): Promise<void> {
+    const edit = readEdit(field, text);
+    if ('problem' in edit) this.drafts.value = new Map([[field.pointer, { text, ...edit }]]);
+    else await this.#edit({ ...edit, pointer: field.pointer }, text);
+  }
+
+  async choose({ pointer }: FormField, value: JsonValue): Promise<void> {
+    await this.#edit({ kind: 'native-value', pointer, value });
+  }
+
+  /** Shows the model with a value for a moment. */
+  preview({ pointer }: FormField, value: number): void {
+    this.drafts.value = new Map([[pointer, { passing: value }]]);
+    const { activeGroup: group } = this.#record.value;
+    const change = this.#plan({ kind: 'native-value', pointer, value, group });
+    if (!('problem' in change)) this.#options.preview(change.values);
+  }
+
+  async reset(): Promise<void> {
+    await this.#changeAll({ kind: 'reset-group', group: this.#record.value.activeGroup });
+  }
+
+  /** Takes back what is being typed, or else the last change. */
+  async undo(): Promise<void> {
+    if (this.drafts.value.size > 0) return this.giveUpTyping();
+    const undo = this.#undos.pop();
+    if (undo) await this.#changeAll(undo);
+  }
+
+  async #edit(edit: FieldEdit, text?: string): Promise<void> {
+    const { pointer } = edit;
+    const { activeGroup: group } = this.#record.value;
+    const draft = text === undefined ? {} : { text };
+    this.giveUpTyping();
+    const change = this.#plan({ ...edit, group });
+    if ('problem' in change) {
+      this.drafts.value = new Map([[pointer, { ...draft, ...change }]]);
+      return;
+    }
+    const problem = await this.#apply(change);
+    // Saving took a moment, in which the person may have gone on in this field.
+    if (problem === undefined || this.drafts.value.has(pointer)) return;
+    this.drafts.value = new Map(this.drafts.value).set(pointer, {
+      ...draft,
+      problem,
+      isUnsaved: true,
+    });
+  }
+
+  async #changeAll(operation: ParameterOperation): Promise<void> {
+    this.giveUpTyping();
+    const change = this.#plan(operation);
+    const problem = 'problem' in change ? change.problem : await this.#apply(change);
+    if (problem) this.#options.notify(`The parameters weren’t changed. ${problem}`);
+  }
+
+  #plan(operation: ParameterOperation): Change | { readonly problem: string } {
+    const manifest = this.#manifest.value!;
+    try {
+      const record = planParameterRecord({ manifest, entry: this.#record.value }, operation);
+      const { values } = savedParameterValues(manifest, record);
+      return { operation, record, values: layOver(manifest.defaults, values) };
+    } catch (error) {
+      return { problem: problemOf(error) };
+    }
+  }
+
+  #apply({ operation, record, values }: Change): Promise<string | undefined> {
+    const isUndo = operation.kind === 'replace-group-values';
+    if (!isUndo) this.#undos.push(this.#undoOf(operation, record));
+    this.#record.value = record; // the next edit may come before this one is kept
+    return this.#options.keep(operation, values);
+  }
+
+  /** Leaves alone what others change after the operation. */
+  #undoOf({ kind, group }: ParameterOperation, changed: ParameterRecord): ParameterOperation {
+    // A reset also drops what no longer fits the model, and that can't be brought back.
+    const valuesOf = (record: ParameterRecord) =>
+      kind === 'reset-group'
+        ? shownParameterValues(this.#manifest.value!, record)
+        : groupInForce(record).values;
+    const values = valuesOf(this.#record.value);
+    return { kind: 'replace-group-values', group, values, base: valuesOf(changed) };
+  }
+
+  #keepDrafts(isKept: (draft: [FormField['pointer'], Draft]) => boolean): void {
+    this.drafts.value = new Map(this.drafts.value.entries().filter(isKept));
+  }
+}
+
+/** An operation with what it leads to. */
+interface Change {
+  readonly operation: ParameterOperation;
+  readonly record: ParameterRecord;
+  readonly values: JsonObject;
+}
+
+type WithoutPlace<Edit> = Edit extends unknown ? Omit<Edit, 'pointer'> : never;
+
+function readEdit(
+  { input }: FormField,
+  text: string,
+): WithoutPlace<FieldEdit> | { readonly problem: string } {
+  if (input.kind !== 'number') return { kind: 'native-value', value: text };
+  const { unit } = input;
+  const typed = readNumber(text, unit ?? '1');
+  if (!text.trim()) return { problem: 'There has to be a number here.' };
+  if (!typed) return { problem: `Qiv can’t read “${text}” as a number.` };
+  if (unit) return { kind: 'unit-value', inputUnit: typed.unit, value: String(typed.value) };
+  if (typed.unit !== '1') return { problem: 'This number has no unit.' };
+  return { kind: 'native-value', value: typed.value };
+}
+
+function problemOf(error: unknown): string {
+  if (codeOf(error) === 'DIMENSION_MISMATCH') return 'This unit doesn’t fit here.';
+  return reasonOf(error instanceof ParameterAdmissionError ? error.diagnostics[0] : error);
+}
