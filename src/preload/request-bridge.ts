@@ -1,6 +1,7 @@
 import { CodedError, randomUuid } from '@zorlen/core';
 import type { Unsubscribe } from '@zorlen/core';
 import type { PageBridge } from '@zorlen/desktop-shell';
+import type { ComputeStoreControl } from '@zorlen/runtime/compute';
 import type {
   MachineBinding,
   PermissionRequest,
@@ -51,7 +52,9 @@ export interface PageRequests {
   completeMachineBinding(binding: MachineBinding): Promise<unknown>;
   /** Answers the mode that holds now. */
   askPermissions(request: PermissionRequest): Promise<string | undefined>;
-  controlComputeStore(request: ComputeControlRequest): Promise<unknown>;
+  controlComputeStore<Operation extends keyof ComputeStoreControl>(
+    request: ComputeControlRequest<Operation>,
+  ): Promise<Awaited<ReturnType<ComputeStoreControl[Operation]>>>;
   /** Has the person choose a folder to work in. Gives nothing when they don't. */
   chooseFolder(request?: DirectoryRequest): Promise<string | undefined>;
   onFoldersGranted(handler: () => void): Unsubscribe;
@@ -80,7 +83,7 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     detachAgentHost: asking(agentHostDetachChannel),
     completeMachineBinding: asking(machineBindingChannel),
     askPermissions: asking(permissionsChannel),
-    controlComputeStore: asking(computeControlChannel),
+    controlComputeStore: asking<never>(computeControlChannel),
     chooseFolder: asking(chooseDirectoryChannel),
     onFoldersGranted: hearing(directoryGrantsChannel),
     takeOpenedFiles: asking(openedFilesChannel),

@@ -1,5 +1,6 @@
 // What pages may ask the main process to do for them, and what it tells them by itself.
 
+import type { ComputeStoreControl } from '@zorlen/runtime/compute';
 import type { ServicesConcern } from '@zorlen/services-frames';
 
 export const agentHostAttachChannel = 'qiv:attach-agent-host';
@@ -36,9 +37,14 @@ export interface ServicesPortAnswer {
 export const machineBindingChannel = 'qiv:complete-machine-binding';
 export const permissionsChannel = 'qiv:permissions';
 export const computeControlChannel = 'qiv:compute-control';
-export interface ComputeControlRequest {
+type ComputeOperation = keyof ComputeStoreControl;
+export interface ComputeControlRequest<Operation extends ComputeOperation = ComputeOperation> {
   readonly projectRoot: string;
-  readonly operation: 'clear' | 'collect' | 'inspect';
+  /**
+   * "inspect" tells how large the project's computed results are. After "clear" none is found any more, and "collect"
+   * answers once the disk has their space back.
+   */
+  readonly operation: Operation;
 }
 
 export const chooseDirectoryChannel = 'qiv:choose-directory';
