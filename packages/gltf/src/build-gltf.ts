@@ -22,9 +22,10 @@ export function buildGltf(scene: GlbScene): BuiltGltf {
   const materials = new MaterialList(scene.textures?.length ?? 0);
 
   const meshes: GLTF.IMesh[] = [];
-  const nodes = scene.nodes.map(({ name, matrix, extras, primitives }) => {
+  const nodes = scene.nodes.map(({ name, matrix, children, extras, primitives }) => {
     if (matrix !== undefined) validateMatrix(matrix);
     const node: GLTF.INode = { name };
+    if (children?.length) node.children = [...children];
     if (matrix !== undefined) node.matrix = [...matrix];
     if (extras !== undefined) node.extras = extras;
     if (primitives.length > 0) {
@@ -54,7 +55,7 @@ export function buildGltf(scene: GlbScene): BuiltGltf {
     asset: { version: '2.0', generator: 'Qiv' },
     extensionsUsed: [...extensionsUsed],
     scene: 0,
-    scenes: [withoutEmptyLists({ nodes: [...nodes.keys()] })],
+    scenes: [withoutEmptyLists({ nodes: rootsOf(nodes) })],
     nodes,
     meshes,
     ...shared,
@@ -69,6 +70,11 @@ export function buildGltf(scene: GlbScene): BuiltGltf {
     byteLength: plan.byteLength,
     writeBin: (target, offset) => plan.writeBin(target, offset),
   };
+}
+
+function rootsOf(nodes: readonly GLTF.INode[]): number[] {
+  const below = new Set(nodes.flatMap(({ children = [] }) => children));
+  return [...nodes.keys()].filter((index) => !below.has(index));
 }
 
 function describePrimitive(

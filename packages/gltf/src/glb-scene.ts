@@ -25,6 +25,8 @@ export interface GlbSceneNode {
   readonly primitives: readonly GlbScenePrimitive[];
   /** A column-major affine placement without shear. */
   readonly matrix?: readonly number[];
+  /** The indices of the nodes below this one. */
+  readonly children?: readonly number[];
   readonly extras?: Record<string, unknown>;
 }
 
