@@ -1,5 +1,5 @@
-import type { Document, JSONDocument } from '@gltf-transform/core';
-import { fileNameOfUri, isGlb, readGlbChunks } from '@zorlen/gltf';
+import type { Document } from '@gltf-transform/core';
+import { fileNameOfUri } from '@zorlen/gltf';
 import {
   createKernelError,
   createKernelSuccess,
@@ -9,9 +9,10 @@ import {
   type TranscodeResult,
 } from '@zorlen/runtime';
 import { createExportFile } from '@zorlen/runtime/kernel-services';
-import { compressMeshes, readDecompressed } from './draco.ts';
-import { createFileResolverIo, type FileResolverIo } from './file-resolver-io.ts';
+import { compressMeshes } from './draco.ts';
+import type { FileResolverIo } from './file-resolver-io.ts';
 import type { GltfOptions } from './options.ts';
+import { readModel } from './read-model.ts';
 import { hasTopologyMetadata } from './topology-metadata.ts';
 
 /** Whatever is wrong with the files is a result, not a throw. */
@@ -30,8 +31,7 @@ function refuse(message: string): KernelFailure {
 
 async function convert(request: TranscodeRequest): Promise<TranscodeResult> {
   const { to, options = {} } = request;
-  const { io, jsonDocument } = await parseInput(request);
-  const document = await readDecompressed(io, jsonDocument);
+  const { io, document } = await readModel(request);
   const { compression, ...settings } = options as GltfOptions;
   if (compression === 'draco') {
     if (hasTopologyMetadata(document)) return topologyWouldBeLost;
@@ -51,41 +51,6 @@ const topologyWouldBeLost = createKernelError([
     details: { operation: 'transcode', content: 'includeTopology', codec: 'draco' },
   },
 ]);
-
-async function parseInput({
-  from,
-  files,
-}: TranscodeRequest): Promise<{ io: FileResolverIo; jsonDocument: JSONDocument }> {
-  const model = files.find(({ name }) => from !== 'glb' && name.toLowerCase().endsWith('.gltf'));
-  const { name, bytes } = model ?? files[0]!;
-  if (from === 'glb') assertWholeGlb(name, bytes);
-  const io = createFileResolverIo(new Map(files.map((file) => [file.name, file.bytes])));
-  const jsonDocument = await io.readAsJSON(name);
-  assertWholeBuffers(jsonDocument);
-  return { io, jsonDocument };
-}
-
-// Where bytes are missing, the library only tells that some array has an invalid length.
-
-function assertWholeGlb(name: string, bytes: Uint8Array): void {
-  const headerLength = 12;
-  if (bytes.length >= headerLength && isGlb(bytes)) {
-    assertWhole(name, bytes, new DataView(bytes.buffer, bytes.byteOffset).getUint32(8, true));
-  }
-  if (!readGlbChunks(bytes)) throw new Error(`${name} is no GLB file`);
-}
-
-function assertWholeBuffers({ json, resources }: JSONDocument): void {
-  for (const { uri = '', byteLength } of json.buffers ?? []) {
-    const bytes = resources[uri];
-    if (bytes) assertWhole(fileNameOfUri(uri), bytes, byteLength);
-  }
-}
-
-function assertWhole(name: string, { length }: Uint8Array, wholeLength: number): void {
-  if (length >= wholeLength) return;
-  throw new Error(`${name} is cut off: only ${length} of its ${wholeLength} bytes are there`);
-}
 
 async function writeGlb(io: FileResolverIo, document: Document): Promise<ExportFile> {
   if (document.getRoot().listBuffers().length > 1) {
