@@ -153,6 +153,19 @@ export {
   resolveRuntimePluginDefinition,
   type CapabilityFactory,
 } from './plugins/plugin-capabilities.ts';
+export {
+  drawingImageOptionsSchema,
+  renderImageAnnotatedMinDimension,
+  renderImageHeadlampAimRadius,
+  renderImageOptionsSchema,
+  renderImageVerticalFieldOfViewRange,
+  renderImageZoomRange,
+  type DrawingImageOptions,
+  type DrawingImageSettings,
+  type RenderImageCamera,
+  type RenderImageOptions,
+  type RenderImageSettings,
+} from './plugins/picture-options.ts';
 export type { PluginInstance } from './plugins/plugin-instance.ts';
 export {
   defineRuntime,
