@@ -82,6 +82,8 @@ for (const [caller, method, path, headers, status] of [
   ],
   ['a page that names the address', 'GET', '/main.js', { host: '127.0.0.1' }, 403],
   ['another website', 'GET', '/main.js', { 'sec-fetch-site': 'cross-site' }, 403],
+  ['another website in an old browser', 'GET', '/main.js', { origin: 'http://evil' }, 403],
+  ['a page without an origin of its own', 'GET', '/main.js', { origin: 'null' }, 403],
   ['a page on another port', 'GET', '/main.js', { 'sec-fetch-site': 'same-site' }, 403],
   ['a page without a key', 'POST', '/~shell/boot', {}, 403],
   ['a page with a wrong key', 'POST', '/~shell/boot', { 'x-qiv-key': 'constructor' }, 403],

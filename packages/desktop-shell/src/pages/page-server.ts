@@ -112,10 +112,12 @@ export class PageServer {
     }
   }
 
-  // A website that had its name resolve to this computer sends its own name as the host.
+  // A website that had its name resolve to this computer sends its own name as the host. Browsers that don't tell the
+  // site tell the origin at least.
   #isOwnRequest({ headers }: IncomingMessage): boolean {
-    const site = headers['sec-fetch-site'] ?? 'none';
-    return headers.host === this.#host && (site === 'none' || site === 'same-origin');
+    const { host, origin = this.origin, 'sec-fetch-site': site = 'none' } = headers;
+    const isOwnSite = site === 'none' || site === 'same-origin';
+    return host === this.#host && origin === this.origin && isOwnSite;
   }
 
   /** Swaps a window's key for a new one, and gives its next document what it needs. */
@@ -179,7 +181,7 @@ export class PageServer {
     const { request, socket } = upgrade;
     const [key = '', document] = ticketsOf(request);
     const window = this.#windows.get(key);
-    const isOwn = this.#isOwnRequest(request) && request.headers.origin === this.origin;
+    const isOwn = this.#isOwnRequest(request) && request.headers.origin !== undefined;
     if (!isOwn || request.url !== '/~shell/bridge' || !window || window.document !== document) {
       refuse(socket);
       return;
