@@ -1,0 +1,3 @@
+export { createImportFileInventory, type ImportFileInventory } from './file-inventory.ts';
+export { extractReferencedGltfUris, resolveGltfUri } from './gltf-references.ts';
+export { ImportLoader, type ImportedFile, type ImportLoaderOptions } from './import-loader.ts';
