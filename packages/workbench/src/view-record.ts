@@ -1,0 +1,114 @@
+import { z } from 'zod';
+import { createRecordCodec } from './record-codec.ts';
+
+// Lengths are in metres, and z points upwards, whatever the file formats of the model say.
+
+export const vectorSchema = z.tuple([z.number(), z.number(), z.number()]).readonly();
+export type Vector = z.infer<typeof vectorSchema>;
+
+/** The frame of the model itself, in which stored cameras are placed. */
+export const rootFrame = 'qiv:root';
+
+export const viewCameraSchema = z.discriminatedUnion('kind', [
+  /** One of `namedDirections`, from which the whole model is seen. */
+  z.object({ kind: z.literal('preset'), preset: z.string() }),
+  /** From this direction, with the whole model in the picture. */
+  z.object({ kind: z.literal('look'), direction: vectorSchema, up: vectorSchema.optional() }),
+  z.object({
+    kind: z.literal('pose'),
+    frameId: z.string(),
+    /** The middle of the picture. */
+    target: vectorSchema,
+    /** From the target towards the eye. */
+    direction: vectorSchema,
+    up: vectorSchema,
+    /** How much of the plane through the target is seen, from the lower edge to the upper one. */
+    verticalSpan: z.number().positive(),
+    perspectiveZoom: z.number().positive(),
+  }),
+]);
+export type ViewCamera = z.infer<typeof viewCameraSchema>;
+
+export const cutPlanes = ['xy', 'xz', 'yz'] as const;
+export type CutPlane = (typeof cutPlanes)[number];
+
+export const viewCutSchema = z.discriminatedUnion('kind', [
+  z.object({
+    kind: z.literal('plane'),
+    plane: z.enum(cutPlanes),
+    offset: z.number(),
+    /** What lies beyond the offset stays, in place of what lies before it. */
+    isFlipped: z.boolean(),
+  }),
+  /** Takes a wedge out, around an axis through the origin. */
+  z.object({
+    kind: z.literal('revolution'),
+    axis: z.enum(['x', 'y', 'z']),
+    startDegrees: z.number(),
+    sweepDegrees: z.number(),
+  }),
+]);
+export type ViewCut = z.infer<typeof viewCutSchema>;
+
+/** Settings that later versions add pass unchanged. */
+export const viewDisplaySchema = z.looseObject({
+  surfaces: z.boolean().optional(),
+  lines: z.boolean().optional(),
+  /** The small axes in the corner, which show where the model is seen from. */
+  gizmo: z.boolean().optional(),
+  grid: z.boolean().optional(),
+  /** The axes through the origin. */
+  axes: z.boolean().optional(),
+  /** Surfaces all of one shaded clay, without their own colours. */
+  matcap: z.boolean().optional(),
+});
+
+export const lengthUnits = ['mm', 'cm', 'm', 'in'] as const;
+export type LengthUnit = (typeof lengthUnits)[number];
+
+/** What was measured, between places of the model. */
+export const viewMeasurementSchema = z.object({
+  kind: z.enum(['distance', 'angle', 'radius', 'length']),
+  points: z.array(vectorSchema).min(1).max(3),
+  /** In metres, or in degrees. */
+  value: z.number(),
+});
+export type ViewMeasurement = z.infer<typeof viewMeasurementSchema>;
+
+export const workbenchViewSchema = z.looseObject({
+  version: z.literal(1),
+  /** For people. Without one, its id names the view. */
+  title: z.string().optional(),
+  /** The file that the view shows, or null until there is one. */
+  entryPath: z.string().nullable(),
+  /** The id of one of the pictures that the model's kernel offers. */
+  selectedKernelView: z.string().optional(),
+  kernelViews: z
+    .array(
+      z.looseObject({
+        id: z.string(),
+        camera: viewCameraSchema.optional(),
+        options: z.record(z.string(), z.json()).optional(),
+        authoredInstance: z.string().optional(),
+      }),
+    )
+    .optional(),
+  camera: viewCameraSchema.optional(),
+  section: z.object({ active: z.boolean(), cuts: z.array(viewCutSchema) }).optional(),
+  /** In degrees; 0 is a parallel projection. */
+  fieldOfView: z.number().min(0).max(179).optional(),
+  upDirection: z.enum(['x', 'y', 'z']).optional(),
+  display: viewDisplaySchema.optional(),
+  grid: z.object({ unit: z.enum(lengthUnits).optional() }).optional(),
+  /** The names of parts that aren't drawn. */
+  hiddenParts: z.array(z.string()).optional(),
+  measurements: z.array(viewMeasurementSchema).optional(),
+});
+
+/** A view of a model as a person or the agent has saved it. */
+export type WorkbenchView = z.infer<typeof workbenchViewSchema>;
+
+export const workbenchViewCodec = createRecordCodec<WorkbenchView>({
+  name: 'workbench view',
+  schema: workbenchViewSchema,
+});
