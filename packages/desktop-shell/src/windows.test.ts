@@ -22,7 +22,9 @@ const preloadScript = `
     const button = buttons.find((candidate) => candidate.textContent === label);
     button?.click();
     if (label === 'Escape') dialog?.close();
-    qivShell.send('pressed', Boolean(button ?? (label === 'Escape' && dialog)));
+    const field = [...(dialog?.querySelectorAll('input:not([hidden])') ?? [])].at(-1);
+    if (label === 'Enter') field?.dispatchEvent(new KeyboardEvent('keydown', { key: label }));
+    qivShell.send('pressed', Boolean(button ?? { Escape: dialog, Enter: field }[label]));
   });
   qivShell.send('started', qivShell.arguments);
 `;
@@ -69,6 +71,9 @@ test('folders and files are chosen in the page where the system has no dialog fo
   await press('bracket');
   await press('Choose');
   assert.equal(await chosen, join(folder, 'projects', 'bracket'));
+  const typed = stage.shell.dialogs.folder({ startIn: folder });
+  await press('Enter');
+  assert.equal(await typed, folder);
 
   writeFileSync(join(folder, 'projects', 'Gear.STL'), '');
   const filters = [{ name: 'Models', extensions: ['stl'] }];
@@ -79,7 +84,7 @@ test('folders and files are chosen in the page where the system has no dialog fo
 
   const saved = stage.shell.dialogs.save({ suggested: join(folder, 'page.png') });
   await press('projects');
-  await press('Save');
+  await press('Enter');
   assert.equal(await saved, join(folder, 'projects', 'page.png'));
 });
 

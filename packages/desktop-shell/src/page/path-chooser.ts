@@ -32,13 +32,19 @@ export function showPathChooser(
     folder.addEventListener('change', () => void open(folder.value));
     void open(startIn);
 
-    const choose = makeButton(fileName === undefined ? 'Choose' : 'Save', () => {
-      finish({ folder: folder.value, fileName: name.value });
-    });
-    choose.classList.add('main');
     const footer = make('footer');
     footer.append(makeButton('Cancel', () => dialog.close()));
-    if (!endings) footer.append(choose); // a file is chosen in the list
+    if (!endings) {
+      // Elsewhere a file is chosen in the list.
+      const accept = () => finish({ folder: folder.value, fileName: name.value });
+      const choose = makeButton(fileName === undefined ? 'Choose' : 'Save', accept);
+      choose.classList.add('main');
+      footer.append(choose);
+      const lastField = fileName === undefined ? folder : name;
+      lastField.addEventListener('keydown', ({ key, isComposing }) => {
+        if (key === 'Enter' && !isComposing) accept();
+      });
+    }
     dialog.append(make('h1', title), folder, list, name, footer);
   });
 }
