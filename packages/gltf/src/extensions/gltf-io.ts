@@ -1,13 +1,9 @@
-import { VertexLayout, WebIO, type Document, type GLTF } from '@gltf-transform/core';
-import { ALL_EXTENSIONS } from '@gltf-transform/extensions';
+import { WebIO, type Document, type GLTF } from '@gltf-transform/core';
 import { isGlb } from '../glb-chunks.ts';
 import { embedGltfResources, encodeGltfJson } from '../gltf-resources.ts';
-import { registerQivGltfExtensions } from './register.ts';
+import { prepareGltfIo } from './prepare-io.ts';
 
-// Documents are rewritten without losing what they hold, so every extension known is registered.
-const io = registerQivGltfExtensions(new WebIO())
-  .registerExtensions(ALL_EXTENSIONS)
-  .setVertexLayout(VertexLayout.SEPARATE);
+const io = prepareGltfIo(new WebIO());
 
 /** Reads a GLB or glTF JSON that needs no other file. */
 export async function readGltfDocument(bytes: Uint8Array): Promise<Document> {

@@ -1,7 +1,6 @@
-import { PlatformIO, VertexLayout } from '@gltf-transform/core';
-import { ALL_EXTENSIONS } from '@gltf-transform/extensions';
+import { PlatformIO } from '@gltf-transform/core';
 import { fileNameOfUri } from '@zorlen/gltf';
-import { registerQivGltfExtensions } from '@zorlen/gltf/extensions';
+import { prepareGltfIo } from '@zorlen/gltf/extensions';
 import { asBuffer } from '@zorlen/runtime/kernel-services';
 
 type Files = ReadonlyMap<string, Uint8Array>;
@@ -33,9 +32,6 @@ export class FileResolverIo extends PlatformIO {
   }
 }
 
-/** Keeps all that a document holds, so every extension that the library knows is registered. */
 export function createFileResolverIo(files: Files): FileResolverIo {
-  return registerQivGltfExtensions(new FileResolverIo(files))
-    .registerExtensions(ALL_EXTENSIONS)
-    .setVertexLayout(VertexLayout.SEPARATE);
+  return prepareGltfIo(new FileResolverIo(files));
 }

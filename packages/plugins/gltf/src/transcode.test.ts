@@ -1,4 +1,5 @@
 import {
+  createEmptyGlb,
   createSurfaceMaterial,
   readCadTopology,
   readGlbChunks,
@@ -104,6 +105,18 @@ test('compression refuses a model whose faces it would lose', async () => {
       },
     ],
   });
+});
+
+test('an empty model stays one that every reader takes', async () => {
+  const empty = [createExportFile('glb', 'empty.glb', createEmptyGlb())];
+  const scene = { scene: 0, scenes: [{}] };
+  expect(jsonOf(await convert('glb', 'glb', empty))).toEqual({
+    asset: expect.anything(),
+    ...scene,
+  });
+  const [model, ...others] = await convert('glb', 'gltf', empty);
+  expect(JSON.parse(textOf(model))).toEqual({ asset: expect.anything(), ...scene });
+  expect(others).toEqual([]);
 });
 
 test('the buffers of a glTF become one in a GLB', async () => {
