@@ -14,6 +14,9 @@ export interface RasterCodecs {
   dispose(): Promise<void>;
 }
 
+/** The codecs couldn't be loaded, or ended before they had answered. */
+export class CodecsUnavailableError extends Error {}
+
 /** The codecs' thread takes a hundred megabytes, so all transcoders of a host share one. */
 const threadGroup: RealmGroup = { name: 'raster-codecs' };
 
@@ -88,7 +91,10 @@ class CodecThread {
   async #rejectWhenEnded(running: RunningThread): Promise<void> {
     const failure = await running.thread.ended;
     if (this.#running === running) this.#running = undefined;
-    const reason = failure ?? new Error('The image codecs have ended.');
+    const message = failure
+      ? `The image codecs failed: ${failure.message}`
+      : 'The image codecs have ended.';
+    const reason = new CodecsUnavailableError(message, { cause: failure });
     for (const answer of running.answers.values()) answer.reject(reason);
   }
 }

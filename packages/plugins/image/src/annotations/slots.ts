@@ -1,0 +1,43 @@
+/** What stands in the corners of a picture, in pixels. All sizes follow from the picture's shorter side. */
+export interface AnnotationSlots {
+  readonly width: number;
+  readonly height: number;
+  /** From the picture's edge to its annotations. */
+  readonly inset: number;
+  /** Between annotations and what is shown. */
+  readonly guard: number;
+  readonly fontSize: number;
+  readonly chipHeight: number;
+  /** 0 without axes. */
+  readonly axesSide: number;
+  readonly scaleWidth: number;
+}
+
+export function annotationSlots({
+  width,
+  height,
+  axes,
+}: {
+  readonly width: number;
+  readonly height: number;
+  readonly axes: boolean;
+}): AnnotationSlots {
+  const shorter = Math.min(width, height);
+  const inset = Math.max(1, Math.round(0.03 * shorter));
+  const guard = Math.max(2, Math.round(0.02 * shorter));
+  const fontSize = Math.max(12, Math.round(0.025 * shorter));
+  return {
+    width,
+    height,
+    inset,
+    guard,
+    fontSize,
+    chipHeight: Math.ceil(2.15 * fontSize),
+    axesSide: axes ? Math.max(16, Math.round(0.18 * shorter)) : 0,
+    scaleWidth: Math.min(Math.round(0.42 * shorter), Math.floor(width / 2 - inset - guard)),
+  };
+}
+
+export function scaleHeight({ fontSize }: Pick<AnnotationSlots, 'fontSize'>): number {
+  return Math.ceil(3 * fontSize);
+}
