@@ -123,9 +123,17 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
       projections.settleProjectionRelease(actionDigest, isStored);
       settleBuildPublication(state, actionDigest, isStored);
       void lane.tidy();
+      sendSpansWhenIdle();
     },
-    onScopeSettled: (scope) => traceSettledScope(tracer, scope),
+    onScopeSettled(scope) {
+      traceSettledScope(tracer, scope);
+      sendSpansWhenIdle();
+    },
   });
+  // Results are stored while nothing else runs, so no operation may follow that would send their spans.
+  const sendSpansWhenIdle = () => {
+    if (lane.isIdle) events.onTelemetry(tracer.takeSpans());
+  };
   const tracer = createTracer({ isOn: options.devtoolsTelemetry === true });
   const sampler = new ResidentSampler();
   const registryScope = randomUuid();
@@ -145,7 +153,7 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
     onIdle() {
       compute.notifyIdle();
       sampler.idle();
-      events.onTelemetry(tracer.takeSpans());
+      sendSpansWhenIdle();
     },
   });
   const services = createRuntimeServices({

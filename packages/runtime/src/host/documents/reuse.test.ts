@@ -76,6 +76,9 @@ test('what was stored is shown by the next host without running the kernel', asy
   await first.client.describe({ source });
   expect(kernel.boxes.size).toBe(1);
   await compute.storeAll();
+  expect(first.told('telemetry').at(-1)).toMatchObject({
+    spans: [{ name: 'kernel.compute.publication', attributes: { status: 'stored' } }],
+  });
   const again = first.client.open({ source });
   expect(await again.export('txt')).toMatchObject({ success: true });
   expect(kernel.boxes.size).toBe(1);
