@@ -1,0 +1,59 @@
+import type { ModelFault, Report, Severity } from './evaluation/run.ts';
+import type { ModelFiles } from './files/model-files.ts';
+import type { Position } from './language/syntax.ts';
+
+export interface Diagnostic {
+  readonly message: string;
+  readonly severity: Severity;
+  /** The byte offset in the UTF-8 text of the entry. */
+  readonly start: number;
+}
+
+const MOST_DIAGNOSTICS = 100; // a loop may repeat its fault a million times
+const MOST_ECHO = 100_000; // characters
+
+/** Gathers what a model tells while it runs. */
+export class RunReport implements Report {
+  readonly #files: ModelFiles;
+  readonly #diagnostics = new Map<string, Diagnostic>();
+  #echo = '';
+
+  constructor(files: ModelFiles) {
+    this.#files = files;
+  }
+
+  get diagnostics(): readonly Diagnostic[] {
+    return [...this.#diagnostics.values()];
+  }
+
+  get echoed(): string | undefined {
+    return this.#echo === '' ? undefined : this.#echo;
+  }
+
+  warn(message: string, at: Position): void {
+    this.#add('warning', message, at);
+  }
+
+  fail(message: string, at: Position): void {
+    this.#add('error', message, at);
+  }
+
+  failWith({ message, at }: ModelFault): void {
+    this.fail(message, at);
+  }
+
+  echo(text: string): void {
+    if (this.#echo.length < MOST_ECHO) this.#echo += `${text}\n`;
+  }
+
+  /** A fault in another file is told where the entry names that file. */
+  #add(severity: Severity, message: string, at: Position): void {
+    const key = `${severity} ${at} ${message}`;
+    const isFull = this.#diagnostics.size >= MOST_DIAGNOSTICS && severity === 'warning';
+    if (isFull || this.#diagnostics.has(key)) return;
+    const { fileName, lineNumber, offset } = this.#files.placeOf(at);
+    const place = fileName === undefined ? '' : `${fileName}, line ${lineNumber}: `;
+    const start = Buffer.byteLength(this.#files.entry.text.slice(0, offset));
+    this.#diagnostics.set(key, { message: `${place}${message}`, severity, start });
+  }
+}

@@ -1,0 +1,104 @@
+import type { Shape } from '../geometry/shapes.ts';
+import type { Argument, Instantiation } from '../language/syntax.ts';
+import { compileArguments } from './arguments.ts';
+import { compileLoop } from './elements.ts';
+import { compileBindings, compileCheck } from './expressions.ts';
+import { keepOneDimension } from './one-dimension.ts';
+import type { Run } from './run.ts';
+import { Names, type ModuleCall, type Scope } from './scope.ts';
+import { Block, type Maker } from './statements.ts';
+import { isList, NumberRange, type Value } from './values.ts';
+
+type CompileControl = (statement: Instantiation, names: Names, run: Run) => Maker;
+
+/** Modules that decide whether, how often and with what variables others run. */
+export const controlModules: Readonly<Record<string, CompileControl>> = {
+  for: (statement, names, run) => compileFor(statement, 'union', names, run),
+  intersection_for: (statement, names, run) => compileFor(statement, 'intersection', names, run),
+  let: compileLet,
+  assign: compileLet, // its old name
+  assert: compileChecked,
+  echo: compileChecked,
+  children: compileChildren,
+};
+
+function compileFor(
+  { args, children, at }: Instantiation,
+  kind: 'union' | 'intersection',
+  names: Names,
+  run: Run,
+): Maker {
+  const loop = compileLoop({ bindings: args, at }, names, run);
+  const body = new Block(children, new Names(loop.names), run);
+  return (scope) => {
+    const shapes: Shape[] = [];
+    loop.run(scope, (inner) => {
+      const made = body.makeAll(body.open(inner, inner.dynamics, inner.call));
+      if (kind === 'union') shapes.push(...made);
+      else shapes.push(run.shapes.combined('union', keepOneDimension(made, run, at)));
+    });
+    return run.shapes.combined(kind, keepOneDimension(shapes, run, at));
+  };
+}
+
+function compileLet({ args, children, at }: Instantiation, names: Names, run: Run): Maker {
+  const inner = compileBindings(args, names, run);
+  const body = new Block(children, new Names(inner.names), run);
+  return (scope) => {
+    const bound = inner.bind(scope);
+    const made = body.makeAll(body.open(bound, bound.dynamics, bound.call));
+    return run.shapes.combined('union', keepOneDimension(made, run, at));
+  };
+}
+
+function compileChecked(
+  { name, args, children, at }: Instantiation,
+  names: Names,
+  run: Run,
+): Maker {
+  const check = compileCheck(
+    name as 'assert' | 'echo',
+    args as readonly Argument[],
+    at,
+    names,
+    run,
+  );
+  const body = new Block(children, new Names(names), run);
+  return (scope) => {
+    check(scope);
+    if (body.count === 0) return undefined;
+    const made = body.makeAll(body.open(scope, scope.dynamics, scope.call));
+    return run.shapes.combined('union', keepOneDimension(made, run, at));
+  };
+}
+
+/** `children()`, `children(1)`, `children([0, 2])` or `children([1 : 3])`. */
+function compileChildren({ args, at }: Instantiation, names: Names, run: Run): Maker {
+  const which = compileArguments(args, at, names, run).list[0];
+  return (scope) => {
+    const { call } = scope;
+    if (call === undefined) return undefined;
+    const wanted = which?.value(scope);
+    const inner = call.children.open(call.scope, scope.dynamics, call.scope.call);
+    const made =
+      which === undefined || wanted === undefined
+        ? call.children.makeAll(inner)
+        : indicesIn(wanted).flatMap((index) => makeChild(call, index, inner) ?? []);
+    return run.shapes.combined('union', keepOneDimension(made, run, at));
+  };
+
+  function makeChild({ children }: ModuleCall, index: number, inner: Scope): Shape | undefined {
+    if (index < 0 || index >= children.count) {
+      run.report.warn(`There is no child ${index}: there are ${children.count}.`, at);
+      return undefined;
+    }
+    return children.make(index, inner);
+  }
+}
+
+function indicesIn(wanted: Value): number[] {
+  if (typeof wanted === 'number') return [Math.trunc(wanted)];
+  if (isList(wanted)) return wanted.flatMap(indicesIn);
+  if (!(wanted instanceof NumberRange) || wanted.length > 100_000) return [];
+  return Array.from({ length: wanted.length }, (_, index) => Math.trunc(wanted.at(index)));
+}

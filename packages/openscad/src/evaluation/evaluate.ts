@@ -1,0 +1,113 @@
+import type { ModelFiles } from '../files/model-files.ts';
+import type { Shape, ShapeTable } from '../geometry/shapes.ts';
+import { parseExpression } from '../language/parser.ts';
+import type { Expression, Statement } from '../language/syntax.ts';
+import { keepOneDimension } from './one-dimension.ts';
+import { ModelFault, type Report, type Run } from './run.ts';
+import { Names, type Dynamics } from './scope.ts';
+import { Block } from './statements.ts';
+import { UsedFiles } from './used-files.ts';
+import type { Value } from './values.ts';
+
+export interface ModelRequest {
+  readonly files: ModelFiles;
+  readonly parameters: ReadonlyMap<string, string>;
+  readonly report: Report;
+  readonly shapes: ShapeTable;
+  checkpoint(): void;
+}
+
+export interface EvaluatedModel {
+  readonly shape: Shape;
+  /** Loads what the shapes need to be computed. */
+  prepare(): Promise<void>;
+}
+
+const STEPS_BETWEEN_CHECKPOINTS = 10_000;
+
+/** Runs a model and gives what it describes. Faults go to the report, with what was described before them. */
+export function evaluateModel(request: ModelRequest): EvaluatedModel {
+  const { files, parameters, report, shapes, checkpoint } = request;
+  const { entry } = files;
+  const preparations = new Set<() => Promise<unknown>>();
+  let steps = 0;
+  const run: Run = {
+    report,
+    shapes,
+    files,
+    used: undefined as never,
+    dynamics: initialDynamics(),
+    shownAlone: [],
+    lastCall: entry.base,
+    needs: (prepare) => void preparations.add(prepare),
+    step() {
+      steps += 1;
+      if (steps % STEPS_BETWEEN_CHECKPOINTS === 0) checkpoint();
+    },
+  };
+  Object.assign(run, { used: new UsedFiles(run) });
+  const made: Shape[] = [];
+  if (entry.fault) {
+    report.fail(entry.fault.message, entry.base + entry.fault.offset);
+  } else {
+    runEntry([...entry.statements, ...givenValues(parameters, entry.base)], run, made);
+  }
+  const shown = run.shownAlone.length > 0 ? run.shownAlone : made;
+  return {
+    shape: shapes.combined('union', keepOneDimension(shown, run, entry.base)),
+    async prepare() {
+      await Promise.all([...preparations].map((prepare) => prepare()));
+    },
+  };
+}
+
+function runEntry(statements: readonly Statement[], run: Run, made: Shape[]): void {
+  try {
+    const block = new Block(statements, new Names(undefined), run);
+    const scope = block.open(undefined, run.dynamics);
+    block.makeAll(scope, made);
+  } catch (error) {
+    if (error instanceof ModelFault) run.report.fail(error.message, error.at);
+    else if (error instanceof RangeError) {
+      run.report.fail('This calls itself without end, or too often.', run.lastCall);
+    } else throw error;
+  }
+}
+
+/** The caller's values come last, so they take the place of what the source assigns. */
+function givenValues(parameters: ReadonlyMap<string, string>, at: number): Statement[] {
+  return [...parameters].map(([name, text]) => ({
+    kind: 'assignment',
+    name,
+    value: parseGivenValue(text),
+    at,
+  }));
+}
+
+/** Mostly JSON, whose texts know other escapes than those of the language. */
+function parseGivenValue(text: string): Expression {
+  try {
+    const value = JSON.parse(text) as Value | null;
+    return { kind: 'literal', value: value ?? undefined };
+  } catch {
+    return parseExpression(text);
+  }
+}
+
+function initialDynamics(): Dynamics | undefined {
+  const initial: Readonly<Record<string, Value>> = {
+    $fn: 0,
+    $fa: 12,
+    $fs: 2,
+    $t: 0,
+    $preview: false,
+    $vpr: [55, 0, 25],
+    $vpt: [0, 0, 0],
+    $vpd: 140,
+    $vpf: 22.5,
+  };
+  return Object.entries(initial).reduce<Dynamics | undefined>(
+    (outer, [name, value]) => ({ name, value, outer }),
+    undefined,
+  );
+}

@@ -1,0 +1,232 @@
+import type { Argument, Expression, Position } from '../language/syntax.ts';
+import { compileArguments } from './arguments.ts';
+import { compileCall, ModelFunction } from './calls.ts';
+import { compileElements } from './elements.ts';
+import { operationOf, signOperationOf } from './operators.ts';
+import { ModelFault, type Run } from './run.ts';
+import { callEntry, findSpecial, Names, outerScope, Scope, unset, type Dynamics } from './scope.ts';
+import {
+  charactersOf,
+  FunctionValue,
+  isList,
+  isTrue,
+  NumberRange,
+  quoteValue,
+  type Value,
+} from './values.ts';
+
+/** An expression, ready to run. */
+export type Compiled = (scope: Scope) => Value;
+
+/**
+ * Turns an expression into a closure, which runs several times faster than a walk over the syntax. An expression
+ * whose value a function returns as it is may be a tail call (see `runFunction`).
+ */
+export function compileExpression(
+  expression: Expression,
+  names: Names,
+  run: Run,
+  isReturned = false,
+): Compiled {
+  const compile = (inner: Expression) => compileExpression(inner, names, run);
+  switch (expression.kind) {
+    case 'literal': {
+      const { value } = expression;
+      return () => value;
+    }
+    case 'name':
+      return compileVariable(expression.name, expression.at, names, run);
+    case 'unary': {
+      const { operator, at } = expression;
+      const operand = compile(expression.operand);
+      const operation = signOperationOf(operator, (message) => run.report.warn(message, at));
+      return (scope) => operation(operand(scope));
+    }
+    case 'binary': {
+      const { operator, at } = expression;
+      const left = compile(expression.left);
+      const right = compile(expression.right);
+      if (operator === '&&') return (scope) => isTrue(left(scope)) && isTrue(right(scope));
+      if (operator === '||') return (scope) => isTrue(left(scope)) || isTrue(right(scope));
+      const operation = operationOf(operator, (message) => run.report.warn(message, at));
+      return (scope) => operation(left(scope), right(scope));
+    }
+    case 'conditional': {
+      const test = compile(expression.test);
+      const then = compileExpression(expression.then, names, run, isReturned);
+      const otherwise = compileExpression(expression.otherwise, names, run, isReturned);
+      return (scope) => (isTrue(test(scope)) ? then(scope) : otherwise(scope));
+    }
+    case 'list':
+      return compileElements(expression.elements, names, run);
+    case 'range': {
+      const begin = compile(expression.begin);
+      const step = expression.step ? compile(expression.step) : () => 1;
+      const end = compile(expression.end);
+      return (scope) => rangeOf(begin(scope), step(scope), end(scope));
+    }
+    case 'index': {
+      const of = compile(expression.of);
+      const index = compile(expression.index);
+      return (scope) => itemOf(of(scope), index(scope));
+    }
+    case 'member': {
+      const of = compile(expression.of);
+      const { name } = expression;
+      return (scope) => memberOf(of(scope), name);
+    }
+    case 'call':
+      return compileCall(expression, names, run, isReturned);
+    case 'function': {
+      const definition = new ModelFunction(expression, names, run);
+      return (scope) => new FunctionValue(expression.text, definition, scope);
+    }
+    case 'let': {
+      const inner = compileBindings(expression.bindings, names, run);
+      const body = compileExpression(expression.body, inner.names, run, isReturned);
+      return (scope) => body(inner.bind(scope));
+    }
+    case 'assert':
+    case 'echo': {
+      const check = compileCheck(expression.kind, expression.args, expression.at, names, run);
+      const body = expression.body && compileExpression(expression.body, names, run, isReturned);
+      return (scope) => {
+        check(scope);
+        return body?.(scope);
+      };
+    }
+  }
+}
+
+function compileVariable(name: string, at: Position, names: Names, run: Run): Compiled {
+  const reportUnknown = () => run.report.warn(`The variable "${name}" is unknown.`, at);
+  if (name === '$children') return compileChildCount(reportUnknown);
+  if (name === '$parent_modules') return ({ dynamics }) => countCalls(dynamics);
+  if (name.startsWith('$')) {
+    return (scope) => {
+      const found = findSpecial(scope.dynamics, scope, name);
+      if (found === undefined) reportUnknown();
+      return found?.value;
+    };
+  }
+  const places = placesOf(name, names);
+  return (scope) => {
+    for (const { depth, slot } of places) {
+      const value = outerScope(scope, depth).values[slot];
+      if (value !== unset) return value;
+    }
+    if (name === 'PI') return Math.PI;
+    reportUnknown();
+    return undefined;
+  };
+}
+
+/** Of the module that the place stands in, whatever is being called. */
+function compileChildCount(reportUnknown: () => void): Compiled {
+  return ({ call }) => {
+    if (call === undefined) reportUnknown();
+    return call?.children.count;
+  };
+}
+
+function countCalls(dynamics: Dynamics | undefined): number {
+  let count = 0;
+  for (let entry = dynamics; entry !== undefined; entry = entry.outer) {
+    if (entry.name === callEntry) count += 1;
+  }
+  return count;
+}
+
+/** Where a variable may be kept, from the inside out. */
+export function placesOf(name: string, names: Names): { depth: number; slot: number }[] {
+  const places = [];
+  let depth = 0;
+  for (let level: Names | undefined = names; level !== undefined; level = level.parent) {
+    const slot = level.variables.get(name);
+    if (slot !== undefined) places.push({ depth, slot });
+    depth += 1;
+  }
+  return places;
+}
+
+export interface Bindings {
+  readonly names: Names;
+  /** Gives a new scope in which each variable sees those before it. */
+  bind(scope: Scope): Scope;
+}
+
+/** The variables of `let` and of the loops that count like it. */
+export function compileBindings(bindings: readonly Argument[], names: Names, run: Run): Bindings {
+  const inner = new Names(names);
+  const steps = bindings.map(({ name, value, at }) => {
+    const compiled = compileExpression(value, inner, run);
+    if (name === undefined) run.report.warn('Give this value a name.', at);
+    return { name: name ?? '', value: compiled, slot: inner.add(name ?? '') };
+  });
+  const bind = (scope: Scope): Scope => {
+    const bound = new Scope(scope, steps.length, scope.dynamics, scope.call);
+    for (const { name, value, slot } of steps) setVariable(bound, name, slot, value(bound));
+    return bound;
+  };
+  return { names: inner, bind };
+}
+
+export function setVariable(scope: Scope, name: string, slot: number, value: Value): void {
+  scope.values[slot] = value;
+  if (name.startsWith('$')) scope.dynamics = { name, value, outer: scope.dynamics };
+}
+
+/** What `assert` and `echo` do, before an expression as well as by themselves. */
+export function compileCheck(
+  kind: 'assert' | 'echo',
+  args: readonly Argument[],
+  at: Position,
+  names: Names,
+  run: Run,
+): (scope: Scope) => void {
+  const { list } = compileArguments(args, at, names, run);
+  if (kind === 'echo') {
+    return (scope) => {
+      const texts = list.map(({ name, value }) => {
+        const text = quoteValue(value(scope));
+        return name === undefined ? text : `${name} = ${text}`;
+      });
+      run.report.echo(texts.join(', '));
+    };
+  }
+  const condition = list.find(({ name }) => name === 'condition') ?? list[0];
+  const message = list.find(({ name }) => name === 'message') ?? list[1];
+  return (scope) => {
+    if (condition === undefined || isTrue(condition.value(scope))) return;
+    const reason = message === undefined ? '' : `: ${unquoted(message.value(scope))}`;
+    throw new ModelFault(`The assertion failed${reason || '.'}`, at);
+  };
+}
+
+function unquoted(value: Value): string {
+  return typeof value === 'string' ? value : quoteValue(value);
+}
+
+function rangeOf(begin: Value, step: Value, end: Value): Value {
+  return typeof begin === 'number' && typeof step === 'number' && typeof end === 'number'
+    ? new NumberRange(begin, step, end)
+    : undefined;
+}
+
+function itemOf(value: Value, index: Value): Value {
+  if (typeof index !== 'number') return undefined;
+  const place = Math.trunc(index);
+  if (isList(value)) return value[place];
+  if (typeof value === 'string') return charactersOf(value)[place];
+  if (value instanceof NumberRange) return [value.begin, value.step, value.end][place];
+  return undefined;
+}
+
+const memberPlaces: Readonly<Record<string, number>> = { x: 0, y: 1, z: 2, w: 3 };
+
+function memberOf(value: Value, name: string): Value {
+  if (value instanceof NumberRange) {
+    return { begin: value.begin, step: value.step, end: value.end }[name];
+  }
+  return isList(value) ? value[memberPlaces[name] ?? -1] : undefined;
+}

@@ -1,0 +1,174 @@
+import { arcDegrees, cosDegrees, sinDegrees, tanDegrees } from './degrees.ts';
+import { compare } from './operators.ts';
+import { randomNumbers } from './random.ts';
+import { callEntry, type Dynamics } from './scope.ts';
+import { search } from './search.ts';
+import {
+  charactersOf,
+  formatValue,
+  FunctionValue,
+  isList,
+  kindOf,
+  NumberRange,
+  type Value,
+} from './values.ts';
+
+export interface FunctionCall {
+  warn(message: string): void;
+  readonly dynamics: Dynamics | undefined;
+}
+
+/** Functions of the language take their arguments by place alone. */
+export type BuiltInFunction = (values: readonly Value[], call: FunctionCall) => Value;
+
+/** The version of the language, as a date. Libraries ask for it before they use what an older one lacks. */
+const languageVersion = [2025, 7, 18] as const;
+
+export const builtInFunctions: Readonly<Record<string, BuiltInFunction>> = {
+  abs: ofNumber(Math.abs),
+  sign: ofNumber(Math.sign),
+  floor: ofNumber(Math.floor),
+  ceil: ofNumber(Math.ceil),
+  round: ofNumber((x) => Math.sign(x) * Math.round(Math.abs(x))),
+  sqrt: ofNumber(Math.sqrt),
+  exp: ofNumber(Math.exp),
+  ln: ofNumber(Math.log),
+  log: ofNumber(Math.log10),
+  sin: ofNumber(sinDegrees),
+  cos: ofNumber(cosDegrees),
+  tan: ofNumber(tanDegrees),
+  asin: ofNumber((x) => arcDegrees(Math.asin(x))),
+  acos: ofNumber((x) => arcDegrees(Math.acos(x))),
+  atan: ofNumber((x) => arcDegrees(Math.atan(x))),
+  atan2: ofNumbers((y, x) => arcDegrees(Math.atan2(y, x))),
+  pow: ofNumbers((base, exponent) => base ** exponent),
+  min: (values, call) => extremeOf(values, call, (order) => order < 0),
+  max: (values, call) => extremeOf(values, call, (order) => order > 0),
+  norm([vector], { warn }) {
+    if (isNumberList(vector)) return Math.hypot(...vector);
+    return refuse(warn, 'takes a list of numbers', vector);
+  },
+  cross,
+  rands: randomNumbers,
+  lookup,
+
+  len([value], { warn }) {
+    if (isList(value)) return value.length;
+    if (typeof value === 'string') return charactersOf(value).length;
+    return refuse(warn, 'takes a list or a text', value);
+  },
+  concat: (values) => values.flatMap((value) => (isList(value) ? value : [value])),
+  search,
+  str: (values) => values.map(formatValue).join(''),
+  chr: (values) => values.flatMap(codesOf).map(characterOf).join(''),
+  ord([text], { warn }) {
+    if (typeof text === 'string') return text.codePointAt(0);
+    return refuse(warn, 'takes a text', text);
+  },
+
+  is_undef: ([value]) => value === undefined,
+  is_bool: ([value]) => typeof value === 'boolean',
+  is_num: ([value]) => typeof value === 'number' && !Number.isNaN(value),
+  is_string: ([value]) => typeof value === 'string',
+  is_list: ([value]) => isList(value),
+  is_function: ([value]) => value instanceof FunctionValue,
+
+  version: () => languageVersion,
+  version_num: () => languageVersion[0] * 10_000 + languageVersion[1] * 100 + languageVersion[2],
+  parent_module: ([level = 1], call) => parentModule(level, call),
+};
+
+type Warn = FunctionCall['warn'];
+
+function refuse(warn: Warn, expected: string, value: Value): undefined {
+  warn(`It ${expected}, not a value of the kind ${kindOf(value)}.`);
+}
+
+function ofNumber(operation: (value: number) => number): BuiltInFunction {
+  return ([value], { warn }) =>
+    typeof value === 'number' ? operation(value) : refuse(warn, 'takes a number', value);
+}
+
+function ofNumbers(operation: (first: number, second: number) => number): BuiltInFunction {
+  return ([first, second], { warn }) => {
+    if (typeof first !== 'number') return refuse(warn, 'takes numbers', first);
+    if (typeof second !== 'number') return refuse(warn, 'takes numbers', second);
+    return operation(first, second);
+  };
+}
+
+function isNumberList(value: Value): value is readonly number[] {
+  return isList(value) && value.every((item) => typeof item === 'number');
+}
+
+function extremeOf(
+  values: readonly Value[],
+  { warn }: FunctionCall,
+  isBetter: (order: number) => boolean,
+): Value {
+  const [first] = values;
+  const candidates = values.length === 1 && isList(first) ? first : values;
+  const other = candidates.find((value) => typeof value !== 'number');
+  if (candidates.length === 0 || other !== undefined) return refuse(warn, 'takes numbers', other);
+  return candidates.reduce((best, value) => (isBetter(compare(value, best)!) ? value : best));
+}
+
+function cross([left, right]: readonly Value[], { warn }: FunctionCall): Value {
+  if (!isNumberList(left) || !isNumberList(right) || left.length !== right.length) {
+    return refuse(warn, 'takes two vectors of one length', left);
+  }
+  const [a = 0, b = 0, c = 0] = left;
+  const [x = 0, y = 0, z = 0] = right;
+  if (left.length === 2) return a * y - b * x;
+  if (left.length === 3) return [b * z - c * y, c * x - a * z, a * y - b * x];
+  return refuse(warn, 'takes vectors of two or three numbers', left);
+}
+
+function isPair(value: Value): value is readonly [key: number, value: number] {
+  return isNumberList(value) && value.length === 2;
+}
+
+/** Interpolates between the keys beside the one that is asked for. */
+function lookup([key, table]: readonly Value[], { warn }: FunctionCall): Value {
+  if (typeof key !== 'number') return refuse(warn, 'takes a number', key);
+  const rows = isList(table) ? table.filter(isPair) : [];
+  if (rows.length === 0) return refuse(warn, 'takes a list of pairs of numbers', table);
+  const nearer = (isLower: boolean) =>
+    rows
+      .filter(([at]) => (isLower ? at <= key : at >= key))
+      .reduce<readonly [number, number] | undefined>(
+        (best, pair) => (best && isLower === best[0] >= pair[0] ? best : pair),
+        undefined,
+      );
+  const low = nearer(true);
+  const high = nearer(false);
+  if (!low || !high) return (low ?? high)![1];
+  if (low[0] === high[0]) return low[1];
+  const share = (key - low[0]) / (high[0] - low[0]);
+  return low[1] * (1 - share) + high[1] * share;
+}
+
+function codesOf(value: Value): readonly Value[] {
+  if (isList(value)) return value.flatMap(codesOf);
+  if (!(value instanceof NumberRange)) return [value];
+  const count = Math.min(value.length, 0x11_0000); // there are no more characters
+  return Array.from({ length: count }, (_, index) => value.at(index));
+}
+
+function characterOf(code: Value): string {
+  const isCode = typeof code === 'number' && code >= 1 && code < 0x11_0000;
+  return isCode ? String.fromCodePoint(Math.trunc(code)) : '';
+}
+
+/** The name of a module that is being called: 0 is the innermost one. */
+function parentModule(level: Value, { warn, dynamics }: FunctionCall): Value {
+  if (typeof level !== 'number') return refuse(warn, 'takes a number', level);
+  let left = level;
+  for (let entry = dynamics; entry !== undefined; entry = entry.outer) {
+    if (entry.name !== callEntry) continue;
+    if (left < 1) return entry.value;
+    left -= 1;
+  }
+  warn('There are not so many modules around this place.');
+  return undefined;
+}

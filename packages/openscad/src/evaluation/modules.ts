@@ -1,0 +1,145 @@
+import type { Shape } from '../geometry/shapes.ts';
+import type { Instantiation, ModuleDefinition, Position } from '../language/syntax.ts';
+import {
+  compileArguments,
+  compileParameters,
+  fillParameters,
+  matchArguments,
+  withSpecialArguments,
+  type CompiledArguments,
+  type CompiledParameters,
+  type Matching,
+} from './arguments.ts';
+import { builtInModules, type BuiltInModule } from './built-in-modules.ts';
+import { controlModules } from './control-modules.ts';
+import type { Run } from './run.ts';
+import { callEntry, findSpecial, Names, outerScope, Scope } from './scope.ts';
+import { Block, type Maker } from './statements.ts';
+import { keepOneDimension } from './one-dimension.ts';
+import type { Value } from './values.ts';
+
+/** A module that a model defines. It is compiled at its first call, since libraries have thousands. */
+export class ModelModule {
+  readonly definition: ModuleDefinition;
+  readonly #outer: Names;
+  readonly #run: Run;
+  #code: { parameters: CompiledParameters; body: Block } | undefined;
+
+  constructor(definition: ModuleDefinition, outer: Names, run: Run) {
+    this.definition = definition;
+    this.#outer = outer;
+    this.#run = run;
+  }
+
+  get code() {
+    if (this.#code === undefined) {
+      const names = new Names(this.#outer);
+      const parameters = compileParameters(this.definition.parameters, names, this.#run);
+      this.#code = { parameters, body: new Block(this.definition.body, names, this.#run) };
+    }
+    return this.#code;
+  }
+}
+
+/** `name(…) children`, which may be a module of the model or one of the language. */
+export function compileInstantiation(statement: Instantiation, names: Names, run: Run): Maker {
+  const { name, at } = statement;
+  const site: CallSite = {
+    args: compileArguments(statement.args, at, names, run),
+    children: new Block(statement.children, new Names(names), run),
+    run,
+  };
+  let depth = 0;
+  let root = names;
+  for (let level: Names | undefined = names; level !== undefined; level = level.parent) {
+    const home = depth;
+    const known = level.modules.get(name);
+    if (known) return compileModelCall(known, (scope) => outerScope(scope, home), site);
+    root = level;
+    depth += 1;
+  }
+  for (const file of root.used) {
+    const known = file.names.modules.get(name);
+    if (known) return compileModelCall(known, () => file.scope(), site);
+  }
+  if (Object.hasOwn(controlModules, name)) return controlModules[name]!(statement, names, run);
+  if (Object.hasOwn(builtInModules, name)) {
+    return compileBuiltInCall(name, builtInModules[name]!, site);
+  }
+  return () => {
+    run.report.warn(`The module "${name}" is unknown.`, at);
+    return undefined;
+  };
+}
+
+interface CallSite {
+  readonly args: CompiledArguments;
+  readonly children: Block;
+  readonly run: Run;
+}
+
+function compileModelCall(
+  called: ModelModule,
+  homeOf: (scope: Scope) => Scope,
+  { args, children, run }: CallSite,
+): Maker {
+  const { name } = called.definition;
+  let matching: Matching | undefined;
+  return (caller) => {
+    const { parameters, body } = called.code;
+    run.lastCall = args.at;
+    matching ??= matchArguments(args, parameters.names, run.report);
+    const outer = { name: callEntry, value: name, outer: caller.dynamics };
+    const scope = new Scope(
+      homeOf(caller),
+      body.names.variables.size,
+      withSpecialArguments(args, caller, outer),
+      { children, scope: caller },
+    );
+    fillParameters(scope, matching, parameters, caller);
+    body.assign(scope);
+    const shapes = keepOneDimension(body.makeAll(scope), run, args.at);
+    return run.shapes.module(run.shapes.combined('union', shapes), name, args.at);
+  };
+}
+
+/** What a module of the language is given. */
+export interface ModuleRequest {
+  /** By the names of the parameters; what the call leaves out is missing. */
+  readonly values: Readonly<Record<string, Value>>;
+  /** Shapes of one dimension. */
+  children(): readonly Shape[];
+  /** A special variable, as what is called sees it. */
+  special(name: string): Value;
+  warn(message: string): void;
+  readonly run: Run;
+  readonly at: Position;
+}
+
+function compileBuiltInCall(
+  name: string,
+  { parameters, make }: BuiltInModule,
+  { args, children, run }: CallSite,
+): Maker {
+  let matching: Matching | undefined;
+  return (caller) => {
+    matching ??= matchArguments(args, parameters, run.report);
+    const dynamics = withSpecialArguments(args, caller);
+    const values: Record<string, Value> = {};
+    for (const [index, parameter] of parameters.entries()) {
+      const value = matching[index]?.(caller);
+      if (value !== undefined) values[parameter] = value;
+    }
+    return make({
+      values,
+      children() {
+        const scope = children.open(caller, dynamics, caller.call);
+        return keepOneDimension(children.makeAll(scope), run, args.at);
+      },
+      special: (name) => findSpecial(dynamics, caller, name)?.value,
+      warn: (message) => run.report.warn(`${name}(): ${message}`, args.at),
+      run,
+      at: args.at,
+    });
+  };
+}

@@ -1,0 +1,53 @@
+import type { ModuleRequest } from './modules.ts';
+import { isList, isTrue, kindOf, type Value } from './values.ts';
+
+// How modules of the language take their arguments: what doesn't fit is told, and counts as left out.
+
+type Request = Pick<ModuleRequest, 'values' | 'warn'>;
+
+export function numberAt({ values, warn }: Request, name: string): number | undefined {
+  const value = values[name];
+  if (value === undefined || typeof value === 'number') return value;
+  warn(`"${name}" must be a number, not a value of the kind ${kindOf(value)}.`);
+  return undefined;
+}
+
+export function flagAt({ values }: Request, name: string): boolean {
+  return isTrue(values[name]);
+}
+
+export function textAt({ values, warn }: Request, name: string): string | undefined {
+  const value = values[name];
+  if (value === undefined || typeof value === 'string') return value;
+  warn(`"${name}" must be a text, not a value of the kind ${kindOf(value)}.`);
+  return undefined;
+}
+
+/** A list of finite numbers that has between `least` and `most` of them. */
+export function vectorAt(
+  { values, warn }: Request,
+  name: string,
+  [least, most]: readonly [number, number],
+): readonly number[] | undefined {
+  const value = values[name];
+  if (value === undefined) return undefined;
+  if (isVector(value) && value.length >= least && value.length <= most) return value;
+  const count = least === most ? least : `${least} to ${most}`;
+  warn(`"${name}" must be a list of ${count} numbers.`);
+  return undefined;
+}
+
+/** One number for all directions, or one for each. */
+export function sizesAt(
+  request: Request,
+  name: string,
+  directions: number,
+): readonly number[] | undefined {
+  const value = request.values[name];
+  if (typeof value === 'number') return Array.from({ length: directions }, () => value);
+  return vectorAt(request, name, [directions, directions]);
+}
+
+export function isVector(value: Value): value is readonly number[] {
+  return isList(value) && value.every((item) => typeof item === 'number' && Number.isFinite(item));
+}

@@ -1,0 +1,130 @@
+import type { Instantiation, Statement } from '../language/syntax.ts';
+import type { Shape } from '../geometry/shapes.ts';
+import { ModelFunction } from './calls.ts';
+import { compileExpression, setVariable, type Compiled } from './expressions.ts';
+import { compileInstantiation, ModelModule } from './modules.ts';
+import type { Run } from './run.ts';
+import { Names, Scope, type Dynamics, type ModuleCall } from './scope.ts';
+import { isTrue } from './values.ts';
+
+/** A statement that may make a shape. */
+export type Maker = (scope: Scope) => Shape | undefined;
+
+/**
+ * The statements of a module, of a file, or between the braces behind a module's call. Definitions hold everywhere
+ * in it; assignments run first, and of several for one variable the last one counts.
+ */
+export class Block {
+  readonly names: Names;
+  readonly #run: Run;
+  readonly #assignments: readonly Assignment[];
+  readonly #makers: readonly Maker[];
+
+  constructor(statements: readonly Statement[], names: Names, run: Run) {
+    this.names = names;
+    this.#run = run;
+    const flat = flatten(statements, names, run);
+    const values = new Map<string, Extract<Statement, { kind: 'assignment' }>>();
+    for (const statement of flat) {
+      if (statement.kind === 'assignment') values.set(statement.name, statement);
+      else define(statement, names, run);
+    }
+    for (const name of values.keys()) names.add(name);
+    this.#assignments = [...values.values()].map(({ name, value }) => ({
+      name,
+      slot: names.add(name),
+      value: compileExpression(value, names, run),
+    }));
+    this.#makers = flat.flatMap((statement) => compileMaker(statement, names, run) ?? []);
+  }
+
+  /** How many children it is for the module that it stands behind. */
+  get count(): number {
+    return this.#makers.length;
+  }
+
+  /** Runs the assignments in a scope of their own. */
+  open(outer: Scope | undefined, dynamics: Dynamics | undefined, call?: ModuleCall): Scope {
+    const scope = new Scope(outer, this.names.variables.size, dynamics, call);
+    this.assign(scope);
+    return scope;
+  }
+
+  /** Runs them in a scope that has the parameters of a module already. */
+  assign(scope: Scope): void {
+    for (const { name, slot, value } of this.#assignments) {
+      setVariable(scope, name, slot, value(scope));
+    }
+  }
+
+  /** With a list given, the shapes before a fault are in it. */
+  makeAll(scope: Scope, shapes: Shape[] = []): Shape[] {
+    for (const maker of this.#makers) {
+      this.#run.step();
+      const shape = maker(scope);
+      if (shape !== undefined) shapes.push(shape);
+    }
+    return shapes;
+  }
+
+  make(index: number, scope: Scope): Shape | undefined {
+    return this.#makers[index]?.(scope);
+  }
+}
+
+interface Assignment {
+  readonly name: string;
+  readonly slot: number;
+  readonly value: Compiled;
+}
+
+/** Braces by themselves and included files change nothing: their statements belong to the block around them. */
+function flatten(statements: readonly Statement[], names: Names, run: Run): Statement[] {
+  return statements.flatMap((statement) => {
+    if (statement.kind === 'block') return flatten(statement.statements, names, run);
+    if (statement.kind !== 'include') return [statement];
+    return run.used.include(statement, (included) => flatten(included, names, run)) ?? [];
+  });
+}
+
+function define(statement: Statement, names: Names, run: Run): void {
+  if (statement.kind === 'functionDefinition') {
+    const { name, definition } = statement;
+    names.functions.set(name, new ModelFunction(definition, names, run));
+  } else if (statement.kind === 'module') {
+    names.modules.set(statement.name, new ModelModule(statement, names, run));
+  } else if (statement.kind === 'use') {
+    const file = run.used.use(statement);
+    if (file) names.used.push(file);
+  }
+}
+
+function compileMaker(statement: Statement, names: Names, run: Run): Maker | undefined {
+  if (statement.kind === 'instantiation') return compileMarked(statement, names, run);
+  if (statement.kind !== 'if' || isLeftOut(statement)) return undefined;
+  const test = compileExpression(statement.test, names, run);
+  const then = new Block(statement.then, new Names(names), run);
+  const otherwise = new Block(statement.otherwise, new Names(names), run);
+  return (scope) => {
+    const block = isTrue(test(scope)) ? then : otherwise;
+    if (block.count === 0) return undefined;
+    const inner = block.open(scope, scope.dynamics, scope.call);
+    return run.shapes.combined('union', block.makeAll(inner));
+  };
+}
+
+/** Ghosts ("%") are for looking at while one models: like what is switched off, they are no part of the result. */
+function isLeftOut({ modifier }: Pick<Instantiation, 'modifier'>): boolean {
+  return modifier === '*' || modifier === '%';
+}
+
+function compileMarked(statement: Instantiation, names: Names, run: Run): Maker | undefined {
+  if (isLeftOut(statement)) return undefined;
+  const maker = compileInstantiation(statement, names, run);
+  if (statement.modifier !== '!') return maker;
+  return (scope) => {
+    const shape = maker(scope);
+    if (shape !== undefined) run.shownAlone.push(shape);
+    return shape;
+  };
+}

@@ -1,0 +1,67 @@
+import type { Statement } from '../language/syntax.ts';
+import type { Run } from './run.ts';
+import { Names, type Scope, type UsedFile } from './scope.ts';
+import { Block } from './statements.ts';
+
+type FileStatement = Extract<Statement, { kind: 'include' | 'use' }>;
+
+/** What a run knows of the files that it reads functions and modules from. */
+export class UsedFiles {
+  readonly #run: Run;
+  readonly #used = new Map<string, UsedFile>();
+  readonly #including: string[] = [];
+
+  constructor(run: Run) {
+    this.#run = run;
+  }
+
+  /** The statements of an included file, which stand in place of the `include`. */
+  include<Result>(
+    statement: FileStatement,
+    expand: (statements: readonly Statement[]) => Result,
+  ): Result | undefined {
+    const file = this.#read(statement);
+    if (file === undefined) return undefined;
+    if (this.#including.includes(file.path)) {
+      this.#run.report.warn(`The file "${statement.path}" includes itself.`, statement.at);
+      return undefined;
+    }
+    this.#including.push(file.path);
+    try {
+      return expand(file.statements);
+    } finally {
+      this.#including.pop();
+    }
+  }
+
+  /** The functions and modules of a file. Nothing in it is built, and its variables stay its own. */
+  use(statement: FileStatement): UsedFile | undefined {
+    const file = this.#read(statement);
+    if (file === undefined) return undefined;
+    const known = this.#used.get(file.path);
+    if (known) return known;
+
+    const names = new Names(undefined);
+    let block: Block | undefined;
+    let scope: Scope | undefined;
+    const used: UsedFile = {
+      names,
+      scope: () => (scope ??= block!.open(undefined, this.#run.dynamics)),
+    };
+    this.#used.set(file.path, used); // first: files may use each other
+    const definitions = file.statements.filter(({ kind }) => kind !== 'instantiation');
+    block = new Block(definitions, names, this.#run);
+    return used;
+  }
+
+  #read(statement: FileStatement) {
+    const { report, files } = this.#run;
+    const file = files.source(statement);
+    if (file === undefined) {
+      report.warn(`The file "${statement.path}" isn't in the project.`, statement.at);
+    } else if (file.fault !== undefined) {
+      report.fail(file.fault.message, file.base + file.fault.offset);
+    }
+    return file;
+  }
+}

@@ -1,0 +1,85 @@
+import type { Position, Statement } from '../language/syntax.ts';
+import { candidatePaths } from './references.ts';
+import type { ParsedSource, ParsedSources } from './source-files.ts';
+
+export interface GivenFiles {
+  /** The rooted path of the source that is rendered. */
+  readonly entryPath: string;
+  /** By rooted path. */
+  readonly files: ReadonlyMap<string, string>;
+  readonly binaryFiles: ReadonlyMap<string, Uint8Array>;
+}
+
+/** A place as people look for it: in the entry, with the name of the file where it is another one. */
+export interface Place {
+  readonly offset: number;
+  readonly fileName: string | undefined;
+  readonly lineNumber: number;
+}
+
+interface OpenFile extends ParsedSource {
+  readonly path: string;
+  /** Where another file names it; nothing for the entry. */
+  readonly namedAt: Position | undefined;
+}
+
+/** The files of one render, and what every position in them means. */
+export class ModelFiles {
+  readonly entry: OpenFile;
+  readonly #given: GivenFiles;
+  readonly #sources: ParsedSources;
+  readonly #open: OpenFile[] = [];
+
+  constructor(source: string, given: GivenFiles, sources: ParsedSources) {
+    this.#given = given;
+    this.#sources = sources;
+    this.entry = this.#openFile(given.entryPath, source, undefined);
+  }
+
+  /** The source that a file names, or nothing when there is none. */
+  source({ path, at }: Extract<Statement, { kind: 'include' | 'use' }>): OpenFile | undefined {
+    const found = this.#pathsFor(path, at).find((candidate) => this.#given.files.has(candidate));
+    if (found === undefined) return undefined;
+    const known = this.#open.find((file) => file.path === found);
+    return known ?? this.#openFile(found, this.#given.files.get(found)!, at);
+  }
+
+  /** The bytes of a file that a source names. */
+  data(path: string, at: Position): Uint8Array | undefined {
+    const { files, binaryFiles } = this.#given;
+    for (const candidate of this.#pathsFor(path, at)) {
+      const text = files.get(candidate);
+      const bytes = binaryFiles.get(candidate) ?? (text && new TextEncoder().encode(text));
+      if (bytes) return bytes;
+    }
+    return undefined;
+  }
+
+  placeOf(position: Position): Place {
+    const file = this.#fileAt(position);
+    const lineNumber = file.text.slice(0, position - file.base).split('\n').length;
+    let outer = file;
+    let offset = position - file.base;
+    while (outer.namedAt !== undefined) {
+      const { namedAt } = outer;
+      outer = this.#fileAt(namedAt);
+      offset = namedAt - outer.base;
+    }
+    return { offset, lineNumber, fileName: file === this.entry ? undefined : file.path };
+  }
+
+  #pathsFor(path: string, at: Position): string[] {
+    return candidatePaths(this.#fileAt(at).path, path);
+  }
+
+  #fileAt(position: Position): OpenFile {
+    const isAt = ({ base, text }: OpenFile) => position >= base && position <= base + text.length;
+    return this.#open.find(isAt) ?? this.entry;
+  }
+
+  #openFile(path: string, text: string, namedAt: Position | undefined): OpenFile {
+    const file = { ...this.#sources.parse(path, text), path, namedAt };
+    this.#open.push(file);
+    return file;
+  }
+}

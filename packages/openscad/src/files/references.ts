@@ -1,0 +1,47 @@
+import { assertRootedPath, joinRootedPath, parentPathOf } from '@zorlen/core';
+import { Tokenizer } from '../language/tokens.ts';
+
+/** What `import` and `surface` read. */
+const dataFile = /\.(?:stl|off|obj|svg|dxf|png|dat|txt|csv)$/i;
+
+export interface References {
+  /** Of files in the language, by `include` and `use`. */
+  readonly sources: readonly string[];
+  /** Texts that name a file with data; some may mean something else. */
+  readonly data: readonly string[];
+}
+
+/** The files that a source names, also where it has a fault further on. */
+export function listReferences(source: string): References {
+  const sources = new Set<string>();
+  const data = new Set<string>();
+  const tokens = new Tokenizer(source);
+  try {
+    for (let token = tokens.next(); token.kind !== 'end'; token = tokens.next()) {
+      if (token.kind === 'string' && dataFile.test(token.value)) data.add(token.value);
+      if (token.kind !== 'name' || !/^(?:include|use)$/.test(token.text)) continue;
+      const path = tokens.nextPath();
+      if (path !== undefined) sources.add(path);
+    }
+  } catch {
+    // The fault is told when the source is evaluated.
+  }
+  return { sources: [...sources], data: [...data] };
+}
+
+/**
+ * Where a file may lie that a source names: beside the source, or, as libraries do, in the project's folder. The first
+ * one that exists is meant. Both paths are rooted; those that lead out of the project are left out.
+ */
+export function candidatePaths(source: string, reference: string): string[] {
+  const candidates = [parentPathOf(source), ''].flatMap((folder) => {
+    try {
+      return [
+        assertRootedPath(reference.startsWith('/') ? reference : joinRootedPath(folder, reference)),
+      ];
+    } catch {
+      return [];
+    }
+  });
+  return [...new Set(candidates)];
+}

@@ -1,0 +1,134 @@
+import type { CrossSection, Manifold } from 'manifold-3d';
+import { ModelFault } from '../evaluation/run.ts';
+import { freeGeometry, type GeometryCache } from './cache.ts';
+import { outlineOf, solidOf, type Geometry, type GeometryKernel } from './kernel.ts';
+import type { Dimension, Matrix, Shape } from './shapes.ts';
+
+export interface BuilderOptions {
+  readonly kernel: GeometryKernel;
+  readonly cache: GeometryCache;
+  onFault(fault: ModelFault): void;
+  /** Called before each step: what it throws ends the work. */
+  checkpoint(): void;
+}
+
+/**
+ * Computes shapes for one render. What it gives belongs to the builder or to the cache, and lives until `free`.
+ */
+export class GeometryBuilder {
+  readonly kernel: GeometryKernel;
+  readonly #options: BuilderOptions;
+  readonly #passing: Geometry[] = [];
+  /** What has a fault in it is computed anew next time, so that the fault is told again. */
+  readonly #faulty = new Map<string, Geometry>();
+
+  constructor(options: BuilderOptions) {
+    this.#options = options;
+    this.kernel = options.kernel;
+  }
+
+  build(shape: Shape): Geometry {
+    switch (shape.kind) {
+      case 'made':
+        return this.computed(String(shape.id), shape.children, () =>
+          shape.make(
+            this.kernel,
+            shape.children.map((child) => this.build(child)),
+          ),
+        );
+      case 'placed':
+        return this.place(this.build(shape.child), shape.matrix);
+      case 'colored':
+      case 'module':
+        return this.build(shape.child);
+      default:
+        return this.computed(String(shape.id), shape.children, () =>
+          this.combine(shape.kind, shape.dimension ?? 3, shape.children, (child) =>
+            this.build(child),
+          ),
+        );
+    }
+  }
+
+  shorten(key: string): string {
+    return this.#options.cache.shorten(key);
+  }
+
+  /** The geometry that is kept under this key, or a new one. */
+  computed(key: string, parts: readonly Shape[], compute: () => Geometry): Geometry {
+    const { cache, checkpoint, onFault } = this.#options;
+    const known = cache.get(key) ?? this.#faulty.get(key);
+    if (known) return known;
+    checkpoint();
+    const faultsBefore = this.#faulty.size;
+    let geometry: Geometry | undefined;
+    try {
+      geometry = compute();
+    } catch (error) {
+      if (!(error instanceof ModelFault)) throw error;
+      onFault(error);
+    }
+    const isFaulty =
+      geometry === undefined ||
+      this.#faulty.size > faultsBefore ||
+      parts.some(({ id }) => this.#faulty.has(String(id)));
+    geometry ??= this.nothing(3);
+    if (isFaulty) this.#faulty.set(key, geometry);
+    else cache.keep(key, geometry);
+    return geometry;
+  }
+
+  combine(
+    kind: 'union' | 'difference' | 'intersection',
+    dimension: Dimension,
+    shapes: readonly Shape[],
+    build: (shape: Shape) => Geometry,
+  ): Geometry {
+    const isLost =
+      (kind === 'difference' && shapes[0]?.dimension === undefined) ||
+      (kind === 'intersection' && shapes.some((shape) => shape.dimension === undefined));
+    const children = isLost
+      ? []
+      : shapes.filter((shape) => shape.dimension !== undefined).map(build);
+    const { Manifold, CrossSection } = this.kernel;
+    if (children.length === 0) return this.nothing(dimension);
+    return dimension === 2
+      ? { dimension, outline: CrossSection[kind](children.map(outlineOf)) }
+      : { dimension, solid: Manifold[kind](children.map(solidOf)) };
+  }
+
+  place(geometry: Geometry, matrix: Matrix): Geometry {
+    const placed: Geometry =
+      geometry.dimension === 2
+        ? { dimension: 2, outline: placeOutline(geometry.outline, matrix) }
+        : { dimension: 3, solid: placeSolid(geometry.solid, matrix) };
+    return this.own(placed);
+  }
+
+  /** Frees the geometry together with what the builder itself made. */
+  own(geometry: Geometry): Geometry {
+    this.#passing.push(geometry);
+    return geometry;
+  }
+
+  nothing(dimension: Dimension): Geometry {
+    return dimension === 2
+      ? { dimension, outline: new this.kernel.CrossSection([]) }
+      : { dimension, solid: this.kernel.Manifold.union([]) };
+  }
+
+  free(): void {
+    for (const geometry of [...this.#passing, ...this.#faulty.values()]) freeGeometry(geometry);
+    this.#passing.length = 0;
+    this.#faulty.clear();
+  }
+}
+
+function placeSolid(solid: Manifold, matrix: Matrix): Manifold {
+  return solid.transform(matrix as Parameters<Manifold['transform']>[0]);
+}
+
+function placeOutline(outline: CrossSection, matrix: Matrix): CrossSection {
+  const [a, b, , , c, d] = matrix as number[];
+  return outline.transform([a!, b!, 0, c!, d!, 0, matrix[12]!, matrix[13]!, 1]);
+}

@@ -1,0 +1,52 @@
+import type { Geometry } from './kernel.ts';
+
+const BYTES_PER_TRIANGLE = 150; // with its share of vertices, edges and search trees
+const BYTES_PER_POINT = 100;
+
+/** Geometry that was computed, by what describes it. It lies in the library's memory, which nobody else frees. */
+export class GeometryCache {
+  readonly #entries = new Map<string, Geometry>();
+  readonly #shortKeys = new Map<string, string>();
+  #bytes = 0;
+
+  get bytes(): number {
+    return this.#bytes;
+  }
+
+  get(key: string): Geometry | undefined {
+    return this.#entries.get(key);
+  }
+
+  keep(key: string, geometry: Geometry): void {
+    this.#entries.set(key, geometry);
+    this.#bytes += sizeOf(geometry);
+  }
+
+  /** A short key in place of a long one, such as one that lists those of many parts. */
+  shorten(key: string): string {
+    const known = this.#shortKeys.get(key);
+    if (known !== undefined) return known;
+    const short = `#${this.#shortKeys.size}`;
+    this.#shortKeys.set(key, short);
+    return short;
+  }
+
+  clear(): void {
+    this.#shortKeys.clear();
+    for (const geometry of this.#entries.values()) freeGeometry(geometry);
+    this.#entries.clear();
+    this.#bytes = 0;
+  }
+}
+
+export function freeGeometry(geometry: Geometry): void {
+  if (geometry.dimension === 2) geometry.outline.delete();
+  else geometry.solid.delete();
+}
+
+/** Also has the library compute what it has put off until now. */
+function sizeOf(geometry: Geometry): number {
+  return geometry.dimension === 2
+    ? geometry.outline.numVert() * BYTES_PER_POINT
+    : geometry.solid.numTri() * BYTES_PER_TRIANGLE;
+}

@@ -1,0 +1,35 @@
+import type { CrossSection, Manifold, ManifoldToplevel } from 'manifold-3d';
+
+/** The library that computes solids and flat shapes. What it gives has to be freed. */
+export type GeometryKernel = ManifoldToplevel;
+
+export type Geometry =
+  | { readonly dimension: 2; readonly outline: CrossSection }
+  | { readonly dimension: 3; readonly solid: Manifold };
+
+export type Point2 = [x: number, y: number];
+export type Point3 = [x: number, y: number, z: number];
+
+let kernel: Promise<GeometryKernel> | undefined;
+
+export function loadGeometryKernel(): Promise<GeometryKernel> {
+  kernel ??= startKernel();
+  return kernel;
+}
+
+async function startKernel(): Promise<GeometryKernel> {
+  const { default: start } = await import('manifold-3d');
+  const started = await start();
+  started.setup();
+  return started;
+}
+
+export function solidOf(geometry: Geometry | undefined): Manifold {
+  if (geometry?.dimension !== 3) throw new TypeError('Expected a solid.');
+  return geometry.solid;
+}
+
+export function outlineOf(geometry: Geometry | undefined): CrossSection {
+  if (geometry?.dimension !== 2) throw new TypeError('Expected a flat shape.');
+  return geometry.outline;
+}

@@ -1,0 +1,101 @@
+import type { Manifold } from 'manifold-3d';
+import type { GeometryKernel, Point2, Point3 } from './kernel.ts';
+
+/** Faces that enclose no volume, with the end of a sentence that begins with what has them. */
+export class OpenMeshError extends Error {}
+
+/** A solid from its faces, which are wound counter-clockwise as seen from outside. */
+export function createMesh(
+  kernel: GeometryKernel,
+  points: readonly Point3[],
+  faces: readonly (readonly number[])[],
+): Manifold {
+  const triangles = faces.flatMap((face) => triangulateFace(kernel, points, face));
+  return createTriangleMesh(kernel, Float32Array.from(points.flat()), Uint32Array.from(triangles));
+}
+
+/** Triangles may have corners of their own where they meet: those are joined. */
+export function createTriangleMesh(
+  { Manifold, Mesh }: GeometryKernel,
+  positions: Float32Array,
+  triangles: Uint32Array,
+): Manifold {
+  if (triangles.length === 0) throw new OpenMeshError('enclose nothing.');
+  const mesh = new Mesh({
+    numProp: 3,
+    vertProperties: positions,
+    triVerts: facesOutward(positions, triangles) ? triangles : triangles.toReversed(),
+  });
+  mesh.merge();
+  try {
+    return Manifold.ofMesh(mesh);
+  } catch {
+    throw new OpenMeshError('leave gaps or overlap, so they enclose no solid.');
+  }
+}
+
+function facesOutward(positions: Float32Array, triangles: Uint32Array): boolean {
+  let volume = 0;
+  for (let corner = 0; corner < triangles.length; corner += 3) {
+    const [a, b, c] = [0, 1, 2].map((next) => triangles[corner + next]! * 3) as Point3;
+    const [ax, ay, az] = [positions[a]!, positions[a + 1]!, positions[a + 2]!];
+    const [bx, by, bz] = [positions[b]!, positions[b + 1]!, positions[b + 2]!];
+    const [cx, cy, cz] = [positions[c]!, positions[c + 1]!, positions[c + 2]!];
+    volume += ax * (by * cz - bz * cy) + ay * (bz * cx - bx * cz) + az * (bx * cy - by * cx);
+  }
+  return volume >= 0;
+}
+
+function triangulateFace(
+  kernel: GeometryKernel,
+  points: readonly Point3[],
+  face: readonly number[],
+): readonly number[] {
+  if (face.length <= 3) return face.length === 3 ? face : [];
+  const flat = flatten(face.map((index) => points[index]!));
+  if (isConvex(flat)) {
+    return face.slice(2).flatMap((third, index) => [face[0]!, face[index + 1]!, third]);
+  }
+  return kernel.triangulate([flat]).flatMap((corners) => corners.map((corner) => face[corner]!));
+}
+
+/** Looks at a face along that axis that it faces most, so that it stays counter-clockwise. */
+function flatten(corners: readonly Point3[]): Point2[] {
+  const normal: Point3 = [0, 0, 0];
+  for (const [index, [x, y, z]] of corners.entries()) {
+    const [u, v, w] = corners[(index + 1) % corners.length]!;
+    normal[0] += (y - v) * (z + w);
+    normal[1] += (z - w) * (x + u);
+    normal[2] += (x - u) * (y + v);
+  }
+  const sizes = normal.map(Math.abs);
+  const axis = sizes.indexOf(Math.max(...sizes));
+  const [first, second] = [(axis + 1) % 3, (axis + 2) % 3];
+  const isSeenFromBehind = normal[axis]! < 0;
+  return corners.map((corner) =>
+    isSeenFromBehind ? [corner[second]!, corner[first]!] : [corner[first]!, corner[second]!],
+  );
+}
+
+function isConvex(corners: readonly Point2[]): boolean {
+  for (const [index, [x, y]] of corners.entries()) {
+    const [u, v] = corners[(index + 1) % corners.length]!;
+    const [s, t] = corners[(index + 2) % corners.length]!;
+    if ((u - x) * (t - v) - (v - y) * (s - u) < 0) return false;
+  }
+  return turnsOnce(corners);
+}
+
+/** A star turns left at each corner too, but several times around. */
+function turnsOnce(corners: readonly Point2[]): boolean {
+  let changes = 0;
+  let last = 0;
+  for (const [index, [x]] of [...corners, corners[0]!].entries()) {
+    const next = corners[(index + 1) % corners.length]![0];
+    const direction = Math.sign(next - x);
+    if (direction === 0) continue;
+    if (last !== 0 && direction !== last) changes += 1;
+    last = direction;
+  }
+  return changes <= 2;
+}

@@ -1,0 +1,77 @@
+import type { CrossSection, Manifold } from 'manifold-3d';
+import type { GeometryKernel, Point2, Point3 } from './kernel.ts';
+
+/** Everything that the first shape covers when it is moved to each point of the next one, and so on. */
+export function sumSolids(kernel: GeometryKernel, solids: readonly Manifold[]): Manifold {
+  const { Manifold } = kernel;
+  if (solids.some((solid) => solid.isEmpty())) return Manifold.union([]);
+  return solids.slice(1).reduce((sum, other) => {
+    const next =
+      isConvexSolid(sum) && isConvexSolid(other)
+        ? sumConvexSolids(kernel, sum, other)
+        : sum.minkowskiSum(other);
+    if (sum !== solids[0]) sum.delete();
+    return next;
+  }, solids[0]!);
+}
+
+const ALIKE = 1e-6; // the share by which a convex solid may differ from its hull
+
+function isConvexSolid(solid: Manifold): boolean {
+  const hull = solid.hull();
+  const isConvex = hull.volume() - solid.volume() <= ALIKE * hull.volume();
+  hull.delete();
+  return isConvex;
+}
+
+function sumConvexSolids({ Manifold }: GeometryKernel, one: Manifold, other: Manifold): Manifold {
+  const offsets = pointsOf(other);
+  return Manifold.hull(
+    pointsOf(one).flatMap(([x, y, z]) => offsets.map(([u, v, w]): Point3 => [x + u, y + v, z + w])),
+  );
+}
+
+function pointsOf(solid: Manifold): Point3[] {
+  const { vertProperties: values, numProp } = solid.getMesh();
+  return Array.from({ length: values.length / numProp }, (_, vertex): Point3 => {
+    const at = vertex * numProp;
+    return [values[at]!, values[at + 1]!, values[at + 2]!];
+  });
+}
+
+/** Each pair of convex pieces has a convex sum: together they are the whole. */
+export function sumOutlines(
+  kernel: GeometryKernel,
+  outlines: readonly CrossSection[],
+): CrossSection {
+  const { CrossSection } = kernel;
+  return outlines.slice(1).reduce((sum, other) => {
+    const offsets = convexPiecesOf(kernel, other);
+    const pieces = convexPiecesOf(kernel, sum).flatMap((piece) =>
+      offsets.map((offset) => sumConvexPieces(kernel, piece, offset)),
+    );
+    const next = CrossSection.union(pieces);
+    for (const piece of pieces) piece.delete();
+    if (sum !== outlines[0]) sum.delete();
+    return next;
+  }, outlines[0]!);
+}
+
+function convexPiecesOf(kernel: GeometryKernel, outline: CrossSection): Point2[][] {
+  const polygons = outline.toPolygons();
+  const hull = outline.hull();
+  const isConvex = hull.area() - outline.area() <= ALIKE * hull.area();
+  hull.delete();
+  if (isConvex) return polygons;
+  const points = polygons.flat();
+  return kernel.triangulate(polygons).map((corners) => corners.map((corner) => points[corner]!));
+}
+
+function sumConvexPieces(
+  { CrossSection }: GeometryKernel,
+  one: readonly Point2[],
+  other: readonly Point2[],
+): CrossSection {
+  const points = one.flatMap(([x, y]) => other.map(([u, v]): Point2 => [x + u, y + v]));
+  return CrossSection.hull([points]);
+}

@@ -1,0 +1,110 @@
+import { sha256Hex } from '@zorlen/core';
+import type { Position } from '../language/syntax.ts';
+import type { Geometry, GeometryKernel } from './kernel.ts';
+
+/**
+ * What a model describes, before anything is computed. Equal descriptions have equal ids, also in later renders, so
+ * that what was computed once is found again (`GeometryCache`).
+ */
+export type Shape = ShapeFacts &
+  (
+    | { readonly kind: 'made'; readonly make: MakeGeometry; readonly children: readonly Shape[] }
+    | {
+        readonly kind: 'union' | 'difference' | 'intersection';
+        readonly children: readonly Shape[];
+      }
+    | { readonly kind: 'placed'; readonly matrix: Matrix; readonly child: Shape }
+    | { readonly kind: 'colored'; readonly color: Color; readonly child: Shape }
+    | { readonly kind: 'module'; readonly at: Position; readonly child: Shape }
+  );
+
+interface ShapeFacts {
+  readonly id: number;
+  /** Of what it is made by: "cube", "difference" or a module of the model. */
+  readonly name: string;
+  /** Nothing where there is no geometry at all. */
+  readonly dimension: Dimension | undefined;
+  /** All of it has one colour and comes from one module. */
+  readonly isUniform: boolean;
+}
+
+export type Dimension = 2 | 3;
+
+/** Computes the geometry from that of the children. It frees neither. */
+export type MakeGeometry = (kernel: GeometryKernel, children: readonly Geometry[]) => Geometry;
+
+/** Four columns of a placement in space. */
+export type Matrix = readonly number[];
+
+/** sRGB and alpha, from 0 to 1. */
+export type Color = readonly [red: number, green: number, blue: number, alpha: number];
+
+const LONGEST_KEY = 200; // longer ones are kept as digests: a list of points may have megabytes
+
+/** Describes shapes, and knows all that were described before. */
+export class ShapeTable {
+  readonly #ids = new Map<string, number>();
+  #lastId = 0;
+
+  /** A shape of its own, or one made from others. `parameters` tell all that its geometry depends on. */
+  made(
+    { name, parameters, dimension }: MadeFacts,
+    make: MakeGeometry,
+    children: readonly Shape[] = [],
+  ): Shape {
+    const id = this.#idOf(`${name}(${parameters})`, children);
+    return { kind: 'made', id, name, dimension, isUniform: true, make, children };
+  }
+
+  /** Children of another dimension than the first have to be left out before. */
+  combined(kind: 'union' | 'difference' | 'intersection', children: readonly Shape[]): Shape {
+    if (children.length === 1) return children[0]!;
+    return {
+      kind,
+      id: this.#idOf(kind, children),
+      name: kind,
+      dimension: children.find(({ dimension }) => dimension !== undefined)?.dimension,
+      isUniform: children.every(({ isUniform }) => isUniform),
+      children,
+    };
+  }
+
+  placed(child: Shape, matrix: Matrix): Shape {
+    const id = this.#idOf(`at ${matrix.join()}`, [child]);
+    return { ...factsOf(child), kind: 'placed', id, matrix, child };
+  }
+
+  /** Colours change no geometry, and neither do modules: the id stays. */
+  colored(child: Shape, color: Color): Shape {
+    return { ...factsOf(child), kind: 'colored', isUniform: false, color, child };
+  }
+
+  module(child: Shape, name: string, at: Position): Shape {
+    return { ...factsOf(child), kind: 'module', isUniform: false, name, at, child };
+  }
+
+  /** Forgets all. Shapes of before and after must not be mixed. */
+  clear(): void {
+    this.#ids.clear();
+  }
+
+  #idOf(key: string, children: readonly Shape[]): number {
+    const own = key.length > LONGEST_KEY ? sha256Hex(new TextEncoder().encode(key)) : key;
+    const full = `${own}<${children.map(({ id }) => id).join()}`;
+    const known = this.#ids.get(full);
+    if (known !== undefined) return known;
+    this.#lastId += 1;
+    this.#ids.set(full, this.#lastId);
+    return this.#lastId;
+  }
+}
+
+interface MadeFacts {
+  readonly name: string;
+  readonly parameters: string;
+  readonly dimension: Dimension;
+}
+
+function factsOf({ id, name, dimension, isUniform }: Shape): ShapeFacts {
+  return { id, name, dimension, isUniform };
+}

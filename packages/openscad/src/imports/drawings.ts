@@ -1,0 +1,28 @@
+import type { FillRule } from 'manifold-3d';
+import type { Point2 } from '../geometry/kernel.ts';
+import { loadDxfLibrary, readDxf } from './dxf.ts';
+import { loadSvgLibraries, readSvg } from './svg.ts';
+
+export interface DrawingOptions {
+  /** Only what lies on this layer. */
+  readonly layer: string | undefined;
+  /** Only the element of an SVG with this id. */
+  readonly id: string | undefined;
+  /** Pixels to an inch, where a drawing has no size of its own. */
+  readonly dpi: number;
+  /** How many sides a circle gets. */
+  sidesOf(radius: number): number;
+}
+
+interface DrawingFormat {
+  load(): Promise<void>;
+  /** Closed paths in millimetres. */
+  read(bytes: Uint8Array, options: DrawingOptions): Point2[][];
+  readonly fillRule: FillRule;
+}
+
+/** Files with flat shapes, by what their names end in. */
+export const drawingFormats: Readonly<Record<string, DrawingFormat>> = {
+  svg: { load: loadSvgLibraries, read: readSvg, fillRule: 'NonZero' },
+  dxf: { load: loadDxfLibrary, read: readDxf, fillRule: 'EvenOdd' },
+};

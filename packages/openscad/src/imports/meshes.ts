@@ -1,0 +1,78 @@
+import type { Manifold } from 'manifold-3d';
+import type { GeometryKernel, Point3 } from '../geometry/kernel.ts';
+import { createMesh, createTriangleMesh } from '../geometry/meshes.ts';
+
+type ReadMesh = (kernel: GeometryKernel, bytes: Uint8Array) => Manifold;
+
+/** Files with solids, by what their names end in. */
+export const meshFormats: Readonly<Record<string, ReadMesh>> = {
+  stl: readStl,
+  off: readOff,
+  obj: readObj,
+};
+
+const STL_HEADER = 84;
+const STL_FACET = 50;
+
+function readStl(kernel: GeometryKernel, bytes: Uint8Array): Manifold {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  // Some binary files begin with "solid" as well: their length tells.
+  const count = bytes.length >= STL_HEADER ? view.getUint32(80, true) : 0;
+  const isBinary = bytes.length === STL_HEADER + count * STL_FACET;
+  const positions = isBinary ? readBinaryFacets(view, count) : readTextFacets(bytes);
+  return createTriangleMesh(kernel, positions, Uint32Array.from(positions.keys()).subarray(0, positions.length / 3));
+}
+
+function readBinaryFacets(view: DataView, count: number): Float32Array {
+  const positions = new Float32Array(count * 9);
+  for (let facet = 0; facet < count; facet += 1) {
+    const start = STL_HEADER + facet * STL_FACET + 12; // behind the normal
+    for (let part = 0; part < 9; part += 1) {
+      positions[facet * 9 + part] = view.getFloat32(start + part * 4, true);
+    }
+  }
+  return positions;
+}
+
+function readTextFacets(bytes: Uint8Array): Float32Array {
+  const text = new TextDecoder().decode(bytes);
+  const vertices = text.matchAll(/vertex\s+(\S+)\s+(\S+)\s+(\S+)/gi);
+  return Float32Array.from([...vertices].flatMap(([, x, y, z]) => [Number(x), Number(y), Number(z)]));
+}
+
+function readOff(kernel: GeometryKernel, bytes: Uint8Array): Manifold {
+  const lines = linesOf(bytes).map((line) => line.replace(/#.*/, ''));
+  const numbers = lines.join(' ').replace(/^\s*\w*OFF/i, '').trim().split(/\s+/).map(Number);
+  const [pointCount = 0, faceCount = 0] = numbers;
+  let at = 3;
+  const take = (count: number): number[] => {
+    at += count;
+    return numbers.slice(at - count, at);
+  };
+  const points = Array.from({ length: pointCount }, () => take(3) as Point3);
+  // Behind the corners of a face there may be its colour: faces are read line by line.
+  const faceLines = lines.filter((line) => line.trim() !== '').slice(-faceCount);
+  const faces = faceLines.map((line) => {
+    const [corners = 0, ...rest] = line.trim().split(/\s+/).map(Number);
+    return rest.slice(0, corners);
+  });
+  return createMesh(kernel, points, faces);
+}
+
+function readObj(kernel: GeometryKernel, bytes: Uint8Array): Manifold {
+  const points: Point3[] = [];
+  const faces: number[][] = [];
+  for (const line of linesOf(bytes)) {
+    const [kind, ...parts] = line.trim().split(/\s+/);
+    if (kind === 'v') points.push(parts.slice(0, 3).map(Number) as Point3);
+    if (kind !== 'f') continue;
+    // Negative numbers count from the latest point.
+    const corners = parts.map((part) => Number.parseInt(part, 10));
+    faces.push(corners.map((corner) => (corner < 0 ? points.length + corner : corner - 1)));
+  }
+  return createMesh(kernel, points, faces);
+}
+
+function linesOf(bytes: Uint8Array): string[] {
+  return new TextDecoder().decode(bytes).split(/\r?\n/);
+}

@@ -1,0 +1,55 @@
+import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
+import type { ModuleRequest } from '../evaluation/modules.ts';
+import { outlineOf, solidOf } from '../geometry/kernel.ts';
+import { sumOutlines, sumSolids } from '../geometry/minkowski.ts';
+import type { MakeGeometry, Shape } from '../geometry/shapes.ts';
+
+const union: BuiltInModule = {
+  parameters: [],
+  make: ({ children, run }) => run.shapes.combined('union', children()),
+};
+
+export const combinationModules: Readonly<Record<string, BuiltInModule>> = {
+  union,
+  group: union,
+  render: { ...union, parameters: ['convexity'] },
+  difference: {
+    parameters: [],
+    make: ({ children, run }) => run.shapes.combined('difference', children()),
+  },
+  intersection: {
+    parameters: [],
+    make: ({ children, run }) => run.shapes.combined('intersection', children()),
+  },
+
+  hull: {
+    parameters: [],
+    make: (request) =>
+      combineAll(request, 'hull', ({ Manifold, CrossSection }, children) =>
+        children[0]!.dimension === 2
+          ? { dimension: 2, outline: CrossSection.hull(children.map(outlineOf)) }
+          : { dimension: 3, solid: Manifold.hull(children.map(solidOf)) },
+      ),
+  },
+
+  minkowski: {
+    parameters: ['convexity'],
+    make: (request) =>
+      combineAll(request, 'minkowski', (kernel, children) =>
+        children[0]!.dimension === 2
+          ? { dimension: 2, outline: sumOutlines(kernel, children.map(outlineOf)) }
+          : { dimension: 3, solid: sumSolids(kernel, children.map(solidOf)) },
+      ),
+  },
+};
+
+function combineAll(
+  { children, run }: ModuleRequest,
+  name: string,
+  make: MakeGeometry,
+): Shape | undefined {
+  const shapes = children().filter(({ dimension }) => dimension !== undefined);
+  const dimension = shapes[0]?.dimension;
+  if (dimension === undefined) return run.shapes.combined('union', []);
+  return run.shapes.made({ name, parameters: '', dimension }, make, shapes);
+}

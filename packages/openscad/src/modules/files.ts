@@ -1,0 +1,137 @@
+import { messageOf, sha256Hex } from '@zorlen/core';
+import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
+import type { ModuleRequest } from '../evaluation/modules.ts';
+import { flagAt, numberAt, textAt, vectorAt } from '../evaluation/read-values.ts';
+import { ModelFault } from '../evaluation/run.ts';
+import type { Geometry, GeometryKernel, Point2 } from '../geometry/kernel.ts';
+import type { Shape } from '../geometry/shapes.ts';
+import { drawingFormats, type DrawingOptions } from '../imports/drawings.ts';
+import { meshFormats } from '../imports/meshes.ts';
+import { loadPngLibrary, readHeights, surfaceMesh } from '../imports/surface.ts';
+import { outlineFrom } from './flat-shapes.ts';
+import { fragmentsOf, resolutionOf } from './fragments.ts';
+
+export const fileModules: Readonly<Record<string, BuiltInModule>> = {
+  import: {
+    parameters: ['file', 'layer', 'convexity', 'origin', 'scale', 'center', 'dpi', 'id'],
+    make: makeImport,
+  },
+  surface: {
+    parameters: ['file', 'center', 'convexity', 'invert'],
+    make: makeSurface,
+  },
+};
+
+interface ReadFile {
+  readonly name: string;
+  readonly extension: string;
+  readonly bytes: Uint8Array;
+}
+
+function readFile(request: ModuleRequest): ReadFile | undefined {
+  const { run, warn, at } = request;
+  const name = textAt(request, 'file');
+  if (name === undefined) {
+    warn('Name a file.');
+    return undefined;
+  }
+  const bytes = run.files.data(name, at);
+  if (bytes === undefined) {
+    warn(`The file "${name}" isn't in the project.`);
+    return undefined;
+  }
+  return { name, bytes, extension: /[^.]*$/.exec(name.toLowerCase())![0] };
+}
+
+function makeImport(request: ModuleRequest): Shape | undefined {
+  const file = readFile(request);
+  if (file === undefined) return undefined;
+  const { run, warn } = request;
+  const { extension, bytes } = file;
+  const isCentered = flagAt(request, 'center');
+  const readMesh = meshFormats[extension];
+  if (readMesh) {
+    return makeFromFile(request, file, { dimension: 3, parameters: String(isCentered) }, (kernel) => {
+      const solid = readMesh(kernel, bytes);
+      if (!isCentered) return { dimension: 3, solid };
+      const { min, max } = solid.boundingBox();
+      const centered = solid.translate([0, 1, 2].map((i) => -(min[i as 0] + max[i as 0]) / 2) as [number, number, number]);
+      solid.delete();
+      return { dimension: 3, solid: centered };
+    });
+  }
+  const format = drawingFormats[extension];
+  if (format === undefined) {
+    warn(`Files that end in ".${extension}" can't be imported. STL, OFF, OBJ, SVG and DXF can.`);
+    return undefined;
+  }
+  run.needs(format.load);
+  const resolution = resolutionOf(request);
+  const options: DrawingOptions = {
+    layer: textAt(request, 'layer'),
+    id: textAt(request, 'id'),
+    dpi: numberAt(request, 'dpi') ?? 72,
+    sidesOf: (radius) => fragmentsOf(radius, resolution),
+  };
+  const [x = 0, y = 0] = vectorAt(request, 'origin', [2, 2]) ?? [];
+  const scale = numberAt(request, 'scale') ?? 1;
+  const parameters = JSON.stringify([options, resolution, x, y, scale, isCentered]);
+  return makeFromFile(request, file, { dimension: 2, parameters }, (kernel) => {
+    const paths = format
+      .read(bytes, options)
+      .map((path) => path.map(([px, py]): Point2 => [(px - x) * scale, (py - y) * scale]));
+    return outlineFrom(kernel, isCentered ? centerPaths(paths) : paths, format.fillRule);
+  });
+}
+
+function centerPaths(paths: readonly Point2[][]): Point2[][] {
+  const points = paths.flat();
+  const middle = ([0, 1] as const).map((axis) => {
+    const values = points.map((point) => point[axis]);
+    const least = values.reduce((one, other) => Math.min(one, other), Infinity);
+    const most = values.reduce((one, other) => Math.max(one, other), -Infinity);
+    return (least + most) / 2;
+  });
+  return paths.map((path) => path.map(([x, y]): Point2 => [x - middle[0]!, y - middle[1]!]));
+}
+
+function makeSurface(request: ModuleRequest): Shape | undefined {
+  const file = readFile(request);
+  if (file === undefined) return undefined;
+  const isCentered = flagAt(request, 'center');
+  const isInverted = flagAt(request, 'invert');
+  if (file.extension === 'png') request.run.needs(loadPngLibrary);
+  const parameters = `${isCentered},${isInverted}`;
+  return makeFromFile(request, file, { dimension: 3, parameters }, (kernel) => ({
+    dimension: 3,
+    solid: surfaceMesh(kernel, readHeights(file, isInverted), isCentered),
+  }));
+}
+
+/** The file counts by its content, so that an edit of it is seen. What is wrong with it is told at the call. */
+function makeFromFile(
+  { run, at }: ModuleRequest,
+  { name, bytes }: ReadFile,
+  { dimension, parameters }: { readonly dimension: 2 | 3; readonly parameters: string },
+  read: (kernel: GeometryKernel) => Geometry,
+): Shape {
+  const facts = { name: 'import', parameters: `${digestOf(bytes)} ${parameters}`, dimension };
+  return run.shapes.made(facts, (kernel) => {
+    try {
+      return read(kernel);
+    } catch (error) {
+      throw new ModelFault(`The file "${name}" can't be read: ${messageOf(error)}`, at);
+    }
+  });
+}
+
+const digests = new WeakMap<Uint8Array, string>();
+
+function digestOf(bytes: Uint8Array): string {
+  let digest = digests.get(bytes);
+  if (digest === undefined) {
+    digest = sha256Hex(bytes);
+    digests.set(bytes, digest);
+  }
+  return digest;
+}

@@ -1,0 +1,89 @@
+import type { FillRule } from 'manifold-3d';
+import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
+import { cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
+import type { ModuleRequest } from '../evaluation/modules.ts';
+import { flagAt, isVector, sizesAt } from '../evaluation/read-values.ts';
+import { isList, type Value } from '../evaluation/values.ts';
+import type { Geometry, GeometryKernel, Point2 } from '../geometry/kernel.ts';
+import { fragmentsOf, resolutionOf } from './fragments.ts';
+import { radiusAt } from './solids.ts';
+
+export const flatModules: Readonly<Record<string, BuiltInModule>> = {
+  square: {
+    parameters: ['size', 'center'],
+    make(request) {
+      const size = sizesAt(request, 'size', 2) ?? [1, 1];
+      const isCentered = flagAt(request, 'center');
+      const [width, depth] = size.map((length) => Math.max(0, length)) as Point2;
+      const [x, y] = isCentered ? [-width / 2, -depth / 2] : [0, 0];
+      const corners: Point2[] = [
+        [x, y],
+        [x + width, y],
+        [x + width, y + depth],
+        [x, y + depth],
+      ];
+      return request.run.shapes.made(
+        { name: 'square', parameters: `${size.join()},${isCentered}`, dimension: 2 },
+        (kernel) => outlineFrom(kernel, [corners]),
+      );
+    },
+  },
+
+  circle: {
+    parameters: ['r', 'd'],
+    make(request) {
+      const radius = Math.max(0, radiusAt(request, 'r', 'd') ?? 1);
+      const sides = fragmentsOf(radius, resolutionOf(request));
+      return request.run.shapes.made(
+        { name: 'circle', parameters: `${radius},${sides}`, dimension: 2 },
+        (kernel) => outlineFrom(kernel, [circlePoints(radius, sides)]),
+      );
+    },
+  },
+
+  polygon: { parameters: ['points', 'paths', 'convexity'], make: makePolygon },
+};
+
+function circlePoints(radius: number, sides: number): Point2[] {
+  return Array.from({ length: sides }, (_, side) => {
+    const angle = (360 * side) / sides;
+    return [radius * cosDegrees(angle), radius * sinDegrees(angle)];
+  });
+}
+
+/** By default it is what lies within an odd number of the paths, whichever way round they go. */
+export function outlineFrom(
+  kernel: GeometryKernel,
+  paths: Point2[][],
+  rule: FillRule = 'EvenOdd',
+): Geometry {
+  return { dimension: 2, outline: new kernel.CrossSection(paths, rule) };
+}
+
+function makePolygon({ values, warn, run }: ModuleRequest) {
+  const { points } = values;
+  if (!isList(points) || !points.every((point) => isVector(point) && point.length >= 2)) {
+    warn('"points" must be a list of points in the plane.');
+    return undefined;
+  }
+  const paths = pathsOf(values['paths'], points.length);
+  const stray = paths.flat().find((index) => !(index in points));
+  if (stray !== undefined) {
+    warn(`A path names the point ${stray}, but there are ${points.length}.`);
+    return undefined;
+  }
+  return run.shapes.made(
+    { name: 'polygon', parameters: JSON.stringify([points, paths]), dimension: 2 },
+    (kernel) =>
+      outlineFrom(
+        kernel,
+        paths.map((path) => path.map((index) => (points[index] as number[]).slice(0, 2) as Point2)),
+      ),
+  );
+}
+
+/** All points in their order, unless there is one path or a list of them. */
+function pathsOf(paths: Value, count: number): readonly (readonly number[])[] {
+  if (!isList(paths) || paths.length === 0) return [Array.from({ length: count }, (_, i) => i)];
+  return isVector(paths) ? [paths] : paths.filter(isVector);
+}

@@ -1,0 +1,183 @@
+import { normalizeColor } from '@zorlen/gltf';
+import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
+import { cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
+import type { ModuleRequest } from '../evaluation/modules.ts';
+import { isVector, numberAt, sizesAt, vectorAt } from '../evaluation/read-values.ts';
+import { isList, isTrue } from '../evaluation/values.ts';
+import { outlineOf, solidOf, type Geometry, type Point3 } from '../geometry/kernel.ts';
+import type { Color, Matrix, Shape } from '../geometry/shapes.ts';
+
+export const placementModules: Readonly<Record<string, BuiltInModule>> = {
+  translate: {
+    parameters: ['v'],
+    make(request) {
+      const [x = 0, y = 0, z = 0] = vectorAt(request, 'v', [1, 3]) ?? [];
+      return place(request, [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, y, z, 1]);
+    },
+  },
+  scale: {
+    parameters: ['v'],
+    make(request) {
+      const { v } = request.values;
+      const [x = 1, y = 1, z = 1] =
+        (typeof v === 'number' ? [v, v, v] : vectorAt(request, 'v', [1, 3])) ?? [];
+      return place(request, [x, 0, 0, 0, 0, y, 0, 0, 0, 0, z, 0, 0, 0, 0, 1]);
+    },
+  },
+  rotate: {
+    parameters: ['a', 'v'],
+    make: (request) => place(request, rotationOf(request)),
+  },
+  mirror: {
+    parameters: ['v'],
+    make(request) {
+      const [x = 0, y = 0, z = 0] = vectorAt(request, 'v', [1, 3]) ?? [1];
+      const square = x * x + y * y + z * z;
+      return place(request, square === 0 ? identity : mirrorAcross(x, y, z, square));
+    },
+  },
+  multmatrix: {
+    parameters: ['m'],
+    make(request) {
+      const { m } = request.values;
+      if (isList(m) && m.length >= 3 && m.every((row) => isVector(row) && row.length >= 3)) {
+        const rows = m as readonly (readonly number[])[];
+        const cell = (row: number, column: number) => rows[row]![column] ?? 0;
+        const columns = [0, 1, 2, 3].flatMap((column) => [
+          ...[0, 1, 2].map((row) => cell(row, column)),
+          column === 3 ? 1 : 0,
+        ]);
+        return place(request, columns);
+      }
+      request.warn('"m" must be a matrix of three or four rows.');
+      return place(request, identity);
+    },
+  },
+  color: { parameters: ['c', 'alpha'], make: makeColored },
+  resize: { parameters: ['newsize', 'auto', 'convexity'], make: makeResized },
+};
+
+const identity: Matrix = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
+
+function place({ children, run }: ModuleRequest, matrix: Matrix): Shape {
+  const child = run.shapes.combined('union', children());
+  return matrix === identity ? child : run.shapes.placed(child, matrix);
+}
+
+function rotationOf(request: ModuleRequest): Matrix {
+  const { a } = request.values;
+  if (isList(a)) {
+    const [x = 0, y = 0, z = 0] = vectorAt(request, 'a', [0, 3]) ?? [];
+    return eulerRotation(x, y, z);
+  }
+  const angle = numberAt(request, 'a') ?? 0;
+  const axis = vectorAt(request, 'v', [3, 3]);
+  return axis && Math.hypot(...axis) > 0
+    ? axisRotation(angle, axis as Point3)
+    : eulerRotation(0, 0, angle);
+}
+
+/** Around x first, then y, then z. */
+function eulerRotation(x: number, y: number, z: number): Matrix {
+  const [sx, cx] = [sinDegrees(x), cosDegrees(x)];
+  const [sy, cy] = [sinDegrees(y), cosDegrees(y)];
+  const [sz, cz] = [sinDegrees(z), cosDegrees(z)];
+  return [
+    ...[cy * cz, cy * sz, -sy, 0],
+    ...[cz * sx * sy - cx * sz, cx * cz + sx * sy * sz, cy * sx, 0],
+    ...[cx * cz * sy + sx * sz, cx * sy * sz - cz * sx, cx * cy, 0],
+    ...[0, 0, 0, 1],
+  ];
+}
+
+function axisRotation(angle: number, axis: Point3): Matrix {
+  const length = Math.hypot(...axis);
+  const [x, y, z] = axis.map((part) => part / length) as Point3;
+  const [s, c] = [sinDegrees(angle), cosDegrees(angle)];
+  const t = 1 - c;
+  return [
+    ...[t * x * x + c, t * x * y + s * z, t * x * z - s * y, 0],
+    ...[t * x * y - s * z, t * y * y + c, t * y * z + s * x, 0],
+    ...[t * x * z + s * y, t * y * z - s * x, t * z * z + c, 0],
+    ...[0, 0, 0, 1],
+  ];
+}
+
+function mirrorAcross(x: number, y: number, z: number, square: number): Matrix {
+  const part = (one: number, other: number) => (-2 * one * other) / square;
+  return [
+    ...[1 + part(x, x), part(x, y), part(x, z), 0],
+    ...[part(x, y), 1 + part(y, y), part(y, z), 0],
+    ...[part(x, z), part(y, z), 1 + part(z, z), 0],
+    ...[0, 0, 0, 1],
+  ];
+}
+
+function makeColored(request: ModuleRequest): Shape {
+  const { children, run } = request;
+  const child = run.shapes.combined('union', children());
+  const color = colorOf(request);
+  return color ? run.shapes.colored(child, color) : child;
+}
+
+function colorOf(request: ModuleRequest): Color | undefined {
+  const { c } = request.values;
+  const given = numberAt(request, 'alpha');
+  if (typeof c === 'string') {
+    try {
+      const { color, alpha } = normalizeColor(c);
+      const [red, green, blue] = [1, 3, 5].map(
+        (at) => Number.parseInt(color.slice(at, at + 2), 16) / 255,
+      ) as Point3;
+      return [red, green, blue, given ?? alpha];
+    } catch {
+      request.warn(`The colour "${c}" is unknown.`);
+      return undefined;
+    }
+  }
+  const channels = vectorAt(request, 'c', [3, 4]);
+  if (channels === undefined) return undefined;
+  const [red, green, blue, alpha] = channels.map((channel) => Math.min(1, Math.max(0, channel)));
+  return [red!, green!, blue!, given ?? alpha ?? 1];
+}
+
+/** Stretches the children to a size. A size of 0 leaves a direction as it is, or stretches it along with the others. */
+function makeResized(request: ModuleRequest): Shape | undefined {
+  const { children, run, values } = request;
+  const child = run.shapes.combined('union', children());
+  const size = sizesAt(request, 'newsize', 3) ?? vectorAt(request, 'newsize', [1, 3]) ?? [];
+  const { auto } = values;
+  const follows = [0, 1, 2].map((axis) => (isList(auto) ? isTrue(auto[axis]) : isTrue(auto)));
+  if (child.dimension === undefined) return child;
+  return run.shapes.made(
+    {
+      name: 'resize',
+      parameters: `${size.join()};${follows.join()}`,
+      dimension: child.dimension,
+    },
+    (_kernel, [geometry]) => {
+      const factors = stretchFactors(geometry!, size, follows);
+      const [x, y, z] = factors;
+      return geometry!.dimension === 2
+        ? { dimension: 2, outline: outlineOf(geometry).scale([x, y]) }
+        : { dimension: 3, solid: solidOf(geometry).scale([x, y, z]) };
+    },
+    [child],
+  );
+}
+
+function stretchFactors(
+  geometry: Geometry,
+  size: readonly number[],
+  follows: readonly boolean[],
+): Point3 {
+  const { min, max } =
+    geometry.dimension === 2 ? geometry.outline.bounds() : geometry.solid.boundingBox();
+  const factors = [0, 1, 2].map((axis) => {
+    const wanted = size[axis] ?? 0;
+    const length = (max[axis as 0] ?? 0) - (min[axis as 0] ?? 0);
+    return wanted > 0 && length > 0 ? wanted / length : 0;
+  });
+  const greatest = Math.max(...factors) || 1;
+  return factors.map((factor, axis) => factor || (follows[axis] ? greatest : 1)) as Point3;
+}

@@ -1,0 +1,160 @@
+import {
+  createLineMaterial,
+  createSurfaceMaterial,
+  detectEdges,
+  edgeGroupUnit,
+  formatPrimitiveSelector,
+  LINES,
+  srgbToLinear,
+  transformVertexArray,
+  TRIANGLES,
+  uniqueShapeName,
+  writeGlb,
+  type EdgePrimitiveExtras,
+  type GlbScenePrimitive,
+  type LinearColor,
+  type UsedNames,
+} from '@zorlen/gltf';
+import type { Color } from '../geometry/shapes.ts';
+import type { Body, Surface } from './bodies.ts';
+import type { Owner } from './owners.ts';
+
+/** Under this key, nodes and primitives carry what the engine knows of them. */
+export const extrasKey = 'openscad';
+
+export interface NodeExtras {
+  /** A solid or a flat shape; without it the node is a call of a module. */
+  readonly solid?: true;
+  readonly module?: string;
+  /** Where the module is called. */
+  readonly line?: number;
+}
+
+export interface PrimitiveExtras {
+  /** The node of the module that made the primitive. */
+  readonly owner?: number;
+}
+
+export interface ModelGlbOptions {
+  readonly includeEdges: boolean;
+  /** Flat shapes have no inside that could be hidden. */
+  readonly isClosed: boolean;
+  lineOf(owner: Owner): number;
+}
+
+interface Node {
+  readonly name: string;
+  readonly children: number[];
+  readonly extras: NodeExtras;
+  readonly body: Body | undefined;
+}
+
+/**
+ * Writes the bodies with the modules that made them. A body stands below the module that all of it comes from; modules
+ * that only had a share in a body stand below it.
+ */
+export function writeModelGlb(bodies: readonly Body[], options: ModelGlbOptions): Uint8Array {
+  const nodes: Node[] = [];
+  const nodeOf = new Map<Owner, number>();
+  const usedNames: UsedNames = new Map();
+  const add = (node: Omit<Node, 'children'>, parent: number | undefined): number => {
+    const index = nodes.push({ ...node, children: [] }) - 1;
+    if (parent !== undefined) nodes[parent]!.children.push(index);
+    return index;
+  };
+  const addOwner = (owner: Owner, below: number | undefined): number => {
+    const known = nodeOf.get(owner);
+    if (known !== undefined) return known;
+    const parent = owner.parent && nodeOf.get(owner.parent);
+    const extras = { module: owner.name, line: options.lineOf(owner) };
+    const index = add({ name: owner.name, extras, body: undefined }, parent ?? below);
+    nodeOf.set(owner, index);
+    return index;
+  };
+
+  for (const body of bodies) for (const owner of outerFirst(body.owner)) addOwner(owner, undefined);
+  for (const body of bodies) {
+    const name = uniqueShapeName(nameOf(body), usedNames);
+    const home = body.owner && nodeOf.get(body.owner);
+    const index = add({ name, extras: { solid: true }, body }, home);
+    for (const { origin } of body.surfaces) {
+      for (const owner of outerFirst(origin.owner)) {
+        if (owner !== body.owner) addOwner(owner, index);
+      }
+    }
+  }
+  return writeGlb({
+    nodes: nodes.map(({ name, children, extras, body }, index) => ({
+      name,
+      children,
+      extras: { [extrasKey]: extras },
+      primitives: body ? primitivesOf(body, index, nodeOf, options) : [],
+    })),
+  });
+}
+
+function outerFirst(owner: Owner | undefined): Owner[] {
+  return owner === undefined ? [] : [...outerFirst(owner.parent), owner];
+}
+
+/** By the module or the one statement that made it. */
+function nameOf({ owner, surfaces }: Body): string {
+  if (owner !== undefined) return owner.name;
+  const names = new Set(surfaces.map(({ origin }) => origin.name));
+  return names.size === 1 ? [...names][0]! : 'Solid';
+}
+
+function primitivesOf(
+  { surfaces }: Body,
+  index: number,
+  nodeOf: ReadonlyMap<Owner, number>,
+  { includeEdges, isClosed }: ModelGlbOptions,
+): GlbScenePrimitive[] {
+  const primitives: GlbScenePrimitive[] = surfaces.map(({ origin, positions, indices }) => {
+    const owner = origin.owner && nodeOf.get(origin.owner);
+    return {
+      mode: TRIANGLES,
+      positions: transformVertexArray(positions),
+      indices,
+      material: createSurfaceMaterial({ color: toLinear(origin.color), isClosed }),
+      ...(owner !== undefined && { extras: { [extrasKey]: { owner } satisfies PrimitiveExtras } }),
+    };
+  });
+  const edges = includeEdges ? edgesOf(surfaces) : new Float32Array();
+  if (edges.length > 0) {
+    const extras: EdgePrimitiveExtras = {
+      qivComponentKind: 'line',
+      qivComponentSelector: formatPrimitiveSelector(index, 'edges'),
+      edgeGroups: [{ start: 0, count: edges.length, edgeId: 0 }],
+      qivEdgeGroupUnit: edgeGroupUnit,
+    };
+    primitives.push({ mode: LINES, positions: edges, material: createLineMaterial(), extras });
+  }
+  return primitives;
+}
+
+function toLinear(color: Color | undefined): LinearColor | undefined {
+  if (color === undefined) return undefined;
+  const [red, green, blue, alpha] = color;
+  return [srgbToLinear(red), srgbToLinear(green), srgbToLinear(blue), alpha];
+}
+
+function edgesOf(surfaces: readonly Surface[]): Float32Array {
+  const positions = new Float32Array(sumOf(surfaces, (one) => one.positions.length));
+  const indices = new Uint32Array(sumOf(surfaces, (one) => one.indices.length));
+  let firstPosition = 0;
+  let firstIndex = 0;
+  for (const surface of surfaces) {
+    positions.set(surface.positions, firstPosition);
+    for (const [at, vertex] of surface.indices.entries()) {
+      indices[firstIndex + at] = vertex + firstPosition / 3;
+    }
+    firstPosition += surface.positions.length;
+    firstIndex += surface.indices.length;
+  }
+  return detectEdges(transformVertexArray(positions), indices).positions;
+}
+
+function sumOf(surfaces: readonly Surface[], size: (surface: Surface) => number): number {
+  return surfaces.reduce((sum, surface) => sum + size(surface), 0);
+}
