@@ -83,7 +83,7 @@ function describePrimitive(
   checks: PrimitiveChecks,
   materials: MaterialList,
 ): GLTF.IMeshPrimitive {
-  const { mode, positions, normals, indices, texCoords = [], tangents, extras } = primitive;
+  const { mode, positions, normals, indices, texCoords = [], tangents, colors, extras } = primitive;
   const bounds = checks.validatePrimitive(primitive);
   const described: GLTF.IMeshPrimitive = {
     mode,
@@ -96,6 +96,7 @@ function describePrimitive(
     attributes[`TEXCOORD_${set}`] = plan.addVectors(coordinates, 2);
   }
   if (tangents !== undefined) attributes['TANGENT'] = plan.addVectors(tangents, 4);
+  if (colors !== undefined) attributes['COLOR_0'] = plan.addVectors(colors, 3);
   if (indices?.length) described.indices = plan.addIndices(indices);
   if (extras !== undefined) described.extras = extras;
   return described;

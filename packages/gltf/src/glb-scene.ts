@@ -40,6 +40,8 @@ export interface GlbScenePrimitive {
   readonly texCoords?: readonly Float32Array[];
   /** x, y, z, w for each vertex, w being the handedness -1 or 1. */
   readonly tangents?: Float32Array;
+  /** Red, green, blue for each vertex, in linear light. They tint the material. */
+  readonly colors?: Float32Array;
   readonly material: GLTF.IMaterial;
   readonly extras?: Record<string, unknown>;
 }

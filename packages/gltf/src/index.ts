@@ -91,5 +91,5 @@ export {
   transformVertexArray,
   type VertexTransformOptions,
 } from './vertex-transforms.ts';
-export type { MeshPart } from './weld.ts';
+export { weld, type MeshPart } from './weld.ts';
 export { createEmptyGlb, createEmptyGltf, writeGlb, writeGltfJson } from './write-glb.ts';

@@ -70,6 +70,10 @@ export class PrimitiveChecks {
     }
     this.#validateTexCoords(primitive, vertexCount);
     this.#validateTangents(primitive, vertexCount);
+    if (primitive.colors !== undefined) {
+      if (primitive.colors.length !== positions.length) throw countMismatch('COLOR_0');
+      this.#validateVectors(primitive.colors, 3);
+    }
     this.#passed.add(primitive);
     return bounds;
   }

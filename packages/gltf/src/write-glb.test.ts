@@ -29,6 +29,7 @@ test('a written GLB and glTF read back through a glTF library as the same scene'
             ...TRIANGLE,
             texCoords: [new Float32Array([0, 0, 1, 0, 0, 1])],
             tangents: new Float32Array([1, 0, 0, 1, 1, 0, 0, 1, 1, 0, 0, -1]),
+            colors: new Float32Array([1, 0, 0, 0, 1, 0, 0, 0, 1]),
             material: { pbrMetallicRoughness: { baseColorTexture: { index: 0 } } },
           },
         ],
@@ -51,6 +52,7 @@ test('a written GLB and glTF read back through a glTF library as the same scene'
     assert.deepEqual(primitive?.getAttribute('POSITION')?.getArray(), TRIANGLE.positions);
     assert.deepEqual(primitive?.getAttribute('POSITION')?.getMax([]), [1, 2, 0]);
     assert.deepEqual(primitive?.getAttribute('TANGENT')?.getElement(2, []), [1, 0, 0, -1]);
+    assert.deepEqual(primitive?.getAttribute('COLOR_0')?.getElement(2, []), [0, 0, 1]);
     assert.deepEqual(primitive?.getIndices()?.getArray(), TRIANGLE.indices);
     const texture = primitive?.getMaterial()?.getBaseColorTexture();
     assert.deepEqual([...(texture?.getImage() ?? [])], [1, 2, 3, 4, 5]);
@@ -178,6 +180,11 @@ const faulty: [fault: string, primitive: Partial<GlbScenePrimitive>, message: st
     'too few texture coordinates',
     { texCoords: [new Float32Array(6), new Float32Array(4)] },
     'TEXCOORD_1 count must match POSITION and contain finite components',
+  ],
+  [
+    'too few colours',
+    { colors: new Float32Array(3) },
+    'COLOR_0 count must match POSITION and contain finite components',
   ],
   [
     'tangents without normals',
