@@ -23,6 +23,7 @@ export {
   uniqueComponentId,
 } from './component-ids.ts';
 export { transformGltfExportBytes, type GltfExportOptions } from './export-transform.ts';
+export { drawFeatureEdges } from './edge-overlay.ts';
 export { detectEdges } from './feature-edges.ts';
 export {
   axisVector,
