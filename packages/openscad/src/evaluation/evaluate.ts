@@ -29,7 +29,7 @@ const STEPS_BETWEEN_CHECKPOINTS = 10_000;
 export function evaluateModel(request: ModelRequest): EvaluatedModel {
   const { files, parameters, report, shapes, checkpoint } = request;
   const { entry } = files;
-  const preparations = new Set<() => Promise<unknown>>();
+  const needed = new Map<string, () => Promise<void>>();
   let steps = 0;
   const run: Run = {
     report,
@@ -39,7 +39,7 @@ export function evaluateModel(request: ModelRequest): EvaluatedModel {
     dynamics: initialDynamics(),
     shownAlone: [],
     lastCall: entry.base,
-    needs: (prepare) => void preparations.add(prepare),
+    needs: (name, load) => void needed.set(name, load),
     step() {
       steps += 1;
       if (steps % STEPS_BETWEEN_CHECKPOINTS === 0) checkpoint();
@@ -56,7 +56,7 @@ export function evaluateModel(request: ModelRequest): EvaluatedModel {
   return {
     shape: shapes.combined('union', keepOneDimension(shown, run, entry.base)),
     async prepare() {
-      await Promise.all([...preparations].map((prepare) => prepare()));
+      await Promise.all([...needed.values()].map((load) => load()));
     },
   };
 }

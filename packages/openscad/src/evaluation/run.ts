@@ -12,8 +12,8 @@ export interface Run {
   readonly used: UsedFiles;
   /** The special variables that a model begins with. */
   readonly dynamics: Dynamics | undefined;
-  /** Has something loaded before the shapes are computed. */
-  needs(prepare: () => Promise<unknown>): void;
+  /** Has something of that name loaded before the shapes are computed. */
+  needs(name: string, load: () => Promise<void>): void;
   /** Counts steps, and lets whoever waits for the result end the model. */
   step(): void;
   /** Where the latest call stands, for faults that come from anywhere. */

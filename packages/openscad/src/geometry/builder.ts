@@ -19,18 +19,19 @@ export class GeometryBuilder {
   readonly kernel: GeometryKernel;
   readonly #options: BuilderOptions;
   readonly #passing: Geometry[] = [];
-  /** What has a fault in it is computed anew next time, so that the fault is told again. */
-  readonly #faulty = new Map<string, Geometry>();
+  readonly #countBefore: number;
+  #hasFault = false;
 
   constructor(options: BuilderOptions) {
     this.#options = options;
     this.kernel = options.kernel;
+    this.#countBefore = options.cache.count;
   }
 
   build(shape: Shape): Geometry {
     switch (shape.kind) {
       case 'made':
-        return this.computed(String(shape.id), shape.children, () =>
+        return this.computed(shape, String(shape.id), () =>
           shape.make(
             this.kernel,
             shape.children.map((child) => this.build(child)),
@@ -42,7 +43,7 @@ export class GeometryBuilder {
       case 'module':
         return this.build(shape.child);
       default:
-        return this.computed(String(shape.id), shape.children, () =>
+        return this.computed(shape, String(shape.id), () =>
           this.combine(shape.kind, shape.dimension ?? 3, shape.children, (child) =>
             this.build(child),
           ),
@@ -54,27 +55,22 @@ export class GeometryBuilder {
     return this.#options.cache.shorten(key);
   }
 
-  /** The geometry that is kept under this key, or a new one. */
-  computed(key: string, parts: readonly Shape[], compute: () => Geometry): Geometry {
+  /** The shape's geometry that is kept under this key, or a new one. */
+  computed({ dimension = 3 }: Shape, key: string, compute: () => Geometry): Geometry {
     const { cache, checkpoint, onFault } = this.#options;
-    const known = cache.get(key) ?? this.#faulty.get(key);
+    const known = cache.get(key);
     if (known) return known;
     checkpoint();
-    const faultsBefore = this.#faulty.size;
-    let geometry: Geometry | undefined;
+    let geometry: Geometry;
     try {
       geometry = compute();
     } catch (error) {
       if (!(error instanceof ModelFault)) throw error;
+      this.#hasFault = true;
       onFault(error);
+      geometry = this.nothing(dimension);
     }
-    const isFaulty =
-      geometry === undefined ||
-      this.#faulty.size > faultsBefore ||
-      parts.some(({ id }) => this.#faulty.has(String(id)));
-    geometry ??= this.nothing(3);
-    if (isFaulty) this.#faulty.set(key, geometry);
-    else cache.keep(key, geometry);
+    cache.keep(key, geometry);
     return geometry;
   }
 
@@ -113,14 +109,15 @@ export class GeometryBuilder {
 
   nothing(dimension: Dimension): Geometry {
     return dimension === 2
-      ? { dimension, outline: new this.kernel.CrossSection([]) }
+      ? { dimension, outline: this.kernel.CrossSection.union([]) }
       : { dimension, solid: this.kernel.Manifold.union([]) };
   }
 
   free(): void {
-    for (const geometry of [...this.#passing, ...this.#faulty.values()]) freeGeometry(geometry);
+    for (const geometry of this.#passing) freeGeometry(geometry);
     this.#passing.length = 0;
-    this.#faulty.clear();
+    // What may have a fault in it is computed anew next time, so that the fault is told again.
+    if (this.#hasFault) this.#options.cache.keepOnly(this.#countBefore);
   }
 }
 

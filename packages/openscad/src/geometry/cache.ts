@@ -13,6 +13,10 @@ export class GeometryCache {
     return this.#bytes;
   }
 
+  get count(): number {
+    return this.#entries.size;
+  }
+
   get(key: string): Geometry | undefined {
     return this.#entries.get(key);
   }
@@ -20,6 +24,15 @@ export class GeometryCache {
   keep(key: string, geometry: Geometry): void {
     this.#entries.set(key, geometry);
     this.#bytes += sizeOf(geometry);
+  }
+
+  /** Forgets what came after that many. */
+  keepOnly(count: number): void {
+    for (const [key, geometry] of [...this.#entries].slice(count)) {
+      this.#bytes -= sizeOf(geometry);
+      freeGeometry(geometry);
+      this.#entries.delete(key);
+    }
   }
 
   /** A short key in place of a long one, such as one that lists those of many parts. */

@@ -1,6 +1,8 @@
 import type { CrossSection, Manifold } from 'manifold-3d';
+import { cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
 import type { Resolution } from '../modules/fragments.ts';
-import type { GeometryKernel, Point2 } from './kernel.ts';
+import type { GeometryKernel, Point2, Point3 } from './kernel.ts';
+import { createTriangleMesh } from './meshes.ts';
 
 interface TwistedExtrusion {
   readonly height: number;
@@ -13,27 +15,75 @@ interface TwistedExtrusion {
   readonly resolution: Resolution;
 }
 
-/** Straight sides become curved ones, so they are divided before they are turned. */
+const MOST_LAYERS = 100_000;
+const MOST_PARTS = 10_000;
+
+/**
+ * Straight sides become curved ones, so they are divided before they are turned. The library could extrude as well, but
+ * it divides all squares between the layers the same way, which leaves dents.
+ */
 export function extrudeTwisted(
-  { Manifold }: GeometryKernel,
+  kernel: GeometryKernel,
   outline: CrossSection,
   { height, isCentered, twist, slices, segments, scale, resolution }: TwistedExtrusion,
 ): Manifold {
-  const paths = outline.toPolygons();
-  const radius = Math.max(...paths.flat().map(([x, y]) => Math.hypot(x, y)));
-  const layers = slices ?? layersOf(radius, height, twist, resolution);
-  const divided = paths.map((path) => divideSides(path, segments, resolution));
-  return Manifold.extrude(
-    divided,
-    height,
-    Math.max(1, Math.min(MOST_LAYERS, Math.round(layers))) - 1,
-    -twist,
-    scale,
-    isCentered,
+  const outer = outline.toPolygons();
+  const radius = outer.flat().reduce((most, [x, y]) => Math.max(most, Math.hypot(x, y)), 0);
+  const wanted = slices ?? layersOf(radius, height, twist, resolution);
+  const layers = Math.max(1, Math.min(MOST_LAYERS, Math.round(wanted)));
+  const paths = outer.map((path) => divideSides(path, segments, resolution));
+  const points = paths.flat();
+  const corners = Array.from({ length: layers + 1 }, (_, layer) => {
+    const share = layer / layers;
+    const [sine, cosine] = [sinDegrees(-twist * share), cosDegrees(-twist * share)];
+    const stretch = scale.map((factor) => 1 + (factor - 1) * share) as Point2;
+    const z = height * (isCentered ? share - 0.5 : share);
+    return points.map(([px, py]): Point3 => {
+      const [x, y] = [px * stretch[0], py * stretch[1]];
+      return [x * cosine - y * sine, x * sine + y * cosine, z];
+    });
+  }).flat();
+  const top = layers * points.length;
+  const caps = kernel
+    .triangulate(paths)
+    .flatMap(([a, b, c]) => [c, b, a, top + a, top + b, top + c]);
+  const sides = sidesBetween(corners, paths, layers);
+  return createTriangleMesh(
+    kernel,
+    Float32Array.from(corners.flat()),
+    Uint32Array.from([...caps, ...sides]),
   );
 }
 
-const MOST_LAYERS = 100_000;
+/** Two triangles for each square, divided along its shorter diagonal. */
+function sidesBetween(
+  corners: readonly Point3[],
+  paths: readonly (readonly Point2[])[],
+  layers: number,
+): number[] {
+  const triangles: number[] = [];
+  const count = corners.length / (layers + 1);
+  for (let layer = 0; layer < layers; layer += 1) {
+    let first = layer * count;
+    for (const { length } of paths) {
+      for (let index = 0; index < length; index += 1) {
+        const [a, b] = [first + index, first + ((index + 1) % length)];
+        const [c, d] = [b + count, a + count];
+        if (distance(corners[a]!, corners[c]!) <= distance(corners[b]!, corners[d]!)) {
+          triangles.push(a, b, c, a, c, d);
+        } else {
+          triangles.push(a, b, d, b, c, d);
+        }
+      }
+      first += length;
+    }
+  }
+  return triangles;
+}
+
+function distance([x, y, z]: Point3, [u, v, w]: Point3): number {
+  return Math.hypot(x - u, y - v, z - w);
+}
 
 function layersOf(
   radius: number,
@@ -59,11 +109,10 @@ function divideSides(
   const wanted = segments ?? count;
   return sides.flatMap(({ start, end, size }) => {
     const parts = wanted > 0 ? Math.floor((wanted * size) / around) : Math.ceil(size / length);
-    return Array.from({ length: Math.max(1, Math.min(MOST_PARTS, parts)) }, (_, part): Point2 => {
-      const share = part / Math.max(1, parts);
+    const steps = Math.max(1, Math.min(MOST_PARTS, parts));
+    return Array.from({ length: steps }, (_, step): Point2 => {
+      const share = step / steps;
       return [start[0] + (end[0] - start[0]) * share, start[1] + (end[1] - start[1]) * share];
     });
   });
 }
-
-const MOST_PARTS = 10_000;

@@ -3,14 +3,14 @@ import { curvePoints } from './curves.ts';
 import type { Point2 } from './kernel.ts';
 
 /** The styles of Arimo, whose letters have the measures of Arial, Helvetica and Liberation Sans. */
-const styles = {
+const files = {
   regular: '400Regular/Arimo_400Regular.ttf',
   italic: '400Regular_Italic/Arimo_400Regular_Italic.ttf',
   bold: '700Bold/Arimo_700Bold.ttf',
   boldItalic: '700Bold_Italic/Arimo_700Bold_Italic.ttf',
 };
 
-export type FontStyle = keyof typeof styles;
+export type FontStyle = keyof typeof files;
 
 /** What is used of the font library. */
 interface Font {
@@ -33,17 +33,18 @@ type PathCommand =
   | { type: 'C'; x1: number; y1: number; x2: number; y2: number; x: number; y: number }
   | { readonly type: 'Z' };
 
-let fonts: Record<FontStyle, Font> | undefined;
+const fonts = new Map<FontStyle, Font>();
 
-export async function loadFonts(): Promise<void> {
-  if (fonts) return;
-  const { parse } = (await import('opentype.js')) as unknown as { parse(file: ArrayBuffer): Font };
-  const entries = Object.entries(styles).map(async ([style, file]) => {
-    const url = import.meta.resolve(`@expo-google-fonts/arimo/${file}`);
-    const { buffer, byteOffset, byteLength } = await readFile(new URL(url));
-    return [style, parse(buffer.slice(byteOffset, byteOffset + byteLength) as ArrayBuffer)] as const;
-  });
-  fonts = Object.fromEntries(await Promise.all(entries)) as Record<FontStyle, Font>;
+export async function loadFont(style: FontStyle): Promise<void> {
+  if (fonts.has(style)) return;
+  const { default: library } = await import('opentype.js');
+  const { parse } = library as unknown as {
+    parse(file: ArrayBuffer, options: { lowMemory: boolean }): Font;
+  };
+  const url = import.meta.resolve(`@expo-google-fonts/arimo/${files[style]}`);
+  const file = Uint8Array.from(await readFile(new URL(url)));
+  // Reads glyphs when they are needed, which takes a quarter of the time.
+  fonts.set(style, parse(file.buffer, { lowMemory: true }));
 }
 
 /** Takes names such as "Liberation Sans:style=Bold Italic". */
@@ -74,7 +75,7 @@ const EM_OF_SIZE = 100 / 72;
 
 /** The paths of the letters. */
 export function drawText(layout: TextLayout): Point2[][] {
-  const font = fonts![layout.font];
+  const font = fonts.get(layout.font)!;
   const em = layout.size * EM_OF_SIZE;
   const { paths, width } = /^(?:ttb|btt)$/.test(layout.direction)
     ? stackLetters(font, em, layout)

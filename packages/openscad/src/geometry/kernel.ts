@@ -1,4 +1,4 @@
-import type { CrossSection, Manifold, ManifoldToplevel } from 'manifold-3d';
+import type { CrossSection, FillRule, Manifold, ManifoldToplevel } from 'manifold-3d';
 
 /** The library that computes solids and flat shapes. What it gives has to be freed. */
 export type GeometryKernel = ManifoldToplevel;
@@ -22,6 +22,16 @@ async function startKernel(): Promise<GeometryKernel> {
   const started = await start();
   started.setup();
   return started;
+}
+
+/** Paths without an area are left out: the library takes no others. */
+export function createOutline(
+  { CrossSection }: GeometryKernel,
+  paths: readonly Point2[][],
+  rule: FillRule,
+): CrossSection {
+  const areas = paths.filter((path) => path.length > 2);
+  return areas.length === 0 ? CrossSection.union([]) : new CrossSection(areas, rule);
 }
 
 export function solidOf(geometry: Geometry | undefined): Manifold {

@@ -85,7 +85,7 @@ export class TracedBuilder {
     const key = this.#builder.shorten(
       `${shape.kind} ${[...parts.values()].map((part) => part.key).join()}`,
     );
-    const geometry = this.#builder.computed(key, shape.children, () =>
+    const geometry = this.#builder.computed(shape, key, () =>
       this.#builder.combine(shape.kind, 3, shape.children, (child) => parts.get(child)!.geometry),
     );
     return { key, geometry };
@@ -96,7 +96,7 @@ export class TracedBuilder {
     const originKey = `${shape.name} ${owner?.key ?? ''} ${color?.join() ?? ''}`;
     this.#origins.set(originKey, { ...origin, name: shape.name });
     const key = `${shape.id} ${originKey}`;
-    const geometry = this.#builder.computed(key, [shape], () => {
+    const geometry = this.#builder.computed(shape, key, () => {
       const solid = solidOf(this.#builder.build(shape)).asOriginal();
       this.#keys.set(solid.originalID(), originKey);
       return { dimension: 3, solid };

@@ -18,8 +18,9 @@ let Parser: typeof DxfParser | undefined;
 
 export async function loadDxfLibrary(): Promise<void> {
   if (Parser) return;
-  const library = await import('dxf-parser');
-  Parser = library.DxfParser;
+  // Node.js takes the library's bundle, which has the class itself as its one export.
+  const { default: bundle } = await import('dxf-parser');
+  Parser = bundle as unknown as typeof DxfParser;
 }
 
 type SidesOf = DrawingOptions['sidesOf'];

@@ -5,6 +5,7 @@ import { ModelFault } from '../evaluation/run.ts';
 import { flagAt, numberAt, vectorAt } from '../evaluation/read-values.ts';
 import { extrudeTwisted } from '../geometry/extrude.ts';
 import {
+  createOutline,
   outlineOf,
   solidOf,
   type Geometry,
@@ -196,7 +197,8 @@ function revolve(
   const isLeft = min[0] < -SMALL;
   const right = isLeft ? outline.mirror([1, 0]) : outline;
   const sides = fragmentsOf(Math.max(Math.abs(min[0]), Math.abs(max[0])), resolution);
-  const turned = Manifold.revolve(right, sides, Math.abs(angle));
+  const steps = Math.max(1, Math.ceil((sides * Math.abs(angle)) / 360));
+  const turned = Manifold.revolve(right, steps, Math.abs(angle));
   if (isLeft) right.delete();
   const first = start + (angle < 0 ? angle : 0) + (isLeft ? 180 : 0);
   const placed = turned.rotate([0, 0, first]);
@@ -223,9 +225,9 @@ function makeOffset(request: ModuleRequest): Shape | undefined {
 
 const SHARPEST_CORNER = 1e6; // corners stay corners, however far out they move
 
-function fillHoles({ CrossSection }: GeometryKernel, geometry: Geometry | undefined): Geometry {
+function fillHoles(kernel: GeometryKernel, geometry: Geometry | undefined): Geometry {
   const outer = outlineOf(geometry).toPolygons().filter(isCounterClockwise);
-  return { dimension: 2, outline: new CrossSection(outer, 'NonZero') };
+  return { dimension: 2, outline: createOutline(kernel, outer, 'NonZero') };
 }
 
 function isCounterClockwise(path: readonly Point2[]): boolean {

@@ -65,7 +65,7 @@ function makeImport(request: ModuleRequest): Shape | undefined {
     warn(`Files that end in ".${extension}" can't be imported. STL, OFF, OBJ, SVG and DXF can.`);
     return undefined;
   }
-  run.needs(format.load);
+  run.needs(extension, format.load);
   const resolution = resolutionOf(request);
   const options: DrawingOptions = {
     layer: textAt(request, 'layer'),
@@ -100,7 +100,7 @@ function makeSurface(request: ModuleRequest): Shape | undefined {
   if (file === undefined) return undefined;
   const isCentered = flagAt(request, 'center');
   const isInverted = flagAt(request, 'invert');
-  if (file.extension === 'png') request.run.needs(loadPngLibrary);
+  if (file.extension === 'png') request.run.needs('png', loadPngLibrary);
   const parameters = `${isCentered},${isInverted}`;
   return makeFromFile(request, file, { dimension: 3, parameters }, (kernel) => ({
     dimension: 3,

@@ -4,7 +4,12 @@ import { cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
 import type { ModuleRequest } from '../evaluation/modules.ts';
 import { flagAt, isVector, sizesAt } from '../evaluation/read-values.ts';
 import { isList, type Value } from '../evaluation/values.ts';
-import type { Geometry, GeometryKernel, Point2 } from '../geometry/kernel.ts';
+import {
+  createOutline,
+  type Geometry,
+  type GeometryKernel,
+  type Point2,
+} from '../geometry/kernel.ts';
 import { fragmentsOf, resolutionOf } from './fragments.ts';
 import { radiusAt } from './solids.ts';
 
@@ -57,7 +62,7 @@ export function outlineFrom(
   paths: Point2[][],
   rule: FillRule = 'EvenOdd',
 ): Geometry {
-  return { dimension: 2, outline: new kernel.CrossSection(paths, rule) };
+  return { dimension: 2, outline: createOutline(kernel, paths, rule) };
 }
 
 function makePolygon({ values, warn, run }: ModuleRequest) {

@@ -1,6 +1,6 @@
 import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
 import { numberAt, textAt } from '../evaluation/read-values.ts';
-import { drawText, findFont, loadFonts, type TextLayout } from '../geometry/fonts.ts';
+import { drawText, findFont, loadFont, type TextLayout } from '../geometry/fonts.ts';
 import { outlineFrom } from './flat-shapes.ts';
 import { fragmentsOf, resolutionOf } from './fragments.ts';
 
@@ -32,7 +32,7 @@ export const textModules: Readonly<Record<string, BuiltInModule>> = {
         // Curves are divided as a circle of that size is.
         steps: Math.max(2, Math.floor(fragmentsOf(size, resolutionOf(request)) / 8) + 1),
       };
-      request.run.needs(loadFonts);
+      request.run.needs(`font ${font}`, () => loadFont(font));
       return request.run.shapes.made(
         { name: 'text', parameters: JSON.stringify(layout), dimension: 2 },
         (kernel) => outlineFrom(kernel, drawText(layout), 'NonZero'),

@@ -12,7 +12,7 @@ export function flatBodies(
   const pieces = colorPieces(builder, root, undefined);
   const { CrossSection } = builder.kernel;
   const keep = (outline: CrossSection) => outlineOf(builder.own({ dimension: 2, outline }));
-  let covered = keep(new CrossSection([]));
+  let covered = keep(CrossSection.union([]));
   const byColor = new Map<string, { color: Color | undefined; outlines: CrossSection[] }>();
   for (const { color, geometry } of pieces.toReversed()) {
     const outline = outlineOf(geometry);
