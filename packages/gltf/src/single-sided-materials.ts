@@ -32,11 +32,16 @@ export function markClosedMeshesSingleSided(document: Document): boolean {
  * stays double-sided. Bytes without anything to change come back as they are.
  */
 export async function markClosedGlbMeshesSingleSided(glb: Uint8Array): Promise<Uint8Array> {
+  const json = readGlbJson(glb);
+  const mayChange = (json.materials ?? []).some(
+    ({ doubleSided, alphaMode = 'OPAQUE' }) => doubleSided === true && alphaMode === 'OPAQUE',
+  );
+  if (!mayChange) return glb; // its meshes needn't be looked at
+
   const { readGltfDocument } = await import('./extensions/gltf-io.ts');
   const document = await readGltfDocument(glb);
   if (!markClosedMeshesSingleSided(document)) return glb;
 
-  const json = readGlbJson(glb);
   const materials = document.getRoot().listMaterials(); // copies come after those of the file
   const changed = (json.materials ?? []).filter(
     (material, index) => material.doubleSided === true && !materials[index]?.getDoubleSided(),

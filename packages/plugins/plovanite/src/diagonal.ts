@@ -1,0 +1,39 @@
+import { readGlbChunks } from '@zorlen/gltf';
+import { z } from 'zod';
+
+const vector = z.tuple([z.number(), z.number(), z.number()]);
+
+/** As much of a glTF as tells where its vertices lie. */
+const glbPositionsSchema = z.object({
+  accessors: z.array(z.object({ min: z.unknown(), max: z.unknown() })).default([]),
+  meshes: z
+    .array(
+      z.object({
+        primitives: z.array(z.object({ attributes: z.object({ POSITION: z.int().optional() }) })),
+      }),
+    )
+    .default([]),
+});
+
+const previewMetresToMillimetres = 1000;
+
+/** The diagonal of the box around all vertices, in millimetres; NaN where it can't be told. */
+export function glbDiagonal(glb: Uint8Array): number {
+  const parsed = glbPositionsSchema.safeParse(readGlbChunks(glb)?.json);
+  if (!parsed.success) return Number.NaN;
+  const { accessors, meshes } = parsed.data;
+  const least = [Infinity, Infinity, Infinity];
+  const most = [-Infinity, -Infinity, -Infinity];
+  for (const { attributes } of meshes.flatMap(({ primitives }) => primitives)) {
+    const bounds = accessors[attributes.POSITION ?? -1];
+    const min = vector.safeParse(bounds?.min);
+    const max = vector.safeParse(bounds?.max);
+    if (!min.success || !max.success) continue;
+    for (const axis of [0, 1, 2] as const) {
+      least[axis] = Math.min(least[axis]!, min.data[axis]);
+      most[axis] = Math.max(most[axis]!, max.data[axis]);
+    }
+  }
+  const diagonal = Math.hypot(...most.map((end, axis) => end - least[axis]!));
+  return Number.isFinite(diagonal) ? diagonal * previewMetresToMillimetres : Number.NaN;
+}

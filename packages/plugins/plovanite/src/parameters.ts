@@ -1,0 +1,27 @@
+import { isPlainRecord, type JsonObject } from '@zorlen/core';
+import type { EngineTessellation } from './tessellation.ts';
+
+/** What the engine sets its variables to, as literals of the language. A model's own resolution goes first. */
+export function renderParameters(
+  parameters: JsonObject,
+  { segments, angularTolerance, linearTolerance }: Partial<EngineTessellation>,
+): Map<string, string> {
+  const resolution = { $fn: segments, $fa: angularTolerance, $fs: linearTolerance };
+  const set = Object.entries(resolution).filter(([, value]) => value !== undefined);
+  const values = { ...Object.fromEntries(set), ...flattenParameters(parameters) };
+  return new Map(Object.entries(values).map(([name, value]) => [name, toOpenScadLiteral(value)]));
+}
+
+/** The members of a group are variables like all others: only people see them apart. */
+function flattenParameters(parameters: JsonObject): Record<string, unknown> {
+  const groups = Object.values(parameters).filter(isPlainRecord);
+  const ungrouped = Object.entries(parameters).filter(([, value]) => !isPlainRecord(value));
+  return Object.assign({}, ...groups, Object.fromEntries(ungrouped)) as Record<string, unknown>;
+}
+
+export function toOpenScadLiteral(value: unknown): string {
+  if (value === undefined || value === null) return 'undef';
+  if (typeof value === 'string' || Array.isArray(value)) return JSON.stringify(value);
+  if (typeof value === 'number' || typeof value === 'boolean') return String(value);
+  throw new TypeError(`Unsupported OpenSCAD parameter value type: ${typeof value}`);
+}
