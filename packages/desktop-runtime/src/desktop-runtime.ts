@@ -14,6 +14,7 @@ import { replicad } from '@zorlen/replicad-plugin';
 import { defineRuntime, type RuntimeDefinition } from '@zorlen/runtime';
 import type { NativeKernelsFrame } from '@zorlen/types';
 import { z } from 'zod';
+import { desktopPlovaniteKernel } from './plovanite-kernel.ts';
 
 export interface DesktopRuntimeOptions {
   /** Gives the native kernels that can run; nothing is composed before they are known. */
@@ -49,6 +50,7 @@ export function createDesktopRuntimeImplementation({
           heif(),
           replicad({ kernels: { default: { wasm: 'auto', withSourceMapping } } }),
         ],
+        kernels: [desktopPlovaniteKernel()],
         middleware: [
           parameterFileResolver(),
           parameterUnits(),

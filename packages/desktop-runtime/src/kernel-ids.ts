@@ -3,6 +3,7 @@ const kernels = {
   opencascade: ['opencascade.js', 'opencascade.ts'],
   jscad: ['jscad.js', 'jscad.ts', 'js'],
   replicad: ['replicad.js', 'replicad.ts', 'ts'],
+  plovanite: ['scad'],
 };
 
 // For processes that load no kernel.
