@@ -1,3 +1,4 @@
+import { assimp, desktopAssimpBackend } from '@zorlen/assimp-plugin';
 import { scriptBundler } from '@zorlen/bundler-plugin';
 import { gltf } from '@zorlen/gltf-plugin';
 import { heif } from '@zorlen/heif-plugin';
@@ -48,6 +49,10 @@ export function createDesktopRuntimeImplementation({
           gltf(),
           image(),
           heif(),
+          assimp({
+            preset: 'all',
+            transcoders: { export: { backend: desktopAssimpBackend } },
+          }),
           replicad({ kernels: { default: { wasm: 'auto', withSourceMapping } } }),
         ],
         kernels: [desktopPlovaniteKernel()],

@@ -2,6 +2,8 @@
 const kernels = {
   opencascade: ['opencascade.js', 'opencascade.ts'],
   jscad: ['jscad.js', 'jscad.ts', 'js'],
+  // Mesh files of other programs
+  assimp: 'stl obj 3mf glb gltf ply 3ds amf dae fbx lwo off usda usdz wrl'.split(' '),
   replicad: ['replicad.js', 'replicad.ts', 'ts'],
   plovanite: ['scad'],
 };

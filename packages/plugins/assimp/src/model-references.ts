@@ -1,0 +1,70 @@
+import { extractReferencedGltfUris, resolveGltfUri } from '@zorlen/gltf/import-files';
+import type { Companions } from './companions.ts';
+import { parseMtl, texturesOf } from './reading/mtl.ts';
+import { TextScanner } from './reading/text-scanner.ts';
+
+/** Looks for the files that a model refers to, so that it is read again when one of them changes. */
+export async function findReferences(
+  entryPath: string,
+  bytes: Uint8Array,
+  companions: Companions,
+): Promise<void> {
+  const format = entryPath.slice(entryPath.lastIndexOf('.') + 1).toLowerCase();
+  const names =
+    format === 'obj'
+      ? await texturesOfObj(bytes, companions)
+      : format === 'gltf'
+        ? extractReferencedGltfUris(textOf(bytes)).map(
+            (uri) => `/${resolveGltfUri(uri, entryPath)}`,
+          )
+        : formatsWithPictures.has(format)
+          ? pictureNamesIn(bytes)
+          : [];
+  for (const name of names) await companions.find(name);
+}
+
+async function texturesOfObj(bytes: Uint8Array, companions: Companions): Promise<string[]> {
+  const names: string[] = [];
+  for (const library of materialLibrariesOf(bytes)) {
+    const text = await companions.read(library);
+    for (const entry of parseMtl(textOf(text ?? new Uint8Array())).values()) {
+      names.push(...Object.values(texturesOf(entry)));
+    }
+  }
+  return names;
+}
+
+function materialLibrariesOf(bytes: Uint8Array): string[] {
+  const keyword = 'mtllib';
+  const file = asBuffer(bytes);
+  const names: string[] = [];
+  for (let at = file.indexOf(keyword); at >= 0; at = file.indexOf(keyword, at + 1)) {
+    const isStatement = at === 0 || file[at - 1]! <= 32;
+    if (isStatement) names.push(new TextScanner(bytes, at + keyword.length).restOfLine());
+  }
+  return names;
+}
+
+const formatsWithPictures = new Set(['3ds', 'dae', 'fbx', 'lwo', 'usda', 'wrl']);
+const LONGEST_NAME = 260; // characters, with its folders
+
+/** In most formats names stand as they are, between quotation marks, tags or bytes that are no text. */
+function pictureNamesIn(bytes: Uint8Array): string[] {
+  const text = asBuffer(bytes).toString('latin1');
+  const names = new Set<string>();
+  for (const { index, 0: extension } of text.matchAll(/\.(?:png|jpe?g)/gi)) {
+    const end = index + extension.length;
+    const start = Math.max(0, index - LONGEST_NAME);
+    const [name = ''] = /[^\0-\x1f"'<>|*?]*$/.exec(text.slice(start, end)) ?? [];
+    names.add(Buffer.from(name, 'latin1').toString());
+  }
+  return [...names];
+}
+
+function asBuffer({ buffer, byteOffset, byteLength }: Uint8Array): Buffer {
+  return Buffer.from(buffer, byteOffset, byteLength);
+}
+
+function textOf(bytes: Uint8Array): string {
+  return new TextDecoder().decode(bytes);
+}

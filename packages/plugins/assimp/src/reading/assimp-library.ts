@@ -1,0 +1,34 @@
+import { readGlbJson, type Frame } from '@zorlen/gltf';
+import { readModel } from '@zorlen/gltf-plugin/read-model';
+import loadAssimp from 'assimpjs';
+import type { NamedFile, ResolveFile } from '../backend/contract.ts';
+import { DocumentModel } from './document-model.ts';
+import { imageTypeOf } from './textures.ts';
+
+/** Has the Open Asset Import Library read a file. Its own outcome is a GLB that names pictures beside it. */
+export async function readByAssimp(
+  { name, bytes }: NamedFile,
+  resolve: ResolveFile,
+  frame?: Frame,
+): Promise<DocumentModel> {
+  const library = await loadAssimp({ print: () => undefined, printErr: () => undefined });
+  const result = library.ConvertFile(
+    name,
+    'glb2',
+    bytes,
+    () => false,
+    () => new Uint8Array(),
+  );
+  if (!result.IsSuccess()) throw new Error(`${name} is damaged, or no file of its format`);
+  const glb = new Uint8Array(result.GetFile(0).GetContent());
+  const files: NamedFile[] = [{ name: 'model.glb', bytes: glb }];
+  for (const { uri } of readGlbJson(glb).images ?? []) {
+    if (uri !== undefined)
+      files.push({ name: uri, bytes: (await resolve(uri)) ?? new Uint8Array() });
+  }
+  const { document } = await readModel({ from: 'glb', files });
+  for (const texture of document.getRoot().listTextures()) {
+    if (!imageTypeOf(texture.getImage() ?? new Uint8Array())) texture.dispose();
+  }
+  return new DocumentModel(document, frame);
+}

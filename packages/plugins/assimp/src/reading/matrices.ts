@@ -1,0 +1,38 @@
+/** Column-major, as glTF has them. */
+export type Matrix = readonly number[];
+
+export function multiply(a: Matrix, b: Matrix): Matrix {
+  return Array.from({ length: 16 }, (_, index) => {
+    const row = index % 4;
+    const column = index - row;
+    return [0, 1, 2, 3].reduce((sum, k) => sum + a[k * 4 + row]! * b[column + k]!, 0);
+  });
+}
+
+export function transformPoints(points: Float32Array, m: Matrix): Float32Array<ArrayBuffer> {
+  const [a = 0, b = 0, c = 0, , d = 0, e = 0, f = 0, , g = 0, h = 0, i = 0, , x = 0, y = 0, z = 0] =
+    m;
+  const moved = new Float32Array(points.length);
+  for (let at = 0; at < points.length; at += 3) {
+    const px = points[at]!;
+    const py = points[at + 1]!;
+    const pz = points[at + 2]!;
+    moved[at] = a * px + d * py + g * pz + x;
+    moved[at + 1] = b * px + e * py + h * pz + y;
+    moved[at + 2] = c * px + f * py + i * pz + z;
+  }
+  return moved;
+}
+
+/** Whether the matrix only turns, stretches along the axes and moves, as the nodes of a glTF can. */
+export function isPlacement(m: Matrix): boolean {
+  const [x, y, z] = [0, 4, 8].map((at) => [m[at]!, m[at + 1]!, m[at + 2]!]) as [
+    number[],
+    number[],
+    number[],
+  ];
+  const cosine = (a: number[], b: number[]) =>
+    (a[0]! * b[0]! + a[1]! * b[1]! + a[2]! * b[2]!) / (Math.hypot(...a) * Math.hypot(...b));
+  // An axis of no length gives NaN, which is no placement either.
+  return [cosine(x, y), cosine(x, z), cosine(y, z)].every((lean) => Math.abs(lean) < 1e-7);
+}

@@ -1,0 +1,128 @@
+import type { GLTF } from '@gltf-transform/core';
+import {
+  createSurfaceMaterial,
+  gltfFrame,
+  LINES,
+  resolveCoordinateTransform,
+  TRIANGLES,
+  writeGlb,
+  type Frame,
+  type GlbSceneImage,
+  type GlbSceneNode,
+  type GlbScenePrimitive,
+  type LinearColor,
+} from '@zorlen/gltf';
+import type { ReadModel } from './contract.ts';
+import { withFlatNormals } from './flat-normals.ts';
+import { isPlacement, multiply, transformPoints, type Matrix } from './matrices.ts';
+
+type Floats = Float32Array<ArrayBuffer>;
+
+/** A part of a shape that has one material. */
+export interface Surface {
+  /** x, y, z for each vertex. */
+  readonly positions: Floats;
+  /** Without them, every three vertices are a triangle. */
+  readonly indices?: Uint32Array<ArrayBuffer> | undefined;
+  readonly normals?: Floats | undefined;
+  /** u, v for each vertex, v growing downwards. */
+  readonly texCoords?: Floats | undefined;
+  /** Red, green, blue for each vertex, in linear light. */
+  readonly colors?: Floats | undefined;
+  readonly material?: GLTF.IMaterial | undefined;
+  /** Triangles, unless it says otherwise. */
+  readonly mode?: 'points' | 'lines' | undefined;
+}
+
+const modes = { points: 0, lines: LINES, triangles: TRIANGLES } as const;
+
+/** Shapes as a file has them: their coordinates stay as they are, and the nodes of the GLB place them. */
+export class MeshScene implements ReadModel {
+  readonly #frame: Matrix;
+  readonly #nodes: GlbSceneNode[] = [];
+  readonly #images: GlbSceneImage[] = [];
+
+  /** Takes the file's own axes and unit. */
+  constructor(frame: Frame) {
+    this.#frame = resolveCoordinateTransform({ source: frame, target: gltfFrame }).matrix;
+  }
+
+  /** Each call adds a shape; those of the same surfaces share their memory. */
+  add(name: string, surfaces: readonly GlbScenePrimitive[], placement?: Matrix): void {
+    if (surfaces.length === 0) return;
+    const matrix = placement ? multiply(this.#frame, placement) : this.#frame;
+    this.#nodes.push(
+      isPlacement(matrix)
+        ? { name, primitives: surfaces, matrix }
+        : {
+            name,
+            primitives: surfaces.map((surface) => deform(surface, placement!)),
+            matrix: this.#frame,
+          },
+    );
+  }
+
+  addShape(name: string, surfaces: readonly Surface[]): void {
+    this.add(name, surfaces.flatMap(createPrimitive));
+  }
+
+  /** Gives what materials name the picture by. */
+  addTexture(image: GlbSceneImage): GLTF.ITextureInfo {
+    return { index: this.#images.push(image) - 1 };
+  }
+
+  generateNormals(): void {
+    const known = new Map<GlbScenePrimitive, GlbScenePrimitive>();
+    for (const [index, node] of this.#nodes.entries()) {
+      const primitives = node.primitives.map((one) =>
+        known.getOrInsertComputed(one, withFlatNormals),
+      );
+      this.#nodes[index] = { ...node, primitives };
+    }
+  }
+
+  toGlb(): Uint8Array<ArrayBuffer> {
+    const textures = this.#images.map((_, source) => ({ source }));
+    return writeGlb({ nodes: this.#nodes, images: this.#images, textures });
+  }
+}
+
+/** As surfaces of models look, seen from both sides: nobody knows which of them are closed. */
+export function createMaterial(name: string, color?: LinearColor): GLTF.IMaterial {
+  return { ...(name && { name }), ...createSurfaceMaterial({ color, isClosed: false }) };
+}
+
+const plainMaterial = createMaterial('');
+const tintedMaterial = createMaterial('', [1, 1, 1, 1]); // the vertices have colours of their own
+
+/** Gives nothing for a surface without vertices. */
+export function createPrimitive(surface: Surface): GlbScenePrimitive[] {
+  const { positions, indices, normals, texCoords, colors, mode = 'triangles' } = surface;
+  if (positions.length === 0) return [];
+  const { material = colors ? tintedMaterial : plainMaterial } = surface;
+  return [
+    {
+      mode: modes[mode],
+      positions,
+      material: texCoords ? material : withoutTextures(material),
+      ...(indices && { indices }),
+      ...(normals && { normals }),
+      ...(texCoords && { texCoords: [texCoords] }),
+      ...(colors && { colors }),
+    },
+  ];
+}
+
+/** A picture has no place on a surface without texture coordinates. */
+function withoutTextures(material: GLTF.IMaterial): GLTF.IMaterial {
+  const { normalTexture: _, pbrMetallicRoughness, ...others } = material;
+  const { baseColorTexture: __, ...factors } = pbrMetallicRoughness ?? {};
+  return { ...others, pbrMetallicRoughness: factors };
+}
+
+/** glTF nodes don't shear, so the vertices themselves have to. */
+function deform(surface: GlbScenePrimitive, matrix: Matrix): GlbScenePrimitive {
+  const { normals, ...others } = surface; // which would lean the wrong way, and are made anew
+  const positions = transformPoints(surface.positions, matrix);
+  return normals ? { ...others, positions } : { ...surface, positions };
+}

@@ -1,0 +1,45 @@
+import { computeNormal } from '@zorlen/gltf';
+import { dot, type Vector } from '@zorlen/kinematics/vectors';
+import { Earcut } from 'three/src/extras/Earcut.js';
+
+/** Gives the corners of a polygon's triangles, three places in the polygon for each, in the polygon's own sense. */
+export function triangulate(count: number, cornerAt: (place: number) => Vector): readonly number[] {
+  if (count === 3) return [0, 1, 2];
+  if (count < 3) return [];
+  const corners = Array.from({ length: count }, (_, place) => cornerAt(place));
+  if (count === 4) return isFirstDiagonalInside(corners) ? [0, 1, 2, 0, 2, 3] : [1, 2, 3, 1, 3, 0];
+  const [u, v] = planeOf(corners);
+  const triangles = Earcut.triangulate(
+    corners.flatMap((corner) => [corner[u]!, corner[v]!]),
+    [],
+  );
+  // Where nothing is left of a polygon, such as one that crosses itself, all of its corners are kept.
+  return triangles.length > 0 ? triangles : fan(count);
+}
+
+/** Of a quadrilateral with an inner corner, only one diagonal lies inside: the triangles beside it face one way. */
+function isFirstDiagonalInside([a, b, c, d]: readonly Vector[]): boolean {
+  return dot(computeNormal(a!, b!, c!), computeNormal(a!, c!, d!)) >= 0;
+}
+
+function fan(count: number): number[] {
+  return Array.from({ length: count - 2 }, (_, index) => [0, index + 1, index + 2]).flat();
+}
+
+/** The two axes along which the polygon looks largest, in the order that keeps its sense. */
+function planeOf(corners: readonly Vector[]): readonly [u: number, v: number] {
+  const area = [0, 0, 0]; // twice that of the shadow along each axis
+  for (const [place, corner] of corners.entries()) {
+    const next = corners[(place + 1) % corners.length]!;
+    for (const axis of [0, 1, 2]) {
+      const u = (axis + 1) % 3;
+      const v = (axis + 2) % 3;
+      area[axis]! += corner[u]! * next[v]! - corner[v]! * next[u]!;
+    }
+  }
+  const sizes = area.map(Math.abs);
+  const axis = sizes.indexOf(Math.max(...sizes));
+  const u = (axis + 1) % 3;
+  const v = (axis + 2) % 3;
+  return area[axis]! < 0 ? [v, u] : [u, v];
+}

@@ -1,0 +1,64 @@
+import { modelingFrame } from '@zorlen/gltf';
+import type { NamedFile } from '../backend/contract.ts';
+import { growingFloats } from './growing-array.ts';
+import { MeshScene } from './mesh-scene.ts';
+import { TextScanner } from './text-scanner.ts';
+
+const HEADER_LENGTH = 84; // 80 bytes of any text, then the number of triangles
+const TRIANGLE_LENGTH = 50; // a normal, three corners and two bytes that mean nothing
+
+/** STL files tell neither unit nor axes. As programs around 3D printing do, we take millimetres and Z up. */
+export function readStl({ name, bytes }: NamedFile): MeshScene {
+  const scene = new MeshScene(modelingFrame);
+  const words = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const count = bytes.length >= HEADER_LENGTH ? words.getUint32(80, true) : 0;
+  const isBinary = bytes.length === HEADER_LENGTH + count * TRIANGLE_LENGTH;
+  if (!isBinary && isText(bytes)) {
+    readText(name, bytes, scene);
+  } else {
+    scene.addShape('', [{ positions: readTriangles(name, words, count) }]);
+  }
+  return scene;
+}
+
+/** Binary files may begin with the same word. */
+function isText(bytes: Uint8Array): boolean {
+  const start = new TextDecoder().decode(bytes.subarray(0, 1000)).trimStart();
+  return (
+    /^solid\b/i.test(start) && (/\bfacet\s+normal\b/i.test(start) || /\bendsolid\b/i.test(start))
+  );
+}
+
+function readTriangles(name: string, words: DataView, told: number): Float32Array<ArrayBuffer> {
+  const there = Math.floor((words.byteLength - HEADER_LENGTH) / TRIANGLE_LENGTH);
+  if (there < 0) throw new Error(`${name} is no STL file`);
+  if (there < told) {
+    throw new Error(`${name} is cut off: only ${there} of its ${told} triangles are there`);
+  }
+  const count = told || there; // some programs never write it
+  const positions = new Float32Array(count * 9);
+  for (let triangle = 0; triangle < count; triangle += 1) {
+    const start = HEADER_LENGTH + triangle * TRIANGLE_LENGTH + 12;
+    for (let value = 0; value < 9; value += 1) {
+      positions[triangle * 9 + value] = words.getFloat32(start + value * 4, true);
+    }
+  }
+  return positions;
+}
+
+/** Each "solid" of a text is a shape of its own. */
+function readText(name: string, bytes: Uint8Array, scene: MeshScene): void {
+  const text = new TextScanner(bytes);
+  while (text.word().toLowerCase() === 'solid') {
+    const title = text.restOfLine();
+    const positions = growingFloats();
+    for (;;) {
+      const word = text.word().toLowerCase();
+      if (word === 'vertex') positions.push(text.number(), text.number(), text.number());
+      if (word === 'endsolid') break;
+      if (word === '') throw new Error(`${name} is cut off: its last solid has no end`);
+    }
+    text.restOfLine(); // the name once more
+    scene.addShape(title, [{ positions: positions.toArray() }]);
+  }
+}

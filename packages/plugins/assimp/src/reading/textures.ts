@@ -1,0 +1,37 @@
+import type { GLTF } from '@gltf-transform/core';
+import type { ResolveFile } from '../backend/contract.ts';
+import type { MeshScene } from './mesh-scene.ts';
+
+/** Puts the pictures that a model's materials name into its scene, each once. */
+export class TextureLoader {
+  readonly #scene: MeshScene;
+  readonly #resolve: ResolveFile;
+  readonly #loaded = new Map<string, Promise<GLTF.ITextureInfo | undefined>>();
+
+  constructor(scene: MeshScene, resolve: ResolveFile) {
+    this.#scene = scene;
+    this.#resolve = resolve;
+  }
+
+  /** Gives nothing for a picture that isn't there, or that glTF has no room for. */
+  load(name: string): Promise<GLTF.ITextureInfo | undefined> {
+    return this.#loaded.getOrInsertComputed(name, async () => {
+      const data = await this.#resolve(name);
+      if (!data) return undefined;
+      const mimeType = imageTypeOf(data);
+      return mimeType === undefined ? undefined : this.#scene.addTexture({ mimeType, data });
+    });
+  }
+}
+
+/** By its first bytes: the names of files are often wrong. */
+export function imageTypeOf(bytes: Uint8Array): string | undefined {
+  if (bytes[0] === 0x89 && bytes[1] === 0x50) return 'image/png';
+  if (bytes[0] === 0xff && bytes[1] === 0xd8) return 'image/jpeg';
+  return undefined;
+}
+
+/** Most files measure v from the bottom of a picture, and glTF from its top. */
+export function flipTexCoords(texCoords: Float32Array<ArrayBuffer>): Float32Array<ArrayBuffer> {
+  return texCoords.map((value, at) => (at % 2 === 1 ? 1 - value : value));
+}

@@ -1,0 +1,36 @@
+import type { Material } from '@gltf-transform/core';
+import { cadMaterialDefaults } from '@zorlen/gltf';
+
+/** In linear light, with the opacity. */
+export function colorOf(material: Material | null): readonly number[] {
+  return material?.getBaseColorFactor() ?? [1, 1, 1, 1];
+}
+
+/** Whether the surface looks as all do that nobody has given a colour. */
+export function isPlain(material: Material | null): boolean {
+  return (
+    !material ||
+    (!material.getBaseColorTexture() &&
+      colorOf(material).every(
+        (part, index) => Math.abs(part - cadMaterialDefaults.baseColorFactor[index]!) < 0.01,
+      ))
+  );
+}
+
+/** One channel of a colour in linear light, as files have it: from 0 to 255. */
+export function toSrgb(linear: number): number {
+  const value = linear <= 0.0031308 ? linear * 12.92 : 1.055 * linear ** (1 / 2.4) - 0.055;
+  return Math.round(255 * Math.min(1, Math.max(0, value)));
+}
+
+/** "#RRGGBB", and two more digits where the surface is transparent. */
+export function toHex(color: readonly number[]): string {
+  const [red = 0, green = 0, blue = 0, alpha = 1] = color;
+  const parts = [
+    toSrgb(red),
+    toSrgb(green),
+    toSrgb(blue),
+    ...(alpha < 1 ? [Math.round(alpha * 255)] : []),
+  ];
+  return `#${parts.map((part) => part.toString(16).padStart(2, '0').toUpperCase()).join('')}`;
+}

@@ -1,0 +1,141 @@
+import type { Accessor, Document, Material, Node, Primitive } from '@gltf-transform/core';
+import { gltfFrame, modelingFrame, resolveCoordinateTransform } from '@zorlen/gltf';
+import { cross, dot, type Vector } from '@zorlen/kinematics/vectors';
+import { multiply, transformPoints, type Matrix } from '../reading/matrices.ts';
+
+type Floats = Float32Array<ArrayBuffer>;
+
+const TRIANGLES = 4;
+const TRIANGLE_STRIP = 5;
+const TRIANGLE_FAN = 6;
+
+/** A shape of the model where it stands, in millimetres. */
+export interface Part {
+  readonly name: string;
+  readonly surfaces: readonly PartSurface[];
+}
+
+export interface PartSurface {
+  readonly positions: Floats;
+  /** Three for each triangle, seen counter-clockwise from outside. */
+  readonly triangles: Uint32Array<ArrayBuffer>;
+  readonly material: Material | null;
+  readonly primitive: Primitive;
+  /** Turns directions as the positions are turned. */
+  readonly placement: Matrix;
+}
+
+export type CoordinateSystem = 'z-up' | 'y-up';
+
+/** What can be made of the model: its surfaces. The lines of its edges are for looking at it. */
+export function partsOf(document: Document, coordinateSystem: CoordinateSystem = 'z-up'): Part[] {
+  const target =
+    coordinateSystem === 'y-up' ? { ...gltfFrame, metersPerUnit: 0.001 } : modelingFrame;
+  const frame = resolveCoordinateTransform({ source: gltfFrame, target }).matrix;
+  const parts: Part[] = [];
+  const scene = document.getRoot().getDefaultScene() ?? document.getRoot().listScenes()[0];
+  scene?.traverse((node) => {
+    const surfaces = surfacesOf(node, multiply(frame, node.getWorldMatrix()));
+    if (surfaces.length === 0) return;
+    const name = node.getName() || node.getMesh()!.getName();
+    parts.push({ name: name.replaceAll(/[\s\p{Cc}]+/gu, ' ').trim(), surfaces });
+  });
+  if (parts.length === 0)
+    throw new Error('The model has no surfaces, so there is nothing to export.');
+  return parts;
+}
+
+function surfacesOf(node: Node, placement: Matrix): PartSurface[] {
+  const isMirrored = isMirror(placement);
+  return (node.getMesh()?.listPrimitives() ?? []).flatMap((primitive) => {
+    const triangles = trianglesOf(primitive);
+    if (triangles.length === 0) return [];
+    if (isMirrored) turnOver(triangles);
+    const positions = transformPoints(floatsOf(primitive.getAttribute('POSITION')!), placement);
+    return { positions, triangles, material: primitive.getMaterial(), primitive, placement };
+  });
+}
+
+function trianglesOf(primitive: Primitive): Uint32Array<ArrayBuffer> {
+  const count = primitive.getAttribute('POSITION')?.getCount() ?? 0;
+  const corners =
+    primitive.getIndices()?.getArray() ?? Uint32Array.from({ length: count }, (_, index) => index);
+  const mode = primitive.getMode();
+  if (mode === TRIANGLES) return new Uint32Array(corners);
+  if (mode !== TRIANGLE_STRIP && mode !== TRIANGLE_FAN) return new Uint32Array();
+  const triangles = Array.from({ length: Math.max(0, corners.length - 2) }, (_, index) => {
+    if (mode === TRIANGLE_FAN) return [corners[0]!, corners[index + 1]!, corners[index + 2]!];
+    const isOdd = index % 2 === 1;
+    return [corners[index]!, corners[index + (isOdd ? 2 : 1)]!, corners[index + (isOdd ? 1 : 2)]!];
+  });
+  return new Uint32Array(triangles.flat());
+}
+
+/** For each vertex, or nothing when the surface has none. */
+export function normalsOf({ primitive, placement }: PartSurface): Floats | undefined {
+  const accessor = primitive.getAttribute('NORMAL');
+  if (!accessor) return undefined;
+  const [x, y, z] = axesOf(placement);
+  const side = isMirror(placement) ? -1 : 1;
+  // Where a surface is stretched, its normals lean the other way.
+  const columns = [cross(y, z), cross(z, x), cross(x, y)];
+  const normals = transformPoints(floatsOf(accessor), [
+    ...columns.flatMap((column) => [...column.map((value) => value * side), 0]),
+    0,
+    0,
+    0,
+    1,
+  ]);
+  for (let at = 0; at < normals.length; at += 3) {
+    const length = Math.hypot(normals[at]!, normals[at + 1]!, normals[at + 2]!) || 1;
+    normals[at]! /= length;
+    normals[at + 1]! /= length;
+    normals[at + 2]! /= length;
+  }
+  return normals;
+}
+
+/** u, v, 0 for each vertex, v growing upwards, when the surface shows a picture. */
+export function texCoordsOf({ primitive, material }: PartSurface): Floats | undefined {
+  const accessor = material?.getBaseColorTexture() ? primitive.getAttribute('TEXCOORD_0') : null;
+  if (!accessor) return undefined;
+  const coordinates = floatsOf(accessor);
+  return Float32Array.from({ length: accessor.getCount() * 3 }, (_, at) => {
+    const [u, v] = coordinates.subarray(Math.floor(at / 3) * 2);
+    return [u!, 1 - v!, 0][at % 3]!;
+  });
+}
+
+/** As numbers, whatever the accessor stores them as. */
+export function floatsOf(accessor: Accessor): Floats {
+  const array = accessor.getArray()!;
+  if (array instanceof Float32Array) return array as Floats;
+  const size = accessor.getElementSize();
+  const floats = new Float32Array(accessor.getCount() * size);
+  const element: number[] = [];
+  for (let index = 0; index < accessor.getCount(); index += 1) {
+    floats.set(accessor.getElement(index, element), index * size);
+  }
+  return floats;
+}
+
+function turnOver(triangles: Uint32Array): void {
+  for (let corner = 0; corner < triangles.length; corner += 3) {
+    const second = triangles[corner + 1]!;
+    triangles[corner + 1] = triangles[corner + 2]!;
+    triangles[corner + 2] = second;
+  }
+}
+
+function isMirror(placement: Matrix): boolean {
+  const [x, y, z] = axesOf(placement);
+  return dot(cross(x, y), z) < 0;
+}
+
+function axesOf(m: Matrix): readonly [x: Vector, y: Vector, z: Vector] {
+  return [
+    [m[0]!, m[1]!, m[2]!],
+    [m[4]!, m[5]!, m[6]!],
+    [m[8]!, m[9]!, m[10]!],
+  ];
+}

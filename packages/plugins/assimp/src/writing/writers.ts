@@ -1,0 +1,9 @@
+import type { ModelWriter } from './contract.ts';
+
+/** By file extension. */
+export const writers: Readonly<Record<string, () => Promise<ModelWriter>>> = {
+  '3mf': async () => (await import('./3mf.ts')).write3mf,
+  obj: async () => (await import('./obj.ts')).writeObj,
+  ply: async () => (await import('./ply.ts')).writePly,
+  stl: async () => (await import('./stl.ts')).writeStl,
+};
