@@ -10,6 +10,7 @@ import { absentParts } from './absent-parts.ts';
 import { ImportGrants } from './admission/import-grants.ts';
 import { TrustedRoots } from './admission/trusted-roots.ts';
 import { AgentHosts } from './agent-hosts.ts';
+import { ModelBundlers } from './bundling/model-bundlers.ts';
 import { PageFileSystems } from './files/page-file-systems.ts';
 import { RuntimeFileSystems } from './files/runtime-file-systems.ts';
 import type { HostLog } from './log.ts';
@@ -48,6 +49,7 @@ class ServicesHost {
   readonly #parts: HostParts;
   readonly #agentHosts: AgentHosts;
   readonly #runtimeFiles: RuntimeFileSystems;
+  readonly #bundlers: ModelBundlers;
   readonly #pageFiles: PageFileSystems;
   /** The attempt to quit that the main process reviews. */
   #quitAttempt: string | undefined;
@@ -77,6 +79,7 @@ class ServicesHost {
 
     const files = { authority: this.#authority, trustedRoots: this.#trustedRoots, log };
     this.#runtimeFiles = new RuntimeFileSystems(files);
+    this.#bundlers = new ModelBundlers({ files: this.#runtimeFiles, log });
     this.#pageFiles = new PageFileSystems({ ...files, importGrants: this.#importGrants });
     this.#agentHosts = new AgentHosts({
       ...files,
@@ -142,6 +145,8 @@ class ServicesHost {
         return this.#quiescence ? port.close() : void this.#parts.machines.serve(port);
       case 'runtimeFileSystem':
         return void this.#runtimeFiles.serve(port, context['workspaceRoot']);
+      case 'modelBundler':
+        return void this.#bundlers.serve(port, context['workspaceRoot']);
       case 'nodeFs':
         return this.#pageFiles.serve(port, context['importOwner']);
       case 'terminal':

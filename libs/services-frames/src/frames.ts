@@ -7,6 +7,7 @@ import type { MachineBinding, PermissionRequest } from './page-requests.ts';
 export type ServicesConcern =
   | 'agentHost'
   | 'runtimeFileSystem'
+  | 'modelBundler'
   | 'machines'
   | 'nodeFs'
   | 'terminal';

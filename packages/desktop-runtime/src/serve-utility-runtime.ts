@@ -1,10 +1,10 @@
 import { createComputeStoreChannelClient } from '@zorlen/compute-store';
 import { waitAtMost } from '@zorlen/core';
-import { createComputeCapabilityHost, type ComputeBinding } from '@zorlen/runtime/compute';
+import { createComputeCapabilityHost } from '@zorlen/runtime/compute';
 import {
   createDocumentWorkerDispatcher,
-  createWorkerFileSystemProxy,
   installWorkerCrashTrap,
+  type DispatcherOptions,
 } from '@zorlen/runtime/host';
 import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-file-system';
 import { wrapMessagePortMain, type MainMessagePort, type ParentPortMessage } from '@zorlen/rpc';
@@ -15,7 +15,12 @@ import {
   type KernelHostControlFrame,
   type NativeKernelsFrame,
 } from '@zorlen/types';
-import { createDesktopRuntimeImplementation } from './desktop-runtime.ts';
+import { chooseComputeBinding } from './compute-binding.ts';
+import {
+  createDesktopRuntimeImplementation,
+  type DesktopRuntimeOptions,
+} from './desktop-runtime.ts';
+import { openerOfProjectFiles } from './project-files.ts';
 
 /** A utility's port to the main process, whose messages bring further ports. */
 export interface UtilityParentPort {
@@ -24,13 +29,22 @@ export interface UtilityParentPort {
   start(): void;
 }
 
+/** What the process itself sees to. */
+export type HostDuties = Pick<DispatcherOptions, 'onKernelStarted'>;
+
 /** Makes this process the kernel host of the client that the main process connects to it. */
-export function serveUtilityRuntime(parentPort: UtilityParentPort): void {
+export function serveUtilityRuntime(parentPort: UtilityParentPort, duties: HostDuties = {}): void {
   const nativeKernels = Promise.withResolvers<NativeKernelsFrame>();
   let end: (() => void) | undefined;
   parentPort.on('message', ({ data, ports }) => {
     const frame = data as KernelHostBootFrame | KernelHostControlFrame;
-    if (frame.type === 'boot') end = serveClient(frame, ports, nativeKernels.promise);
+    if (frame.type === 'boot') {
+      end = serveClient(portsOf(frame, ports), {
+        ...duties,
+        computeMode: frame.computeMode,
+        nativeKernels: () => nativeKernels.promise,
+      });
+    }
     if (frame.type === nativeKernelsFrameType) nativeKernels.resolve(frame);
   });
   parentPort.on('close', () => {
@@ -43,38 +57,59 @@ export function serveUtilityRuntime(parentPort: UtilityParentPort): void {
 /** Results are stored after their answers, so that the last ones are still on their way when a client goes. */
 const MAX_CLEANUP_MILLISECONDS = 1500;
 
+interface ServeOptions extends HostDuties, Pick<DesktopRuntimeOptions, 'nativeKernels'> {
+  readonly computeMode: ComputeMode;
+}
+
 /** Gives the way to end the process in order. */
 function serveClient(
-  frame: KernelHostBootFrame,
-  ports: readonly MainMessagePort[],
-  nativeKernels: Promise<NativeKernelsFrame>,
+  { runtime, fileSystem, bundler, computeStore }: BootPorts,
+  { computeMode: mode, nativeKernels, ...duties }: ServeOptions,
 ): () => void {
-  const { runtime, fileSystem, computeStore } = portsOf(frame, ports);
   const projectFiles = fileSystem && wrapMessagePortMain(fileSystem);
-  const binding = bindingOf(frame.computeMode, computeStore);
+  const openProjectFiles =
+    projectFiles &&
+    openerOfProjectFiles({
+      files: projectFiles,
+      bundler: bundler && wrapMessagePortMain(bundler),
+    });
+  const store =
+    computeStore && createComputeStoreChannelClient(wrapMessagePortMain(computeStore)).store;
   const host = createDocumentWorkerDispatcher({
+    ...duties,
     port: wrapMessagePortMain(runtime!, { label: 'runtime-host' }),
     runtime: createDesktopRuntimeImplementation({
-      nativeKernels: () => nativeKernels,
+      nativeKernels,
       acquisition: process.env['QIV_ACQUISITION'],
+      withSourceMapping: process.env['QIV_RUNTIME_DEBUG'] === '1',
     }),
-    openFileSystem: () =>
-      projectFiles
-        ? createWorkerFileSystemProxy({ port: projectFiles })
-        : adaptInlineFileSystem(new MemoryFileSystem()),
-    startCompute: (worker) =>
-      createComputeCapabilityHost({ binding, workspace: 'worker', ...worker }),
+    async openFileSystem() {
+      if (!openProjectFiles) return adaptInlineFileSystem(new MemoryFileSystem());
+      try {
+        return await openProjectFiles();
+      } catch (error) {
+        setImmediate(loseProjectFiles); // by then the client has been answered
+        throw error;
+      }
+    },
+    startCompute: (worker, lent) =>
+      createComputeCapabilityHost({
+        binding: chooseComputeBinding({ mode, store }, lent),
+        workspace: 'worker',
+        ...worker,
+      }),
   });
   installWorkerCrashTrap(host);
   const end = () =>
     void waitAtMost(MAX_CLEANUP_MILLISECONDS, host.cleanup()).finally(() => process.exit());
+  const loseProjectFiles = () => {
+    host.dispose("The way to the project's files is lost."); // the client's next host has another one
+    end();
+  };
   host.onClose(({ code }) => {
     if (code === 'PORT_CLOSED') end(); // a page that reloads lets go of its port, but releases no host
   });
-  projectFiles?.onClose(() => {
-    host.dispose("The way to the project's files is lost."); // the client's next host has another one
-    end();
-  });
+  projectFiles?.onClose(loseProjectFiles);
   return end;
 }
 
@@ -82,12 +117,4 @@ type BootPorts = Partial<Record<KernelHostBootFrame['ports'][number], MainMessag
 
 function portsOf(frame: KernelHostBootFrame, ports: readonly MainMessagePort[]): BootPorts {
   return Object.fromEntries(frame.ports.map((name, index) => [name, ports[index]]));
-}
-
-function bindingOf(mode: ComputeMode, store: MainMessagePort | undefined): ComputeBinding {
-  if (store) {
-    const client = createComputeStoreChannelClient(wrapMessagePortMain(store));
-    return { mode: 'durable', store: client.store };
-  }
-  return { mode: mode === 'off' ? 'off' : 'memory' };
 }

@@ -71,6 +71,18 @@ export interface ForkOptions {
   /** The whole environment; without it the utility gets that of the main process. */
   env?: Record<string, string>;
   execArgv?: readonly string[];
+  /** Without it the utility may do whatever the person may. */
+  confinement?: Confinement;
+}
+
+/**
+ * What a utility may touch that runs other people's code: real paths of folders, which have to be there already, and a
+ * temporary folder of its own. It starts no programs and loads no native code, but can still start threads, which it
+ * has to give up by itself.
+ */
+export interface Confinement {
+  readonly read: readonly string[];
+  readonly write: readonly string[];
 }
 
 /** A Node.js process of the program. It ends with the main process, however that ends. */

@@ -1,6 +1,7 @@
 export { WindowClosedError } from './browser/window-closed-error.ts';
 export type {
   Channel,
+  Confinement,
   Dialogs,
   Emitter,
   ForkOptions,

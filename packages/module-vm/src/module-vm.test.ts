@@ -1,3 +1,7 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import {
   createModelIssue,
   portableKernelModuleCode,
@@ -222,6 +226,41 @@ test('an import by a pattern finds nothing outside the project', async () => {
     await expect(loading).rejects.toThrow(/^(Cannot find the module|Module not found)/);
   }
 });
+
+test("nothing outside the project gets into a bundle, not even a file's name", async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'qiv-secrets-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const secret = join(folder, 'secret.txt');
+  await writeFile(secret, 'the secret');
+  await writeFile(`${secret}.map`, sourceMapOf(secret));
+
+  const up = '../'.repeat(30);
+  const bundle = async (source: string) => {
+    const bundled = await (
+      await vmOf({ 'main.js': source })
+    ).bundle({ entryPath: 'main.js' }, signal);
+    expect(JSON.stringify(bundled)).not.toContain('the secret');
+    return bundled.issues.map(({ message }) => message);
+  };
+  for (const map of [
+    `data:application/json;base64,${btoa(sourceMapOf(secret))}`,
+    pathToFileURL(`${secret}.map`).href,
+    up + secret.slice(1) + '.map',
+  ]) {
+    expect(await bundle(`export const main = 1;\n//# sourceMappingURL=${map}`)).toEqual([]);
+  }
+  const refusals = await Promise.all(
+    ['', 'sec', 'other', 'no/folder/'].map((start) =>
+      bundle(`export const load = (name) => import(\`${up}${folder.slice(1)}/${start}\${name}\`);`),
+    ),
+  );
+  expect(refusals).toEqual(Array(4).fill([expect.stringContaining('has to be written out')]));
+});
+
+function sourceMapOf(path: string): string {
+  const sources = [pathToFileURL(path).href];
+  return JSON.stringify({ version: 3, sources, names: [], mappings: 'AAAA' });
+}
 
 test('a private import stands for whatever else can be imported', async () => {
   const files = {

@@ -2,10 +2,10 @@ import { assertRootedPath, type JsonObject } from '@zorlen/core';
 import type { BundleResult, ExecuteResult, RegisteredModule } from '@zorlen/runtime';
 import { provideAssets } from './assets.ts';
 import { buildBundle } from './engine/build-bundle.ts';
-import { issueFromPackage, issuesFromError, issuesFromWarnings } from './engine/bundler-issues.ts';
 import { executeCode, failedExecution } from './execute-code.ts';
 import { PackageArtifactCache } from './packages/package-artifact-cache.ts';
 import { isBundle, runBundle } from './run-bundle.ts';
+import { bundleSources } from './source-bundler.ts';
 import { BundlerSourceSession } from './sources/source-session.ts';
 import type { VmFileSystem } from './vm-file-system.ts';
 
@@ -45,32 +45,18 @@ export function createBundlerModuleVm({
   const modules = new Map<string, RegisteredModule>();
   const executed = new Map<string, ExecuteResult>();
 
-  const beginSession = (entryPath: string, locked: boolean, signal: AbortSignal) =>
-    new BundlerSourceSession({ filesystem, artifacts, modules, locked, entryPath, signal });
-
   return {
-    async bundle({ entryPath: entry, globals }, signal) {
-      signal.throwIfAborted();
-      const entryPath = assertRootedPath(entry);
-      const session = beginSession(entryPath, acquisition === 'locked', signal);
-      const outcome = await buildBundle({ session, modules, globals }).then(
-        ({ code, sourceMap, warnings }) =>
-          ({ success: true, code, sourceMap, issues: issuesFromWarnings(warnings) }) as const,
-        (error: unknown) => ({ success: false, issues: issuesFromError(error) }) as const,
-      );
-      signal.throwIfAborted();
-      const { dependencies, unresolvedPaths, issues } = session.complete();
-      return {
-        ...outcome,
-        dependencies,
-        unresolvedPaths,
-        issues: [...outcome.issues, ...issues.map(issueFromPackage)],
-      };
+    async bundle({ entryPath, globals }, signal) {
+      const locked = acquisition === 'locked';
+      const request = { entryPath, modules, locked, ...(globals && { globals }) };
+      const elsewhere = await filesystem.bundleSources?.(request, signal);
+      return elsewhere ?? bundleSources(request, { filesystem, artifacts }, signal);
     },
 
     async detectModules(entry, signal) {
       const entryPath = assertRootedPath(entry);
-      const session = beginSession(entryPath, true, signal);
+      const sources = { filesystem, artifacts, modules, locked: true };
+      const session = new BundlerSourceSession({ ...sources, entryPath, signal });
       // A model that can't be bundled yet still tells what it imports.
       await buildBundle({ session, modules, detect: true }).catch(() => undefined);
       signal.throwIfAborted();

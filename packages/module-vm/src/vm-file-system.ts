@@ -1,11 +1,12 @@
 import { isPlainRecord, type PlainRecord } from '@zorlen/core';
+import type { WorkerFileSystem } from '@zorlen/runtime';
 import type { FileStat, FileSystemProvider } from '@zorlen/types';
 
 /** The project's files as modules are found and read in them. Every path is a rooted project path. */
-export interface VmFileSystem extends Pick<
-  FileSystemProvider,
-  'exists' | 'readFile' | 'writeFile'
-> {
+export interface VmFileSystem
+  extends
+    Pick<FileSystemProvider, 'exists' | 'readFile' | 'writeFile'>,
+    Pick<WorkerFileSystem, 'bundleSources'> {
   /** Without it, whatever exists counts as a small file. */
   stat?(path: string): Promise<Pick<FileStat, 'type' | 'size'>>;
 }

@@ -1,6 +1,11 @@
 // What plug-ins and the runtime's users are written against. It loads no kernel, no host and no client.
 
-export type { BundlerDefinition, BundlerImplementation } from './contracts/bundler.ts';
+export type {
+  BundlerDefinition,
+  BundlerImplementation,
+  SourceBundle,
+  SourceBundleRequest,
+} from './contracts/bundler.ts';
 export type {
   CapabilitiesManifest,
   CapabilityRoute,

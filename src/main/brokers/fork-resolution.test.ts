@@ -53,20 +53,22 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }));
 
 const at = (name: string) => join(folder, name);
+/** The files, and the bundler that reads them. */
+const filesOf = (name: string) => [`runtimeFileSystem ${name}`, `modelBundler ${name}`];
 
 test('a host gets the files of its project, and the results that its mode wants', () => {
   const ephemeral = { QIV_RUNTIME_EPHEMERAL: '1' };
   for (const [context, env, mode, expected] of [
     [{ purpose: 'ephemeral' }, ephemeral, 'memory', []],
     [{ purpose: 'ephemeral', computeMode: 'off' }, ephemeral, 'off', []],
-    [{}, {}, 'memory', ['runtimeFileSystem home']],
-    [{ projectRoot: at('box'), computeMode: 'off' }, {}, 'off', ['runtimeFileSystem box']],
-    [{ projectRoot: at('link/part') }, {}, 'memory', ['runtimeFileSystem box/part']],
+    [{}, {}, 'memory', [...filesOf('home')]],
+    [{ projectRoot: at('box'), computeMode: 'off' }, {}, 'off', [...filesOf('box')]],
+    [{ projectRoot: at('link/part') }, {}, 'memory', [...filesOf('box/part')]],
     [
       { projectRoot: at('link'), computeMode: 'durable', definition: 'debug' },
       { QIV_RUNTIME_DEBUG: '1' },
       'durable',
-      ['runtimeFileSystem box', 'results box'],
+      [...filesOf('box'), 'results box'],
     ],
   ] as const) {
     held = [];
@@ -85,13 +87,13 @@ test('a run works in its own folder, and shares the trust and the results of its
   assert.throws(() => resolveFork({ projectRoot }), /untrusted/);
   registered[projectRoot] = at('box');
   resolveFork({ projectRoot, computeMode: 'durable' });
-  assert.deepEqual(held, ['runtimeFileSystem .qiv/checkouts/one/run', 'results box']);
+  assert.deepEqual(held, [...filesOf('.qiv/checkouts/one/run'), 'results box']);
 });
 
 test('a host works where a link led when it started, also in a project that a page has opened', () => {
   registered[at('link')] = at('box');
   resolveFork({ projectRoot: at('link') });
-  assert.deepEqual(held, ['runtimeFileSystem box']);
+  assert.deepEqual(held, [...filesOf('box')]);
 });
 
 const untrusted = (root: string) => `Desktop shell refused an untrusted project root: ${root}`;

@@ -47,13 +47,15 @@ export function createForkResolution({
     const workspaceRoot =
       registeredRoot === undefined ? computeProjectRoot : realPathOf(projectRoot!);
     const fileSystemPort = services.connect('runtimeFileSystem', { workspaceRoot });
-    if (computeMode !== 'durable') return { env, compute: { mode: computeMode }, fileSystemPort };
+    const bundlerPort = services.connect('modelBundler', { workspaceRoot });
+    const project = { env, fileSystemPort, bundlerPort };
+    if (computeMode !== 'durable') return { ...project, compute: { mode: computeMode } };
     try {
       const { connection, release } = computeStores.holdComputeConnection(computeProjectRoot);
-      const compute = { mode: computeMode, store: connection.store() };
-      return { env, compute, release, fileSystemPort };
+      return { ...project, compute: { mode: computeMode, store: connection.store() }, release };
     } catch (error) {
       fileSystemPort.close();
+      bundlerPort.close();
       throw error;
     }
   };

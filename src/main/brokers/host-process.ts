@@ -1,6 +1,6 @@
 import { finished } from 'node:stream/promises';
 import { after } from '@zorlen/core';
-import type { Shell, Utility } from '@zorlen/desktop-shell';
+import type { Confinement, Shell, Utility } from '@zorlen/desktop-shell';
 
 const STDERR_TAIL_CHARACTERS = 4096;
 
@@ -14,6 +14,7 @@ export interface HostForkOptions {
   readonly shell: Pick<Shell, 'forkUtility'>;
   readonly serviceName: string;
   readonly execArgv?: readonly string[] | undefined;
+  readonly confinement?: Confinement | undefined;
 }
 
 /** The process of a host, in use or not yet. */
@@ -25,12 +26,13 @@ export class HostProcess {
   #released = false;
   #stderrTail = '';
 
-  constructor(start: HostStart, { shell, serviceName, execArgv }: HostForkOptions) {
+  constructor(start: HostStart, { shell, serviceName, execArgv, confinement }: HostForkOptions) {
     this.start = start;
     this.utility = shell.forkUtility(start.entry, {
       serviceName,
       env: { ...start.env },
       ...(execArgv && { execArgv }),
+      ...(confinement && { confinement }),
     });
     this.utility.stdout.resume();
     this.utility.stderr.setEncoding('utf8').on('data', (chunk: string) => {

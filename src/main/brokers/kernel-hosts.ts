@@ -1,5 +1,5 @@
 import { randomUuid } from '@zorlen/core';
-import type { Shell, ShellPort } from '@zorlen/desktop-shell';
+import type { Confinement, Shell, ShellPort } from '@zorlen/desktop-shell';
 import type {
   ForkContext,
   HostExitRecord,
@@ -22,6 +22,8 @@ export interface ForkResolution {
     | { readonly mode: 'durable'; readonly store: ShellPort };
   /** The project's files; a host without a project has none. */
   readonly fileSystemPort?: ShellPort;
+  /** Bundles the project's models for the host. */
+  readonly bundlerPort?: ShellPort;
   /** Lets go of what is held for the host. */
   readonly release?: () => void;
 }
@@ -33,6 +35,8 @@ export interface KernelHostOptions {
   readonly env: Readonly<Record<string, string>>;
   readonly serviceName?: string;
   readonly execArgv?: readonly string[];
+  /** What the models in the hosts may touch. Without it, whatever the person may. */
+  readonly confinement?: Confinement;
   readonly residentLimit?: ResidentLimit;
   readonly spareIdleMilliseconds?: number;
   /** Decides what the host of a request may touch, or throws the refusal. */
@@ -162,16 +166,20 @@ export class KernelHosts {
   }
 
   #fork(start: HostStart): HostProcess {
-    const { shell, serviceName = 'qiv-runtime-host', execArgv } = this.#options;
-    return new HostProcess(start, { shell, serviceName, execArgv });
+    const { shell, serviceName = 'qiv-runtime-host', execArgv, confinement } = this.#options;
+    return new HostProcess(start, { shell, serviceName, execArgv, confinement });
   }
 
   /** Gives the requester's end of the runtime connection. */
-  #boot({ utility }: HostProcess, { compute, fileSystemPort }: ForkResolution): ShellPort {
+  #boot(
+    { utility }: HostProcess,
+    { compute, fileSystemPort, bundlerPort }: ForkResolution,
+  ): ShellPort {
     const { port1, port2 } = this.#options.shell.createChannel();
     const ports = {
       runtime: port2,
       ...(fileSystemPort && { fileSystem: fileSystemPort }),
+      ...(bundlerPort && { bundler: bundlerPort }),
       ...(compute.mode === 'durable' && { computeStore: compute.store }),
     };
     const frame: KernelHostBootFrame = {
@@ -226,8 +234,9 @@ async function exitRecordOf(
   };
 }
 
-function letGo({ compute, fileSystemPort, release }: ForkResolution): void {
+function letGo({ compute, fileSystemPort, bundlerPort, release }: ForkResolution): void {
   fileSystemPort?.close();
+  bundlerPort?.close();
   if (compute.mode === 'durable') compute.store.close();
   release?.();
 }

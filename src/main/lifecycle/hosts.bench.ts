@@ -1,5 +1,6 @@
 // Prints how long a kernel host takes until it has built a project's first model, how soon it follows a file that
-// was saved on the disk, and how that changes when 20 documents of several hosts read through one services host.
+// was saved on the disk, and how that changes with the project's size, with that of the model, and when 20 documents of
+// several hosts read through one services host.
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -15,9 +16,18 @@ const many = Array.from({ length: 10_000 }, (_, index) => [
   String(index),
 ]);
 
+const parts = Array.from({ length: 500 }, (_, index) => [
+  `parts/${index}.js`,
+  `module.exports = { name: 'part ${index}' };`,
+]);
+const modelOfParts = `
+  ${parts.map(([path]) => `require('./${path}');`).join('\n')}
+  ${model}`;
+
 for (const [what, others] of [
   ['a small project', []],
   ['a project of 10,000 files', many],
+  ['a model of 500 files', [...parts, ['box.js', modelOfParts]]],
 ] as const) {
   const { project, hosts, connect, close } = openProjectHosts({
     'size.js': sizeOf(1),

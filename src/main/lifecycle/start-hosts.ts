@@ -6,6 +6,7 @@ import type { ProjectRootRegistry } from '../admission/roots.ts';
 import { ComputeStores } from '../brokers/compute-hold.ts';
 import { createForkResolution } from '../brokers/fork-resolution.ts';
 import { hostEnvironment } from '../brokers/host-environment.ts';
+import { kernelHostConfinement } from '../brokers/kernel-host-confinement.ts';
 import { registerRuntimeMain } from '../brokers/runtime.ts';
 import type { RuntimeBroker } from '../brokers/runtime.ts';
 import { ServicesBroker } from '../brokers/services/services.ts';
@@ -32,10 +33,9 @@ export function startHosts(
   { settings, log, shell, report }: Pick<Foundation, 'settings' | 'log' | 'shell' | 'report'>,
   { registry, homeRoot }: ProjectRoots,
 ): Hosts {
-  const common = {
-    QIV_COMPILE_CACHE_DIR: join(settings.userData, 'compile-cache'),
-    QIV_DESKTOP_LOG_DIR: dirname(log.filePath),
-  };
+  const compileCache = join(settings.userData, 'compile-cache');
+  const logs = dirname(log.filePath);
+  const common = { QIV_COMPILE_CACHE_DIR: compileCache, QIV_DESKTOP_LOG_DIR: logs };
   // With this one Node.js takes the utilities' own cache for enabled, and writes nothing there.
   const { NODE_COMPILE_CACHE: _, ...environment } = process.env as Record<string, string>;
   const computeStores = new ComputeStores({
@@ -62,6 +62,7 @@ export function startHosts(
     pages: shell,
     utilityEntry: fileURLToPath(sourceOf('kernel-host.ts')),
     env: hostEnvironment(common),
+    confinement: kernelHostConfinement({ compileCache, logs }),
     residentLimit: { sample: shell.system.residentBytes, maxBytes: totalmem() / 2 },
     spareIdleMilliseconds: 600_000,
     resolveFork: createForkResolution({ registry, homeRoot, services, computeStores }),

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { connect, createServer } from 'node:net';
 import type { Server } from 'node:net';
-import { join } from 'node:path';
+import { sep } from 'node:path';
 import { encodeFrame } from '../wire/frames.ts';
 import type { Link, LinkReceiver } from '../wire/links.ts';
 import { linkSocket } from '../wire/socket-link.ts';
@@ -17,9 +17,13 @@ export type Welcome = (hello: Hello, linkTo: (receiver: LinkReceiver) => Link) =
 
 /** An address that nobody can guess; on Windows everybody may try to open a pipe. */
 export function newSocketAddress(folder: string, name = randomBytes(4).toString('hex')): string {
-  return process.platform === 'win32'
-    ? `\\\\.\\pipe\\qiv-${randomBytes(16).toString('hex')}`
-    : join(folder, name);
+  const isPipe = process.platform === 'win32';
+  return socketAddressStart(folder) + (isPipe ? randomBytes(16).toString('hex') : name);
+}
+
+/** How the addresses of the program's own sockets begin. */
+export function socketAddressStart(folder: string): string {
+  return process.platform === 'win32' ? '\\\\.\\pipe\\qiv-' : folder + sep;
 }
 
 export function listenOnSocket(address: string, welcome: Welcome): Server {

@@ -6,15 +6,23 @@ import type { ForkOptions, ShellPort, Utility } from '../contract.ts';
 import { TypedEmitter } from '../emitter.ts';
 import { INVITATION_VARIABLE } from '../ports/invitation.ts';
 import type { MainPorts } from '../ports/main-ports.ts';
+import { confine } from './confine.ts';
 
 export function forkUtility(ports: MainPorts, entry: string, options: ForkOptions): Utility {
   const { port, invitation, dismiss } = ports.invite();
+  const confined = options.confinement && confine(options.confinement, invitation.folder);
   const child = spawn(
     process.execPath,
-    [`--title=${options.serviceName}`, ...(options.execArgv ?? []), entry],
+    [
+      `--title=${options.serviceName}`,
+      ...(confined?.execArgv ?? []),
+      ...(options.execArgv ?? []),
+      entry,
+    ],
     {
       env: {
         ...(options.env ?? process.env),
+        ...confined?.env,
         [INVITATION_VARIABLE]: JSON.stringify(invitation),
       },
       stdio: ['ignore', 'pipe', 'pipe', 'pipe'], // the last one is the child's lifeline
@@ -26,6 +34,7 @@ export function forkUtility(ports: MainPorts, entry: string, options: ForkOption
     throw new Error(`The system could not start the process "${options.serviceName}".`);
   }
   child.once('exit', dismiss);
+  if (confined) child.once('exit', confined.tidy);
   return new ForkedUtility(child, port);
 }
 

@@ -18,7 +18,10 @@ if (isMainThread) {
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => {});
 }
 
-export const { parentPort, createChannel } = joinMainProcess(JSON.parse(invitation) as Invitation);
+/** With `refuseOtherPrograms`, a confined utility closes the ways out that its confinement leaves open. */
+export const { parentPort, createChannel, refuseOtherPrograms } = joinMainProcess(
+  JSON.parse(invitation) as Invitation,
+);
 
 // Otherwise what a process writes right before its exit gets lost.
 function writeAtOnce(output: NodeJS.WriteStream): void {

@@ -6,7 +6,7 @@ import { isBuildFailure } from './bundler-issues.ts';
 import { bannerName, createBannerPlugin } from './commonjs-banner.ts';
 import { discardBundlerEngine, initializeBundlerEngine } from './engine.ts';
 import { metaName, runnerEnd, runnerName, runnerPlugin, runnerStart } from './runner-plugin.ts';
-import { createSourcePlugin } from './source-plugin.ts';
+import { createSourcePlugin, patternRefusal } from './source-plugin.ts';
 
 export interface BuildRequest {
   readonly session: BundlerSourceSession;
@@ -70,6 +70,15 @@ async function runEngine({
     legalComments: 'none',
     logLevel: 'silent',
   });
+  refuseEmptyPatterns(warnings);
   const [sourceMap = '', code = ''] = outputFiles.map(({ text }) => text);
   return { code, sourceMap, warnings };
+}
+
+/** A pattern that leads to other folders fails as it does when it finds files there. */
+function refuseEmptyPatterns(warnings: readonly Message[]): void {
+  const refused = warnings.filter(({ id, text }) => id === 'empty-glob' && text.includes('..'));
+  if (refused.length === 0) return;
+  const errors = refused.map(({ location }) => ({ text: patternRefusal, location }));
+  throw Object.assign(new Error(patternRefusal), { errors, warnings: [] });
 }

@@ -4,6 +4,7 @@ import type { ErrorLocation, KernelIssue } from '@zorlen/types';
 import type { BuildFailure, Location, Message } from 'esbuild';
 import type { PackageIssue } from '../packages/package-issue.ts';
 import { isInRunner } from './runner-plugin.ts';
+import { patternRefusal } from './source-plugin.ts';
 
 type Severity = KernelIssue['severity'];
 
@@ -29,7 +30,13 @@ export function issueFromPackage(issue: PackageIssue): KernelIssue {
 }
 
 function issuesFromMessages(messages: readonly Message[], severity: Severity): KernelIssue[] {
-  return messages.map(({ text, location, detail }) => ({
+  const places = new Set<string>();
+  // Of many files that one pattern finds, each has the same message.
+  const different = messages.filter(({ text, location }) => {
+    const place = JSON.stringify([text, location]);
+    return !places.has(place) && places.add(place);
+  });
+  return different.map(({ text, location, detail }) => ({
     ...bundlerIssue(severity, nameAsWritten(text)),
     ...(location && !isInRunner(location) && { location: toErrorLocation(location) }),
     ...(detail && { details: { package: detail as PackageIssue } }),
@@ -37,6 +44,7 @@ function issuesFromMessages(messages: readonly Message[], severity: Severity): K
 }
 
 function nameAsWritten(text: string): string {
+  if (/^Could not resolve \w+\(".*\*.*"\)$/.test(text)) return patternRefusal;
   return text.replaceAll('"project:', '"').replaceAll(instanceMark, '');
 }
 

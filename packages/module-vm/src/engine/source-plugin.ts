@@ -12,6 +12,9 @@ import { assetModuleOf, contentName } from './asset-modules.ts';
  */
 const patternFolder = import.meta.dirname;
 
+/** The same whether there are such files or not: a model must not find out the names of other people's files. */
+export const patternRefusal = 'The name of a file in another folder has to be written out.';
+
 /** Of what `require` gets in place of the module that `import` gets, followed by the intent. */
 const contentNamespace = 'content-';
 
@@ -32,7 +35,7 @@ export function createSourcePlugin(session: BundlerSourceSession, detect = false
       build.onResolve({ filter: /.*/ }, (args) => resolveInSession(session, args));
       build.onLoad({ filter: /.*/, namespace: 'external' }, requireExternal);
       build.onLoad({ filter: /.*/, namespace: 'missing' }, throwMissing);
-      build.onLoad({ filter: /.*/, namespace: 'file' }, throwMissing); // found by a pattern
+      build.onLoad({ filter: /.*/, namespace: 'file' }, loadFoundByPattern);
       build.onLoad({ filter: /.*/ }, (args) => loadFromSession(session, args, detect));
     },
   };
@@ -85,11 +88,19 @@ function requireExternal({ path }: OnLoadArgs): OnLoadResult {
 }
 
 /** Packages try to load what they can do without, so what is missing is told only when they run. */
-function throwMissing({
-  pluginData: message = 'Cannot find the module.',
-}: OnLoadArgs): OnLoadResult {
+function throwMissing({ pluginData: message }: OnLoadArgs): OnLoadResult {
+  return { contents: throwError(message as string) };
+}
+
+function throwError(message: string): string {
   const error = `Object.assign(new Error(${JSON.stringify(message)}), { code: 'MODULE_NOT_FOUND' })`;
-  return { contents: `throw ${error};` };
+  return `throw ${error};`;
+}
+
+function loadFoundByPattern({ path }: OnLoadArgs): OnLoadResult {
+  return path.startsWith(patternFolder)
+    ? { contents: throwError('Cannot find the module.') }
+    : { errors: [{ text: patternRefusal }] };
 }
 
 async function loadFromSession(
@@ -108,7 +119,7 @@ async function loadFromSession(
       tryAssetModule(source, contents as Uint8Array, namespace.startsWith(contentNamespace));
     if (assetModule) return { contents: assetModule, pluginData: source };
     return {
-      contents,
+      contents: intent === 'script' ? withoutSourceMap(contents) : contents,
       loader: loaderOf(path, intent),
       resolveDir: patternFolder,
       pluginData: resolveDirectory,
@@ -116,6 +127,15 @@ async function loadFromSession(
   } catch (error) {
     return { errors: [{ text: `Failed to load '${path}': ${messageOf(error)}` }] };
   }
+}
+
+/**
+ * A script may name a source map, which in turn names sources. The engine would read both by itself, wherever on the disk
+ * they are, and put them into the bundle's own map.
+ */
+function withoutSourceMap(script: string | Uint8Array): string {
+  const text = typeof script === 'string' ? script : new TextDecoder().decode(script);
+  return text.replaceAll(/(?<=\/[/*][#@] )sourceMappingURL=/g, 'sourceMappingUrl=');
 }
 
 /** Nothing for a JSON file with a fault, whose place the engine tells. */

@@ -53,3 +53,19 @@ export interface BundlerImplementation<
   ): void;
   onDispose?(context: Context): void | Promise<void>;
 }
+
+/** With what a model is bundled where its files are. */
+export interface SourceBundleRequest {
+  readonly entryPath: string;
+  /** Names that the code finds without importing them. */
+  readonly globals?: JsonObject;
+  /** The libraries that kernels offer, by the name that model code imports. */
+  readonly modules: ReadonlyMap<string, RegisteredModule>;
+  /** Whether packages come from the project's lock file only. */
+  readonly locked: boolean;
+}
+
+export type SourceBundle = BundleResult & {
+  /** Of the files as the bundle has them: lower-case hexadecimal SHA-256 by rooted path. */
+  readonly hashes: Readonly<Record<string, string>>;
+};

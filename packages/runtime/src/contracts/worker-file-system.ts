@@ -1,4 +1,5 @@
 import type { FileSystemProvider, WatchEvent, WatchHandle, WatchRequest } from '@zorlen/types';
+import type { SourceBundle, SourceBundleRequest } from './bundler.ts';
 
 type FileOperation =
   | 'readFile'
@@ -20,5 +21,13 @@ export interface WorkerFileSystem extends Pick<FileSystemProvider, 'capabilities
   watch?(request: WatchRequest, handler: (event: WatchEvent) => void): () => void;
   /** As `watch`, for callers that wait until nothing can be missed. */
   watchReady?(request: WatchRequest, handler: (event: WatchEvent) => void): WatchHandle;
+  /**
+   * Bundles a model where its files are, which saves sending each of them. Nothing is answered where that can't be
+   * done any more.
+   */
+  bundleSources?(
+    request: SourceBundleRequest,
+    signal: AbortSignal,
+  ): Promise<SourceBundle | undefined>;
   dispose(): void | Promise<void>;
 }

@@ -62,6 +62,7 @@ export interface KernelWorkerOptions extends Pick<
   /** Belongs to the worker from now on. */
   readonly filesystem: WorkerFileSystem;
   readonly startCompute: StartCompute;
+  readonly onKernelStarted?: (() => void) | undefined;
   readonly observation: ObservationMode;
   readonly events: WorkerEvents;
 }
@@ -168,8 +169,11 @@ function createCore(options: KernelWorkerOptions, isObserving: () => boolean) {
     plugins: () => plugins,
   });
   const plugins = createPluginLoading(state, services);
-  const registry = createKernelRegistry(services, () => {
-    if (lane.running?.root) lane.running.root.startedKernel = true;
+  const registry = createKernelRegistry(services, {
+    onStart() {
+      if (lane.running?.root) lane.running.root.startedKernel = true;
+    },
+    onStarted: options.onKernelStarted,
   });
   const ownedHandles = createOwnedHandles(state, { registry, services });
   const watch = createSourceWatch(state.sources, services);

@@ -36,7 +36,8 @@ export function createRuntimeServices(parts: ServiceParts): RuntimeServices {
   const middlewareLoggers = new Map<string, KernelLogger>();
   const observed = createObservedFilesystem(filesystem, state.sources, lane);
   // The many places where bundlers look for a module are of no interest, but what they find there is.
-  const found = { ...filesystem, readFile: observed.readFile };
+  const { readFile, bundleSources } = observed;
+  const found = { ...filesystem, readFile, ...(bundleSources && { bundleSources }) };
 
   return {
     logger,

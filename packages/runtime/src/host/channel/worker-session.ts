@@ -11,7 +11,7 @@ import { RuntimeAlreadyInitializedError } from '../../contracts/operation-errors
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import type { RuntimeDefinition } from '../../plugins/runtime-definition.ts';
 import { startKernelWorker, type KernelWorker } from '../kernel-worker.ts';
-import type { StartCompute } from '../parts.ts';
+import type { ComputeHost, StartCompute } from '../parts.ts';
 import type { WorkerEvents } from '../state.ts';
 import { createWorkerFileSystemProxy } from './file-system-proxy.ts';
 
@@ -20,8 +20,13 @@ export interface WorkerSources {
   readonly runtime: RuntimeDefinition;
   /** Opens the project's files, unless the client lends a port to them. */
   openFileSystem?(): WorkerFileSystem | Promise<WorkerFileSystem>;
-  /** Without it, results are reused as the client asks for, but at most while the host lives. */
-  readonly startCompute?: StartCompute;
+  /**
+   * Starts the reuse of results, given what the client lends. Without it, they are reused as the client asks for, but
+   * at most while the host lives.
+   */
+  startCompute?(worker: Parameters<StartCompute>[0], lent: RuntimeMemoryHandle): ComputeHost;
+  /** Called after a kernel has started, before it gets to see a model. */
+  onKernelStarted?(): void;
 }
 
 /** The worker of a host's one client, once that has initialised it. */
@@ -85,7 +90,7 @@ export function createWorkerSession(sources: WorkerSources, events: WorkerEvents
 }
 
 async function startWorker(
-  { runtime, openFileSystem, startCompute }: WorkerSources,
+  { runtime, openFileSystem, startCompute = computeInMemory, onKernelStarted }: WorkerSources,
   events: WorkerEvents,
   { config, memoryHandle = {}, observation = 'off' }: InitializeRequest,
 ): Promise<KernelWorker> {
@@ -101,19 +106,20 @@ async function startWorker(
     runtime,
     config,
     filesystem,
-    startCompute: startCompute ?? computeInMemory(memoryHandle),
+    startCompute: (worker) => startCompute(worker, memoryHandle),
+    onKernelStarted,
     observation,
     events,
   });
 }
 
-function computeInMemory({
-  computeBindingMode = 'off',
-  computeMemoryConstrained,
-}: RuntimeMemoryHandle): StartCompute {
+function computeInMemory(
+  worker: Parameters<StartCompute>[0],
+  { computeBindingMode = 'off', computeMemoryConstrained }: RuntimeMemoryHandle,
+): ComputeHost {
   const binding: ComputeBinding =
     computeBindingMode === 'off'
       ? { mode: 'off' }
       : { mode: 'memory', ...(computeMemoryConstrained === true && { memoryConstrained: true }) };
-  return (worker) => createComputeCapabilityHost({ binding, workspace: 'worker', ...worker });
+  return createComputeCapabilityHost({ binding, workspace: 'worker', ...worker });
 }

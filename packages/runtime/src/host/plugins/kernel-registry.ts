@@ -12,10 +12,16 @@ import { carriedIssues } from '../runtime-issues.ts';
 import type { LoadedKernel } from '../state.ts';
 import { assertUniqueIds, parseOptions } from './plugin-registrations.ts';
 
+export interface KernelStartHandlers {
+  readonly onStart?: (() => void) | undefined;
+  /** Called before the kernel gets to see a model. */
+  readonly onStarted?: (() => void) | undefined;
+}
+
 /** Knows the kernels of the runtime, finds the one for a file and starts it when a model needs it. */
 export function createKernelRegistry(
   services: Pick<RuntimeServices, 'logger' | 'tracer'>,
-  onStart?: () => void,
+  { onStart, onStarted }: KernelStartHandlers = {},
 ): KernelRegistry {
   let loaded: readonly LoadedKernel[] = [];
   let latest: LoadedKernel | undefined;
@@ -52,6 +58,7 @@ export function createKernelRegistry(
         onStart?.();
         services.logger.trace(`Initializing kernel: ${kernel.entry.id}`);
         kernel.started = await startKernel(kernel.entry, runtime);
+        onStarted?.();
       }
       return kernel.started;
     },

@@ -21,10 +21,14 @@ export function createBundlerFilesystem(
     lane.running?.changedPaths.add(path);
   };
 
+  const noteMissing = (path: string): void => {
+    const wasThere = (fileHashCache.get(path) ?? 'missing') !== 'missing';
+    if (wasThere) noteChange(path);
+  };
+
   const exists = async (path: string): Promise<boolean> => {
     const isThere = await filesystem.exists(path);
-    const wasThere = (fileHashCache.get(path) ?? 'missing') !== 'missing';
-    if (wasThere && !isThere) noteChange(path);
+    if (!isThere) noteMissing(path);
     return isThere;
   };
 
@@ -39,8 +43,16 @@ export function createBundlerFilesystem(
     }
   };
 
+  const { bundleSources } = filesystem;
   return {
     ...filesystem,
+    ...(bundleSources && {
+      async bundleSources(request, signal) {
+        const bundle = await bundleSources(request, signal);
+        for (const path of bundle?.unresolvedPaths ?? []) noteMissing(path);
+        return bundle;
+      },
+    }),
     readFile: readFileBy(async (path) => {
       const known = fileContentCache.get(path);
       if (known) return known;

@@ -26,8 +26,16 @@ export function createObservedFilesystem(
     lane.running?.changedPaths.add(path);
   };
 
+  const { bundleSources } = filesystem;
   return {
     ...filesystem,
+    ...(bundleSources && {
+      async bundleSources(request, signal) {
+        const bundle = await bundleSources(request, signal);
+        for (const [path, hash] of Object.entries(bundle?.hashes ?? {})) observe(note(path), hash);
+        return bundle;
+      },
+    }),
     readFile: readFileBy(async (path) => {
       const rooted = note(path);
       try {

@@ -30,7 +30,7 @@ export interface ThreadEnd {
 /** An error in parts: one that came from a thread loses them when it is passed on. */
 type ThreadFailure = Readonly<Record<'name' | 'message' | 'stack' | 'code', string | undefined>>;
 
-const { program } = workerData as StarterSettings;
+const program = realpathSync.native((workerData as StarterSettings).program);
 const threads = new Map<number, Worker>();
 
 parentPort!.on('message', (request: StarterRequest) => {

@@ -1,0 +1,32 @@
+import { realpathSync } from 'node:fs';
+import { flushCompileCache } from 'node:module';
+import { createThreadStarter, type DispatcherOptions } from '@zorlen/runtime/host';
+import { setHostThreadStarter } from '@zorlen/runtime/kernel-services';
+
+export interface ModelLimits {
+  /** The folder of the program, whose modules may run in threads. */
+  readonly program: string;
+  readonly compileCache?: string | undefined;
+}
+
+/**
+ * Has a confined process give up what models would misuse. A thread of theirs would escape its confinement, and other
+ * processes run the code that lies in the compile cache. Kernels are still to be put there, so that waits until one has
+ * started.
+ */
+export function limitModels({
+  program,
+  compileCache,
+}: ModelLimits): Pick<DispatcherOptions, 'onKernelStarted'> {
+  setHostThreadStarter(createThreadStarter({ program, compileCache }));
+  const { permission } = process;
+  if (!permission) return {};
+  permission.drop('worker');
+  if (compileCache === undefined) return {};
+  return {
+    onKernelStarted() {
+      flushCompileCache();
+      permission.drop('fs.write', realpathSync.native(compileCache));
+    },
+  };
+}

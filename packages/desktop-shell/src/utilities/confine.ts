@@ -1,0 +1,31 @@
+import { mkdtempSync, realpathSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Confinement } from '../contract.ts';
+
+/** What a confined utility is started with besides its own. */
+interface ConfinedStart {
+  readonly execArgv: readonly string[];
+  readonly env: Readonly<Record<string, string>>;
+  /** Removes its temporary files, once it has ended. */
+  tidy(): void;
+}
+
+/** Has Node.js hold a utility to its confinement. The folder is one where nobody minds one more. */
+export function confine({ read, write }: Confinement, folder: string): ConfinedStart {
+  const temporary = realpathSync.native(mkdtempSync(join(folder, 'files-')));
+  return {
+    execArgv: [
+      '--permission',
+      '--allow-worker',
+      '--allow-net',
+      ...[...read, temporary].map((path) => `--allow-fs-read=${path}`),
+      ...[...write, temporary].map((path) => `--allow-fs-write=${path}`),
+      // Of two of these flags, in front of everything that the process itself has to say.
+      '--disable-warning=PERM0006',
+      '--disable-warning=ExperimentalWarning',
+    ],
+    env: { TMPDIR: temporary, TEMP: temporary, TMP: temporary },
+    tidy: () => void rm(temporary, { recursive: true, force: true }).catch(() => undefined),
+  };
+}

@@ -1,0 +1,47 @@
+import type { Server } from 'node:net';
+import { getSystemErrorMap } from 'node:util';
+
+type NativeCall = (...args: unknown[]) => number;
+
+// Taken here, since the code that this holds off may replace it.
+const { apply, defineProperty } = Reflect;
+const { pid: ownPid } = process;
+const accessDenied = errorNumberOf('EACCES');
+
+/**
+ * Closes the ways to other programs that Node.js leaves open to a confined process: signals, which also start another
+ * one's debugger, and local sockets, where some programs of the system run what they are told. `server` listens on one
+ * that may be used, as all whose address begins like this.
+ */
+export function refuseOtherPrograms(server: Server, ownAddresses: string): void {
+  const { _handle: handle } = server as unknown as { readonly _handle: object };
+  const pipe = Reflect.getPrototypeOf(handle)!; // of all local sockets of this thread
+  limit(pipe, 'connect', (_request, address) => isOwn(address));
+  limit(pipe, 'bind', isOwn);
+  limit(process, '_kill', (pid, signal) => pid === ownPid || signal === 0);
+  limit(process, '_debugProcess', () => false);
+
+  /** Nothing that could have been replaced by now is called. */
+  function isOwn(address: unknown): boolean {
+    if (typeof address !== 'string') return false;
+    for (let index = 0; index < address.length; index += 1) {
+      const character = address[index];
+      if (index < ownAddresses.length && character !== ownAddresses[index]) return false;
+      if (index >= ownAddresses.length && (character === '/' || character === '\\')) return false;
+    }
+    return address.length > ownAddresses.length;
+  }
+}
+
+/** Nobody can take the limit away again. */
+function limit(owner: object, name: string, admits: (...args: unknown[]) => boolean): void {
+  const call = Reflect.get(owner, name) as NativeCall;
+  const value = function (this: unknown, ...args: unknown[]): number {
+    return apply(admits, undefined, args) ? apply(call, this, args) : accessDenied;
+  };
+  defineProperty(owner, name, { value, writable: false, configurable: false });
+}
+
+function errorNumberOf(code: string): number {
+  return [...getSystemErrorMap()].find(([, [name]]) => name === code)![0];
+}

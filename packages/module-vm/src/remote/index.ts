@@ -1,0 +1,4 @@
+// Bundling for a kernel host in the process that has the model's files.
+
+export { createRemoteBundler } from './remote-bundler.ts';
+export { serveBundler } from './serve-bundler.ts';
