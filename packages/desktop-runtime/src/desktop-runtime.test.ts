@@ -1,3 +1,4 @@
+import { probeImage } from '@zorlen/core/images';
 import { createUtilityRuntimeClient } from '@zorlen/runtime/client';
 import { createDocumentWorkerDispatcher } from '@zorlen/runtime/host';
 import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-file-system';
@@ -80,6 +81,27 @@ test('a script tells its parameters with units, and is exported as glTF', async 
   expect(await document.export('gltf', { options: { compresion: 'draco' } })).toMatchObject({
     issues: [{ message: expect.stringContaining('"compresion"') }],
   });
+});
+
+test('a model is exported as a picture, and a photo converted', async () => {
+  const client = await startDesktopRuntime({
+    'cube.jscad.js': `import { primitives } from '@jscad/modeling';
+      export const main = () => primitives.cube({ size: 10 });`,
+  });
+  const size = { width: 300, height: 200 };
+  const picture = await client
+    .open({ source: { path: 'cube.jscad.js' } })
+    .export('webp', { options: { ...size, axes: false } });
+  const [file] = picture.success ? picture.files : [];
+  expect(file).toMatchObject({ name: 'render.webp', mimeType: 'image/webp' });
+  const smaller = await client.transcode({
+    from: 'webp',
+    to: 'jpeg',
+    files: [file!],
+    options: { maxEdge: 150 },
+  });
+  const [photo] = smaller.success ? smaller.data : [];
+  expect(probeImage(photo!.bytes)).toMatchObject({ format: 'jpeg', width: 150, height: 100 });
 });
 
 test.each([

@@ -24,7 +24,12 @@ async function startTranscoder(definition: Partial<TranscoderDefinition>) {
   const transcoder = defineTranscoder({
     id: 'copier',
     edges: [
-      { from: 'txt', to: 'copy', optionsSchema: z.strictObject({ times: z.int().optional() }) },
+      {
+        from: 'txt',
+        to: 'copy',
+        optionsSchema: z.strictObject({ times: z.int().optional() }),
+        pinnedSourceOptions: { unit: 'm' }, // which the box kernel doesn't know
+      },
     ],
     transcode: async ({ files }) => answer(...files),
     ...definition,

@@ -41,3 +41,21 @@ export function annotationSlots({
 export function scaleHeight({ fontSize }: Pick<AnnotationSlots, 'fontSize'>): number {
   return Math.ceil(3 * fontSize);
 }
+
+/** The rows that annotations take at the top and at the bottom of their picture. */
+export function reservedRows(
+  slots: AnnotationSlots,
+  annotations: {
+    readonly label?: string | undefined;
+    readonly axes: boolean;
+    readonly scaleBar: boolean;
+  },
+): { readonly top: number; readonly bottom: number } {
+  const { inset, guard, chipHeight, axesSide } = slots;
+  const { label, axes, scaleBar } = annotations;
+  const tallest = Math.max(axesSide, scaleBar ? scaleHeight(slots) : 0);
+  return {
+    top: label ? inset + chipHeight + guard : inset,
+    bottom: inset + tallest + (axes || scaleBar ? guard : 0),
+  };
+}

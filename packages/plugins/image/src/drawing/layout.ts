@@ -1,5 +1,5 @@
 import type { DrawingImageSettings } from '@zorlen/runtime';
-import { annotationSlots, scaleHeight, type AnnotationSlots } from '../annotations/slots.ts';
+import { annotationSlots, reservedRows, type AnnotationSlots } from '../annotations/slots.ts';
 import { RenderError } from '../render-error.ts';
 
 /** Where the drawing stands in its picture, in pixels. */
@@ -17,15 +17,12 @@ type LayoutOptions = Pick<
 
 /** Leaves room for the annotations above and below the drawing. */
 export function createLayout(options: LayoutOptions, sourceAspect: number): SvgLayout {
-  const { width, height, label, axes, scaleBar } = options;
+  const { width, height } = options;
   const slots = annotationSlots(options);
-  const { inset, guard, chipHeight, axesSide } = slots;
-  const topReserved = label ? inset + chipHeight + guard : inset;
-  const lowest = Math.max(axesSide, scaleBar ? scaleHeight(slots) : 0);
-  const bottomReserved = inset + lowest + (axes || scaleBar ? guard : 0);
+  const reserved = reservedRows(slots, options);
   const margin = Math.min(width, height) * options.margin;
-  const availableWidth = width - 2 * (inset + margin);
-  const availableHeight = height - topReserved - bottomReserved - 2 * margin;
+  const availableWidth = width - 2 * (slots.inset + margin);
+  const availableHeight = height - reserved.top - reserved.bottom - 2 * margin;
   if (availableWidth <= 0 || availableHeight <= 0) {
     const message = 'SVG margin and annotations leave no room for the drawing';
     throw new RenderError('parse', message);
@@ -38,7 +35,7 @@ export function createLayout(options: LayoutOptions, sourceAspect: number): SvgL
   return {
     ...slots,
     contentX: Math.round((width - contentWidth) / 2),
-    contentY: Math.round(topReserved + margin + (availableHeight - contentHeight) / 2),
+    contentY: Math.round(reserved.top + margin + (availableHeight - contentHeight) / 2),
     contentWidth,
     contentHeight,
   };

@@ -81,11 +81,14 @@ function splitOptions(
   if (!edge) return { exportOptions: options, edgeOptions: {} };
   const { pinnedSourceOptions: pinned = {} } = edge;
   const exportKeys = optionsSchema ? inputOptionKeys(optionsSchema) : [];
-  const ofExport = (key: string) =>
-    !Object.hasOwn(pinned, key) && (exportKeys?.includes(key) ?? true);
+  const isKnown = (key: string) => exportKeys?.includes(key) ?? true;
+  const ofExport = (key: string) => !Object.hasOwn(pinned, key) && isKnown(key);
   const entries = Object.entries(options);
   return {
-    exportOptions: { ...Object.fromEntries(entries.filter(([key]) => ofExport(key))), ...pinned },
+    exportOptions: Object.fromEntries([
+      ...entries.filter(([key]) => ofExport(key)),
+      ...Object.entries(pinned).filter(([key]) => isKnown(key)), // not every kernel has all of them
+    ]),
     edgeOptions: Object.fromEntries(entries.filter(([key]) => !ofExport(key))),
   };
 }
