@@ -8,6 +8,7 @@ import {
   registerKernelModule,
 } from '@zorlen/runtime/kernel-services';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { patternRefusal } from './engine/source-plugin.ts';
 import { projectOf, type ProjectFiles } from './fixtures/project-of.ts';
 import { createBundlerModuleVm, type ModuleVm } from './module-vm.ts';
 
@@ -254,7 +255,7 @@ test("nothing outside the project gets into a bundle, not even a file's name", a
       bundle(`export const load = (name) => import(\`${up}${folder.slice(1)}/${start}\${name}\`);`),
     ),
   );
-  expect(refusals).toEqual(Array(4).fill([expect.stringContaining('has to be written out')]));
+  for (const issues of refusals) expect(issues).toEqual([patternRefusal]);
 });
 
 function sourceMapOf(path: string): string {

@@ -19,21 +19,24 @@ export interface BundlerFiles extends Pick<VmFileSystem, 'writeFile'> {
 
 /** Bundles models of the files for a kernel host at the other end of the port. */
 export function serveBundler(port: ChannelPort, files: BundlerFiles): ChannelServer {
-  const artifacts = new PackageArtifactCache(filesystemOf(files));
+  const artifacts = new PackageArtifactCache(new BuildFiles(files));
   const modules = new Map<string, RegisteredModule>();
+
+  const bundle = async (request: RemoteCall, signal: AbortSignal): Promise<SentBundle> => {
+    const filesystem = new BuildFiles(files);
+    const bundled = await bundleSources({ ...request, modules }, { filesystem, artifacts }, signal);
+    // Another file may have taken the place of one that was found.
+    if (filesystem.hasLostFile) return bundle(request, signal);
+    return bytesOf({ ...bundled, hashes: Object.fromEntries(filesystem.hashes) });
+  };
+
   const server = createChannelServer({
     port,
     sessionKey: 'bundler',
     hello: {},
     protocolSchemas: remoteBundlerProtocol,
     impl: {
-      async call(_context, _name, request, signal) {
-        const hashes = new Map<string, string>();
-        const filesystem = filesystemOf(files, hashes);
-        const input = { ...(request as RemoteCall), modules };
-        const bundle = await bundleSources(input, { filesystem, artifacts }, signal);
-        return bytesOf({ ...bundle, hashes: Object.fromEntries(hashes) });
-      },
+      call: (_context, _name, request, signal) => bundle(request as RemoteCall, signal),
       notify(_context, _name, args) {
         const { name, module } = args as ModuleNotice;
         modules.set(name, module);
@@ -44,24 +47,48 @@ export function serveBundler(port: ChannelPort, files: BundlerFiles): ChannelSer
   return server;
 }
 
-/** What is read twice counts as it was at first: if it has changed since, the bundle is a mixture. */
-function filesystemOf(
-  { exists, stat, readFile: readBytes, writeFile }: BundlerFiles,
-  hashes?: Map<string, string>,
-): VmFileSystem {
-  async function readFile(path: string): Promise<Uint8Array>;
-  async function readFile(path: string, encoding: 'utf8'): Promise<string>;
-  async function readFile(path: string, encoding?: 'utf8'): Promise<Uint8Array | string> {
-    const bytes = readBytes(path);
-    hashes?.getOrInsertComputed(path, () => sha256Hex(bytes));
+/** The files as one bundle sees them. */
+class BuildFiles implements VmFileSystem {
+  readonly #files: BundlerFiles;
+  readonly #found = new Set<string>();
+  /** Of a file that is read twice, the first one: if it has changed since, the bundle is a mixture. */
+  readonly hashes = new Map<string, string>();
+  hasLostFile = false;
+
+  constructor(files: BundlerFiles) {
+    this.#files = files;
+  }
+
+  async exists(path: string): Promise<boolean> {
+    const isThere = this.#files.exists(path);
+    if (isThere) this.#found.add(path);
+    return isThere;
+  }
+
+  async stat(path: string): Promise<Pick<FileStat, 'type' | 'size'>> {
+    return this.#look(path, () => this.#files.stat(path));
+  }
+
+  readFile(path: string): Promise<Uint8Array>;
+  readFile(path: string, encoding: 'utf8'): Promise<string>;
+  async readFile(path: string, encoding?: 'utf8'): Promise<Uint8Array | string> {
+    const bytes = this.#look(path, () => this.#files.readFile(path));
+    this.hashes.getOrInsertComputed(path, () => sha256Hex(bytes));
     return encoding ? new TextDecoder().decode(bytes) : bytes;
   }
-  return {
-    exists: async (path) => exists(path),
-    stat: async (path) => stat(path),
-    readFile,
-    writeFile,
-  };
+
+  writeFile(path: string, data: string | Uint8Array): Promise<void> {
+    return this.#files.writeFile(path, data);
+  }
+
+  #look<Result>(path: string, look: () => Result): Result {
+    try {
+      return look();
+    } catch (error) {
+      this.hasLostFile ||= this.#found.has(path) && !this.#files.exists(path);
+      throw error;
+    }
+  }
 }
 
 function bytesOf(bundle: SourceBundle): SentBundle {

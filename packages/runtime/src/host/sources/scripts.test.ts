@@ -1,3 +1,4 @@
+import { sha256Hex } from '@zorlen/core';
 import { expect, test } from 'vitest';
 import type { KernelOperations } from '../../contracts/kernel.ts';
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
@@ -187,6 +188,55 @@ test.each(['exists', 'stat'] as const)(
     });
   },
 );
+
+test('a file that changes before it is bundled elsewhere is known as the bundle has it', async () => {
+  const { client, files } = await startHost({
+    files: { 'a.js': '3' },
+    runtime: {
+      kernels: [script()],
+      bundlers: [
+        defineBundler({
+          id: 'elsewhere',
+          extensions: ['js'],
+          initialize: (_, { filesystem }) => filesystem,
+          bundle: async ({ entryPath }, { signal }, { bundleSources }) =>
+            (await bundleSources!({ entryPath, modules: new Map(), locked: true }, signal))!,
+          execute: async ({ code }) => ({
+            success: true,
+            value: { width: Number(code) },
+            entryUrl: 'entry',
+          }),
+          forgetExecution: () => undefined,
+          registerModule: () => undefined,
+        })(),
+      ],
+    },
+    openFileSystem(files) {
+      let bundles = 0;
+      return {
+        ...adaptInlineFileSystem(files),
+        async bundleSources({ entryPath }) {
+          bundles += 1;
+          if (bundles === 1) await files.writeFile(entryPath, '4');
+          const code = await files.readFile(entryPath, 'utf8');
+          const hashes = { [entryPath]: sha256Hex(bytesOf(code)) };
+          const found = { dependencies: [entryPath], unresolvedPaths: [], issues: [] };
+          return { ...found, success: true, code, hashes };
+        },
+      };
+    },
+  });
+  const document = client.open({ source, watch: false });
+  const view = document.view();
+  expect(await view.read()).toMatchObject({
+    rendering: { artifact: { content: '<svg width="4"/>' } },
+  });
+  await files.writeFile('a.js', '3');
+  await document.update({});
+  expect(await view.read()).toMatchObject({
+    rendering: { artifact: { content: '<svg width="3"/>' } },
+  });
+});
 
 test('a file that is away for a moment while it is looked for is found all the same', async () => {
   let isAway = false;

@@ -1,0 +1,43 @@
+import { codeOf } from '@zorlen/core';
+import { expect, test } from 'vitest';
+import { fill, temporaryFolder } from '../../fixtures/folders.ts';
+import { qivPathPolicy } from '../../policy.ts';
+import { readAtOnce } from './read-at-once.ts';
+
+test('reads what the consumer may see, and nothing that a link hides or that lies outside', async () => {
+  const folder = await temporaryFolder();
+  await fill(folder, {
+    'secret.txt': 'secret',
+    'root/.git/config': 'secret',
+    'root/parts/lid.js': 'lid',
+    'root/same': { link: 'parts' },
+    'root/out.txt': { link: '../secret.txt' },
+    'root/up': { link: '..' },
+    'root/shown': { link: '.git/config' },
+  });
+  const { exists, stat, readFile } = readAtOnce(`${folder}/root`, {
+    consumer: 'executor',
+    policy: qivPathPolicy,
+  });
+  expect(new TextDecoder().decode(readFile('same/lid.js'))).toBe('lid');
+  expect([stat('parts/lid.js'), stat('parts')]).toMatchObject([
+    { type: 'file', size: 3 },
+    { type: 'dir' },
+  ]);
+  const refusals = {
+    'parts/missing.js': 'ENOENT',
+    'out.txt': 'ENOENT',
+    'up/secret.txt': 'ENOENT',
+    shown: 'ELOOP',
+    '.git/config': 'ENOENT',
+  };
+  for (const [path, code] of Object.entries(refusals)) {
+    expect(exists(path)).toBe(false);
+    for (const look of [() => void stat(path), () => void readFile(path)]) {
+      const failure = await Promise.try(look).catch((error: Error) => error);
+      expect([path, codeOf(failure)]).toEqual([path, code]);
+      expect(String(failure)).not.toContain(folder);
+    }
+  }
+  expect(() => readFile('parts')).toThrow('EISDIR');
+});
