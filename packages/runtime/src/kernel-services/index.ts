@@ -71,4 +71,5 @@ export {
 export { withoutModuleFactoryProcessListeners } from './module-factory-listeners.ts';
 export { bindKernelModuleCode, portableKernelModuleCode } from './module-registry.ts';
 export { realmResources } from './realm-resources.ts';
+export { runThreadTask, type ThreadTask } from './thread-tasks.ts';
 export { compileWasmStreaming } from './wasm-compilation.ts';

@@ -27,7 +27,11 @@ export async function readByAssimp(
       files.push({ name: uri, bytes: (await resolve(uri)) ?? new Uint8Array() });
   }
   const { document } = await readModel({ from: 'glb', files });
-  for (const texture of document.getRoot().listTextures()) {
+  const root = document.getRoot();
+  for (const named of [...root.listNodes(), ...root.listMeshes()]) {
+    if (/^<.*>$|^node(?:_\d+)?$/.test(named.getName())) named.setName(''); // the library made it up
+  }
+  for (const texture of root.listTextures()) {
     if (!imageTypeOf(texture.getImage() ?? new Uint8Array())) texture.dispose();
   }
   return new DocumentModel(document, frame);

@@ -1,5 +1,5 @@
 import { DOMParser } from '@xmldom/xmldom';
-import { gltfFrame } from '@zorlen/gltf';
+import { gltfFrame, modelingFrame } from '@zorlen/gltf';
 import { FileLoader, Texture, TextureLoader, type Object3D } from 'three';
 import type { NamedFile, ResolveFile } from '../backend/contract.ts';
 import type { MeshScene } from './mesh-scene.ts';
@@ -19,10 +19,13 @@ export async function readFbx({ bytes }: NamedFile, resolve: ResolveFile): Promi
   return sceneOfThree(scene, resolve, { ...gltfFrame, metersPerUnit: unitScaleFactor / 100 });
 }
 
-/** VRML knows metres and Y up. */
+/**
+ * VRML is meant to be in metres with Y up. But models for making things are written as they are, in millimetres and Z up,
+ * by FreeCAD and services for colour printing alike.
+ */
 export async function readVrml({ bytes }: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
   const { VRMLLoader } = await import('three/addons/loaders/VRMLLoader.js');
-  return sceneOfThree(new VRMLLoader().parse(textOf(bytes), ''), resolve);
+  return sceneOfThree(new VRMLLoader().parse(textOf(bytes), ''), resolve, modelingFrame);
 }
 
 export async function readUsd({ bytes }: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
