@@ -88,7 +88,8 @@ export class OpenScadEngine {
     } catch (error) {
       if (error instanceof ModelFault) report.failWith(error);
       else if (!isFullMemory(error)) throw error;
-      const reason = error instanceof ModelFault ? {} : { error: `The model is too large: ${messageOf(error)}` };
+      const reason =
+        error instanceof ModelFault ? {} : { error: `The model is too large: ${messageOf(error)}` };
       return { ...emptyModel(false), ...told(report), ...reason };
     } finally {
       builder.free();

@@ -24,7 +24,8 @@ export interface ControlOption {
 export function readControl(comment: string, value: ParameterValue): Control {
   if (typeof value === 'boolean') return { kind: 'checkbox' };
   const [, inner] = /^\s*\[(.*)\]\s*$/.exec(comment) ?? [];
-  const limits = inner === undefined || typeof value === 'string' ? undefined : readLimits(inner, value);
+  const limits =
+    inner === undefined || typeof value === 'string' ? undefined : readLimits(inner, value);
   if (typeof value === 'object') return { kind: 'vector', length: value.length, ...limits };
   if (limits) return { kind: 'slider', ...limits };
   if (inner !== undefined && inner.trim() !== '') {

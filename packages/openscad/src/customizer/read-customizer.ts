@@ -61,7 +61,11 @@ function readAssignments(source: string): { assignments: Assignment[]; comments:
   const tokens = new Tokenizer(source, (comment) => void comments.push(comment));
   try {
     let statement: Token[] = [];
-    for (let token = tokens.next(); token.kind !== 'end' && token.text !== '{'; token = tokens.next()) {
+    for (
+      let token = tokens.next();
+      token.kind !== 'end' && token.text !== '{';
+      token = tokens.next()
+    ) {
       statement.push(token);
       if (token.text !== ';' || token.kind !== 'symbol') continue;
       const assignment = readAssignment(statement);

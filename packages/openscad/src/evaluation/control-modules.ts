@@ -20,6 +20,7 @@ export const controlModules: Readonly<Record<string, CompileControl>> = {
   assert: compileChecked,
   echo: compileChecked,
   children: compileChildren,
+  child: compileChildren, // its old name, which gives the first child by default
 };
 
 function compileFor(
@@ -73,15 +74,15 @@ function compileChecked(
 }
 
 /** `children()`, `children(1)`, `children([0, 2])` or `children([1 : 3])`. */
-function compileChildren({ args, at }: Instantiation, names: Names, run: Run): Maker {
+function compileChildren({ name, args, at }: Instantiation, names: Names, run: Run): Maker {
   const which = compileArguments(args, at, names, run).list[0];
   return (scope) => {
     const { call } = scope;
     if (call === undefined) return undefined;
-    const wanted = which?.value(scope);
+    const wanted = which?.value(scope) ?? (name === 'child' ? 0 : undefined);
     const inner = call.children.open(call.scope, scope.dynamics, call.scope.call);
     const made =
-      which === undefined || wanted === undefined
+      wanted === undefined
         ? call.children.makeAll(inner)
         : indicesIn(wanted).flatMap((index) => makeChild(call, index, inner) ?? []);
     return run.shapes.combined('union', keepOneDimension(made, run, at));

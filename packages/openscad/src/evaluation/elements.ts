@@ -30,11 +30,11 @@ function compileElement(element: Element, names: Names, run: Run): Collect {
       return compileEach(element, names, run);
     case 'if': {
       const test = compileExpression(element.test, names, run);
-      const then = compileElement(element.then, names, run);
-      const otherwise = element.otherwise && compileElement(element.otherwise, names, run);
+      const whenTrue = compileElement(element.whenTrue, names, run);
+      const whenFalse = element.whenFalse && compileElement(element.whenFalse, names, run);
       return (scope, into) => {
-        if (isTrue(test(scope))) then(scope, into);
-        else otherwise?.(scope, into);
+        if (isTrue(test(scope))) whenTrue(scope, into);
+        else whenFalse?.(scope, into);
       };
     }
     case 'let': {

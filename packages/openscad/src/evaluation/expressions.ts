@@ -53,9 +53,9 @@ export function compileExpression(
     }
     case 'conditional': {
       const test = compile(expression.test);
-      const then = compileExpression(expression.then, names, run, isReturned);
-      const otherwise = compileExpression(expression.otherwise, names, run, isReturned);
-      return (scope) => (isTrue(test(scope)) ? then(scope) : otherwise(scope));
+      const whenTrue = compileExpression(expression.whenTrue, names, run, isReturned);
+      const whenFalse = compileExpression(expression.whenFalse, names, run, isReturned);
+      return (scope) => (isTrue(test(scope)) ? whenTrue(scope) : whenFalse(scope));
     }
     case 'list':
       return compileElements(expression.elements, names, run);

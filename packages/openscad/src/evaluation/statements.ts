@@ -23,7 +23,7 @@ export class Block {
   constructor(statements: readonly Statement[], names: Names, run: Run) {
     this.names = names;
     this.#run = run;
-    const flat = flatten(statements, names, run);
+    const flat = flatten(statements, run);
     const values = new Map<string, Extract<Statement, { kind: 'assignment' }>>();
     for (const statement of flat) {
       if (statement.kind === 'assignment') values.set(statement.name, statement);
@@ -79,11 +79,11 @@ interface Assignment {
 }
 
 /** Braces by themselves and included files change nothing: their statements belong to the block around them. */
-function flatten(statements: readonly Statement[], names: Names, run: Run): Statement[] {
+function flatten(statements: readonly Statement[], run: Run): Statement[] {
   return statements.flatMap((statement) => {
-    if (statement.kind === 'block') return flatten(statement.statements, names, run);
+    if (statement.kind === 'block') return flatten(statement.statements, run);
     if (statement.kind !== 'include') return [statement];
-    return run.used.include(statement, (included) => flatten(included, names, run)) ?? [];
+    return run.used.include(statement, (included) => flatten(included, run)) ?? [];
   });
 }
 
@@ -103,10 +103,10 @@ function compileMaker(statement: Statement, names: Names, run: Run): Maker | und
   if (statement.kind === 'instantiation') return compileMarked(statement, names, run);
   if (statement.kind !== 'if' || isLeftOut(statement)) return undefined;
   const test = compileExpression(statement.test, names, run);
-  const then = new Block(statement.then, new Names(names), run);
-  const otherwise = new Block(statement.otherwise, new Names(names), run);
+  const whenTrue = new Block(statement.whenTrue, new Names(names), run);
+  const whenFalse = new Block(statement.whenFalse, new Names(names), run);
   return (scope) => {
-    const block = isTrue(test(scope)) ? then : otherwise;
+    const block = isTrue(test(scope)) ? whenTrue : whenFalse;
     if (block.count === 0) return undefined;
     const inner = block.open(scope, scope.dynamics, scope.call);
     return run.shapes.combined('union', block.makeAll(inner));

@@ -20,7 +20,11 @@ function readStl(kernel: GeometryKernel, bytes: Uint8Array): Manifold {
   const count = bytes.length >= STL_HEADER ? view.getUint32(80, true) : 0;
   const isBinary = bytes.length === STL_HEADER + count * STL_FACET;
   const positions = isBinary ? readBinaryFacets(view, count) : readTextFacets(bytes);
-  return createTriangleMesh(kernel, positions, Uint32Array.from(positions.keys()).subarray(0, positions.length / 3));
+  return createTriangleMesh(
+    kernel,
+    positions,
+    Uint32Array.from(positions.keys()).subarray(0, positions.length / 3),
+  );
 }
 
 function readBinaryFacets(view: DataView, count: number): Float32Array {
@@ -37,12 +41,19 @@ function readBinaryFacets(view: DataView, count: number): Float32Array {
 function readTextFacets(bytes: Uint8Array): Float32Array {
   const text = new TextDecoder().decode(bytes);
   const vertices = text.matchAll(/vertex\s+(\S+)\s+(\S+)\s+(\S+)/gi);
-  return Float32Array.from([...vertices].flatMap(([, x, y, z]) => [Number(x), Number(y), Number(z)]));
+  return Float32Array.from(
+    [...vertices].flatMap(([, x, y, z]) => [Number(x), Number(y), Number(z)]),
+  );
 }
 
 function readOff(kernel: GeometryKernel, bytes: Uint8Array): Manifold {
   const lines = linesOf(bytes).map((line) => line.replace(/#.*/, ''));
-  const numbers = lines.join(' ').replace(/^\s*\w*OFF/i, '').trim().split(/\s+/).map(Number);
+  const numbers = lines
+    .join(' ')
+    .replace(/^\s*\w*OFF/i, '')
+    .trim()
+    .split(/\s+/)
+    .map(Number);
   const [pointCount = 0, faceCount = 0] = numbers;
   let at = 3;
   const take = (count: number): number[] => {

@@ -20,8 +20,7 @@ export function readHeights(
   { extension, bytes }: { readonly extension: string; readonly bytes: Uint8Array },
   isInverted: boolean,
 ): HeightMap {
-  const rows =
-    extension === 'png' ? readPicture(decode!(bytes), isInverted) : readNumbers(bytes);
+  const rows = extension === 'png' ? readPicture(decode!(bytes), isInverted) : readNumbers(bytes);
   const width = rows[0]?.length ?? 0;
   if (width < 2 || rows.length < 2 || rows.some((row) => row.length !== width)) {
     throw new TypeError('it needs two rows or more, all of one length.');
@@ -83,8 +82,7 @@ export function surfaceMesh(
 /** The points around the map, counter-clockwise. */
 function borderOf(width: number, depth: number): number[] {
   const row = (y: number) => Array.from({ length: width }, (_, x) => y * width + x);
-  const column = (x: number) =>
-    Array.from({ length: depth - 2 }, (_, y) => (y + 1) * width + x);
+  const column = (x: number) => Array.from({ length: depth - 2 }, (_, y) => (y + 1) * width + x);
   return [
     ...row(0),
     ...column(width - 1),

@@ -39,7 +39,12 @@ export function readSvg(bytes: Uint8Array, options: DrawingOptions): Point2[][] 
   const root = elementsOf(nodes).find(({ name }) => name === 'svg');
   if (root === undefined) throw new TypeError('it is no SVG drawing.');
   const paths: Point2[][] = [];
-  collectShapes(root, { transform: '', isWanted: options.id === undefined, style: {} }, options, paths);
+  collectShapes(
+    root,
+    { transform: '', isWanted: options.id === undefined, style: {} },
+    options,
+    paths,
+  );
   const place = placementOf(root.attributes, options.dpi);
   return paths.map((path) => path.map(place));
 }
@@ -191,9 +196,15 @@ const unitsInMillimetres: Readonly<Record<string, number>> = {
 };
 
 /** From the drawing's own units, y downwards, to millimetres above its lower edge. */
-function placementOf({ width, height, viewBox }: Attributes, dpi: number): (point: Point2) => Point2 {
+function placementOf(
+  { width, height, viewBox }: Attributes,
+  dpi: number,
+): (point: Point2) => Point2 {
   const pixel = 25.4 / dpi;
-  const box = (viewBox ?? '').trim().split(/[\s,]+/).map(Number);
+  const box = (viewBox ?? '')
+    .trim()
+    .split(/[\s,]+/)
+    .map(Number);
   const hasBox = box.length === 4 && box.every(Number.isFinite) && box[2]! > 0 && box[3]! > 0;
   const lengthOf = (text: string | undefined): number | undefined => {
     const [, number, unit = ''] = /^\s*([\d.]+)\s*([a-z%]*)\s*$/.exec(text ?? '') ?? [];

@@ -159,9 +159,9 @@ class Parser {
     this.#expect('(');
     const test = this.#parseExpression();
     this.#expect(')');
-    const then = this.#parseBody();
-    const otherwise = this.#takeName('else') ? this.#parseBody() : [];
-    return { kind: 'if', test, then, otherwise, modifier };
+    const whenTrue = this.#parseBody();
+    const whenFalse = this.#takeName('else') ? this.#parseBody() : [];
+    return { kind: 'if', test, whenTrue, whenFalse, modifier };
   }
 
   /** Of several marks the strongest one counts. */
@@ -218,9 +218,9 @@ class Parser {
     }
     const test = this.#parseBinary(1);
     if (!this.#take('?')) return test;
-    const then = this.#parseExpression();
+    const whenTrue = this.#parseExpression();
     this.#expect(':');
-    return { kind: 'conditional', test, then, otherwise: this.#parseExpression() };
+    return { kind: 'conditional', test, whenTrue, whenFalse: this.#parseExpression() };
   }
 
   #parseFunctionRest(start: number, isNamed: boolean): FunctionExpression {
@@ -386,9 +386,9 @@ class Parser {
     this.#expect('(');
     const test = this.#parseExpression();
     this.#expect(')');
-    const then = this.#parseElement();
-    const otherwise = this.#takeName('else') ? this.#parseElement() : undefined;
-    return { kind: 'if', test, then, otherwise };
+    const whenTrue = this.#parseElement();
+    const whenFalse = this.#takeName('else') ? this.#parseElement() : undefined;
+    return { kind: 'if', test, whenTrue, whenFalse };
   }
 
   // Tokens

@@ -25,8 +25,8 @@ export type Expression =
   | {
       readonly kind: 'conditional';
       readonly test: Expression;
-      readonly then: Expression;
-      readonly otherwise: Expression;
+      readonly whenTrue: Expression;
+      readonly whenFalse: Expression;
     }
   | { readonly kind: 'list'; readonly elements: readonly Element[] }
   | {
@@ -109,8 +109,8 @@ export type Element =
   | {
       readonly kind: 'if';
       readonly test: Expression;
-      readonly then: Element;
-      readonly otherwise: Element | undefined;
+      readonly whenTrue: Element;
+      readonly whenFalse: Element | undefined;
     }
   | { readonly kind: 'let'; readonly bindings: readonly Argument[]; readonly body: Element };
 
@@ -138,8 +138,8 @@ export type Statement =
   | {
       readonly kind: 'if';
       readonly test: Expression;
-      readonly then: readonly Statement[];
-      readonly otherwise: readonly Statement[];
+      readonly whenTrue: readonly Statement[];
+      readonly whenFalse: readonly Statement[];
       readonly modifier: Modifier | undefined;
     }
   | { readonly kind: 'block'; readonly statements: readonly Statement[] }

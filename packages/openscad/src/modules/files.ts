@@ -51,14 +51,21 @@ function makeImport(request: ModuleRequest): Shape | undefined {
   const isCentered = flagAt(request, 'center');
   const readMesh = meshFormats[extension];
   if (readMesh) {
-    return makeFromFile(request, file, { dimension: 3, parameters: String(isCentered) }, (kernel) => {
-      const solid = readMesh(kernel, bytes);
-      if (!isCentered) return { dimension: 3, solid };
-      const { min, max } = solid.boundingBox();
-      const centered = solid.translate([0, 1, 2].map((i) => -(min[i as 0] + max[i as 0]) / 2) as [number, number, number]);
-      solid.delete();
-      return { dimension: 3, solid: centered };
-    });
+    return makeFromFile(
+      request,
+      file,
+      { dimension: 3, parameters: String(isCentered) },
+      (kernel) => {
+        const solid = readMesh(kernel, bytes);
+        if (!isCentered) return { dimension: 3, solid };
+        const { min, max } = solid.boundingBox();
+        const centered = solid.translate(
+          [0, 1, 2].map((i) => -(min[i as 0] + max[i as 0]) / 2) as [number, number, number],
+        );
+        solid.delete();
+        return { dimension: 3, solid: centered };
+      },
+    );
   }
   const format = drawingFormats[extension];
   if (format === undefined) {

@@ -12,7 +12,7 @@ export const placementModules: Readonly<Record<string, BuiltInModule>> = {
     parameters: ['v'],
     make(request) {
       const [x = 0, y = 0, z = 0] = vectorAt(request, 'v', [1, 3]) ?? [];
-      return place(request, [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, y, z, 1]);
+      return place(request, placement([1, 0, 0], [0, 1, 0], [0, 0, 1], [x, y, z]));
     },
   },
   scale: {
@@ -21,7 +21,7 @@ export const placementModules: Readonly<Record<string, BuiltInModule>> = {
       const { v } = request.values;
       const [x = 1, y = 1, z = 1] =
         (typeof v === 'number' ? [v, v, v] : vectorAt(request, 'v', [1, 3])) ?? [];
-      return place(request, [x, 0, 0, 0, 0, y, 0, 0, 0, 0, z, 0, 0, 0, 0, 1]);
+      return place(request, placement([x, 0, 0], [0, y, 0], [0, 0, z]));
     },
   },
   rotate: {
@@ -42,12 +42,8 @@ export const placementModules: Readonly<Record<string, BuiltInModule>> = {
       const { m } = request.values;
       if (isList(m) && m.length >= 3 && m.every((row) => isVector(row) && row.length >= 3)) {
         const rows = m as readonly (readonly number[])[];
-        const cell = (row: number, column: number) => rows[row]![column] ?? 0;
-        const columns = [0, 1, 2, 3].flatMap((column) => [
-          ...[0, 1, 2].map((row) => cell(row, column)),
-          column === 3 ? 1 : 0,
-        ]);
-        return place(request, columns);
+        const column = (index: number) => [0, 1, 2].map((row) => rows[row]![index] ?? 0) as Point3;
+        return place(request, placement(column(0), column(1), column(2), column(3)));
       }
       request.warn('"m" must be a matrix of three or four rows.');
       return place(request, identity);
@@ -57,7 +53,12 @@ export const placementModules: Readonly<Record<string, BuiltInModule>> = {
   resize: { parameters: ['newsize', 'auto', 'convexity'], make: makeResized },
 };
 
-const identity: Matrix = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
+/** Where the three axes and the origin come to lie. */
+function placement(x: Point3, y: Point3, z: Point3, origin: Point3 = [0, 0, 0]): Matrix {
+  return [...x, 0, ...y, 0, ...z, 0, ...origin, 1];
+}
+
+const identity = placement([1, 0, 0], [0, 1, 0], [0, 0, 1]);
 
 function place({ children, run }: ModuleRequest, matrix: Matrix): Shape {
   const child = run.shapes.combined('union', children());
@@ -82,12 +83,11 @@ function eulerRotation(x: number, y: number, z: number): Matrix {
   const [sx, cx] = [sinDegrees(x), cosDegrees(x)];
   const [sy, cy] = [sinDegrees(y), cosDegrees(y)];
   const [sz, cz] = [sinDegrees(z), cosDegrees(z)];
-  return [
-    ...[cy * cz, cy * sz, -sy, 0],
-    ...[cz * sx * sy - cx * sz, cx * cz + sx * sy * sz, cy * sx, 0],
-    ...[cx * cz * sy + sx * sz, cx * sy * sz - cz * sx, cx * cy, 0],
-    ...[0, 0, 0, 1],
-  ];
+  return placement(
+    [cy * cz, cy * sz, -sy],
+    [cz * sx * sy - cx * sz, cx * cz + sx * sy * sz, cy * sx],
+    [cx * cz * sy + sx * sz, cx * sy * sz - cz * sx, cx * cy],
+  );
 }
 
 function axisRotation(angle: number, axis: Point3): Matrix {
@@ -95,22 +95,20 @@ function axisRotation(angle: number, axis: Point3): Matrix {
   const [x, y, z] = axis.map((part) => part / length) as Point3;
   const [s, c] = [sinDegrees(angle), cosDegrees(angle)];
   const t = 1 - c;
-  return [
-    ...[t * x * x + c, t * x * y + s * z, t * x * z - s * y, 0],
-    ...[t * x * y - s * z, t * y * y + c, t * y * z + s * x, 0],
-    ...[t * x * z + s * y, t * y * z - s * x, t * z * z + c, 0],
-    ...[0, 0, 0, 1],
-  ];
+  return placement(
+    [t * x * x + c, t * x * y + s * z, t * x * z - s * y],
+    [t * x * y - s * z, t * y * y + c, t * y * z + s * x],
+    [t * x * z + s * y, t * y * z - s * x, t * z * z + c],
+  );
 }
 
 function mirrorAcross(x: number, y: number, z: number, square: number): Matrix {
   const part = (one: number, other: number) => (-2 * one * other) / square;
-  return [
-    ...[1 + part(x, x), part(x, y), part(x, z), 0],
-    ...[part(x, y), 1 + part(y, y), part(y, z), 0],
-    ...[part(x, z), part(y, z), 1 + part(z, z), 0],
-    ...[0, 0, 0, 1],
-  ];
+  return placement(
+    [1 + part(x, x), part(x, y), part(x, z)],
+    [part(x, y), 1 + part(y, y), part(y, z)],
+    [part(x, z), part(y, z), 1 + part(z, z)],
+  );
 }
 
 function makeColored(request: ModuleRequest): Shape {

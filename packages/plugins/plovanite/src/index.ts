@@ -1,8 +1,4 @@
-import {
-  defineKernel,
-  meshExportOptionsSchema,
-  meshViewOptionsSchema,
-} from '@zorlen/runtime';
+import { defineKernel, meshExportOptionsSchema, meshViewOptionsSchema } from '@zorlen/runtime';
 import { z } from 'zod';
 import type { PlovaniteEngineBackend } from './engine.ts';
 import { kernelId } from './identity.ts';

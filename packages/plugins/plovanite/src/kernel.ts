@@ -1,9 +1,5 @@
 import { assertRootedPath, type JsonObject } from '@zorlen/core';
-import {
-  isGlb,
-  markClosedGlbMeshesSingleSided,
-  transformGltfExportBytes,
-} from '@zorlen/gltf';
+import { isGlb, markClosedGlbMeshesSingleSided, transformGltfExportBytes } from '@zorlen/gltf';
 import {
   createKernelSuccess,
   type KernelEvaluateRequest,

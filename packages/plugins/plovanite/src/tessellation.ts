@@ -36,7 +36,8 @@ export function resolvePlovaniteTessellation(
       ...(angularTolerance !== undefined && { angularTolerance }),
     };
   }
-  const preset = getOwn(plovaniteTessellationPresets, request) ?? plovaniteTessellationPresets.medium;
+  const preset =
+    getOwn(plovaniteTessellationPresets, request) ?? plovaniteTessellationPresets.medium;
   const { min, max } = presetLinearRange;
   if (!(diagonal > 0 && diagonal < Infinity)) {
     return {
