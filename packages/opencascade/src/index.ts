@@ -23,13 +23,15 @@ export { guardNativeCalls } from './guard-native-calls.ts';
 export { activateOccParallelism, initOcct } from './init-occt.ts';
 export type { OpenCascadeInstance, ShapeIdentityData } from './instance.ts';
 export { readLocationMatrix } from './location-matrix.ts';
-export { adopt, NativeScope, release, type NativeObject } from './scope.ts';
+export { placementMatrix } from './placement-matrix.ts';
+export { adopt, isAdopted, NativeScope, release, type NativeObject } from './scope.ts';
 export { extractShapeEdges } from './shape-edges.ts';
 export { extractShapeFaces } from './shape-faces.ts';
 export { createEmptyShapeIssue, createModelWarning, findShapeIssue } from './shape-issues.ts';
 export { startOcctForKernel, type KernelOcctBuild } from './start-for-kernel.ts';
 export {
   occtExplicitTessellationDefaults,
+  occtTessellationPresets,
   resolveOcctTessellation,
   toMeshTolerances,
   type MeshTolerances,

@@ -30,6 +30,11 @@ export function release(object: NativeObject): void {
   if (object.isDeleted?.() !== true) object.delete();
 }
 
+/** Whether somebody keeps the object. */
+export function isAdopted(object: NativeObject): boolean {
+  return holders.has(object);
+}
+
 /** A deleted object still takes 170 bytes, and long models make and delete millions of points. */
 const MIN_TIDY_COUNT = 100_000;
 
@@ -59,7 +64,7 @@ export class NativeScope {
     } finally {
       const made = this.#made;
       this.#made = undefined;
-      for (const object of made.toReversed()) if (!holders.has(object)) release(object);
+      for (const object of made.toReversed()) if (!isAdopted(object)) release(object);
     }
   }
 }

@@ -8,11 +8,15 @@ import {
   type EdgePrimitiveExtras,
   type GlbSceneNode,
 } from '@zorlen/gltf';
-import { findShapeIssue, toMeshTolerances, type OpenCascadeInstance } from '@zorlen/opencascade';
+import {
+  findShapeIssue,
+  placementMatrix,
+  toMeshTolerances,
+  type OpenCascadeInstance,
+} from '@zorlen/opencascade';
 import type { TessellationReport } from '@zorlen/runtime';
 import type { KernelIssue } from '@zorlen/types';
 import { kernelId } from './identity.ts';
-import { placementMatrix } from './placement-matrix.ts';
 import { meshShapes, type ShapeMesh, type ShapeMeshOptions } from './shape-meshes.ts';
 import { surfaceMaterial } from './surface-material.ts';
 import type { OpencascadeHandle, ShapeEntry } from './shapes.ts';

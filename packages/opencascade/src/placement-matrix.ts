@@ -3,7 +3,8 @@ import {
   normalizeSignedZero,
   type VertexTransformOptions,
 } from '@zorlen/gltf';
-import { readLocationMatrix, type TopoDS_Shape } from '@zorlen/opencascade';
+import type { TopoDS_Shape } from 'replicad-opencascadejs';
+import { readLocationMatrix } from './location-matrix.ts';
 
 /** Which of the model's axes each axis of a file is, and which way it points. */
 const axesOf = {
