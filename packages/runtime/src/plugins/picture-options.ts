@@ -16,7 +16,7 @@ export const renderImageHeadlampAimRadius = 1;
 const side = z.int().min(16).max(4096);
 const color = z.string().regex(/^#[0-9a-f]{6}$/i, 'Expected a colour such as #1a2b3c');
 const positive = z.number().positive();
-const vector = z.tuple([z.number(), z.number(), z.number()]);
+const vector = z.tuple([z.number(), z.number(), z.number()]).readonly();
 const signedAxis = z.enum(['+x', '-x', '+y', '-y', '+z', '-z']);
 
 const perspective = z.strictObject({

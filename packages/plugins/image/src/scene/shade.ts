@@ -8,7 +8,7 @@ import { createTones } from './tones.ts';
 /** Gives the colour of a triangle at a sample, as 0xBBGGRR. `openness` is the part of the ambient light that reaches it. */
 export type Shade = (triangle: number, x: number, y: number, openness: number) => number;
 
-const SHINE = 0.12; // of the lamp's light, where a surface reflects it towards the eye
+const SHINE = 0.05; // of the lamp's light, where a surface reflects it towards the eye
 
 export function createShade(
   { surfaces, materials }: Pick<Scene, 'surfaces' | 'materials'>,
@@ -36,7 +36,7 @@ export function createShade(
     normalAt(normal, triangle, x, y);
     const surroundings = environment.intensity * (0.7 + 0.3 * along(up)); // brighter above than below
     const light = (ambient + surroundings) * openness + lampLight * Math.max(0, along(toLamp));
-    const shine = SHINE * lampLight * Math.max(0, along(halfway)) ** 40;
+    const shine = SHINE * lampLight * Math.max(0, along(halfway)) ** 60;
     const color = surfaces.materials[triangle]! * 3;
     const red = toSample(colors[color]! * light + shine);
     const green = toSample(colors[color + 1]! * light + shine);
