@@ -173,7 +173,6 @@ test('edges are drawn on their surfaces, and hidden behind others', async () => 
 test('what can be seen through is laid over what is behind it, layer by layer', async () => {
   const clear = (distance: number) =>
     placed('clear', [box([1, 1, 0.1], [0, 0, 1, 0.5])], [0, 0, distance]);
-  const behind = { background: '#ff0000' };
   const redAfter = async (...nodes: GlbSceneNode[]) =>
     (await take(nodes, { background: '#ff0000' })).middle[0]!;
   expect(await redAfter(clear(0))).toBeCloseTo(130, -1);
