@@ -13,8 +13,7 @@ const bytesOf = (text: string) => new TextEncoder().encode(text);
 /** A model VM that knows no files by itself, and the bundler that has them. */
 async function connect(texts: Record<string, string>, changed: Partial<BundlerFiles> = {}) {
   const files: BundlerFiles = {
-    exists: (path) => Object.hasOwn(texts, path),
-    stat: (path) => ({ type: 'file', size: texts[path]!.length }),
+    stat: (path) => (path in texts ? { type: 'file', size: texts[path]!.length } : undefined),
     readFile: (path) => bytesOf(texts[path]!),
     writeFile: async () => undefined,
     ...changed,

@@ -12,10 +12,12 @@ type ModuleNotice = (typeof remoteBundlerProtocol.notifies.module)['_output'];
 
 /** The project's files, of which a bundle may read hundreds. Written are only downloaded packages. */
 export interface BundlerFiles extends Pick<VmFileSystem, 'writeFile'> {
-  exists(path: string): boolean;
-  stat(path: string): Pick<FileStat, 'type' | 'size'>;
+  /** Nothing is answered where nothing is. */
+  stat(path: string): FoundFile | undefined;
   readFile(path: string): Uint8Array;
 }
+
+type FoundFile = Pick<FileStat, 'type' | 'size'>;
 
 /** Bundles models of the files for a kernel host at the other end of the port. */
 export function serveBundler(port: ChannelPort, files: BundlerFiles): ChannelServer {
@@ -47,10 +49,10 @@ export function serveBundler(port: ChannelPort, files: BundlerFiles): ChannelSer
   return server;
 }
 
-/** The files as one bundle sees them. */
+/** The files as one bundle sees them, which looks for the same ones again and again. */
 class BuildFiles implements VmFileSystem {
   readonly #files: BundlerFiles;
-  readonly #found = new Set<string>();
+  readonly #stats = new Map<string, FoundFile | undefined>();
   /** Of a file that is read twice, the first one: if it has changed since, the bundle is a mixture. */
   readonly hashes = new Map<string, string>();
   hasLostFile = false;
@@ -60,19 +62,19 @@ class BuildFiles implements VmFileSystem {
   }
 
   async exists(path: string): Promise<boolean> {
-    const isThere = this.#files.exists(path);
-    if (isThere) this.#found.add(path);
-    return isThere;
+    return this.#look(path) !== undefined;
   }
 
-  async stat(path: string): Promise<Pick<FileStat, 'type' | 'size'>> {
-    return this.#look(path, () => this.#files.stat(path));
+  async stat(path: string): Promise<FoundFile> {
+    const found = this.#look(path);
+    if (found) return found;
+    throw new Error(`ENOENT: no such file or directory: ${path}`);
   }
 
   readFile(path: string): Promise<Uint8Array>;
   readFile(path: string, encoding: 'utf8'): Promise<string>;
   async readFile(path: string, encoding?: 'utf8'): Promise<Uint8Array | string> {
-    const bytes = this.#look(path, () => this.#files.readFile(path));
+    const bytes = this.#read(path);
     this.hashes.getOrInsertComputed(path, () => sha256Hex(bytes));
     return encoding ? new TextDecoder().decode(bytes) : bytes;
   }
@@ -81,11 +83,15 @@ class BuildFiles implements VmFileSystem {
     return this.#files.writeFile(path, data);
   }
 
-  #look<Result>(path: string, look: () => Result): Result {
+  #look(path: string): FoundFile | undefined {
+    return this.#stats.getOrInsertComputed(path, () => this.#files.stat(path));
+  }
+
+  #read(path: string): Uint8Array {
     try {
-      return look();
+      return this.#files.readFile(path);
     } catch (error) {
-      this.hasLostFile ||= this.#found.has(path) && !this.#files.exists(path);
+      this.hasLostFile ||= this.#stats.get(path) !== undefined && !this.#files.stat(path);
       throw error;
     }
   }

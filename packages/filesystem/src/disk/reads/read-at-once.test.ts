@@ -15,7 +15,7 @@ test('reads what the consumer may see, and nothing that a link hides or that lie
     'root/up': { link: '..' },
     'root/shown': { link: '.git/config' },
   });
-  const { exists, stat, readFile } = readAtOnce(`${folder}/root`, {
+  const { stat, readFile } = readAtOnce(`${folder}/root`, {
     consumer: 'executor',
     policy: qivPathPolicy,
   });
@@ -32,12 +32,10 @@ test('reads what the consumer may see, and nothing that a link hides or that lie
     '.git/config': 'ENOENT',
   };
   for (const [path, code] of Object.entries(refusals)) {
-    expect(exists(path)).toBe(false);
-    for (const look of [() => void stat(path), () => void readFile(path)]) {
-      const failure = await Promise.try(look).catch((error: Error) => error);
-      expect([path, codeOf(failure)]).toEqual([path, code]);
-      expect(String(failure)).not.toContain(folder);
-    }
+    expect(stat(path)).toBeUndefined();
+    const failure = await Promise.try(() => void readFile(path)).catch((error: Error) => error);
+    expect([path, codeOf(failure)]).toEqual([path, code]);
+    expect(String(failure)).not.toContain(folder);
   }
   expect(() => readFile('parts')).toThrow('EISDIR');
 });

@@ -20,9 +20,8 @@ import { isUnreachable, statRow } from './stat.ts';
 
 /** What a consumer sees of a project folder, answered at once. */
 export interface ImmediateReads {
-  exists(path: string): boolean;
-  /** Links are followed. */
-  stat(path: string): FileStat;
+  /** Links are followed. Nothing is answered where the consumer sees nothing. */
+  stat(path: string): FileStat | undefined;
   readFile(path: string): Uint8Array<ArrayBuffer>;
 }
 
@@ -51,15 +50,14 @@ export function readAtOnce(
     }
   };
   return {
-    exists(path) {
+    stat(path) {
       try {
-        return look(path, () => true);
+        return look(path, ({ stats }) => statRow(stats));
       } catch (error) {
-        if (isUnreachable(error)) return false;
+        if (isUnreachable(error)) return undefined;
         throw error;
       }
     },
-    stat: (path) => look(path, ({ stats }) => statRow(stats)),
     readFile: (path) =>
       look(path, ({ reach, stats }) => {
         if (!stats.isFile()) throw refusal('EISDIR', 'not a regular file', path); // a pipe would never end
