@@ -3,7 +3,6 @@ import { createEmptyGlb } from '@zorlen/gltf';
 import { readCustomizer, type CustomizerOutput } from './customizer/read-customizer.ts';
 import { RunReport, type Diagnostic } from './diagnostics.ts';
 import { evaluateModel } from './evaluation/evaluate.ts';
-import { ModelFault } from './evaluation/run.ts';
 import { ModelFiles } from './files/model-files.ts';
 import { ParsedSources } from './files/source-files.ts';
 import { GeometryBuilder } from './geometry/builder.ts';
@@ -11,7 +10,7 @@ import { GeometryCache } from './geometry/cache.ts';
 import { loadGeometryKernel } from './geometry/kernel.ts';
 import { ShapeTable, type Shape } from './geometry/shapes.ts';
 import { TracedBuilder, type OriginKeys } from './geometry/traced-builder.ts';
-import { splitBodies } from './output/bodies.ts';
+import { splitBodies, type Body } from './output/bodies.ts';
 import { flatBodies } from './output/flat-bodies.ts';
 import { writeModelGlb } from './output/model-glb.ts';
 import { findOwners, type Owner } from './output/owners.ts';
@@ -54,6 +53,8 @@ export class OpenScadEngine {
   readonly #shapes = new ShapeTable();
   readonly #cache = new GeometryCache();
   readonly #originKeys: OriginKeys = new Map();
+  /** Pages mostly ask for the same model twice: plainly, then with its edges. */
+  #latest: ComputedModel | undefined;
 
   /** The parameters that the source offers, as JSON text (`CustomizerOutput`). */
   parameters(source: string): string {
@@ -61,39 +62,18 @@ export class OpenScadEngine {
   }
 
   async renderToGlb(source: string, options: RenderOptions): Promise<RenderResult> {
-    const { entryPath = '', checkpoint = () => undefined } = options;
-    const files = new ModelFiles(source, { ...options, entryPath }, this.#sources);
-    const report = new RunReport(files);
-    const { shape, prepare } = evaluateModel({
-      ...options,
-      files,
-      report,
-      checkpoint,
-      shapes: this.#shapes,
-    });
-    const [kernel] = await Promise.all([loadGeometryKernel(), prepare()]);
-    const builder = new GeometryBuilder({
-      kernel,
-      cache: this.#cache,
-      onFault: (fault) => report.failWith(fault),
-      checkpoint,
-    });
-    const lineOf = ({ at }: Owner) => files.placeOf(at).lineNumber;
-    try {
-      const model = this.#build(builder, shape, { includeEdges: options.includeEdges, lineOf });
-      return {
-        ...model,
-        ...told(report),
-      };
-    } catch (error) {
-      if (error instanceof ModelFault) report.failWith(error);
-      else if (!isFullMemory(error)) throw error;
-      const reason =
-        error instanceof ModelFault ? {} : { error: `The model is too large: ${messageOf(error)}` };
-      return { ...emptyModel(false), ...told(report), ...reason };
-    } finally {
-      builder.free();
+    const request = { source, ...options, parameters: JSON.stringify([...options.parameters]) };
+    if (!this.#latest || !isSameModel(this.#latest.request, request)) {
+      this.#latest = undefined;
+      this.#latest = await this.#compute(request, source, options);
     }
+    const { bodies, is2d, lineOf, measures, told } = this.#latest;
+    const { includeEdges } = options;
+    const bytes =
+      bodies.length === 0
+        ? createEmptyGlb()
+        : writeModelGlb(bodies, { includeEdges, isClosed: !is2d, lineOf });
+    return { bytes, is2d, ...measures, ...told };
   }
 
   cacheStats(): { bytes: number } {
@@ -101,70 +81,120 @@ export class OpenScadEngine {
   }
 
   clearCache(): void {
+    this.#latest = undefined;
     this.#cache.clear();
     this.#shapes.clear();
     this.#sources.clear();
     this.#originKeys.clear();
   }
 
-  #build(
-    builder: GeometryBuilder,
-    shape: Shape,
-    options: { includeEdges: boolean; lineOf(owner: Owner): number },
-  ): BuiltModel {
-    if (shape.dimension === undefined) return emptyModel(false);
-    if (shape.dimension === 2) {
-      const { bodies, area } = flatBodies(builder, shape);
-      if (bodies.length === 0) return emptyModel(true);
-      const bytes = writeModelGlb(bodies, { ...options, isClosed: false });
-      const surfaces = bodies.flatMap((body) => body.surfaces);
-      return {
-        bytes,
-        is2d: true,
-        area,
-        volume: 0,
-        triangleCount: surfaces.reduce((sum, { indices }) => sum + indices.length / 3, 0),
-        vertexCount: surfaces.reduce((sum, { positions }) => sum + positions.length / 3, 0),
-      };
+  async #compute(
+    request: ModelRequest,
+    source: string,
+    { checkpoint = () => undefined, entryPath = '', ...options }: RenderOptions,
+  ): Promise<ComputedModel> {
+    const files = new ModelFiles(source, { ...options, entryPath }, this.#sources);
+    const report = new RunReport(files);
+    const shapes = this.#shapes;
+    const { shape, prepare } = evaluateModel({ ...options, files, report, checkpoint, shapes });
+    const [kernel] = await Promise.all([loadGeometryKernel(), prepare()]);
+    const builder = new GeometryBuilder({
+      kernel,
+      cache: this.#cache,
+      onFault: (fault) => report.failWith(fault),
+      checkpoint,
+    });
+    let model: BuiltModel = nothingBuilt;
+    let error: string | undefined;
+    try {
+      if (shape.dimension !== undefined) {
+        model =
+          shape.dimension === 2 ? buildFlat(builder, shape) : this.#buildSolid(builder, shape);
+      }
+    } catch (thrown) {
+      if (!isFullMemory(thrown)) throw thrown;
+      error = `The model is too large: ${messageOf(thrown)}`;
+    } finally {
+      builder.free();
     }
+    const { echoed, diagnostics } = report;
+    return {
+      ...model,
+      request,
+      lineOf: ({ at }) => files.placeOf(at).lineNumber,
+      told: {
+        diagnostics,
+        warnings: '', // everything has a place in the source
+        geomErrors: '',
+        ...(echoed !== undefined && { echo: echoed }),
+        ...(error !== undefined && { error }),
+      },
+    };
+  }
+
+  #buildSolid(builder: GeometryBuilder, shape: Shape): BuiltModel {
     const traced = new TracedBuilder(builder, findOwners(shape), this.#originKeys);
     const solid = traced.build(shape);
-    if (solid.isEmpty()) return emptyModel(false);
-    const bodies = splitBodies(solid.getMesh(), (mark) => traced.originOf(mark));
+    if (solid.isEmpty()) return nothingBuilt;
     return {
-      bytes: writeModelGlb(bodies, { ...options, isClosed: true }),
       is2d: false,
-      area: solid.surfaceArea(),
-      volume: solid.volume(),
-      triangleCount: solid.numTri(),
-      vertexCount: solid.numVert(),
+      bodies: splitBodies(solid.getMesh(), (mark) => traced.originOf(mark)),
+      measures: {
+        area: solid.surfaceArea(),
+        volume: solid.volume(),
+        triangleCount: solid.numTri(),
+        vertexCount: solid.numVert(),
+      },
     };
   }
 }
 
-type BuiltModel = Pick<
-  RenderResult,
-  'bytes' | 'is2d' | 'area' | 'volume' | 'triangleCount' | 'vertexCount'
->;
+/** All that decides how a model comes out. Equal files are the same objects. */
+type ModelRequest = Pick<RenderOptions, 'entryPath' | 'files' | 'binaryFiles'> & {
+  readonly source: string;
+  readonly parameters: string;
+};
 
-function emptyModel(is2d: boolean): BuiltModel {
-  return {
-    bytes: createEmptyGlb(),
-    is2d,
-    area: 0,
-    volume: 0,
-    triangleCount: 0,
-    vertexCount: 0,
-  };
+function isSameModel(one: ModelRequest, other: ModelRequest): boolean {
+  return (
+    one.source === other.source &&
+    one.entryPath === other.entryPath &&
+    one.files === other.files &&
+    one.binaryFiles === other.binaryFiles &&
+    one.parameters === other.parameters
+  );
 }
 
-function told(report: RunReport) {
-  const { echoed, diagnostics } = report;
+interface BuiltModel {
+  readonly is2d: boolean;
+  readonly bodies: readonly Body[];
+  readonly measures: Pick<RenderResult, 'area' | 'volume' | 'triangleCount' | 'vertexCount'>;
+}
+
+interface ComputedModel extends BuiltModel {
+  readonly request: ModelRequest;
+  readonly told: Omit<RenderResult, 'bytes' | 'is2d' | keyof BuiltModel['measures']>;
+  lineOf(owner: Owner): number;
+}
+
+const nothingBuilt: BuiltModel = {
+  is2d: false,
+  bodies: [],
+  measures: { area: 0, volume: 0, triangleCount: 0, vertexCount: 0 },
+};
+
+function buildFlat(builder: GeometryBuilder, shape: Shape): BuiltModel {
+  const { bodies, area } = flatBodies(builder, shape);
+  const surfaces = bodies.flatMap((body) => body.surfaces);
   return {
-    diagnostics,
-    warnings: '',
-    geomErrors: '',
-    ...(echoed !== undefined && { echo: echoed }),
+    is2d: true,
+    bodies,
+    measures: {
+      area,
+      volume: 0,
+      triangleCount: surfaces.reduce((sum, { indices }) => sum + indices.length / 3, 0),
+      vertexCount: surfaces.reduce((sum, { positions }) => sum + positions.length / 3, 0),
+    },
   };
 }
 

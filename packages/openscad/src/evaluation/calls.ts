@@ -1,4 +1,4 @@
-import type { CallExpression, FunctionExpression, Position } from '../language/syntax.ts';
+import type { CallExpression, FunctionExpression } from '../language/syntax.ts';
 import {
   compileArguments,
   compileParameters,
@@ -42,25 +42,13 @@ export class ModelFunction {
 }
 
 /**
- * What a body gives whose last step is a call. `runFunction` then makes that call, so that models may recurse as
+ * What a body gives whose last step is a call. `callFunction` then makes that call, so that models may recurse as
  * often as they like without filling the stack.
  */
 const tailCall: { body: Compiled; scope: Scope } = {
   body: () => undefined,
   scope: new Scope(undefined, 0, undefined, undefined),
 };
-
-function runFunction(body: Compiled, scope: Scope, run: Run, at: Position): Value {
-  run.step();
-  run.lastCall = at;
-  let result: unknown = body(scope);
-  for (let calls = 0; result === tailCall; calls += 1) {
-    run.step();
-    if (calls === MOST_TAIL_CALLS) throw new ModelFault('This function never ends.', at);
-    result = tailCall.body(tailCall.scope);
-  }
-  return result as Value;
-}
 
 interface CallSite {
   readonly args: CompiledArguments;
@@ -134,7 +122,7 @@ function compileModelCall(
   let matching: Matching | undefined; // found at the first call: the function may call itself
   return (scope) => {
     matching ??= matchArguments(site.args, called.code.parameters.names, site.run.report);
-    return enterFunction(called, homeOf(scope), scope, matching, site);
+    return callFunction(called, homeOf(scope), scope, matching, site);
   };
 }
 
@@ -153,23 +141,37 @@ function compileValueCall(
       const { names } = called.code.parameters;
       last = { called, matching: matchArguments(site.args, names, site.run.report) };
     }
-    return enterFunction(called, home, scope, last.matching, site);
+    return callFunction(called, home, scope, last.matching, site);
   };
 }
 
-function enterFunction(
-  { code: { parameters, body, size } }: ModelFunction,
+/** One function rather than several: each call of a model that recurses costs the stack its frames. */
+function callFunction(
+  called: ModelFunction,
   home: Scope,
   caller: Scope,
   matching: Matching,
-  { args, run, isReturned }: CallSite,
+  site: CallSite,
 ): Value {
-  const scope = new Scope(home, size, withSpecialArguments(args, caller), home.call);
-  fillParameters(scope, matching, parameters, caller);
-  if (!isReturned) return runFunction(body, scope, run, args.at);
-  tailCall.body = body;
-  tailCall.scope = scope;
-  return tailCall as never;
+  const { code } = called;
+  const { run } = site;
+  const scope = new Scope(home, code.size, withSpecialArguments(site.args, caller), home.call);
+  fillParameters(scope, matching, code.parameters, caller);
+  run.step();
+  run.lastCall = site.args.at;
+  if (site.isReturned) {
+    tailCall.body = code.body;
+    tailCall.scope = scope;
+    return tailCall as never;
+  }
+  let result: unknown = code.body(scope);
+  for (let calls = 0; result === tailCall; calls += 1) {
+    if (calls === MOST_TAIL_CALLS) {
+      throw new ModelFault('This function never ends.', site.args.at);
+    }
+    result = tailCall.body(tailCall.scope);
+  }
+  return result as Value;
 }
 
 function compileBuiltInCall(name: string, { args, run }: CallSite): Compiled {

@@ -20,7 +20,7 @@ export type Compiled = (scope: Scope) => Value;
 
 /**
  * Turns an expression into a closure, which runs several times faster than a walk over the syntax. An expression
- * whose value a function returns as it is may be a tail call (see `runFunction`).
+ * whose value a function returns as it is may be a tail call (see `callFunction`).
  */
 export function compileExpression(
   expression: Expression,

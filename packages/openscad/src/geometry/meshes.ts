@@ -26,22 +26,33 @@ export function createTriangleMesh(
     vertProperties: positions,
     triVerts: facesOutward(positions, triangles) ? triangles : triangles.toReversed(),
   });
-  mesh.merge();
-  try {
-    return Manifold.ofMesh(mesh);
-  } catch {
-    throw new OpenMeshError('leave gaps or overlap, so they enclose no solid.');
+  for (const isJoined of [false, true]) {
+    if (isJoined) mesh.merge(); // takes long, and most meshes don't need it
+    try {
+      return Manifold.ofMesh(mesh);
+    } catch {
+      // It is told below.
+    }
   }
+  throw new OpenMeshError('leave gaps or overlap, so they enclose no solid.');
 }
 
 function facesOutward(positions: Float32Array, triangles: Uint32Array): boolean {
   let volume = 0;
   for (let corner = 0; corner < triangles.length; corner += 3) {
-    const [a, b, c] = [0, 1, 2].map((next) => triangles[corner + next]! * 3) as Point3;
-    const [ax, ay, az] = [positions[a]!, positions[a + 1]!, positions[a + 2]!];
-    const [bx, by, bz] = [positions[b]!, positions[b + 1]!, positions[b + 2]!];
-    const [cx, cy, cz] = [positions[c]!, positions[c + 1]!, positions[c + 2]!];
-    volume += ax * (by * cz - bz * cy) + ay * (bz * cx - bx * cz) + az * (bx * cy - by * cx);
+    const a = triangles[corner]! * 3;
+    const b = triangles[corner + 1]! * 3;
+    const c = triangles[corner + 2]! * 3;
+    const bx = positions[b]!;
+    const by = positions[b + 1]!;
+    const bz = positions[b + 2]!;
+    const cx = positions[c]!;
+    const cy = positions[c + 1]!;
+    const cz = positions[c + 2]!;
+    volume +=
+      positions[a]! * (by * cz - bz * cy) +
+      positions[a + 1]! * (bz * cx - bx * cz) +
+      positions[a + 2]! * (bx * cy - by * cx);
   }
   return volume >= 0;
 }

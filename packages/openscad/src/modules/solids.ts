@@ -4,9 +4,11 @@ import type { ModuleRequest } from '../evaluation/modules.ts';
 import { flagAt, isVector, numberAt, sizesAt } from '../evaluation/read-values.ts';
 import { isList } from '../evaluation/values.ts';
 import type { Geometry, GeometryKernel, Point3 } from '../geometry/kernel.ts';
-import { createMesh, OpenMeshError } from '../geometry/meshes.ts';
+import { createMesh, createTriangleMesh, OpenMeshError } from '../geometry/meshes.ts';
 import { ModelFault } from '../evaluation/run.ts';
 import { fragmentsOf, resolutionOf } from './fragments.ts';
+
+const MOST_SPHERE_SIDES = 1000; // which gives a million triangles
 
 export const solidModules: Readonly<Record<string, BuiltInModule>> = {
   cube: {
@@ -28,7 +30,7 @@ export const solidModules: Readonly<Record<string, BuiltInModule>> = {
     parameters: ['r', 'd'],
     make(request) {
       const radius = radiusAt(request, 'r', 'd') ?? 1;
-      const sides = fragmentsOf(radius, resolutionOf(request));
+      const sides = Math.min(MOST_SPHERE_SIDES, fragmentsOf(radius, resolutionOf(request)));
       return request.run.shapes.made(
         { name: 'sphere', parameters: `${radius},${sides}`, dimension: 3 },
         (kernel) =>
@@ -113,32 +115,26 @@ function createCylinder({ Manifold }: GeometryKernel, cylinder: Cylinder) {
 /** Rings between the poles, which themselves are cut off. */
 function createSphere(kernel: GeometryKernel, radius: number, sides: number) {
   const rings = Math.floor((sides + 1) / 2);
-  const points: Point3[] = [];
+  const around = Array.from({ length: sides }, (_, side) => (360 * side) / sides);
+  const circle = around.map((angle) => [cosDegrees(angle), sinDegrees(angle)] as const);
+  const positions = new Float32Array(rings * sides * 3);
+  const triangles: number[] = [];
   for (let ring = 0; ring < rings; ring += 1) {
     const polar = (180 * (ring + 0.5)) / rings;
-    for (let side = 0; side < sides; side += 1) {
-      const around = (360 * side) / sides;
-      const distance = radius * sinDegrees(polar);
-      points.push([
-        distance * cosDegrees(around),
-        distance * sinDegrees(around),
-        radius * cosDegrees(polar),
-      ]);
+    const distance = radius * sinDegrees(polar);
+    const height = radius * cosDegrees(polar);
+    const first = ring * sides;
+    for (const [side, [x, y]] of circle.entries()) {
+      positions.set([distance * x, distance * y, height], (first + side) * 3);
+      const [here, next] = [first + side, first + ((side + 1) % sides)];
+      if (ring > 0) triangles.push(here - sides, here, next, here - sides, next, next - sides);
     }
   }
-  const faces = [
-    Array.from({ length: sides }, (_, side) => side),
-    Array.from({ length: sides }, (_, side) => rings * sides - 1 - side),
-  ];
-  for (let ring = 1; ring < rings; ring += 1) {
-    for (let side = 0; side < sides; side += 1) {
-      const next = (side + 1) % sides;
-      const upper = (ring - 1) * sides;
-      const lower = ring * sides;
-      faces.push([upper + side, lower + side, lower + next, upper + next]);
-    }
+  const last = (rings - 1) * sides;
+  for (let side = 2; side < sides; side += 1) {
+    triangles.push(0, side - 1, side, last, last + side, last + side - 1);
   }
-  return createMesh(kernel, points, faces);
+  return createTriangleMesh(kernel, positions, Uint32Array.from(triangles));
 }
 
 function makePolyhedron(request: ModuleRequest) {

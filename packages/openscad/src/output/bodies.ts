@@ -20,58 +20,67 @@ const MOST_BODIES = 200; // the letters of a long text would be a list that nobo
 
 /** Takes a mesh apart into what isn't connected, and each of these by where its triangles come from. */
 export function splitBodies(mesh: Mesh, originOf: (mark: number) => Origin): Body[] {
-  const roots = joinVertices(mesh);
-  const origins = originsOfTriangles(mesh, originOf);
-  const bodies = new Map<number, Map<Origin, number[]>>();
-  for (const [triangle, origin] of origins.entries()) {
-    const root = roots[mesh.triVerts[triangle * 3]!]!;
-    const surfaces = entryOf(bodies, root, () => new Map<Origin, number[]>());
-    entryOf(surfaces, origin, () => []).push(triangle);
-  }
-  const found = [...bodies.values()].map((surfaces) => ({
-    owner: commonOwner([...surfaces.keys()].map(({ owner }) => owner)),
-    surfaces,
+  const parts = splitTriangles(mesh, originOf);
+  const bodies = [...Map.groupBy(parts, ({ root }) => root).values()].map((parts) => ({
+    owner: commonOwner(parts.map(({ origin }) => origin.owner)),
+    parts,
   }));
-  const kept = found.length > MOST_BODIES ? joinByOwner(found) : found;
-  return kept.map(({ owner, surfaces }) => ({
+  const compact = createCompactor(mesh);
+  return (bodies.length > MOST_BODIES ? joinByOwner(bodies) : bodies).map(({ owner, parts }) => ({
     owner,
-    surfaces: [...surfaces].map(([origin, triangles]) => ({
+    surfaces: [...Map.groupBy(parts, ({ origin }) => origin)].map(([origin, alike]) => ({
       origin,
-      ...compactTriangles(mesh, triangles),
+      ...compact(alike.flatMap(({ triangles }) => triangles)),
     })),
   }));
 }
 
-interface TriangleBody {
+interface Part {
+  /** The vertex that stands for the body that the triangles belong to. */
+  readonly root: number;
+  readonly origin: Origin;
+  readonly triangles: number[];
+}
+
+interface PartsOfBody {
   readonly owner: Owner | undefined;
-  readonly surfaces: ReadonlyMap<Origin, readonly number[]>;
+  readonly parts: readonly Part[];
 }
 
-function joinByOwner(bodies: readonly TriangleBody[]): TriangleBody[] {
-  const byOwner = Map.groupBy(bodies, ({ owner }) => owner);
-  return [...byOwner].map(([owner, alike]) => {
-    const byOrigin = Map.groupBy(
-      alike.flatMap(({ surfaces }) => [...surfaces]),
-      ([origin]) => origin,
-    );
-    const surfaces = new Map(
-      [...byOrigin].map(([origin, parts]) => [origin, parts.flatMap(([, some]) => some)]),
-    );
-    return { owner, surfaces };
-  });
+function joinByOwner(bodies: readonly PartsOfBody[]): PartsOfBody[] {
+  return [...Map.groupBy(bodies, ({ owner }) => owner)].map(([owner, alike]) => ({
+    owner,
+    parts: alike.flatMap(({ parts }) => parts),
+  }));
 }
 
-function entryOf<Key, Entry>(map: Map<Key, Entry>, key: Key, create: () => Entry): Entry {
-  const known = map.get(key);
-  if (known !== undefined) return known;
-  const entry = create();
-  map.set(key, entry);
-  return entry;
+/** The library gives the triangles in runs, each with the mark of its origin. */
+function splitTriangles(mesh: Mesh, originOf: (mark: number) => Origin): Part[] {
+  const { runIndex, runOriginalID, triVerts } = mesh;
+  const roots = joinVertices(mesh);
+  const byOrigin = new Map<Origin, Map<number, Part>>();
+  for (const [run, mark] of runOriginalID.entries()) {
+    const origin = originOf(mark);
+    const byRoot = byOrigin.get(origin) ?? new Map<number, Part>();
+    byOrigin.set(origin, byRoot);
+    const end = runIndex[run + 1] ?? triVerts.length;
+    let part: Part | undefined; // mostly the same as that of the triangle before
+    for (let corner = runIndex[run]!; corner < end; corner += 3) {
+      const root = roots[triVerts[corner]!]!;
+      if (part?.root !== root) {
+        part = byRoot.get(root) ?? { root, origin, triangles: [] };
+        byRoot.set(root, part);
+      }
+      part.triangles.push(corner / 3);
+    }
+  }
+  return [...byOrigin.values()].flatMap((byRoot) => [...byRoot.values()]);
 }
 
 /** For each vertex one that stands for all that are connected with it. */
 function joinVertices({ triVerts, numProp, vertProperties, mergeFromVert, mergeToVert }: Mesh) {
-  const parents = Uint32Array.from({ length: vertProperties.length / numProp }, (_, at) => at);
+  const parents = new Uint32Array(vertProperties.length / numProp);
+  for (let vertex = 0; vertex < parents.length; vertex += 1) parents[vertex] = vertex;
   const rootOf = (vertex: number): number => {
     let root = vertex;
     while (parents[root] !== root) {
@@ -88,22 +97,8 @@ function joinVertices({ triVerts, numProp, vertProperties, mergeFromVert, mergeT
     join(triVerts[corner]!, triVerts[corner + 2]!);
   }
   for (const [index, from] of (mergeFromVert ?? []).entries()) join(from, mergeToVert[index]!);
-  return parents.map((_, vertex) => rootOf(vertex));
-}
-
-function originsOfTriangles(
-  { runIndex, runOriginalID, triVerts }: Mesh,
-  originOf: (mark: number) => Origin,
-): Origin[] {
-  const origins: Origin[] = [];
-  for (const [run, mark] of runOriginalID.entries()) {
-    const origin = originOf(mark);
-    const end = (runIndex[run + 1] ?? triVerts.length) / 3;
-    for (let triangle = runIndex[run]! / 3; triangle < end; triangle += 1) {
-      origins[triangle] = origin;
-    }
-  }
-  return origins;
+  for (let vertex = 0; vertex < parents.length; vertex += 1) parents[vertex] = rootOf(vertex);
+  return parents;
 }
 
 function commonOwner(owners: readonly (Owner | undefined)[]): Owner | undefined {
@@ -120,27 +115,29 @@ function lineOf(owner: Owner | undefined): Owner[] {
   return line;
 }
 
-function compactTriangles(
-  { vertProperties, numProp, triVerts }: Mesh,
-  triangles: readonly number[],
-) {
-  const places = new Map<number, number>();
-  const positions: number[] = [];
-  const indices = new Uint32Array(triangles.length * 3);
-  let at = 0;
-  for (const triangle of triangles) {
-    for (let corner = triangle * 3; corner < triangle * 3 + 3; corner += 1) {
-      const vertex = triVerts[corner]!;
-      let place = places.get(vertex);
-      if (place === undefined) {
-        place = places.size;
-        places.set(vertex, place);
-        const from = vertex * numProp;
-        positions.push(vertProperties[from]!, vertProperties[from + 1]!, vertProperties[from + 2]!);
+/** Gives triangles a list of the vertices that they use. */
+function createCompactor({ vertProperties, numProp, triVerts }: Mesh) {
+  const places = new Uint32Array(vertProperties.length / numProp); // from 1; 0 is a vertex that isn't there yet
+  return (triangles: readonly number[]): Pick<Surface, 'positions' | 'indices'> => {
+    const used: number[] = [];
+    const indices = new Uint32Array(triangles.length * 3);
+    let at = 0;
+    for (const triangle of triangles) {
+      for (let corner = triangle * 3; corner < triangle * 3 + 3; corner += 1) {
+        const vertex = triVerts[corner]!;
+        if (places[vertex] === 0) places[vertex] = used.push(vertex);
+        indices[at] = places[vertex]! - 1;
+        at += 1;
       }
-      indices[at] = place;
-      at += 1;
     }
-  }
-  return { positions: Float32Array.from(positions), indices };
+    const positions = new Float32Array(used.length * 3);
+    for (const [place, vertex] of used.entries()) {
+      const from = vertex * numProp;
+      positions[place * 3] = vertProperties[from]!;
+      positions[place * 3 + 1] = vertProperties[from + 1]!;
+      positions[place * 3 + 2] = vertProperties[from + 2]!;
+      places[vertex] = 0;
+    }
+    return { positions, indices };
+  };
 }
