@@ -153,6 +153,7 @@ test.each([
   ['jscad', "import { primitives } from '@jscad/modeling'; primitives.cube = null;"],
   ['replicad', 'replicad.Solid.prototype.clone = null;'],
   ['opencascade', "import oc from 'tessarine'; oc.gp_Pnt = null;"],
+  ['manifold', 'manifoldCAD.Manifold.cube = null;'],
 ])('all models have the same library, whatever one does to it (%s)', async (kernel, statement) => {
   const path = `bad.${kernel}.js`;
   const client = await startDesktopRuntime({ [path]: `\n${statement}` });

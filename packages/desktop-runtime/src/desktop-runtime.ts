@@ -4,6 +4,7 @@ import { gltf } from '@zorlen/gltf-plugin';
 import { heif } from '@zorlen/heif-plugin';
 import { image } from '@zorlen/image-plugin';
 import { jscad } from '@zorlen/jscad-plugin';
+import { manifold } from '@zorlen/manifold-plugin';
 import {
   geometryCache,
   gltfEdgeDetection,
@@ -46,6 +47,7 @@ export function createDesktopRuntimeImplementation({
             : scriptBundler(),
           opencascade(),
           jscad(),
+          manifold(),
           gltf(),
           image(),
           heif(),

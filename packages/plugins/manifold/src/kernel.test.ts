@@ -1,0 +1,254 @@
+import { getBounds, WebIO } from '@gltf-transform/core';
+import { readGlbJson } from '@zorlen/gltf';
+import { startKernel } from '@zorlen/module-vm/testing';
+import { KernelBuildError } from '@zorlen/runtime/kernel-services';
+import { setupIO } from 'manifold-3d/lib/gltf-io';
+import { expect, test } from 'vitest';
+import type { ManifoldHandle } from './handle.ts';
+import { manifold } from './index.ts';
+import { evaluate as evaluateModel, initialize } from './kernel.ts';
+
+const start = (files: Readonly<Record<string, string>>) =>
+  startKernel<ManifoldHandle>(manifold(), files);
+
+const library = `import { CrossSection, GLTFNode, Manifold, setMaterial, show } from 'manifold-3d/manifoldCAD';`;
+const cube = 'Manifold.cube([1, 2, 3])';
+
+/** Evaluates a model with this text after the import of the library. */
+async function evaluate(text: string) {
+  const kernel = await start({ 'a.manifold.ts': `${library}\n${text}` });
+  return { ...kernel, handle: await kernel.evaluate('a.manifold.ts') };
+}
+
+/** The shapes in a GLB: their names, and each primitive's size of its box, colour and whether it has normals. */
+function read(glb: unknown) {
+  const { nodes = [], meshes = [], accessors = [], materials } = readGlbJson(glb as Uint8Array);
+  return nodes
+    .filter(({ mesh }) => mesh !== undefined)
+    .map(({ name, mesh }) => ({
+      name,
+      primitives: meshes[mesh!]!.primitives.map(({ attributes, material }) => {
+        const { min = [], max = [] } = accessors[attributes['POSITION']!]!;
+        return {
+          size: max.map((most, axis) => Number((most - min[axis]!).toFixed(6))),
+          color: materials![material!]!.pbrMetallicRoughness!.baseColorFactor!.slice(0, 3),
+          hasNormals: 'NORMAL' in attributes,
+        };
+      }),
+    }));
+}
+
+const grey = [0.7, 0.7, 0.7];
+const solid = { size: [1, 2, 3], color: grey, hasNormals: true };
+
+test.for<[what: string, text: string]>([
+  ['the solid that its function returns', `export default () => ${cube};`],
+  ['a solid by itself', `export default ${cube};`],
+  ['a function in a record', `export default { main: () => ${cube} };`],
+  [
+    'a function with the library and the parameters',
+    'export const main = ({ Manifold }, { size = 1 }) => Manifold.cube([size, 2, 3]);',
+  ],
+  [
+    'the library as its own package starts it',
+    `import { Mesh } from 'manifold-3d';
+     export default async () => {
+       const { Manifold, setup } = await manifold3d.default();
+       setup();
+       return new Manifold(new Mesh(${cube}.getMesh()));
+     };`,
+  ],
+])('a model may be %s', async ([, text]) => {
+  const { handle, render } = await evaluate(text);
+  const { content, tessellation, issues } = await render(handle);
+  expect(read(content)).toEqual([{ name: 'Shape 1', primitives: [solid] }]);
+  expect(tessellation).toMatchObject({ requested: 'medium', triangles: 12, vertices: 24 });
+  expect(issues).toEqual([]);
+});
+
+test('a list shows solids, cross-sections and placed nodes with their names and colours', async () => {
+  const { handle, render } = await evaluate(`
+    const lid = Object.assign(new GLTFNode(), { name: 'Lid', translation: [0, 0, 9] });
+    const red = setMaterial(Manifold.cube([1, 1, 1]), { baseColorFactor: [1, 0, 0] });
+    const pierced = ${cube}.subtract(Manifold.cube([9, 1, 1]));
+    lid.manifold = red.add(Manifold.cube([2, 1, 1]));
+    export default [pierced, [CrossSection.square([4, 5])], lid];`);
+  const { content } = await render(handle);
+  const two = { size: [2, 1, 1], hasNormals: true };
+  expect(read(content)).toEqual([
+    { name: 'Shape 1', primitives: [solid] },
+    { name: 'Shape 2', primitives: [{ size: [4, 5, 0], color: grey, hasNormals: true }] },
+    {
+      name: 'Lid',
+      primitives: expect.arrayContaining([
+        { ...two, color: [1, 0, 0] },
+        { ...two, color: grey },
+      ]),
+    },
+  ]);
+});
+
+test('what a model leaves open of a circle follows the request, also for models that were described before', async () => {
+  const kernel = await start({
+    'wheel.manifold.js': `
+      const { Manifold } = require('manifold-3d/manifoldCAD');
+      const rim = Manifold.cylinder(1, 60);
+      exports.defaultParams = { bore: 20 };
+      exports.main = (parameters) => {
+        parameters.bore += 1;
+        return rim.subtract(Manifold.cylinder(1, parameters.bore, parameters.bore, 8));
+      };`,
+  });
+  expect(await kernel.describe('wheel.manifold.js')).toMatchObject({
+    success: true,
+    data: { parameters: { defaults: { bore: 20 } } },
+  });
+  const handle = await kernel.evaluate('wheel.manifold.js', { bore: 20 });
+  for (const [tessellation, rim, report] of [
+    ['medium', 36, { linearTolerance: 1, angularTolerance: 10 }],
+    ['high', 72, { angularTolerance: 5 }],
+    [{ segments: 48 }, 48, { requested: 'explicit', segments: 48 }],
+    [{ angularTolerance: 30 }, 12, { linearTolerance: 1 }],
+    ['medium', 36, { requested: 'medium' }],
+  ] as const) {
+    const rendered = await kernel.render(handle, { options: { tessellation } });
+    expect(rendered.tessellation).toMatchObject({ triangles: (rim + 8) * 4, ...report });
+  }
+});
+
+test('an export has the axes and the unit that it is asked for', async () => {
+  const { handle, ...kernel } = await evaluate(`export default ${cube};`);
+  const options = { coordinateSystem: 'z-up', unit: { length: 'millimeter' } };
+  const { files } = await kernel.export('glb', handle, { options });
+  expect(files).toMatchObject([{ name: 'model.glb', mimeType: 'model/gltf-binary' }]);
+  const document = await setupIO(new WebIO()).readBinary(files[0]!.bytes);
+  expect(getBounds(document.getRoot().listScenes()[0]!)).toEqual({
+    min: [0, 0, 0],
+    max: [1, 2, 3],
+  });
+  await expect(kernel.export('stl', handle)).rejects.toThrow(
+    "Export format 'stl' is not supported by Manifold. Supported formats: glb.",
+  );
+});
+
+test('a model without geometry is empty, and warns when it returned nothing', async () => {
+  for (const [text, issues] of [
+    ['export default () => [];', undefined],
+    ['export default () => {};', [{ code: 'GEOMETRY_INVALID', severity: 'warning' }]],
+  ] as const) {
+    const { handle, runtime, ...kernel } = await evaluate(text);
+    const request = { entryPath: 'a.manifold.ts', parameters: {} };
+    const evaluated = await evaluateModel(request, runtime, await initialize({}, runtime));
+    if (issues) expect(evaluated.issues).toMatchObject(issues);
+    else expect(evaluated.issues).toBeUndefined();
+    const { content, tessellation } = await kernel.render(handle);
+    expect(read(content)).toEqual([]);
+    expect(tessellation).toMatchObject({ triangles: 0, vertices: 0 });
+    const { files } = await kernel.export('any', handle);
+    expect(files.map(({ name, bytes }) => [name, read(bytes)])).toEqual([['model.glb', []]]);
+  }
+});
+
+test.for<[fault: string, text: string, message: string, line?: number]>([
+  ['returns a number', 'export default () => 5;', 'The model must return solids'],
+  [
+    'leaves out a size',
+    'export const size = {};\nexport default () => Manifold.cube([1, size.width, 1]);',
+    'cube: a size or a place is no number.',
+    3,
+  ],
+  ['returns a broken solid', 'export default Manifold.sphere(-1);', 'InvalidConstruction'],
+  ['returns lists of nothing', 'export default [[]];', 'No geometry was returned'],
+  [
+    'returns a solid that it deleted',
+    `const solid = ${cube};\nsolid.delete();\nexport default solid;`,
+    'used after it was deleted',
+  ],
+  [
+    'uses a solid that it deleted',
+    `const solid = ${cube};\nsolid.delete();\nexport default () =>\n  ${cube}.add(solid);`,
+    'add: a solid or cross-section was used after it was deleted.',
+    5,
+  ],
+  [
+    'throws half way',
+    `export default () => {\n  const solid = ${cube};\n  throw new Error('Too small');\n};`,
+    'Too small',
+    4,
+  ],
+  ['has an error in its text', 'export default = 1;', 'Unexpected "="', 2],
+])('a model that %s fails, and the next one is built', async ([, text, message, line]) => {
+  const failure: unknown = await evaluate(text).catch((error: unknown) => error);
+  expect(failure).toBeInstanceOf(KernelBuildError);
+  const [issue] = (failure as KernelBuildError).issues;
+  expect(issue).toMatchObject({ message: expect.stringContaining(message), severity: 'error' });
+  if (line)
+    expect(issue!.location).toMatchObject({ fileName: 'a.manifold.ts', startLineNumber: line });
+  const { handle } = await evaluate(`export default ${cube};`);
+  expect(handle.program).toMatchObject({ triangles: 12 });
+});
+
+test('solids that a model marks to look at keep the look of marked ones, for that run only', async () => {
+  const marked = await evaluate(`export default show(${cube});`);
+  const looks = read((await marked.render(marked.handle)).content).map(
+    ({ primitives }) => primitives[0],
+  );
+  expect(looks).toMatchObject([
+    { color: grey, hasNormals: false },
+    { color: [1, 0, 0], hasNormals: false },
+  ]);
+  const plain = await evaluate(`export default ${cube};`);
+  expect(read((await plain.render(plain.handle)).content)[0]!.primitives).toEqual([solid]);
+});
+
+test('an abort ends a model that waits for ever', async () => {
+  const { evaluateUntilStopped } = await start({
+    'a.manifold.js': 'exports.main = () => new Promise(stop);',
+  });
+  await expect(evaluateUntilStopped('a.manifold.js')).rejects.toBeInstanceOf(KernelBuildError);
+});
+
+test('a snapshot lets another worker show the model, also at another detail', async () => {
+  const { handle, ...first } = await evaluate('export default Manifold.cylinder(1, 60);');
+  const other = await start({});
+  const restored = (await other.restore((await first.serialize(handle))!))!;
+  for (const tessellation of ['medium', 'high']) {
+    const options = { options: { tessellation } };
+    const { content } = await other.render(restored, options);
+    expect(content).toEqual((await first.render(handle, options)).content);
+  }
+  const empty = await evaluate('export default [];');
+  const snapshot = (await empty.serialize(empty.handle))!;
+  expect(await other.restore(snapshot)).toMatchObject({ program: { diagonal: NaN } });
+  expect(() => other.restore({ glb: 'x' })).toThrow('glb');
+});
+
+test('tracing tells which functions of the library a model calls, and how often', async () => {
+  const { runtime } = await start({
+    'a.manifold.ts': `${library}\nexport default () => {
+      const pin = new GLTFNode();
+      pin.manifold = ${cube}.add(${cube}).translate([1, 0, 0]);
+      return [pin, ${cube}];
+    };`,
+  });
+  const spans: unknown[] = [];
+  const startSpan = (name: string, attributes = {}) => {
+    spans.push([name, attributes]);
+    return { end: () => undefined };
+  };
+  const context = await initialize(
+    { libraryTracing: 'summary' },
+    { ...runtime, tracer: { startSpan } },
+  );
+  const request = { entryPath: 'a.manifold.ts', parameters: {} };
+  const { handle } = await evaluateModel(request, runtime, context);
+  expect(handle.program).toMatchObject({ triangles: 24 });
+  const calls = {
+    'calls.Manifold.cube': 3,
+    'calls.Manifold.add': 1,
+    'calls.Manifold.translate': 1,
+  };
+  expect(spans).toEqual([
+    ['manifold.summary', expect.objectContaining({ scope: 'main', ...calls })],
+  ]);
+});

@@ -1,0 +1,159 @@
+import type {
+  KernelEvaluateRequest,
+  KernelEvaluateResult,
+  KernelExportRequest,
+  KernelExportResult,
+  KernelRenderRequest,
+  KernelRenderResult,
+  KernelRuntime,
+  KernelSourceRequest,
+  MeshExportOptions,
+  MeshViewOptions,
+} from '@zorlen/runtime';
+import { createEmptyGlb } from '@zorlen/gltf';
+import {
+  createExportFile,
+  createKernelLibraryTracer,
+  createModelIssue,
+  createNothingReturnedIssue,
+  declareDefaultParameters,
+  describeModelModule,
+  extractDefaultParameters,
+  loadModelModule,
+  registerKernelModule,
+  retireModule,
+} from '@zorlen/runtime/kernel-services';
+import { ManifoldBuildError } from './build-error.ts';
+import type { ManifoldHandle } from './handle.ts';
+import { kernelId, libraryPackage } from './identity.ts';
+import { loadLibrary } from './library.ts';
+import type { ManifoldOptions } from './options.ts';
+import { meshProgram, runAlone, runMain, type ManifoldContext } from './run.ts';
+import { createGlbFromManifoldOutput, orientManifoldGlb } from './scene-glb.ts';
+import { createRootModule, createSceneModule } from './scene-module.ts';
+import { isEvaluatedDetail, resolveManifoldTessellation } from './tessellation.ts';
+
+export { deserializeHandle, serializeHandle } from './handle.ts';
+export { exportModel as export };
+
+export async function initialize(
+  { wasmUrl, libraryTracing = 'off' }: ManifoldOptions = {},
+  runtime: KernelRuntime,
+): Promise<ManifoldContext> {
+  const library = await loadLibrary(wasmUrl);
+  const libraryTrace = createKernelLibraryTracer({
+    library: createSceneModule(library),
+    tracer: runtime.tracer,
+    mode: libraryTracing,
+    policy: { name: kernelId },
+    defaultScope: 'kernel-setup',
+  });
+  const { name } = libraryPackage;
+  registerKernelModule(runtime, {
+    name,
+    exports: createRootModule(library),
+    package: libraryPackage,
+    globalName: 'manifold3d',
+  });
+  registerKernelModule(runtime, {
+    name: `${name}/manifoldCAD`,
+    exports: libraryTrace.tracedLibrary,
+    package: libraryPackage,
+    globalName: 'manifoldCAD',
+  });
+  runtime.logger.debug(`Manifold kernel initialized, library tracing: ${libraryTracing}`);
+  return { library, libraryTrace };
+}
+
+const parametersIdentity = { id: 'urn:zorlen:manifold:parameters', name: 'ManifoldParameters' };
+
+export function describe(
+  { entryPath }: KernelSourceRequest,
+  runtime: KernelRuntime,
+  { library }: ManifoldContext,
+) {
+  return runAlone(library, () =>
+    describeModelModule({ kernelId, entryPath }, runtime, (exports) => {
+      retireModule(exports); // the solids that it made as it loaded are freed now
+      return declareDefaultParameters(extractDefaultParameters(exports), parametersIdentity);
+    }),
+  );
+}
+
+export function evaluate(
+  { entryPath, parameters }: KernelEvaluateRequest,
+  runtime: KernelRuntime,
+  context: ManifoldContext,
+): Promise<KernelEvaluateResult<ManifoldHandle>> {
+  return runAlone(context.library, async () => {
+    const model = await loadModelModule({ kernelId, entryPath }, runtime);
+    if (!model.success) throw new ManifoldBuildError(model.issues);
+    const { exports, code, ...run } = model.data;
+    try {
+      const output = await runMain(exports, parameters, runtime.signal, context);
+      const { glb, ...measurements } = await createGlbFromManifoldOutput(output, context.library);
+      const program = { code, parameters, ...measurements };
+      if (output === undefined || output === null) {
+        return { handle: { glb, program }, issues: [createNothingReturnedIssue(kernelId)] };
+      }
+      return { handle: { glb, program } };
+    } catch (error) {
+      throw new ManifoldBuildError([createModelIssue(error, { kernelId, ...run })], {
+        cause: error,
+      });
+    } finally {
+      context.libraryTrace.emitSummary();
+    }
+  });
+}
+
+export async function render(
+  { handle: { glb, program }, options }: KernelRenderRequest<ManifoldHandle>,
+  runtime: KernelRuntime,
+  context: ManifoldContext,
+): Promise<KernelRenderResult> {
+  if (!program) return { content: orEmptyGlb(glb) };
+  const start = performance.now();
+  const { tessellation } = options as MeshViewOptions;
+  const detail = resolveManifoldTessellation(tessellation, program.diagonal);
+  const {
+    glb: content,
+    triangles,
+    vertices,
+  } = isEvaluatedDetail(detail)
+    ? { glb, ...program }
+    : await meshProgram(program, detail, runtime, context);
+  const elapsed = performance.now() - start;
+  return {
+    content: orEmptyGlb(content),
+    tessellation: { ...detail, triangles, vertices, elapsed },
+    issues: [],
+  };
+}
+
+async function exportModel(
+  { exportId, handle: { glb, program }, options }: KernelExportRequest<ManifoldHandle>,
+  runtime: KernelRuntime,
+  context: ManifoldContext,
+): Promise<KernelExportResult> {
+  if (glb.length === 0) {
+    return { files: [createExportFile('glb', 'model.glb', orEmptyGlb(glb))] };
+  }
+  if (exportId !== 'glb') {
+    throw new Error(
+      `Export format '${exportId}' is not supported by Manifold. Supported formats: glb.`,
+    );
+  }
+  const { tessellation, coordinateSystem, unit } = options as MeshExportOptions;
+  const detail = program && resolveManifoldTessellation(tessellation, program.diagonal);
+  const source =
+    program && detail && !isEvaluatedDetail(detail)
+      ? (await meshProgram(program, detail, runtime, context)).glb
+      : glb;
+  const bytes = orientManifoldGlb(source, { coordinateSystem, unit });
+  return { files: [createExportFile('glb', 'model.glb', bytes)] };
+}
+
+function orEmptyGlb(glb: Uint8Array): Uint8Array {
+  return glb.length === 0 ? createEmptyGlb() : glb;
+}

@@ -1,0 +1,106 @@
+import { createSerialQueue, messageOf, untilAborted, type JsonObject } from '@zorlen/core';
+import type { KernelRuntime } from '@zorlen/runtime';
+import {
+  executeModel,
+  type KernelLibraryTracer,
+  type ModelExports,
+} from '@zorlen/runtime/kernel-services';
+import { ManifoldBuildError } from './build-error.ts';
+import type { ManifoldLibrary } from './library.ts';
+import type { MeasuredGlb } from './measure.ts';
+import { createGlbFromManifoldOutput } from './scene-glb.ts';
+import type { SceneModule } from './scene-module.ts';
+import type { ManifoldTessellation } from './tessellation.ts';
+
+export interface ManifoldContext {
+  readonly library: ManifoldLibrary;
+  readonly libraryTrace: KernelLibraryTracer<SceneModule>;
+}
+
+/** What makes a model again at another detail. */
+export interface ManifoldProgram {
+  readonly code: string;
+  readonly parameters: JsonObject;
+}
+
+const inTurn = createSerialQueue();
+
+/**
+ * Runs model code with the library as it was at first, and frees what it made. The library has one detail, one scene
+ * and one list of objects for the whole process, so models take turns.
+ */
+export function runAlone<Result>(
+  library: ManifoldLibrary,
+  run: () => Promise<Result>,
+): Promise<Result> {
+  return inTurn(async () => {
+    cleanupManifoldRuntime(library);
+    try {
+      return await run();
+    } finally {
+      cleanupManifoldRuntime(library);
+    }
+  });
+}
+
+function cleanupManifoldRuntime(library: ManifoldLibrary): void {
+  library.collector.cleanup();
+  library.objects.deleteAll();
+  library.sceneBuilder.cleanup();
+  library.nodes.cleanup();
+  library.detail.resetToCircularDefaults();
+  library.debugView.isOn = false;
+}
+
+/** Runs the program again at another detail. */
+export function meshProgram(
+  { code, parameters }: ManifoldProgram,
+  detail: ManifoldTessellation,
+  runtime: Pick<KernelRuntime, 'execute' | 'signal'>,
+  context: ManifoldContext,
+): Promise<MeasuredGlb> {
+  return runAlone(context.library, async () => {
+    try {
+      setDetail(context.library, detail);
+      const run = await executeModel(code, runtime);
+      if (!run.success) throw new ManifoldBuildError(run.issues);
+      const output = await runMain(run.value, parameters, runtime.signal, context);
+      return await createGlbFromManifoldOutput(output, context.library);
+    } catch (error) {
+      if (error instanceof ManifoldBuildError) throw error;
+      const issue = { code: 'RUNTIME', type: 'runtime', severity: 'error' } as const;
+      throw new ManifoldBuildError([{ message: messageOf(error), ...issue }], { cause: error });
+    }
+  });
+}
+
+/** The library takes the detail of a circle when it makes one, so it has to know before the model runs. */
+function setDetail({ detail }: ManifoldLibrary, requested: ManifoldTessellation): void {
+  detail.setMinCircularEdgeLength(requested.linearTolerance);
+  detail.setMinCircularAngle(requested.angularTolerance);
+  if (requested.segments !== undefined) detail.setCircularSegments(requested.segments);
+}
+
+/**
+ * Gives what the model's default export, or its function "main", is or returns. A function with two parameters gets
+ * the scene module first. An abort ends it when it waits for what never comes.
+ */
+export function runMain(
+  exports: ModelExports,
+  parameters: JsonObject,
+  signal: AbortSignal,
+  { libraryTrace }: ManifoldContext,
+): Promise<unknown> {
+  return libraryTrace.inScope('main', async () => {
+    const entry = exports['default'] ?? exports['main'];
+    if (typeof entry !== 'function') return libraryTrace.unwrap(entry);
+    // A model that changes its parameters must find the same ones when it runs again.
+    const values = structuredClone(parameters);
+    const args = entry.length >= 2 ? [libraryTrace.tracedLibrary, values] : [values];
+    const output: unknown = await untilAborted(
+      Promise.try(() => Reflect.apply(entry, undefined, args)),
+      signal,
+    );
+    return libraryTrace.unwrap(output);
+  });
+}
