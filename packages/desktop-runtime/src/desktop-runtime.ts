@@ -1,4 +1,5 @@
 import { assimp, desktopAssimpBackend } from '@zorlen/assimp-plugin';
+import { brep } from '@zorlen/brep-plugin';
 import { scriptBundler } from '@zorlen/bundler-plugin';
 import { gltf } from '@zorlen/gltf-plugin';
 import { heif } from '@zorlen/heif-plugin';
@@ -49,6 +50,7 @@ export function createDesktopRuntimeImplementation({
           jscad(),
           manifold(),
           gltf(),
+          brep(),
           image(),
           heif(),
           assimp({

@@ -1,0 +1,60 @@
+import { weld, type EdgeGroup } from '@zorlen/gltf';
+
+export interface FaceBorders {
+  /** Two ends for each line, x, y, z. */
+  readonly lines: Float32Array;
+  /** What lies between the same two faces is one edge. */
+  readonly edgeGroups: readonly EdgeGroup[];
+}
+
+/** The lines at which the faces of a mesh meet or end. Triangles of one face have none between them. */
+export function findFaceBorders(
+  positions: Float32Array,
+  indices: ArrayLike<number>,
+  faceOfTriangle: ArrayLike<number>,
+): FaceBorders {
+  const { positions: points, ids } = weld([positions]);
+  const idOf = ids[0]!;
+  const count = points.length / 3;
+  const openSides = new Map<number, number>(); // the faces that still lack a neighbour there
+  const borders = new Map<string, number[]>();
+  const addBorder = (key: string, side: number) => {
+    const ends = borders.getOrInsertComputed(key, () => []);
+    ends.push(Math.floor(side / count), side % count);
+  };
+  for (let corner = 0; corner < indices.length; corner += 1) {
+    const next = corner % 3 === 2 ? corner - 2 : corner + 1;
+    const a = idOf[indices[corner]!]!;
+    const b = idOf[indices[next]!]!;
+    if (a === b) continue;
+    const side = Math.min(a, b) * count + Math.max(a, b);
+    const face = faceOfTriangle[Math.floor(corner / 3)]!;
+    const neighbour = openSides.get(side);
+    if (neighbour === undefined) {
+      openSides.set(side, face);
+      continue;
+    }
+    openSides.delete(side);
+    if (neighbour !== face) addBorder([face, neighbour].toSorted((x, y) => x - y).join(), side);
+  }
+  for (const [side, face] of openSides) addBorder(`${face}`, side);
+  return collect(borders, points);
+}
+
+function collect(
+  borders: ReadonlyMap<string, readonly number[]>,
+  points: Float32Array,
+): FaceBorders {
+  const ends = [...borders.values()].flat();
+  const lines = new Float32Array(ends.length * 3);
+  for (const [index, point] of ends.entries()) {
+    lines.set(points.subarray(point * 3, point * 3 + 3), index * 3);
+  }
+  let start = 0;
+  const edgeGroups = Array.from(borders.values(), ({ length }, edgeId) => {
+    const group = { start, count: length * 3, edgeId };
+    start += length * 3;
+    return group;
+  });
+  return { lines, edgeGroups };
+}

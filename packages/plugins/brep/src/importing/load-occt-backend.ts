@@ -1,0 +1,60 @@
+import { fileURLToPath } from 'node:url';
+import { withoutModuleFactoryProcessListeners } from '@zorlen/runtime/kernel-services';
+
+/** The importer, as far as it is used here. */
+export interface OcctBackend {
+  ReadStepFile(content: Uint8Array, settings: MeshSettings): OcctModel;
+  ReadIgesFile(content: Uint8Array, settings: MeshSettings): OcctModel;
+  ReadBrepFile(content: Uint8Array, settings: MeshSettings): OcctModel;
+}
+
+export interface MeshSettings {
+  readonly linearUnit: 'millimeter';
+  /** The linear deflection is told in millimetres, or as a part of the model's size. */
+  readonly linearDeflectionType: 'absolute_value' | 'bounding_box_ratio';
+  readonly linearDeflection: number;
+  /** Radians. */
+  readonly angularDeflection: number;
+}
+
+/** Without meshes and a root when the file couldn't be read. */
+export type OcctModel =
+  | { readonly success: false }
+  | { readonly success: true; readonly root: OcctNode; readonly meshes: readonly OcctMesh[] };
+
+export interface OcctNode {
+  readonly name: string;
+  /** Their places in the model's list. */
+  readonly meshes: readonly number[];
+  readonly children: readonly OcctNode[];
+}
+
+type Color = readonly [red: number, green: number, blue: number];
+
+export interface OcctMesh {
+  readonly name: string;
+  readonly color?: Color;
+  /** Ranges of triangles, both ends included. */
+  readonly brep_faces: readonly {
+    readonly first: number;
+    readonly last: number;
+    readonly color: Color | null;
+  }[];
+  readonly attributes: {
+    readonly position: { readonly array: readonly number[] };
+    readonly normal?: { readonly array: readonly number[] };
+  };
+  readonly index: { readonly array: readonly number[] };
+}
+
+export async function loadOcctBackend(): Promise<OcctBackend> {
+  const { default: loadOcct } = await import('occt-import-js');
+  const ignore = () => undefined;
+  return withoutModuleFactoryProcessListeners(() =>
+    loadOcct({
+      print: ignore,
+      printErr: ignore,
+      locateFile: (name) => fileURLToPath(new URL(name, import.meta.resolve('occt-import-js'))),
+    }),
+  );
+}

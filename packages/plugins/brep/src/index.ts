@@ -1,0 +1,45 @@
+import {
+  defineKernel,
+  definePlugin,
+  meshExportOptionsSchema,
+  meshViewOptionsSchema,
+} from '@zorlen/runtime';
+import { brepExtensions } from './formats.ts';
+import { kernelId } from './identity.ts';
+
+const content = ['includeEdges', 'includeTopology'] as const;
+
+const brepKernel = defineKernel({
+  id: kernelId,
+  extensions: brepExtensions,
+  version: '1+0.0.23', // with that of the importer
+  views: {
+    model: {
+      title: 'Model',
+      mimeType: 'model/gltf-binary',
+      optionsSchema: meshViewOptionsSchema,
+      content,
+    },
+  },
+  exports: {
+    glb: {
+      title: 'GLB',
+      mimeType: 'model/gltf-binary',
+      extension: 'glb',
+      optionsSchema: meshExportOptionsSchema,
+      content,
+    },
+    // Each file can be had in its own format, as it is.
+    step: { title: 'STEP', mimeType: 'model/step', extension: 'step' },
+    iges: { title: 'IGES', mimeType: 'model/iges', extension: 'iges' },
+    brep: { title: 'BREP', mimeType: 'application/octet-stream', extension: 'brep' },
+  },
+  operations: () => import('./kernel.ts'),
+});
+
+/** Shows STEP, IGES and BREP files. */
+export const brep = definePlugin({
+  meta: { name: '@zorlen/brep-plugin' },
+  presets: { default: ['kernels.default'] },
+  kernels: { default: brepKernel },
+});

@@ -1,0 +1,155 @@
+import { canonicalJson, fileNameOf, isPlainRecord, messageOf } from '@zorlen/core';
+import { readGlbJson } from '@zorlen/gltf';
+import {
+  createKernelSuccess,
+  type KernelEvaluateResult,
+  type KernelExportRequest,
+  type KernelExportResult,
+  type KernelRenderRequest,
+  type KernelRenderResult,
+  type KernelResult,
+  type KernelRuntime,
+  type KernelSourceRequest,
+  type MeshExportOptions,
+  type MeshViewOptions,
+  type NativeHandleSnapshot,
+} from '@zorlen/runtime';
+import {
+  createExportFile,
+  declareDefaultParameters,
+  KernelBuildError,
+  runThreadTask,
+} from '@zorlen/runtime/kernel-services';
+import type { KernelIssue, ParameterDeclaration } from '@zorlen/types';
+import { brepFormatOf, type BrepFormat } from './formats.ts';
+import { kernelId } from './identity.ts';
+import type { BrepLoaderOptions } from './importing/brep-loader.ts';
+import type { ImportData } from './importing/import-thread.ts';
+import { meshSettingsOf } from './mesh-settings.ts';
+
+export { exportModel as export };
+
+/** A file as it was read. It is meshed as finely as somebody asks for. */
+interface BrepHandle {
+  readonly name: string;
+  readonly format: BrepFormat;
+  readonly source: Uint8Array;
+  /** The last mesh, since most views ask for the same. */
+  latest?: { readonly key: string; readonly glb: Uint8Array };
+}
+
+export function initialize(): null {
+  return null;
+}
+
+/** Files of other programs have no parameters. */
+export async function describe(): Promise<
+  KernelResult<{ readonly parameters: ParameterDeclaration }>
+> {
+  const identity = { id: 'urn:zorlen:brep:parameters', name: 'BrepParameters' };
+  return createKernelSuccess({ parameters: await declareDefaultParameters({}, identity) });
+}
+
+export async function evaluate(
+  { entryPath }: KernelSourceRequest,
+  { fileContentCache, filesystem, signal }: KernelRuntime,
+): Promise<KernelEvaluateResult<BrepHandle>> {
+  const name = fileNameOf(entryPath);
+  const format = brepFormatOf(name);
+  const source = fileContentCache.get(entryPath) ?? (await filesystem.readFile(entryPath));
+  const handle: BrepHandle = { name, format, source };
+  // Meshed as views ask for it at first: only so faults of the file come to light.
+  const glb = await meshModel(handle, viewRequest({ tessellation: 'medium' }), signal);
+  const isEmpty = !readGlbJson(glb).meshes?.length;
+  const issues = isEmpty ? [createIssue(`${name} has no shapes.`, 'warning')] : [];
+  return { handle, exports: ['glb', format], issues };
+}
+
+export async function render(
+  { handle, options, content }: KernelRenderRequest<BrepHandle>,
+  { signal }: KernelRuntime,
+): Promise<KernelRenderResult> {
+  const request = viewRequest(options as MeshViewOptions, content);
+  return { content: await meshModel(handle, request, signal) };
+}
+
+async function exportModel(
+  { exportId, handle, options, content }: KernelExportRequest<BrepHandle>,
+  { signal }: KernelRuntime,
+): Promise<KernelExportResult> {
+  if (exportId === handle.format) {
+    return { files: [createExportFile(exportId, `model.${exportId}`, handle.source)] };
+  }
+  const { tessellation, coordinateSystem, unit } = options as MeshExportOptions;
+  const glb = await meshModel(
+    handle,
+    {
+      mesh: meshSettingsOf(tessellation, 'export'),
+      scene: { coordinateSystem, unit, ...includedOf(content) },
+    },
+    signal,
+  );
+  return { files: [createExportFile('glb', 'model.glb', glb)] };
+}
+
+type MeshRequest = Pick<BrepLoaderOptions, 'mesh' | 'scene'>;
+type Content = KernelRenderRequest['content'];
+
+function viewRequest(
+  { tessellation }: MeshViewOptions,
+  content: Content = { includeEdges: true, includeTopology: true },
+): MeshRequest {
+  return { mesh: meshSettingsOf(tessellation, 'preview'), scene: includedOf(content) };
+}
+
+function includedOf(content: Content) {
+  return {
+    includeEdges: content?.includeEdges === true,
+    includeTopology: content?.includeTopology === true,
+  };
+}
+
+async function meshModel(
+  handle: BrepHandle,
+  request: MeshRequest,
+  signal: AbortSignal,
+): Promise<Uint8Array> {
+  const key = canonicalJson(request);
+  if (handle.latest?.key === key) return handle.latest.glb;
+  const { name, format, source } = handle;
+  try {
+    const glb = await runThreadTask(new URL('importing/import-thread.ts', import.meta.url), {
+      workerData: { source, options: { ...request, format } } satisfies ImportData,
+      signal,
+      hear: (meshed) => meshed as Uint8Array,
+    });
+    handle.latest = { key, glb };
+    return glb;
+  } catch (error) {
+    signal.throwIfAborted();
+    const issue = createIssue(`${name} can't be shown. ${messageOf(error)}`, 'error');
+    throw new KernelBuildError([issue], { cause: error });
+  }
+}
+
+function createIssue(message: string, severity: KernelIssue['severity']): KernelIssue {
+  const details = { producer: { kernelId } };
+  return { message, code: 'GEOMETRY_INVALID', type: 'kernel', severity, details };
+}
+
+export function serializeHandle({ handle }: { readonly handle: BrepHandle }): NativeHandleSnapshot {
+  const { name, format, source } = handle;
+  return { name, format, source };
+}
+
+export function deserializeHandle({
+  serialized,
+}: {
+  readonly serialized: NativeHandleSnapshot;
+}): BrepHandle {
+  const { name, format, source } = isPlainRecord(serialized) ? serialized : {};
+  const isWhole =
+    typeof name === 'string' && typeof format === 'string' && source instanceof Uint8Array;
+  if (!isWhole) throw new TypeError('The snapshot holds no file of exact shapes.');
+  return { name, format: format as BrepFormat, source };
+}
