@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { probeImage } from '@zorlen/core/images';
 import { openShell } from '@zorlen/desktop-shell';
 import { readGlbJson } from '@zorlen/gltf';
 import { wrapMessagePortMain } from '@zorlen/rpc';
@@ -60,6 +61,10 @@ function startHosts({ connection }: ComputeStore) {
         if (!exported.success) throw new Error('No box.');
         return widthOf(exported.files[0]!.bytes);
       },
+      async exportPicture() {
+        const exported = await open().export('webp', { options: { width: 64, height: 64 } });
+        return exported.success ? probeImage(exported.files[0]!.bytes) : exported.issues;
+      },
       async leave() {
         await client.terminate();
         await closed;
@@ -90,4 +95,12 @@ test('a model that was built yesterday is there without running it, until the st
   expect(await one.showBox()).not.toEqual(built);
   await Promise.all([one.leave(), other.leave()]);
   await today.end();
+});
+
+test('pictures are encoded, although that takes threads, which models may not start', async () => {
+  const store = startComputeStore(shell, folder);
+  const page = startHosts(store)();
+  expect(await page.exportPicture()).toMatchObject({ format: 'webp', width: 64 });
+  await page.leave();
+  await store.end();
 });
