@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readlinkSync } from 'node:fs';
+import { existsSync, readdirSync, readlinkSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
 import type { Utility } from '@zorlen/desktop-shell';
@@ -15,6 +15,8 @@ const { project, shell, hosts, connect, close } = openProjectHosts({
     const { cuboid } = require('@jscad/modeling').primitives;
     const size = require('./size.js');
     module.exports = { main: () => cuboid({ size }) };`,
+  'lamp.replicad.js': `export const main = () =>
+    replicad.draw().lineTo([1, 1]).done().sketchOnPlane('XY').revolve();`,
 });
 
 const PATIENCE_MILLISECONDS = 120_000; // on a busy machine
@@ -86,6 +88,27 @@ test.runIf(canSeeOpenFiles)(
     await expect.poll(() => openedSince(before, longLived())).toEqual([]);
   },
 );
+
+test('a kernel host that was started while its project was away makes room for one that works', async () => {
+  const away = `${project}-away`;
+  renameSync(project, away);
+  const { client, closed } = connect();
+  await expect(client.connect()).rejects.toMatchObject({ code: 'ENOENT' });
+  renameSync(away, project);
+  expect(await closed).toMatchObject({ released: false });
+  await buildBox('release');
+});
+
+test("a kernel host for debugging tells of errors by its libraries' own sources", async () => {
+  const { client, closed } = connect({ definition: 'debug' });
+  const outcome = await client.open({ source: { path: 'lamp.replicad.js' } }).evaluation();
+  const [issue] = outcome.superseded ? [] : outcome.evaluation.issues;
+  expect(issue!.stackFrames!.map(({ fileName }) => fileName)).toContain(
+    'replicad/src/sketches/Sketch.ts',
+  );
+  await client.terminate();
+  await closed;
+});
 
 test('a kernel host ends with the services host, as after a cancelled quit, and the next one has its files', async () => {
   const { client, closed } = connect();
