@@ -130,9 +130,11 @@ function compileBuiltInCall(
       const value = matching[index]?.(caller);
       if (value !== undefined) values[parameter] = value;
     }
-    return make({
+    let takesChildren = false;
+    const shape = make({
       values,
       children() {
+        takesChildren = true;
         const scope = children.open(caller, dynamics, caller.call);
         return keepOneDimension(children.makeAll(scope), run, args.at);
       },
@@ -141,5 +143,12 @@ function compileBuiltInCall(
       run,
       at: args.at,
     });
+    if (!takesChildren && shape !== undefined && children.count > 0) {
+      run.report.warn(
+        `${name}() takes no children. Is there a semicolon missing behind it?`,
+        args.at,
+      );
+    }
+    return shape;
   };
 }

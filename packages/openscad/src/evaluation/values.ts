@@ -104,7 +104,7 @@ export function formatNumber(value: number): string {
   if (!Number.isFinite(value)) return value > 0 ? 'inf' : '-inf';
   if (value === 0) return '0';
   const text = Math.abs(value) < 1e-5 ? value.toExponential(DIGITS - 1) : value.toPrecision(DIGITS);
-  return text.includes('.') ? text.replace(/\.?0+(?=e|$)/, '') : text;
+  return text.replace(/\.0+(?=e|$)|(?<=\.\d*[1-9])0+(?=e|$)/, '');
 }
 
 /** The characters of a text as people count them. */

@@ -47,7 +47,7 @@ export function extrudeTwisted(
   const caps = kernel
     .triangulate(paths)
     .flatMap(([a, b, c]) => [c, b, a, top + a, top + b, top + c]);
-  const sides = sidesBetween(corners, paths, layers);
+  const sides = sidesBetween(corners, paths, layers, twist);
   return createTriangleMesh(
     kernel,
     Float32Array.from(corners.flat()),
@@ -60,6 +60,7 @@ function sidesBetween(
   corners: readonly Point3[],
   paths: readonly (readonly Point2[])[],
   layers: number,
+  twist: number,
 ): number[] {
   const triangles: number[] = [];
   const count = corners.length / (layers + 1);
@@ -69,7 +70,9 @@ function sidesBetween(
       for (let index = 0; index < length; index += 1) {
         const [a, b] = [first + index, first + ((index + 1) % length)];
         const [c, d] = [b + count, a + count];
-        if (distance(corners[a]!, corners[c]!) <= distance(corners[b]!, corners[d]!)) {
+        const excess = distance(corners[a]!, corners[c]!) - distance(corners[b]!, corners[d]!);
+        // Of equal ones that which bulges outwards.
+        if (Math.abs(excess) < 1e-9 ? twist > 0 : excess < 0) {
           triangles.push(a, b, c, a, c, d);
         } else {
           triangles.push(a, b, d, b, c, d);

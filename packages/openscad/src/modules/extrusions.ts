@@ -1,5 +1,6 @@
 import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
 
+import { cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
 import type { ModuleRequest } from '../evaluation/modules.ts';
 import { ModelFault } from '../evaluation/run.ts';
 import { flagAt, numberAt, vectorAt } from '../evaluation/read-values.ts';
@@ -188,22 +189,45 @@ function makeRotation(request: ModuleRequest): Shape | undefined {
 const SMALL = 1e-9;
 
 function revolve(
-  { Manifold }: GeometryKernel,
+  kernel: GeometryKernel,
   outline: ReturnType<typeof outlineOf>,
   { angle, start, resolution }: { angle: number; start: number; resolution: Resolution },
 ) {
+  const { Manifold } = kernel;
   if (angle === 0 || outline.isEmpty()) return Manifold.union([]);
   const { min, max } = outline.bounds();
   const isLeft = min[0] < -SMALL;
   const right = isLeft ? outline.mirror([1, 0]) : outline;
   const sides = fragmentsOf(Math.max(Math.abs(min[0]), Math.abs(max[0])), resolution);
   const steps = Math.max(1, Math.ceil((sides * Math.abs(angle)) / 360));
-  const turned = Manifold.revolve(right, steps, Math.abs(angle));
+  const turned =
+    steps > 2
+      ? Manifold.revolve(right, steps, Math.abs(angle))
+      : revolveInFewSteps(kernel, right, steps, Math.abs(angle));
   if (isLeft) right.delete();
   const first = start + (angle < 0 ? angle : 0) + (isLeft ? 180 : 0);
   const placed = turned.rotate([0, 0, first]);
   turned.delete();
   return placed;
+}
+
+/** The library takes a number below 3 for none. */
+function revolveInFewSteps(
+  { Manifold }: GeometryKernel,
+  outline: ReturnType<typeof outlineOf>,
+  steps: number,
+  angle: number,
+) {
+  const straight = Manifold.extrude(outline, 1, steps - 1);
+  const turned = straight.warp((vertex) => {
+    const [x, y, z] = vertex;
+    const around = angle * (1 - z);
+    vertex[0] = x * cosDegrees(around);
+    vertex[1] = x * sinDegrees(around);
+    vertex[2] = y;
+  });
+  straight.delete();
+  return turned;
 }
 
 function makeOffset(request: ModuleRequest): Shape | undefined {

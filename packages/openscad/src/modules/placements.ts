@@ -176,6 +176,7 @@ function stretchFactors(
     const length = (max[axis as 0] ?? 0) - (min[axis as 0] ?? 0);
     return wanted > 0 && length > 0 ? wanted / length : 0;
   });
-  const greatest = Math.max(...factors) || 1;
-  return factors.map((factor, axis) => factor || (follows[axis] ? greatest : 1)) as Point3;
+  // Directions that follow take the factor of the longest size.
+  const leading = factors[size.indexOf(Math.max(...size))] || 1;
+  return factors.map((factor, axis) => factor || (follows[axis] ? leading : 1)) as Point3;
 }

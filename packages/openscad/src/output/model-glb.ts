@@ -50,8 +50,8 @@ interface Node {
 }
 
 /**
- * Writes the bodies with the modules that made them. A body stands below the module that all of it comes from; modules
- * that only had a share in a body stand below it.
+ * Writes the bodies with the modules that made them. A body stands below the module that all of it comes from. A module
+ * that had no more than a share in a body stands below the module that called it, or else below the body.
  */
 export function writeModelGlb(bodies: readonly Body[], options: ModelGlbOptions): Uint8Array {
   const nodes: Node[] = [];
@@ -100,8 +100,8 @@ function outerFirst(owner: Owner | undefined): Owner[] {
 /** By the module or the one statement that made it. */
 function nameOf({ owner, surfaces }: Body): string {
   if (owner !== undefined) return owner.name;
-  const names = new Set(surfaces.map(({ origin }) => origin.name));
-  return names.size === 1 ? [...names][0]! : 'Solid';
+  const names = new Set(surfaces.map(({ origin }) => (origin.owner ? undefined : origin.name)));
+  return (names.size === 1 && [...names][0]) || 'Solid';
 }
 
 function primitivesOf(

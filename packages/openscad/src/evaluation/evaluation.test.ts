@@ -1,0 +1,181 @@
+import { expect, test } from 'vitest';
+import { renderModel, type ModelOptions } from '../fixtures/render-model.ts';
+
+/** What a model echoes, line by line, and the first thing that is wrong with it. */
+async function run(source: string, options?: ModelOptions) {
+  const { echo = '', diagnostics } = await renderModel(source, options);
+  return { lines: echo.split('\n').slice(0, -1), fault: diagnostics[0]?.message };
+}
+
+test.for([
+  // Numbers as models print them
+  [
+    '1/3, 1e10, 1234567, 0.00001, 1e-6, 100000.5, -0, 1/0, 0/0',
+    '0.333333, 1e+10, 1.23457e+6, 0.00001, 1e-6, 100001, 0, inf, nan',
+  ],
+  // How strongly operators bind
+  ['-2^2, 2^3^2, 2^-1, -5 % 3, 1+1<<2, 6 & 3 == 2, 4|1&3, ~5', '-4, 512, 0.5, -2, 8, true, 5, -6'],
+  [
+    '[1,2,3]*[1,2,3], [[1,2],[3,4]]*[1,1], [1,1]*[[1,2],[3,4]], 2*[1,[2]], [1,2,3]+[1,2]',
+    '14, [3, 7], [4, 6], [2, [4]], [2, 4]',
+  ],
+  ['[1,2]==[1,2], 1==true, "a"<"b", [1,2]<[1,3], undef==undef', 'true, false, true, true, true'],
+  ['"" ? 1 : 2, [0] ? 1 : 2, 0 || "a", !undef', '2, 1, true, true'],
+  ['"é😀x"[1], len("é😀"), [1,2,3].z, [1:3][2], "ab"[9], [5,6][1.7]', '"😀", 2, 3, 3, undef, 6'],
+  ['"\\x41\\u00e9\\U01F600\\q"', '"Aé😀q"'],
+  // Lists
+  ['[for (i=[0:2], j="ab") str(i, j)]', '["0a", "0b", "1a", "1b", "2a", "2b"]'],
+  ['[for (i=0, j=1; i<4; i=i+1, j=j*2) j]', '[1, 2, 4, 8]'],
+  ['[for (i=[0:3]) let (k=i*i) if (k>1) each [i, k] else -i]', '[0, -1, 2, 4, 3, 9]'],
+  [
+    '[each [3:-1:1], (if (false) 1), 0], [for (i=[0:0.1:0.3]) i]',
+    '[3, 2, 1, 0], [0, 0.1, 0.2, 0.3]',
+  ],
+  ['let (a=1, b=a+1) [a, b], (function (x) x*2)(4)', '[1, 2], 8'],
+  // Functions of the language
+  [
+    'sin(30), cos(90), tan(45), sin(180), asin(0.5), atan2(1,-1), round(-2.5)',
+    '0.5, 0, 1, 0, 30, 135, -3',
+  ],
+  [
+    'min([3,1,2]), max(1,5), norm([3,4]), cross([1,0,0],[0,1,0]), cross([1,2],[3,4])',
+    '1, 5, 5, [0, 0, 1], -2',
+  ],
+  [
+    'lookup(1.5, [[1,10],[2,20]]), lookup(9, [[1,10],[2,20]]), concat(1,[2,[3]])',
+    '15, 20, [1, 2, [3]]',
+  ],
+  [
+    'search("abc","abcabc",0), search("a","xa"), search(["b","z"],[["a",1],["b",2]])',
+    '[[0, 3], [1, 4], [2, 5]], [1], [1, []]',
+  ],
+  ['str([1,"a"], "b", 3.10), chr([65,[66]]), ord("A")', '"[1, "a"]b3.1", "AB", 65'],
+  ['rands(0,1,3,42), rands(0,10,2,1)', '[0.796543, 0.183435, 0.779691], [9.97185, 9.32557]'],
+] as const)('%s', async ([expressions, shown]) => {
+  expect(await run(`echo(${expressions});`)).toEqual({ lines: [shown], fault: undefined });
+});
+
+test('the last assignment of a variable counts, where the first one stands', async () => {
+  const { lines } = await run(`
+    a = 1; b = a; a = 2; echo(b);
+    $fn = 33; module m() { echo(a, $fn); a = 5; $fn = 7; inner(); } module inner() echo($fn); m();
+    { c = 3; } if (true) { d = 4; } echo(c, d);`);
+  expect(lines).toEqual(['2', '5, 7', '7', '3, undef']);
+});
+
+test('parameters take their arguments by name and by place, and their initial values from outside', async () => {
+  const { lines } = await run(`
+    a = 7;
+    function f(a = a, b = a) = [a, b];
+    echo(f(), f(1), f(b = 1), f(b = 1, 2), f(undef));
+    module m(x, y = 2) echo(x, y);
+    m(); m(y = 1, 5);`);
+  expect(lines).toEqual(['[7, 7], [1, 7], [7, 1], [2, 1], [undef, 7]', 'undef, 2', '5, 1']);
+});
+
+test('children see the variables of their place, and special ones of whoever shows them', async () => {
+  const { lines } = await run(`
+    x = 1;
+    module show() { x = 2; $y = 3; children(); echo($children, parent_module(0)); }
+    module pair() { show() { echo(x, $y, $children); cube(); } }
+    pair() { cube(); cube(); sphere(); }
+    module pick() children([0, 2]);
+    pick() { echo("a"); echo("b"); echo("c"); }`);
+  expect(lines).toEqual(['1, 3, 3', '2, "show"', '"a"', '"c"']);
+});
+
+test('given values take the place of what the source assigns, with JSON escapes', async () => {
+  const parameters = {
+    a: '5',
+    text: JSON.stringify('"\b\u2028ß'),
+    list: '[1,[2]]',
+    nothing: 'undef',
+    $fa: '1+2',
+  };
+  const { lines } = await run('a = 1; b = a * 2; echo(a, b, len(text), list, nothing, $fa);', {
+    parameters,
+  });
+  expect(lines).toEqual(['5, 10, 4, [1, [2]], undef, 3']);
+});
+
+test('included files belong to the source, of used ones only functions and modules are known', async () => {
+  const files = {
+    'lib/all.scad':
+      'include <inner/size.scad>\nfunction double() = 2 * size; size = 4; echo("in");',
+    'lib/inner/size.scad': 'size = 3; use <../other.scad>',
+    'lib/other.scad': 'use <all.scad>\nhidden = 1; function three() = hidden + 2; echo("never");',
+    'shared.scad': 'function shared() = 9;',
+  };
+  const source =
+    'include <lib/all.scad>\nuse <shared.scad>\necho(size, double(), three(), shared(), hidden);';
+  const { lines, fault } = await run(source, { files });
+  expect(lines).toEqual(['"in"', '4, 8, 3, 9, undef']);
+  expect(fault).toContain('"hidden" is unknown');
+
+  // From a folder, libraries are found in the project's own one.
+  const entryPath = 'lib/main.scad';
+  const found = await run('use <shared.scad>\nuse <other.scad>\necho(shared(), three());', {
+    files,
+    entryPath,
+  });
+  expect(found).toEqual({ lines: ['9, 3'], fault: undefined });
+});
+
+test('functions may call themselves a million times where that is their last step', async () => {
+  const { lines } = await run(`
+    function sum(n, all = 0) = n == 0 ? all : let (m = n - 1) sum(m, all + n);
+    function depth(n) = n == 0 ? 0 : 1 + depth(n - 1);
+    echo(sum(300000), depth(1000));`);
+  expect(lines).toEqual(['4.50002e+10, 1000']);
+});
+
+test.for([
+  ['function f(n) = f(n + 1); x = f(0);', 'never ends'],
+  ['function f(n) = 1 + f(n + 1); cube(); x = f(0);', 'calls itself without end'],
+  ['module m() m(); cube(); m();', 'calls itself without end'],
+  ['for (i = [0 : 1e9]) cube();', '1000000001 steps'],
+  ['x = [for (i = [0 : 1e9]) i];', '1000000001 steps'],
+  [
+    'include <a.scad>',
+    'includes itself',
+    { 'a.scad': 'include <b.scad>', 'b.scad': 'include <a.scad>' },
+  ],
+  ['use <../secret.scad>', "isn't in the project"],
+  ['import("/etc/passwd.stl");', "isn't in the project"],
+  ['cube(); assert(1 > 2, "Too small"); sphere();', 'The assertion failed: Too small'],
+  ['x = nothing(1);', 'The function "nothing" is unknown.'],
+  ['x = 1 + "a";', 'number + string has no meaning.'],
+  ['cube(3) sphere();', 'semicolon missing'],
+  ['cube(3) }', 'Expected a statement, but found "}".'],
+] as const)('what has no end or no sense is told: %s', async ([source, message, files]) => {
+  expect((await run(source.slice(0), { files: files ?? {} })).fault).toContain(message);
+});
+
+test('a source that is nested too deeply is told as such', async () => {
+  const { fault } = await run(`x = ${'('.repeat(50_000)}1;`);
+  expect(fault).toBe('This is nested too deeply.');
+});
+
+test('a model can be stopped while it runs', async () => {
+  const stop = new Error('Stop');
+  const source = 'x = [for (i = [0 : 1e4]) for (j = [0 : 1e7]) if (i < 0) j];';
+  const checkpoint = () => {
+    throw stop;
+  };
+  await expect(renderModel(source, { checkpoint })).rejects.toBe(stop);
+});
+
+test('faults are told at their byte in the entry, those of other files where these are named', async () => {
+  const files = { 'lib.scad': 'function f() =\n  1 + "a";' };
+  const source = '// ßé😀\nuse <lib.scad>\nx = f(); cube(3); sphere2();';
+  const { diagnostics } = await renderModel(source, { files });
+  const before = (text: string) => Buffer.byteLength(source.slice(0, source.indexOf(text)));
+  expect(diagnostics).toEqual([
+    {
+      message: 'lib.scad, line 2: number + string has no meaning.',
+      severity: 'warning',
+      start: before('use'),
+    },
+    { message: 'The module "sphere2" is unknown.', severity: 'warning', start: before('sphere2') },
+  ]);
+});

@@ -1,0 +1,180 @@
+import { readGlbJson } from '@zorlen/gltf';
+import { expect, test } from 'vitest';
+import { OpenScadEngine } from '../engine.ts';
+import { renderModel } from '../fixtures/render-model.ts';
+
+/** The corners of the box around a model, in millimetres and with z upwards. */
+function boxOf(glb: Uint8Array) {
+  const { accessors = [] } = readGlbJson(glb);
+  const bounds = accessors.filter(({ min }) => min);
+  const far = (corner: 'min' | 'max', axis: number) =>
+    Math[corner](...bounds.map((one) => one[corner]![axis]!)) * 1000;
+  return [
+    [far('min', 0), -far('max', 2), far('min', 1)],
+    [far('max', 0), -far('min', 2), far('max', 1)],
+  ].map((corner) => corner.map((value) => Number(value.toFixed(3)) + 0));
+}
+
+// Volumes and areas are those that OpenSCAD 2025 gives with its Manifold backend.
+test.for<[source: string, volume: number, area: number, box?: number[][]]>([
+  [
+    'cube([1, 2, 3], true);',
+    6,
+    22,
+    [
+      [-0.5, -1, -1.5],
+      [0.5, 1, 1.5],
+    ],
+  ],
+  [
+    'cylinder(10, 5);',
+    316.3517,
+    280.782,
+    [
+      [-5, -5, 0],
+      [5, 5, 10],
+    ],
+  ],
+  ['cylinder(h = 4, r1 = 0, d2 = 6, center = true, $fn = 4);', 24, 56.4187],
+  [
+    'sphere(1, $fn = 5);',
+    2.4023,
+    9.6162,
+    [
+      [-0.809, -0.951, -0.866],
+      [1, 0.951, 0.866],
+    ],
+  ],
+  [
+    'rotate_extrude(90) translate([2, 0]) square(1);',
+    3.75,
+    17.2646,
+    [
+      [0, 0, 0],
+      [3, 3, 1],
+    ],
+  ],
+  [
+    'rotate_extrude($fn = 5) translate([2, 0]) square(1);',
+    11.8882,
+    53.1657,
+    [
+      [-3, -2.853, 0],
+      [2.427, 2.853, 1],
+    ],
+  ],
+  [
+    'rotate_extrude($fn = 5, angle = -90, start = 10) translate([2, 0]) square(1);',
+    3.5355,
+    16.7247,
+    [
+      [0.347, -2.954, 0],
+      [2.954, 0.521, 1],
+    ],
+  ],
+  ['linear_extrude(10, twist = 90) square(4);', 164.5968, 202.3446],
+  [
+    'linear_extrude(height = 10, twist = 360, slices = 20, center = true) translate([2, 0]) circle(1);',
+    24.4561,
+    82.6989,
+  ],
+  ['linear_extrude(height = 10, scale = 0) square(4, center = true);', 53.3333, 97.5843],
+  [
+    'linear_extrude(v = [1, 0, 3]) square(4, center = true);',
+    48,
+    81.2982,
+    [
+      [-2, -2, 0],
+      [3, 2, 3],
+    ],
+  ],
+  [
+    'polyhedron([[0,0,0],[2,0,0],[2,2,0],[1,1,0],[0,2,0],[1,1,3]], [[0,1,2,3,4],[1,0,5],[2,1,5],[3,2,5],[4,3,5],[0,4,5]]);',
+    3,
+    16.7295,
+  ],
+  ['hull() { cube(1); translate([3, 0, 0]) cube(1); }', 4, 18],
+  ['minkowski() { cube([10, 10, 1]); cylinder(r = 2, h = 1, $fn = 4); }', 376, 478.6274],
+  [
+    'linear_extrude(1) minkowski() { difference() { square(9); translate([3, 3]) square(3); } square(1); }',
+    96,
+    240,
+  ],
+  ['resize([5, 0, 9], auto = true) cube([1, 2, 3]);', 270, 258],
+  ['linear_extrude(1) fill() difference() { square(5); translate([1, 1]) square(3); }', 25, 70],
+  ['projection(cut = true) rotate([45, 0, 0]) cube(4, center = true);', 0, 22.6274],
+  [
+    'offset(delta = 3) square(10); translate([30, 0]) offset(delta = 3, chamfer = true) square(10);',
+    0,
+    505.8234,
+  ],
+  ['linear_extrude(1) text("AVA To.");', 121.9073, 0],
+  [
+    'multmatrix([[1, 0.5, 0, 3], [0, 1, 0, 0], [0, 0, 2, 1]]) cube(2);',
+    16,
+    0,
+    [
+      [3, 0, 1],
+      [6, 2, 5],
+    ],
+  ],
+  ['rotate(40, [1, 1, 0]) mirror([1, 1, 0]) rotate([10, 20, 30]) cube([1, 2, 3]);', 6, 22],
+  ['difference() { cube(3); union() {} } intersection() { cube(2); union() {} }', 27, 54],
+  ['difference() { union() {} cube(3); }', 0, 0],
+  [
+    'difference() { if (false) cube(9); cube(2); %cube(1); *cube(1); #translate([1, 0, 0]) cube(2); }',
+    4,
+    16,
+  ],
+  [
+    'translate([9, 0, 0]) { !cube(1); cube(2); } cube(3);',
+    1,
+    6,
+    [
+      [0, 0, 0],
+      [1, 1, 1],
+    ],
+  ],
+])('%s', async ([source, volume, area, box]) => {
+  const { bytes, diagnostics, ...model } = await renderModel(source);
+  expect(diagnostics).toEqual([]);
+  expect(model.volume / (volume || 1)).toBeCloseTo(volume ? 1 : 0, 3);
+  if (area) expect(model.area / area).toBeCloseTo(1, 3);
+  if (box) expect(boxOf(bytes)).toEqual(box);
+});
+
+test.for<[source: string, message: string]>([
+  ['polyhedron([[0,0,0],[1,0,0],[0,1,0],[0,0,1]], [[0,1,2],[0,2,3]]);', 'leave gaps'],
+  ['polyhedron([[0,0,0],[1,0,0]], [[0,1,7]]);', 'the point 7, but there are 2'],
+  ['rotate_extrude() square(2, center = true);', 'one side of the axis'],
+  ['translate([1, "a"]) cube(2);', '"v" must be a list'],
+  ['linear_extrude(2) cube(1);', 'flat shapes, not solids'],
+  ['cube(2); square(9);', 'The flat shapes are left out'],
+])(
+  'what is wrong with a shape is told each time, and the others stay: %s',
+  async ([source, message]) => {
+    const engine = new OpenScadEngine();
+    for (const other of ['cube(2);', 'translate([5, 0, 0]) cube(2);']) {
+      const model = await renderModel(`${other} ${source}`, {}, engine);
+      expect(model.diagnostics).toMatchObject([{ message: expect.stringContaining(message) }]);
+      expect(model.volume).toBeGreaterThanOrEqual(8);
+    }
+  },
+);
+
+test('after a change only what depends on it is computed anew', async () => {
+  const engine = new OpenScadEngine();
+  const source = `size = 1;
+    difference() { sphere(9, $fn = 90); cube(9); }
+    translate([20, 0, 0]) cube(size);`;
+  await renderModel(source, {}, engine);
+  const { bytes: before } = engine.cacheStats();
+  const changed = await renderModel(source, { parameters: { size: '2' } }, engine);
+  const anew = await renderModel(source, { parameters: { size: '2' } });
+  expect(changed.volume).toBe(anew.volume);
+  // The joined model comes anew, but not the sphere.
+  expect(engine.cacheStats().bytes - before).toBeLessThan(before / 2);
+  engine.clearCache();
+  expect(engine.cacheStats()).toEqual({ bytes: 0 });
+  expect((await renderModel(source, {}, engine)).triangleCount).toBeGreaterThan(0);
+});
