@@ -131,6 +131,7 @@ function descriptionAbove(
   comments: readonly Comment[],
 ): string | undefined {
   const lineStart = source.lastIndexOf('\n', offset - 1) + 1;
+  if (source.slice(lineStart, offset).trim() !== '') return undefined;
   const above = comments.find(({ end, isBlock }) => !isBlock && end === lineStart - 1);
   const beginsLine =
     above && source.slice(source.lastIndexOf('\n', above.start - 1) + 1, above.start).trim() === '';

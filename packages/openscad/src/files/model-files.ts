@@ -48,9 +48,10 @@ export class ModelFiles {
   data(path: string, at: Position): Uint8Array | undefined {
     const { files, binaryFiles } = this.#given;
     for (const candidate of this.#pathsFor(path, at)) {
-      const text = files.get(candidate);
-      const bytes = binaryFiles.get(candidate) ?? (text && new TextEncoder().encode(text));
+      const bytes = binaryFiles.get(candidate);
       if (bytes) return bytes;
+      const text = files.get(candidate);
+      if (text !== undefined) return new TextEncoder().encode(text);
     }
     return undefined;
   }

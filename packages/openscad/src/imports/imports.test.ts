@@ -1,0 +1,113 @@
+import { encode } from 'fast-png';
+import { expect, test } from 'vitest';
+import { renderModel } from '../fixtures/render-model.ts';
+
+/** A pyramid over a square of 2 mm, 3 mm high, whose volume is 4. */
+const corners = [
+  [0, 0, 0],
+  [2, 0, 0],
+  [2, 2, 0],
+  [0, 2, 0],
+  [1, 1, 3],
+];
+const triangles = [
+  [0, 2, 1],
+  [0, 3, 2],
+  [0, 1, 4],
+  [1, 2, 4],
+  [2, 3, 4],
+  [3, 0, 4],
+];
+
+function binaryStl(): Uint8Array {
+  const bytes = new Uint8Array(84 + triangles.length * 50);
+  bytes.set(new TextEncoder().encode('solid in name only'));
+  const view = new DataView(bytes.buffer);
+  view.setUint32(80, triangles.length, true);
+  for (const [index, triangle] of triangles.entries()) {
+    const parts = triangle.flatMap((corner) => corners[corner]!);
+    for (const [at, value] of parts.entries()) {
+      view.setFloat32(84 + index * 50 + 12 + at * 4, value, true);
+    }
+  }
+  return bytes;
+}
+
+const textStl = triangles
+  .map((triangle) => triangle.map((corner) => `vertex ${corners[corner]!.join(' ')}`).join('\n'))
+  .join('\nendloop outer loop\n');
+const rowsOf = (rows: number[][], mark = '') => rows.map((row) => mark + row.join(' ')).join('\n');
+
+const dxfOf = (...groups: (string | number)[]) => groups.join('\n');
+const drawing = dxfOf(
+  ...[0, 'SECTION', 2, 'ENTITIES'],
+  ...[0, 'LINE', 8, 'a', 10, 0, 20, 0, 11, 10, 21, 0],
+  ...[0, 'LINE', 8, 'a', 10, 10, 20, 10, 11, 10, 21, 0], // the other way round
+  ...[0, 'LINE', 8, 'a', 10, 10, 20, 10, 11, 0, 21, 0],
+  ...[0, 'LWPOLYLINE', 8, 'b', 90, 2, 70, 1, 10, 20, 20, 0, 42, 1, 10, 24, 20, 0, 42, 1], // a circle
+  ...[0, 'ENDSEC', 0, 'EOF', ''],
+);
+const svg = (attributes: string, shapes: string) =>
+  `<?xml version="1.0"?><svg xmlns="http://www.w3.org/2000/svg" ${attributes}>${shapes}</svg>`;
+const rectangle = '<rect x="10" y="20" width="30" height="40"/>';
+
+test.for<[name: string, file: string | Uint8Array, volume: number, call?: string]>([
+  ['a.stl', binaryStl(), 4],
+  ['a.stl', `solid a\n${textStl}`, 4],
+  ['a.off', `OFF\n5 6 0\n${rowsOf(corners)}\n${rowsOf(triangles, '3 ')} 255 0 0`, 4],
+  [
+    'a.obj',
+    `${rowsOf(corners, 'v ')}\nf 4 3 2 1\n${rowsOf(
+      triangles.slice(2).map((t) => t.map((c) => c - 5)),
+      'f ',
+    )}`,
+    4,
+  ],
+  ['a.dat', '1 2 3 # the first row\n4 5 6\n', 7, 'surface("a.dat")'],
+  [
+    'a.png',
+    encode({ width: 2, height: 2, channels: 3, data: new Uint8Array(12).fill(255) }),
+    1,
+    'surface("a.png")',
+  ],
+  ['a.dxf', drawing, 50, 'linear_extrude(1) import("a.dxf", layer = "a")'],
+  ['a.dxf', drawing, 50 + 12.5333, 'linear_extrude(1) import("a.dxf", $fn = 50)'],
+  // Sizes are those that OpenSCAD gives the same drawings.
+  ['a.svg', svg('width="100mm" height="100mm" viewBox="0 0 100 100"', rectangle), 1200],
+  ['a.svg', svg('viewBox="0 0 100 100"', rectangle), 149.3423],
+  ['a.svg', svg('width="10cm" height="5cm" viewBox="0 0 100 100"', rectangle), 300],
+  [
+    'a.svg',
+    svg(
+      'width="100mm" height="100mm" viewBox="0 0 100 100"',
+      `<path fill="none" stroke="black" stroke-width="2" d="M0 0 L50 0"/>
+       <g display="none">${rectangle}</g><defs>${rectangle}</defs>
+       <g transform="translate(60,0) scale(2)"><path d="m 0 0 h 5 v 5 h -5 z"/></g>`,
+    ),
+    200,
+  ],
+])('%s is imported with its size: %#', async ([name, file, volume, call]) => {
+  const text = typeof file === 'string' ? file : undefined;
+  const binaryFiles = new Map(text === undefined ? [[name, file as Uint8Array]] : []);
+  const flat = name.endsWith('svg') ? 'linear_extrude(1) ' : '';
+  const source = `${call ?? `${flat}import("${name}")`};`;
+  const files = text === undefined ? {} : { [name]: text };
+  const model = await renderModel(source, { files, binaryFiles });
+  expect(model.diagnostics).toEqual([]);
+  expect(model.volume / volume).toBeCloseTo(1, 3);
+});
+
+test.for<[call: string, message: string]>([
+  ['import("a.stl");', `The file "a.stl" can't be read: enclose nothing.`],
+  ['linear_extrude(1) import("a.svg");', 'it is no SVG drawing'],
+  ['import("a.step");', 'STL, OFF, OBJ, SVG and DXF can'],
+  ['surface("a.dat");', 'two rows or more'],
+])(
+  'a file that makes no sense is told, and the rest of the model stays: %s',
+  async ([call, message]) => {
+    const files = { 'a.stl': 'solid', 'a.svg': '<html/>', 'a.step': '', 'a.dat': '1 2\n3' };
+    const model = await renderModel(`${call} cube(1);`, { files });
+    expect(model.diagnostics[0]!.message).toContain(message);
+    expect(model.triangleCount).toBeGreaterThan(0);
+  },
+);
