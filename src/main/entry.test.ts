@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
-import { afterAll, beforeAll, test } from 'vitest';
+import { afterAll, beforeAll, onTestFinished, test } from 'vitest';
 import type { BootHealth } from './health/boot-ledger.ts';
 
 let folder: string;
@@ -18,10 +18,12 @@ beforeAll(() => {
 });
 afterAll(() => eventually(() => rmSync(folder, { recursive: true, force: true })));
 
+const program = join(import.meta.dirname, 'entry.ts');
+const env = () => ({ PATH: process.env['PATH'], HOME: folder, QIV_USER_DATA: userData });
+
 function start(...args: string[]): ChildProcess {
-  const { PATH } = process.env;
-  return spawn(process.execPath, [join(import.meta.dirname, 'entry.ts'), ...args], {
-    env: { PATH, HOME: folder, QIV_USER_DATA: userData, QIV_HEADLESS: '1' },
+  return spawn(process.execPath, [program, ...args], {
+    env: { ...env(), QIV_HEADLESS: '1' },
     stdio: 'ignore', // who waits for our output would wait for the application's too
     detached: true, // a process group of its own, as in a terminal
   });
@@ -53,4 +55,18 @@ test('the application starts once, ends in order, and goes into safe mode after 
     assert.equal(ledger().last?.mode, mode);
     launchId = ledger().last!.launchId;
   }
+});
+
+test('where no window can appear, each start gives a link of its own', async () => {
+  const first = spawn(process.execPath, [program], {
+    env: env(),
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  onTestFinished(() => void first.kill('SIGKILL'));
+  const linkIn = (text: unknown) => /http:\S+~k=\w+/.exec(String(text))![0];
+  const [firstText] = await once(first.stdout, 'data');
+  const second = spawnSync(process.execPath, [program], { env: env(), encoding: 'utf8' });
+  assert.notEqual(linkIn(second.stdout), linkIn(firstText));
+  first.kill('SIGINT');
+  await once(first, 'exit');
 });

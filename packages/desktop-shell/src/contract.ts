@@ -147,6 +147,8 @@ export interface ShellWindow extends Emitter<WindowEvents> {
   state(): Promise<WindowState>;
   /** Ends the page's process, also when it hangs; `gone` follows. */
   terminate(): Promise<void>;
+  /** Gives another link to the page, which works once. Only pages in a person's own browser have it. */
+  newLink?(): string;
 }
 
 export interface WindowEvents {

@@ -20,7 +20,8 @@ test('of simultaneous starts one goes on and gets the arguments of the others, a
     const goesOn = await eventually(() => {
       const first = starts.filter(({ lines }) => lines.includes('first'));
       assert.equal(first.length, 1);
-      assert.equal(starts.filter(({ lines }) => lines.includes('second')).length, 5);
+      const greeted = starts.filter(({ name, lines }) => lines.includes(`hello ${name}`));
+      assert.equal(greeted.length, 5);
       assert.equal(first[0]!.lines.length, 6);
       return first[0]!;
     });

@@ -6,6 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { dialSocket, listenOnSocket, newSocketAddress } from './ports/process-sockets.ts';
 import { makeSocketFolder, OWNER, sweepSocketFolders } from './ports/socket-folder.ts';
 import { encodeFrame } from './wire/frames.ts';
+import type { LinkReceiver } from './wire/links.ts';
 
 const PATIENCE_MILLISECONDS = 10_000; // the other start may be just beginning or ending
 const RETRY_MILLISECONDS = 30;
@@ -13,16 +14,23 @@ const MAX_FOLDER_BYTES = 90; // a socket's path has 100
 
 let lock: DatabaseSync | undefined; // the system releases it when this process ends, however it ends
 
+export type Instance =
+  | { readonly isFirst: true }
+  /** With what the first one has to say to that, if anything. */
+  | { readonly isFirst: false; readonly answer: string | undefined };
+
+/** Takes the arguments of another start, and may answer with a text for the person there. */
+export type OnSecondStart = (args: string[]) => Promise<string | undefined>;
+
 /**
- * Makes this process the only one that works with the folder, and answers true. When there is one
- * already, that one gets the arguments, and the answer is false. Rejects with the system's error where
- * the folder can't be written.
+ * Makes this process the only one that works with the folder. When there is one already, that one gets the arguments.
+ * Rejects with the system's error where the folder can't be written.
  */
 export async function singleInstance(
   folder: string,
   args: string[],
-  onSecond: (args: string[]) => void,
-): Promise<boolean> {
+  onSecond: OnSecondStart,
+): Promise<Instance> {
   mkdirSync(folder, { recursive: true });
   const lockFile = join(folder, 'instance-lock');
   closeSync(openSync(lockFile, 'a')); // a lock on a file that can't be written would hold nobody off
@@ -33,9 +41,10 @@ export async function singleInstance(
     if (lock) {
       await listenForOthers(folder, addressFile, onSecond);
       sweepSocketFolders().catch(() => {}); // the next start tries again
-      return true;
+      return { isFirst: true };
     }
-    if (await handOver(addressFile, args)) return false;
+    const answer = await handOver(addressFile, args);
+    if (answer) return { isFirst: false, answer: answer.text };
     await delay(RETRY_MILLISECONDS);
   }
   throw new Error('Qiv is running already, but it does not answer.');
@@ -55,7 +64,7 @@ function tryToLock(file: string): DatabaseSync | undefined {
 async function listenForOthers(
   folder: string,
   addressFile: string,
-  onSecond: (args: string[]) => void,
+  onSecond: OnSecondStart,
 ): Promise<void> {
   const previous = readAddress(addressFile);
   // A killed process leaves its socket's file behind.
@@ -69,25 +78,47 @@ async function listenForOthers(
     if (!('args' in hello)) return;
     const link = linkTo({ receive() {}, closed() {} });
     link.send(encodeFrame('taken'));
-    link.end();
-    onSecond(hello.args);
+    const answer = (text?: string) => {
+      link.send(encodeFrame(text));
+      link.end();
+    };
+    onSecond(hello.args).then(answer, () => answer());
   });
   await once(server, 'listening');
   server.unref();
   writeFileSync(addressFile, address);
 }
 
-/** Answers whether the running process has taken the arguments. */
-async function handOver(addressFile: string, args: string[]): Promise<boolean> {
+/** Answers nothing unless the running process has taken the arguments. */
+async function handOver(
+  addressFile: string,
+  args: string[],
+): Promise<{ readonly text: string | undefined } | undefined> {
   const address = readAddress(addressFile);
-  if (!address) return false;
-  const { promise, resolve } = Promise.withResolvers<boolean>();
-  const receiver = { receive: () => resolve(true), closed: () => resolve(false) };
+  if (!address) return undefined;
+  const taken = Promise.withResolvers<boolean>();
+  const answer = Promise.withResolvers<string | undefined>();
+  let messages = 0;
+  const receiver: LinkReceiver = {
+    receive({ data }) {
+      messages += 1;
+      if (messages === 1) taken.resolve(true);
+      else answer.resolve(data as string | undefined);
+    },
+    closed() {
+      taken.resolve(false);
+      answer.resolve(undefined);
+    },
+  };
   const link = await dialSocket(address, { args }, receiver).catch(() => undefined);
-  if (!link) return false;
-  const wasTaken = await promise;
-  link.end();
-  return wasTaken;
+  if (!link) return undefined;
+  try {
+    if (!(await taken.promise)) return undefined;
+    const patience = delay(PATIENCE_MILLISECONDS, undefined, { ref: false });
+    return { text: await Promise.race([answer.promise, patience]) };
+  } finally {
+    link.end();
+  }
 }
 
 function readAddress(file: string): string | undefined {

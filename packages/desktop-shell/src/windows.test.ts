@@ -122,6 +122,14 @@ test("without a browser to drive, a link opens the page in the person's own", as
   const browser = await launchBrowser(platform.browsers, options, link);
   assert.deepEqual(await started, ['--b']);
   await assert.rejects(window.focus(), /own browser/);
+
+  const startedAgain = new Promise((resolve) => {
+    stage.shell.on('started', (page) => resolve(page));
+  });
+  const again = { profile: join(folder, 'another browser'), headless: true };
+  const other = await launchBrowser(platform.browsers, again, window.newLink!());
+  assert.equal(await startedAgain, window);
+  other!.child.kill();
   browser!.child.kill();
   await stage.close();
 });

@@ -111,8 +111,8 @@ export class Windows {
     const server = await this.#startServer();
     const page = new LinkWindow(this.#pages, route);
     this.#keep(page);
-    server.admit(page, { preload, arguments: args });
-    const address = server.addressOf(page);
+    page.newLink = () => server.admit(page, { preload, arguments: args });
+    const address = page.newLink();
     console.log(`Open Qiv in your browser (the link works once): ${address}`);
     if (platform.hasDisplay()) await runFirst(platform.openUrl(address)).catch(() => {});
     return page;

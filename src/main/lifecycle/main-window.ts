@@ -25,6 +25,8 @@ export interface MainWindow {
   ensure(route?: string): Promise<ShellWindow>;
   /** Brings it to the front, if it is open. */
   focus(): Promise<void>;
+  /** Opens it or brings it to the front. Gives another link to it where a person's own browser shows it. */
+  show(): Promise<string | undefined>;
   /** Settles when the window is gone and its place is written down. */
   close(): Promise<void>;
 }
@@ -84,6 +86,12 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     ensure,
     async focus() {
       await (await opened)?.focus();
+    },
+    async show() {
+      const window = await ensure();
+      if (window.newLink) return window.newLink();
+      await window.focus();
+      return undefined;
     },
     async close() {
       await (await opened)?.close();

@@ -152,19 +152,21 @@ async function openMainWindow(
     ...(settings.seededPick && { seededPick: settings.seededPick }),
   });
 
-  const showMainWindow = async () => {
-    await mainWindow.ensure();
-    await mainWindow.focus();
-  };
-  app.onSecondLaunch((args) => {
+  app.onSecondLaunch(async (args) => {
     outside.receive(args);
     if (isQuitting()) {
       startAgain(args);
-      return;
+      return undefined;
     }
-    showMainWindow().catch((error: unknown) => log.log('warn', 'main.focus-failed', error));
     if (watchdog.pastShellDeadline()) void recovery.openRecovery('second-instance');
     if (args.includes('--safe-mode')) void offerSafeModeRestart();
+    try {
+      const link = await mainWindow.show();
+      return link && `Qiv is running already. This link opens it again, once: ${link}`;
+    } catch (error) {
+      log.log('warn', 'main.focus-failed', error);
+      return undefined;
+    }
   });
   outside.receive(app.args); // first, since the window may open at what they ask for
   const window = await mainWindow.ensure();

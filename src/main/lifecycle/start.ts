@@ -35,7 +35,8 @@ export interface Foundation {
   exit(code: number): void;
 }
 
-type SecondLaunchHandler = (args: readonly string[]) => void;
+/** May answer with a text for whoever started the application there. */
+type SecondLaunchHandler = (args: readonly string[]) => Promise<string | undefined>;
 type SignalHandler = (signal: string) => void;
 
 /** Starts the application, or hands the arguments to the one that runs. */
@@ -48,11 +49,12 @@ export async function bootstrapDesktopApp(
   let bootstrapStep = 'open-data-folder';
   let foundation: ReturnType<typeof layFoundation> | undefined;
   try {
-    const isFirst = await singleInstance(userData, [...args], (others) => {
-      void secondLaunch.promise.then((handler) => handler(others));
+    const instance = await singleInstance(userData, [...args], async (others) => {
+      const handler = await secondLaunch.promise;
+      return handler(others);
     });
-    if (!isFirst) {
-      console.log('Qiv is running already.');
+    if (!instance.isFirst) {
+      console.log(instance.answer ?? 'Qiv is running already.');
       return;
     }
 

@@ -6,6 +6,8 @@ const RELOAD_MILLISECONDS = 10_000; // a page that only reloads is back by then
 /** A page in the person's own browser, where nobody can drive the window. */
 export class LinkWindow extends WindowPage {
   #farewell: NodeJS.Timeout | undefined;
+  /** Whoever lets the page in sets it. */
+  newLink?: () => string;
 
   async load(route: string): Promise<void> {
     this.route = route;

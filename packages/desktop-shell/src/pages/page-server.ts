@@ -70,8 +70,8 @@ export class PageServer {
     }
   }
 
-  /** Lets a window's page in. */
-  admit(page: WindowPage, start: PageStart): void {
+  /** Lets a window's page in, also by one more key. Gives the address with it. */
+  admit(page: WindowPage, start: PageStart): string {
     const key = newSecret();
     this.#windows.set(key, { ...start, page, key, keyWasShown: true, document: newSecret() });
     page.once('closed', () => {
@@ -79,12 +79,15 @@ export class PageServer {
         if (window.page === page) this.#windows.delete(key);
       }
     });
+    return this.#addressWith(key, page);
   }
 
   /** Where the page's route is shown; with the window's key, until a document has taken it. */
   addressOf(page: WindowPage): string {
     const window = this.#windows.values().find((window) => window.page === page);
-    return `${this.origin}${page.route}${window?.keyWasShown ? `#~k=${window.key}` : ''}`;
+    return window?.keyWasShown
+      ? this.#addressWith(window.key, page)
+      : `${this.origin}${page.route}`;
   }
 
   close(): void {
@@ -92,6 +95,10 @@ export class PageServer {
       server.close();
       server.closeAllConnections();
     }
+  }
+
+  #addressWith(key: string, { route }: WindowPage): string {
+    return `${this.origin}${route}#~k=${key}`;
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
