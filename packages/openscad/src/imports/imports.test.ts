@@ -38,15 +38,16 @@ const textStl = triangles
   .join('\nendloop outer loop\n');
 const rowsOf = (rows: number[][], mark = '') => rows.map((row) => mark + row.join(' ')).join('\n');
 
-const dxfOf = (...groups: (string | number)[]) => groups.join('\n');
-const drawing = dxfOf(
-  ...[0, 'SECTION', 2, 'ENTITIES'],
-  ...[0, 'LINE', 8, 'a', 10, 0, 20, 0, 11, 10, 21, 0],
-  ...[0, 'LINE', 8, 'a', 10, 10, 20, 10, 11, 10, 21, 0], // the other way round
-  ...[0, 'LINE', 8, 'a', 10, 10, 20, 10, 11, 0, 21, 0],
-  ...[0, 'LWPOLYLINE', 8, 'b', 90, 2, 70, 1, 10, 20, 20, 0, 42, 1, 10, 24, 20, 0, 42, 1], // a circle
-  ...[0, 'ENDSEC', 0, 'EOF', ''],
-);
+const drawing = [
+  '0 SECTION 2 ENTITIES',
+  '0 LINE 8 a 10 0 20 0 11 10 21 0',
+  '0 LINE 8 a 10 10 20 10 11 10 21 0', // the other way round
+  '0 LINE 8 a 10 10 20 10 11 0 21 0',
+  '0 LWPOLYLINE 8 b 90 2 70 1 10 20 20 0 42 1 10 24 20 0 42 1', // a circle
+  '0 ENDSEC 0 EOF ',
+]
+  .join(' ')
+  .replaceAll(' ', '\n');
 const svg = (attributes: string, shapes: string) =>
   `<?xml version="1.0"?><svg xmlns="http://www.w3.org/2000/svg" ${attributes}>${shapes}</svg>`;
 const rectangle = '<rect x="10" y="20" width="30" height="40"/>';

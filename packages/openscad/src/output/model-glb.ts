@@ -57,6 +57,7 @@ export function writeModelGlb(bodies: readonly Body[], options: ModelGlbOptions)
   const nodes: Node[] = [];
   const nodeOf = new Map<Owner, number>();
   const usedNames: UsedNames = new Map();
+  const counts = countBodies(bodies);
   const add = (node: Omit<Node, 'children'>, parent: number | undefined): number => {
     const index = nodes.push({ ...node, children: [] }) - 1;
     if (parent !== undefined) nodes[parent]!.children.push(index);
@@ -74,7 +75,7 @@ export function writeModelGlb(bodies: readonly Body[], options: ModelGlbOptions)
 
   for (const body of bodies) for (const owner of outerFirst(body.owner)) addOwner(owner, undefined);
   for (const body of bodies) {
-    const name = uniqueShapeName(nameOf(body), usedNames);
+    const name = uniqueShapeName(nameOf(body, counts), usedNames);
     const home = body.owner && nodeOf.get(body.owner);
     const index = add({ name, extras: { solid: true }, body }, home);
     for (const { origin } of body.surfaces) {
@@ -97,10 +98,21 @@ function outerFirst(owner: Owner | undefined): Owner[] {
   return owner === undefined ? [] : [...outerFirst(owner.parent), owner];
 }
 
-/** By the module or the one statement that made it. */
-function nameOf({ owner, surfaces }: Body): string {
-  if (owner !== undefined) return owner.name;
-  const names = new Set(surfaces.map(({ origin }) => (origin.owner ? undefined : origin.name)));
+/** How many bodies came from each module and those that it calls. */
+function countBodies(bodies: readonly Body[]): ReadonlyMap<Owner, number> {
+  const counts = new Map<Owner, number>();
+  for (const owner of bodies.flatMap((body) => outerFirst(body.owner))) {
+    counts.set(owner, (counts.get(owner) ?? 0) + 1);
+  }
+  return counts;
+}
+
+/** By the module that made nothing else, or by the one statement. */
+function nameOf({ owner, surfaces }: Body, counts: ReadonlyMap<Owner, number>): string {
+  if (owner !== undefined && counts.get(owner) === 1) return owner.name;
+  const names = new Set(
+    surfaces.map(({ origin }) => (origin.owner === owner ? origin.name : undefined)),
+  );
   return (names.size === 1 && [...names][0]) || 'Solid';
 }
 

@@ -5,7 +5,9 @@ const vector = z.tuple([z.number(), z.number(), z.number()]);
 
 /** As much of a glTF as tells where its vertices lie. */
 const glbPositionsSchema = z.object({
-  accessors: z.array(z.object({ min: z.unknown(), max: z.unknown() })).default([]),
+  accessors: z
+    .array(z.object({ min: z.unknown().optional(), max: z.unknown().optional() }))
+    .default([]),
   meshes: z
     .array(
       z.object({

@@ -2,22 +2,25 @@ import { readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { OpenScadEngine } from '@zorlen/openscad';
 import { definePlugin } from '@zorlen/runtime';
+import { KernelBuildError } from '@zorlen/runtime/kernel-services';
 import { expect, test } from 'vitest';
+import type { PlovaniteEngineBackend } from './engine.ts';
 import { createPlovaniteKernel } from './index.ts';
 import type { PlovaniteHandle } from './kernel.ts';
 
-/** Starts the kernel over the real engine, and counts what it has to do. */
+/** Starts the kernel over the real engine, and writes down what it has that do. */
 async function start(files: Readonly<Record<string, string>>) {
   const engine = new OpenScadEngine();
   const calls: string[] = [];
-  const backend = {
+  let bytes: number | undefined;
+  const backend: PlovaniteEngineBackend = {
     backend: engine.backend,
-    parameters: (source: string) => engine.parameters(source),
-    renderToGlb(...request: Parameters<OpenScadEngine['renderToGlb']>) {
-      calls.push('render');
-      return engine.renderToGlb(...request);
+    parameters: (source) => engine.parameters(source),
+    renderToGlb(source, options) {
+      calls.push(['render', ...options.parameters.values()].join(' '));
+      return engine.renderToGlb(source, options);
     },
-    cacheStats: () => engine.cacheStats(),
+    cacheStats: () => ({ bytes: bytes ?? engine.cacheStats().bytes }),
     clearCache() {
       calls.push('clear');
       engine.clearCache();
@@ -28,35 +31,136 @@ async function start(files: Readonly<Record<string, string>>) {
     presets: { default: ['kernels.default'] },
     kernels: { default: createPlovaniteKernel(() => backend) },
   });
-  return { ...(await startKernel<PlovaniteHandle>(plugin(), files)), calls };
+  const kernel = await startKernel<PlovaniteHandle>(plugin(), files);
+  const fillCache = () => {
+    bytes = 2 ** 40;
+  };
+  return { ...kernel, calls, fillCache };
 }
 
-const componentsOf = (glb: unknown) => {
+function componentsOf(glb: unknown) {
   const { extensions } = readGlbJson(glb as Uint8Array);
   const { components } = extensions!['QIV_cad_topology'] as {
-    components: { name: string; kind: string; parentId?: string }[];
+    components: { name: string; kind: string; parentId?: string; primitiveRefs: unknown[] }[];
   };
-  return components.map(({ name, kind, parentId }) => [name, kind, parentId]);
+  return components.map(({ name, kind, parentId, primitiveRefs }) =>
+    [name, kind, parentId, primitiveRefs.length].join(' '),
+  );
+}
+
+const car = {
+  'car/car.scad': `
+    width = 20; // [10:40]
+    /* [Wheels on it] */
+    count = 2;
+    $ratio = 1;
+    use <lib/wheel.scad>
+    module car() {
+      translate([0, 0, 5]) cube([width, 5, 5]);
+      for (i = [1 : count]) translate([i * 6, -2, 0]) wheel();
+    }
+    car();
+    translate([0, 20, 0]) sphere(2 * $ratio);`,
+  'car/lib/wheel.scad': 'module wheel() rotate([90, 0, 0]) cylinder(r = 2, h = 1);',
 };
 
-test('a model is described, evaluated, shown part by part and exported', async () => {
-  const kernel = await start({
-    'car/car.scad': `
-      width = 20; // [10:40]
-      /* [Wheels] */
-      count = 2;
-      use <lib/wheel.scad>
-      module car() {
-        translate([0, 0, 5]) cube([width, 5, 5]);
-        for (i = [1 : count]) translate([i * 6, -2, 0]) wheel();
-      }
-      car();
-      translate([0, 20, 0]) sphere(2);`,
-    'car/lib/wheel.scad': 'module wheel() rotate([90, 0, 0]) cylinder(r = 2, h = 1);',
-  });
-  const described = await kernel.describe('car/car.scad');
-  expect(described).toMatchObject({
+test('a model is described with its groups, evaluated with values in them, and shown part by part', async () => {
+  const { describe, evaluate, render } = await start(car);
+  expect(await describe('car/car.scad')).toMatchObject({
     success: true,
-    data: { parameters: { manifest: { defaults: { width: 20, Wheels: { count: 2 } } } } },
+    data: { parameters: { defaults: { width: 20, 'Wheels on it': { count: 2, $ratio: 1 } } } },
   });
+  const handle = await evaluate('car/car.scad', { 'Wheels on it': { count: 1 }, width: 30 });
+  expect(handle.issues).toEqual([]);
+  const { content, tessellation } = await render(handle);
+  expect(componentsOf(content)).toEqual([
+    'car assembly  0',
+    'wheel part node:0 1',
+    'cube part node:0 1',
+    'sphere part  1',
+  ]);
+  expect(tessellation).toMatchObject({
+    requested: 'medium',
+    triangles: handle.stats.triangleCount,
+  });
+});
+
+test('the picture of the evaluation is shown until another resolution or edges are wanted', async () => {
+  const { evaluate, render, calls } = await start({
+    'a.scad': 'cylinder(r = 5, h = 1);',
+    'b.scad': '$fn = 8;\ncylinder(r = 5, h = 1);',
+  });
+  const handle = await evaluate('a.scad');
+  expect((await render(handle)).content).toBe(handle.previewGlb);
+  expect(calls).toEqual(['clear', 'render']);
+
+  const { triangleCount } = handle.stats;
+  const finer = await render(handle, { options: { tessellation: 'high' } });
+  expect(finer.tessellation!.triangles).toBeGreaterThan(triangleCount * 2);
+  const explicit = { tessellation: { segments: 6, minimumSize: 1, minimumAngle: 9 } };
+  expect((await render(handle, { options: explicit })).tessellation).toMatchObject({
+    requested: 'explicit',
+    triangles: 20,
+  });
+  expect(calls.at(-1)).toBe('render 6 9 1');
+  const withEdges = await render(handle, { content: { includeEdges: true } });
+  const modes = readGlbJson(withEdges.content as Uint8Array).meshes![0]!.primitives;
+  expect(modes.map(({ mode }) => mode)).toEqual([4, 1]);
+
+  // What the model says of its own resolution counts more than a preset.
+  const octagon = await evaluate('b.scad');
+  const high = await render(octagon, { options: { tessellation: 'high' } });
+  expect(high.content).toBe(octagon.previewGlb);
+});
+
+test("the engine's geometry is kept for one entry, and within bounds", async () => {
+  const { evaluate, calls, fillCache } = await start({ 'a.scad': 'cube();', 'b.scad': 'cube();' });
+  for (const path of ['a.scad', './a.scad', 'b.scad']) await evaluate(path);
+  fillCache();
+  await evaluate('b.scad');
+  expect(calls).toEqual(['clear', 'render', 'render', 'clear', 'render', 'clear', 'render']);
+  await expect(evaluate('../b.scad')).rejects.toThrow('leaves its root');
+});
+
+test('faults come back beside the model, but none is exported', async () => {
+  const { evaluate, ...kernel } = await start({ 'a.scad': '// é\ncube(2);\n  sphere(;' });
+  const handle = await evaluate('a.scad');
+  expect(handle.issues).toEqual([
+    {
+      message: 'Expected a value, but found ";".',
+      code: 'RUNTIME',
+      type: 'compilation',
+      severity: 'error',
+      location: { fileName: 'a.scad', startLineNumber: 3, startColumn: 10 },
+    },
+  ]);
+  expect((await kernel.render(handle)).issues).toEqual(handle.issues);
+  expect(await kernel.describe('a.scad')).toMatchObject({ success: true });
+  await expect(kernel.export('glb', handle)).rejects.toBeInstanceOf(KernelBuildError);
+});
+
+test('an export has the axes and the unit that it is asked for', async () => {
+  const { evaluate, ...kernel } = await start({ 'a.scad': 'cube([1, 2, 3]);' });
+  const options = { coordinateSystem: 'z-up', unit: { length: 'millimeter' } };
+  const { files } = await kernel.export('glb', await evaluate('a.scad'), { options });
+  const { accessors = [] } = readGlbJson(files[0]!.bytes);
+  expect(accessors.map(({ max }) => max?.map((value) => Number(value.toFixed(4))))).toContainEqual([
+    1, 2, 3,
+  ]);
+});
+
+test('a model renders on in another worker', async () => {
+  const files = {
+    'a.scad': 'import("a.dat.stl"); use <b.scad>\nr = 1; b(r);',
+    'b.scad': 'module b(r) sphere(r);',
+  };
+  const first = await start(files);
+  const handle = await first.evaluate('a.scad', { r: 4 });
+  const other = await start({});
+  const restored = (await other.restore((await first.serialize(handle))!))!;
+  expect(restored).toEqual(handle);
+  const options = { tessellation: 'high' };
+  const { tessellation } = await other.render(restored, { options });
+  expect(tessellation!.triangles).toBeGreaterThan(handle.stats.triangleCount);
+  expect(() => other.restore({ previewGlb: 1 })).toThrow('Invalid OpenSCAD model snapshot');
 });
