@@ -7,17 +7,19 @@ import { fileURLToPath } from 'node:url';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
-installPackages();
+installPackages(root);
+// The circuit compiler needs other versions of packages than the rest of the application.
+installPackages(join(root, 'packages', 'plugins', 'tscircuit', 'libraries'));
 if (process.argv.includes('--test-programs')) installTestPrograms();
 
-function installPackages() {
-  const lock = join(root, 'package-lock.json');
+function installPackages(folder) {
+  const lock = join(folder, 'package-lock.json');
   // npm writes this file last, so it is missing after an install that was cut short.
-  const installed = join(root, 'node_modules', '.package-lock.json');
+  const installed = join(folder, 'node_modules', '.package-lock.json');
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs) return;
   console.log('Installing packages …');
   execFileSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: root,
+    cwd: folder,
     stdio: 'inherit',
     shell: process.platform === 'win32', // npm is a script there
   });

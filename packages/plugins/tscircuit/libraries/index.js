@@ -1,0 +1,33 @@
+// The only file of this folder that the plug-in imports. Each function loads its packages when it is first called.
+
+/** What circuits are written with, and what compiles them. */
+export async function loadCompiler() {
+  const [react, jsxRuntime, core] = await Promise.all([
+    import('react'),
+    import('react/jsx-runtime'),
+    import('@tscircuit/core'),
+  ]);
+  return { react, jsxRuntime, core };
+}
+
+export function loadDrawings() {
+  return import('circuit-to-svg');
+}
+
+export async function loadLists() {
+  const [bom, netlist] = await Promise.all([
+    import('circuit-json-to-bom-csv'),
+    import('circuit-json-to-readable-netlist'),
+  ]);
+  return { ...bom, ...netlist };
+}
+
+export async function loadBoardConverter() {
+  const { convertCircuitJsonToGltf } = await import('circuit-json-to-gltf');
+  return convertCircuitJsonToGltf;
+}
+
+/** The letters that are printed on boards, as strokes. */
+export function loadAlphabet() {
+  return import('@tscircuit/alphabet');
+}
