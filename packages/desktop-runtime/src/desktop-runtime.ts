@@ -16,6 +16,7 @@ import { opencascade } from '@zorlen/opencascade-plugin';
 import { replicad } from '@zorlen/replicad-plugin';
 import { defineRuntime, type RuntimeDefinition } from '@zorlen/runtime';
 import type { NativeKernelsFrame } from '@zorlen/types';
+import { zoo } from '@zorlen/zoo-plugin';
 import { z } from 'zod';
 import { desktopPlovaniteKernel } from './plovanite-kernel.ts';
 
@@ -58,6 +59,7 @@ export function createDesktopRuntimeImplementation({
             transcoders: { export: { backend: desktopAssimpBackend } },
           }),
           replicad({ kernels: { default: { wasm: 'auto', withSourceMapping } } }),
+          zoo(),
         ],
         kernels: [desktopPlovaniteKernel()],
         middleware: [

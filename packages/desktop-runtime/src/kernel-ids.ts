@@ -7,6 +7,7 @@ const kernels = {
   // Mesh files of other programs
   assimp: 'stl obj 3mf glb gltf ply 3ds amf dae fbx lwo off usda usdz wrl'.split(' '),
   replicad: ['replicad.js', 'replicad.ts', 'ts'],
+  zoo: ['kcl'],
   plovanite: ['scad'],
 };
 

@@ -1,0 +1,56 @@
+import { chooseOcctBuild, guardNativeCalls, startOcctForKernel } from '@zorlen/opencascade';
+import type { KernelRuntime, RealmHold } from '@zorlen/runtime';
+import { FileSystemManager } from './language/project-files.ts';
+import { KclUtilities } from './language/utilities.ts';
+import { NativeHeap, type OfflineOcct } from './offline/native-heap.ts';
+
+export interface ZooContext {
+  readonly kclUtils: KclUtilities;
+  /** How many evaluations have begun. The engine has the scene of the last one. */
+  generation: number;
+  releaseEngine(): Promise<void>;
+}
+
+export function initialize(_options: unknown, runtime: KernelRuntime): ZooContext {
+  const fileSystemManager = new FileSystemManager(runtime.filesystem);
+  let hold: Promise<RealmHold<OfflineOcct>> | undefined;
+  const kclUtils = new KclUtilities({
+    fileSystemManager,
+    runtime,
+    async createEngineManager(library) {
+      const { OfflineEngine, OfflineEngineConnection } = await import('./offline/index.ts');
+      const createEngine = async () =>
+        new OfflineEngine((await (hold ??= holdOcct(runtime))).value);
+      return new OfflineEngineConnection({ library, fileSystemManager, createEngine });
+    },
+  });
+  return {
+    kclUtils,
+    generation: 0,
+    async releaseEngine() {
+      (await hold)?.release();
+    },
+  };
+}
+
+const kclOcct = { name: 'kclOcct' };
+
+/** An instance of its own: other kernels hand theirs to model code. */
+async function holdOcct(runtime: KernelRuntime): Promise<RealmHold<OfflineOcct>> {
+  const { logger } = runtime;
+  const build = await chooseOcctBuild('auto', {
+    kernelTitle: 'KCL',
+    singleVariant: 'single',
+    logger,
+  });
+  return runtime.realm.hold({
+    group: kclOcct,
+    key: build.variant,
+    async create() {
+      const oc = await startOcctForKernel(build, runtime);
+      const heap = new NativeHeap();
+      guardNativeCalls(oc, heap.note);
+      return { oc, heap };
+    },
+  });
+}

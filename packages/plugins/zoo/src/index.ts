@@ -1,0 +1,48 @@
+import { occtBuildVersion } from '@zorlen/opencascade/build-version';
+import { defineKernel, definePlugin } from '@zorlen/runtime';
+import libraryManifest from '@kittycad/kcl-wasm-lib/package.json' with { type: 'json' };
+import { gltfExportOptionsSchema, solidExportOptionsSchema } from './export-options.ts';
+import { kernelId } from './identity.ts';
+
+const zooKernel = defineKernel({
+  id: kernelId,
+  extensions: ['kcl'],
+  version: `1+${libraryManifest.version}+${occtBuildVersion}`,
+  views: { model: { title: 'Model', mimeType: 'model/gltf-binary' } },
+  exports: {
+    glb: {
+      title: 'GLB',
+      mimeType: 'model/gltf-binary',
+      extension: 'glb',
+      optionsSchema: gltfExportOptionsSchema,
+      content: ['includeEdges'],
+    },
+    gltf: {
+      title: 'glTF',
+      mimeType: 'model/gltf+json',
+      extension: 'gltf',
+      optionsSchema: gltfExportOptionsSchema,
+      content: ['includeEdges'],
+    },
+    step: {
+      title: 'STEP',
+      mimeType: 'model/step',
+      extension: 'step',
+      optionsSchema: solidExportOptionsSchema,
+    },
+    stl: {
+      title: 'STL',
+      mimeType: 'model/stl',
+      extension: 'stl',
+      optionsSchema: solidExportOptionsSchema,
+    },
+  },
+  operations: () => import('./kernel.ts'),
+});
+
+/** Builds models that are written in KCL. */
+export const zoo = definePlugin({
+  meta: { name: '@zorlen/zoo-plugin' },
+  presets: { default: ['kernels.default'] },
+  kernels: { default: zooKernel },
+});

@@ -1,0 +1,61 @@
+import type { KernelIssue } from '@zorlen/types';
+import {
+  locateRange,
+  mapCompilationErrorsToKernelIssues,
+  readModuleTexts,
+  type ModuleTexts,
+} from './language/diagnostics.ts';
+import type { KclError } from './language/errors.ts';
+import { KclWasmError, mapErrorToKclError } from './language/library-failures.ts';
+import type { KclDiagnostic, ModuleFiles } from './language/outcomes.ts';
+import { ENTRY_MODULE, type SourceText } from './language/source-offsets.ts';
+
+/** What the library found wrong with a model. */
+export async function issuesOfDiagnostics(
+  diagnostics: readonly KclDiagnostic[],
+  entry: SourceText,
+  filenames: ModuleFiles,
+  readText: (path: string) => Promise<string>,
+): Promise<KernelIssue[]> {
+  const ranges = diagnostics.map(({ sourceRange }) => sourceRange);
+  const modules = await readModuleTexts(ranges, entry, filenames, readText);
+  return mapCompilationErrorsToKernelIssues(diagnostics, modules);
+}
+
+/** Why something failed, at the innermost place in the person's own files that led there. */
+export function issuesOfFailure(thrown: unknown, entry?: SourceText): KernelIssue[] {
+  const error = mapErrorToKclError(thrown);
+  const issue = { message: error.msg, ...classify(error), severity: 'error' } as const;
+  if (!(error instanceof KclWasmError) || !entry) return [issue];
+  const modules = modulesOf(error, entry);
+  const location = error.wasmError.details.sourceRanges
+    .values()
+    .map((range) => locateRange(range, modules))
+    .find((found) => found !== undefined);
+  const stackFrames = error.createStackFrames(entry);
+  return [{ ...issue, stackFrames, ...(location && { location }) }];
+}
+
+function classify({ kind }: KclError): Pick<KernelIssue, 'code' | 'type'> {
+  switch (kind) {
+    case 'auth':
+    case 'connection':
+      return { code: 'KERNEL_BINDING_FAILED', type: 'kernel' };
+    case 'syntax':
+      return { code: 'BUNDLER_FAILED', type: 'compilation' };
+    case 'export':
+    case 'unexpected':
+      return { code: 'RUNTIME', type: 'kernel' };
+    default:
+      return { code: 'RUNTIME', type: 'runtime' };
+  }
+}
+
+function modulesOf({ wasmError }: KclWasmError, entry: SourceText): ModuleTexts {
+  const files = Object.entries(wasmError.sourceFiles ?? {}).flatMap(([id, file]) =>
+    file?.path?.type === 'Local'
+      ? [[Number(id), { fileName: file.path.value, source: file.source }] as const]
+      : [],
+  );
+  return new Map([...files, [ENTRY_MODULE, entry]]);
+}

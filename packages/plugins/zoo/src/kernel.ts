@@ -1,0 +1,198 @@
+import { createEmptyGlb } from '@zorlen/gltf';
+import {
+  createKernelError,
+  createKernelSuccess,
+  type KernelEvaluateRequest,
+  type KernelEvaluateResult,
+  type KernelExportRequest,
+  type KernelExportResult,
+  type KernelRenderRequest,
+  type KernelRenderResult,
+  type KernelResult,
+  type KernelRuntime,
+  type KernelSourceRequest,
+  type ResolvedSources,
+} from '@zorlen/runtime';
+import {
+  createKernelParameterDeclaration,
+  logKernelIssues,
+  toVmEntryPath,
+} from '@zorlen/runtime/kernel-services';
+import type { KernelIssue, ParameterDeclaration } from '@zorlen/types';
+import { KclBuildError } from './build-error.ts';
+import type { ZooContext } from './context.ts';
+import { createNoGeometryZooExportResult, exportSolids, normalizeNames } from './exports.ts';
+import { issuesOfDiagnostics, issuesOfFailure } from './issues.ts';
+import { discoverKclDependencies } from './language/dependencies.ts';
+import type { KclDiagnostic, ModuleFiles } from './language/outcomes.ts';
+import {
+  convertKclVariablesToJsonSchema,
+  injectParametersIntoProgram,
+} from './language/parameters.ts';
+import type { SourceText } from './language/source-offsets.ts';
+
+export { initialize } from './context.ts';
+export { exportModel as export };
+
+/** The engine has the geometry itself, as long as no other model is built. */
+export interface ZooNativeHandle {
+  /** False only for a file without any text. */
+  readonly hasGeometry: boolean;
+  /** Of the evaluation that made the handle. */
+  readonly generation: number;
+}
+
+export function resolve(
+  { entryPath }: KernelSourceRequest,
+  { filesystem }: KernelRuntime,
+  { kclUtils }: ZooContext,
+): Promise<ResolvedSources> {
+  return discoverKclDependencies(entryPath, {
+    readText: (path) => filesystem.readFile(path, 'utf8'),
+    exists: (path) => filesystem.exists(path),
+    parse: (source) => kclUtils.parseKcl(source),
+  });
+}
+
+const parametersIdentity = { id: 'urn:zorlen:zoo:parameters', name: 'ZooParameters' };
+
+export async function describe(
+  { entryPath }: KernelSourceRequest,
+  runtime: KernelRuntime,
+  { kclUtils }: ZooContext,
+): Promise<KernelResult<{ readonly parameters: ParameterDeclaration }>> {
+  const entry = await readEntry(entryPath, runtime);
+  try {
+    const parsed = await kclUtils.parseKcl(entry.source);
+    if (parsed.program === null || parsed.errors.length > 0) {
+      const message = 'KCL parsing errors during parameter extraction';
+      return createKernelError(await tellFaults(message, parsed.errors, entry, runtime));
+    }
+    const { program } = parsed;
+    const { variables, errors, filenames } = await kclUtils.executeMockKcl({ program, entryPath });
+    if (errors.length > 0) {
+      const message = 'KCL execution errors during parameter extraction';
+      return createKernelError(await tellFaults(message, errors, entry, runtime, filenames));
+    }
+    const found = convertKclVariablesToJsonSchema(variables, runtime.logger);
+    const parameters = createKernelParameterDeclaration(
+      found.defaultParameters,
+      found.jsonSchema,
+      parametersIdentity,
+    );
+    return createKernelSuccess({ parameters });
+  } catch (error) {
+    const issues = issuesOfFailure(error, entry);
+    logKernelIssues(issues, runtime.logger);
+    return createKernelError(issues);
+  }
+}
+
+export async function evaluate(
+  { entryPath, parameters }: KernelEvaluateRequest,
+  runtime: KernelRuntime,
+  context: ZooContext,
+): Promise<KernelEvaluateResult<ZooNativeHandle>> {
+  const { kclUtils } = context;
+  context.generation += 1; // also for a model that fails: it has changed the engine's scene
+  const { generation } = context;
+  const entry = await readEntry(entryPath, runtime);
+  if (entry.source.trim() === '') return { handle: { hasGeometry: false, generation } };
+
+  const parsed = await withIssues(entry, runtime, () => kclUtils.parseKcl(entry.source));
+  if (parsed.program === null || parsed.errors.length > 0) {
+    throw new KclBuildError(await tellFaults('KCL parsing errors', parsed.errors, entry, runtime));
+  }
+  const program = injectParametersIntoProgram(parsed.program, parameters);
+  const { errors, filenames } = await withIssues(entry, runtime, () =>
+    kclUtils.executeProgram({ program, entryPath }, runtime.signal),
+  );
+  if (errors.length > 0) {
+    throw new KclBuildError(
+      await tellFaults('KCL execution errors', errors, entry, runtime, filenames),
+    );
+  }
+  return { handle: { hasGeometry: true, generation } };
+}
+
+async function readEntry(entryPath: string, { filesystem }: KernelRuntime): Promise<SourceText> {
+  return {
+    fileName: toVmEntryPath(entryPath),
+    source: await filesystem.readFile(entryPath, 'utf8'),
+  };
+}
+
+/** Logs what the library found wrong with a model, and gives it as issues. */
+async function tellFaults(
+  message: string,
+  diagnostics: readonly KclDiagnostic[],
+  entry: SourceText,
+  { filesystem, logger }: KernelRuntime,
+  filenames: ModuleFiles = {},
+): Promise<KernelIssue[]> {
+  logger.warn(message, { data: diagnostics });
+  return issuesOfDiagnostics(diagnostics, entry, filenames, (path) =>
+    filesystem.readFile(path, 'utf8'),
+  );
+}
+
+async function withIssues<Result>(
+  entry: SourceText | undefined,
+  { logger }: KernelRuntime,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  try {
+    return await work();
+  } catch (error) {
+    const issues = issuesOfFailure(error, entry);
+    logKernelIssues(issues, logger);
+    throw new KclBuildError(issues, { cause: error });
+  }
+}
+
+export async function render(
+  { handle }: KernelRenderRequest<ZooNativeHandle>,
+  runtime: KernelRuntime,
+  context: ZooContext,
+): Promise<KernelRenderResult> {
+  assertCurrentZooHandle(handle, context);
+  if (!handle.hasGeometry) return { content: createEmptyGlb() };
+  return withIssues(undefined, runtime, async () => {
+    const [file] = await context.kclUtils.exportFromMemory(
+      { type: 'gltf', storage: 'binary' },
+      runtime.signal,
+    );
+    if (!file) return { content: createEmptyGlb() };
+    return { content: normalizeNames(file.contents, 'glb') };
+  });
+}
+
+/** What the host asks before it uses a handle again. It builds the model anew where this is false. */
+export function isHandleValid(
+  { handle }: { readonly handle: ZooNativeHandle },
+  _runtime: KernelRuntime,
+  { generation }: ZooContext,
+): boolean {
+  return handle.generation === generation;
+}
+
+/** The engine has one scene, which by now may be another model's. */
+function assertCurrentZooHandle(handle: ZooNativeHandle, context: ZooContext): void {
+  if (handle.generation === context.generation) return;
+  throw new Error('Another KCL model was built since. Evaluate this one again first.');
+}
+
+async function exportModel(
+  request: KernelExportRequest<ZooNativeHandle>,
+  runtime: KernelRuntime,
+  context: ZooContext,
+): Promise<KernelExportResult> {
+  if (!request.handle.hasGeometry) return createNoGeometryZooExportResult(request.exportId);
+  assertCurrentZooHandle(request.handle, context);
+  return withIssues(undefined, runtime, () => exportSolids(request, runtime, context.kclUtils));
+}
+
+export async function onDispose({ kclUtils, releaseEngine }: ZooContext): Promise<void> {
+  await kclUtils.cleanup();
+  releaseEngine();
+}

@@ -1,0 +1,271 @@
+import type { OutputFormat3d } from '@kittycad/lib';
+import { createSerialQueue, messageOf, onAbort, untilAborted } from '@zorlen/core';
+import type { KernelRuntime } from '@zorlen/runtime';
+import type {
+  EngineConnection,
+  LibraryContext,
+  LibraryModule,
+  SceneFile,
+} from '../wire/engine-connection.ts';
+import { KclError, KclExportError } from './errors.ts';
+import { createExportFormat, type ExportOptions } from './export-formats.ts';
+import {
+  extractWasmKclErrorDetails,
+  KclWasmError,
+  mapErrorToKclError,
+} from './library-failures.ts';
+import { ensureWasmTimerGlobal, loadWasmModule } from './library.ts';
+import { MockEngineConnection } from './mock-engine.ts';
+import {
+  normalizeKclExecutionResult,
+  normalizeSceneGraphDelta,
+  splitErrors,
+  type KclDiagnostic,
+  type KclExecutionResult,
+  type SceneGraphDelta,
+} from './outcomes.ts';
+import type { KclProgram } from './program.ts';
+import type { FileSystemManager } from './project-files.ts';
+
+export interface KclUtilitiesOptions {
+  readonly fileSystemManager: FileSystemManager;
+  readonly runtime: Pick<KernelRuntime, 'getCompiledWasmModule' | 'logger' | 'tracer'>;
+  /** Makes a connection that isn't open yet. */
+  createEngineManager(library: LibraryModule): EngineConnection | Promise<EngineConnection>;
+}
+
+/** A program, and the project path that its imports are relative to. */
+export interface RunnableProgram {
+  readonly program: KclProgram;
+  readonly entryPath: string;
+}
+
+export interface SceneSolidBounds {
+  /** The engine's id of the solid. */
+  readonly id: string;
+  /** Millimetres, Z up. */
+  readonly min: readonly number[];
+  readonly max: readonly number[];
+}
+
+const settings = '{}'; // the library's own
+
+/**
+ * Runs KCL programs with the language library and an engine. The library has one cache and the engine one scene, so
+ * whatever reaches the engine waits until the work before it has really ended, also where nobody wants that any more.
+ */
+export class KclUtilities {
+  readonly #options: KclUtilitiesOptions;
+  readonly #inTurn = createSerialQueue();
+  #library: LibraryModule | undefined;
+  #mockContext: LibraryContext | undefined;
+  #engine: EngineConnection | undefined;
+  #forgetClose: () => void = () => undefined;
+  #hasExecutedProgram = false;
+
+  constructor(options: KclUtilitiesOptions) {
+    this.#options = options;
+  }
+
+  /** Makes parsing and mock execution possible. */
+  async initializeWasm(): Promise<void> {
+    this.#library ??= await loadWasmModule(this.#options.runtime);
+    this.#mockContext ??= new this.#library.Context(
+      new MockEngineConnection(),
+      this.#options.fileSystemManager,
+    );
+  }
+
+  /** Opens the connection to the engine, unless it is open. When that fails, the next call tries again. */
+  async initializeEngine(): Promise<void> {
+    if (this.#engine) return;
+    await this.initializeWasm();
+    const engine = await this.#options.createEngineManager(this.#library!);
+    await engine.initialize();
+    this.#engine = engine;
+    this.#forgetClose();
+    this.#forgetClose = engine.onSessionClosed(() => this.#forgetEngine());
+  }
+
+  async parseKcl(source: string): Promise<{
+    readonly program: KclProgram | null;
+    readonly errors: readonly KclDiagnostic[];
+    readonly warnings: readonly KclDiagnostic[];
+  }> {
+    await this.initializeWasm();
+    try {
+      const [program, diagnostics] = this.#library!.parse_wasm(source) as [
+        KclProgram | null,
+        KclDiagnostic[],
+      ];
+      return { program, ...splitErrors(diagnostics) };
+    } catch (error) {
+      throw KclError.simple('syntax', `Failed to parse KCL code: ${messageOf(error)}`);
+    }
+  }
+
+  /** Runs a program for its variables. No engine is asked, and nothing is built. */
+  async executeMockKcl({ program, entryPath }: RunnableProgram): Promise<KclExecutionResult> {
+    await this.initializeWasm();
+    ensureWasmTimerGlobal();
+    try {
+      const text = JSON.stringify(program);
+      const outcome = await this.#mockContext!.executeMock(text, entryPath, settings, false);
+      return normalizeKclExecutionResult(outcome);
+    } catch (error) {
+      throw executionError('KCL mock execution failed', error);
+    }
+  }
+
+  async executeProgram(
+    program: RunnableProgram,
+    signal?: AbortSignal,
+  ): Promise<KclExecutionResult> {
+    const { execOutcome } = await this.executeProgramWithSceneDelta(program, signal);
+    return normalizeKclExecutionResult(execOutcome);
+  }
+
+  /** Empties the scene, and builds the program in it. */
+  executeProgramWithSceneDelta(
+    { program, entryPath }: RunnableProgram,
+    signal?: AbortSignal,
+  ): Promise<SceneGraphDelta> {
+    return this.#withEngine(signal, async (engine, context) => {
+      this.#hasExecutedProgram = false;
+      // The library builds nothing for a program that it has run before, unless the scene is reset.
+      await context.bustCacheAndResetScene(settings);
+      try {
+        const outcome: unknown = await context.execute(
+          JSON.stringify(program),
+          entryPath,
+          settings,
+        );
+        this.#hasExecutedProgram = true;
+        const delta = normalizeSceneGraphDelta(outcome);
+        await engine.bridge?.flushPending();
+        return delta;
+      } catch (error) {
+        throw executionError('KCL execution failed', error);
+      }
+    });
+  }
+
+  /** Writes what the last program has built. A scene without solids gives no files. */
+  async exportFromMemory(options: ExportOptions, signal?: AbortSignal): Promise<SceneFile[]> {
+    if (!this.#hasExecutedProgram) {
+      throw new KclExportError('No program has been executed yet. Call executeKcl first.');
+    }
+    const format = createExportFormat(options);
+    return this.#withEngine(signal, async (engine, context) => {
+      try {
+        return await exportFiles(engine, context, format);
+      } catch (error) {
+        if (isZooEmptyExportError(error)) return [];
+        const { msg } = mapErrorToKclError(error);
+        throw new KclExportError(`Export failed: ${msg}`, options.type);
+      }
+    });
+  }
+
+  /** The boxes around the solids that the scene still has. Without them, solids only lack their names. */
+  async getSceneSolidBounds(
+    ids: ReadonlySet<string>,
+    signal?: AbortSignal,
+  ): Promise<SceneSolidBounds[]> {
+    try {
+      return await this.#withEngine(signal, (engine) => querySolidBounds(engine, ids));
+    } catch (error) {
+      const data = { error: messageOf(error) };
+      this.#options.runtime.logger.warn('Scene solid bounds query failed:', { data });
+      return [];
+    }
+  }
+
+  async cleanup(): Promise<void> {
+    this.#forgetClose();
+    await this.#inTurn(async () => this.#engine?.cleanup?.());
+    this.#forgetEngine();
+    this.#mockContext?.free();
+    this.#mockContext = undefined;
+  }
+
+  #forgetEngine(): void {
+    this.#engine = undefined;
+    this.#hasExecutedProgram = false;
+  }
+
+  /** An abort is told at once, but the next work waits until this has ended. */
+  #withEngine<Result>(
+    signal: AbortSignal | undefined,
+    work: (engine: EngineConnection, context: LibraryContext) => Promise<Result>,
+  ): Promise<Result> {
+    const inTurn = this.#inTurn(async () => {
+      signal?.throwIfAborted();
+      await this.initializeEngine();
+      ensureWasmTimerGlobal();
+      const engine = this.#engine!;
+      if (!engine.context) throw KclError.simple('engine', 'Engine not initialized');
+      const forgetSignal = onAbort(signal, () => engine.interrupt?.('The model was stopped.'));
+      try {
+        return await work(engine, engine.context);
+      } finally {
+        forgetSignal();
+        engine.interrupt?.(undefined);
+      }
+    });
+    return untilAborted(inTurn, signal);
+  }
+}
+
+function executionError(what: string, error: unknown): KclError {
+  const found = extractWasmKclErrorDetails(error);
+  return found
+    ? new KclWasmError(found.error, found.partialOutcome)
+    : KclError.simple('engine', `${what}: ${messageOf(error)}`);
+}
+
+async function exportFiles(
+  engine: EngineConnection,
+  context: LibraryContext,
+  format: OutputFormat3d,
+): Promise<SceneFile[]> {
+  // The library would turn each byte into a number of its own: of 1.5 MB, that takes 0.2 s.
+  if (engine.exportScene) return engine.exportScene(format);
+  const files: unknown = await context.export(JSON.stringify(format), settings);
+  if (!Array.isArray(files)) return [];
+  return (files as { name: string; contents: Iterable<number> }[]).map(({ name, contents }) => ({
+    name,
+    contents: Uint8Array.from(contents),
+  }));
+}
+
+function isZooEmptyExportError(error: unknown): boolean {
+  return /nothing to export/i.test(mapErrorToKclError(error).msg);
+}
+
+async function querySolidBounds(
+  engine: EngineConnection,
+  ids: ReadonlySet<string>,
+): Promise<SceneSolidBounds[]> {
+  const scene = (await engine.query({
+    type: 'scene_get_entity_ids',
+    filter: ['solid3d'],
+    skip: 0,
+    take: 1000,
+  })) as { readonly entity_ids: readonly (readonly string[])[] };
+  const present = scene.entity_ids.flat().filter((id) => ids.has(id));
+  const boxes = await Promise.all(
+    present.map(async (id) => {
+      const box = await engine.query({ type: 'bounding_box', entity_ids: [id], output_unit: 'mm' });
+      return { id, ...(box as Partial<BoundingBox>) };
+    }),
+  );
+  return boxes.flatMap(({ id, center, dimensions }) => {
+    if (!center || !dimensions) return [];
+    const end = (sign: number) =>
+      (['x', 'y', 'z'] as const).map((axis) => center[axis] + (sign * dimensions[axis]) / 2);
+    return [{ id, min: end(-1), max: end(1) }];
+  });
+}
+
+type BoundingBox = Record<'center' | 'dimensions', { x: number; y: number; z: number }>;

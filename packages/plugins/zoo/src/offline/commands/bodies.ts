@@ -1,0 +1,59 @@
+import type { OfflineEngine } from '../engine.ts';
+import type { OfflineSweep, SolidEntity } from '../entities.ts';
+import { fromVector } from '../frames.ts';
+import { shapesOf } from '../lookups.ts';
+import { helpersFor } from '../native-helpers.ts';
+import type { Edge } from '../native-types.ts';
+import { makeCompound } from '../native-values.ts';
+import { idLookupFor } from '../subshapes.ts';
+import { perMillimetre } from '../units.ts';
+import type { Answer, CommandHandlers } from './command-types.ts';
+
+/** What the library learns of bodies after it has built them. */
+export function bodyCommands(engine: OfflineEngine): CommandHandlers {
+  const { oc, scene } = engine;
+
+  return {
+    solid3d_get_extrusion_face_info(_id, { object_id: objectId, edge_id: edgeId }) {
+      const solid = scene.getSolid(objectId);
+      const sweep = sweepOf(solid, edgeId);
+      if (!sweep) return { faces: [] };
+      const { curveIds, sideFaceByCurve, startCapId, endCapId } = sweep;
+      const faces: Answer<'solid3d_get_extrusion_face_info'>['faces'] = curveIds.map((curveId) => {
+        const faceId = sideFaceByCurve.get(curveId);
+        return { curve_id: curveId, cap: 'none', ...(faceId !== undefined && { face_id: faceId }) };
+      });
+      if (startCapId !== undefined) faces.push({ face_id: startCapId, cap: 'bottom' });
+      if (endCapId !== undefined) faces.push({ face_id: endCapId, cap: 'top' });
+      return { faces };
+    },
+    // The library draws a graph of the model with these, which nothing here reads.
+    solid3d_get_adjacency_info: () => ({ edges: [] }),
+    center_of_mass(_id, { entity_ids: ids, output_unit: unit }) {
+      const { centerOfMass } = helpersFor(oc);
+      const factor = perMillimetre(unit);
+      const center = fromVector(centerOfMass(makeCompound(oc, shapesOf(engine, ids))));
+      return {
+        center_of_mass: { x: center.x * factor, y: center.y * factor, z: center.z * factor },
+        output_unit: unit,
+      };
+    },
+  };
+}
+
+/** The latest sweep that the curve belongs to, else the latest of all. */
+function sweepOf(
+  { sweeps }: SolidEntity,
+  curveId: string | null | undefined,
+): OfflineSweep | undefined {
+  return sweeps.findLast(({ curveIds }) => curveIds.includes(curveId ?? '')) ?? sweeps.at(-1);
+}
+
+/** The id of a solid's edge, which gets one when it is first asked for. */
+export function edgeId({ oc, mint }: OfflineEngine, { edges }: SolidEntity, edge: Edge): string {
+  const known = idLookupFor(oc, edges)(edge);
+  if (known !== undefined) return known;
+  const id = mint();
+  edges.set(id, edge);
+  return id;
+}

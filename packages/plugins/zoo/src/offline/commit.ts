@@ -1,0 +1,71 @@
+import type { OfflineEngine } from './engine.ts';
+import type { OfflineProfile, SolidEntity, SweepResult } from './entities.ts';
+import { OfflineEngineError } from './errors.ts';
+import { algoHistory, rebaseSolid, remapIds } from './history.ts';
+import { bodyOf } from './pieces.ts';
+import { ShapeIndex } from './subshapes.ts';
+
+export interface CommitMode {
+  /** Joins the sweep with the solid whose face the profile was sketched on. */
+  readonly merge: boolean;
+  /** Cuts it out instead. */
+  readonly cut: boolean;
+}
+
+/** Puts what was swept into the scene, in the place of its profile. */
+export function commitSweep(
+  engine: OfflineEngine,
+  profile: OfflineProfile,
+  { shape, faces, edges, sweep }: SweepResult,
+  { merge, cut }: CommitMode,
+): void {
+  const { scene } = engine;
+  const parent = merge && profile.onFace ? scene.find(profile.onFace.solidId) : undefined;
+  if (parent?.kind !== 'solid') {
+    scene.add({
+      kind: 'solid',
+      id: profile.sourceId,
+      hidden: false,
+      shape,
+      faces,
+      edges,
+      sweeps: [sweep],
+      frame: profile.frame,
+    });
+    return;
+  }
+  const tool = { shape, faces, edges, sweep };
+  const before = { shape: parent.shape, faces: parent.faces, edges: parent.edges };
+  mergeInto(engine, parent, tool, cut);
+  parent.lastMerge = { before, tool, cut, after: parent.shape };
+  parent.sweeps.push(sweep);
+  scene.remove(profile.sourceId);
+  scene.alias(profile.sourceId, parent.id);
+  scene.claim(parent);
+}
+
+/** Fuses a body into a solid or cuts it out of it. The faces and edges of both keep their ids. */
+export function mergeInto(
+  { oc }: OfflineEngine,
+  parent: SolidEntity,
+  tool: Pick<SweepResult, 'shape' | 'faces' | 'edges'>,
+  cut: boolean,
+): void {
+  const Operation = cut ? oc.BRepAlgoAPI_Cut : oc.BRepAlgoAPI_Fuse;
+  const operation = new Operation(parent.shape, tool.shape, new oc.Message_ProgressRange());
+  if (!operation.IsDone() || operation.HasErrors()) {
+    throw new OfflineEngineError(
+      'Merging the extrusion into its parent solid failed',
+      'internal_engine',
+    );
+  }
+  const result = bodyOf(oc, operation.Shape());
+  const history = algoHistory(operation);
+  const index = new ShapeIndex(oc, result, ['TopAbs_FACE', 'TopAbs_EDGE']);
+  const faces = remapIds(oc, tool.faces, history, index);
+  const edges = remapIds(oc, tool.edges, history, index);
+  rebaseSolid(oc, parent, result, history);
+  for (const [id, face] of faces) parent.faces.set(id, face);
+  for (const [id, edge] of edges) parent.edges.set(id, edge);
+  operation.delete();
+}

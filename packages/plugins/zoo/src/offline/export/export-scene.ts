@@ -1,0 +1,37 @@
+import type { OutputFormat3d } from '@kittycad/lib';
+import type { SceneFile } from '../../wire/engine-connection.ts';
+import { badRequest } from '../errors.ts';
+import type { OpenCascadeInstance } from '../native-types.ts';
+import { perMillimetre } from '../units.ts';
+import { coordsTrsf, prepareShapes, type ExportSolid } from './coordinates.ts';
+import { exportGltf } from './gltf.ts';
+import { exportStep } from './step.ts';
+import { exportStl } from './stl.ts';
+
+/** Writes the solids in the format that the export command asks for. */
+export function exportScene(
+  oc: OpenCascadeInstance,
+  solids: readonly ExportSolid[],
+  format: OutputFormat3d,
+): SceneFile[] {
+  if (solids.length === 0) throw badRequest('Nothing to export');
+  switch (format.type) {
+    case 'gltf': {
+      const isBinary = format.storage === 'binary';
+      const contents = exportGltf(oc, solids, isBinary);
+      return [{ name: isBinary ? 'output.glb' : 'output.gltf', contents }];
+    }
+    case 'step': {
+      const prepared = prepareShapes(oc, solids, coordsTrsf(oc, format.coords), 1);
+      return [{ name: 'output.step', contents: exportStep(oc, prepared) }];
+    }
+    case 'stl': {
+      const factor = perMillimetre(format.units);
+      const prepared = prepareShapes(oc, solids, coordsTrsf(oc, format.coords), factor);
+      const contents = exportStl(oc, prepared, format.storage !== 'binary');
+      return [{ name: 'output.stl', contents }];
+    }
+    default:
+      throw badRequest(`Offline export does not support ${format.type}`);
+  }
+}

@@ -1,0 +1,102 @@
+import {
+  createLineMaterial,
+  createSurfaceMaterial,
+  LINES,
+  readGlbJson,
+  srgbToLinear,
+  TRIANGLES,
+  writeGlb,
+  writeGlbJson,
+  writeGltfJson,
+  type GlbScene,
+  type GlbScenePrimitive,
+} from '@zorlen/gltf';
+import { placementMatrix } from '@zorlen/opencascade';
+import type { SurfaceLook } from '../entities.ts';
+import type { ShapeTopology } from '../native-helpers.ts';
+import type { OpenCascadeInstance, Shape } from '../native-types.ts';
+import { ShapeMap } from '../shape-map.ts';
+import { appendTopology } from './brep-payload.ts';
+import type { ExportSolid } from './coordinates.ts';
+import { meshSolid, type SolidMesh } from './solid-mesh.ts';
+import { meshTolerances } from './tolerances.ts';
+
+/** Writes solids as one GLB or, with all that it holds, as one glTF text. Names of nodes are ids of solids. */
+export function exportGltf(
+  oc: OpenCascadeInstance,
+  solids: readonly ExportSolid[],
+  isBinary: boolean,
+): Uint8Array {
+  const shown = solids.filter(({ shape }) => !shape.IsNull());
+  const tolerances = meshTolerances(oc, shown, 'preview');
+  // Copies of a solid have its mesh, wherever they are placed.
+  const nowhere = new oc.TopLoc_Location();
+  const originals = new ShapeMap<Shape, Map<string, Shape>>(oc);
+  const meshes = shown.map(({ shape }) => {
+    const copies = originals.getOrInsertComputed(shape.Located(nowhere), () => new Map());
+    const original = copies.getOrInsertComputed(shape.Orientation(), () => shape);
+    return meshSolid(oc, original, tolerances);
+  });
+  const scene: GlbScene = {
+    nodes: shown.map(({ id, shape, look }, index) => ({
+      name: id,
+      matrix: placementMatrix(shape, {}),
+      primitives: primitivesOf(meshes[index]!, look),
+    })),
+  };
+  const topologies = new Map(meshes.map(({ topology }, index) => [index, topology]));
+  return isBinary
+    ? withTopologyInGlb(writeGlb(scene), topologies)
+    : withTopologyInText(writeGltfJson(scene), topologies);
+}
+
+/** The triangles of each face, then the lines of all edges. */
+function primitivesOf(
+  { positions, normals, faces, isClosed, lines }: SolidMesh,
+  look: SurfaceLook | undefined,
+): GlbScenePrimitive[] {
+  const material = materialOf(look, isClosed);
+  const primitives: GlbScenePrimitive[] = faces.map((indices) => ({
+    mode: TRIANGLES,
+    positions,
+    normals,
+    indices,
+    material,
+  }));
+  if (lines.length > 0) {
+    primitives.push({ mode: LINES, positions: lines, material: createLineMaterial() });
+  }
+  return primitives;
+}
+
+function materialOf(
+  look: SurfaceLook | undefined,
+  isClosed: boolean,
+): GlbScenePrimitive['material'] {
+  if (!look) return createSurfaceMaterial({ isClosed });
+  const { color, opacity, metalness, roughness } = look;
+  const [red, green, blue] = [color.r, color.g, color.b].map(srgbToLinear);
+  const material = createSurfaceMaterial({ color: [red!, green!, blue!, opacity], isClosed });
+  return {
+    ...material,
+    pbrMetallicRoughness: {
+      ...material.pbrMetallicRoughness,
+      metallicFactor: metalness,
+      roughnessFactor: roughness,
+    },
+  };
+}
+
+type Topologies = ReadonlyMap<number, ShapeTopology>;
+
+function withTopologyInGlb(glb: Uint8Array, topologies: Topologies): Uint8Array {
+  const json = readGlbJson(glb);
+  appendTopology(json, topologies);
+  return writeGlbJson(glb, json);
+}
+
+function withTopologyInText(text: Uint8Array, topologies: Topologies): Uint8Array {
+  const json = JSON.parse(new TextDecoder().decode(text)) as ReturnType<typeof readGlbJson>;
+  appendTopology(json, topologies);
+  return new TextEncoder().encode(JSON.stringify(json));
+}

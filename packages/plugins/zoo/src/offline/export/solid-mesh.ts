@@ -1,0 +1,71 @@
+import {
+  compactTriangleIndices,
+  isClosedTriangleMesh,
+  transformNormalArray,
+  transformVertexArray,
+} from '@zorlen/gltf';
+import type { MeshTolerances } from '@zorlen/opencascade';
+import { helpersFor, type ShapeTopology } from '../native-helpers.ts';
+import type { OpenCascadeInstance, Shape } from '../native-types.ts';
+
+/** A body in its own frame, in the axes and the unit of glTF. */
+export interface SolidMesh {
+  readonly positions: Float32Array;
+  readonly normals: Float32Array;
+  /** The triangles of each face. */
+  readonly faces: readonly Uint32Array[];
+  readonly isClosed: boolean;
+  /** Two points for each segment of its edges. */
+  readonly lines: Float32Array;
+  /** Of the same faces, in the same order. */
+  readonly topology: ShapeTopology;
+}
+
+const meshes = new WeakMap<Shape, { readonly key: string; readonly mesh: SolidMesh }>();
+
+/** Meshes the body. Asked again for the same, it gives the same arrays: OpenCascade would begin anew. */
+export function meshSolid(
+  oc: OpenCascadeInstance,
+  shape: Shape,
+  tolerances: MeshTolerances,
+): SolidMesh {
+  const key = `${tolerances.linearTolerance} ${tolerances.angularTolerance}`;
+  const known = meshes.get(shape);
+  if (known?.key === key) return known.mesh;
+  const mesh = createMesh(oc, shape, tolerances);
+  meshes.set(shape, { key, mesh });
+  return mesh;
+}
+
+function createMesh(oc: OpenCascadeInstance, shape: Shape, tolerances: MeshTolerances): SolidMesh {
+  const helpers = helpersFor(oc);
+  const { vertices, normals, triangles, faceGroups } = helpers.mesh(shape, tolerances);
+  const { indices, groups } = compactTriangleIndices({
+    positions: vertices,
+    indices: triangles,
+    groups: faceGroups,
+  });
+  const faces = groups.map(({ start, count }) => indices.subarray(start, start + count));
+  return {
+    positions: transformVertexArray(vertices),
+    normals: transformNormalArray(normals),
+    faces: faces.filter(({ length }) => length > 0),
+    isClosed: isClosedTriangleMesh([{ positions: vertices, indices }]),
+    lines: transformVertexArray(helpers.edges(shape, tolerances).lines),
+    topology: withoutFaces(helpers.topology(shape), (index) => faces[index]?.length === 0),
+  };
+}
+
+/** A face that is too small for a triangle has no place in the file. */
+function withoutFaces(
+  topology: ShapeTopology,
+  isLeftOut: (index: number) => boolean,
+): ShapeTopology {
+  let index = -1;
+  return topology.map((shell) =>
+    shell.filter(() => {
+      index += 1;
+      return !isLeftOut(index);
+    }),
+  );
+}

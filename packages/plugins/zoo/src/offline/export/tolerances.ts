@@ -1,0 +1,27 @@
+import {
+  occtExplicitTessellationDefaults,
+  resolveOcctTessellation,
+  toMeshTolerances,
+  type MeshTolerances,
+} from '@zorlen/opencascade';
+import type { OpenCascadeInstance } from '../native-types.ts';
+import type { ExportSolid } from './coordinates.ts';
+
+/** How finely the solids of one file are meshed. A picture is coarser than what is made from a file. */
+export function meshTolerances(
+  oc: OpenCascadeInstance,
+  solids: readonly ExportSolid[],
+  purpose: 'preview' | 'export',
+): MeshTolerances {
+  const tessellation = resolveOcctTessellation({
+    tessellation: purpose === 'preview' ? 'medium' : 'high',
+    explicitDefaults: occtExplicitTessellationDefaults[purpose],
+    measureDiagonal() {
+      const box = new oc.Bnd_Box();
+      // By the geometry, since a mesh may be left from another file.
+      for (const { shape } of solids) oc.BRepBndLib.Add(shape, box, false);
+      return Math.sqrt(box.SquareExtent());
+    },
+  });
+  return toMeshTolerances(tessellation);
+}

@@ -1,0 +1,128 @@
+import { scaled, type Vector } from '@zorlen/kinematics/vectors';
+import type { EdgeSpecifier } from './commands/command-types.ts';
+import type { OfflineEngine } from './engine.ts';
+import type { OfflineEntity, SolidEntity } from './entities.ts';
+import { badRequest } from './errors.ts';
+import { add, type OfflineFrame } from './frames.ts';
+import { helpersFor } from './native-helpers.ts';
+import type { Edge, Face, OpenCascadeInstance, Shape } from './native-types.ts';
+import { makeCompound } from './native-values.ts';
+import { subShapes } from './subshapes.ts';
+import { faceSketchFrame } from './topology/frames.ts';
+import { edgesBetween } from './topology/lookups.ts';
+
+// How commands name things: by ids of entities, faces and edges, or an edge by the faces that meet in it.
+
+export function requireFace({ id, faces }: SolidEntity, faceId: string): Face {
+  const face = faces.get(faceId);
+  if (!face) throw badRequest(`The solid ${id} has no face ${faceId}.`);
+  return face;
+}
+
+export function requireEdge({ id, edges }: SolidEntity, edgeId: string): Edge {
+  const edge = edges.get(edgeId);
+  if (!edge) throw badRequest(`The solid ${id} has no edge ${edgeId}.`);
+  return edge;
+}
+
+export function faceById(
+  { scene }: OfflineEngine,
+  faceId: string,
+): { readonly face: Face; readonly owner: SolidEntity } {
+  const owner = scene.solids().find(({ faces }) => faces.has(faceId));
+  if (!owner) throw badRequest(`Unknown face ${faceId}`);
+  return { face: requireFace(owner, faceId), owner };
+}
+
+/** An edge by its id, wherever it lives: in a solid, a sketch, a region or as a curve of its own. */
+export function anyEdge({ oc, scene }: OfflineEngine, edgeId: string): Edge {
+  const owner = scene.ownerOf(edgeId);
+  if (owner) return requireEdge(owner, edgeId);
+  for (const entity of scene.entities.values()) {
+    const edge = drawnEdge(entity, edgeId);
+    if (edge) return edge;
+  }
+  const entity = scene.find(edgeId);
+  const shape = entity && entityShape(oc, entity);
+  const edge = shape && subShapes(oc, shape, 'TopAbs_EDGE')[0];
+  if (!edge) throw badRequest(`Unknown edge ${edgeId}`);
+  return edge;
+}
+
+function drawnEdge(entity: OfflineEntity, id: string): Edge | undefined {
+  if (entity.kind === 'path') return entity.segments.find((segment) => segment.id === id)?.edge;
+  return entity.kind === 'region' ? entity.curves.get(id) : undefined;
+}
+
+/** The shape that stands for an entity in measures. A plane has none, nor has an empty path. */
+export function entityShape(oc: OpenCascadeInstance, entity: OfflineEntity): Shape | undefined {
+  switch (entity.kind) {
+    case 'solid':
+    case 'curve':
+      return entity.shape;
+    case 'region':
+      return entity.face;
+    case 'path': {
+      const edges = entity.segments.map(({ edge }) => edge);
+      return edges.length > 0 ? makeCompound(oc, edges) : undefined;
+    }
+    case 'plane':
+      return undefined;
+  }
+}
+
+export function shapesOf({ oc, scene }: OfflineEngine, entityIds: readonly string[]): Shape[] {
+  return entityIds.flatMap((id) => entityShape(oc, scene.get(id)) ?? []);
+}
+
+export function edgeFromSpecifier(engine: OfflineEngine, specifier: EdgeSpecifier): Edge {
+  const [faceId] = specifier.side_faces;
+  if (faceId === undefined) throw badRequest(noEdgeMatches);
+  return resolveEdgeSpecifier(engine, faceById(engine, faceId).owner, specifier);
+}
+
+const noEdgeMatches = 'No edge lies between the given faces';
+
+export function resolveEdgeSpecifier(
+  { oc }: OfflineEngine,
+  solid: SolidEntity,
+  { side_faces: sideIds, end_faces: endIds, index }: EdgeSpecifier,
+): Edge {
+  const facesOf = (ids: readonly string[]) => ids.map((id) => requireFace(solid, id));
+  const candidates = edgesBetween(oc, facesOf(sideIds), facesOf(endIds ?? []));
+  const edge = candidates[index ?? 0] ?? candidates[0];
+  if (!edge) throw badRequest(noEdgeMatches);
+  return edge;
+}
+
+/** The sketch frame of a solid's face. */
+export function faceFrame(
+  { oc, scene }: OfflineEngine,
+  owner: SolidEntity,
+  faceId: string,
+  face: Face,
+): OfflineFrame {
+  const sweep = owner.sweeps.find(({ sideFaceByCurve }) =>
+    sideFaceByCurve.values().some((id) => id === faceId),
+  );
+  const frame = faceSketchFrame(oc, face, sweep?.direction);
+  if (!scene.halfTurnFaces.has(faceId)) return frame;
+  const [x, y] = [frame.x, frame.y].map(([a, b, c]) => [-a, -b, -c] as const);
+  return { ...frame, x: x!, y: y! };
+}
+
+/** The solid of that name, or the one that owns the edge. */
+export function solidFor({ scene }: OfflineEngine, objectId: string, edgeId: string): SolidEntity {
+  const entity = scene.find(objectId);
+  const solid = entity?.kind === 'solid' ? entity : scene.ownerOf(edgeId);
+  if (!solid) throw badRequest(`Neither ${objectId} nor the edge ${edgeId} belongs to a solid.`);
+  return solid;
+}
+
+/** The middle of the box around an entity; of a plane, its origin. */
+export function entityCenter({ oc }: OfflineEngine, entity: OfflineEntity): Vector {
+  if (entity.kind === 'plane') return entity.frame.origin;
+  const shape = entityShape(oc, entity);
+  const bounds = shape && helpersFor(oc).bounds(shape);
+  return bounds ? scaled(add(bounds.min, bounds.max), 0.5) : [0, 0, 0];
+}

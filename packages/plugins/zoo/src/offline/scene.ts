@@ -1,0 +1,89 @@
+import type { EntityKind, OfflineEntity, PathEntity, SolidEntity } from './entities.ts';
+import { badRequest } from './errors.ts';
+
+/** What the running program has built so far. */
+export class OfflineScene {
+  /** In the order in which they appeared. Whoever looks for something takes the first that fits. */
+  readonly entities = new Map<string, OfflineEntity>();
+  /** From the ids of entities that were used up to those of the solids that took them over. */
+  readonly aliases = new Map<string, string>();
+  /** Faces on which sketches are turned half a turn about the normal. */
+  readonly halfTurnFaces = new Set<string>();
+  onClaim: (solid: SolidEntity) => void = () => undefined;
+
+  add(entity: OfflineEntity): void {
+    this.aliases.delete(entity.id);
+    this.entities.set(entity.id, entity);
+  }
+
+  remove(id: string): void {
+    this.entities.delete(id);
+  }
+
+  /** Lets commands that name the id reach the entity that took it over. */
+  alias(id: string, survivorId: string): void {
+    if (id !== survivorId) this.aliases.set(id, survivorId);
+  }
+
+  find(id: string): OfflineEntity | undefined {
+    return this.entities.get(this.survivorOf(id));
+  }
+
+  get(id: string): OfflineEntity {
+    const entity = this.find(id);
+    if (!entity) throw badRequest(`The scene has no entity ${id}.`);
+    return entity;
+  }
+
+  getSolid(id: string): SolidEntity {
+    return expectKind(this.get(id), 'solid', id);
+  }
+
+  getPath(id: string): PathEntity {
+    return expectKind(this.get(id), 'path', id);
+  }
+
+  solids(): SolidEntity[] {
+    return Array.from(this.entities.values()).filter((entity) => entity.kind === 'solid');
+  }
+
+  visibleSolids(): SolidEntity[] {
+    return this.solids().filter(({ hidden }) => !hidden);
+  }
+
+  /** The solid that a face's or an edge's id belongs to. */
+  ownerOf(id: string): SolidEntity | undefined {
+    return this.solids().find(({ faces, edges }) => faces.has(id) || edges.has(id));
+  }
+
+  /** Has to be told when an operation has given a solid another shape. */
+  claim(solid: SolidEntity): void {
+    this.onClaim(solid);
+  }
+
+  clear(): void {
+    this.entities.clear();
+    this.aliases.clear();
+    this.halfTurnFaces.clear();
+  }
+
+  survivorOf(id: string): string {
+    let survivor = id;
+    // An entity that stands under the id itself comes first; chains of aliases end at one.
+    while (!this.entities.has(survivor)) {
+      const next = this.aliases.get(survivor);
+      if (next === undefined) return id;
+      survivor = next;
+    }
+    return survivor;
+  }
+}
+
+export function expectKind<Kind extends EntityKind>(
+  entity: OfflineEntity,
+  kind: Kind,
+  id: string,
+): Extract<OfflineEntity, { kind: Kind }> {
+  if (entity.kind === kind) return entity as Extract<OfflineEntity, { kind: Kind }>;
+  throw badRequest(`A ${kind} is needed here, but ${id} is a ${entity.kind}.`);
+}

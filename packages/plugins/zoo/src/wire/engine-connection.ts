@@ -1,0 +1,45 @@
+import type { ModelingCmd, OutputFormat3d } from '@kittycad/lib';
+import type * as KclLibrary from '@kittycad/kcl-wasm-lib';
+
+export type LibraryModule = typeof KclLibrary;
+export type LibraryContext = KclLibrary.Context;
+
+/** What the language library calls to have its commands carried out. Ranges and the map of ids come as JSON texts. */
+export interface EngineManager {
+  /** Gives the MessagePack bytes of the answer, or rejects with the text of a failure. */
+  sendModelingCommandFromWasm(
+    id: string,
+    range: string,
+    request: string,
+    idToRange: string,
+  ): Promise<Uint8Array>;
+  /** The answer, if anybody waits for it, goes to the context's `sendResponse`. */
+  fireModelingCommandFromWasm(id: string, range: string, request: string, idToRange: string): void;
+  startNewSession(): Promise<void>;
+}
+
+/** An engine as the kernel uses it: one that runs here, or a service elsewhere. */
+export interface EngineConnection {
+  /** Opens the connection and makes the library's context for it. */
+  initialize(): Promise<void>;
+  /** Present once initialised. */
+  readonly context: LibraryContext | undefined;
+  readonly bridge?: {
+    /** Waits until the commands on their way are answered. */
+    flushPending(): Promise<void>;
+  };
+  /** Calls the handler when the open connection closes by itself. Gives what ends that. */
+  onSessionClosed(handler: () => void): () => void;
+  /** Refuses all commands with this message until it is called with nothing. */
+  interrupt?(message: string | undefined): void;
+  /** Asks the engine outside of a program. */
+  query(command: ModelingCmd): Promise<object>;
+  /** Writes the scene without the library, where the engine can. */
+  exportScene?(format: OutputFormat3d): Promise<SceneFile[]>;
+  cleanup?(): Promise<void>;
+}
+
+export interface SceneFile {
+  readonly name: string;
+  readonly contents: Uint8Array;
+}
