@@ -1,4 +1,4 @@
-import { assertRootedPath, fileNameOf } from '@zorlen/core';
+import { assertRootedPath, codeOf, fileNameOf, messageOf } from '@zorlen/core';
 import { normalizeGltfGeometryNames, readGlbJson, transformGltfExportBytes } from '@zorlen/gltf';
 import {
   createKernelSuccess,
@@ -13,9 +13,13 @@ import {
   type NativeHandleSnapshot,
   type ResolvedSources,
 } from '@zorlen/runtime';
-import { createExportFile, declareDefaultParameters } from '@zorlen/runtime/kernel-services';
+import {
+  createExportFile,
+  declareDefaultParameters,
+  KernelBuildError,
+} from '@zorlen/runtime/kernel-services';
 import type { KernelIssue, ParameterDeclaration } from '@zorlen/types';
-import type { AssimpBackend } from './backend/contract.ts';
+import { AssimpError, type AssimpBackend } from './backend/contract.ts';
 import { desktopAssimpBackend } from './backend/desktop.ts';
 import { Companions, readProjectFile } from './companions.ts';
 import { drawEdges } from './draw-edges.ts';
@@ -39,7 +43,11 @@ export async function resolve(
 ): Promise<ResolvedSources> {
   const companions = new Companions(runtime, entryPath);
   const bytes = await readProjectFile(runtime, entryPath);
-  if (bytes) await findReferences(entryPath, bytes, companions);
+  try {
+    if (bytes) await findReferences(entryPath, bytes, companions);
+  } catch (error) {
+    throw modelFault(error); // such as a file that lies outside of the project
+  }
   return companions.sources;
 }
 
@@ -63,11 +71,14 @@ export async function evaluate(
   const name = fileNameOf(path);
   const bytes = runtime.fileContentCache.get(path) ?? (await runtime.filesystem.readFile(path));
   const companions = new Companions(runtime, path);
-  const { files } = await assimp.convert([{ name, bytes }], {
+  const converting = assimp.convert([{ name, bytes }], {
     to: 'glb',
     postProcess: ['generateNormals', 'embedTextures'],
     resolve: (wanted) => companions.read(wanted),
     signal,
+  });
+  const { files } = await converting.catch((error: unknown) => {
+    throw error instanceof AssimpError ? modelFault(error) : error;
   });
   const glb = files.find((file) => file.name.endsWith('.glb'));
   if (!glb) {
@@ -90,18 +101,26 @@ export async function evaluate(
 
 function emptyModelIssues(name: string, glb: Uint8Array): KernelIssue[] {
   const isEmpty = !readGlbJson(glb).meshes?.length;
-  return isEmpty ? [createWarning(`${name} has no shapes.`)] : [];
+  return isEmpty ? [createIssue(`${name} has no shapes.`, 'warning')] : [];
 }
 
 function missingFileIssues(name: string, { missing }: Companions): KernelIssue[] {
   if (missing.size === 0) return [];
   const list = Array.from(missing, (file) => `"${file}"`).join(', ');
-  return [createWarning(`${name} is shown without ${list}: the project has no such file.`)];
+  const message = `${name} is shown without ${list}: the project has no such file.`;
+  return [createIssue(message, 'warning')];
 }
 
-function createWarning(message: string): KernelIssue {
+/** What is wrong with the file, and not with this program. */
+function modelFault(cause: unknown): KernelBuildError {
+  const issue = createIssue(messageOf(cause), 'error');
+  const isLimit = codeOf(cause) === 'LIMIT_EXCEEDED';
+  return new KernelBuildError([isLimit ? { ...issue, code: 'RESOURCE_LIMIT' } : issue], { cause });
+}
+
+function createIssue(message: string, severity: KernelIssue['severity']): KernelIssue {
   const details = { producer: { kernelId } };
-  return { message, code: 'GEOMETRY_INVALID', type: 'kernel', severity: 'warning', details };
+  return { message, code: 'GEOMETRY_INVALID', type: 'kernel', severity, details };
 }
 
 export async function render(

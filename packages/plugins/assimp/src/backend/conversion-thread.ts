@@ -5,6 +5,10 @@ import { AssimpError, type AssimpFailureCode, type ResolveFile } from './contrac
 import { convertFiles } from './convert.ts';
 import type { ConversionData, ResolveAnswer, ThreadMessage } from './thread-messages.ts';
 
+// Libraries tell there what they leave out of a file, which nobody would read.
+const ignore = () => undefined;
+Object.assign(console, { log: ignore, info: ignore, warn: ignore, error: ignore });
+
 const host = parentPort!;
 const asked: PromiseWithResolvers<Uint8Array | undefined>[] = [];
 

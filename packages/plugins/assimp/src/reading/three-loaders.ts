@@ -11,9 +11,12 @@ Object.assign(globalThis, { DOMParser, window: { innerWidth: 1, innerHeight: 1 }
 FileLoader.prototype.load = () => undefined;
 TextureLoader.prototype.load = (url) => Object.assign(new Texture(), { userData: { url } });
 
-export async function readFbx({ bytes }: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
+export async function readFbx(
+  { name, bytes }: NamedFile,
+  resolve: ResolveFile,
+): Promise<MeshScene> {
   const { FBXLoader } = await import('three/addons/loaders/FBXLoader.js');
-  const scene = new FBXLoader().parse(bufferOf(bytes), '');
+  const scene = parse(name, () => new FBXLoader().parse(bufferOf(bytes), ''));
   // The loader turns the scene upright, but leaves its unit: so many centimetres.
   const { unitScaleFactor = 1 } = scene.userData as { readonly unitScaleFactor?: number };
   return sceneOfThree(scene, resolve, { ...gltfFrame, metersPerUnit: unitScaleFactor / 100 });
@@ -23,19 +26,31 @@ export async function readFbx({ bytes }: NamedFile, resolve: ResolveFile): Promi
  * VRML is meant to be in metres with Y up. But models for making things are written as they are, in millimetres and Z up,
  * by FreeCAD and services for colour printing alike.
  */
-export async function readVrml({ bytes }: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
+export async function readVrml(
+  { name, bytes }: NamedFile,
+  resolve: ResolveFile,
+): Promise<MeshScene> {
   const { VRMLLoader } = await import('three/addons/loaders/VRMLLoader.js');
-  return sceneOfThree(new VRMLLoader().parse(textOf(bytes), ''), resolve, modelingFrame);
+  const scene = parse(name, () => new VRMLLoader().parse(new TextDecoder().decode(bytes), ''));
+  return sceneOfThree(scene, resolve, modelingFrame);
 }
 
-export async function readUsd({ bytes }: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
+export async function readUsd(
+  { name, bytes }: NamedFile,
+  resolve: ResolveFile,
+): Promise<MeshScene> {
   const { USDLoader } = await import('three/addons/loaders/USDLoader.js');
-  const scene: Object3D = new USDLoader().parse(bufferOf(bytes));
+  const scene = parse(name, () => new USDLoader().parse(bufferOf(bytes)));
   return sceneOfThree(scene, resolve);
 }
 
-function textOf(bytes: Uint8Array): string {
-  return new TextDecoder().decode(bytes);
+/** A damaged file shows in whatever the loader stumbles over. */
+function parse(name: string, read: () => Object3D): Object3D {
+  try {
+    return read();
+  } catch (cause) {
+    throw new Error(`${name} is damaged, or has something that can't be read`, { cause });
+  }
 }
 
 /** Some loaders take the whole memory behind an array for the file. */

@@ -1,5 +1,5 @@
 import type { GLTF } from '@gltf-transform/core';
-import { gltfFrame, type Frame, type GlbScenePrimitive, type LinearColor } from '@zorlen/gltf';
+import { gltfFrame, type Frame, type GlbScenePrimitive } from '@zorlen/gltf';
 import {
   BackSide,
   Mesh,
@@ -127,10 +127,15 @@ class MaterialConverter {
     return this.#converted.getOrInsertComputed(material, async () => {
       // The kinds of materials have these members in common, or lack them.
       const { name, color, opacity, map, normalMap } = material as MeshStandardMaterial;
-      const look = [...(color?.toArray() ?? [1, 1, 1]), opacity] as unknown as LinearColor;
+      const [red = 1, green = 1, blue = 1] = color?.toArray() ?? [];
       const baseColorTexture = await this.#load(map);
       const normalTexture = await this.#load(normalMap);
-      const converted = createMaterial(name, look);
+      const converted = createMaterial(name, [
+        toFraction(red),
+        toFraction(green),
+        toFraction(blue),
+        toFraction(opacity),
+      ]);
       return {
         ...converted,
         pbrMetallicRoughness: {
@@ -146,6 +151,11 @@ class MaterialConverter {
     const url: unknown = texture?.userData['url'];
     return typeof url === 'string' ? this.#textures.load(url) : undefined;
   }
+}
+
+/** Some files lack what the loader counts on, and others have colours that shine. */
+function toFraction(value: number | undefined = 1): number {
+  return Number.isNaN(value) ? 1 : Math.min(1, Math.max(0, value));
 }
 
 /** A picture within the model itself. */

@@ -1,0 +1,269 @@
+import { randomBytes } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { getBounds } from '@gltf-transform/core';
+import { readGlbChunks, readGlbJson } from '@zorlen/gltf';
+import { readGltfDocument } from '@zorlen/gltf/extensions';
+import { startKernel } from '@zorlen/module-vm/testing';
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { AssimpBackend } from './backend/contract.ts';
+import { convertFiles } from './backend/convert.ts';
+import { binaryStl, boundsOf, corner, mesh3mf, packed3mf, textStl } from './fixtures/models.ts';
+import { assimp } from './index.ts';
+import { evaluate, resolve } from './kernel.ts';
+
+type Files = Parameters<typeof startKernel>[1];
+
+/** The threads of the real one would take most of the time. */
+const backend: AssimpBackend = {
+  convert: async (files, options) => ({ files: await convertFiles(files, options) }),
+};
+beforeEach(() => {
+  // Libraries tell there what they leave out.
+  vi.spyOn(console, 'log').mockReturnValue();
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+
+/** Opens the first of the files. */
+async function openModel(files: Files) {
+  const [entryPath = ''] = Object.keys(files);
+  const { runtime, ...kernel } = await startKernel<Uint8Array>(assimp(), files);
+  const { handle, issues } = await evaluate({ entryPath }, runtime, { assimp: backend });
+  const document = await readGltfDocument(handle);
+  const sources = await resolve({ entryPath }, runtime);
+  return {
+    kernel,
+    glb: handle,
+    document,
+    sources,
+    warnings: issues?.map(({ message }) => message),
+  };
+}
+
+const fixture = (name: string) =>
+  new Uint8Array(readFileSync(new URL(`fixtures/${name}`, import.meta.url)));
+const vertices = corner.points.map((point) => point.join(' '));
+const faces = corner.triangles.map((triangle) => `3 ${triangle.join(' ')}`);
+const plyHeader = (format: string) => `ply
+format ${format} 1.0
+comment made by hand
+element vertex 4
+property double x
+property float y
+property short z
+element face 4
+property list uchar int vertex_indices
+end_header
+`;
+
+function binaryPly(isLittle: boolean): Uint8Array<ArrayBuffer> {
+  const header = new TextEncoder().encode(
+    plyHeader(isLittle ? 'binary_little_endian' : 'binary_big_endian'),
+  );
+  const bytes = new Uint8Array(header.length + 4 * 14 + 4 * 13);
+  bytes.set(header);
+  const words = new DataView(bytes.buffer, header.length);
+  for (const [index, [x, y, z]] of corner.points.entries()) {
+    words.setFloat64(index * 14, x, isLittle);
+    words.setFloat32(index * 14 + 8, y, isLittle);
+    words.setInt16(index * 14 + 12, z, isLittle);
+  }
+  for (const [index, triangle] of corner.triangles.entries()) {
+    const at = 56 + index * 13;
+    words.setUint8(at, 3);
+    for (const [place, vertex] of triangle.entries()) {
+      words.setInt32(at + 1 + place * 4, vertex, isLittle);
+    }
+  }
+  return bytes;
+}
+
+const usda = `#usda 1.0
+(
+  metersPerUnit = 0.001
+  upAxis = "Z"
+)
+def Mesh "Corner" {
+  int[] faceVertexCounts = [3, 3, 3, 3]
+  int[] faceVertexIndices = [${corner.triangles.join(', ')}]
+  point3f[] points = [${corner.points.map((point) => `(${point.join(', ')})`).join(', ')}]
+}`;
+
+const amf = `<?xml version="1.0"?><amf unit="inch"><object id="0"><mesh><vertices>
+${corner.points.map(([x, y, z]) => `<vertex><coordinates><x>${x / 25.4}</x><y>${y / 25.4}</y><z>${z / 25.4}</z></coordinates></vertex>`).join('')}
+</vertices><volume>
+${corner.triangles.map(([a, b, c]) => `<triangle><v1>${a}</v1><v2>${b}</v2><v3>${c}</v3></triangle>`).join('')}
+</volume></mesh></object></amf>`;
+
+test.for<[name: string, content: string | Uint8Array<ArrayBuffer>]>([
+  ['text.stl', textStl('part')],
+  ['binary.STL', binaryStl()],
+  ['uncounted.stl', binaryStl(0)], // some programs never write the number
+  ['part.obj', `v ${vertices.join('\nv ')}\nf 1 3 2\nf 1 2 4\nf -3 -2 -1\nf 1 4 3\n`],
+  ['part.off', `OFF\n4 4 0\n${vertices.join('\n')}\n${faces.join('\n')}\n`],
+  ['text.ply', `${plyHeader('ascii')}${vertices.join('\n')}\n${faces.join('\n')}\n`],
+  ['little.ply', binaryPly(true)],
+  ['big.ply', binaryPly(false)],
+  ['part.3mf', packed3mf(`<object id="1">${mesh3mf()}</object>`, '<item objectid="1"/>')],
+  ['part.amf', amf],
+  ['part.usda', usda],
+  ['part.3ds', fixture('part.3ds')],
+  ['part.dae', fixture('part.dae')],
+  ['part.fbx', fixture('part.fbx')],
+  ['part.wrl', fixture('part.wrl')],
+])('%s opens in its size and stands upright', async ([name, content]) => {
+  const { glb, document } = await openModel({ [name]: content });
+  expect(await boundsOf(glb)).toEqual([0, 0, 0, 50, 20, 30]);
+  for (const mesh of document.getRoot().listMeshes()) {
+    expect(mesh.listPrimitives()[0]!.getAttribute('NORMAL')).toBeTruthy();
+  }
+});
+
+test('an OBJ has the colours and pictures of its materials, wherever their author had them', async () => {
+  const picture = Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
+    'base64',
+  );
+  const { document, sources, warnings } = await openModel({
+    'models/table.obj': `mtllib table parts.mtl
+      v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nv 0.1 0.5 0\nvt 0 0\nvt 1 0\nvt 1 1\nvt 0 1
+      o top\nusemtl oak\nf 1/1 2/2 3/3 4/4
+      o leg\nusemtl red\nf 1 2 3 4 5
+      usemtl unknown\nf 1 2 3`,
+    'models/table parts.mtl': `newmtl oak\nKd 0 0 0\nmap_Kd -s 1 1 1 C:\\Users\\me\\old oak.png
+      newmtl red\nKd 1 0 0\nd 0.5`,
+    'models/old oak.png': picture,
+  });
+  const looks = document
+    .getRoot()
+    .listNodes()
+    .map((node) => [
+      node.getName(),
+      ...node
+        .getMesh()!
+        .listPrimitives()
+        .map((primitive) => {
+          const material = primitive.getMaterial()!;
+          const size = material.getBaseColorTexture()?.getImage()?.length;
+          return [material.getName(), material.getBaseColorFactor(), size];
+        }),
+    ]);
+  const plain = expect.any(Array);
+  expect(looks).toEqual([
+    ['top', ['oak', [1, 1, 1, 1], picture.length]],
+    ['leg', ['red', [1, 0, 0, 0.5], undefined], ['unknown', plain, undefined]],
+  ]);
+  expect(warnings).toEqual([]);
+  expect(sources.resolved).toEqual(['models/table parts.mtl', 'models/old oak.png']);
+});
+
+test('files that a model lacks are told, looked for again, and do not keep it from being shown', async () => {
+  const triangle = 'v 0 0 0\nv 1 0 0\nv 0 1 0\nusemtl oak\nf 1 2 3';
+  const { document, sources, warnings } = await openModel({
+    'a/part.obj': `mtllib ../lost.mtl\nmtllib part.mtl\n${triangle}`,
+    'a/part.mtl': 'newmtl oak\nmap_Kd ../../../secret.png\nmap_Bump x.png',
+  });
+  expect(document.getRoot().listMaterials()[0]!.getName()).toBe('oak');
+  expect(warnings).toEqual([
+    'part.obj is shown without "../lost.mtl", "../../../secret.png": the project has no such file.',
+  ]);
+  expect(sources).toEqual({
+    resolved: ['a/part.mtl'],
+    unresolved: ['lost.mtl', 'a/lost.mtl', 'a/secret.png'],
+  });
+});
+
+test('a glTF opens with its own files, and none from outside of the project', async () => {
+  const { glb } = await openModel({ 'part.stl': binaryStl() });
+  const { json, bin } = readGlbChunks(glb)!;
+  const gltfWith = (uri: string) =>
+    JSON.stringify({ ...json, buffers: [{ uri, byteLength: bin!.length }] });
+  const opened = await openModel({
+    'a/model.gltf': gltfWith('my%20corner.bin'),
+    'a/my corner.bin': new Uint8Array(bin!),
+  });
+  expect(await boundsOf(opened.glb)).toEqual([0, 0, 0, 50, 20, 30]);
+  expect(opened.sources).toEqual({ resolved: ['a/my corner.bin'], unresolved: [] });
+
+  const { runtime } = await startKernel(assimp(), { 'a/model.gltf': gltfWith('../../secret.bin') });
+  const resolving = resolve({ entryPath: 'a/model.gltf' }, runtime);
+  await expect(resolving).rejects.toThrow('leaves its root: "a/../../secret.bin"');
+});
+
+test('a 3MF has its objects in their places, names, colours and unit', async () => {
+  const identity = '1 0 0 0 1 0 0 0 1';
+  const resources = `
+    <basematerials id="1"><base name="PLA" displaycolor="#FF0000"/><base name="Glass" displaycolor="#FFFFFF80"/></basematerials>
+    <m:colorgroup id="2"><m:color color="#000000"/><m:color color="#FFFFFF"/></m:colorgroup>
+    <object id="3" name="Lid &amp; co" pid="1" pindex="0">${mesh3mf(['', 'pid="1" p1="1"'])}</object>
+    <object id="4" name="Pair"><components>
+      <component objectid="3"/><component objectid="3" transform="${identity} 100 0 0"/>
+    </components></object>
+    <object id="5">${mesh3mf(Array(4).fill('pid="2" p1="0" p2="1" p3="1"'))}</object>`;
+  const part = `<model><resources><object id="9" name="Part">${mesh3mf()}</object></resources></model>`;
+  const build = `<item objectid="4" transform="${identity} 0 0 10"/><item objectid="5"/><item objectid="9" p:path="/3D/part.model"/>`;
+  const others = { '3D/part.model': part };
+  const { glb, document } = await openModel({
+    'box.3mf': packed3mf(resources, build, { unit: 'centimeter', others }),
+  });
+  expect(await boundsOf(glb)).toEqual([0, 0, 0, 1500, 200, 400]);
+  const nodes = document.getRoot().listNodes();
+  expect(nodes.map((node) => node.getName())).toEqual(['Lid & co', 'Lid & co', 'Shape 3', 'Part']);
+  const lid = nodes[0]!
+    .getMesh()!
+    .listPrimitives()
+    .map((one) => one.getMaterial()!);
+  expect(lid.map((one) => [one.getName(), one.getBaseColorFactor()[3]!.toFixed(1)])).toEqual([
+    ['PLA', '1.0'],
+    ['Glass', '0.5'],
+  ]);
+  const colors = nodes[2]!.getMesh()!.listPrimitives()[0]!.getAttribute('COLOR_0')!;
+  expect([0, 1].map((vertex) => colors.getElement(vertex, []))).toEqual([
+    [0, 0, 0],
+    [1, 1, 1],
+  ]);
+});
+
+const endless = packed3mf(
+  '<object id="1"><components><component objectid="1"/></components></object>',
+  '<item objectid="1"/>',
+);
+// As large as a package of this length can pretend to be.
+const noise = Buffer.from(randomBytes(1_100_000)).toString('latin1');
+const huge = packed3mf(noise, '');
+const directory = Buffer.from(huge.buffer).lastIndexOf('PK\x01\x02');
+new DataView(huge.buffer).setUint32(directory + 24, 1_100_000_000, true);
+
+test.for<[name: string, content: string | Uint8Array<ArrayBuffer>, message: string]>([
+  ['empty.stl', '', 'empty.stl is no STL file'],
+  ['cut.stl', binaryStl().subarray(0, 200), 'only 2 of its 4 triangles are there'],
+  ['counted.stl', binaryStl(1000), 'only 4 of its 1000 triangles are there'],
+  ['text.stl', textStl('part').slice(0, 300), 'text.stl is cut off'],
+  ['nan.stl', textStl('part').replaceAll('50', 'nan'), 'POSITION must contain finite components'],
+  ['cut.ply', binaryPly(true).subarray(0, -1), 'cut.ply is cut off'],
+  ['other.ply', 'solid', 'other.ply is no PLY file'],
+  ['lost.obj', 'v 0 0 0\nf 1 2 3', 'a face at vertex 2, which it lacks'],
+  ['cut.3mf', endless.subarray(0, 200), 'cut.3mf is damaged'],
+  ['endless.3mf', endless, 'made of more objects than can be shown'],
+  ['huge.3mf', huge, 'unpacks to more than 1024 MB'],
+  ['cut.glb', 'glTF', 'cut.glb is no GLB file'],
+  ['cut.fbx', fixture('part.fbx').subarray(0, 3000), 'cut.fbx is damaged'],
+  ['cut.dae', '<COLLADA>', 'cut.dae is damaged'],
+])('%s tells what is wrong with it', async ([name, content, message]) => {
+  await expect(openModel({ [name]: content })).rejects.toThrow(message);
+});
+
+test('an opened model has edges when a view wants them, and is exported in the wanted axes and unit', async () => {
+  const { kernel, glb } = await openModel({ 'part.stl': binaryStl() });
+  const modesOf = (bytes: unknown) =>
+    readGlbJson(bytes as Uint8Array).meshes![0]!.primitives.map(({ mode }) => mode);
+  expect(modesOf((await kernel.render(glb)).content)).toEqual([4]);
+  const drawn = await kernel.render(glb, { content: { includeEdges: true } });
+  expect(modesOf(drawn.content)).toEqual([4, 1]);
+
+  const options = { coordinateSystem: 'z-up', unit: { length: 'millimeter' } };
+  const { files } = await kernel.export('glb', glb, { options });
+  const { min, max } = getBounds(
+    (await readGltfDocument(files[0]!.bytes)).getRoot().listScenes()[0]!,
+  );
+  expect([...min, ...max].map((end) => Math.round(end) + 0)).toEqual([0, 0, 0, 50, 20, 30]);
+});

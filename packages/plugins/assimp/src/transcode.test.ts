@@ -1,0 +1,182 @@
+import { createSurfaceMaterial, writeGlb, type GlbScene, type GlbSceneNode } from '@zorlen/gltf';
+import { createExportFile } from '@zorlen/runtime/kernel-services';
+import { strFromU8, unzipSync } from 'fflate';
+import { expect, test } from 'vitest';
+import { AssimpError, type AssimpBackend, type NamedFile } from './backend/contract.ts';
+import { convertFiles } from './backend/convert.ts';
+import { exportFormats, optionsSchemaOf, schemaFromDescriptor } from './export-formats.ts';
+import { boundsOf, corner } from './fixtures/models.ts';
+import { failureMessage, gltfJson, transcodeModel, type TranscodeServices } from './transcode.ts';
+
+const assimp: AssimpBackend = {
+  convert: async (files, options) => ({ files: await convertFiles(files, options) }),
+};
+const services: TranscodeServices = {
+  logger: { log: () => undefined },
+  signal: new AbortController().signal,
+};
+
+const red = createSurfaceMaterial({ color: [1, 0, 0, 1], isClosed: true });
+
+/** As kernels write it: in metres, Y up. */
+function cornerNode(
+  name: string,
+  {
+    material = createSurfaceMaterial({ isClosed: true }),
+    triangles = 4,
+    matrix = undefined as readonly number[] | undefined,
+  } = {},
+): GlbSceneNode {
+  const positions = corner.triangles.slice(0, triangles).flatMap((triangle) =>
+    triangle.flatMap((index) => {
+      const [x, y, z] = corner.points[index]!;
+      return [x / 1000, z / 1000, -y / 1000];
+    }),
+  );
+  const surface = { mode: 4, positions: new Float32Array(positions), material } as const;
+  return { name, primitives: [surface], ...(matrix && { matrix }) };
+}
+
+async function exportModel(
+  to: string,
+  scene: readonly GlbSceneNode[] | GlbScene,
+  options = {},
+): Promise<readonly NamedFile[]> {
+  const glb = writeGlb('nodes' in scene ? scene : { nodes: scene });
+  const files = [createExportFile('glb', 'part.glb', glb)];
+  const request = { from: 'glb', to, files, options: optionsSchemaOf(to).parse(options) };
+  const result = await transcodeModel(request, services, { assimp });
+  if (!result.success) throw new Error(result.issues[0]!.message);
+  return result.data;
+}
+
+async function readAgain(file: NamedFile | undefined): Promise<readonly number[]> {
+  const [glb] = await convertFiles([file!], { to: 'glb' });
+  return boundsOf(glb!.bytes);
+}
+
+test.for(Object.keys(exportFormats))(
+  '%s is written in millimetres and stands upright',
+  async (format) => {
+    const mirror = [-1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
+    const [file, ...others] = await exportModel(format, [
+      cornerNode('Corner'),
+      cornerNode('Mirrored', { matrix: mirror }),
+    ]);
+    expect(file).toMatchObject({ name: `part.${format}`, mimeType: `model/${format}` });
+    expect(others).toEqual([]); // there are no colours
+    expect(await readAgain(file)).toEqual([-50, 0, 0, 50, 20, 30]);
+  },
+);
+
+test('a file can be had with Y up', async () => {
+  const [file] = await exportModel('stl', [cornerNode('Corner')], { coordinateSystem: 'y-up' });
+  expect(await readAgain(file)).toEqual([0, 0, -20, 50, 30, 0]);
+});
+
+test('a 3MF has an object for each shape, with its name and colour', async () => {
+  const [file] = await exportModel('3mf', [
+    cornerNode('Nut & "bolt"', { material: red }),
+    cornerNode(''),
+  ]);
+  const model = strFromU8(unzipSync(file!.bytes)['3D/3dmodel.model']!);
+  expect(model).toContain('<model unit="millimeter"');
+  expect(model.match(/<object .*?>/g)).toEqual([
+    '<object id="2" type="model" name="Nut &#38; &#34;bolt&#34;" pid="1" pindex="0">',
+    '<object id="3" type="model" name="Shape 2" pid="1" pindex="1">',
+  ]);
+  expect(model).toContain('displaycolor="#FF0000"');
+  expect(model.match(/<vertex /g)).toHaveLength(8); // triangles share them
+});
+
+test('an OBJ comes with its materials and pictures', async () => {
+  const picture = new Uint8Array([0xff, 0xd8, 1]);
+  const pbrMetallicRoughness = { baseColorTexture: { index: 0 } };
+  const { primitives, ...node } = cornerNode('Sign');
+  const texCoords = [new Float32Array(24).fill(0.25)];
+  const [model, library, image] = await exportModel('obj', {
+    nodes: [
+      {
+        ...node,
+        primitives: [
+          { ...primitives[0]!, texCoords, material: { name: 'My sign', pbrMetallicRoughness } },
+        ],
+      },
+      cornerNode('Post', { material: red }),
+    ],
+    images: [{ mimeType: 'image/jpeg', data: picture }],
+    textures: [{ source: 0 }],
+  });
+  const text = strFromU8(model!.bytes);
+  expect(text).toContain('mtllib part.mtl\no Sign\nusemtl My_sign\n');
+  expect(text).toContain('vt 0.25 0.75\n');
+  expect(strFromU8(library!.bytes)).toMatch(
+    /newmtl My_sign\n[^]*map_Kd part-1\.jpg\n[^]*Kd 1\.0000 0\.0000 0\.0000/,
+  );
+  expect([library!.name, image!.name, image!.bytes]).toEqual(['part.mtl', 'part-1.jpg', picture]);
+});
+
+test('a PLY has colours once a shape has one', async () => {
+  const [file] = await exportModel('ply', [cornerNode('a'), cornerNode('b', { material: red })]);
+  const [glb] = await convertFiles([file!], { to: 'glb' });
+  const json = gltfJson(glb!) as { meshes: { primitives: { attributes: object }[] }[] };
+  expect(json.meshes[0]!.primitives[0]!.attributes).toHaveProperty('COLOR_0');
+});
+
+test('an open shape is refused only when that is wanted', async () => {
+  const open = [cornerNode('Sheet', { triangles: 3 })];
+  expect(await exportModel('3mf', open)).toHaveLength(1);
+  await expect(exportModel('3mf', open, { requireManifold: true })).rejects.toThrow(
+    /^The shape "Sheet" is not manifold and oriented\. The model has open .* Turn off Require manifold to export it anyway\.$/,
+  );
+  await expect(exportModel('3mf', [])).rejects.toThrow('there is nothing to export');
+});
+
+test('a conversion of nothing, and what went wrong in others, are told', async () => {
+  const nothing = await transcodeModel({ from: 'glb', to: 'stl', files: [] }, services, { assimp });
+  expect(nothing).toEqual({
+    success: false,
+    issues: [
+      {
+        message: 'No input files provided for transcoding',
+        code: 'RUNTIME',
+        type: 'runtime',
+        severity: 'error',
+      },
+    ],
+  });
+  const tooLarge = new AssimpError('LIMIT_EXCEEDED', 'Too many triangles.');
+  expect(failureMessage(tooLarge)).toMatch(
+    /^Too many triangles\. .* Try a coarser tessellation\.$/,
+  );
+  expect(failureMessage(new AssimpError('CONVERSION_FAILED', 'No.'))).toBe('No.');
+  expect(failureMessage('?')).toBe('Transcoding failed');
+});
+
+test('the JSON of a model is found in both forms, and nowhere else', () => {
+  const glb = writeGlb({ nodes: [] });
+  const json = new TextEncoder().encode('{"asset":{}}');
+  expect(gltfJson({ name: 'a.glb', bytes: glb })).toHaveProperty('asset');
+  expect(gltfJson({ name: 'a.GLTF', bytes: json })).toEqual({ asset: {} });
+  for (const bytes of [glb.subarray(0, 19), glb.with(0, 0), glb.with(16, 0), json]) {
+    expect(gltfJson({ name: 'a.glb', bytes })).toBeUndefined();
+  }
+  expect(gltfJson({ name: 'a.gltf', bytes: glb })).toBeUndefined();
+});
+
+test('export options are fields of a form', () => {
+  const size = { values: ['s', 'l'], kind: 'text', description: 'How large', default: 's' };
+  const field = schemaFromDescriptor('size', size);
+  expect([field.parse(undefined), field.parse('l'), field.safeParse('x').success]).toEqual([
+    's',
+    'l',
+    false,
+  ]);
+  expect(schemaFromDescriptor('size', size, 'l').parse(undefined)).toBe('l');
+  const fast = { kind: 'boolean', description: 'Quickly', default: null };
+  expect(schemaFromDescriptor('fast', fast).parse(undefined)).toBeUndefined();
+  expect(schemaFromDescriptor('fast', fast, false).parse(undefined)).toBe(false);
+  expect(() => schemaFromDescriptor('angle', { ...fast, kind: 'number' })).toThrow(
+    'The export option angle is a number; only boolean and choice options can be shown.',
+  );
+});
