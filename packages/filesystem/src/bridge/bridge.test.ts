@@ -189,6 +189,17 @@ test('files are appended to and written together, and a failure is no success', 
   expect(await bridge.exists('f')).toBe(false);
 });
 
+test('a stream is written through the view of a project, and refused where it may not write', async () => {
+  const { root, bridge } = await openProject({ 'a.txt': 'old' });
+  const part = new TextEncoder().encode('new');
+  const streamOf = (parts: Uint8Array[]) => ReadableStream.from(parts);
+  await bridge.writeFileStream('a.txt', streamOf([part, part]));
+  expect(await textOf(root, 'a.txt')).toBe('newnew');
+  expect(part.byteLength).toBe(3); // whoever writes keeps its bytes
+  const refused = bridge.writeFileStream('.git/config', streamOf([part]));
+  await expect(refused).rejects.toMatchObject({ code: 'EACCES' });
+});
+
 test('a new project folder appears with all of its files or not at all', async () => {
   const { root, bridge } = await openProject({ 'old/a': 'a' });
   const directory = {

@@ -15,6 +15,7 @@ import type { ConsumerView } from '../view/compose-view.ts';
  * work beside the bytes that it is about.
  */
 export interface FileSystemBridgeCalls extends Pick<Required<FileSystemProvider>, ProviderCall> {
+  writeFileStream(path: string, source: ReadableStream<Uint8Array>): Promise<void>;
   writeFile(path: string, data: Uint8Array | string, bytes?: BytesOwnership): Promise<void>;
   appendFile(path: string, data: Uint8Array | string, bytes?: BytesOwnership): Promise<void>;
   /** Appends only while the file is as long as expected. Otherwise somebody else has written to it. */

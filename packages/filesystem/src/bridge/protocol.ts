@@ -3,6 +3,7 @@ import { bridgeAnswerSchema, type ProtocolSchemas } from '@zorlen/rpc';
 import type { FileSystemCapabilities } from '@zorlen/types';
 import { z } from 'zod';
 import { bytes, changeEntry, glob, path, preconditions, watchFields } from '../wire/schemas.ts';
+import { uploadId, uploadPart } from '../wire/uploads.ts';
 import type { FileSystemBridgeCalls } from './calls.ts';
 import { fileMapSchema, pendingProjectDirectorySchema } from './pending-project-directory.ts';
 
@@ -130,6 +131,8 @@ export const fileSystemBridgeProtocol = {
     rename: call(z.tuple([path, path]), nothing),
 
     writeFile: write,
+    writeFileStream: call(z.tuple([path, uploadId]), nothing),
+    sendUpload: call(z.tuple([uploadId, uploadPart]), nothing),
     appendFile: write,
     appendFileFenced: call(fencedAppend, nothing),
     writeFiles: call(z.tuple([fileMapSchema]).rest(z.unknown()), nothing),
@@ -173,7 +176,7 @@ export const fileSystemBridgeProtocol = {
       z.tuple([z.number(), z.object({ epoch: z.string().optional() }).optional()]),
       record(),
     ),
-  } satisfies Record<keyof FileSystemBridgeCalls, unknown>,
+  } satisfies Record<keyof FileSystemBridgeCalls | 'sendUpload', unknown>,
   listens: {
     watch: { args: z.object({ request: watchRequest }), event: record() },
   },

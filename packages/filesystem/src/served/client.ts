@@ -27,6 +27,7 @@ import type { ImportPage, ImportRange } from '../disk/imports/import-page.ts';
 import { FileSystemError, refusal, withCheckedWriteApplicationState } from '../errors.ts';
 import { rangeStream } from '../wire/range-stream.ts';
 import { fromWireReceipt } from '../wire/receipts.ts';
+import { sendStream } from '../wire/uploads.ts';
 import type { NodeFsChannel, NodeFsRequestOptions } from './channel.ts';
 import {
   maximumHashFilesPaths,
@@ -158,6 +159,14 @@ export class NodeFsProviderClient implements FileSystemProvider {
   async writeFile(path: string, data: Uint8Array | string): Promise<void> {
     const bytes = typeof data === 'string' ? new TextEncoder().encode(data) : data;
     await this.#ask('writeFile', { ...at(path), data: bytes });
+  }
+
+  /** Nobody holds more of it than a part. */
+  async writeFileStream(path: string, source: ReadableStream<Uint8Array>): Promise<void> {
+    await sendStream(source, {
+      write: (upload) => this.#ask('writeFileStream', { ...at(path), upload }),
+      send: (upload, part) => this.#ask('sendUpload', { upload, part }),
+    });
   }
 
   async mkdir(path: string, options?: { readonly recursive?: boolean }): Promise<void> {

@@ -11,6 +11,7 @@ import {
   type ClaimWriter,
 } from '../disk/writes/checked.ts';
 import { wireReceipt } from '../wire/receipts.ts';
+import type { Uploads } from '../wire/uploads.ts';
 import type { NodeFsAnswers, NodeFsOperation, NodeFsRequest, NodeFsRequestOf } from './protocol.ts';
 
 export interface OperationContext {
@@ -19,6 +20,9 @@ export interface OperationContext {
   readonly signal: AbortSignal;
   /** Tells the caller something beside the answer. */
   readonly report: (report: unknown) => void;
+  /** The streams that the caller sends, and the one that this request writes. */
+  readonly uploads: Uploads;
+  readonly upload?: ReadableStream<Uint8Array>;
   /** Finds what the person at this connection chose to import from. */
   readonly importSource: (grant: string) => Promise<ImportGrant>;
 }
@@ -39,7 +43,8 @@ type ChangeOperation =
   | 'setFileMode'
   | 'unlink'
   | 'writeFile'
-  | 'writeFileChecked';
+  | 'writeFileChecked'
+  | 'writeFileStream';
 
 export type NodeFsChange = NodeFsRequestOf<ChangeOperation>;
 export type NodeFsRead = Exclude<NodeFsRequest, NodeFsChange>;
@@ -65,6 +70,7 @@ const reads: Handlers<Exclude<NodeFsOperation, ChangeOperation>, OperationContex
   stat: ({ files }, { path }) => files.stat(path),
   lstat: ({ files }, { path }) => files.lstat(path),
   exists: ({ files }, { path }) => files.exists(path),
+  sendUpload: ({ uploads }, { upload, part }) => uploads.take(upload, part),
   getFileMode: ({ files }, { path }) => files.getFileMode(path),
   hashFiles: ({ files }, { paths }) => files.hashFiles(paths),
   facts: ({ files, signal }, { paths, ...options }) =>
@@ -77,6 +83,7 @@ const reads: Handlers<Exclude<NodeFsOperation, ChangeOperation>, OperationContex
 
 const changes: Handlers<ChangeOperation, ChangeContext> = {
   writeFile: ({ files }, { path, data }) => files.writeFile(path, data),
+  writeFileStream: ({ files, upload }, { path }) => files.writeFileStream(path, upload!),
   setFileMode: ({ files }, { path, mode }) => files.setFileMode(path, mode),
   mkdir: ({ files }, { path, ...options }) => files.mkdir(path, options),
   rmdir: ({ files }, { path }) => files.rmdir(path),

@@ -20,6 +20,7 @@ import {
   preconditions,
   watchFields,
 } from '../wire/schemas.ts';
+import { uploadId, uploadPart } from '../wire/uploads.ts';
 
 /** The longest list of files that one request has digested. */
 export const maximumHashFilesPaths = 1024;
@@ -52,6 +53,8 @@ const nodeFsRequest = z.discriminatedUnion('op', [
   }),
 
   operation('writeFile', { path, data: bytes }),
+  operation('writeFileStream', { path, upload: uploadId }),
+  operation('sendUpload', { upload: uploadId, part: uploadPart }),
   operation('setFileMode', { path, mode: fileMode }),
   operation('mkdir', { path, recursive: flag }),
   operation('rmdir', { path }),
@@ -95,6 +98,8 @@ export interface NodeFsAnswers {
   hashFiles: Record<string, string>;
   facts: Map<string, IndexedFacts>;
   writeFile: void;
+  writeFileStream: void;
+  sendUpload: void;
   setFileMode: void;
   mkdir: void;
   rmdir: void;

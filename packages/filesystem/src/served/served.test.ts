@@ -1,6 +1,7 @@
 // Three processes: this one is the client, one holds the folder, and one wants to write it too.
 import { fork, spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import type { WatchEvent } from '@zorlen/types';
@@ -63,6 +64,27 @@ test('works in a folder that another process holds', async () => {
     { outcome: 'failed', error: refusal },
   ]);
   expect(receipts[1]?.error).toBeInstanceOf(Error);
+});
+
+test('a stream is written part by part, and one that fails leaves nothing behind', async () => {
+  const { root, files } = await setUp({ a: 'old' });
+  const parts = [encoded('new '), new Uint8Array(600_000).fill(97)];
+  await files.writeFileStream('a', ReadableStream.from(parts));
+  expect(await textOf(root, 'a')).toBe(`new ${'a'.repeat(600_000)}`);
+
+  const broken = new ReadableStream({
+    pull(controller) {
+      controller.enqueue(encoded('b'));
+      controller.error(new Error('The camera was unplugged.'));
+    },
+  });
+  await expect(files.writeFileStream('new/b', broken)).rejects.toThrow('camera');
+  expect(await readdir(root)).toEqual(['a']);
+
+  const isCancelled = Promise.withResolvers<unknown>();
+  const endless = new ReadableStream({ cancel: isCancelled.resolve });
+  await expect(files.writeFileStream('a/b', endless)).rejects.toMatchObject({ code: 'ENOTDIR' });
+  expect(await isCancelled.promise).toMatchObject({ code: 'ENOTDIR' });
 });
 
 test('changes nothing while another process is the writer, and says so', async () => {

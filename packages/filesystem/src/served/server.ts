@@ -23,6 +23,7 @@ import {
   type NodeFsRead,
   type OperationContext,
 } from './operations.ts';
+import { Uploads } from '../wire/uploads.ts';
 import type { NodeFsPort } from './port.ts';
 import { nodeFsProtocol, type NodeFsRequest, type NodeFsWatchRequest } from './protocol.ts';
 import { claimRefusal, isInsideClaim, runInClaim, type RootClaimScope } from './root-claim.ts';
@@ -59,7 +60,7 @@ export function serveNodeFsProvider(port: NodeFsPort, options: NodeFsServerOptio
   return new ProviderServer(port, options);
 }
 
-type Caller = Pick<OperationContext, 'report' | 'signal'>;
+type Caller = Pick<OperationContext, 'report' | 'signal' | 'upload'>;
 
 class ProviderServer implements NodeFsServer {
   readonly #options: NodeFsServerOptions;
@@ -67,6 +68,7 @@ class ProviderServer implements NodeFsServer {
   readonly #detach: (() => Promise<void>) | undefined;
   readonly #providers = new Map<string, NodeFsProvider>();
   readonly #accepted = new Set<Promise<unknown>>();
+  readonly #uploads = new Uploads();
   readonly #closing = new AbortController();
   #disposal: Promise<void> | undefined;
 
@@ -159,9 +161,14 @@ class ProviderServer implements NodeFsServer {
   }
 
   async #answer(request: NodeFsRequest, caller: Caller): Promise<unknown> {
-    const answer = await answerBridgeCall(() =>
-      isChange(request) ? this.#change(request, caller) : this.#read(request, caller),
-    );
+    const answer = await answerBridgeCall(() => {
+      if (!isChange(request)) return this.#read(request, caller);
+      if (request.op !== 'writeFileStream') return this.#change(request, caller);
+      // Its parts come right after it, and may have to wait for their turn.
+      return this.#uploads.receive(request.upload, caller.signal, (upload) =>
+        this.#change(request, { ...caller, upload }),
+      );
+    });
     const value = answer.status === 'done' && answer.value;
     return { value: answer, transferables: value instanceof Uint8Array ? [value.buffer] : [] };
   }
@@ -228,7 +235,12 @@ class ProviderServer implements NodeFsServer {
   }
 
   #contextOf(files: NodeFsProvider, caller: Caller): OperationContext {
-    return { files, ...caller, importSource: (grant) => this.#importSource(grant) };
+    return {
+      files,
+      ...caller,
+      uploads: this.#uploads,
+      importSource: (grant) => this.#importSource(grant),
+    };
   }
 
   async #importSource(grant: string): Promise<ImportGrant> {

@@ -6,6 +6,7 @@ import { refusal } from '../../errors.ts';
 import { tellingWhetherApplied } from '../../wire/application-state.ts';
 import { rangeStream } from '../../wire/range-stream.ts';
 import { fromWireReceipt } from '../../wire/receipts.ts';
+import { sendStream } from '../../wire/uploads.ts';
 import type { FileSystemBridgeCalls } from '../calls.ts';
 import { splitLongCall, type PreparedCall } from '../long-calls.ts';
 import { fileSystemBridgeProtocol } from '../protocol.ts';
@@ -34,6 +35,8 @@ export function remoteCalls(bridge: BridgeCall): RemoteCalls {
   ]);
   const calls = Object.fromEntries(plainCalls) as FileSystemBridgeCalls;
 
+  const call = async (method: string, ...args: unknown[]) => void (await send(method, { args }));
+
   return {
     ...calls,
     async apply(changeset, options) {
@@ -42,6 +45,11 @@ export function remoteCalls(bridge: BridgeCall): RemoteCalls {
       const { entries, ...summary } = receipt as WireChangesetReceipt;
       return { ...summary, entries: entries.map(fromWireReceipt) };
     },
+    writeFileStream: (path, source) =>
+      sendStream(source, {
+        write: (upload) => tellingWhetherApplied(call('writeFileStream', path, upload)),
+        send: (upload, part) => call('sendUpload', upload, part),
+      }),
     readFileStream(path, { position, length, signal } = {}) {
       const aborting = signal && { signal };
       const lastChange = async () => (await calls.stat(path)).mtimeMs;

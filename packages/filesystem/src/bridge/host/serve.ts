@@ -11,6 +11,7 @@ import { FileSystemError } from '../../errors.ts';
 import { keepApplicationState } from '../../wire/application-state.ts';
 import type { FileSystemBridgeHandlers, LongCall } from '../calls.ts';
 import { joinLongCall } from '../long-calls.ts';
+import { Uploads, type UploadPart } from '../../wire/uploads.ts';
 import {
   fileSystemBridgeProtocol,
   fileSystemBridgeVersion,
@@ -30,6 +31,16 @@ export function serveRuntimeFileSystem(
   { run = (operation) => operation() }: { readonly run?: RunOperation } = {},
 ): { dispose(): void } {
   const served: Served = withChangeSetWatch(withHostContentCalls(handlers));
+  const uploads = new Uploads();
+  const perform = ({ name, args, longCall }: Call): Promise<unknown> => {
+    // Belongs to a write that runs already.
+    if (name === 'sendUpload') return uploads.take(...(args as [string, UploadPart]));
+    if (name !== 'writeFileStream') return run(() => operate(served, name, args, longCall));
+    const [path, upload] = args as [string, string];
+    return uploads.receive(upload, longCall.signal, (source) =>
+      run(() => operate(served, name, [path, source], longCall)),
+    );
+  };
   const open = async () =>
     createChannelServer({
       port,
@@ -39,7 +50,7 @@ export function serveRuntimeFileSystem(
       impl: {
         call: ({ progress }, name, args, signal) =>
           answerBridgeCall(() =>
-            run(() => operate(served, name, args as unknown[], { signal, onProgress: progress })),
+            perform({ name, args: args as unknown[], longCall: { signal, onProgress: progress } }),
           ),
         listen(_context, name, args) {
           if (name !== bridgeStreams.watch) throw notOffered(name);
@@ -54,6 +65,12 @@ export function serveRuntimeFileSystem(
 }
 
 type RunOperation = <Result>(operation: () => Promise<Result>) => Promise<Result>;
+
+interface Call {
+  readonly name: string;
+  readonly args: readonly unknown[];
+  readonly longCall: Required<LongCall>;
+}
 
 interface WatchArguments {
   readonly request: BridgeWatchRequest;
