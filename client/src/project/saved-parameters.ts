@@ -1,5 +1,9 @@
-import { randomUuid } from '@zorlen/core';
-import { agentProtocol, type EntryReport } from '@zorlen/desktop-services-host/agent-channel';
+import { codeOf, randomUuid } from '@zorlen/core';
+import {
+  agentProtocol,
+  type EntryReport,
+  type ParameterCall,
+} from '@zorlen/desktop-services-host/agent-channel';
 import type { ParameterOperation } from '@zorlen/parameters';
 import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
 import { reasonOf } from '../reason-of.ts';
@@ -7,25 +11,36 @@ import { keepProjectId } from './project-id.ts';
 import type { Project } from './project.ts';
 import { ServiceConnection } from './service-connection.ts';
 
-type Channel = ChannelClient<typeof agentProtocol>;
+/** Why a change isn't saved; nothing once it is. */
+type Problem = string | undefined;
+
+/** The service ended before it told what became of a change. */
+const lost = Symbol('lost');
+
+/** Services that end over a change each time aren't asked for ever. */
+const MOST_ATTEMPTS = 3;
+
+interface Connection {
+  readonly channel: ChannelClient<typeof agentProtocol>;
+  /** The changes that it was sent and hasn't told of yet, by request. */
+  readonly attempts: Map<string, PromiseWithResolvers<Problem | typeof lost>>;
+}
 
 /** Has the values of a project's models saved, by the one service that edits them. */
 export class SavedParameters {
   readonly #project: Project;
-  readonly #channel: ServiceConnection<Channel>;
-  /** Settles with the reason why a change isn't saved, or with nothing; by request. */
-  readonly #saves = new Map<string, PromiseWithResolvers<string | undefined>>();
+  readonly #connection: ServiceConnection<Connection>;
+  /** What becomes of each change in the end, by request and in the order in which they were made. */
+  readonly #saves = new Map<string, Promise<Problem>>();
 
   constructor(project: Project) {
     this.#project = project;
-    this.#channel = new ServiceConnection({
+    this.#connection = new ServiceConnection({
       connect: () => this.#requestPort(),
-      clientOf: (port) => this.#openChannel(port),
+      clientOf: (port) => this.#open(port),
     });
     qivPage.onQuiesce(async () => {
-      const problems = await Promise.all(
-        Array.from(this.#saves.values(), ({ promise }) => promise),
-      );
+      const problems = await Promise.all(this.#saves.values());
       return problems.some((problem) => problem !== undefined);
     });
   }
@@ -35,22 +50,33 @@ export class SavedParameters {
   }
 
   /** Answers with the reason why the change isn't saved, or with nothing. */
-  async save(entry: string, operation: ParameterOperation): Promise<string | undefined> {
+  async save(entry: string, operation: ParameterOperation): Promise<Problem> {
     const requestId = randomUuid();
-    const save = Promise.withResolvers<string | undefined>();
-    this.#saves.set(requestId, save);
+    const event = { type: 'submit', request: { requestId, operation } } as const;
+    const saving = this.#submit(requestId, { entry, event });
+    this.#saves.set(requestId, saving);
     qivPage.holdWindow(true);
-    try {
-      const channel = await this.#channel.client;
-      const event = { type: 'submit', request: { requestId, operation } } as const;
-      await channel.call('request', { entry, event });
-    } catch (error) {
-      save.resolve(reasonOf(error));
-    }
-    const problem = await save.promise;
+    const problem = await saving;
     this.#saves.delete(requestId);
     qivPage.holdWindow(this.isSaving);
     return problem;
+  }
+
+  /** Asks the next service when one ends: to set the same value twice does no harm. */
+  async #submit(requestId: string, request: ParameterCall): Promise<Problem> {
+    for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt += 1) {
+      try {
+        const { channel, attempts } = await this.#connection.client;
+        const outcome = Promise.withResolvers<Problem | typeof lost>();
+        attempts.set(requestId, outcome);
+        await channel.call('request', request);
+        const problem = await outcome.promise;
+        if (problem !== lost) return problem;
+      } catch (error) {
+        if (codeOf(error) !== 'CHANNEL_CLOSED') return reasonOf(error);
+      }
+    }
+    return 'Qiv’s services had to start again.';
   }
 
   async #requestPort(): Promise<MessagePort> {
@@ -62,34 +88,37 @@ export class SavedParameters {
     return qivPage.connectService('agentHost', context);
   }
 
-  #openChannel(port: MessagePort): Channel {
+  #open(port: MessagePort): Connection {
     const channel = createChannelClient({
       port: wrapMessagePort(port),
       protocolSchemas: agentProtocol,
     });
-    void this.#hear(channel);
-    return channel;
+    const connection: Connection = { channel, attempts: new Map() };
+    void this.#hear(connection);
+    return connection;
   }
 
-  async #hear(channel: Channel): Promise<void> {
+  async #hear({ channel, attempts }: Connection): Promise<void> {
     try {
-      for await (const { event } of channel.listen('events', undefined)) this.#settle(event);
+      for await (const { event } of channel.listen('events', undefined)) {
+        this.#settle(event, attempts);
+      }
     } catch {
-      // The services have ended. The next save finds them started again.
+      // The services have ended. The next attempt finds them started again.
     }
-    for (const { resolve } of this.#saves.values()) resolve('Qiv’s services had to start again.');
+    for (const { resolve } of attempts.values()) resolve(lost);
   }
 
-  #settle(event: EntryReport['event']): void {
+  #settle(event: EntryReport['event'], attempts: Connection['attempts']): void {
     if (event.type === 'settled' || event.type === 'command-rejected') {
       const { outcome } = event;
       const problem = outcome.status === 'committed' ? undefined : reasonOf(outcome.message);
-      this.#saves.get(outcome.requestId)?.resolve(problem);
+      attempts.get(outcome.requestId)?.resolve(problem);
     } else if (event.type === 'cancelled') {
-      const save = this.#saves.get(event.requestId);
-      const latest = Array.from(this.#saves.values()).at(-1);
+      const latest = Array.from(this.#saves).at(-1);
       // It has given way to a later change, and is saved with that one.
-      save?.resolve(save === latest ? 'The project is closing.' : latest?.promise);
+      const isLatest = latest?.[0] === event.requestId;
+      attempts.get(event.requestId)?.resolve(isLatest ? 'The project is closing.' : latest?.[1]);
     }
   }
 }

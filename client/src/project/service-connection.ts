@@ -8,7 +8,7 @@ export interface ServiceConnectionOptions<Client> {
 }
 
 /** A client of one of the application's services, and another one after that service has ended. */
-export class ServiceConnection<Client> {
+export class ServiceConnection<Client extends object> {
   readonly #options: ServiceConnectionOptions<Client>;
   #client: Promise<Client> | undefined;
   #rest: Promise<void> | undefined;
@@ -17,10 +17,13 @@ export class ServiceConnection<Client> {
     this.#options = options;
   }
 
-  /** Connects when it is first asked for, and again after a failure. */
+  /**
+   * Connects when it is first asked for, and again after a failure. The service may end before anybody here knows: what it
+   * is asked then, and what has changed nothing, is asked of the next one.
+   */
   get client(): Promise<Client> {
     this.#client ??= this.#connect();
-    return this.#client;
+    return this.#client.then((client) => this.#lasting(client));
   }
 
   async #connect(): Promise<Client> {
@@ -33,6 +36,27 @@ export class ServiceConnection<Client> {
       this.#forget();
       throw error;
     }
+  }
+
+  /** Its methods are called on the client itself, which may keep private fields. */
+  #lasting(client: Client): Client {
+    return new Proxy(client, {
+      get: (_, name) => {
+        const member: unknown = Reflect.get(client, name);
+        if (typeof member !== 'function') return member;
+        return (...args: unknown[]) => {
+          const answer: unknown = Reflect.apply(member, client, args);
+          if (!(answer instanceof Promise)) return answer;
+          return answer.catch((error: unknown) => this.#askAgain(name, args, error));
+        };
+      },
+    });
+  }
+
+  async #askAgain(name: PropertyKey, args: readonly unknown[], error: unknown): Promise<unknown> {
+    if ((error as { changedNothing?: boolean }).changedNothing !== true) throw error;
+    const next = await (this.#client ??= this.#connect());
+    return Reflect.apply(Reflect.get(next, name) as () => unknown, next, args);
   }
 
   #forget(): void {

@@ -11,6 +11,7 @@ import type { EndWatch } from '@zorlen/types';
 import { keepApplicationState } from '../wire/application-state.ts';
 import type { NodeFsPort } from './port.ts';
 import {
+  changeOperations,
   nodeFsProtocol,
   type NodeFsAnswers,
   type NodeFsHost,
@@ -21,9 +22,17 @@ import {
 
 /** Nothing more comes over the channel. What was asked last may have been done. */
 export class NodeFsChannelClosedError extends CodedError {
-  constructor(options?: ErrorOptions) {
+  /** The same may be asked again of another channel. */
+  readonly changedNothing: boolean;
+
+  constructor({ changedNothing = false, ...options }: ClosedErrorOptions = {}) {
     super('NODE_FS_CHANNEL_CLOSED', 'The filesystem channel is closed.', options);
+    this.changedNothing = changedNothing;
   }
+}
+
+interface ClosedErrorOptions extends ErrorOptions {
+  readonly changedNothing?: boolean;
 }
 
 export interface NodeFsRequestOptions {
@@ -58,7 +67,7 @@ export class NodeFsChannel {
       });
       return answer as NodeFsAnswers[Op];
     } catch (error) {
-      throw hostError(error);
+      throw hostError(error, mayBeAskedAgain(request.op, error));
     }
   }
 
@@ -72,7 +81,7 @@ export class NodeFsChannel {
     try {
       await watch.ready;
     } catch (error) {
-      throw hostError(error);
+      throw hostError(error, true);
     }
     let isEnded = false;
     const tellLoss = (): void => {
@@ -89,7 +98,7 @@ export class NodeFsChannel {
     try {
       return await this.#client.ready;
     } catch (error) {
-      throw hostError(error);
+      throw hostError(error, true);
     }
   }
 
@@ -98,8 +107,17 @@ export class NodeFsChannel {
   }
 }
 
-function hostError(error: unknown): unknown {
+function hostError(error: unknown, changedNothing: boolean): unknown {
   return error instanceof ChannelClosedError
-    ? new NodeFsChannelClosedError({ cause: error })
+    ? new NodeFsChannelClosedError({ cause: error, changedNothing })
     : keepApplicationState(error);
 }
+
+function mayBeAskedAgain(operation: NodeFsOperation, error: unknown): boolean {
+  // The parts of a stream that have been sent are gone.
+  if (operation === 'writeFileStream' || operation === 'sendUpload') return false;
+  const neverLeft = error instanceof ChannelClosedError && error.requestSent === false;
+  return neverLeft || !changes.has(operation);
+}
+
+const changes: ReadonlySet<NodeFsOperation> = new Set(changeOperations);

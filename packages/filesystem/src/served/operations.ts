@@ -12,7 +12,13 @@ import {
 } from '../disk/writes/checked.ts';
 import { wireReceipt } from '../wire/receipts.ts';
 import type { Uploads } from '../wire/uploads.ts';
-import type { NodeFsAnswers, NodeFsOperation, NodeFsRequest, NodeFsRequestOf } from './protocol.ts';
+import type {
+  changeOperations,
+  NodeFsAnswers,
+  NodeFsOperation,
+  NodeFsRequest,
+  NodeFsRequestOf,
+} from './protocol.ts';
 
 export interface OperationContext {
   readonly files: NodeFsProvider;
@@ -32,19 +38,7 @@ interface ChangeContext extends OperationContext {
   readonly writer: ClaimWriter;
 }
 
-type ChangeOperation =
-  | 'applyBatch'
-  | 'copyFile'
-  | 'deleteFileChecked'
-  | 'importCopy'
-  | 'mkdir'
-  | 'rename'
-  | 'rmdir'
-  | 'setFileMode'
-  | 'unlink'
-  | 'writeFile'
-  | 'writeFileChecked'
-  | 'writeFileStream';
+type ChangeOperation = (typeof changeOperations)[number];
 
 export type NodeFsChange = NodeFsRequestOf<ChangeOperation>;
 export type NodeFsRead = Exclude<NodeFsRequest, NodeFsChange>;

@@ -83,6 +83,22 @@ export type NodeFsRequest = z.infer<typeof nodeFsRequest>;
 export type NodeFsOperation = NodeFsRequest['op'];
 export type NodeFsRequestOf<Op extends NodeFsOperation> = Extract<NodeFsRequest, { op: Op }>;
 
+/** Those that change something. */
+export const changeOperations = [
+  'applyBatch',
+  'copyFile',
+  'deleteFileChecked',
+  'importCopy',
+  'mkdir',
+  'rename',
+  'rmdir',
+  'setFileMode',
+  'unlink',
+  'writeFile',
+  'writeFileChecked',
+  'writeFileStream',
+] as const satisfies readonly NodeFsOperation[];
+
 export interface NodeFsAnswers {
   readFile: Uint8Array;
   /** Shorter than asked for only at the end of the file, whose identity is reported before. */

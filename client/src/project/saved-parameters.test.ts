@@ -1,0 +1,59 @@
+import { agentProtocol, type ParameterCall } from '@zorlen/desktop-services-host/agent-channel';
+import { createChannelServer, createPushQueue, wrapMessagePort } from '@zorlen/rpc';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Project } from './project.ts';
+import { SavedParameters } from './saved-parameters.ts';
+
+const operation = { kind: 'native-value', group: 'default', pointer: '/width', value: 2 } as const;
+
+/** A project whose changes are saved by services of which the first ones end over them. */
+function openProject({ brokenServices }: { readonly brokenServices: number }) {
+  const served: number[] = [];
+  const connectService = async () => {
+    const { port1, port2 } = new MessageChannel();
+    const events = createPushQueue<object>(() => undefined);
+    const service = served.push(0) - 1;
+    createChannelServer({
+      port: wrapMessagePort(port1),
+      sessionKey: 'test',
+      hello: { wire: 3, build: 'test' },
+      protocolSchemas: agentProtocol,
+      impl: {
+        call(_context, _name, call) {
+          served[service]! += 1;
+          if (service < brokenServices) return void port1.close();
+          const { event, entry } = call as ParameterCall;
+          const { requestId } = (event as { request: { requestId: string } }).request;
+          const outcome = { status: 'committed', requestId };
+          events.push({ entry, event: { type: 'settled', outcome } });
+        },
+        listen: () => events.iterable,
+      },
+    });
+    onTestFinished(() => port1.close());
+    return port2;
+  };
+  vi.stubGlobal('qivPage', {
+    connectService,
+    attachAgentHost: async () => undefined,
+    holdWindow: () => undefined,
+    onQuiesce: () => undefined,
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const files = Promise.resolve({ exists: () => Promise.reject(new Error('No files.')) });
+  return { served, saved: new SavedParameters({ root: '/p', files } as unknown as Project) };
+}
+
+test('values that are typed while the services end are saved by the next ones', async () => {
+  const { served, saved } = openProject({ brokenServices: 1 });
+  const saves = [saved.save('a.js', operation), saved.save('b.js', operation)];
+  expect(await Promise.all(saves)).toEqual([undefined, undefined]);
+  expect(served.length).toBe(2);
+  expect(saved.isSaving).toBe(false);
+});
+
+test('services that end over a change each time are given up, and the person is told', async () => {
+  const { served, saved } = openProject({ brokenServices: Infinity });
+  expect(await saved.save('a.js', operation)).toBe('Qiv’s services had to start again.');
+  expect(served).toEqual([1, 1, 1]);
+});
