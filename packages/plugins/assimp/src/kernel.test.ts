@@ -99,6 +99,10 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>]>([
   ['binary.STL', binaryStl()],
   ['uncounted.stl', binaryStl(0)], // some programs never write the number
   ['part.obj', `v ${vertices.join('\nv ')}\nf 1 3 2\nf 1 2 4\nf -3 -2 -1\nf 1 4 3\n`],
+  [
+    'film.obj',
+    `# Blender v2.93\nv 0 0 0\nv 50 0 0\nv 0 0 -20\nv 0 30 0\nf 1 3 2\nf 1 2 4\nf 2 3 4`,
+  ],
   ['part.off', `OFF\n4 4 0\n${vertices.join('\n')}\n${faces.join('\n')}\n`],
   ['text.ply', `${plyHeader('ascii')}${vertices.join('\n')}\n${faces.join('\n')}\n`],
   ['little.ply', binaryPly(true)],

@@ -1,5 +1,5 @@
 import type { GLTF } from '@gltf-transform/core';
-import { modelingFrame } from '@zorlen/gltf';
+import { modelingFrame, type Frame } from '@zorlen/gltf';
 import type { NamedFile, ResolveFile } from '../backend/contract.ts';
 import { createMaterial, MeshScene } from './mesh-scene.ts';
 import { createMtlMaterial, parseMtl, type MtlEntry } from './mtl.ts';
@@ -9,7 +9,7 @@ import { TextureLoader } from './textures.ts';
 /** OBJ files tell neither unit nor axes. As programs around 3D printing do, we take millimetres and Z up. */
 export async function readObj({ bytes }: NamedFile, resolve: ResolveFile): Promise<MeshScene> {
   const content = new ObjContent(bytes);
-  const scene = new MeshScene(modelingFrame);
+  const scene = new MeshScene(isFromAnimation(bytes) ? animationFrame : modelingFrame);
   const materials = await createMaterials(scene, content, resolve);
   for (const [name, shape] of content.shapes) {
     const surfaces = Array.from(shape, ([materialName, part]) => ({
@@ -19,6 +19,14 @@ export async function readObj({ bytes }: NamedFile, resolve: ResolveFile): Promi
     scene.addShape(name, surfaces);
   }
   return scene;
+}
+
+const animationFrame: Frame = { up: '+y', forward: '+z', metersPerUnit: 0.001 };
+
+/** Programs for pictures and films turn what they write, and name themselves in its first lines. */
+function isFromAnimation(bytes: Uint8Array): boolean {
+  const start = new TextDecoder().decode(bytes.subarray(0, 1000));
+  return /^#.*\b(?:3ds max|blender|cinema 4d|maya|milkshape|modo)\b/im.test(start);
 }
 
 /** Those that no library tells of have a name at least. */
