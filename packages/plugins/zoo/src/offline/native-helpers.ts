@@ -32,6 +32,8 @@ export interface NativeHelpers {
   area(shape: Shape): number;
   length(edge: Shape): number;
   centerOfMass(shape: Shape): Vector;
+  /** The middle of a face. */
+  centroid(face: Shape): Vector;
   isValid(shape: Shape): boolean;
   /** Whether nothing is left of a body. */
   isEmpty(shape: Shape): boolean;
@@ -62,15 +64,16 @@ function createHelpers(oc: OpenCascadeInstance): NativeHelpers {
   const inSpace: Measure = (shape, properties) =>
     oc.BRepGProp.VolumeProperties(shape, properties, false, false, false);
 
+  const onSurface: Measure = (shape, properties) =>
+    oc.BRepGProp.SurfaceProperties(shape, properties, false, false);
+
   return {
     mesh: (shape, tolerances) => extractShapeFaces(oc, shape, tolerances),
     edges: (shape, tolerances) => extractShapeEdges(oc, shape, tolerances),
     topology: (shape) => topologyOf(oc, shape),
     volume: (shape) => measure(shape, inSpace).Mass(),
-    area: (shape) =>
-      measure(shape, (surface, properties) =>
-        oc.BRepGProp.SurfaceProperties(surface, properties, false, false),
-      ).Mass(),
+    area: (shape) => measure(shape, onSurface).Mass(),
+    centroid: (face) => readCoordinates(measure(face, onSurface).CentreOfMass()),
     length: (edge) =>
       measure(edge, (line, properties) =>
         oc.BRepGProp.LinearProperties(line, properties, false, false),

@@ -1,23 +1,35 @@
-import { normalize, scaled, type Vector } from '@zorlen/kinematics/vectors';
-import { commitSweep } from '../commit.ts';
+import { dot, normalize, scaled, type Vector } from '@zorlen/kinematics/vectors';
+import { commitSweep, type CommitMode } from '../commit.ts';
 import type { OfflineEngine } from '../engine.ts';
 import type { OfflineProfile } from '../entities.ts';
 import { badRequest } from '../errors.ts';
-import { directionInScene, pointInScene, subtract, toVector } from '../frames.ts';
-import { anyEdge, edgeFromSpecifier, faceById } from '../lookups.ts';
+import {
+  directionInScene,
+  pointInScene,
+  subtract,
+  toVector,
+  type OfflineFrame,
+} from '../frames.ts';
+import { anyEdge, edgeFromSpecifier, entityCenter, faceById } from '../lookups.ts';
+import { helpersFor } from '../native-helpers.ts';
 import type { Edge } from '../native-types.ts';
 import type { Axis } from '../native-values.ts';
-import { commandProfile } from '../profiles.ts';
+import { commandProfile, profileOf } from '../profiles.ts';
 import { toRadians } from '../sketch/draw-segment.ts';
 import { edgePoint, isReversed } from '../sketch/segments.ts';
+import { isClosedChain } from '../sketch/wires.ts';
 import { subShapes } from '../subshapes.ts';
 import { extrudeProfile, type Extent } from '../sweeps/extrude.ts';
+import { loftProfiles } from '../sweeps/loft.ts';
+import { sweepProfile } from '../sweeps/pipe.ts';
+import { placeOnPath, spineOf } from '../sweeps/place-on-path.ts';
 import { revolveProfile, type AngularExtent } from '../sweeps/revolve.ts';
+import { twistByLofts } from '../sweeps/twist.ts';
 import type { Angle, Command, CommandHandlers, EdgeSpecifier } from './command-types.ts';
 
 /** Bodies from profiles. */
 export function sweepCommands(engine: OfflineEngine): CommandHandlers {
-  const { oc, mint } = engine;
+  const { oc, mint, scene } = engine;
 
   const revolve = (
     profile: OfflineProfile,
@@ -26,7 +38,7 @@ export function sweepCommands(engine: OfflineEngine): CommandHandlers {
   ) => {
     const extent = angularExtentOf(command);
     const result = revolveProfile(oc, profile, axis, extent, undefined, mint);
-    commitSweep(engine, profile, result, { merge: false, cut: false });
+    commitSweep(engine, profile, result, separately);
   };
 
   return {
@@ -38,6 +50,29 @@ export function sweepCommands(engine: OfflineEngine): CommandHandlers {
       const merge = command.extrude_method !== 'new';
       commitSweep(engine, profile, result, { merge, cut: command.distance < 0 });
     },
+    extrude_to_reference(id, command) {
+      const profile = commandProfile(engine, id, command);
+      const length = lengthToReference(engine, profile, command.reference);
+      const extent = { offset: 0, length };
+      const result = extrudeProfile(oc, profile, profile.frame.z, extent, command.faces, mint);
+      const merge = command.extrude_method !== 'new';
+      commitSweep(engine, profile, result, { merge, cut: length < 0 });
+    },
+    twist_extrude(_id, command) {
+      const profile = profileOf(engine, command.target);
+      const result = twistByLofts(
+        oc,
+        profile,
+        {
+          distance: command.distance,
+          center: command.center_2d ?? { x: 0, y: 0 },
+          totalAngle: toRadians(command.total_rotation_angle),
+          stepAngle: command.angle_step_size ? toRadians(command.angle_step_size) : 0,
+        },
+        mint,
+      );
+      commitSweep(engine, profile, result, separately);
+    },
     revolve(id, command) {
       const profile = commandProfile(engine, id, command);
       revolve(profile, axisOf(profile, command), command);
@@ -46,8 +81,42 @@ export function sweepCommands(engine: OfflineEngine): CommandHandlers {
       const profile = commandProfile(engine, id, command);
       revolve(profile, chordOf(engine, commandEdge(engine, command)), command);
     },
+    sweep(id, command) {
+      const profile = commandProfile(engine, id, command);
+      const path = scene.get(command.trajectory);
+      const spine = spineOf(oc, path);
+      const placed = placeOnPath(oc, profile, spine, command);
+      const binormal = path.kind === 'curve' ? path.axis : undefined;
+      commitSweep(engine, profile, sweepProfile(oc, placed, spine, mint, binormal), separately);
+      path.hidden = true;
+    },
+    loft(id, command) {
+      const { section_ids: sectionIds, body_type: bodyType, v_degree: degree } = command;
+      const solid = bodyType !== 'surface';
+      const profiles = sectionIds.map((sectionId) => loftSection(engine, sectionId, solid));
+      const [first] = profiles;
+      if (!first) throw badRequest('A loft needs sections');
+      const ruled = (degree ?? 2) <= 1;
+      const { sweep, ...result } = loftProfiles(oc, profiles, { ruled, solid }, mint);
+      scene.add({
+        kind: 'solid',
+        id,
+        hidden: false,
+        ...result,
+        sweeps: [sweep],
+        frame: first.frame,
+      });
+      for (const sectionId of sectionIds) {
+        const section = scene.find(sectionId);
+        if (section) section.hidden = true;
+      }
+      return { solid_id: id };
+    },
   };
 }
+
+/** As a body of its own, whatever the profile was sketched on. */
+const separately: CommitMode = { merge: false, cut: false };
 
 /** An edge that is swept by itself, so that there is no side on which the sweep would begin. */
 function isEdgeProfile({ faces, curves, sourceId }: OfflineProfile): boolean {
@@ -143,4 +212,51 @@ function chordOf({ oc }: OfflineEngine, edge: Edge): Axis {
   const { point: origin, tangent } = edgePoint(oc, edge, 0);
   const chord = subtract(edgePoint(oc, edge, 1).point, origin);
   return { origin, direction: normalize(Math.hypot(...chord) > 1e-9 ? chord : tangent) };
+}
+
+/** In a surface, a section may be open. */
+function loftSection(engine: OfflineEngine, id: string, isSolid: boolean): OfflineProfile {
+  const entity = engine.scene.find(id);
+  const isOpen = !isSolid && entity?.kind === 'path' && !isClosedChain(entity.segments);
+  return profileOf(engine, id, { isOpen });
+}
+
+type ExtrudeReference = Command<'extrude_to_reference'>['reference'];
+
+/** How far along the profile's normal it is to a point, an axis, an edge or another thing of the scene. */
+function lengthToReference(
+  engine: OfflineEngine,
+  { frame, faces, curves }: OfflineProfile,
+  reference: ExtrudeReference,
+): number {
+  const { oc } = engine;
+  const [face] = faces;
+  const start = face ? helpersFor(oc).centroid(face) : edgePoint(oc, curves[0]!.edge, 0.5).point;
+  const { point, plane } = referencePoint(engine, reference) ?? { point: frame.origin };
+  const span = subtract(point, start);
+  if (!plane || faces.length > 0) return dot(span, frame.z);
+  const slope = dot(frame.z, plane.z);
+  if (Math.abs(slope) < 1e-9) {
+    throw badRequest('The edge extrudes parallel to the reference plane');
+  }
+  return dot(span, plane.z) / slope;
+}
+
+function referencePoint(
+  engine: OfflineEngine,
+  reference: ExtrudeReference,
+): { readonly point: Vector; readonly plane?: OfflineFrame } | undefined {
+  if ('point' in reference) return { point: toVector(reference.point.point) };
+  if ('axis' in reference) {
+    const { point } = reference.axis;
+    return { point: point ? toVector(point) : [0, 0, 0] };
+  }
+  const { entity_id: id, entity_reference: inner } = reference.entity_reference;
+  if (inner?.type === 'edge') {
+    return { point: edgePoint(engine.oc, edgeFromSpecifier(engine, inner), 0.5).point };
+  }
+  const entity = id ? engine.scene.find(id) : undefined;
+  if (!entity) return undefined;
+  const point = entityCenter(engine, entity);
+  return entity.kind === 'plane' ? { point, plane: entity.frame } : { point };
 }

@@ -1,5 +1,6 @@
 import type { IdTable, OfflineProfile, SweepResult } from '../entities.ts';
-import type { Edge, Face, OpenCascadeInstance, Shape } from '../native-types.ts';
+import type { Edge, Face, OpenCascadeInstance, Shape, ShapeMaker } from '../native-types.ts';
+import { takeShapes } from '../native-values.ts';
 import { ShapeMap } from '../shape-map.ts';
 
 /** The ids that an extrusion's faces have to take. */
@@ -52,4 +53,14 @@ export function recordSweep(
   const endCapId = nameCap(endCap, preset?.top);
   const curveIds = profile.curves.map(({ id }) => id);
   return { faces, edges, sweep: { curveIds, sideFaceByCurve, startCapId, endCapId } };
+}
+
+/** The face that an operation has made of an edge of its section. */
+export function generatedFaceOf(
+  oc: OpenCascadeInstance,
+  maker: Pick<ShapeMaker, 'Generated'>,
+  edge: Edge,
+): Face | undefined {
+  const face = takeShapes(maker.Generated(edge)).find((made) => made.ShapeType() === 'TopAbs_FACE');
+  return face && oc.TopoDS.Face(face);
 }

@@ -1,14 +1,15 @@
 import type { OfflineProfile, SweepResult } from '../entities.ts';
 import { algoHistory, remapIds } from '../history.ts';
-import type { Edge, Face, OpenCascadeInstance, Shape, ShapeList } from '../native-types.ts';
-import { makeCompound, takeShapes, toShapeList } from '../native-values.ts';
+import type { Edge, Face, Native, OpenCascadeInstance, Shape, ShapeList } from '../native-types.ts';
+import { makeCompound, toShapeList } from '../native-values.ts';
+import { bodyOf } from '../pieces.ts';
 import { ShapeMap } from '../shape-map.ts';
 import { exploredShapes, ShapeIndex } from '../subshapes.ts';
-import { recordSweep, type SweptFaces } from './face-ids.ts';
+import { generatedFaceOf, recordSweep, type SweptFaces } from './face-ids.ts';
 import { wiresThrough } from './profile-wires.ts';
 
 /** OpenCascade's operation that sweeps one section. */
-interface SectionMaker {
+export interface SectionMaker {
   Shape(): Shape;
   /** The faces that an edge of the section has generated. */
   Generated(edge: Shape): ShapeList;
@@ -28,27 +29,41 @@ export function sweepSections(
   const recorded = recordSweep(oc, {
     ...ids,
     profile,
-    sideFace: (edge) => generatedFace(oc, makers, edge),
+    sideFace: (edge) =>
+      makers
+        .values()
+        .map((maker) => generatedFaceOf(oc, maker, edge))
+        .find((face) => face !== undefined),
     startCap: first?.FirstShape(),
     endCap: first?.LastShape(),
   });
-  const bodies = makers.map((maker) => maker.Shape());
-  if (bodies.length === 1) return { ...recorded, shape: bodies[0]! };
-  if (!haveCommonEdges(oc, profile.faces)) return { ...recorded, shape: makeCompound(oc, bodies) };
+  const [body, ...others] = makers.map((maker) => maker.Shape()) as [Shape, ...Shape[]];
+  if (others.length === 0) return { ...recorded, shape: body };
+  if (!haveCommonEdges(oc, profile.faces)) {
+    return { ...recorded, shape: makeCompound(oc, [body, ...others]) };
+  }
+  return applyToSweep(oc, { ...recorded, shape: body }, new oc.BRepAlgoAPI_Fuse(), others);
+}
 
-  const fuse = new oc.BRepAlgoAPI_Fuse();
-  fuse.SetArguments(toShapeList(oc, bodies.slice(0, 1)));
-  fuse.SetTools(toShapeList(oc, bodies.slice(1)));
-  fuse.Build(new oc.Message_ProgressRange());
-  const shape = fuse.Shape();
-  const history = algoHistory(fuse);
+type BooleanOperation = Native<'BRepAlgoAPI_BooleanOperation'>;
+
+/** Joins what was swept with other bodies, or cuts them out of it. The sweep's ids follow their faces and edges. */
+export function applyToSweep(
+  oc: OpenCascadeInstance,
+  swept: SweepResult,
+  operation: BooleanOperation,
+  others: readonly Shape[],
+): SweepResult {
+  operation.SetArguments(toShapeList(oc, [swept.shape]));
+  operation.SetTools(toShapeList(oc, others));
+  operation.Build(new oc.Message_ProgressRange());
+  const shape = bodyOf(oc, operation.Shape());
+  const history = algoHistory(operation);
   const index = new ShapeIndex(oc, shape, ['TopAbs_FACE', 'TopAbs_EDGE']);
-  return {
-    ...recorded,
-    shape,
-    faces: remapIds(oc, recorded.faces, history, index),
-    edges: remapIds(oc, recorded.edges, history, index),
-  };
+  const faces = remapIds(oc, swept.faces, history, index);
+  const edges = remapIds(oc, swept.edges, history, index);
+  operation.delete();
+  return { ...swept, shape, faces, edges };
 }
 
 function sectionsOf(oc: OpenCascadeInstance, { faces, curves }: OfflineProfile): readonly Shape[] {
@@ -57,20 +72,6 @@ function sectionsOf(oc: OpenCascadeInstance, { faces, curves }: OfflineProfile):
     oc,
     curves.map(({ edge }) => edge),
   );
-}
-
-function generatedFace(
-  oc: OpenCascadeInstance,
-  makers: readonly SectionMaker[],
-  edge: Edge,
-): Face | undefined {
-  for (const maker of makers) {
-    const face = takeShapes(maker.Generated(edge)).find(
-      (shape) => shape.ShapeType() === 'TopAbs_FACE',
-    );
-    if (face) return oc.TopoDS.Face(face);
-  }
-  return undefined;
 }
 
 function haveCommonEdges(oc: OpenCascadeInstance, faces: readonly Face[]): boolean {
