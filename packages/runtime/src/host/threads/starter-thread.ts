@@ -1,8 +1,9 @@
-// Starts the threads of a kernel host. Whoever asks may be the code of a model, which runs in the host's own thread.
+// Starts the threads of a kernel host. Whoever asks may be the code of a model, which runs in the host's own thread. Each
+// host has this thread, so it loads nothing but what it needs.
 import { realpathSync } from 'node:fs';
+import { isAbsolute, relative } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { parentPort, Worker, workerData, type MessagePort } from 'node:worker_threads';
-import { pathWithin } from '@zorlen/filesystem/location';
 import type { StartedThreadData } from './started-thread.ts';
 
 export interface StarterSettings {
@@ -68,9 +69,8 @@ function failureOf(error: unknown): ThreadFailure {
 /** A thread may start others without any limits, so none may run a module of a model's choice. */
 function ownModule(entry: string): string {
   const path = realpathSync.native(fileURLToPath(entry));
-  const folders = pathWithin(program, path)?.split('/');
-  if (!folders || folders.includes('node_modules') || folders.includes('fixtures')) {
-    throw new Error(`Threads of a kernel host run the program's own modules only, not ${entry}.`);
-  }
-  return pathToFileURL(path).href;
+  const way = relative(program, path);
+  const isForeign = isAbsolute(way) || /(?:^|[/\\])(?:\.\.|node_modules|fixtures)[/\\]/.test(way);
+  if (!isForeign) return pathToFileURL(path).href;
+  throw new Error(`Threads of a kernel host run the program's own modules only, not ${entry}.`);
 }
