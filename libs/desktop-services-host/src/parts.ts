@@ -32,6 +32,8 @@ export interface HostServices extends Pick<
   readonly log: HostLog;
   readonly post: (frame: ServicesToMainFrame) => void;
   readonly toolEndpoints: ToolEndpoints;
+  /** Settles once programs are found as in the person's terminal, after some seconds at most. Wait before starting one. */
+  readonly programsReady: Promise<void>;
   readonly isTrustedRoot: (root: string) => boolean;
   readonly trustedRoots: () => string[];
   readonly agentConfiguration: () => AgentConfiguration | undefined;

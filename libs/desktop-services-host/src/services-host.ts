@@ -28,6 +28,8 @@ export interface ServicesHostOptions {
   readonly authorityDirectory?: string | undefined;
   readonly log?: HostLog | undefined;
   readonly parts?: ((services: HostServices) => ServicesHostParts) | undefined;
+  /** Whether the main process will tell the environment that programs are started in. */
+  readonly expectsLoginEnvironment?: boolean;
 }
 
 type FrameOf<Type> = Extract<MainToServicesFrame, { readonly type: Type }>;
@@ -51,6 +53,7 @@ class ServicesHost {
   readonly #runtimeFiles: RuntimeFileSystems;
   readonly #bundlers: ModelBundlers;
   readonly #pageFiles: PageFileSystems;
+  readonly #programs = Promise.withResolvers<void>();
   /** The attempt to quit that the main process reviews. */
   #quitAttempt: string | undefined;
   #quiescence: Promise<ServicesQuiesceOutcome> | undefined;
@@ -62,8 +65,10 @@ class ServicesHost {
     authorityDirectory,
     log = () => undefined,
     parts,
+    expectsLoginEnvironment = false,
   }: ServicesHostOptions) {
     this.#post = post;
+    if (!expectsLoginEnvironment) this.#programs.resolve();
     this.#log = log;
     this.#main = new MainRequests(post);
     this.#runtimes = new RuntimeClients((root) => this.#main.requestRuntimePort(root));
@@ -99,6 +104,9 @@ class ServicesHost {
         return terminals.trustedRootsChanged();
       case 'import-grants':
         return this.#importGrants.publish(frame.grants);
+      case 'login-environment':
+        Object.assign(process.env, frame.variables);
+        return this.#programs.resolve();
       case 'agent-host-configuration':
         return this.#agentHosts.configure(frame);
       case 'concern':
@@ -237,6 +245,7 @@ class ServicesHost {
       log: this.#log,
       post: this.#post,
       toolEndpoints: this.#toolEndpoints,
+      programsReady: this.#programs.promise,
       isTrustedRoot: (root) => this.#trustedRoots.isTrusted(root),
       trustedRoots: () => this.#trustedRoots.paths,
       agentConfiguration: () => this.#agentHosts.configuration,

@@ -24,6 +24,7 @@ export function startServicesHost({ parentPort, ...options }: StartOptions): voi
     ...options,
     post: (frame) => parentPort.postMessage(frame, []),
     authorityDirectory: QIV_AUTHORITY_DIR,
+    expectsLoginEnvironment: true,
     log: (event, detail, level = 'info') => diagnostics?.log(level, `services.${event}`, detail),
   });
   process.once('exit', () => void host.dispose());

@@ -21,6 +21,8 @@ type Asked<Type extends string, Fields = unknown> = {
 export type ServicesControlFrame =
   | { readonly type: 'trusted-roots'; readonly roots: readonly string[] }
   | { readonly type: 'import-grants'; readonly grants: readonly PublishedImportGrant[] }
+  /** What the person's login shell adds to the environment. The host starts no programs before it comes. */
+  | { readonly type: 'login-environment'; readonly variables: Readonly<Record<string, string>> }
   /** Comes also when nobody is signed in, then without a credential. */
   | {
       readonly type: 'agent-host-configuration';

@@ -6,6 +6,8 @@ import type { ImportGrants } from '../admission/import-grants.ts';
 import { createOpenFileQueue } from '../admission/open-files.ts';
 import type { OpenFileQueue } from '../admission/open-files.ts';
 import { createProjectRootRegistry } from '../admission/roots.ts';
+import { keepAwakeWhileStreaming } from '../environment/keep-awake.ts';
+import { shareLoginEnvironment } from '../environment/share-login-environment.ts';
 import { startBootWatchdog } from '../health/boot-watchdog.ts';
 import type { LaunchMode } from '../health/launch-record.ts';
 import { createSafeModeOffer } from '../health/safe-mode-offer.ts';
@@ -28,7 +30,7 @@ import type { Foundation } from './start.ts';
 
 /** Connects the parts of the application with each other, and opens its window. */
 export async function openApplication(app: Foundation): Promise<void> {
-  const { settings, health, log, atStep } = app;
+  const { settings, health, log, shell, atStep } = app;
   atStep('open-stores');
   const { firstRun, ...roots } = openRoots(app);
   const signIn = createSignIn({ credentialPath: join(settings.userData, 'credential'), log });
@@ -38,6 +40,12 @@ export async function openApplication(app: Foundation): Promise<void> {
   const hosts = startHosts(app, roots); // first, so that a host starts while the browser does
   publishRoots(hosts, roots);
   void publishConfiguration(hosts, signIn, settings.apiOrigin);
+  void shareLoginEnvironment(hosts.services, log);
+  keepAwakeWhileStreaming({
+    streamingMachines: () => hosts.services.askStreaming(5000),
+    blocker: { hold: shell.system.keepAwake },
+    log,
+  });
 
   atStep('serve-pages');
   const preload = await servePages(app, signIn);
