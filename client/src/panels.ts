@@ -1,12 +1,14 @@
 import type { ComponentType } from 'preact';
 import type { Scope } from './scope.ts';
-import type { Workspace } from './workspace.ts';
+import type { Workspace } from './workspace/workspace.ts';
 
 /** A part of the window with a room of its own: the folder that is named as its id. */
 export interface PanelKind {
   readonly id: string;
   /** On its tab. */
   readonly title: string;
+  /** Where it opens: beside the model, or below it, as suits what is wide. The person may move it. */
+  readonly place?: 'beside' | 'below';
   /** Called when it is first opened. */
   load(): Promise<{ readonly Panel: ComponentType<PanelProps> }>;
 }
@@ -19,5 +21,6 @@ export interface PanelProps {
 }
 
 export const panels: readonly PanelKind[] = [
+  { id: 'files', title: 'Files', load: () => import('./files/panel.tsx') },
   { id: 'parameters', title: 'Parameters', load: () => import('./parameters/panel.tsx') },
 ];

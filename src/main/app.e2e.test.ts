@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
@@ -127,18 +127,11 @@ test('a project’s drawings, typed values, problems and exports can be worked w
   save('parts/sizes.ts', 'export const wall = 3;');
   await app.until(`!document.querySelector('#problems li')`);
 
-  // Nobody can answer the browser's own dialog here; the file is a real one.
-  await app.inPage(`globalThis.showSaveFilePicker = async ({ suggestedName }) => {
-    const folder = await navigator.storage.getDirectory();
-    return folder.getFileHandle(suggestedName, { create: true });
-  }`);
-  await app.click('#formats button:last-child');
-  await app.click('#status div:last-child button');
+  await app.inPage(`Array.from(document.querySelectorAll('#formats button'))
+    .find(({ textContent }) => textContent === 'STEP')
+    .click()`);
   await app.until(`${status} === 'Saved tray.step.'`);
-  const exported = await app.inPage(`(async () => {
-    const folder = await navigator.storage.getDirectory();
-    return (await (await folder.getFileHandle('tray.step')).getFile()).text();
-  })()`);
+  const exported = readFileSync(join(folder, 'tray.step'), 'utf8'); // the folder that is chosen here
   expect(exported).toMatch(/^ISO-10303-21;[^]*Tray50.8/);
 });
 

@@ -21,6 +21,7 @@ import {
   openedFilesChannel,
   permissionsChannel,
   releaseImportsChannel,
+  saveFilesChannel,
   servicesConnectChannel,
   servicesPortTag,
 } from './request-channels.ts';
@@ -32,6 +33,7 @@ import type {
   HostHandOff,
   ImportChoice,
   RendererServicesConcern,
+  SaveFilesRequest,
   ServicesPortAnswer,
   ServicesPortRequest,
 } from './request-channels.ts';
@@ -63,6 +65,8 @@ export interface PageRequests {
   /** Has the person choose a file or a folder to import. */
   chooseImport(kind: PublishedImportGrant['kind']): Promise<ImportChoice | undefined>;
   releaseImports(grants: readonly string[]): Promise<void>;
+  /** Has the person choose where files go, and writes them there. Answers their paths, or nothing if none was chosen. */
+  saveFiles(request: SaveFilesRequest): Promise<string[] | undefined>;
   readGeneratedImage(path: string): Promise<GeneratedImage>;
   onNavigate(handler: (route: string) => void): Unsubscribe;
   onHostHandOff(handler: (host: HostHandOff) => void): Unsubscribe;
@@ -89,6 +93,7 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     takeOpenedFiles: asking(openedFilesChannel),
     chooseImport: asking(chooseImportChannel),
     releaseImports: asking(releaseImportsChannel),
+    saveFiles: asking(saveFilesChannel),
     readGeneratedImage: asking(generatedImageChannel),
     onNavigate: hearing(navigateChannel),
     onHostHandOff: hearing(hostHandOffChannel),

@@ -65,6 +65,14 @@ export interface ImportChoice {
   readonly name: string;
 }
 
+export const saveFilesChannel = 'qiv:save-files';
+/** Several files may name each other, so they go into one folder together. */
+export interface SaveFilesRequest {
+  readonly files: readonly { readonly name: string; readonly bytes: Uint8Array }[];
+  /** The folder in which the dialog begins, until the person has chosen another one from there. */
+  readonly startIn?: string;
+}
+
 export const generatedImageChannel = 'qiv:generated-image';
 export interface GeneratedImage {
   /** For people: the file's name with that of its folder. */

@@ -1,6 +1,7 @@
 import { DirectionalLight, HemisphereLight, Scene, WebGLRenderer, type Object3D } from 'three';
 import { joinShapes } from './join-shapes.ts';
 import { disposeModel, loadModel } from './load-model.ts';
+import type { Scope } from '../scope.ts';
 import { OrbitCamera } from './orbit-camera.ts';
 import { partNamesOf, showPartNames } from './part-names.ts';
 import { createHitTest } from './hit-test.ts';
@@ -14,9 +15,14 @@ export interface ModelView {
 
 const MAX_NAMED_PARTS = 20; // nobody listens to hundreds
 
-/** Draws a model into the canvas, and names the part under the pointer. */
-export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElement): ModelView {
+/** Draws a model into the canvas, and names the part under the pointer. Throws where there is no WebGL. */
+export function createModelView(
+  canvas: HTMLCanvasElement,
+  partLabel: HTMLElement,
+  scope: Scope,
+): ModelView {
   const renderer = new WebGLRenderer({ canvas, antialias: true, alpha: true });
+  scope.own(() => renderer.dispose());
   const scene = new Scene();
 
   let isDue = false;
@@ -36,14 +42,16 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
   camera.add(lamp); // it follows the eye
   scene.add(camera, new HemisphereLight('#ffffff', '#8d8a86', 2.2));
 
-  new ResizeObserver(() => {
+  const observer = new ResizeObserver(() => {
     const { clientWidth, clientHeight } = canvas;
     if (clientWidth === 0 || clientHeight === 0) return; // a drawing has its place
     renderer.setPixelRatio(devicePixelRatio);
     renderer.setSize(clientWidth, clientHeight, false);
     orbit.setAspect(clientWidth / clientHeight);
     drawNow(); // the new size has emptied the canvas
-  }).observe(canvas, { box: 'device-pixel-content-box' }); // on a finer screen it has more pixels
+  });
+  observer.observe(canvas, { box: 'device-pixel-content-box' }); // on a finer screen it has more pixels
+  scope.own(() => observer.disconnect());
   canvas.addEventListener('webglcontextrestored', draw); // the graphics driver had ended
 
   let model: Object3D | undefined;
@@ -65,6 +73,7 @@ export function createModelView(canvas: HTMLCanvasElement, partLabel: HTMLElemen
     }
     model = joined = undefined;
   };
+  scope.own(removeModel);
   return {
     async show(glb) {
       latest = glb;

@@ -7,11 +7,18 @@ import {
   type RuntimeDocumentView,
 } from '@zorlen/runtime/client';
 import type { KernelIssue } from '@zorlen/types';
+import type { Look } from './look.ts';
 import { formatsOf, picturesOf, type BuiltModel, type Picture } from './offers.ts';
-import type { Model, ModelViewer } from './open-models.ts';
+import type { Model, ModelListener } from './open-models.ts';
 import { reasonOfEnd } from './reason-of-end.ts';
 
 export type ExportResult = Awaited<ReturnType<RuntimeDocument['export']>>;
+
+/** A picture as the host keeps it current for a look. */
+interface Subscription {
+  readonly picture: Picture;
+  readonly view: RuntimeDocumentView;
+}
 
 /** One kernel host with the model that it builds, until the host ends. */
 export class ModelHost {
@@ -21,48 +28,54 @@ export class ModelHost {
   isBuilding = false;
   readonly #end: (reason: string) => void;
   readonly #client: RuntimeClient;
-  readonly #viewer: ModelViewer;
+  readonly #listener: ModelListener;
   readonly #onSources: (paths: readonly string[]) => void;
+  /** Those without a picture wait for the model's first build. */
+  readonly #looks = new Map<Look, Subscription | undefined>();
+  #pictures: readonly Picture[] = [];
   #document: RuntimeDocument | undefined;
-  #view: RuntimeDocumentView | undefined;
-  #picture: Picture | undefined;
   #warnings: readonly KernelIssue[] = [];
   /** They wait until the values before them are shown. */
   #nextChanges: DocumentChange[] = [];
   /** When the host told last that it begins or ends a build; it can't before it is there. */
   #heardAt = Infinity;
 
-  /** It tells what each build was made from. */
+  /** `onSources` hears what each build was made from. */
   constructor(
     port: MessagePort,
-    viewer: ModelViewer,
+    listener: ModelListener,
     onSources: (paths: readonly string[]) => void,
   ) {
     const { promise, resolve } = Promise.withResolvers<string>();
     this.ended = promise;
     this.#end = resolve;
-    this.#viewer = viewer;
+    this.#listener = listener;
     this.#onSources = onSources;
     this.#client = utilityRuntimeClient({ port });
-    this.#client.on('capabilities', ({ registrations }) => {
-      const kernels = registrations.filter(({ kind }) => kind === 'kernel');
-      viewer.onModelKinds(kernels.flatMap(({ extensions }) => extensions));
-    });
     for (const event of ['capabilities', 'state'] as const) {
       this.#client.on(event, () => (this.#heardAt = performance.now()));
     }
+    this.#client.on('log', (entries) => listener.onLog(entries));
     this.#client.connect().catch((error: unknown) => resolve(reasonOfEnd(error)));
   }
 
-  /** Takes the place of the model before it, and shows this picture if the model has it. */
-  open(model: Model, picture?: Picture): void {
+  /** Takes the place of the model before it. */
+  open(model: Model, looks: Iterable<Look>): void {
     this.#document?.close();
     this.hasShown = false;
     this.#nextChanges = [];
-    this.#view = undefined;
-    this.#picture = picture;
+    this.#pictures = [];
+    this.#looks.clear();
+    for (const look of looks) this.#looks.set(look, undefined);
     this.#document = this.#client.open(model);
     this.#tell(this.#document);
+  }
+
+  /** Builds nothing until another model is opened. */
+  rest(): void {
+    this.#document?.close();
+    this.#document = undefined;
+    this.#looks.clear();
   }
 
   /** Builds with other values. Exports get them from now on. */
@@ -87,27 +100,28 @@ export class ModelHost {
     this.#nextChanges = [...lasting, change];
     try {
       const built = await this.#document?.evaluation();
-      if (built?.superseded === false && built.evaluation.success) await this.#view?.read();
+      if (built?.superseded === false && built.evaluation.success) {
+        await Promise.all(this.#looks.values().map((shown) => shown?.view.read()));
+      }
     } catch {
       // It took too long, or the host has ended.
     }
     for (const next of this.#nextChanges.splice(0)) void this.#document?.update(next);
   }
 
-  /** Shows another of the pictures that the model offers. */
-  show(picture: Picture): void {
-    if (this.#view && isEqual(picture, this.#picture)) return;
-    const { view, instance } = picture;
-    this.#view?.close();
-    this.#picture = picture;
-    this.#view = this.#document?.view({ view, ...(instance !== undefined && { instance }) });
-    this.#view?.on('rendered', (rendered) => {
-      const issues = [...this.#warnings, ...rendered.issues];
-      if (!rendered.success) return this.#viewer.onState({ name: 'faulty', issues });
-      this.hasShown = true;
-      this.#viewer.onPicture(picture, rendered.artifact.content as Uint8Array | string);
-      this.#viewer.onState({ name: 'current', issues });
-    });
+  /** Keeps the look's picture current, which is the one that it chose if the model has it. */
+  show(look: Look): void {
+    const { value: chosen } = look.chosen;
+    const picture = this.#pictures.find((offered) => isEqual(offered, chosen)) ?? this.#pictures[0];
+    const before = this.#looks.get(look);
+    if (before && isEqual(before.picture, picture)) return;
+    before?.view.close();
+    this.#looks.set(look, picture && this.#subscribe(look, picture));
+  }
+
+  leave(look: Look): void {
+    this.#looks.get(look)?.view.close();
+    this.#looks.delete(look);
   }
 
   /** Exports the model that is open. */
@@ -125,8 +139,23 @@ export class ModelHost {
     void this.#client.terminate();
   }
 
+  #subscribe(look: Look, picture: Picture): Subscription {
+    const { view: id, instance } = picture;
+    const view = this.#document!.view({ view: id, ...(instance !== undefined && { instance }) });
+    view.on('rendered', (rendered) => {
+      look.issues = rendered.issues;
+      look.hasFailed = !rendered.success;
+      if (rendered.success) {
+        this.hasShown = true;
+        look.shown.value = { picture, content: rendered.artifact.content as Uint8Array | string };
+      }
+      this.#tellResult();
+    });
+    return { picture, view };
+  }
+
   #tell(document: RuntimeDocument): void {
-    const { onState, onDescribed } = this.#viewer;
+    const { onState, onDescribed } = this.#listener;
     document.on('status', (status) => {
       this.isBuilding = status === 'evaluating';
       if (status === 'evaluating') onState({ name: 'building' });
@@ -147,12 +176,20 @@ export class ModelHost {
     });
   }
 
-  /** Goes on with the picture that is shown, if the model still has it. */
   #offer(built: BuiltModel): void {
-    const pictures = picturesOf(built);
+    this.#pictures = picturesOf(built);
     const formats = formatsOf(built, this.#client.capabilities!);
-    this.#viewer.onOffers({ pictures, formats });
-    const picture = pictures.find((offered) => isEqual(offered, this.#picture)) ?? pictures[0];
-    if (picture) this.show(picture);
+    this.#listener.onOffers({ pictures: this.#pictures, formats });
+    for (const look of this.#looks.keys()) this.show(look);
+    if (this.#looks.size > 0) return;
+    this.hasShown = true; // nobody waits for a picture
+    this.#tellResult();
+  }
+
+  #tellResult(): void {
+    const looks = Array.from(this.#looks.keys());
+    const issues = [...this.#warnings, ...looks.flatMap((look) => look.issues)];
+    const hasFailed = looks.some((look) => look.hasFailed);
+    this.#listener.onState({ name: hasFailed ? 'faulty' : 'current', issues });
   }
 }

@@ -11,6 +11,7 @@ export interface Picture {
   readonly instance?: string;
 }
 
+/** A view that could have several drawings, and has none, is left out. */
 export function picturesOf({ views }: BuiltModel): Picture[] {
   return views.flatMap(({ id: view, title, mimeType, instances }) => {
     const kind = mimeType === 'image/svg+xml' ? 'drawing' : 'solids';
@@ -24,9 +25,16 @@ export interface Format {
   readonly title: string;
   /** What the kernel host knows it by. */
   readonly target: string;
+  /** It is among those that people look for first. */
+  readonly isCommon: boolean;
 }
 
-/** What the model's kernel writes itself, and what can be made of that. */
+/** In the order in which people look for them. */
+const commonFormats = ['stl', '3mf', 'step', 'obj', 'ply', 'gltf', 'glb'];
+
+const titles: Readonly<Record<string, string>> = { gltf: 'glTF', webp: 'WebP' };
+
+/** What the model's kernel writes itself, and what can be made of that, the common formats first. */
 export function formatsOf(
   { exports, kernelId }: BuiltModel,
   { routes }: CapabilitiesManifest,
@@ -37,11 +45,23 @@ export function formatsOf(
       ({ kernelId: by, sourceFormat = '' }) => by === kernelId && written.includes(sourceFormat),
     )
     .map(({ targetFormat }) => targetFormat);
-  return [
-    ...exports.map(({ id, title }) => ({ title, target: id })),
-    ...Array.from(new Set(converted).difference(new Set(written)), (format) => ({
-      title: format === 'gltf' ? 'glTF' : format.toUpperCase(),
-      target: format,
+  const formats = [
+    ...exports.map(({ id, title, extension }) => ({ title, target: id, extension })),
+    ...Array.from(new Set(converted).difference(new Set(written)), (extension) => ({
+      title: titles[extension] ?? extension.toUpperCase(),
+      target: extension,
+      extension,
     })),
   ];
+  const rankOf = ({ extension }: { extension: string }) => {
+    const rank = commonFormats.indexOf(extension);
+    return rank === -1 ? commonFormats.length : rank;
+  };
+  return formats
+    .toSorted((a, b) => rankOf(a) - rankOf(b))
+    .map(({ title, target, extension }) => ({
+      title,
+      target,
+      isCommon: commonFormats.includes(extension),
+    }));
 }

@@ -1,9 +1,14 @@
 import type { JsonObject } from '@zorlen/core';
-import { requestRuntimePort, type RuntimeSource } from '@zorlen/runtime/client';
+import {
+  requestRuntimePort,
+  type RuntimeClientEvents,
+  type RuntimeSource,
+} from '@zorlen/runtime/client';
 import type { ForkContext, KernelIssue, ParameterManifest } from '@zorlen/types';
 import { reasonOf } from '../reason-of.ts';
 import { ModelHost, type ExportResult } from './model-host.ts';
 import type { Project } from '../project/project.ts';
+import type { Look } from './look.ts';
 import type { Format, Picture } from './offers.ts';
 import { UsedFiles } from './used-files.ts';
 
@@ -22,17 +27,18 @@ export type ModelState =
   /** Nothing happens until it is opened again. */
   | { readonly name: 'stopped'; readonly reason: string };
 
-/** Whoever shows the models. */
-export interface ModelViewer {
-  /** The file extensions that models have. */
-  onModelKinds(extensions: readonly string[]): void;
+export interface Offers {
+  readonly pictures: readonly Picture[];
+  readonly formats: readonly Format[];
+}
+
+/** Whoever wants to know how it goes with a model. */
+export interface ModelListener {
   onState(state: ModelState): void;
   onDescribed(manifest: ParameterManifest): void;
-  onOffers(offers: {
-    readonly pictures: readonly Picture[];
-    readonly formats: readonly Format[];
-  }): void;
-  onPicture(picture: Picture, content: Uint8Array | string): void;
+  onOffers(offers: Offers): void;
+  /** What the model prints, and what its kernel tells. */
+  onLog(entries: RuntimeClientEvents['log'][0]): void;
   /** What built the model has ended, and another takes over. */
   onRestart(): void;
 }
@@ -43,33 +49,40 @@ const PATIENCE_MILLISECONDS = 2000; // until it begins
 /** Has kernel hosts build one model after the other, and takes another host when one ends. */
 export class OpenModels {
   readonly #context: ForkContext;
-  readonly #viewer: ModelViewer;
   /** Absent for models that don't lie in a project. */
   readonly #usedFiles: UsedFiles | undefined;
+  readonly #looks = new Set<Look>();
+  #listener: ModelListener | undefined;
   #model: Model | undefined;
-  /** What the person chose to see of it. */
-  #picture: Picture | undefined;
   #host: ModelHost | undefined;
   /** Another one with each start, none after a stop. */
   #run: object | undefined;
 
-  constructor(context: ForkContext, project: Project | undefined, viewer: ModelViewer) {
+  constructor(context: ForkContext, project: Project | undefined) {
     this.#context = context;
-    this.#viewer = viewer;
     this.#usedFiles =
       project && new UsedFiles(project, () => this.#noticeChange(performance.now()));
-    // Otherwise a page that reloads would leave its host behind, perhaps in an endless loop.
-    addEventListener('pagehide', () => this.#end());
     this.#start();
   }
 
-  open(model: Model): void {
+  open(model: Model, listener: ModelListener): void {
     this.#replaceIfDeaf(performance.now());
     this.#model = model;
-    this.#picture = undefined;
+    this.#listener = listener;
+    this.#looks.clear();
     this.#usedFiles?.follow('path' in model.source ? [model.source.path] : []);
-    this.#host?.open(model);
+    this.#host?.open(model, []);
     this.reopen();
+  }
+
+  /** The model isn't seen any more. The host stays for the next one. */
+  rest(): void {
+    this.#replaceIfDeaf(performance.now());
+    this.#model = undefined;
+    this.#listener = undefined;
+    this.#looks.clear();
+    this.#usedFiles?.follow([]);
+    this.#host?.rest();
   }
 
   /** Builds the model with other values than it was opened with. */
@@ -91,9 +104,15 @@ export class OpenModels {
     this.#noticeChange(changedAt);
   }
 
-  show(picture: Picture): void {
-    this.#picture = picture;
-    this.#host?.show(picture);
+  /** Gives the look its picture, now and after each build. Call it again when it has chosen another. */
+  show(look: Look): void {
+    this.#looks.add(look);
+    this.#host?.show(look);
+  }
+
+  leave(look: Look): void {
+    this.#looks.delete(look);
+    this.#host?.leave(look);
   }
 
   async export({ target }: Format): Promise<ExportResult> {
@@ -103,12 +122,19 @@ export class OpenModels {
 
   stop(): void {
     this.#end();
-    this.#viewer.onState({ name: 'stopped', reason: 'You stopped it.' });
+    this.#listener?.onState({ name: 'stopped', reason: 'You stopped it.' });
   }
 
   /** Tries again after it stopped. */
   reopen(): void {
     if (!this.#run) this.#start();
+  }
+
+  /** Ends its host. */
+  close(): void {
+    this.#listener = undefined;
+    this.#usedFiles?.follow([]);
+    this.#end();
   }
 
   /** A file or a value of the model has changed, which may mend what kept it from being built. */
@@ -140,24 +166,33 @@ export class OpenModels {
     this.#buildOnHosts(run).catch((error: unknown) => {
       if (this.#run !== run) return;
       this.#end();
-      this.#viewer.onState({ name: 'stopped', reason: reasonOf(error) });
+      this.#listener?.onState({ name: 'stopped', reason: reasonOf(error) });
     });
   }
 
   async #buildOnHosts(run: object): Promise<void> {
     for (let failures = 0; ;) {
       const port = await requestRuntimePort(zorlen, this.#context);
-      const host = new ModelHost(port, this.#viewer, (paths) => this.#usedFiles?.follow(paths));
+      const host = new ModelHost(port, this.#toListener, (paths) => this.#usedFiles?.follow(paths));
       if (this.#run !== run) return host.close();
       this.#host = host;
-      if (this.#model) host.open(this.#model, this.#picture);
+      if (this.#model) host.open(this.#model, this.#looks);
       const reason = await host.ended;
       if (this.#run !== run) return;
       host.close(); // it may be there still, and only refuse to begin
       failures = host.hasShown ? 0 : failures + 1;
       // A model that ends its host before anything is seen would do so for ever.
       if (failures === 2) throw new Error(reason);
-      this.#viewer.onRestart();
+      this.#listener?.onRestart();
     }
   }
+
+  /** A host outlives the model that it was started for. */
+  readonly #toListener: ModelListener = {
+    onState: (state) => this.#listener?.onState(state),
+    onDescribed: (manifest) => this.#listener?.onDescribed(manifest),
+    onOffers: (offers) => this.#listener?.onOffers(offers),
+    onLog: (entries) => this.#listener?.onLog(entries),
+    onRestart: () => this.#listener?.onRestart(),
+  };
 }

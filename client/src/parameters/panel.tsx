@@ -1,15 +1,34 @@
+import { fileNameOf } from '@zorlen/core';
 import { useRef } from 'preact/hooks';
 import type { PanelProps } from '../panels.ts';
 import { Field } from './field.tsx';
 import type { FormEntry } from './form.ts';
+import { GroupMenu } from './group-menu.tsx';
 import type { ParameterState } from './state.ts';
 
 export function Panel({ workspace }: PanelProps) {
-  return <Parameters state={workspace.parameters} />;
+  const { value: model } = workspace.model;
+  return (
+    model && (
+      <Parameters
+        key={model.path}
+        title={fileNameOf(model.path)}
+        state={model.parameters}
+        hasGroups
+      />
+    )
+  );
+}
+
+export interface ParametersProps {
+  readonly title: string;
+  readonly state: ParameterState;
+  /** The values are saved, so there can be several groups of them. */
+  readonly hasGroups?: boolean;
 }
 
 /** Lets the person change a model's parameters. */
-export function Parameters({ state }: { readonly state: ParameterState }) {
+export function Parameters({ title, state, hasGroups = false }: ParametersProps) {
   const form = useRef<HTMLFormElement>(null);
   const { value: entries } = state.form;
   return (
@@ -34,7 +53,7 @@ export function Parameters({ state }: { readonly state: ParameterState }) {
     >
       {entries.length > 0 && (
         <div class="heading">
-          <h2>Parameters</h2>
+          <h2 title={title}>{title}</h2>
           {state.isChanged.value && (
             <button
               type="button"
@@ -46,7 +65,23 @@ export function Parameters({ state }: { readonly state: ParameterState }) {
               Reset
             </button>
           )}
+          {hasGroups && <GroupMenu state={state} />}
         </div>
+      )}
+      {state.groups.value.length > 1 && (
+        <label class="group">
+          Values
+          <select
+            value={state.activeGroup.value}
+            onChange={({ currentTarget }) => void state.selectGroup(currentTarget.value)}
+          >
+            {state.groups.value.map((group) => (
+              <option key={group} value={group}>
+                {group}
+              </option>
+            ))}
+          </select>
+        </label>
       )}
       {entries.map((entry) => (
         <Entry key={entry.pointer} entry={entry} state={state} />

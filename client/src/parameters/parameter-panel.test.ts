@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
@@ -88,23 +88,15 @@ test('saved values are shown as the model gets them, and what is typed is in the
   await app.until(`${values} === '10,9,3,8'`);
   expect(await app.inPage(`document.activeElement.value`)).toBe('10'); // whoever types there can go on
 
-  // Nobody can answer the browser's own dialog here; the file is a real one.
-  await app.inPage(`globalThis.showSaveFilePicker = async ({ suggestedName }) => {
-    const folder = await navigator.storage.getDirectory();
-    return folder.getFileHandle(suggestedName, { create: true });
-  }`);
   await app.inPage(`{
     const field = document.querySelector('#parameters input');
     field.value = '2 cm';
     field.dispatchEvent(new Event('change'));
-    document.querySelector('#formats button').click(); // before the value can be saved
+    Array.from(document.querySelectorAll('#formats button'))
+      .find(({ textContent }) => textContent === 'GLB')
+      .click(); // before the value can be saved
   }`);
-  await app.click('#status div:last-child button'); // another one may stop the build
-  const exported = `navigator.storage
-    .getDirectory()
-    .then((folder) => folder.getFileHandle('pin.glb'))
-    .then((handle) => handle.getFile())
-    .then((file) => file.text())`;
-  await app.until(exported);
-  expect(await app.inPage(exported)).toContain('Pin 20');
+  const exported = join(folder, 'pin.glb'); // the folder that is chosen here
+  await expect.poll(() => existsSync(exported)).toBe(true);
+  expect(readFileSync(exported, 'latin1')).toContain('Pin 20');
 });

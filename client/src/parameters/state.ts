@@ -43,6 +43,9 @@ export class ParameterState {
   readonly form: ReadonlySignal<readonly FormEntry[]>;
   /** Whether any value is another than the model's own. */
   readonly isChanged: ReadonlySignal<boolean>;
+  /** The names of the groups of values, of which one is in force. */
+  readonly groups: ReadonlySignal<readonly string[]>;
+  readonly activeGroup: ReadonlySignal<string>;
   readonly drafts = signal<Drafts>(new Map());
   readonly #options: ParameterStateOptions;
   readonly #manifest = signal<ParameterManifest | undefined>(undefined);
@@ -57,6 +60,8 @@ export class ParameterState {
       const manifest = this.#manifest.value;
       return manifest ? arrangeForm(manifest, this.#record.value) : [];
     });
+    this.groups = computed(() => Object.keys(this.#record.value.groups));
+    this.activeGroup = computed(() => this.#record.value.activeGroup);
     this.isChanged = computed(
       () => Object.keys(groupInForce(this.#record.value).values).length > 0,
     );
@@ -121,6 +126,36 @@ export class ParameterState {
     await this.#changeAll({ kind: 'reset-group', group: this.#record.value.activeGroup });
   }
 
+  /** Puts another group of values into force. */
+  async selectGroup(group: string): Promise<void> {
+    await this.#changeAll({ kind: 'select-group', group });
+  }
+
+  /** The new group begins with the values that are in force. */
+  async createGroup(group: string): Promise<void> {
+    const { values } = groupInForce(this.#record.value);
+    await this.#changeAll({ kind: 'create-group', group, values });
+    await this.selectGroup(group);
+  }
+
+  async renameGroup(nextGroup: string): Promise<void> {
+    const { value: group } = this.activeGroup;
+    this.#undos = this.#undos.map((undo) =>
+      undo.group === group ? { ...undo, group: nextGroup } : undo,
+    );
+    await this.#changeAll({ kind: 'rename-group', group, nextGroup });
+  }
+
+  /** Another group comes into force. */
+  async deleteGroup(): Promise<void> {
+    const { value: group } = this.activeGroup;
+    const next = this.groups.value.find((other) => other !== group);
+    if (next === undefined) return;
+    this.#undos = this.#undos.filter((undo) => undo.group !== group);
+    await this.selectGroup(next);
+    await this.#changeAll({ kind: 'delete-group', group });
+  }
+
   /** Takes back what is being typed, or else the last change. */
   async undo(): Promise<void> {
     if (this.drafts.value.size > 0) return this.giveUpTyping();
@@ -167,8 +202,7 @@ export class ParameterState {
   }
 
   #apply({ operation, record, values }: Change): Promise<string | undefined> {
-    const isUndo = operation.kind === 'replace-group-values';
-    if (!isUndo) this.#undos.push(this.#undoOf(operation, record));
+    if (undoable.has(operation.kind)) this.#undos.push(this.#undoOf(operation, record));
     this.#record.value = record; // the next edit may come before this one is kept
     return this.#options.keep(operation, values);
   }
@@ -188,6 +222,12 @@ export class ParameterState {
     this.drafts.value = new Map(this.drafts.value.entries().filter(isKept));
   }
 }
+
+const undoable: ReadonlySet<ParameterOperation['kind']> = new Set([
+  'native-value',
+  'unit-value',
+  'reset-group',
+]);
 
 /** An operation with what it leads to. */
 interface Change {

@@ -1,14 +1,16 @@
 import type { Project } from './project.ts';
 
-/** The model that the application brings along. */
-export const exampleName = 'bracket.jscad.ts';
+/** The models that the application brings along. */
+export const examples = [{ name: 'bracket.jscad.ts', title: 'A shelf bracket' }] as const;
 
-export async function readExample(): Promise<string> {
-  return (await fetch(`/models/${exampleName}`)).text();
+export const firstExample = examples[0].name;
+
+export async function readExample(name: string): Promise<string> {
+  return (await fetch(`/models/${name}`)).text();
 }
 
 /** Leaves a file of that name as it is. */
-export async function addExample(project: Project): Promise<void> {
+export async function addExample(project: Project, name: string): Promise<void> {
   const files = await project.files;
-  if (!(await files.exists(exampleName))) await files.writeFile(exampleName, await readExample());
+  if (!(await files.exists(name))) await files.writeFile(name, await readExample(name));
 }

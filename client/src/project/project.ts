@@ -1,6 +1,7 @@
 import { createSerialQueue, fileNameOf, type Unsubscribe } from '@zorlen/core';
 import { NodeFsChannel, NodeFsProviderClient, toNodeFsPort } from '@zorlen/filesystem/client';
 import type { WatchEvent } from '@zorlen/types';
+import type { Scope } from '../scope.ts';
 import { ServiceConnection } from './service-connection.ts';
 
 const RETRY_MILLISECONDS = 2000;
@@ -10,12 +11,16 @@ export class Project {
   /** The absolute path of the folder. */
   readonly root: string;
   readonly #files: ServiceConnection<NodeFsProviderClient>;
+  readonly #scope: Scope;
 
-  constructor(root: string) {
+  /** Its connection and all that follows its files end with the scope. */
+  constructor(root: string, scope: Scope) {
     this.root = root;
+    this.#scope = scope;
     this.#files = new ServiceConnection({
       connect: () => qivPage.connectService('nodeFs'),
       clientOf: (port) => new NodeFsProviderClient(new NodeFsChannel(toNodeFsPort(port)), root),
+      scope,
     });
   }
 
@@ -72,9 +77,9 @@ export class Project {
       readSoon();
     };
     void begin();
-    return () => {
+    return this.#scope.own(() => {
       hasEnded = true;
       unwatch?.();
-    };
+    });
   }
 }

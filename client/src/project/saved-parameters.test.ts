@@ -1,6 +1,7 @@
 import { agentProtocol, type ParameterCall } from '@zorlen/desktop-services-host/agent-channel';
 import { createChannelServer, createPushQueue, wrapMessagePort } from '@zorlen/rpc';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { Scope } from '../scope.ts';
 import type { Project } from './project.ts';
 import { SavedParameters } from './saved-parameters.ts';
 
@@ -36,12 +37,16 @@ function openProject({ brokenServices }: { readonly brokenServices: number }) {
   vi.stubGlobal('qivPage', {
     connectService,
     attachAgentHost: async () => undefined,
+    detachAgentHost: async () => undefined,
     holdWindow: () => undefined,
     onQuiesce: () => undefined,
   });
   onTestFinished(() => void vi.unstubAllGlobals());
   const files = Promise.resolve({ exists: () => Promise.reject(new Error('No files.')) });
-  return { served, saved: new SavedParameters({ root: '/p', files } as unknown as Project) };
+  const scope = new Scope();
+  onTestFinished(() => scope.close());
+  const project = { root: '/p', files } as unknown as Project;
+  return { served, saved: new SavedParameters(project, scope) };
 }
 
 test('values that are typed while the services end are saved by the next ones', async () => {
@@ -49,7 +54,7 @@ test('values that are typed while the services end are saved by the next ones', 
   const saves = [saved.save('a.js', operation), saved.save('b.js', operation)];
   expect(await Promise.all(saves)).toEqual([undefined, undefined]);
   expect(served.length).toBe(2);
-  expect(saved.isSaving).toBe(false);
+  expect(saved.isSaving('a.js')).toBe(false);
 });
 
 test('services that end over a change each time are given up, and the person is told', async () => {

@@ -6,7 +6,9 @@ import {
 } from '@zorlen/desktop-services-host/agent-channel';
 import type { ParameterOperation } from '@zorlen/parameters';
 import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
+import { holdWindow, saveBeforeLeaving } from '../leaving.ts';
 import { reasonOf } from '../reason-of.ts';
+import type { Scope } from '../scope.ts';
 import { keepProjectId } from './project-id.ts';
 import type { Project } from './project.ts';
 import { ServiceConnection } from './service-connection.ts';
@@ -26,39 +28,49 @@ interface Connection {
   readonly attempts: Map<string, PromiseWithResolvers<Problem | typeof lost>>;
 }
 
+interface Save {
+  readonly entry: string;
+  /** What becomes of it in the end. */
+  readonly outcome: Promise<Problem>;
+}
+
 /** Has the values of a project's models saved, by the one service that edits them. */
 export class SavedParameters {
   readonly #project: Project;
+  readonly #scope: Scope;
   readonly #connection: ServiceConnection<Connection>;
-  /** What becomes of each change in the end, by request and in the order in which they were made. */
-  readonly #saves = new Map<string, Promise<Problem>>();
+  /** By request, in the order in which the changes were made. */
+  readonly #saves = new Map<string, Save>();
 
-  constructor(project: Project) {
+  constructor(project: Project, scope: Scope) {
     this.#project = project;
+    this.#scope = scope;
     this.#connection = new ServiceConnection({
       connect: () => this.#requestPort(),
       clientOf: (port) => this.#open(port),
+      scope,
     });
-    qivPage.onQuiesce(async () => {
-      const problems = await Promise.all(this.#saves.values());
+    const saveAll = async () => {
+      const problems = await Promise.all(Array.from(this.#saves.values(), (save) => save.outcome));
       return problems.some((problem) => problem !== undefined);
-    });
+    };
+    scope.own(saveBeforeLeaving(saveAll));
   }
 
-  get isSaving(): boolean {
-    return this.#saves.size > 0;
+  isSaving(entry: string): boolean {
+    return this.#saves.values().some((save) => save.entry === entry);
   }
 
   /** Answers with the reason why the change isn't saved, or with nothing. */
   async save(entry: string, operation: ParameterOperation): Promise<Problem> {
     const requestId = randomUuid();
     const event = { type: 'submit', request: { requestId, operation } } as const;
-    const saving = this.#submit(requestId, { entry, event });
-    this.#saves.set(requestId, saving);
-    qivPage.holdWindow(true);
-    const problem = await saving;
+    const outcome = this.#submit(requestId, { entry, event });
+    this.#saves.set(requestId, { entry, outcome });
+    const release = holdWindow();
+    const problem = await outcome;
     this.#saves.delete(requestId);
-    qivPage.holdWindow(this.isSaving);
+    release();
     return problem;
   }
 
@@ -83,7 +95,9 @@ export class SavedParameters {
     const workspaceRoot = this.#project.root;
     // Written first: pages that told other ids would end each other's services.
     const projectId = await keepProjectId(this.#project);
-    await qivPage.attachAgentHost({ workspaceRoot, projectId, attachmentId: randomUuid() });
+    const hold = { workspaceRoot, projectId, attachmentId: randomUuid() };
+    await qivPage.attachAgentHost(hold);
+    this.#scope.own(() => void qivPage.detachAgentHost(hold));
     const context = { workspaceRoot, projectId, computeMode: 'durable' };
     return qivPage.connectService('agentHost', context);
   }
@@ -115,10 +129,12 @@ export class SavedParameters {
       const problem = outcome.status === 'committed' ? undefined : reasonOf(outcome.message);
       attempts.get(outcome.requestId)?.resolve(problem);
     } else if (event.type === 'cancelled') {
-      const latest = Array.from(this.#saves).at(-1);
+      const entry = this.#saves.get(event.requestId)?.entry;
+      const latest = Array.from(this.#saves).findLast(([, save]) => save.entry === entry);
       // It has given way to a later change, and is saved with that one.
       const isLatest = latest?.[0] === event.requestId;
-      attempts.get(event.requestId)?.resolve(isLatest ? 'The project is closing.' : latest?.[1]);
+      const outcome = isLatest ? 'The project is closing.' : latest?.[1].outcome;
+      attempts.get(event.requestId)?.resolve(outcome);
     }
   }
 }

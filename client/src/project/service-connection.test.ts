@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { serveNodeFsProvider } from '@zorlen/filesystem';
 import { NodeFsChannel, NodeFsProviderClient, toNodeFsPort } from '@zorlen/filesystem/client';
 import { expect, onTestFinished, test } from 'vitest';
+import { Scope } from '../scope.ts';
 import { ServiceConnection } from './service-connection.ts';
 
 /** The files of a folder, whose service can be ended at any time. */
@@ -20,6 +21,7 @@ async function serveFolder() {
       return port2;
     },
     clientOf: (port) => new NodeFsProviderClient(new NodeFsChannel(toNodeFsPort(port)), root),
+    scope: new Scope(),
   });
   const endService = () => servicePort!.close();
   onTestFinished(endService);

@@ -1,10 +1,13 @@
 import { codeOf } from '@zorlen/core';
+import type { Scope } from '../scope.ts';
 
 const PAUSE_MILLISECONDS = 500; // a service that ended starts anew meanwhile
 
 export interface ServiceConnectionOptions<Client> {
   connect(): Promise<MessagePort>;
   clientOf(port: MessagePort): Client;
+  /** The connection ends with it. */
+  readonly scope: Scope;
 }
 
 /** A client of one of the application's services, and another one after that service has ended. */
@@ -27,11 +30,17 @@ export class ServiceConnection<Client extends object> {
   }
 
   async #connect(): Promise<Client> {
+    const { scope, clientOf } = this.#options;
     try {
       await this.#rest;
+      scope.signal.throwIfAborted();
       const port = await this.#requestPort();
-      port.addEventListener('close', () => this.#forget());
-      return this.#options.clientOf(port);
+      const closePort = scope.own(() => port.close());
+      port.addEventListener('close', () => {
+        closePort();
+        this.#forget();
+      });
+      return clientOf(port);
     } catch (error) {
       this.#forget();
       throw error;

@@ -22,7 +22,7 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
     cp(sourcePath('client/public'), clientRoot, { recursive: true }),
     build({
       ...common,
-      entryPoints: [sourcePath('client/src/index.ts')],
+      entryPoints: [sourcePath('client/src/index.tsx')],
       outdir: clientRoot,
       chunkNames: 'scripts/[name]-[hash]',
       format: 'esm',

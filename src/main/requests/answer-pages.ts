@@ -14,6 +14,7 @@ import { answerImportRequests } from './imports.ts';
 import type { ImportRequestOptions } from './imports.ts';
 import { answerMachineBindings } from './machine-binding.ts';
 import { answerPermissionRequests } from './permissions.ts';
+import { answerSaveRequests } from './save-files.ts';
 import { answerServicesPorts } from './services-ports.ts';
 
 export interface PageRequestOptions
@@ -38,5 +39,6 @@ export function answerPages(options: PageRequestOptions): void {
   answerDirectoryRequests(options);
   answerImportRequests(options);
   answerComputeControl(options);
+  answerSaveRequests(options);
   shell.handle(generatedImageChannel, (_page, path) => readGeneratedImage(path, homedir()));
 }

@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
@@ -20,6 +28,7 @@ import { answerComputeControl } from './compute-control.ts';
 import { answerImportRequests } from './imports.ts';
 import { answerMachineBindings } from './machine-binding.ts';
 import { answerPermissionRequests } from './permissions.ts';
+import { answerSaveRequests } from './save-files.ts';
 import { answerServicesPorts } from './services-ports.ts';
 
 let folder: string;
@@ -51,6 +60,10 @@ beforeEach(async () => {
         return choice;
       },
       file: async () => choice,
+      async save({ suggested }) {
+        startedIn = suggested;
+        return choice;
+      },
       async message(box) {
         boxes.push(box);
         return 0;
@@ -295,6 +308,32 @@ test('the stored results of a trusted project can be cleared, and are let go of 
     await assert.rejects(page.controlComputeStore({ ...clear, ...change } as never), { message });
   }
   assert.deepEqual([cleared, held], [[at('box'), at('box')], []]);
+});
+
+test('files go where the person chooses, with the rights of the person’s own', async () => {
+  answerSaveRequests({ shell });
+  const file = (name: string) => ({ name, bytes: new TextEncoder().encode(name) });
+  assert.equal(await page.saveFiles({ files: [file('arm.stl')], startIn: at('box') }), undefined);
+  assert.equal(startedIn, at('box/arm.stl'));
+  choice = at('lid/hand.stl');
+  assert.deepEqual(await page.saveFiles({ files: [file('arm.stl')], startIn: at('box') }), [
+    choice,
+  ]);
+  assert.equal(readFileSync(choice, 'utf8'), 'arm.stl');
+  writeFileSync(at('by-hand'), '');
+  assert.equal(statSync(choice).mode, statSync(at('by-hand')).mode);
+
+  choice = at('data');
+  const scene = { files: [file('arm.gltf'), file('arm.bin')], startIn: at('box') };
+  const paths = [at('data/arm.gltf'), at('data/arm.bin')];
+  assert.deepEqual(await page.saveFiles(scene), paths);
+  assert.equal(startedIn, at('lid')); // where the last one went
+  assert.deepEqual(await page.saveFiles(scene), paths);
+  assert.match(boxes[0]!.detail!, /arm.gltf, arm.bin/); // they are there already
+
+  for (const files of [[], [{ name: 'a' }], [file('../a')]]) {
+    await assert.rejects(page.saveFiles({ files } as never));
+  }
 });
 
 test('only what asks about permissions reaches the services host', async () => {

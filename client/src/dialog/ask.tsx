@@ -1,0 +1,120 @@
+import { render, type ComponentChildren } from 'preact';
+import { useState } from 'preact/hooks';
+
+export interface TextQuestion {
+  readonly title: string;
+  readonly value?: string;
+  /** On the button that answers. */
+  readonly action: string;
+  /** Why the answer can't be taken, or nothing. */
+  check?(text: string): string | undefined;
+}
+
+/** Has the person type something. Gives nothing when they don't. */
+export function askForText(question: TextQuestion): Promise<string | undefined> {
+  return ask<string>((answer) => <TextForm {...question} onAnswer={answer} />);
+}
+
+export interface ChoiceQuestion {
+  readonly title: string;
+  readonly detail?: string;
+  readonly action: string;
+}
+
+/** Has the person agree to something that can't be taken back. */
+export async function askToConfirm({ title, detail, action }: ChoiceQuestion): Promise<boolean> {
+  const answer = await ask<boolean>((answer) => (
+    <form method="dialog" onSubmit={() => answer(true)}>
+      <h2>{title}</h2>
+      {detail && <p>{detail}</p>}
+      <Buttons action={action} />
+    </form>
+  ));
+  return answer ?? false;
+}
+
+function TextForm({
+  title,
+  value = '',
+  action,
+  check = () => undefined,
+  onAnswer,
+}: TextQuestion & { readonly onAnswer: (text: string) => void }) {
+  const [text, setText] = useState(value);
+  const problem = text.trim() ? check(text.trim()) : undefined;
+  return (
+    <form
+      method="dialog"
+      onSubmit={(event) => {
+        if (text.trim() && !problem) onAnswer(text.trim());
+        else event.preventDefault();
+      }}
+    >
+      <h2 id="question">{title}</h2>
+      <input
+        type="text"
+        aria-labelledby="question"
+        value={text}
+        ref={(field) => {
+          if (field && document.activeElement !== field) selectStem(field);
+        }}
+        onInput={({ currentTarget }) => setText(currentTarget.value)}
+      />
+      <p class="problem" role="alert">
+        {problem}
+      </p>
+      <Buttons action={action} disabled={!text.trim() || problem !== undefined} />
+    </form>
+  );
+}
+
+function Buttons({
+  action,
+  disabled = false,
+}: {
+  readonly action: string;
+  readonly disabled?: boolean;
+}) {
+  return (
+    <footer>
+      <button
+        type="button"
+        onClick={({ currentTarget }) => currentTarget.closest('dialog')!.close()}
+      >
+        Cancel
+      </button>
+      <button type="submit" class="main" disabled={disabled}>
+        {action}
+      </button>
+    </footer>
+  );
+}
+
+/** In a file's name, its ending is seldom what is changed. */
+function selectStem(field: HTMLInputElement): void {
+  field.focus();
+  const end = field.value.indexOf('.');
+  field.setSelectionRange(0, end > 0 ? end : field.value.length);
+}
+
+function ask<Answer>(
+  draw: (answer: (value: Answer) => void) => ComponentChildren,
+): Promise<Answer | undefined> {
+  const dialog = document.createElement('dialog');
+  return new Promise((resolve) => {
+    let given: Answer | undefined;
+    dialog.addEventListener('close', () => {
+      render(null, dialog);
+      dialog.remove();
+      resolve(given);
+    });
+    document.body.append(dialog);
+    dialog.showModal(); // before its content, which takes the focus
+    render(
+      draw((value) => {
+        given = value;
+      }),
+      dialog,
+    );
+  });
+}

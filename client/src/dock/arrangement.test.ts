@@ -1,0 +1,81 @@
+import { tabKey, type LayoutNode, type LayoutTab } from '@zorlen/workbench';
+import { expect, test } from 'vitest';
+import { fold, fromDockview, toDockview } from './arrangement.ts';
+
+const file = (path: string): LayoutTab => ({ kind: 'file', path });
+const model: LayoutTab = { kind: 'model' };
+const parameters: LayoutTab = { kind: 'panel', id: 'parameters' };
+
+/** There and back, as when a window is closed and opened again. */
+function keep(layout: LayoutNode): LayoutNode {
+  const tabs = new Map<string, LayoutTab>();
+  const kept = toDockview(layout, { width: 1000, height: 500 }, (tab) => {
+    tabs.set(tabKey(tab), tab);
+    return { id: tabKey(tab) };
+  });
+  return fromDockview(kept, (id) => tabs.get(id)!);
+}
+
+const wide: LayoutNode = {
+  direction: 'row',
+  children: [
+    {
+      direction: 'column',
+      size: 0.4,
+      children: [
+        { tabs: [file('a')], active: 0, size: 0.25 },
+        { tabs: [file('b'), file('c')], active: 1, size: 0.75 },
+      ],
+    },
+    { tabs: [model], active: 0, size: 0.6 },
+  ],
+};
+
+test('a layout is the same when it comes back', () => {
+  expect(keep(wide)).toEqual(wide);
+  expect(keep({ ...wide, direction: 'column' } as LayoutNode)).toMatchObject({
+    direction: 'column',
+  });
+});
+
+test.each<[name: string, written: LayoutNode, read: LayoutNode]>([
+  ['nothing', { tabs: [] }, { tabs: [] }],
+  ['a single group', { tabs: [model] }, { tabs: [model], active: 0 }],
+  [
+    'an empty group',
+    { direction: 'row', children: [{ tabs: [] }, { tabs: [model], active: 0 }] },
+    { tabs: [model], active: 0 },
+  ],
+  [
+    'a row in a row',
+    {
+      direction: 'row',
+      children: [
+        { tabs: [model] },
+        { direction: 'row', children: [{ tabs: [file('a')] }, { tabs: [file('b')], active: 7 }] },
+      ],
+    },
+    {
+      direction: 'row',
+      children: [
+        { tabs: [model], active: 0, size: 0.5 },
+        { tabs: [file('a')], active: 0, size: 0.25 },
+        { tabs: [file('b')], active: 0, size: 0.25 },
+      ],
+    },
+  ],
+])('%s is read as simply as it can be', (_, written, read) => {
+  expect(keep(written)).toMatchObject(read);
+});
+
+test('a narrow window has pictures above and texts below', () => {
+  const layout = { direction: 'row', children: [wide, { tabs: [parameters] }] } as const;
+  const texts = [file('a'), file('b'), file('c')];
+  expect(keep(fold(layout))).toMatchObject({
+    direction: 'column',
+    children: [
+      { direction: 'row', children: [{ tabs: [model] }, { tabs: [parameters] }] },
+      { tabs: texts, active: 0 },
+    ],
+  });
+});

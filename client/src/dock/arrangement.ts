@@ -1,0 +1,193 @@
+import {
+  tabGroupsOf,
+  tabKey,
+  type LayoutNode,
+  type LayoutSplit,
+  type LayoutTab,
+  type TabGroup,
+} from '@zorlen/workbench';
+import { Orientation, type SerializedDockview } from 'dockview';
+
+// The library keeps sizes in pixels and has each split stand across the one that it is in. The record has shares and
+// names the direction of each split.
+
+type Grid = SerializedDockview['grid'];
+type GridNode = Grid['root'];
+type Group = Extract<GridNode['data'], { readonly views: unknown }>;
+
+/** What the library needs to know of a tab. */
+export type TabState = SerializedDockview['panels'][string];
+
+export interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+/** The layout as the library reads it. Groups without tabs are left out. */
+export function toDockview(
+  layout: LayoutNode,
+  { width, height }: Size,
+  stateOf: (tab: LayoutTab) => TabState,
+): SerializedDockview {
+  const panels: SerializedDockview['panels'] = {};
+  let groups = 0;
+
+  const toGroup = ({ tabs, active = 0 }: TabGroup, size: number): GridNode => {
+    const states = tabs.map(stateOf);
+    for (const state of states) panels[state.id] = state;
+    groups += 1;
+    const views = states.map(({ id }) => id);
+    const activeView = (views[active] ?? views[0])!;
+    return { type: 'leaf', data: { id: `group-${groups}`, views, activeView }, size };
+  };
+  const toNode = (node: LayoutNode, own: number, across: number): GridNode => {
+    if ('tabs' in node) return toGroup(node, own);
+    const data = sharesOf(node).map(([child, share]) => toNode(child, across * share, own));
+    return { type: 'branch', data, size: own };
+  };
+
+  const root = simplify(layout) ?? { tabs: [] };
+  const split: LayoutSplit = 'tabs' in root ? { direction: 'row', children: [root] } : root;
+  const isRow = split.direction === 'row';
+  const grid: Grid = {
+    root:
+      'tabs' in root && root.tabs.length === 0
+        ? { type: 'branch', data: [], size: height }
+        : toNode(split, isRow ? height : width, isRow ? width : height),
+    width,
+    height,
+    orientation: isRow ? Orientation.HORIZONTAL : Orientation.VERTICAL,
+  };
+  return { grid, panels };
+}
+
+/** The layout as it is recorded. */
+export function fromDockview(
+  { grid }: SerializedDockview,
+  tabOf: (id: string) => LayoutTab,
+): LayoutNode {
+  const fromNode = (node: GridNode, isRow: boolean, size?: number): LayoutNode => {
+    const place = size === undefined ? {} : { size };
+    if (!Array.isArray(node.data)) {
+      const { views, activeView } = node.data as Group;
+      return { tabs: views.map(tabOf), active: Math.max(0, views.indexOf(activeView!)), ...place };
+    }
+    const { data } = node;
+    const total = data.reduce((sum, child) => sum + (child.size ?? 0), 0) || 1;
+    const children = data.map((child) =>
+      fromNode(child, !isRow, Math.round(((child.size ?? 0) / total) * 1000) / 1000),
+    );
+    return { direction: isRow ? 'row' : 'column', children, ...place };
+  };
+  const layout = fromNode(grid.root, grid.orientation === Orientation.HORIZONTAL);
+  return simplify(layout) ?? { tabs: [] };
+}
+
+/** For windows that are too narrow for three places beside each other: pictures above, texts below. */
+export function fold(layout: LayoutNode): LayoutNode {
+  const places = Map.groupBy(
+    tabGroupsOf(layout).flatMap(({ tabs }) => tabs),
+    foldedPlaceOf,
+  );
+  const groupAt = (place: FoldedPlace, size: number) => ({ tabs: places.get(place) ?? [], size });
+  const texts = groupAt('texts', 0.67);
+  const firstText = texts.tabs.findIndex(({ kind }) => kind === 'file');
+  return {
+    direction: 'column',
+    children: [
+      {
+        direction: 'row',
+        size: 0.55,
+        children: [groupAt('pictures', 0.62), groupAt('parameters', 0.38)],
+      },
+      {
+        direction: 'row',
+        size: 0.45,
+        children: [groupAt('files', 0.33), { ...texts, active: Math.max(0, firstText) }],
+      },
+    ],
+  };
+}
+
+type FoldedPlace = 'pictures' | 'parameters' | 'files' | 'texts';
+
+/** The place that a tab shares with others in a narrow window. */
+export function foldedPlaceOf(tab: LayoutTab): FoldedPlace {
+  if (tab.kind === 'model' || tab.kind === 'view') return 'pictures';
+  if (tab.kind !== 'panel') return 'texts';
+  return tab.id === 'parameters' || tab.id === 'files' ? tab.id : 'texts';
+}
+
+/** Where a tab goes, by one that is open. */
+export interface TabPlace {
+  readonly beside: LayoutTab;
+  readonly direction: 'within' | 'left' | 'right' | 'above' | 'below';
+  /** How much it takes of the place that was the other one's. */
+  readonly share?: number;
+}
+
+/** Where a tab goes in a narrow window, which has no room for further groups. */
+export function foldedPlaceFor(tab: LayoutTab, open: readonly LayoutTab[]): TabPlace | undefined {
+  const at = (place: FoldedPlace) => open.findLast((other) => foldedPlaceOf(other) === place);
+  const place = foldedPlaceOf(tab);
+  const alike = at(place);
+  if (alike) return { beside: alike, direction: 'within' };
+  const neighbours = {
+    pictures: [at('parameters'), 'left', 0.62],
+    parameters: [at('pictures'), 'right', 0.38],
+    files: [at('texts'), 'left', 0.33],
+    texts: [at('files'), 'right', 0.67],
+  } as const;
+  const [beside, direction, share] = neighbours[place];
+  return beside && { beside, direction, share };
+}
+
+/** The layout with a tab more. Without a place, the tab goes to the right edge. */
+export function insertTab(
+  layout: LayoutNode,
+  tab: LayoutTab,
+  place: TabPlace | undefined,
+): LayoutNode {
+  const added = { tabs: [tab], active: 0 };
+  const insert = (node: LayoutNode): LayoutNode => {
+    if (!('tabs' in node)) return { ...node, children: node.children.map(insert) };
+    const { beside, direction, share = 0.5 } = place!;
+    if (!node.tabs.some((other) => tabKey(other) === tabKey(beside))) return node;
+    if (direction === 'within') {
+      return { ...node, tabs: [...node.tabs, tab], active: node.tabs.length };
+    }
+    const parts = [
+      { ...node, size: 1 - share },
+      { ...added, size: share },
+    ];
+    const isBefore = direction === 'left' || direction === 'above';
+    return {
+      direction: direction === 'left' || direction === 'right' ? 'row' : 'column',
+      children: isBefore ? parts.toReversed() : parts,
+      size: node.size,
+    };
+  };
+  return place ? insert(layout) : { direction: 'row', children: [layout, added] };
+}
+
+/** Leaves out what holds no tabs, and joins splits that go the same way. Gives nothing when nothing is left. */
+function simplify(node: LayoutNode): LayoutNode | undefined {
+  if ('tabs' in node) return node.tabs.length > 0 ? node : undefined;
+  const children = sharesOf(node).flatMap(([child, share]): LayoutNode[] => {
+    const simple = simplify(child);
+    if (!simple) return [];
+    if ('tabs' in simple || simple.direction !== node.direction)
+      return [{ ...simple, size: share }];
+    return sharesOf(simple).map(([inner, part]) => ({ ...inner, size: share * part }));
+  });
+  const [only] = children;
+  if (children.length > 1) return { ...node, children };
+  return only && { ...only, size: node.size };
+}
+
+/** Each child with its share of the place, all of them together 1. */
+function sharesOf({ children }: LayoutSplit): [child: LayoutNode, share: number][] {
+  const given = children.map(({ size }) => size || 1 / children.length);
+  const total = given.reduce((sum, share) => sum + share, 0);
+  return children.map((child, index) => [child, given[index]! / total]);
+}

@@ -1,0 +1,278 @@
+import { effect, signal, type ReadonlySignal, type Signal } from '@preact/signals';
+import {
+  openTab,
+  removeTab,
+  tabGroupsOf,
+  tabKey,
+  type LayoutNode,
+  type LayoutTab,
+} from '@zorlen/workbench';
+import {
+  createDockview,
+  type DockviewApi,
+  type IContentRenderer,
+  type IDockviewPanel,
+  type ITabRenderer,
+} from 'dockview';
+import { render, type VNode } from 'preact';
+import { showContextMenu } from '../menu/context-menu.tsx';
+import { Scope } from '../scope.ts';
+import {
+  fold,
+  foldedPlaceFor,
+  fromDockview,
+  insertTab,
+  toDockview,
+  type TabPlace,
+} from './arrangement.ts';
+import { keepScrollPositions } from './scroll-positions.ts';
+import { menuOfTab, resizeByKey } from './tab-menu.ts';
+import { TabTitle, type TabLabel } from './tab-label.tsx';
+
+export interface DockOptions {
+  readonly layout: LayoutNode;
+  /** Draws what a tab holds. The scope ends with the tab. */
+  draw(tab: LayoutTab, scope: Scope): VNode;
+  labelOf(tab: LayoutTab): ReadonlySignal<TabLabel>;
+  /** Where another tab belongs. Without a place, it goes to the right edge. */
+  placeFor(tab: LayoutTab, open: readonly LayoutTab[]): TabPlace | undefined;
+}
+
+export interface OpenTabOptions {
+  /** The tab gives way to the next one that is opened so. */
+  readonly isPassing?: boolean;
+  /** Whatever has the focus keeps it. */
+  readonly keepsFocus?: boolean;
+}
+
+const NARROW_PIXELS = 900; // below, two groups beside each other are too narrow to work in
+
+/** A thin frame around the library that arranges tabs in groups. */
+export class Dock {
+  readonly element = document.createElement('div');
+  /** The tab that the person has worked in last. */
+  readonly active = signal<LayoutTab | undefined>(undefined);
+  /** How the tabs are arranged where there is room for it. */
+  readonly layout: Signal<LayoutNode>;
+  readonly #options: DockOptions;
+  readonly #api: DockviewApi;
+  /** By their keys, which are their ids in the library. */
+  readonly #tabs = new Map<string, Signal<LayoutTab>>();
+  /** Unknown until the element has its place in the window. */
+  #form: 'wide' | 'narrow' | undefined;
+
+  constructor(options: DockOptions, scope: Scope) {
+    this.#options = options;
+    this.layout = signal(options.layout);
+    this.element.className = 'dock';
+    this.#api = createDockview(this.element, {
+      createComponent: ({ id }) => this.#createContent(id),
+      createTabComponent: ({ id }) => this.#createLabel(id),
+      disableFloatingGroups: true,
+      theme: { name: 'qiv', className: 'dock-theme', dndTabIndicator: 'line' },
+    });
+    const observer = new ResizeObserver(() => this.#fit());
+    observer.observe(this.element);
+    scope.own(() => {
+      observer.disconnect();
+      this.#api.dispose();
+    });
+    this.element.addEventListener('contextmenu', (event) => {
+      const panel = this.#panelOfTab(event.target);
+      if (panel) showContextMenu(event, menuOfTab(this.#api, panel));
+    });
+    this.element.addEventListener(
+      'keydown',
+      (event) => {
+        const panel = this.#panelOfTab(event.target);
+        if (!panel || !resizeByKey(panel, event)) return;
+        event.preventDefault();
+        event.stopPropagation();
+      },
+      { capture: true }, // the library has the arrow keys for itself
+    );
+    this.#api.onDidActivePanelChange(() => this.#noteActive());
+    this.#api.onDidLayoutChange(() => this.#noteLayout());
+  }
+
+  /** Puts the tabs in other places, opens those that are new and closes the others. */
+  arrange(layout: LayoutNode): void {
+    this.layout.value = layout;
+    if (!this.#form) return;
+    const { clientWidth: width, clientHeight: height } = this.element;
+    const shown = this.#form === 'narrow' ? fold(layout) : layout;
+    const state = toDockview(shown, { width, height }, (tab) => this.#register(tab));
+    this.#api.fromJSON(state, { reuseExistingPanels: true });
+    this.#noteActive();
+  }
+
+  open(tab: LayoutTab, { isPassing = false, keepsFocus = false }: OpenTabOptions = {}): void {
+    const known = this.#tabs.get(tabKey(tab));
+    const staysPassing = isPassing && (!known || known.value['isPassing'] === true);
+    const opened = { ...known?.value, ...tab, isPassing: staysPassing || undefined } as LayoutTab;
+    if (!this.#form) {
+      const { value: layout } = this.layout;
+      const open = tabsOf(layout);
+      const isThere = open.some((other) => tabKey(other) === tabKey(tab));
+      this.layout.value = isThere
+        ? openTab(layout, opened)
+        : insertTab(layout, opened, this.#options.placeFor(opened, open));
+      return;
+    }
+    const focused = document.activeElement as HTMLElement | null;
+    if (known) known.value = opened;
+    else this.#add(opened);
+    this.#api.getPanel(tabKey(tab))!.api.setActive();
+    if (keepsFocus) focused?.focus();
+  }
+
+  /** The tab stays when another one is opened in passing. */
+  keep(tab: LayoutTab): void {
+    const known = this.#tabs.get(tabKey(tab));
+    if (known?.value['isPassing']) known.value = { ...known.value, isPassing: undefined };
+  }
+
+  close(tab: LayoutTab): void {
+    this.#api.getPanel(tabKey(tab))?.api.close();
+  }
+
+  isOpen(tab: LayoutTab): boolean {
+    return this.#tabs.has(tabKey(tab));
+  }
+
+  /** Moves the focus to the next group of tabs, or to the one before. */
+  focusGroup(step: 1 | -1): void {
+    const { groups, activeGroup } = this.#api;
+    const next = groups.at((groups.indexOf(activeGroup!) + step) % groups.length);
+    next?.activePanel?.api.setActive();
+    next?.element.querySelector<HTMLElement>('[role=tab][aria-selected=true]')?.focus();
+  }
+
+  #add(tab: LayoutTab): void {
+    const open = Array.from(this.#tabs.values(), ({ value }) => value);
+    const state = this.#register(tab);
+    const former = open.find((other) => tab['isPassing'] && other['isPassing']);
+    if (former) {
+      const { group } = this.#api.getPanel(tabKey(former))!;
+      const index = group.panels.findIndex(({ id }) => id === tabKey(former));
+      this.#api.addPanel({ ...state, position: { referenceGroup: group, index } });
+      this.close(former);
+      return;
+    }
+    const place = this.#placeFor(tab, open);
+    if (!place) {
+      this.#api.addPanel({ ...state, position: { direction: 'right' } });
+      return;
+    }
+    const { beside, direction, share = 0.5 } = place;
+    const { width, height } = this.#api.getPanel(tabKey(beside))!.group;
+    const isAcross = direction === 'left' || direction === 'right';
+    this.#api.addPanel({
+      ...state,
+      position: { referencePanel: tabKey(beside), direction },
+      ...(direction !== 'within' &&
+        (isAcross ? { initialWidth: width * share } : { initialHeight: height * share })),
+    });
+  }
+
+  #placeFor(tab: LayoutTab, open: readonly LayoutTab[]): TabPlace | undefined {
+    const folded = this.#form === 'narrow' ? foldedPlaceFor(tab, open) : undefined;
+    return folded ?? this.#options.placeFor(tab, open);
+  }
+
+  #panelOfTab(target: EventTarget | null): IDockviewPanel | undefined {
+    const tab = (target as Element).closest<HTMLElement>('[data-tab-panel-id]');
+    return tab ? this.#api.getPanel(tab.dataset['tabPanelId']!) : undefined;
+  }
+
+  #fit(): void {
+    const { clientWidth, clientHeight } = this.element;
+    if (clientWidth === 0 || clientHeight === 0) return; // the window is hidden
+    const form = clientWidth < NARROW_PIXELS ? 'narrow' : 'wide';
+    if (form === this.#form) return;
+    this.#form = form;
+    this.arrange(this.layout.value);
+  }
+
+  #noteActive(): void {
+    const { activePanel } = this.#api;
+    this.active.value = activePanel && this.#tabs.get(activePanel.id)?.value;
+  }
+
+  #noteLayout(): void {
+    if (!this.#form) return;
+    const tabOf = (id: string) => this.#tabs.get(id)!.value;
+    const shown = fromDockview(this.#api.toJSON(), tabOf);
+    const layout = this.#form === 'wide' ? shown : this.#withTabsOf(shown);
+    if (JSON.stringify(layout) !== JSON.stringify(this.layout.value)) this.layout.value = layout;
+  }
+
+  /** The wide layout with exactly the tabs that the narrow one has. */
+  #withTabsOf(shown: LayoutNode): LayoutNode {
+    const wanted = tabsOf(shown);
+    let layout = this.layout.value;
+    const isIn = (tab: LayoutTab, tabs: readonly LayoutTab[]) =>
+      tabs.some((other) => tabKey(other) === tabKey(tab));
+    for (const tab of wanted) {
+      const open = tabsOf(layout);
+      if (isIn(tab, open)) continue;
+      layout = insertTab(layout, tab, this.#options.placeFor(tab, open));
+    }
+    for (const tab of tabsOf(layout)) if (!isIn(tab, wanted)) layout = removeTab(layout, tab)!;
+    return layout;
+  }
+
+  #register(tab: LayoutTab) {
+    const id = tabKey(tab);
+    const known = this.#tabs.get(id);
+    if (known) known.value = tab;
+    else this.#tabs.set(id, signal(tab));
+    return { id, component: 'tab', contentComponent: 'tab', tabComponent: 'tab' };
+  }
+
+  #createContent(id: string): IContentRenderer {
+    const element = document.createElement('div');
+    element.className = 'tab-content';
+    const scope = new Scope();
+    return {
+      element,
+      init: () => render(this.#options.draw(this.#tabs.get(id)!.value, scope), element),
+      onShow: keepScrollPositions(element),
+      dispose: () => {
+        this.#tabs.delete(id);
+        render(null, element);
+        scope.close();
+      },
+    };
+  }
+
+  #createLabel(id: string): ITabRenderer {
+    const element = document.createElement('div');
+    const tab = this.#tabs.get(id)!;
+    let endNaming: (() => void) | undefined;
+    return {
+      element,
+      init: ({ api }) => {
+        const label = this.#options.labelOf(tab.value);
+        const close = () => api.close();
+        render(<TabTitle tab={tab} label={label} onClose={close} />, element);
+        endNaming = effect(() => {
+          const { title, isUnsaved } = label.value;
+          api.setTitle(isUnsaved ? `${title}, not saved yet` : title); // for screen readers
+        });
+        element.addEventListener('dblclick', () => this.keep(tab.value));
+        element.addEventListener('auxclick', ({ button }) => {
+          if (button === 1) close();
+        });
+      },
+      dispose: () => {
+        endNaming?.();
+        render(null, element);
+      },
+    };
+  }
+}
+
+function tabsOf(layout: LayoutNode): LayoutTab[] {
+  return tabGroupsOf(layout).flatMap(({ tabs }) => tabs);
+}

@@ -1,0 +1,72 @@
+import { useEffect, useRef } from 'preact/hooks';
+import type { KernelIssue } from '@zorlen/types';
+import { Scope } from '../scope.ts';
+import { Conflict } from './conflict.tsx';
+import { TextEditor } from './text-editor.ts';
+import type { TextFile } from './text-file.ts';
+
+export interface EditorProps {
+  readonly file: TextFile;
+  /** What is wrong in this file. */
+  readonly issues: readonly KernelIssue[];
+  /** A line to show, told anew for each time. */
+  readonly place: { readonly line: number } | undefined;
+  /** The person has begun to type. */
+  readonly onEdit: () => void;
+}
+
+/** The text of a file. It saves itself shortly after the last key. */
+export function Editor({ file, issues, place, onEdit }: EditorProps) {
+  const { value: state } = file.state;
+  return (
+    <div class="editor">
+      {state.name === 'failed' && (
+        <p class="problem" role="alert">
+          Your changes aren’t saved yet. {state.problem}
+          <button type="button" onClick={() => void file.save()}>
+            Try again
+          </button>
+        </p>
+      )}
+      {state.name === 'closed' && <p class="hint">{state.problem}</p>}
+      {state.name === 'conflict' ? (
+        <Conflict file={file} theirs={state.theirs} />
+      ) : (
+        state.name !== 'closed' &&
+        state.name !== 'loading' && (
+          <EditedText file={file} issues={issues} place={place} onEdit={onEdit} />
+        )
+      )}
+    </div>
+  );
+}
+
+function EditedText({ file, issues, place, onEdit }: EditorProps) {
+  const element = useRef<HTMLDivElement>(null);
+  const editor = useRef<TextEditor>(undefined);
+  useEffect(() => {
+    const scope = new Scope();
+    const text = new TextEditor(element.current!, {
+      path: file.path,
+      text: file.text,
+      onEdit(readText) {
+        file.edit(readText);
+        onEdit();
+      },
+    });
+    editor.current = text;
+    scope.own(() => text.view.destroy());
+    const shown = file.loaded.value;
+    scope.own(
+      file.loaded.subscribe((loaded) => {
+        if (loaded && loaded !== shown) text.show(loaded.text);
+      }),
+    );
+    return () => scope.close();
+  }, [file]);
+  useEffect(() => editor.current!.markProblems(issues), [issues, file.loaded.value]);
+  useEffect(() => {
+    if (place) editor.current!.goToLine(place.line);
+  }, [place]);
+  return <div id="code" ref={element} />;
+}

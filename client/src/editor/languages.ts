@@ -1,0 +1,42 @@
+import type { LanguageSupport, StreamParser } from '@codemirror/language';
+
+type Load = () => Promise<LanguageSupport>;
+
+/** By the end of a file's name; the first one that fits counts. */
+const languages: readonly (readonly [endings: readonly string[], load: Load])[] = [
+  [['.tsx', '.jsx'], () => script({ jsx: true, typescript: true })],
+  [['.ts', '.mts', '.cts'], () => script({ typescript: true })],
+  [['.js', '.mjs', '.cjs'], () => script({})],
+  [['.json', '.gltf'], async () => (await import('@codemirror/lang-json')).json()],
+  [['.md'], async () => (await import('@codemirror/lang-markdown')).markdown()],
+  [['.py'], async () => (await import('@codemirror/lang-python')).python()],
+  [['.scad'], async () => stream((await import('./modelling-languages.ts')).openscad)],
+  [['.kcl'], async () => stream((await import('./modelling-languages.ts')).kcl)],
+  [['.css'], async () => stream((await import('@codemirror/legacy-modes/mode/css')).css)],
+  [
+    ['.svg', '.xml', '.html', '.urdf', '.sdf'],
+    async () => stream((await import('@codemirror/legacy-modes/mode/xml')).xml),
+  ],
+  [
+    ['.yaml', '.yml'],
+    async () => stream((await import('@codemirror/legacy-modes/mode/yaml')).yaml),
+  ],
+  [['.toml'], async () => stream((await import('@codemirror/legacy-modes/mode/toml')).toml)],
+  [['.sh'], async () => stream((await import('@codemirror/legacy-modes/mode/shell')).shell)],
+];
+
+/** What knows the language that a file is written in. */
+export async function languageOf(path: string): Promise<LanguageSupport | undefined> {
+  const name = path.toLowerCase();
+  const found = languages.find(([endings]) => endings.some((ending) => name.endsWith(ending)));
+  return found?.[1]();
+}
+
+async function script(config: { jsx?: boolean; typescript?: boolean }): Promise<LanguageSupport> {
+  return (await import('@codemirror/lang-javascript')).javascript(config);
+}
+
+async function stream(parser: StreamParser<unknown>): Promise<LanguageSupport> {
+  const { LanguageSupport, StreamLanguage } = await import('@codemirror/language');
+  return new LanguageSupport(StreamLanguage.define(parser));
+}

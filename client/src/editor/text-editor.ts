@@ -1,0 +1,184 @@
+import {
+  autocompletion,
+  closeBrackets,
+  closeBracketsKeymap,
+  completionKeymap,
+} from '@codemirror/autocomplete';
+import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands';
+import {
+  bracketMatching,
+  codeFolding,
+  foldGutter,
+  foldKeymap,
+  indentOnInput,
+  indentUnit,
+} from '@codemirror/language';
+import { setDiagnostics, type Diagnostic } from '@codemirror/lint';
+import { highlightSelectionMatches, search, searchKeymap } from '@codemirror/search';
+import {
+  Annotation,
+  Compartment,
+  EditorState,
+  StateEffect,
+  StateField,
+  type Extension,
+} from '@codemirror/state';
+import {
+  Decoration,
+  drawSelection,
+  EditorView,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  highlightSpecialChars,
+  keymap,
+  lineNumbers,
+  rectangularSelection,
+  type DecorationSet,
+} from '@codemirror/view';
+import type { KernelIssue } from '@zorlen/types';
+import { languageOf } from './languages.ts';
+import { theme } from './theme.ts';
+
+export interface TextEditorOptions {
+  readonly path: string;
+  readonly text: string;
+  readonly isReadOnly?: boolean;
+  /** The person has changed the text. */
+  onEdit?(readText: () => string): void;
+}
+
+const fromElsewhere = Annotation.define<true>();
+const MAX_HIGHLIGHTED_CHARACTERS = 1_000_000; // longer texts are data, and colours in them cost more than they tell
+
+/** A thin frame around the library that edits text. */
+export class TextEditor {
+  readonly view: EditorView;
+  readonly #language = new Compartment();
+
+  constructor(place: HTMLElement, { path, text, isReadOnly = false, onEdit }: TextEditorOptions) {
+    const tellEdits = EditorView.updateListener.of(({ docChanged, transactions }) => {
+      const isOwn = transactions.some(
+        (change) => change.docChanged && !change.annotation(fromElsewhere),
+      );
+      if (docChanged && isOwn) onEdit?.(() => this.view.state.doc.toString());
+    });
+    this.view = new EditorView({
+      parent: place,
+      state: EditorState.create({
+        doc: text,
+        extensions: [
+          ...keepingLineBreaks(text),
+          isReadOnly ? EditorState.readOnly.of(true) : editing,
+          common,
+          EditorView.contentAttributes.of({ 'aria-label': path }),
+          this.#language.of([]),
+          tellEdits,
+        ],
+      }),
+    });
+    void this.#findLanguage(path, text.length);
+  }
+
+  /** Puts another text in place, and leaves alone what is the same in both. */
+  show(text: string): void {
+    const before = this.view.state.doc.toString();
+    if (before === text) return;
+    let start = 0;
+    const shorter = Math.min(before.length, text.length);
+    while (start < shorter && before[start] === text[start]) start += 1;
+    let end = 0;
+    while (end < shorter - start && before.at(-1 - end) === text.at(-1 - end)) end += 1;
+    this.view.dispatch({
+      changes: {
+        from: start,
+        to: before.length - end,
+        insert: text.slice(start, text.length - end),
+      },
+      annotations: fromElsewhere.of(true),
+    });
+  }
+
+  /** Marks the places of problems, which say what is wrong when they are pointed at. */
+  markProblems(issues: readonly KernelIssue[]): void {
+    const { state } = this.view;
+    const diagnostics = issues.flatMap(({ location, message, severity }): Diagnostic[] => {
+      if (!location || location.startLineNumber > state.doc.lines) return []; // it is about an older text
+      const line = state.doc.line(location.startLineNumber);
+      const column = (given: number) => Math.min(line.from + given - 1, line.to);
+      const from = column(location.startColumn);
+      const to = location.endColumn === undefined ? line.to : column(location.endColumn);
+      return [{ from, to: Math.max(from, to), severity, message }];
+    });
+    this.view.dispatch(setDiagnostics(state, diagnostics), { effects: markLines.of(diagnostics) });
+  }
+
+  /** Scrolls a line into view and puts the cursor there. */
+  goToLine(number: number): void {
+    const { doc } = this.view.state;
+    const { from } = doc.line(Math.min(Math.max(1, number), doc.lines));
+    this.view.dispatch({
+      selection: { anchor: from },
+      effects: EditorView.scrollIntoView(from, { y: 'center' }),
+    });
+  }
+
+  async #findLanguage(path: string, length: number): Promise<void> {
+    if (length > MAX_HIGHLIGHTED_CHARACTERS) return;
+    const language = await languageOf(path);
+    if (language) this.view.dispatch({ effects: this.#language.reconfigure(language) });
+  }
+}
+
+/** A text that mixes line breaks keeps each as it is. */
+export function keepingLineBreaks(text: string): Extension[] {
+  return text.includes('\r') ? [EditorState.lineSeparator.of('\n')] : [];
+}
+
+const markLines = StateEffect.define<readonly Diagnostic[]>();
+
+/** The lines with problems, by the worst of each. */
+const markedLines = StateField.define<DecorationSet>({
+  create: () => Decoration.none,
+  update(marks, { state, changes, effects }) {
+    for (const effect of effects) {
+      if (!effect.is(markLines)) continue;
+      const lines = new Map<number, string>();
+      for (const { from, severity } of effect.value) {
+        const { from: start } = state.doc.lineAt(from);
+        if (lines.get(start) !== 'error') lines.set(start, severity);
+      }
+      const ranges = Array.from(lines, ([start, severity]) =>
+        Decoration.line({ class: severity }).range(start),
+      );
+      return Decoration.set(ranges, true);
+    }
+    return marks.map(changes);
+  },
+  provide: (field) => EditorView.decorations.from(field),
+});
+
+const common: Extension = [
+  theme,
+  lineNumbers(),
+  codeFolding(),
+  foldGutter({ openText: '⌄', closedText: '›' }),
+  markedLines,
+  highlightSpecialChars(),
+  drawSelection(),
+  rectangularSelection(),
+  bracketMatching(),
+  highlightSelectionMatches(),
+  search({ top: true }),
+  keymap.of([...searchKeymap, ...foldKeymap, ...defaultKeymap]),
+];
+
+const editing: Extension = [
+  history(),
+  indentUnit.of('  '),
+  indentOnInput(),
+  closeBrackets(),
+  autocompletion({ activateOnTyping: true }),
+  highlightActiveLine(),
+  highlightActiveLineGutter(),
+  keymap.of([...closeBracketsKeymap, ...completionKeymap, ...historyKeymap, indentWithTab]),
+];

@@ -1,0 +1,80 @@
+import { signal } from '@preact/signals';
+import { fileNameOf, isAtOrBelow } from '@zorlen/core';
+import { holdWindow, saveBeforeLeaving } from '../leaving.ts';
+import { showNotice } from '../notice/state.ts';
+import type { Project } from '../project/project.ts';
+import type { Scope } from '../scope.ts';
+import { TextFile, type TextStore } from './text-file.ts';
+
+/** The texts of a project that are being edited. They are saved before the page is left. */
+export class TextFiles {
+  readonly #store: TextStore;
+  readonly #scope: Scope;
+  readonly #open = signal<ReadonlyMap<string, TextFile>>(new Map());
+  readonly #show: (path: string) => void;
+
+  constructor(project: Project, scope: Scope, show: (path: string) => void) {
+    this.#scope = scope;
+    this.#show = show;
+    this.#store = {
+      sizeOf: async (path) => (await (await project.files).stat(path)).size,
+      read: async (path) => (await project.files).readFile(path),
+      write: async (write) => (await project.files).writeFileChecked(write),
+      follow: (path, read) => project.follow(path, read),
+    };
+    const saveAll = async () => {
+      const files = Array.from(this.#open.value.values());
+      const saved = await Promise.all(files.map((file) => file.save()));
+      return saved.includes(false);
+    };
+    scope.own(saveBeforeLeaving(saveAll));
+  }
+
+  /** A text for an editor, until the scope ends. */
+  open(path: string, editor: Scope): TextFile {
+    const file = this.get(path) ?? this.#begin(path);
+    editor.own(() => void this.#leave(file));
+    return file;
+  }
+
+  /** The text at this path, if it is open. */
+  get(path: string): TextFile | undefined {
+    return this.#open.value.get(path);
+  }
+
+  /** The text at this path, or those in this folder. */
+  below(path: string): TextFile[] {
+    return Array.from(this.#open.value.values()).filter((file) => isAtOrBelow(file.path, path));
+  }
+
+  #begin(path: string): TextFile {
+    const file = new TextFile(path, this.#store);
+    this.#open.value = new Map(this.#open.value).set(path, file);
+    let release: (() => void) | undefined;
+    file.state.subscribe(({ name }) => {
+      const isUnsaved = name === 'edited' || name === 'failed' || name === 'conflict';
+      if (isUnsaved) release ??= holdWindow();
+      else {
+        release?.();
+        release = undefined;
+      }
+    });
+    return file;
+  }
+
+  /** What couldn't be saved stays open, although its editor is gone. */
+  async #leave(file: TextFile): Promise<void> {
+    const { path } = file;
+    if (!(await file.save())) {
+      if (this.#scope.isClosed) return;
+      const action = { title: 'Show it', run: () => this.#show(path) };
+      showNotice(`Your changes of “${fileNameOf(path)}” aren’t saved yet.`, action);
+      return;
+    }
+    file.close();
+    const open = new Map(this.#open.value);
+    if (open.get(path) !== file) return;
+    open.delete(path);
+    this.#open.value = open;
+  }
+}

@@ -1,0 +1,54 @@
+import { HighlightStyle, syntaxHighlighting } from '@codemirror/language';
+import type { Extension } from '@codemirror/state';
+import { EditorView } from '@codemirror/view';
+import { tags } from '@lezer/highlight';
+
+// The colours are those of the page's style sheet, which has them for light and dark.
+
+const surface = EditorView.theme({
+  '&': { height: '100%', color: 'var(--text)', backgroundColor: 'transparent' },
+  '&.cm-focused': { outline: 'none' },
+  '.cm-scroller': { fontFamily: 'var(--code-font)', fontSize: '12px', lineHeight: '1.65' },
+  '.cm-content': { padding: '0.3rem 0 3rem', caretColor: 'var(--text)' },
+  '.cm-cursor': { borderLeftColor: 'var(--text)' },
+  '.cm-gutters': { border: '0', color: 'var(--faint)', backgroundColor: 'var(--panel)' },
+  '.cm-lineNumbers .cm-gutterElement': { minWidth: '2.6rem', padding: '0 0.2rem 0 0.8rem' },
+  '.cm-activeLine, .cm-activeLineGutter': { backgroundColor: 'transparent' },
+  '&.cm-focused .cm-activeLine': { backgroundColor: 'var(--hover)' },
+  '&.cm-focused .cm-activeLineGutter': { color: 'var(--text)' },
+  '.cm-selectionBackground, &.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground':
+    {
+      backgroundColor: 'var(--chosen)',
+    },
+  '.cm-selectionMatch': { backgroundColor: 'var(--chosen)' },
+  '.cm-panels': {
+    color: 'var(--text)',
+    backgroundColor: 'var(--panel)',
+    borderColor: 'var(--line)',
+  },
+  '.cm-tooltip': {
+    color: 'var(--text)',
+    backgroundColor: 'var(--panel)',
+    border: '1px solid var(--line)',
+    borderRadius: '0.3rem',
+  },
+  '.cm-tooltip-autocomplete ul li[aria-selected]': {
+    color: 'var(--text)',
+    backgroundColor: 'var(--chosen)',
+  },
+  '.cm-foldPlaceholder': { color: 'var(--quiet)', backgroundColor: 'var(--hover)', border: '0' },
+});
+
+const words = HighlightStyle.define([
+  { tag: tags.comment, color: 'var(--quiet)' },
+  { tag: [tags.string, tags.regexp], color: 'var(--code-text)' },
+  { tag: [tags.keyword, tags.modifier, tags.heading], color: 'var(--code-keyword)' },
+  { tag: [tags.number, tags.bool, tags.null, tags.atom], color: 'var(--code-number)' },
+  {
+    tag: [tags.typeName, tags.className, tags.tagName, tags.standard(tags.name)],
+    color: 'var(--code-name)',
+  },
+  { tag: tags.invalid, color: 'var(--error)' },
+]);
+
+export const theme: Extension = [surface, syntaxHighlighting(words)];

@@ -1,0 +1,149 @@
+import { useSignal } from '@preact/signals';
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
+import { showContextMenu } from '../menu/context-menu.tsx';
+import { isModelName } from '../model/model-names.ts';
+import type { PanelProps } from '../panels.ts';
+import type { Workspace } from '../workspace/workspace.ts';
+import { menuOfFile } from './file-menu.ts';
+import type { FileRow } from './state.ts';
+
+const ROW_PIXELS = 24; // as in the style sheet
+const SPARE_ROWS = 10; // drawn beyond what is seen, so that nobody sees them come
+
+/** A project's files. Only the rows that are seen are drawn, as there may be thousands. */
+export function Panel({ workspace }: PanelProps) {
+  const { files } = workspace;
+  const list = useRef<HTMLDivElement>(null);
+  const top = useSignal(0);
+  const height = useSignal(0);
+  /** The keyboard has chosen another row, which isn't drawn yet. */
+  const isFocusDue = useRef(false);
+  const { value: rows = [] } = files.rows;
+  const { value: focused } = files.focused;
+  const focusedIndex = Math.max(
+    0,
+    rows.findIndex(({ path }) => path === focused),
+  );
+
+  useEffect(() => {
+    const place = list.current!;
+    const observer = new ResizeObserver(() => (height.value = place.clientHeight));
+    observer.observe(place);
+    return () => observer.disconnect();
+  }, [height]);
+  useLayoutEffect(() => {
+    const place = list.current!;
+    const rowTop = focusedIndex * ROW_PIXELS;
+    const lowest = rowTop + ROW_PIXELS - place.clientHeight;
+    if (place.scrollTop > rowTop) place.scrollTop = rowTop;
+    else if (place.scrollTop < lowest) place.scrollTop = lowest;
+  }, [focusedIndex, focused]);
+  useLayoutEffect(() => {
+    if (!isFocusDue.current) return;
+    isFocusDue.current = false;
+    list.current!.querySelector<HTMLElement>('[tabindex="0"]')?.focus({ preventScroll: true });
+  });
+
+  const first = Math.floor(top.value / ROW_PIXELS) - SPARE_ROWS;
+  const last = Math.ceil((top.value + height.value) / ROW_PIXELS) + SPARE_ROWS;
+  const openMenu = (event: MouseEvent, row?: FileRow) =>
+    showContextMenu(event, menuOfFile(workspace, row));
+  return (
+    <div
+      id="files"
+      ref={list}
+      role="tree"
+      aria-label="Files"
+      onScroll={({ currentTarget }) => (top.value = currentTarget.scrollTop)}
+      onContextMenu={(event) => openMenu(event)}
+      onKeyDown={(event) => {
+        const { key, ctrlKey, metaKey, altKey, timeStamp } = event;
+        if (ctrlKey || metaKey || altKey) return;
+        const row = rows[focusedIndex];
+        if (key === 'F2' || key === 'Delete')
+          menuOfFile(workspace, row)
+            .find((item) => item.key === key)
+            ?.run();
+        else if (files.move(key)) isFocusDue.current = true;
+        else if (/^\S$/u.test(key)) {
+          files.find(key, timeStamp);
+          isFocusDue.current = true;
+        } else return;
+        event.preventDefault();
+      }}
+    >
+      <div class="rows" style={{ height: `${rows.length * ROW_PIXELS}px` }}>
+        {rows.map(
+          (row, index) =>
+            ((index >= first && index <= last) || index === focusedIndex) && (
+              <Row
+                key={row.path}
+                row={row}
+                top={index * ROW_PIXELS}
+                isFocused={index === focusedIndex}
+                workspace={workspace}
+                onMenu={openMenu}
+              />
+            ),
+        )}
+      </div>
+      {files.rows.value?.length === 0 && (
+        <div class="empty">
+          <p>There are no files yet.</p>
+          <button type="button" onClick={() => void workspace.addExample()}>
+            Add an example
+          </button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface RowProps {
+  readonly row: FileRow;
+  readonly top: number;
+  readonly isFocused: boolean;
+  readonly workspace: Workspace;
+  readonly onMenu: (event: MouseEvent, row: FileRow) => void;
+}
+
+function Row({ row, top, isFocused, workspace, onMenu }: RowProps) {
+  const { kind, path, name, depth, isOpen } = row;
+  const style = { top: `${top}px`, paddingLeft: `${0.6 + depth}rem` };
+  if (kind === 'problem') {
+    return (
+      <p class="row problem" style={style}>
+        {name}
+      </p>
+    );
+  }
+  const isFile = kind === 'file';
+  const classes = [
+    'row',
+    kind,
+    isFile && isModelName(path) && 'model',
+    path === workspace.chosenModel.value && 'pictured',
+  ];
+  return (
+    <button
+      type="button"
+      role="treeitem"
+      class={classes.filter(Boolean).join(' ')}
+      style={style}
+      title={path}
+      tabIndex={isFocused ? 0 : -1}
+      aria-level={depth + 1}
+      aria-expanded={isOpen}
+      aria-current={path === workspace.shownFile.value ? 'true' : undefined}
+      onFocus={() => (workspace.files.focused.value = path)}
+      onClick={() => {
+        if (isFile) workspace.openFile(path, { isPassing: true, keepsFocus: true });
+        else workspace.files.toggle(path);
+      }}
+      onDblClick={() => isFile && workspace.openFile(path)}
+      onContextMenu={(event) => onMenu(event, row)}
+    >
+      {name}
+    </button>
+  );
+}

@@ -1,0 +1,158 @@
+import { computed, signal, type ReadonlySignal } from '@preact/signals';
+import { isAtOrBelow, joinRootedPath, parentPathOf, type Unsubscribe } from '@zorlen/core';
+import { isNotFoundError } from '@zorlen/filesystem/client';
+import type { DirectoryEntry, WatchEvent } from '@zorlen/types';
+import type { Project } from '../project/project.ts';
+import { reasonOf } from '../reason-of.ts';
+
+export interface FileRow {
+  readonly kind: 'file' | 'folder' | 'problem';
+  /** Of a problem, the folder's. */
+  readonly path: string;
+  readonly name: string;
+  /** How many folders it is in. */
+  readonly depth: number;
+  readonly isOpen?: boolean;
+}
+
+type Listing = readonly DirectoryEntry[] | { readonly problem: string };
+
+const inOrder = new Intl.Collator(undefined, { numeric: true });
+
+const TYPING_MILLISECONDS = 1000; // between the letters of a name
+
+/** A project's files as a list, in which folders are opened and closed. */
+export class FilesState {
+  /** All that can be seen by scrolling. Nothing before the project's folder has been read. */
+  readonly rows: ReadonlySignal<readonly FileRow[] | undefined>;
+  /** The row that the keyboard acts on. */
+  readonly focused = signal('');
+  readonly #project: Pick<Project, 'follow' | 'files'>;
+  readonly #listings = signal<ReadonlyMap<string, Listing>>(new Map());
+  readonly #followed = new Map<string, Unsubscribe>();
+  #typed = { text: '', at: -Infinity };
+
+  constructor(project: Pick<Project, 'follow' | 'files'>) {
+    this.#project = project;
+    this.rows = computed(() => (this.#listings.value.has('') ? this.#rowsOf('', 0) : undefined));
+    this.#openFolder('');
+  }
+
+  toggle(folder: string): void {
+    if (!this.#followed.has(folder)) return this.#openFolder(folder);
+    for (const [path, leave] of this.#followed) {
+      if (!isAtOrBelow(path, folder)) continue;
+      leave();
+      this.#followed.delete(path);
+    }
+    this.#list((listings) => {
+      for (const path of listings.keys()) if (isAtOrBelow(path, folder)) listings.delete(path);
+    });
+  }
+
+  /** Opens the folders that a file is in, and gives it the focus of the keyboard. */
+  reveal(path: string): void {
+    for (let folder = parentPathOf(path); folder !== ''; folder = parentPathOf(folder)) {
+      if (!this.#followed.has(folder)) this.#openFolder(folder);
+    }
+    this.focused.value = path;
+  }
+
+  /** Moves through the list as in others: up and down, into folders and out of them. */
+  move(key: string): boolean {
+    const rows = this.rows.value ?? [];
+    const index = rows.findIndex(({ path }) => path === this.focused.value);
+    const row = rows[index];
+    const goTo = (next: FileRow | undefined) => {
+      if (next) this.focused.value = next.path;
+    };
+    const moves: Record<string, () => void> = {
+      Home: () => goTo(rows[0]),
+      End: () => goTo(rows.at(-1)),
+      ArrowDown: () => goTo(rows[index + 1]),
+      ArrowUp: () => goTo(rows[Math.max(0, index - 1)]),
+      ArrowRight: () => {
+        if (row?.kind !== 'folder') return;
+        if (row.isOpen) goTo(rows[index + 1]);
+        else this.toggle(row.path);
+      },
+      ArrowLeft: () => {
+        if (row?.isOpen) this.toggle(row.path);
+        else if (row) goTo(rows.find(({ path }) => path === parentPathOf(row.path)));
+      },
+    };
+    moves[key]?.();
+    return key in moves;
+  }
+
+  /** The first letters of a name lead to its row. */
+  find(letter: string, at: number): void {
+    const isNew = at - this.#typed.at > TYPING_MILLISECONDS;
+    const text = (isNew ? '' : this.#typed.text) + letter.toLowerCase();
+    this.#typed = { text, at };
+    const rows = this.rows.value ?? [];
+    const next = rows.findIndex(({ path }) => path === this.focused.value) + (isNew ? 1 : 0);
+    const inTurn = [...rows.slice(next), ...rows.slice(0, next)];
+    const found = inTurn.find(({ name }) => name.toLowerCase().startsWith(text));
+    if (found) this.focused.value = found.path;
+  }
+
+  #openFolder(folder: string): void {
+    let known = new Set<string>();
+    const read = async () => {
+      const listing = await this.#read(folder);
+      if (!this.#followed.has(folder)) return;
+      known = new Set(
+        'problem' in listing ? [] : listing.map(({ name }) => joinRootedPath(folder, name)),
+      );
+      this.#list((listings) => listings.set(folder, listing));
+      const gone = this.#followed
+        .keys()
+        .filter((path) => parentPathOf(path) === folder && path !== '' && !known.has(path));
+      for (const path of Array.from(gone)) this.toggle(path);
+    };
+    // Saving a file changes nothing here, and a folder may have thousands of them.
+    const isNews = (event: WatchEvent) => event.type !== 'change' || !known.has(event.path);
+    this.#followed.set(folder, this.#project.follow(folder, read, isNews));
+  }
+
+  async #read(folder: string): Promise<Listing> {
+    try {
+      const files = await this.#project.files;
+      return visible(await files.readdirEntries(folder));
+    } catch (error) {
+      return {
+        problem: isNotFoundError(error)
+          ? 'This folder isn’t there any more.'
+          : `This folder can’t be read. ${reasonOf(error)}`,
+      };
+    }
+  }
+
+  #list(change: (listings: Map<string, Listing>) => void): void {
+    const listings = new Map(this.#listings.value);
+    change(listings);
+    this.#listings.value = listings;
+  }
+
+  #rowsOf(folder: string, depth: number): FileRow[] {
+    const listing = this.#listings.value.get(folder) ?? [];
+    if ('problem' in listing) {
+      return [{ kind: 'problem', path: `${folder}/?`, name: listing.problem, depth }];
+    }
+    return listing.flatMap(({ name, kind }): FileRow[] => {
+      const path = joinRootedPath(folder, name);
+      if (kind !== 'dir') return [{ kind: 'file', path, name, depth }];
+      const isOpen = this.#listings.value.has(path);
+      const row = { kind: 'folder', path, name, depth, isOpen } as const;
+      return isOpen ? [row, ...this.#rowsOf(path, depth + 1)] : [row];
+    });
+  }
+}
+
+/** Folders first. What the person's own tools keep beside the files stays out of the way. */
+function visible(entries: readonly DirectoryEntry[]): DirectoryEntry[] {
+  return entries
+    .filter(({ name }) => !name.startsWith('.'))
+    .toSorted((a, b) => a.kind.localeCompare(b.kind) || inOrder.compare(a.name, b.name));
+}

@@ -1,0 +1,82 @@
+import type { ButtonHTMLAttributes, ComponentChildren, TargetedKeyboardEvent } from 'preact';
+import { useId } from 'preact/hooks';
+
+export interface MenuProps {
+  /** On the button that opens it. */
+  readonly label: ComponentChildren;
+  readonly buttonProps?: ButtonHTMLAttributes;
+  readonly id?: string;
+  readonly children: ComponentChildren;
+}
+
+/** A button with a menu below it. The arrow keys lead through its entries, and each click closes it. */
+export function Menu({ label, buttonProps = {}, id, children }: MenuProps) {
+  const ownId = useId();
+  const menuId = id ?? ownId;
+  return (
+    <>
+      <button type="button" aria-haspopup="menu" popovertarget={menuId} {...buttonProps}>
+        {label}
+      </button>
+      <div
+        id={menuId}
+        class="menu"
+        popover="auto"
+        role="menu"
+        onToggle={({ newState, currentTarget }) => {
+          if (newState === 'open') entriesOf(currentTarget)[0]?.focus();
+        }}
+        onKeyDown={moveInMenu}
+        onClick={({ target, currentTarget }) => {
+          if ((target as Element).closest('[role^=menuitem]')) currentTarget.hidePopover();
+        }}
+      >
+        {children}
+      </div>
+    </>
+  );
+}
+
+export interface MenuEntryProps {
+  readonly onChoose: () => void;
+  readonly children: ComponentChildren;
+  /** For entries that are on or off. */
+  readonly isChecked?: boolean;
+  readonly disabled?: boolean;
+}
+
+export function MenuEntry({ onChoose, children, isChecked, disabled = false }: MenuEntryProps) {
+  return (
+    <button
+      type="button"
+      role={isChecked === undefined ? 'menuitem' : 'menuitemcheckbox'}
+      aria-checked={isChecked}
+      disabled={disabled}
+      onClick={onChoose}
+    >
+      {children}
+    </button>
+  );
+}
+
+export function moveInMenu(event: TargetedKeyboardEvent<HTMLElement>): void {
+  const entries = entriesOf(event.currentTarget);
+  const index = entries.indexOf(event.target as HTMLButtonElement);
+  const steps: Record<string, number> = {
+    ArrowDown: index + 1,
+    ArrowUp: index - 1,
+    Home: 0,
+    End: -1,
+  };
+  const next = steps[event.key];
+  if (next === undefined) return;
+  event.preventDefault();
+  event.stopPropagation();
+  entries.at(next % entries.length)?.focus();
+}
+
+function entriesOf(menu: HTMLElement): HTMLButtonElement[] {
+  return Array.from(menu.querySelectorAll<HTMLButtonElement>('button:enabled')).filter((entry) =>
+    entry.checkVisibility(),
+  );
+}

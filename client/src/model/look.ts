@@ -1,0 +1,23 @@
+import { signal } from '@preact/signals';
+import type { KernelIssue } from '@zorlen/types';
+import type { Picture } from './offers.ts';
+
+export interface ShownPicture {
+  readonly picture: Picture;
+  /** A GLB file, or the text of an SVG drawing. */
+  readonly content: Uint8Array | string;
+}
+
+/** One place where a model is seen, in one of its pictures. */
+export class Look {
+  /** What the person chose to see. Without a choice it is the model's first picture. */
+  readonly chosen = signal<Picture | undefined>(undefined);
+  readonly shown = signal<ShownPicture | undefined>(undefined);
+  /** What is wrong with this picture alone. */
+  issues: readonly KernelIssue[] = [];
+  hasFailed = false;
+
+  constructor(chosen?: Picture) {
+    this.chosen.value = chosen;
+  }
+}

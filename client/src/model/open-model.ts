@@ -1,0 +1,139 @@
+import { signal } from '@preact/signals';
+import type { JsonObject, Unsubscribe } from '@zorlen/core';
+import type { ParameterOperation } from '@zorlen/parameters';
+import type { RuntimeClientEvents } from '@zorlen/runtime/client';
+import type { KernelIssue, ParameterManifest, ParameterRecord } from '@zorlen/types';
+import { showNotice } from '../notice/state.ts';
+import { ParameterState } from '../parameters/state.ts';
+import { Look } from './look.ts';
+import type { ExportResult } from './model-host.ts';
+import type { Format, Picture } from './offers.ts';
+import type { Model, ModelListener, ModelState, Offers, OpenModels } from './open-models.ts';
+import { Output } from './output.ts';
+
+const PATIENCE_MILLISECONDS = 300; // a quick build puts its own issues in place of the old ones
+
+/** Where the values of one model are saved. */
+export interface SavedValues {
+  /** While changes are being saved, the record is behind what the person sees. */
+  readonly isSaving: boolean;
+  /** Answers with the reason why the change isn't saved, or with nothing. */
+  save(operation: ParameterOperation): Promise<string | undefined>;
+  read(): Promise<ParameterRecord | undefined>;
+  /** Calls `read` at once, and again when the values were changed. */
+  follow(read: () => Promise<void>): Unsubscribe;
+}
+
+/** A model that is seen somewhere in the window, with all that there is to know about it. */
+export class OpenModel implements ModelListener {
+  /** Its path in the project, or its name. */
+  readonly path: string;
+  readonly parameters: ParameterState;
+  readonly state = signal<ModelState>({ name: 'building' });
+  readonly offers = signal<Offers>({ pictures: [], formats: [] });
+  readonly output = new Output();
+  /** What is wrong with the code. What was wrong with older code is not told of what is being built. */
+  readonly issues = signal<readonly KernelIssue[]>([]);
+  /** How often its kernel host ended and another one took over. */
+  readonly restarts = signal(0);
+  readonly #builder: OpenModels;
+  readonly #saved: SavedValues | undefined;
+  readonly #leaveRecord: Unsubscribe | undefined;
+  #forgetting: ReturnType<typeof setTimeout> | undefined;
+  #isClosed = false;
+
+  constructor(path: string, model: Model, builder: OpenModels, saved?: SavedValues) {
+    this.path = path;
+    this.#builder = builder;
+    this.#saved = saved;
+    this.parameters = new ParameterState({
+      notify: showNotice,
+      preview: (values) => builder.preview(values),
+      keep: (operation, values) => this.#keepParameters(operation, values),
+    });
+    builder.open(model, this);
+    this.#leaveRecord = saved?.follow(() => this.#showRecord());
+  }
+
+  /** A place that shows the model, in one of its pictures or in the first one. */
+  look(picture?: Picture): Look {
+    const look = new Look(picture);
+    this.#builder.show(look);
+    return look;
+  }
+
+  choose(look: Look, picture: Picture): void {
+    look.chosen.value = picture;
+    this.#builder.show(look);
+  }
+
+  leave(look: Look): void {
+    this.#builder.leave(look);
+  }
+
+  export(format: Format): Promise<ExportResult> {
+    return this.#builder.export(format);
+  }
+
+  stop(): void {
+    this.#builder.stop();
+  }
+
+  reopen(): void {
+    this.#builder.reopen();
+  }
+
+  close(): void {
+    this.#isClosed = true;
+    clearTimeout(this.#forgetting);
+    this.#leaveRecord?.();
+    this.#builder.rest();
+  }
+
+  readonly onState = (state: ModelState): void => {
+    this.state.value = state;
+    clearTimeout(this.#forgetting);
+    if (state.name === 'building') {
+      this.output.beginBuild();
+      this.#forgetting = setTimeout(() => (this.issues.value = []), PATIENCE_MILLISECONDS);
+      return;
+    }
+    this.output.endBuild();
+    this.issues.value = state.name === 'stopped' ? [] : state.issues;
+  };
+
+  readonly onDescribed = (manifest: ParameterManifest): void => {
+    this.parameters.showManifest(manifest);
+  };
+
+  readonly onOffers = (offers: Offers): void => {
+    this.offers.value = offers;
+  };
+
+  readonly onLog = (entries: RuntimeClientEvents['log'][0]): void => {
+    this.output.add(entries);
+  };
+
+  readonly onRestart = (): void => {
+    this.restarts.value += 1;
+  };
+
+  async #keepParameters(
+    operation: ParameterOperation,
+    values: JsonObject,
+  ): Promise<string | undefined> {
+    const changedAt = performance.now();
+    this.#builder.use(values); // saving takes a moment
+    if (!this.#saved) return undefined;
+    const problem = await this.#saved.save(operation);
+    if (this.#saved.isSaving || this.#isClosed) return problem;
+    this.#builder.useSaved(changedAt);
+    await this.#showRecord();
+    return problem;
+  }
+
+  async #showRecord(): Promise<void> {
+    const record = await this.#saved!.read();
+    if (!this.#saved!.isSaving) this.parameters.showRecord(record);
+  }
+}

@@ -1,0 +1,90 @@
+import { isNotFoundError } from '@zorlen/filesystem/client';
+import {
+  defaultParameterRecord,
+  parameterEntryPath,
+  requireParameterRecord,
+} from '@zorlen/parameters';
+import type { ParameterRecord } from '@zorlen/types';
+import { OpenModel, type SavedValues } from '../model/open-model.ts';
+import { OpenModels } from '../model/open-models.ts';
+import type { Scope } from '../scope.ts';
+import type { Project } from './project.ts';
+import { SavedParameters } from './saved-parameters.ts';
+
+interface Use {
+  readonly model: OpenModel;
+  readonly builder: OpenModels;
+  count: number;
+}
+
+/** The models of a project that are seen. Several places that show one model share it. */
+export class ProjectModels {
+  readonly #project: Project;
+  readonly #saved: SavedParameters;
+  readonly #uses = new Map<string, Use>();
+  /** It has its kernel host, and nothing to build. */
+  #spare: OpenModels | undefined;
+
+  constructor(project: Project, scope: Scope) {
+    this.#project = project;
+    this.#saved = new SavedParameters(project, scope);
+    this.#spare = this.#createBuilder(); // the first model is likely to be chosen soon
+    scope.own(() => {
+      this.#spare?.close();
+      for (const { builder } of this.#uses.values()) builder.close();
+    });
+  }
+
+  /** Leave it once for each use. */
+  use(path: string): OpenModel {
+    const known = this.#uses.get(path);
+    if (known) {
+      known.count += 1;
+      return known.model;
+    }
+    const builder = this.#spare ?? this.#createBuilder();
+    this.#spare = undefined;
+    const model = new OpenModel(path, { source: { path } }, builder, this.#valuesOf(path));
+    this.#uses.set(path, { model, builder, count: 1 });
+    return model;
+  }
+
+  leave({ path }: OpenModel): void {
+    const use = this.#uses.get(path);
+    if (!use) return;
+    use.count -= 1;
+    if (use.count > 0) return;
+    this.#uses.delete(path);
+    use.model.close();
+    if (this.#spare) use.builder.close();
+    else this.#spare = use.builder;
+  }
+
+  #createBuilder(): OpenModels {
+    const context = { projectRoot: this.#project.root, computeMode: 'durable' } as const;
+    return new OpenModels(context, this.#project);
+  }
+
+  #valuesOf(path: string): SavedValues {
+    const saved = this.#saved;
+    const project = this.#project;
+    return {
+      get isSaving() {
+        return saved.isSaving(path);
+      },
+      save: (operation) => saved.save(path, operation),
+      read: () => readRecord(project, path),
+      follow: (read) => project.follow(parameterEntryPath(path), read),
+    };
+  }
+}
+
+/** Gives nothing for a record that can't be read. */
+async function readRecord(project: Project, entry: string): Promise<ParameterRecord | undefined> {
+  try {
+    const files = await project.files;
+    return requireParameterRecord(await files.readFile(parameterEntryPath(entry)));
+  } catch (error) {
+    return isNotFoundError(error) ? defaultParameterRecord : undefined;
+  }
+}

@@ -1,0 +1,159 @@
+import { useEffect, useMemo, useRef, useState } from 'preact/hooks';
+import { fileNameOf } from '@zorlen/core';
+import { TextEditor } from '../editor/text-editor.ts';
+import { OpenModel } from '../model/open-model.ts';
+import { OpenModels } from '../model/open-models.ts';
+import { showNotice } from '../notice/state.ts';
+import { Parameters } from '../parameters/panel.tsx';
+import { addExample, examples, firstExample, readExample } from '../project/example.ts';
+import { Project } from '../project/project.ts';
+import { reasonOf } from '../reason-of.ts';
+import { Scope } from '../scope.ts';
+import { Viewer } from '../viewer/panel.tsx';
+import { ViewerState } from '../viewer/state.ts';
+import { openFolder } from '../window/open-folder.ts';
+import { forgetPlace, goTo, recentPlaces } from '../window/place.ts';
+
+/** Leads to the person's projects, and shows what a model is until one is open. */
+export function StartPage() {
+  const [name, choose] = useState<string>(firstExample);
+  const { viewer, show } = useMemo(createShowcase, []);
+  const [text, setText] = useState('');
+  useEffect(() => {
+    document.title = 'Qiv';
+    return () => viewer.close();
+  }, [viewer]);
+  useEffect(() => {
+    const showExample = async () => {
+      const text = await readExample(name);
+      setText(text);
+      show(name, text);
+    };
+    void showExample();
+  }, [name, show]);
+  const model = viewer.state.model.value;
+  return (
+    <div class="start">
+      <div class="welcome">
+        <header class="bar">
+          <h1 id="project-name">Welcome to Qiv</h1>
+          <button id="open-folder" type="button" onClick={() => void openFolder()}>
+            Open …
+          </button>
+        </header>
+        <nav id="files" aria-label="Examples and projects">
+          <p>Open the folder that has your models, or begin with an example.</p>
+          <button type="button" class="main" onClick={() => void beginWith(name)}>
+            Start with this example
+          </button>
+          <Examples chosen={name} choose={choose} />
+          <RecentProjects />
+        </nav>
+        <ExampleText name={name} text={text} />
+      </div>
+      <Viewer state={viewer.state} openPlace={() => undefined} />
+      {model && <Parameters title="Parameters" state={model.parameters} />}
+    </div>
+  );
+}
+
+interface ExamplesProps {
+  readonly chosen: string;
+  readonly choose: (name: string) => void;
+}
+
+function Examples({ chosen, choose }: ExamplesProps) {
+  return (
+    examples.length > 1 && (
+      <ul aria-label="Examples">
+        {examples.map(({ name, title }) => (
+          <li key={name}>
+            <button
+              type="button"
+              class="row"
+              aria-pressed={name === chosen}
+              onClick={() => choose(name)}
+            >
+              {title}
+            </button>
+          </li>
+        ))}
+      </ul>
+    )
+  );
+}
+
+function RecentProjects() {
+  const [places, setPlaces] = useState(recentPlaces);
+  if (places.length === 0) return null;
+  return (
+    <>
+      <h2>Opened last</h2>
+      <ul aria-label="Projects opened last">
+        {places.map((place) => (
+          <li key={place.root}>
+            <button type="button" class="row" title={place.root} onClick={() => void goTo(place)}>
+              {fileNameOf(place.root.replaceAll('\\', '/'))}
+              <span class="folder">{place.root}</span>
+            </button>
+            <button
+              type="button"
+              class="forget"
+              title="Take it off this list"
+              aria-label={`Take ${place.root} off this list`}
+              onClick={() => {
+                forgetPlace(place.root);
+                setPlaces(recentPlaces());
+              }}
+            />
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+}
+
+function ExampleText({ name, text }: { readonly name: string; readonly text: string }) {
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!text) return undefined;
+    const editor = new TextEditor(place.current!, { path: name, text, isReadOnly: true });
+    return () => editor.view.destroy();
+  }, [name, text]);
+  return (
+    <section class="editor" aria-label="Its code">
+      <div id="code" ref={place} />
+    </section>
+  );
+}
+
+/** Shows one example after the other, by a kernel host that has no access to files. */
+function createShowcase() {
+  const scope = new Scope();
+  const builder = new OpenModels({ purpose: 'ephemeral' }, undefined);
+  scope.own(() => builder.close());
+  const state = new ViewerState(scope);
+  addEventListener('pagehide', () => scope.close(), { signal: scope.signal });
+  return {
+    viewer: { state, close: () => scope.close() },
+    show(name: string, text: string): void {
+      if (scope.isClosed) return;
+      state.show(undefined);
+      const source = { entry: name, files: { [name]: text } };
+      state.show(new OpenModel(name, { source }, builder));
+    },
+  };
+}
+
+async function beginWith(example: string): Promise<void> {
+  const { homeRoot } = qivPage.bootstrap;
+  const scope = new Scope();
+  try {
+    await addExample(new Project(homeRoot, scope), example);
+    await goTo({ root: homeRoot, entry: example });
+  } catch (error) {
+    showNotice(`The example wasn’t copied. ${reasonOf(error)}`);
+  } finally {
+    scope.close();
+  }
+}

@@ -1,0 +1,34 @@
+import { Menu, MenuEntry } from '../menu/menu.tsx';
+import type { Format } from '../model/offers.ts';
+import type { OpenModel } from '../model/open-model.ts';
+import { exportModel } from './exports.ts';
+import type { Status } from './status.ts';
+
+interface ExportMenuProps {
+  readonly model: OpenModel;
+  readonly status: Status;
+}
+
+/** The formats that a model can be exported as. Those that few people look for come behind the others. */
+export function ExportMenu({ model, status }: ExportMenuProps) {
+  const { formats } = model.offers.value;
+  const others = formats.filter(({ isCommon }) => !isCommon);
+  const entryOf = (format: Format) => (
+    <MenuEntry key={format.target} onChoose={() => void exportModel(model, format, status)}>
+      {format.title}
+    </MenuEntry>
+  );
+  return (
+    formats.length > 0 && (
+      <Menu label="Export …" buttonProps={{ id: 'export' }} id="formats">
+        {formats.filter(({ isCommon }) => isCommon).map(entryOf)}
+        {others.length > 0 && (
+          <details>
+            <summary>More formats</summary>
+            {others.map(entryOf)}
+          </details>
+        )}
+      </Menu>
+    )
+  );
+}

@@ -1,0 +1,57 @@
+import type { KernelIssue } from '@zorlen/types';
+import type { OpenModel } from '../model/open-model.ts';
+
+interface ProblemsProps {
+  readonly model: OpenModel;
+  readonly openPlace: (path: string, line: number) => void;
+}
+
+/** What is wrong with a model, and what it has printed. */
+export function Problems({ model, openPlace }: ProblemsProps) {
+  const { value: issues } = model.issues;
+  const { value: lines } = model.output.lines;
+  return (
+    <div class="problems" hidden={issues.length === 0 && lines.length === 0}>
+      <ul id="problems" aria-label="Problems">
+        {issues.map((issue, index) => (
+          <li key={index} class={issue.severity}>
+            <Problem issue={issue} openPlace={openPlace} />
+          </li>
+        ))}
+      </ul>
+      {lines.length > 0 && (
+        <details class="output">
+          <summary>
+            {lines.length === 1
+              ? 'The model printed a line'
+              : `The model printed ${lines.length} lines`}
+          </summary>
+          <ol aria-label="Output" tabIndex={0}>
+            {lines.map(({ level, text }, index) => (
+              <li key={index} class={level}>
+                {text}
+              </li>
+            ))}
+          </ol>
+        </details>
+      )}
+    </div>
+  );
+}
+
+interface ProblemProps extends Pick<ProblemsProps, 'openPlace'> {
+  readonly issue: KernelIssue;
+}
+
+function Problem({ issue: { location, message }, openPlace }: ProblemProps) {
+  if (!location) return <p>{message}</p>;
+  const { fileName, startLineNumber } = location;
+  return (
+    <button type="button" onClick={() => openPlace(fileName, startLineNumber)}>
+      <span class="place">
+        {fileName}, line {startLineNumber}
+      </span>
+      {message}
+    </button>
+  );
+}

@@ -1,0 +1,105 @@
+import { signal } from '@preact/signals';
+import type { ModelState } from '../model/open-models.ts';
+
+const PATIENCE_MILLISECONDS = 300; // a build that takes no longer needs no word
+
+export interface StatusAction {
+  readonly title: string;
+  run(): void;
+}
+
+export interface StatusText {
+  readonly message: string;
+  readonly action?: StatusAction | undefined;
+}
+
+export interface StatusActions {
+  stop(): void;
+  reopen(): void;
+}
+
+/** Says what the picture can't. */
+export class Status {
+  readonly ofModel = signal<StatusText>({ message: '' });
+  /** On whatever else was asked for, such as an export. */
+  readonly ofOthers = signal<StatusText>({ message: '' });
+  readonly #actions: StatusActions;
+  #patience: ReturnType<typeof setTimeout> | undefined;
+  #hasPicture = false;
+  #hasRestarted = false;
+  #isOfOthersOld = false;
+
+  constructor(actions: StatusActions) {
+    this.#actions = actions;
+  }
+
+  /** Another model takes the place of the one before. */
+  beginModel(): void {
+    this.#hasPicture = false;
+    this.#hasRestarted = false;
+    this.ofOthers.value = { message: '' };
+  }
+
+  /** There is something to see, which stays when the model can't be built any more. */
+  notePicture(): void {
+    this.#hasPicture = true;
+  }
+
+  /** Told once the model is there again. */
+  noteRestart(): void {
+    this.#hasRestarted = true;
+  }
+
+  showState(state: ModelState): void {
+    this.end();
+    if (state.name === 'building') {
+      this.#isOfOthersOld = !this.ofOthers.value.action;
+      const begun = performance.now();
+      this.#patience = setTimeout(() => this.#tellTime(begun), PATIENCE_MILLISECONDS);
+      return;
+    }
+    if (this.#isOfOthersOld) this.ofOthers.value = { message: '' };
+    this.ofModel.value = this.#describe(state);
+    if (state.name === 'current') this.#hasRestarted = false;
+  }
+
+  /** Says something until after the next build, or until what it offers is done. */
+  say(message: string, action?: StatusAction): void {
+    this.#isOfOthersOld = false;
+    this.ofOthers.value = { message, action };
+  }
+
+  end(): void {
+    clearTimeout(this.#patience);
+  }
+
+  #describe(state: Exclude<ModelState, { name: 'building' }>): StatusText {
+    switch (state.name) {
+      case 'current':
+        return {
+          message: this.#hasRestarted ? 'The model stopped unexpectedly and was built again.' : '',
+        };
+      case 'faulty': {
+        const remains = this.#hasPicture ? ' You see its last good shape.' : '';
+        return { message: `The model has a problem.${remains}` };
+      }
+      case 'stopped':
+        return {
+          message: `The model isn’t being built. ${state.reason}`,
+          action: { title: 'Try again', run: () => this.#actions.reopen() },
+        };
+    }
+  }
+
+  #tellTime(begun: number): void {
+    const seconds = Math.floor((performance.now() - begun) / 1000);
+    this.ofModel.value =
+      seconds === 0
+        ? { message: 'Building …' }
+        : {
+            message: `Building for ${seconds} s …`,
+            action: { title: 'Stop', run: () => this.#actions.stop() },
+          };
+    this.#patience = setTimeout(() => this.#tellTime(begun), 1000);
+  }
+}

@@ -1,0 +1,59 @@
+import { useEffect, useMemo, useRef } from 'preact/hooks';
+import { Menu, MenuEntry } from '../menu/menu.tsx';
+import { NoticeBar } from '../notice/notice.tsx';
+import { panels } from '../panels.ts';
+import { StartPage } from '../start/page.tsx';
+import { Workspace } from '../workspace/workspace.ts';
+import { ImportMenu } from './import-menu.tsx';
+import { openFolder } from './open-folder.ts';
+import { currentPlace, type Place } from './place.ts';
+import { handleKeys } from './keys.ts';
+
+/** All that the page shows: a project, or the start page until one is opened. */
+export function Window() {
+  const { value: place } = currentPlace;
+  return (
+    <>
+      {place ? <ProjectWindow key={place.root} place={place} /> : <StartPage />}
+      <NoticeBar />
+    </>
+  );
+}
+
+function ProjectWindow({ place }: { readonly place: Place }) {
+  // Another place in the same project is opened there.
+  const workspace = useMemo(() => new Workspace(place), []);
+  const stage = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const { scope, dock, project } = workspace;
+    document.title = `${project.name} – Qiv`;
+    stage.current!.append(dock.element);
+    // Otherwise a page that reloads would leave its kernel hosts behind, perhaps in an endless loop.
+    addEventListener('pagehide', () => scope.close(), { signal: scope.signal });
+    handleKeys(workspace);
+    return () => scope.close();
+  }, [workspace]);
+  const { project } = workspace;
+  return (
+    <div class="window">
+      <header class="bar">
+        <h1 id="project-name" title={project.root}>
+          {project.name}
+        </h1>
+        <button id="open-folder" type="button" title="Open another folder" onClick={openFolder}>
+          Open …
+        </button>
+        <ImportMenu project={project} />
+        <span class="rest" />
+        <Menu label="Panels">
+          {panels.map(({ id, title }) => (
+            <MenuEntry key={id} onChoose={() => workspace.openPanel(id)}>
+              {title}
+            </MenuEntry>
+          ))}
+        </Menu>
+      </header>
+      <div class="desk" ref={stage} />
+    </div>
+  );
+}

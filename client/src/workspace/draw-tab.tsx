@@ -1,0 +1,90 @@
+import { effect, untracked, useComputed } from '@preact/signals';
+import type { LayoutTab } from '@zorlen/workbench';
+import type { ComponentType } from 'preact';
+import { useEffect, useMemo, useState } from 'preact/hooks';
+import { Editor } from '../editor/editor.tsx';
+import { panels, type PanelProps } from '../panels.ts';
+import { reasonOf } from '../reason-of.ts';
+import type { Scope } from '../scope.ts';
+import { Viewer } from '../viewer/panel.tsx';
+import { ViewerState } from '../viewer/state.ts';
+import type { Workspace } from './workspace.ts';
+
+interface TabProps<Kind extends LayoutTab['kind']> {
+  readonly tab: LayoutTab & { readonly kind: Kind };
+  readonly workspace: Workspace;
+  /** Ends with the tab. */
+  readonly scope: Scope;
+}
+
+export function drawTab(tab: LayoutTab, workspace: Workspace, scope: Scope) {
+  switch (tab.kind) {
+    case 'file':
+      return <FileTab tab={tab} workspace={workspace} scope={scope} />;
+    case 'model':
+      return <ModelTab tab={tab} workspace={workspace} scope={scope} />;
+    case 'view':
+      return <p class="hint">{tab.id}</p>;
+    case 'panel':
+      return <PanelTab tab={tab} workspace={workspace} scope={scope} />;
+  }
+}
+
+function FileTab({ tab, workspace, scope }: TabProps<'file'>) {
+  const { path } = tab;
+  const file = useMemo(() => workspace.texts.open(path, scope), [workspace, path, scope]);
+  const issues = useComputed(() =>
+    (workspace.model.value?.issues.value ?? []).filter(
+      ({ location }) => location?.fileName === path,
+    ),
+  );
+  const { value: wanted } = workspace.wantedLine;
+  return (
+    <Editor
+      file={file}
+      issues={issues.value}
+      place={wanted?.path === path ? wanted : undefined}
+      onEdit={() => workspace.dock.keep(tab)}
+    />
+  );
+}
+
+function ModelTab({ tab, workspace, scope }: TabProps<'model'>) {
+  const viewer = useMemo(() => new ViewerState(scope), [scope]);
+  useEffect(
+    () =>
+      effect(() => {
+        const path = tab.path ?? workspace.chosenModel.value;
+        if (path === undefined) return undefined;
+        const model = untracked(() => workspace.models.use(path));
+        untracked(() => viewer.show(model));
+        return () => {
+          viewer.show(undefined);
+          workspace.models.leave(model);
+        };
+      }),
+    [workspace, viewer, tab],
+  );
+  useEffect(() => workspace.addViewer(tab, viewer), [workspace, viewer, tab]);
+  return (
+    <Viewer
+      state={viewer}
+      openPlace={(path, line) => workspace.openFile(path, { line })}
+      hint="Choose a model to see it here."
+    />
+  );
+}
+
+function PanelTab({ tab, workspace, scope }: TabProps<'panel'>) {
+  const kind = panels.find(({ id }) => id === tab.id);
+  const [Panel, setPanel] = useState<{ readonly draw: ComponentType<PanelProps> }>();
+  const [problem, setProblem] = useState(kind ? '' : 'This version of Qiv has no such panel.');
+  useEffect(() => {
+    kind?.load().then(
+      (loaded) => setPanel({ draw: loaded.Panel }),
+      (error: unknown) => setProblem(reasonOf(error)),
+    );
+  }, [kind]);
+  if (!Panel) return problem && <p class="hint">{problem}</p>;
+  return <Panel.draw workspace={workspace} scope={scope} />;
+}

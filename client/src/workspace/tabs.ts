@@ -1,0 +1,94 @@
+import { computed, type ReadonlySignal } from '@preact/signals';
+import { fileNameOf } from '@zorlen/core';
+import type { LayoutNode, LayoutTab } from '@zorlen/workbench';
+import type { TabPlace } from '../dock/arrangement.ts';
+import type { TabLabel } from '../dock/tab-label.tsx';
+import { panels } from '../panels.ts';
+import type { Workspace } from './workspace.ts';
+
+/** The picture of whichever model was chosen last. */
+export const modelTab = { kind: 'model' } as const;
+const filesTab = { kind: 'panel', id: 'files' } as const;
+const parametersTab = { kind: 'panel', id: 'parameters' } as const;
+
+/** Before anybody has arranged it: the files above the code, the model beside them, its parameters at the edge. */
+export const defaultLayout: LayoutNode = {
+  direction: 'row',
+  children: [
+    { tabs: [filesTab], size: 0.34 },
+    { tabs: [modelTab], size: 0.45 },
+    { tabs: [parametersTab], size: 0.21 },
+  ],
+};
+
+const FILES_SHARE = 0.32; // of the height, once there is code below them
+
+/** Each tab joins those of its kind. The first of a kind has its place by the others. */
+export function placeFor(tab: LayoutTab, open: readonly LayoutTab[]): TabPlace | undefined {
+  const last = (isAlike: (other: LayoutTab) => boolean) => open.findLast(isAlike);
+  const isPicture = ({ kind }: LayoutTab) => kind === 'model' || kind === 'view';
+  const isFiles = (other: LayoutTab) => other.kind === 'panel' && other.id === filesTab.id;
+  const isSide = (other: LayoutTab) =>
+    other.kind === 'panel' && !isFiles(other) && placeOfPanel(other.id) === 'beside';
+  const isBelow = (other: LayoutTab) =>
+    other.kind === 'panel' && placeOfPanel(other.id) === 'below';
+  const firstOf = (
+    ...places: readonly [
+      beside: LayoutTab | undefined,
+      direction: TabPlace['direction'],
+      share?: number,
+    ][]
+  ): TabPlace | undefined => {
+    const found = places.find(([beside]) => beside);
+    if (!found?.[0]) return undefined;
+    const [beside, direction, share] = found;
+    return { beside, direction, ...(share !== undefined && { share }) };
+  };
+
+  if (tab.kind === 'file') {
+    return firstOf(
+      [last(({ kind }) => kind === 'file'), 'within'],
+      [last(isFiles), 'below', 1 - FILES_SHARE],
+      [last(isPicture), 'left'],
+    );
+  }
+  if (isPicture(tab)) {
+    return firstOf(
+      [last(isPicture), 'within'],
+      [last(isSide), 'left'],
+      [last(() => true), 'right'],
+    );
+  }
+  if (isFiles(tab))
+    return firstOf(
+      [last(({ kind }) => kind === 'file'), 'above', FILES_SHARE],
+      [last(() => true), 'left'],
+    );
+  if (isBelow(tab)) return firstOf([last(isBelow), 'within'], [last(isPicture), 'below', 0.35]);
+  return firstOf([last(isSide), 'within']);
+}
+
+function placeOfPanel(id: string): 'beside' | 'below' {
+  return panels.find((panel) => panel.id === id)?.place ?? 'beside';
+}
+
+export function labelOf(tab: LayoutTab, workspace: Workspace): ReadonlySignal<TabLabel> {
+  return computed(() => {
+    switch (tab.kind) {
+      case 'file': {
+        const state = workspace.texts.get(tab.path)?.state.value.name;
+        const isUnsaved = state === 'edited' || state === 'failed' || state === 'conflict';
+        return { title: fileNameOf(tab.path), hint: tab.path, isUnsaved };
+      }
+      case 'model': {
+        const path = tab.path ?? workspace.chosenModel.value;
+        if (path === undefined) return { title: 'Model' };
+        return { title: `View of ${fileNameOf(path)}`, hint: path };
+      }
+      case 'view':
+        return { title: tab.id };
+      case 'panel':
+        return { title: panels.find(({ id }) => id === tab.id)?.title ?? tab.id };
+    }
+  });
+}

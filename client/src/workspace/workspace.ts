@@ -1,0 +1,177 @@
+import { computed, effect, signal, type ReadonlySignal } from '@preact/signals';
+import { createSerialQueue, isAtOrBelow } from '@zorlen/core';
+import { tabKey, type LayoutTab } from '@zorlen/workbench';
+import { Dock } from '../dock/dock.tsx';
+import { TextFiles } from '../editor/text-files.ts';
+import { FilesState } from '../files/state.ts';
+import { isModelName, isSurelyModelName } from '../model/model-names.ts';
+import type { OpenModel } from '../model/open-model.ts';
+import { showNotice } from '../notice/state.ts';
+import { addExample, firstExample } from '../project/example.ts';
+import { mayExportModel } from '../project/may-export-model.ts';
+import { Project } from '../project/project.ts';
+import { ProjectModels } from '../project/project-models.ts';
+import { reasonOf } from '../reason-of.ts';
+import { Scope } from '../scope.ts';
+import type { ViewerState } from '../viewer/state.ts';
+import { keepPlace, type Place } from '../window/place.ts';
+import { drawTab } from './draw-tab.tsx';
+import { defaultLayout, labelOf, modelTab, placeFor } from './tabs.ts';
+
+export interface OpenFileOptions {
+  /** The tab gives way to the next file that is opened so. */
+  readonly isPassing?: boolean;
+  /** Whatever has the focus keeps it. */
+  readonly keepsFocus?: boolean;
+  readonly line?: number;
+}
+
+/** An open project: what its panels share, and what outlives each of them. */
+export class Workspace {
+  /** Ends with the project. */
+  readonly scope = new Scope();
+  /** Its files, and their changes. */
+  readonly project: Project;
+  readonly files: FilesState;
+  readonly texts: TextFiles;
+  readonly models: ProjectModels;
+  readonly dock: Dock;
+  /** The path of the model that was chosen last, which the main view shows. */
+  readonly chosenModel = signal<string | undefined>(undefined);
+  /** The model that the person looks at, in whichever view. */
+  readonly model: ReadonlySignal<OpenModel | undefined>;
+  /** The path of the text that the person looks at. */
+  readonly shownFile = signal<string | undefined>(undefined);
+  readonly wantedLine = signal<{ readonly path: string; readonly line: number } | undefined>(
+    undefined,
+  );
+  /** The path of the file that was opened last. */
+  #latest: string | undefined;
+  readonly #viewers = signal<ReadonlyMap<string, ViewerState>>(new Map());
+  readonly #activeViewer = signal<string | undefined>(undefined);
+
+  constructor({ root, entry }: Place) {
+    this.project = new Project(root, this.scope);
+    this.files = new FilesState(this.project);
+    this.texts = new TextFiles(this.project, this.scope, (path) => this.openFile(path));
+    this.models = new ProjectModels(this.project, this.scope);
+    this.model = computed(() => {
+      const viewers = this.#viewers.value;
+      const active = viewers.get(this.#activeViewer.value ?? '') ?? viewers.values().next().value;
+      return active?.model.value;
+    });
+    this.dock = new Dock(
+      {
+        layout: defaultLayout,
+        draw: (tab, scope) => drawTab(tab, this, scope),
+        labelOf: (tab) => labelOf(tab, this),
+        placeFor,
+      },
+      this.scope,
+    );
+    this.scope.own(this.dock.active.subscribe((tab) => this.#noteActive(tab)));
+    if (entry === undefined) this.#chooseFirstModel();
+    else this.openFile(entry, { isPassing: true });
+  }
+
+  /** Shows a file's text, and its picture if it is a model. */
+  openFile(path: string, { line, ...options }: OpenFileOptions = {}): void {
+    this.#latest = path;
+    if (line !== undefined) this.wantedLine.value = { path, line };
+    this.files.reveal(path);
+    this.dock.open({ kind: 'file', path }, options);
+    if (path !== this.chosenModel.value) void this.#chooseIfModel(path);
+  }
+
+  /** Shows a model beside the one that is there. */
+  openModelBeside(path: string): void {
+    this.dock.open({ kind: 'model', path });
+  }
+
+  /** Opens a panel of `panels.ts`, or shows where it is. */
+  openPanel(id: string): void {
+    this.dock.open({ kind: 'panel', id });
+  }
+
+  /** A file or a folder has another name now. What was open stays open. */
+  noteMove(from: string, to: string): void {
+    const moved = (path: string) => to + path.slice(from.length);
+    for (const { path } of this.texts.below(from)) {
+      this.dock.close({ kind: 'file', path });
+      this.dock.open({ kind: 'file', path: moved(path) });
+    }
+    const { value: model } = this.chosenModel;
+    if (model !== undefined && isAtOrBelow(model, from)) this.#choose(moved(model));
+  }
+
+  async addExample(): Promise<void> {
+    try {
+      await addExample(this.project, firstExample);
+      this.openFile(firstExample);
+    } catch (error) {
+      showNotice(`The example wasn’t added. ${reasonOf(error)}`);
+    }
+  }
+
+  /** The model of the last active view is the one that the other panels tell about. */
+  addViewer(tab: LayoutTab, viewer: ViewerState): () => void {
+    const key = tabKey(tab);
+    this.#viewers.value = new Map(this.#viewers.value).set(key, viewer);
+    return () => {
+      const viewers = new Map(this.#viewers.value);
+      viewers.delete(key);
+      this.#viewers.value = viewers;
+    };
+  }
+
+  #noteActive(tab: LayoutTab | undefined): void {
+    if (tab?.kind === 'file') this.shownFile.value = tab.path;
+    if (tab?.kind === 'model' || tab?.kind === 'view') this.#activeViewer.value = tabKey(tab);
+  }
+
+  /** What is no model is only shown as text, beside the picture that is there. */
+  async #chooseIfModel(path: string): Promise<void> {
+    if ((await this.#isModel(path)) && path === this.#latest) this.#choose(path);
+  }
+
+  #choose(path: string): void {
+    this.chosenModel.value = path;
+    keepPlace({ root: this.project.root, entry: path });
+    if (!this.dock.isOpen(modelTab)) this.dock.open(modelTab, { keepsFocus: true });
+  }
+
+  async #isModel(path: string): Promise<boolean> {
+    if (!isModelName(path)) return false;
+    if (isSurelyModelName(path)) return true;
+    try {
+      const files = await this.project.files;
+      return mayExportModel(await files.readFile(path, 'utf8'));
+    } catch {
+      return false; // the editor tells why it can't be read
+    }
+  }
+
+  /** The first model of a folder opens by itself, also when it is made there later. */
+  #chooseFirstModel(): void {
+    const inOrder = createSerialQueue();
+    this.scope.own(
+      effect(() => {
+        const { value: rows = [] } = this.files.rows;
+        const paths = rows.flatMap(({ kind, path }) => (kind === 'file' ? path : []));
+        const surely = paths.filter(isSurelyModelName);
+        const maybe = paths.filter((path) => isModelName(path) && !isSurelyModelName(path));
+        void inOrder(() => this.#openFirst([...surely, ...maybe]));
+      }),
+    );
+  }
+
+  async #openFirst(paths: readonly string[]): Promise<void> {
+    for (const path of paths) {
+      if (this.chosenModel.value !== undefined || this.scope.isClosed) return;
+      if (!(await this.#isModel(path))) continue;
+      if (this.#latest === undefined) this.openFile(path, { isPassing: true, keepsFocus: true });
+      else this.#choose(path); // the person reads another file
+      return;
+    }
+  }
+}

@@ -1,0 +1,81 @@
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { dirname, extname, isAbsolute, join } from 'node:path';
+import { assertRootedPath, fileNameOf, isPlainRecord } from '@zorlen/core';
+import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
+import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+import { saveFilesChannel } from '../../preload/request-channels.ts';
+import type { SaveFilesRequest } from '../../preload/request-channels.ts';
+
+export interface SaveRequestOptions {
+  readonly shell: Pick<Shell, 'dialogs' | 'handle'>;
+  /** The folder that is chosen in place of the person. */
+  readonly seededPick?: string;
+}
+
+type Files = SaveFilesRequest['files'];
+
+/** Writes what a page has made, such as an export, to where the person chooses. */
+export function answerSaveRequests({ shell, seededPick }: SaveRequestOptions): void {
+  const lastFolders = new Map<string | undefined, string>();
+
+  const choosePaths = async (page: ShellWindow, files: Files, folder: string | undefined) => {
+    const [first, ...others] = files;
+    if (seededPick !== undefined) return files.map(({ name }) => join(seededPick, name));
+    if (first && others.length === 0) {
+      const path = await shell.dialogs.save({
+        title: `Save ${first.name}`,
+        suggested: join(folder ?? '', first.name),
+        filters: [{ name: first.name, extensions: [extname(first.name).slice(1)] }],
+      });
+      return path === undefined ? undefined : [path]; // the dialog has asked before it replaces a file
+    }
+    const chosen = await shell.dialogs.folder(folder === undefined ? {} : { startIn: folder });
+    if (chosen === undefined) return undefined;
+    const paths = files.map(({ name }) => join(chosen, name));
+    return (await mayReplace(shell, page, paths.filter(existsSync))) ? paths : undefined;
+  };
+
+  shell.handle(saveFilesChannel, async (page, payload) => {
+    const { files, startIn } = readRequest(payload);
+    const paths = await choosePaths(page, files, lastFolders.get(startIn) ?? startIn);
+    if (!paths) return undefined;
+    lastFolders.set(startIn, dirname(paths[0]!));
+    for (const [index, path] of paths.entries()) {
+      await mkdir(dirname(path), { recursive: true });
+      await writeFileAtomic(path, files[index]!.bytes);
+    }
+    return paths;
+  });
+}
+
+function readRequest(payload: unknown): SaveFilesRequest {
+  const { files, startIn } = isPlainRecord(payload) ? payload : {};
+  const areFiles =
+    Array.isArray(files) &&
+    files.length > 0 &&
+    files.every((file) => isPlainRecord(file) && file['bytes'] instanceof Uint8Array);
+  if (!areFiles) throw new Error('Desktop shell refused to save files.');
+  return {
+    files: (files as Files).map(({ name, bytes }) => ({ name: assertRootedPath(name), bytes })),
+    ...(typeof startIn === 'string' && isAbsolute(startIn) && { startIn }),
+  };
+}
+
+async function mayReplace(
+  { dialogs }: Pick<Shell, 'dialogs'>,
+  window: ShellWindow,
+  paths: readonly string[],
+): Promise<boolean> {
+  if (paths.length === 0) return true;
+  const names = paths.map((path) => fileNameOf(path.replaceAll('\\', '/'))).join(', ');
+  const answer = await dialogs.message({
+    type: 'question',
+    message: 'Replace what is there?',
+    detail: `This folder has files of the same names: ${names}`,
+    buttons: ['Replace', 'Cancel'],
+    default: 1,
+    window,
+  });
+  return answer === 0;
+}
