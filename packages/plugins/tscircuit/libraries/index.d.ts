@@ -1,0 +1,57 @@
+// Only what the plug-in calls: the packages' own declarations take the compiler several seconds.
+import type { CircuitJson } from '../src/circuit-json.ts';
+
+export interface CircuitComponent {
+  readonly lowercaseComponentName?: string;
+  readonly componentName: string;
+  readonly children: readonly CircuitComponent[];
+  readonly _parsedProps?: Readonly<Record<string, unknown>>;
+  readonly schematic_sheet_id?: unknown;
+}
+
+export interface RootCircuit {
+  readonly children: readonly CircuitComponent[];
+  add(element: unknown): void;
+  on(event: string, listener: () => void): void;
+  renderUntilSettled(): Promise<void>;
+  getCircuitJson(): CircuitJson;
+}
+
+export interface CircuitCompiler {
+  readonly react: { createElement(component: unknown, properties: object): unknown };
+  readonly jsxRuntime: object;
+  readonly core: { readonly RootCircuit: new (options: { platform: object }) => RootCircuit };
+}
+export function loadCompiler(): Promise<CircuitCompiler>;
+
+type Convert<Result> = (circuitJson: CircuitJson, options?: object) => Result;
+
+export function loadDrawings(): Promise<{
+  readonly convertCircuitJsonToSchematicSvg: Convert<string>;
+  readonly convertCircuitJsonToPcbSvg: Convert<string>;
+}>;
+
+export function loadLists(): Promise<{
+  convertCircuitJsonToBomRows(input: { circuitJson: CircuitJson }): Promise<readonly object[]>;
+  convertBomRowsToCsv(rows: readonly object[]): string;
+  readonly convertCircuitJsonToReadableNetlist: Convert<string>;
+}>;
+
+export function loadBoardConverter(): Promise<Convert<Promise<unknown>>>;
+
+/** A stroke of a letter, in parts of the font's size. */
+export interface Stroke {
+  readonly x1: number;
+  readonly y1: number;
+  readonly x2: number;
+  readonly y2: number;
+}
+
+export interface Alphabet {
+  readonly glyphLineAlphabet: Readonly<Record<string, readonly Stroke[]>>;
+  /** How far the next letter stands. */
+  readonly glyphAdvanceRatio: Readonly<Record<string, number>>;
+  readonly glyphWidthRatio: number;
+  readonly strokeWidthRatio: number;
+}
+export function loadAlphabet(): Promise<Alphabet>;

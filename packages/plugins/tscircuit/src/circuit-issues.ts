@@ -1,0 +1,54 @@
+import type { JsonObject } from '@zorlen/core';
+import type { KernelIssue } from '@zorlen/types';
+import { elementsOf, textAt, type CircuitElement, type CircuitJson } from './circuit-json.ts';
+import { kernelId } from './identity.ts';
+
+/** What the compiler found wrong with the circuit. It goes on, and leaves a record in the circuit. */
+export function collectCircuitIssues(circuitJson: CircuitJson): KernelIssue[] {
+  return circuitJson.flatMap((element) => {
+    const { type } = element;
+    const isError = type.endsWith('_error') || 'error_type' in element;
+    if (!isError && !type.endsWith('_warning') && !('warning_type' in element)) return [];
+    const isFatal = type !== 'external_footprint_load_error' && element['is_fatal'] !== false;
+    const details = { elementType: type, ...placesOf(element) };
+    return createIssue(
+      textAt(element, 'message') ?? type,
+      isError && isFatal ? 'error' : 'warning',
+      details,
+    );
+  });
+}
+
+/** Where the fault is, as the circuit names it. */
+function placesOf(element: CircuitElement): JsonObject {
+  const places = ['components', 'ports', 'center'].filter((field) => element[field] !== undefined);
+  return Object.fromEntries(places.map((field) => [field, element[field]])) as JsonObject;
+}
+
+/** Tells of parts that no sheet shows, once a circuit has any sheets. */
+export function orphanPartIssues(circuitJson: CircuitJson): KernelIssue[] {
+  if (elementsOf(circuitJson, 'schematic_sheet').length === 0) return [];
+  const orphans = elementsOf(circuitJson, 'schematic_component').filter(
+    (part) => !part['schematic_sheet_id'],
+  );
+  if (orphans.length === 0) return [];
+  const components = orphans.map(
+    (part) => textAt(part, 'name') ?? textAt(part, 'source_component_id') ?? 'unnamed part',
+  );
+  const message = `Parts outside every schematic sheet: ${components.join(', ')}.`;
+  return [createIssue(message, 'warning', { components })];
+}
+
+function createIssue(
+  message: string,
+  severity: KernelIssue['severity'],
+  details: JsonObject,
+): KernelIssue {
+  return {
+    message,
+    code: 'RUNTIME',
+    type: 'runtime',
+    severity,
+    details: { producer: kernelId, ...details },
+  };
+}

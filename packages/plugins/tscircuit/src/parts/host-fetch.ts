@@ -1,0 +1,2 @@
+/** The fetch of the process, whatever stands in its place while a circuit is built. */
+export const { fetch: hostFetch } = globalThis;

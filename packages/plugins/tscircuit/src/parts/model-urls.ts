@@ -1,0 +1,207 @@
+import {
+  elementsOf,
+  isPoint,
+  numberAt,
+  textAt,
+  type CircuitElement,
+  type CircuitJson,
+  type Point,
+} from '../circuit-json.ts';
+import { genericBodyOf, genericBodyUrlOf, turned } from './generic-bodies.ts';
+import { hostFetch } from './host-fetch.ts';
+import type { KicadPackEntry } from './kicad-catalog.ts';
+import { loadKicadPack, loadPackFootprint, modelUrlOf } from './kicad-pack.ts';
+import { nameOfStepUrl } from './part-addresses.ts';
+
+/** Where the board's converter looks for a part's model. */
+const modelFields = [
+  'model_glb_url',
+  'model_gltf_url',
+  'model_obj_url',
+  'model_stl_url',
+  'model_step_url',
+  'model_wrl_url',
+  'model_jscad',
+  'footprinter_string',
+  'size',
+];
+
+/**
+ * Gives each part of the board a model that needs no network: KiCad's own, where the pack has it, else a box. Parts
+ * keep a model that the circuit itself names.
+ */
+export async function withPackModels(circuitJson: CircuitJson): Promise<CircuitJson> {
+  const components = new Map(
+    elementsOf(circuitJson, 'pcb_component').map((one) => [one['pcb_component_id'], one]),
+  );
+  const sources = new Map(
+    elementsOf(circuitJson, 'source_component').map((one) => [one['source_component_id'], one]),
+  );
+  const prepared = await Promise.all(
+    circuitJson.map(async (element) => {
+      if (element.type !== 'cad_component' || hasOwnModel(element)) return [element];
+      const component = components.get(element['pcb_component_id']);
+      const ftype = textAt(sources.get(element['source_component_id']), 'ftype');
+      const placed = await placeModel(element, { circuitJson, component, ftype });
+      const others = Object.entries(element).filter(([field]) => !modelFields.includes(field));
+      return placed ? [{ ...Object.fromEntries(others), ...placed } as CircuitElement] : [];
+    }),
+  );
+  return prepared.flat();
+}
+
+function hasOwnModel(part: CircuitElement): boolean {
+  const fields = modelFields.filter((field) => part[field] !== undefined && /^model_/.test(field));
+  const stepUrl = textAt(part, 'model_step_url');
+  return fields.length > 0 && (stepUrl === undefined || nameOfStepUrl(stepUrl) === undefined);
+}
+
+interface PlacedPart {
+  readonly circuitJson: CircuitJson;
+  readonly component: CircuitElement | undefined;
+  readonly ftype: string | undefined;
+}
+
+/** The fields of the part that tell its model and where that lies; nothing for a part without a body. */
+async function placeModel(
+  part: CircuitElement,
+  { circuitJson, component, ftype }: PlacedPart,
+): Promise<Readonly<Record<string, unknown>> | undefined> {
+  const pack = loadKicadPack();
+  const origin = { model_origin_position: { x: 0, y: 0, z: 0 } };
+
+  const kicadName = nameOfStepUrl(textAt(part, 'model_step_url') ?? '');
+  const ownEntry = kicadName === undefined ? undefined : pack.entry(kicadName);
+  if (ownEntry?.model) return { model_glb_url: modelUrlOf(ownEntry), ...origin };
+  if (kicadName !== undefined && !ownEntry) return { model_step_url: part['model_step_url'] };
+
+  const footprinter = textAt(part, 'footprinter_string');
+  const entry = footprinter === undefined ? undefined : pack.forFootprinter(footprinter, ftype);
+  if (entry?.model && component) {
+    const fit = await fitToPads(entry, circuitJson, component);
+    if (fit)
+      return { model_glb_url: modelUrlOf(entry), ...origin, ...movedBy(part, component, fit) };
+  }
+
+  const id = textAt(component, 'pcb_component_id');
+  const body = id === undefined ? undefined : genericBodyOf(circuitJson, id, ftype);
+  const center = component?.['center'];
+  if (!body || !isPoint(center)) return undefined;
+  // Below the board, the model's x runs the other way.
+  const x = isBelow(component) ? -body.x : body.x;
+  return {
+    model_glb_url: genericBodyUrlOf({ ...body, x }),
+    ...origin,
+    position: { ...(part['position'] as object), x: center.x, y: center.y },
+  };
+}
+
+/** How KiCad's footprint lies in the frame of the compiler's, which has another origin or stands across. */
+interface Fit {
+  readonly turn: number;
+  readonly offset: Point;
+}
+
+/** Millimetres between a part's pin and its pad. */
+const MAX_PAD_DISTANCE = 0.7;
+
+/**
+ * Finds the quarter turn that brings the pads of both footprints together. Where several do, as with a row of pins,
+ * the pins decide by their numbers.
+ */
+async function fitToPads(
+  entry: KicadPackEntry,
+  circuitJson: CircuitJson,
+  component: CircuitElement,
+): Promise<Fit | undefined> {
+  const kicadPads = padsOf((await loadPackFootprint(entry, hostFetch)) as CircuitJson);
+  const id = component['pcb_component_id'];
+  const ownPads = padsOf(circuitJson.filter((element) => element['pcb_component_id'] === id)).map(
+    ({ pin, place }) => ({ pin, place: toLocal(place, component) }),
+  );
+  // A pad below the part may be left out.
+  if (ownPads.length < 2 || Math.abs(ownPads.length - kicadPads.length) > 1) return undefined;
+
+  const fits = [0, 90, 180, 270].map((turn) => {
+    const pads = kicadPads.map(({ pin, place }) => ({ pin, place: turned(place, turn) }));
+    const [own, kicad] = [middleOf(ownPads), middleOf(pads)];
+    const offset = { x: own.x - kicad.x, y: own.y - kicad.y };
+    const distances = ownPads.map(({ pin, place }) => {
+      const away = pads.map((pad) => ({
+        isSamePin: pad.pin === pin,
+        distance: Math.hypot(place.x - pad.place.x - offset.x, place.y - pad.place.y - offset.y),
+      }));
+      return {
+        nearest: Math.min(...away.map(({ distance }) => distance)),
+        samePin: away.find(({ isSamePin }) => isSamePin)?.distance ?? 0,
+      };
+    });
+    return {
+      turn,
+      offset,
+      isFitting: distances.every(({ nearest }) => nearest <= MAX_PAD_DISTANCE),
+      pinDistance: distances.reduce((sum, { samePin }) => sum + samePin, 0),
+    };
+  });
+  const fitting = fits.filter(({ isFitting }) => isFitting);
+  return fitting.toSorted((a, b) => a.pinDistance - b.pinDistance)[0];
+}
+
+interface Pad {
+  readonly pin: string | undefined;
+  readonly place: Point;
+}
+
+function padsOf(elements: CircuitJson): Pad[] {
+  return elements.flatMap((pad) =>
+    ['pcb_smtpad', 'pcb_plated_hole'].includes(pad.type) && isPoint(pad)
+      ? { pin: pinOf(pad), place: pad }
+      : [],
+  );
+}
+
+function pinOf({ port_hints: hints }: CircuitElement): string | undefined {
+  const names = Array.isArray(hints) ? hints.map(String) : [];
+  return names.map((name) => /^(?:pin)?(\d+)$/.exec(name)?.[1]).find((pin) => pin !== undefined);
+}
+
+/** Of the box around the pads. */
+function middleOf(pads: readonly Pad[]): Point {
+  const middle = (values: readonly number[]) => (Math.min(...values) + Math.max(...values)) / 2;
+  return {
+    x: middle(pads.map(({ place }) => place.x)),
+    y: middle(pads.map(({ place }) => place.y)),
+  };
+}
+
+function isBelow(component: CircuitElement | undefined): boolean {
+  return component?.['layer'] === 'bottom';
+}
+
+function originOf(component: CircuitElement): Point {
+  const { footprint_origin: origin, center } = component;
+  return isPoint(origin) ? origin : isPoint(center) ? center : { x: 0, y: 0 };
+}
+
+/** From the board to the part's own frame, in which it lies unturned above the board. */
+function toLocal(place: Point, component: CircuitElement): Point {
+  const origin = originOf(component);
+  const turn = -(numberAt(component, 'rotation') ?? 0);
+  const { x, y } = turned({ x: place.x - origin.x, y: place.y - origin.y }, turn);
+  return { x: isBelow(component) ? -x : x, y };
+}
+
+function movedBy(part: CircuitElement, component: CircuitElement, { turn, offset }: Fit) {
+  const origin = originOf(component);
+  const mirrored = { x: isBelow(component) ? -offset.x : offset.x, y: offset.y };
+  const moved = turned(mirrored, numberAt(component, 'rotation') ?? 0);
+  const rotation = part['rotation'] as { readonly z?: number } | undefined;
+  return {
+    position: {
+      ...(part['position'] as object),
+      x: origin.x + moved.x,
+      y: origin.y + moved.y,
+    },
+    rotation: { x: 0, y: 0, ...rotation, z: (rotation?.z ?? 0) + turn },
+  };
+}
