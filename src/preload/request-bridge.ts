@@ -20,6 +20,7 @@ import {
   navigateChannel,
   openedFilesChannel,
   permissionsChannel,
+  quickLookChannel,
   releaseImportsChannel,
   saveFilesChannel,
   servicesConnectChannel,
@@ -32,6 +33,8 @@ import type {
   GeneratedImage,
   HostHandOff,
   ImportChoice,
+  QuickLookAnswer,
+  QuickLookRequest,
   RendererServicesConcern,
   SaveFilesRequest,
   ServicesPortAnswer,
@@ -68,6 +71,8 @@ export interface PageRequests {
   /** Has the person choose where files go, and writes them there. Answers their paths, or nothing if none was chosen. */
   saveFiles(request: SaveFilesRequest): Promise<string[] | undefined>;
   readGeneratedImage(path: string): Promise<GeneratedImage>;
+  /** Shows a file in the preview panel of macOS; other systems have none, and refuse. */
+  quickLook(request: QuickLookRequest): Promise<QuickLookAnswer>;
   onNavigate(handler: (route: string) => void): Unsubscribe;
   onHostHandOff(handler: (host: HostHandOff) => void): Unsubscribe;
 }
@@ -95,6 +100,7 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     releaseImports: asking(releaseImportsChannel),
     saveFiles: asking(saveFilesChannel),
     readGeneratedImage: asking(generatedImageChannel),
+    quickLook: asking(quickLookChannel),
     onNavigate: hearing(navigateChannel),
     onHostHandOff: hearing(hostHandOffChannel),
   };

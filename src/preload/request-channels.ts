@@ -80,6 +80,19 @@ export interface GeneratedImage {
   readonly bytes: Uint8Array;
 }
 
+export const quickLookChannel = 'qiv:quick-look';
+/** A file of a trusted folder by its path, or the bytes of a USDZ model. "close" needs neither. */
+export interface QuickLookRequest {
+  readonly action?: 'close';
+  readonly path?: string;
+  readonly bytes?: Uint8Array;
+  /** Stands above the preview in place of the file's name. */
+  readonly displayName?: string;
+}
+export type QuickLookAnswer =
+  | { readonly success: true }
+  | { readonly success: false; readonly error: string };
+
 /** A link of the application's scheme leads to this route. */
 export const navigateChannel = 'qiv:navigate';
 /** A host on this computer, where the page redeems the code. */

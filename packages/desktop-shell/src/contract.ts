@@ -213,6 +213,8 @@ export interface System {
   openExternal(url: string): Promise<void>;
   /** Shows the file in the system's file manager. */
   revealFile(path: string): Promise<void>;
+  /** Shows the file in the preview panel of macOS until the returned function is called. */
+  previewFile(path: string): () => void;
   /** Keeps the computer awake until the returned function is called. */
   keepAwake(): () => void;
   /** The displays less their bars; empty where the system doesn't tell. */

@@ -14,6 +14,7 @@ import { answerImportRequests } from './imports.ts';
 import type { ImportRequestOptions } from './imports.ts';
 import { answerMachineBindings } from './machine-binding.ts';
 import { answerPermissionRequests } from './permissions.ts';
+import { answerQuickLook } from './quick-look.ts';
 import { answerSaveRequests } from './save-files.ts';
 import { answerServicesPorts } from './services-ports.ts';
 
@@ -40,5 +41,6 @@ export function answerPages(options: PageRequestOptions): void {
   answerImportRequests(options);
   answerComputeControl(options);
   answerSaveRequests(options);
+  answerQuickLook(options);
   shell.handle(generatedImageChannel, (_page, path) => readGeneratedImage(path, homedir()));
 }

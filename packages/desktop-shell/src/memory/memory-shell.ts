@@ -75,6 +75,7 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
       copyText: async () => {},
       openExternal: async () => {},
       revealFile: async () => {},
+      previewFile: () => () => {},
       keepAwake: () => () => {},
       workAreas: async () => [],
       residentBytes: async () => new Map(),

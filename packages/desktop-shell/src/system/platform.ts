@@ -15,6 +15,8 @@ interface Platform {
   copyText: Command[];
   /** Keeps the computer awake until its standard input ends, so also when this process dies. */
   stayAwake: Command;
+  /** Shows the file until the command is ended. Only macOS has such a panel. */
+  previewFile?(path: string): Command;
   /** These print the chosen path, and fail when the person chose none. */
   chooseFolder(startIn: string): Command[];
   chooseFile(startIn: string, filters: readonly FileFilter[]): Command[];
@@ -86,6 +88,7 @@ const macos: Platform = {
   revealFile: (path) => [['open', '-R', path]],
   copyText: [['pbcopy']],
   stayAwake: ['caffeinate', '-i', 'cat'],
+  previewFile: (path) => ['qlmanage', '-p', path],
   chooseFolder: (startIn) => [
     appleScript(
       'POSIX path of (choose folder default location POSIX file (item 1 of arguments))',

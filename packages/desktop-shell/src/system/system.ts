@@ -2,6 +2,7 @@ import type { System } from '../contract.ts';
 import { runFirst } from './commands.ts';
 import { keepAwake } from './keep-awake.ts';
 import { platform } from './platform.ts';
+import { previewFile } from './preview-file.ts';
 import { relaunch } from './relaunch.ts';
 
 /** What the system needs the pages or their browser for. */
@@ -14,6 +15,7 @@ export function createSystem({ copyText, workAreas, warn }: PageHelp): System {
     copyText: (text) => copyText(text).catch(() => runFirst(platform.copyText, text)),
     openExternal,
     revealFile: (path) => runFirst(platform.revealFile(path)),
+    previewFile: (path) => previewFile(path, warn),
     keepAwake: () => keepAwake(warn),
     workAreas,
     residentBytes: platform.residentBytes,
