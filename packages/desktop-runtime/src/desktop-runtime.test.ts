@@ -104,6 +104,36 @@ test('a model is exported as a picture, and a photo converted', async () => {
   expect(probeImage(photo!.bytes)).toMatchObject({ format: 'jpeg', width: 150, height: 100 });
 });
 
+test('a circuit is shown as sheets, as a board and in 3-D, whatever ran before it', async () => {
+  const client = await startDesktopRuntime({
+    'blinker.circuit.tsx': `
+      export default () => (
+        <board width="20mm" height="10mm">
+          <resistor name="R1" resistance="330" footprint="0402" pcbX={-4} />
+          <led name="D1" color="red" footprint="0603" pcbX={4} />
+          <trace from=".R1 > .pin2" to=".D1 > .anode" />
+        </board>
+      );`,
+    'box.manifold.ts': `
+      import { Manifold } from 'manifold-3d/manifoldCAD';
+      export default Manifold.cube([1, 2, 3]);`,
+  });
+  for (const round of [1, 2]) {
+    const circuit = client.open({ source: { path: 'blinker.circuit.tsx' }, parameters: { round } });
+    expect(await circuit.evaluation()).toMatchObject({ evaluation: { success: true } });
+    for (const [view, mimeType] of [
+      ['schematic', 'image/svg+xml'],
+      ['pcb', 'image/svg+xml'],
+      ['board', 'model/gltf-binary'],
+    ] as const) {
+      const picture = await circuit.view({ view }).read();
+      expect(picture).toMatchObject({ rendering: { success: true, artifact: { mimeType } } });
+    }
+    const box = client.open({ source: { path: 'box.manifold.ts' } });
+    expect(await box.export('glb')).toMatchObject({ success: true });
+  }
+});
+
 test.each([
   ['Object.prototype.extra = 1;', 'Cannot add property extra', 3],
   ['Error.prepareStackTrace = () => { throw new Error(); }; throw new Error("Mine");', 'Mine', 3],

@@ -15,6 +15,7 @@ import {
 import { opencascade } from '@zorlen/opencascade-plugin';
 import { replicad } from '@zorlen/replicad-plugin';
 import { defineRuntime, type RuntimeDefinition } from '@zorlen/runtime';
+import { tscircuit } from '@zorlen/tscircuit-plugin';
 import type { NativeKernelsFrame } from '@zorlen/types';
 import { zoo } from '@zorlen/zoo-plugin';
 import { z } from 'zod';
@@ -50,6 +51,7 @@ export function createDesktopRuntimeImplementation({
           opencascade(),
           jscad(),
           manifold(),
+          tscircuit(),
           gltf(),
           brep(),
           image(),

@@ -32,7 +32,9 @@ const getDocumentViewOffers: DocumentOffers['getDocumentViewOffers'] = ({ bindin
   return offered.map(([id, { title, mimeType, optionsSchema }]) => {
     const instances = getOwn(offers?.instances ?? {}, id);
     const options = describeOptions(optionsSchema, `view:${kernel.id}:${id}`);
-    return { id, title, mimeType, ...(instances && { instances }), ...options };
+    // Without any instance, the view shows the whole.
+    const choice = instances?.length ? { instances } : {};
+    return { id, title, mimeType, ...choice, ...options };
   });
 };
 
