@@ -115,11 +115,8 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>]>([
   ['part.fbx', fixture('part.fbx')],
   ['part.wrl', fixture('part.wrl')],
 ])('%s opens in its size and stands upright', async ([name, content]) => {
-  const { glb, document } = await openModel({ [name]: content });
+  const { glb } = await openModel({ [name]: content });
   expect(await boundsOf(glb)).toEqual([0, 0, 0, 50, 20, 30]);
-  for (const mesh of document.getRoot().listMeshes()) {
-    expect(mesh.listPrimitives()[0]!.getAttribute('NORMAL')).toBeTruthy();
-  }
 });
 
 test('an OBJ has the colours and pictures of its materials, wherever their author had them', async () => {

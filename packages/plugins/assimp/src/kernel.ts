@@ -59,6 +59,8 @@ export async function describe(): Promise<
   return createKernelSuccess({ parameters: await declareDefaultParameters({}, identity) });
 }
 
+const defaultPostProcess = ['joinVertices'];
+
 /** Makes a GLB of the file, which is all that views and exports need. */
 export async function evaluate(
   { entryPath }: KernelSourceRequest,
@@ -73,7 +75,7 @@ export async function evaluate(
   const companions = new Companions(runtime, path);
   const converting = assimp.convert([{ name, bytes }], {
     to: 'glb',
-    postProcess: ['generateNormals', 'embedTextures'],
+    postProcess: [...defaultPostProcess, 'generateNormals', 'embedTextures'],
     resolve: (wanted) => companions.read(wanted),
     signal,
   });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { binaryStl, boundsOf } from '../fixtures/models.ts';
 import { desktopAssimpBackend as backend } from './desktop.ts';
 
-const asGlb = { to: 'glb', postProcess: ['generateNormals', 'embedTextures'] };
+const asGlb = { to: 'glb', postProcess: ['joinVertices', 'generateNormals', 'embedTextures'] };
 
 test('a model is converted in a thread, which asks for what it refers to', async () => {
   const asked: string[] = [];

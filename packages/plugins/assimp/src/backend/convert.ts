@@ -28,7 +28,9 @@ export async function convertFiles(
 
 /** The steps between reading and writing, by the names that callers have for them. */
 const steps: Readonly<Record<string, (model: ReadModel) => void>> = {
-  generateNormals: (model) => model.generateNormals(),
+  joinVertices: (model) => model.joinVertices(),
+  // Without normals, whoever shows a glTF lights each triangle as it lies. Written out, they would take most of the file.
+  generateNormals: () => undefined,
   embedTextures: () => undefined, // readers do nothing else with them
 };
 

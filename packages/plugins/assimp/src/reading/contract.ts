@@ -5,8 +5,8 @@ export type ModelReader = (file: NamedFile, resolve: ResolveFile) => ReadModel |
 
 /** A model before it is written. */
 export interface ReadModel {
-  /** Gives each triangle of surfaces without normals one of its own, so that light shows the facets as they are. */
-  generateNormals(): void;
+  /** Lets triangles share the corners in which nothing tells them apart. */
+  joinVertices(): void;
   /** Y up and in metres, with all that it needs. */
   toGlb(): Uint8Array<ArrayBuffer> | Promise<Uint8Array<ArrayBuffer>>;
 }

@@ -5,6 +5,7 @@ import {
   LINES,
   resolveCoordinateTransform,
   TRIANGLES,
+  weld,
   writeGlb,
   type Frame,
   type GlbSceneImage,
@@ -13,7 +14,6 @@ import {
   type LinearColor,
 } from '@zorlen/gltf';
 import type { ReadModel } from './contract.ts';
-import { withFlatNormals } from './flat-normals.ts';
 import { isPlacement, multiply, transformPoints, type Matrix } from './matrices.ts';
 
 type Floats = Float32Array<ArrayBuffer>;
@@ -71,12 +71,10 @@ export class MeshScene implements ReadModel {
     return { index: this.#images.push(image) - 1 };
   }
 
-  generateNormals(): void {
-    const known = new Map<GlbScenePrimitive, GlbScenePrimitive>();
+  joinVertices(): void {
+    const known = new Map<GlbScenePrimitive, GlbScenePrimitive>(); // copies go on sharing their memory
     for (const [index, node] of this.#nodes.entries()) {
-      const primitives = node.primitives.map((one) =>
-        known.getOrInsertComputed(one, withFlatNormals),
-      );
+      const primitives = node.primitives.map((one) => known.getOrInsertComputed(one, joined));
       this.#nodes[index] = { ...node, primitives };
     }
   }
@@ -118,6 +116,14 @@ function withoutTextures(material: GLTF.IMaterial): GLTF.IMaterial {
   const { normalTexture: _, pbrMetallicRoughness, ...others } = material;
   const { baseColorTexture: __, ...factors } = pbrMetallicRoughness ?? {};
   return { ...others, pbrMetallicRoughness: factors };
+}
+
+/** Surfaces with more than positions are joined by their readers, if at all. */
+function joined(surface: GlbScenePrimitive): GlbScenePrimitive {
+  const { mode, indices, normals, texCoords, colors } = surface;
+  if (mode !== TRIANGLES || indices || normals || texCoords || colors) return surface;
+  const { positions, ids } = weld([surface.positions]);
+  return { ...surface, positions, indices: ids[0]! };
 }
 
 /** glTF nodes don't shear, so the vertices themselves have to. */

@@ -54,8 +54,7 @@ export class ObjContent {
     }
     const all = corners.toArray();
     const hasNormals = isEveryKnown(all, 2);
-    // Without normals each triangle gets its own, and then no two of them can share a corner.
-    const { distinct, indices } = hasNormals ? joinCorners(all) : { distinct: all };
+    const { distinct, indices } = joinCorners(all);
     const texCoords = isEveryKnown(all, 1)
       ? this.#valuesAt(distinct, 1, this.#texCoords, 2)
       : undefined;

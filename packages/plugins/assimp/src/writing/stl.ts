@@ -1,4 +1,4 @@
-import { flatNormalsOf } from '../reading/flat-normals.ts';
+import { flatNormalsOf } from './flat-normals.ts';
 import type { ModelWriter } from './contract.ts';
 import { partsOf, type CoordinateSystem } from './parts.ts';
 
