@@ -4,8 +4,9 @@ import { importOpenedFiles } from './project/import-files.ts';
 import { Project } from './project/project.ts';
 import { reasonOf } from './reason-of.ts';
 import { Scope } from './scope.ts';
+import { answerKeys } from './window/keys.ts';
 import { followLinks } from './window/links.ts';
-import { currentPlace, keepPlace, lastPlace, type Place } from './window/place.ts';
+import { currentPlace, goTo, keepPlace, lastPlace, type Place } from './window/place.ts';
 import { Window } from './window/window.tsx';
 
 const { homeRoot, safeMode } = qivPage.bootstrap;
@@ -21,6 +22,7 @@ if (location.pathname === '/home' && place) {
 }
 if (location.pathname === '/import') place = await importInto(place ?? { root: homeRoot });
 followLinks();
+answerKeys();
 currentPlace.value = place;
 render(<Window />, document.body);
 
@@ -29,12 +31,29 @@ async function importInto(place: Place): Promise<Place> {
   history.replaceState(null, '', '/');
   const scope = new Scope();
   try {
-    const [entry] = await importOpenedFiles(new Project(place.root, scope));
-    return entry === undefined ? place : { ...place, entry };
+    const project = new Project(place.root, scope);
+    const [file] = await importOpenedFiles(project);
+    if (!file) return place;
+    if (file.original) tellOfCopy(file.original, project.name);
+    return { ...place, entry: file.path };
   } catch (error) {
     showNotice(`The file wasn’t imported. ${reasonOf(error)}`);
     return place;
   } finally {
     scope.close();
   }
+}
+
+/** Whoever opens a file by itself may not expect a copy, which lacks the files that it was made with. */
+function tellOfCopy({ grant, name }: { grant: string; name: string }, project: string): void {
+  showNotice(
+    `“${name}” was copied into the project “${project}”. Edits of the original don’t change the copy.`,
+    {
+      title: 'Open its own folder …',
+      async run() {
+        const root = await qivPage.chooseFolder({ id: 'project', besideImport: grant });
+        if (root !== undefined) await goTo({ root, entry: name });
+      },
+    },
+  );
 }

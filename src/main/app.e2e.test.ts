@@ -148,9 +148,11 @@ test('a file that is opened with the application is shown, and copied into the h
     const app = await startApp(home, { args: [path] });
     onTestFinished(app.quit);
     await app.until(`${partsShown}?.endsWith('${name}')`);
+    const told = await app.inPage(`document.querySelector('#notice').textContent`);
     await app.quit();
+    return told;
   };
-  await open(saveModel(home, 'wheel'), 'wheel');
-  await open(saveModel(project, 'axle'), 'axle');
+  expect(await open(saveModel(home, 'wheel'), 'wheel')).toMatch(/“wheel.jscad.js” was copied into/);
+  expect(await open(saveModel(project, 'axle'), 'axle')).toBe('');
   expect(readdirSync(project).toSorted()).toEqual(['axle.jscad.js', 'wheel.jscad.js']);
 });

@@ -52,6 +52,8 @@ export interface DirectoryRequest {
   /** The picker that asks. Each begins where its last choice was. */
   readonly id?: string;
   readonly defaultPath?: string;
+  /** The dialog begins where what this grant names lies; the page learns no path by that. */
+  readonly besideImport?: string;
 }
 /** A person granted another folder. */
 export const directoryGrantsChannel = 'qiv:directory-grants-changed';

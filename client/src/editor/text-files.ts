@@ -22,12 +22,14 @@ export class TextFiles {
       write: async (write) => (await project.files).writeFileChecked(write),
       follow: (path, read) => project.follow(path, read),
     };
-    const saveAll = async () => {
-      const files = Array.from(this.#open.value.values());
-      const saved = await Promise.all(files.map((file) => file.save()));
-      return saved.includes(false);
-    };
-    scope.own(saveBeforeLeaving(saveAll));
+    scope.own(saveBeforeLeaving(async () => !(await this.saveAll())));
+  }
+
+  /** Answers whether all of them are on the disk. */
+  async saveAll(): Promise<boolean> {
+    const files = Array.from(this.#open.value.values());
+    const saved = await Promise.all(files.map((file) => file.save()));
+    return !saved.includes(false);
   }
 
   /** A text for an editor, until the scope ends. */

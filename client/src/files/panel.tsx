@@ -4,6 +4,7 @@ import { showContextMenu } from '../menu/context-menu.tsx';
 import { isModelName } from '../model/model-names.ts';
 import type { PanelProps } from '../panels.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { deleteEntry, renameEntry } from './file-actions.ts';
 import { menuOfFile } from './file-menu.ts';
 import type { FileRow } from './state.ts';
 
@@ -60,10 +61,9 @@ export function Panel({ workspace }: PanelProps) {
         const { key, ctrlKey, metaKey, altKey, timeStamp } = event;
         if (ctrlKey || metaKey || altKey) return;
         const row = rows[focusedIndex];
-        if (key === 'F2' || key === 'Delete')
-          menuOfFile(workspace, row)
-            .find((item) => item.key === key)
-            ?.run();
+        if (row?.kind === 'problem') return;
+        if (row && key === 'F2') renameEntry(workspace, row);
+        else if (row && key === 'Delete') deleteEntry(workspace, row);
         else if (files.move(key)) isFocusDue.current = true;
         else if (/^\S$/u.test(key)) {
           files.find(key, timeStamp);

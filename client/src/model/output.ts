@@ -25,12 +25,18 @@ export class Output {
   }
 
   add(entries: RuntimeClientEvents['log'][0]): void {
-    const before = this.#isOfBuildBefore ? [] : this.lines.value;
-    this.#isOfBuildBefore = false;
-    const added = entries.map(({ level, message }) => ({
+    const added = entries.filter(isForPeople).map(({ level, message }) => ({
       level,
       text: message.length > MAX_CHARACTERS ? `${message.slice(0, MAX_CHARACTERS)} …` : message,
     }));
+    if (added.length === 0) return;
+    const before = this.#isOfBuildBefore ? [] : this.lines.value;
+    this.#isOfBuildBefore = false;
     this.lines.value = [...before, ...added].slice(-MAX_LINES);
   }
+}
+
+/** What the model prints, and of what kernels tell not the steps of their daily work. */
+function isForPeople({ level, origin }: RuntimeClientEvents['log'][0][number]): boolean {
+  return origin.component === 'console' || level === 'warn' || level === 'error';
 }

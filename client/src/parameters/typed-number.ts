@@ -23,22 +23,35 @@ export interface TypedNumber {
   readonly unit: string;
 }
 
-/** Reads "25", "2.5 cm" or "1/2 in", or gives nothing. A bare number is in the expected unit. */
+/** Reads "25", "2.5 cm" or "2 1/2 in", or gives nothing. A bare number is in the expected unit. */
 export function readNumber(
   text: string,
   expectedUnit: string,
   typedLocale = ownLocale,
 ): TypedNumber | undefined {
-  const typed = text.replace(/[^\d\s.,/]+\s*$/, (written) => codes[written.trim()] ?? written);
-  // A single point is that of a decimal, as in code, also where "0.125" could be read as 125.
-  const isAsInCode = /^[^.,]*\.[^.,]*$/.test(typed);
+  const typed = withoutMixedNumber(text).replace(
+    /[^\d\s.,/]+\s*$/,
+    (written) => codes[written.trim()] ?? written,
+  );
+  // A single point is that of a decimal, as in code, also where "0.125" could be read as 125. A single comma is one
+  // wherever it doesn't set off three digits.
+  const inCode = typed.replace(/^([^.,]*),(?!\d{3}(?!\d))([^.,]*)$/, '$1.$2');
+  const isAsInCode = /^[^.,]*\.[^.,]*$/.test(inCode);
   for (const locale of isAsInCode ? ['en'] : [typedLocale, 'en']) {
-    const read = parseInput({ text: typed, expectedUnit, locale });
+    const read = parseInput({ text: inCode, expectedUnit, locale });
     if (read.status !== 'success') continue;
     const { quantity, consumedUnit } = read.value;
     return { value: Number(quantity.value), unit: consumedUnit };
   }
   return undefined;
+}
+
+/** "2 1/2 in" is read as "2.5 in". */
+function withoutMixedNumber(text: string): string {
+  return text.replace(
+    /^\s*([+-]?)(\d+)[\s-]+(\d+)\/([1-9]\d*)/,
+    (_, sign: string, whole, part, of) => sign + String(Number(whole) + Number(part) / Number(of)),
+  );
 }
 
 /** Units as people write them, where their codes are others. The first one of several is shown. */

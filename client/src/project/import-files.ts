@@ -7,12 +7,23 @@ const BATCH_FILES = 256; // copied with one request
 
 type ImportChoice = NonNullable<Awaited<ReturnType<typeof qivPage.chooseImport>>>;
 
-/** Copies the files into the project that the person opened with the application. Gives their names there. */
-export async function importOpenedFiles(project: Project): Promise<string[]> {
+export interface OpenedFile {
+  readonly path: string;
+  /** What it is a copy of, unless it lay there already. */
+  readonly original?: ImportChoice;
+}
+
+/** Copies the files into the project that the person opened with the application. */
+export async function importOpenedFiles(project: Project): Promise<OpenedFile[]> {
   const files = await project.files;
-  const names: string[] = [];
-  for (const choice of await qivPage.takeOpenedFiles()) names.push(await importFile(files, choice));
-  return names;
+  const opened: OpenedFile[] = [];
+  for (const choice of await qivPage.takeOpenedFiles()) {
+    const hadFile = await files.exists(choice.name);
+    const path = await importFile(files, choice);
+    const wasThere = hadFile && path === choice.name;
+    opened.push(wasThere ? { path } : { path, original: choice });
+  }
+  return opened;
 }
 
 type OnProgress = (copied: number, total: number) => void;

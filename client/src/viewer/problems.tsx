@@ -22,9 +22,7 @@ export function Problems({ model, openPlace }: ProblemsProps) {
       {lines.length > 0 && (
         <details class="output">
           <summary>
-            {lines.length === 1
-              ? 'The model printed a line'
-              : `The model printed ${lines.length} lines`}
+            {lines.length === 1 ? 'A line of output' : `${lines.length} lines of output`}
           </summary>
           <ol aria-label="Output" tabIndex={0}>
             {lines.map(({ level, text }, index) => (

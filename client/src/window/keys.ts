@@ -1,14 +1,43 @@
-import type { Workspace } from '../workspace/workspace.ts';
+import type { Scope } from '../scope.ts';
 
-/** The keys that do the same wherever the focus is. */
-export function handleKeys(workspace: Workspace): void {
-  addEventListener(
-    'keydown',
-    (event) => {
-      if (event.key !== 'F6') return;
-      event.preventDefault();
-      workspace.dock.focusGroup(event.shiftKey ? -1 : 1);
-    },
-    { signal: workspace.scope.signal },
+/** By the key, with "Ctrl+" or "Shift+" before it. On a Mac, the command key takes the place of Ctrl. */
+const actions = new Map<string, () => void>();
+
+/** Has a key do this wherever the focus is, until the scope ends. Panels may have the key for themselves. */
+export function onKey(key: string, run: () => void, scope: Scope): void {
+  actions.set(key, run);
+  scope.own(() => {
+    if (actions.get(key) === run) actions.delete(key);
+  });
+}
+
+/** What these keys do in a browser has no sense here: it opens other windows, prints the page or saves it. */
+const ofTheBrowser = new Set(
+  'F1 F3 F7 Ctrl+d Ctrl+e Ctrl+f Ctrl+g Ctrl+h Ctrl+j Ctrl+k Ctrl+n Ctrl+o Ctrl+p Ctrl+s Ctrl+t Ctrl+u'.split(
+    ' ',
+  ),
+);
+
+export function answerKeys(): void {
+  addEventListener('keydown', (event) => {
+    if (event.defaultPrevented) return; // a panel has used it
+    const { ctrlKey, metaKey, shiftKey, key } = event;
+    const letter = key.length === 1 ? key.toLowerCase() : key;
+    const name = `${ctrlKey || metaKey ? 'Ctrl+' : ''}${shiftKey ? 'Shift+' : ''}${letter}`;
+    const run = actions.get(name);
+    const selectsLabels = name === 'Ctrl+a' && !isText(event.target);
+    if (run || selectsLabels || ofTheBrowser.has(name)) event.preventDefault();
+    run?.();
+  });
+  addEventListener('contextmenu', (event) => {
+    if (!isText(event.target)) event.preventDefault(); // there, the browser's menu can copy and paste
+  });
+}
+
+/** Whether there is text that people select and copy. */
+function isText(target: EventTarget | null): boolean {
+  return (
+    target instanceof Element &&
+    target.closest('input, textarea, [contenteditable], .text') !== null
   );
 }

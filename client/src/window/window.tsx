@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef } from 'preact/hooks';
+import { createEntry } from '../files/file-actions.ts';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { NoticeBar } from '../notice/notice.tsx';
 import { panels } from '../panels.ts';
@@ -7,7 +8,7 @@ import { Workspace } from '../workspace/workspace.ts';
 import { ImportMenu } from './import-menu.tsx';
 import { openFolder } from './open-folder.ts';
 import { currentPlace, type Place } from './place.ts';
-import { handleKeys } from './keys.ts';
+import { onKey } from './keys.ts';
 
 /** All that the page shows: a project, or the start page until one is opened. */
 export function Window() {
@@ -25,12 +26,16 @@ function ProjectWindow({ place }: { readonly place: Place }) {
   const workspace = useMemo(() => new Workspace(place), []);
   const stage = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    const { scope, dock, project } = workspace;
+    const { scope, dock, project, texts } = workspace;
     document.title = `${project.name} – Qiv`;
     stage.current!.append(dock.element);
     // Otherwise a page that reloads would leave its kernel hosts behind, perhaps in an endless loop.
     addEventListener('pagehide', () => scope.close(), { signal: scope.signal });
-    handleKeys(workspace);
+    onKey('F6', () => dock.focusGroup(1), scope);
+    onKey('Shift+F6', () => dock.focusGroup(-1), scope);
+    onKey('Ctrl+o', () => void openFolder(), scope);
+    onKey('Ctrl+n', () => createEntry(workspace, 'file'), scope);
+    onKey('Ctrl+s', () => void texts.saveAll(), scope);
     return () => scope.close();
   }, [workspace]);
   const { project } = workspace;

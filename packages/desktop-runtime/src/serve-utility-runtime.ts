@@ -21,6 +21,7 @@ import {
   type DesktopRuntimeOptions,
 } from './desktop-runtime.ts';
 import { openerOfProjectFiles } from './project-files.ts';
+import { tellPrinted } from './tell-printed.ts';
 
 /** A utility's port to the main process, whose messages bring further ports. */
 export interface UtilityParentPort {
@@ -100,6 +101,7 @@ function serveClient(
       }),
   });
   installWorkerCrashTrap(host);
+  tellPrinted(host.log);
   const end = () =>
     void waitAtMost(MAX_CLEANUP_MILLISECONDS, host.cleanup()).finally(() => process.exit());
   const loseProjectFiles = () => {

@@ -5,6 +5,7 @@ import type { Shell, ShellWindow } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
 import { chooseDirectoryChannel, directoryGrantsChannel } from '../../preload/request-channels.ts';
+import type { ImportGrants } from '../admission/import-grants.ts';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
 
 export interface ChooseDirectoryOptions {
@@ -15,6 +16,7 @@ export interface ChooseDirectoryOptions {
   readonly authorityDirectory: string;
   /** Answers in place of the person. */
   readonly seededPick?: string;
+  readonly importGrants?: Pick<ImportGrants, 'list'>;
   /** Tells the services host which roots are trusted now. */
   publishRoots(): void;
   /** All pages of the application. */
@@ -25,10 +27,19 @@ export interface ChooseDirectoryOptions {
 export function answerDirectoryRequests(options: ChooseDirectoryOptions): void {
   const { shell, log, registry, authorityDirectory, seededPick, publishRoots, pages } = options;
   const lastDirectoryById = new Map<unknown, string>();
+  const folderOfImport = (wanted: unknown, page: ShellWindow) => {
+    const found = options.importGrants
+      ?.list()
+      .find(({ grant, owner }) => grant === wanted && owner === String(page.id));
+    return found && nearestExistingDirectory(dirname(found.path));
+  };
 
   shell.handle(chooseDirectoryChannel, async (page, payload) => {
-    const { id, defaultPath } = isPlainRecord(payload) ? payload : {};
-    const startIn = nearestExistingDirectory(defaultPath) ?? lastDirectoryById.get(id);
+    const { id, defaultPath, besideImport } = isPlainRecord(payload) ? payload : {};
+    const startIn =
+      folderOfImport(besideImport, page) ??
+      nearestExistingDirectory(defaultPath) ??
+      lastDirectoryById.get(id);
     const directory = seededPick ?? (await shell.dialogs.folder(startIn ? { startIn } : {}));
     if (directory === undefined) return undefined;
     if (typeof id === 'string') lastDirectoryById.set(id, directory);

@@ -245,6 +245,10 @@ test('what a person opened or chose can be imported by the page that asked, unti
       [String(window.id), 'directory'],
     ],
   );
+  const rest = { authorityDirectory: at('data'), publishRoots: () => {}, pages: () => [] };
+  answerDirectoryRequests({ shell, log, registry, importGrants, ...rest });
+  await page.chooseFolder({ besideImport: gear!.grant });
+  assert.equal(startedIn, folder); // whose path the page doesn't know
   await page.releaseImports([gear!.grant]);
   assert.equal(importGrants.list().length, 1);
   await window.close();

@@ -3,6 +3,7 @@ import { inferenceRule } from './inference-rule.ts';
 
 test.each([
   ['width', 'mm Width length-width-token-v1'],
+  ['wall', 'mm Length length-wall-token-v1'],
   ['wall_thickness', 'mm Thickness length-thickness-token-v1'],
   ['HOLEDia2', 'mm Diameter length-dia-token-v1'],
   ['gapHeight', 'mm Height length-height-token-v1'],

@@ -15,7 +15,8 @@ export const specificLengthKinds: ReadonlyMap<string, string> = new Map(
   Object.entries({ depth, dia: diameter, diameter, distance, height, radius, thickness, width }),
 );
 export const genericLengthTokens = tokens(
-  'clearance gap inset kerf length margin mm offset spacing',
+  'clearance gap inset kerf length margin mm offset overhang overlap padding spacing tolerance',
+  'bore chamfer corner counterbore fillet groove hole leg lift lip pitch recess rim standoff wall',
 );
 
 /** Their "size" is a length; that of a font or a grid may be anything. */

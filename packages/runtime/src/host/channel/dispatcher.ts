@@ -10,6 +10,7 @@ import {
   runtimeDocumentProtocolSchemas,
   runtimeProtocolVersion,
 } from '../../contracts/document-protocol/protocol.ts';
+import type { WorkerLogEntry } from '../../contracts/kernel-runtime.ts';
 import { createBinaryDeliveries, type BindingsFactory } from './binary-delivery.ts';
 import { createCallAnswers } from './call-answers.ts';
 import { createLogBatch } from './log-batch.ts';
@@ -26,6 +27,8 @@ export interface DispatcherOptions extends WorkerSources {
 export interface DocumentWorkerDispatcher extends ChannelServer, Pick<WorkerSession, 'takeError'> {
   /** Ends all work and lets go of everything, which also begins when the channel closes. */
   cleanup(): Promise<void>;
+  /** Tells the client something beside its answers. */
+  log(entry: WorkerLogEntry): void;
 }
 
 /** Serves the runtime document protocol to one client. */
@@ -86,7 +89,11 @@ export function createDocumentWorkerDispatcher({
   server.onClose(() => {
     session.dispose().catch(() => undefined); // nobody is left to hear of it
   });
-  return Object.assign(server, { takeError: session.takeError, cleanup: session.dispose });
+  return Object.assign(server, {
+    takeError: session.takeError,
+    cleanup: session.dispose,
+    log: log.add,
+  });
 }
 
 type AnswerCall = (
