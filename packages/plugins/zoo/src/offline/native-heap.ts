@@ -20,6 +20,11 @@ export class NativeHeap {
     this.#made.push(object);
   };
 
+  /** How many objects were made and not freed yet. */
+  get size(): number {
+    return this.#made.length;
+  }
+
   /** Keeps what the roots name until the answer is called. */
   addRoots(roots: NativeRoots): () => void {
     this.#roots.add(roots);

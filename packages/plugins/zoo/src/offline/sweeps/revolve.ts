@@ -1,4 +1,5 @@
 import type { OfflineProfile, SweepResult } from '../entities.ts';
+import { badRequest } from '../errors.ts';
 import type { OpenCascadeInstance } from '../native-types.ts';
 import { rotation, toAxis, type Axis } from '../native-values.ts';
 import { moveProfile } from './extrude.ts';
@@ -29,11 +30,14 @@ export function revolveProfile(
   return sweepSections(
     oc,
     start,
-    (section) =>
-      isWholeTurn
+    (section) => {
+      const maker = isWholeTurn
         ? // From a copy: of its own section, it forgets the flat faces that it has generated.
           new oc.BRepPrimAPI_MakeRevol(section, line, true)
-        : new oc.BRepPrimAPI_MakeRevol(section, line, sweep, false),
+        : new oc.BRepPrimAPI_MakeRevol(section, line, sweep, false);
+      if (maker.IsDone()) return maker;
+      throw badRequest("The profile can't be revolved. It must lie on one side of the axis.");
+    },
     { preset, mint },
   );
 }

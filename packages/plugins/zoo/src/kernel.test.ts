@@ -1,0 +1,202 @@
+import { isClosedTriangleMesh, readGlbJson } from '@zorlen/gltf';
+import { startKernel } from '@zorlen/module-vm/testing';
+import { expect, test } from 'vitest';
+import { zoo } from './index.ts';
+import {
+  evaluate as evaluateModel,
+  initialize,
+  isHandleValid,
+  resolve as resolveSources,
+  type ZooNativeHandle,
+} from './kernel.ts';
+
+const start = (files: Readonly<Record<string, string>>) =>
+  startKernel<ZooNativeHandle>(zoo(), files);
+
+const plate = `width = 20 // mm
+drop = -2
+plate = startSketchOn(XY)
+  |> startProfile(at = [0, drop])
+  |> line(end = [width, 0])
+  |> line(end = [0, 10])
+  |> line(end = [-width, 0])
+  |> close()
+  |> extrude(length = 5)
+`;
+
+/** The size of each mesh in a GLB, in millimetres. */
+function sizesIn(glb: unknown): number[][] {
+  const { meshes = [], accessors = [] } = readGlbJson(glb as Uint8Array);
+  return meshes.map(({ primitives }) => {
+    const boxes = primitives.map(({ attributes }) => accessors[attributes['POSITION']!]!);
+    return [0, 1, 2].map((axis) => {
+      const min = Math.min(...boxes.map((box) => box.min![axis]!));
+      const max = Math.max(...boxes.map((box) => box.max![axis]!));
+      return Math.round((max - min) * 1e6) / 1000;
+    });
+  });
+}
+
+test('a model is shown with the parameters that a person has changed', async () => {
+  const { describe, evaluate, render } = await start({ 'plate.kcl': plate });
+  expect(await describe('plate.kcl')).toMatchObject({
+    success: true,
+    data: { parameters: { defaults: { width: 20, drop: -2 } } },
+  });
+  const asWritten = await render(await evaluate('plate.kcl'));
+  expect(sizesIn(asWritten.content)).toEqual([[20, 5, 10]]);
+  const wider = await render(await evaluate('plate.kcl', { width: 40, drop: -3 }));
+  expect(sizesIn(wider.content)).toEqual([[40, 5, 10]]);
+});
+
+test('a model has its own colours', async () => {
+  const model = `${plate}  |> appearance(color = "#ff0000", opacity = 50)`;
+  const { evaluate, render } = await start({ 'plate.kcl': model });
+  const { content } = await render(await evaluate('plate.kcl'));
+  const { materials = [] } = readGlbJson(content as Uint8Array);
+  expect(materials).toContainEqual(
+    expect.objectContaining({
+      alphaMode: 'BLEND',
+      pbrMetallicRoughness: expect.objectContaining({ baseColorFactor: [1, 0, 0, 0.5] }) as unknown,
+    }),
+  );
+});
+
+test('a model is saved as STEP, STL, GLB and glTF', async () => {
+  const { evaluate, export: save } = await start({ 'plate.kcl': plate });
+  const handle = await evaluate('plate.kcl');
+  const bytesOf = async (format: string, options = {}) => {
+    const { files } = await save(format, handle, { options });
+    return files[0]!.bytes;
+  };
+  const textOf = async (format: string) => new TextDecoder().decode(await bytesOf(format));
+
+  expect(sizesIn(await bytesOf('glb'))).toEqual([[20, 5, 10]]);
+  expect(JSON.parse(await textOf('gltf'))).toMatchObject({ meshes: [expect.anything()] });
+  const step = await textOf('step');
+  expect(step).toContain('MANIFOLD_SOLID_BREP');
+  expect(step).toContain('SI_UNIT(.MILLI.,.METRE.)');
+
+  const facets = readStl(await bytesOf('stl'));
+  expect(isClosedTriangleMesh([facets])).toBe(true);
+  expect(highest(facets)).toEqual([20, 8, 5]);
+  const upright = readStl(await bytesOf('stl', { coordinateSystem: 'y-up' }));
+  expect(highest(upright)).toEqual([20, 5, 2]);
+});
+
+test.for<[name: string, files: Readonly<Record<string, string>>, location: object]>([
+  ['a missing operand', { 'main.kcl': '\n\nx = 3 +\n' }, { startLineNumber: 3 }],
+  [
+    'a wrong type below blank lines and letters of several bytes',
+    { 'main.kcl': '\n\n// äöü 🙂\nx = "ü" + 1\n' },
+    { fileName: 'main.kcl', startLineNumber: 4, startColumn: 5, endColumn: 8 },
+  ],
+  [
+    'a mistake in a function of another file',
+    {
+      'main.kcl': 'import sum from "lib.kcl"\n\nx = sum(1)\n',
+      'lib.kcl': '// ü\nexport fn sum(@x) {\n  return x + "a"\n}\n',
+    },
+    { fileName: 'lib.kcl', startLineNumber: 3 },
+  ],
+  [
+    'a fillet that is too large',
+    {
+      'main.kcl':
+        plate.replace('[width, 0])', '[width, 0], tag = $front)') +
+        '|> fillet(radius = 50, tags = [front])',
+    },
+    { fileName: 'main.kcl', startLineNumber: 10 },
+  ],
+])('%s is marked where it stands', async ([, files, location]) => {
+  const { evaluate } = await start(files);
+  await expect(evaluate('main.kcl')).rejects.toMatchObject({
+    issues: [{ severity: 'error', location }],
+  });
+});
+
+test('an empty file is an empty scene, of which there is no solid to save', async () => {
+  const {
+    evaluate,
+    render,
+    export: save,
+  } = await start({ 'empty.kcl': ' \n', 'text.kcl': 'a = 1' });
+  for (const file of ['empty.kcl', 'text.kcl']) {
+    const handle = await evaluate(file);
+    expect(sizesIn((await render(handle)).content)).toEqual([]);
+    await expect(save('step', handle)).rejects.toThrow('No geometry available');
+  }
+});
+
+test('a model is built again when another one was built since', async () => {
+  const { runtime } = await start({ 'plate.kcl': plate, 'other.kcl': plate });
+  const context = initialize({}, runtime);
+  const build = async (entryPath: string) =>
+    (await evaluateModel({ entryPath, parameters: {} }, runtime, context)).handle;
+  const handle = await build('plate.kcl');
+  expect(isHandleValid({ handle }, runtime, context)).toBe(true);
+  const other = await build('other.kcl');
+  expect(isHandleValid({ handle }, runtime, context)).toBe(false);
+  expect(isHandleValid({ handle: other }, runtime, context)).toBe(true);
+});
+
+test('a model that was stopped leaves nothing to the next one', async () => {
+  const kernel = await start({
+    'slow.kcl': `import side from "side.kcl"\n${plate}`,
+    'side.kcl': 'export side = 3',
+    'plate.kcl': plate,
+  });
+  const controller = new AbortController();
+  const { filesystem } = kernel.runtime;
+  const runtime = {
+    ...kernel.runtime,
+    signal: controller.signal,
+    filesystem: {
+      ...filesystem,
+      // The library reads imports when the model runs already.
+      readFile: ((path: string, encoding: 'utf8') => {
+        if (path === 'side.kcl') controller.abort();
+        return filesystem.readFile(path, encoding);
+      }) as typeof filesystem.readFile,
+    },
+  };
+  const context = initialize({}, runtime);
+  const stopped = evaluateModel({ entryPath: 'slow.kcl', parameters: {} }, runtime, context);
+  await expect(stopped).rejects.toThrow();
+  const request = { entryPath: 'plate.kcl', parameters: {} };
+  await evaluateModel(request, kernel.runtime, context);
+  const [file] = await context.kclUtils.exportFromMemory({ type: 'gltf', storage: 'binary' });
+  expect(sizesIn(file!.contents)).toEqual([[20, 5, 10]]);
+});
+
+test('a model is built anew when any file that it imports has changed', async () => {
+  const { runtime } = await start({
+    'main.kcl':
+      'import a from "parts/main.kcl"\nimport "missing.kcl"\nimport "bolt.step" as bolt\n',
+    'parts/main.kcl': 'import * from "b.kcl"\nexport a = 1\n',
+    'parts/b.kcl': 'import a from "main.kcl"\n',
+    'bolt.step': '',
+  });
+  const sources = await resolveSources({ entryPath: 'main.kcl' }, runtime, initialize({}, runtime));
+  expect(sources).toEqual({
+    resolved: ['main.kcl', 'parts/main.kcl', 'parts/b.kcl', 'bolt.step'],
+    unresolved: ['missing.kcl'],
+  });
+});
+
+/** Three vertices for each facet. */
+function readStl(bytes: Uint8Array): MeshPart {
+  const view = new DataView(bytes.buffer, bytes.byteOffset);
+  const positions = Array.from({ length: view.getUint32(80, true) * 9 }, (_, at) =>
+    view.getFloat32(84 + Math.floor(at / 9) * 50 + 12 + (at % 9) * 4, true),
+  );
+  return { positions: Float32Array.from(positions) };
+}
+
+/** The largest coordinate on each axis. */
+function highest({ positions }: MeshPart): number[] {
+  const coordinates = Array.from(positions);
+  return [0, 1, 2].map((axis) => Math.max(...coordinates.filter((_, at) => at % 3 === axis)));
+}
+
+type MeshPart = Parameters<typeof isClosedTriangleMesh>[0][number];
