@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { startPrograms } from '../fixtures/start-programs.ts';
 
 const { heap, run } = await startPrograms();
