@@ -1,6 +1,6 @@
 // Aim: the kernel's share stays below 10 % of what the library itself takes for a model and its view with edges.
 // Copies of one solid take time for their placement only.
-import { spawnSync } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { fastestOf } from '@zorlen/core/testing';
 import { startKernel } from '@zorlen/module-vm/testing';
@@ -12,41 +12,67 @@ import type { ReplicadLibrary } from './library/load-library.ts';
 
 type Model = (library: ReplicadLibrary, count: number) => Shape3D[];
 
-const wasm = process.argv[2] === 'multi' ? 'multi' : 'single';
-console.log(`${wasm}-threaded`);
+type Build = 'single' | 'multi';
+type Builder = 'library' | 'kernel';
 
-// The kernel changes the library's modules, so this is the library's other build.
-const library = createRequire(import.meta.url)('replicad') as ReplicadLibrary;
-const oc = await initOcct({ ...builtInOcctBuild(wasm), onOutput() {}, onError() {} });
-if (wasm === 'multi') activateOccParallelism(oc);
-library.setOC(oc);
+const models = { plate, box, grille, bolts };
+const [, , ...measured] = process.argv as [string, string, Build?, Builder?, string?, string?];
+if (measured.length > 0) await measure(...(measured as Parameters<typeof measure>));
+else for (const wasm of ['single', 'multi'] as const) compareModels(wasm);
 
-for (const model of [plate, box, grille]) {
-  const [alone, kernel] = await fastestOf(() => showWithLibrary(model), await startModel(model));
-  const share = (kernel! / alone! - 1) * 100;
-  console.log(
-    `${model.name}: the library ${alone!.toFixed(0)} ms, the kernel ${kernel!.toFixed(0)} ms (${share > 0 ? '+' : ''}${share.toFixed(0)} %)`,
-  );
-}
-for (const count of [1, 100, 1000]) {
-  const [time] = await fastestOf(await startModel(bolts, count));
-  console.log(`${count} bolts: ${time!.toFixed(0)} ms`);
-}
-// Each build needs a process of its own.
-if (wasm === 'single') {
-  spawnSync(process.execPath, [import.meta.filename, 'multi'], { stdio: 'inherit' });
-}
-
-function showWithLibrary(model: Model): void {
-  const tolerances = { tolerance: 0.1, angularTolerance: Math.PI / 9 };
-  for (const shape of model(library, 1)) {
-    shape.mesh(tolerances);
-    shape.meshEdges(tolerances);
+function compareModels(wasm: Build): void {
+  console.log(`${wasm}-threaded`);
+  for (const name of ['plate', 'box', 'grille']) {
+    const rounds = Array.from({ length: 2 }, () => [
+      timeOf(wasm, 'library', name),
+      timeOf(wasm, 'kernel', name),
+    ]);
+    const [alone, kernel] = [0, 1].map((side) => Math.min(...rounds.map((times) => times[side]!)));
+    const share = (kernel! / alone! - 1) * 100;
+    console.log(
+      `${name}: the library ${alone} ms, the kernel ${kernel} ms (${share > 0 ? '+' : ''}${share.toFixed(0)} %)`,
+    );
+  }
+  for (const count of [1, 100, 1000]) {
+    console.log(`${count} bolts: ${timeOf(wasm, 'kernel', 'bolts', count)} ms`);
   }
 }
 
+/** In a process of its own: a second instance of OpenCascade makes the calls into both of them slower. */
+function timeOf(...[wasm, builder, name, count = 1]: Parameters<typeof measure>): number {
+  const args = [import.meta.filename, wasm, builder, name, String(count)];
+  return Number(execFileSync(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] }));
+}
+
+/** Prints how many milliseconds the model takes. */
+async function measure(
+  wasm: Build,
+  builder: Builder,
+  name: string,
+  count: number | string = 1,
+): Promise<void> {
+  const model = models[name as keyof typeof models];
+  const start = builder === 'library' ? startWithLibrary : startModel;
+  const [time] = await fastestOf(await start(wasm, model, Number(count)));
+  console.log(time!.toFixed(0));
+}
+
+async function startWithLibrary(wasm: Build, model: Model, count: number): Promise<() => void> {
+  const library = createRequire(import.meta.url)('replicad') as ReplicadLibrary;
+  const oc = await initOcct({ ...builtInOcctBuild(wasm), onOutput() {}, onError() {} });
+  if (wasm === 'multi') activateOccParallelism(oc);
+  library.setOC(oc);
+  const tolerances = { tolerance: 0.1, angularTolerance: Math.PI / 9 };
+  return () => {
+    for (const shape of model(library, count)) {
+      shape.mesh(tolerances);
+      shape.meshEdges(tolerances);
+    }
+  };
+}
+
 /** Gives what builds and shows the model as the application does. */
-async function startModel(model: Model, count = 1): Promise<() => Promise<void>> {
+async function startModel(wasm: Build, model: Model, count: number): Promise<() => Promise<void>> {
   const plugin = replicad({ kernels: { default: { wasm } } });
   const { evaluate, render } = await startKernel<ReplicadHandle>(plugin, {
     'a.ts': `import * as replicad from 'replicad';

@@ -42,9 +42,15 @@ export function ordinalsIn(
   return ordinals.includes(-1) ? undefined : ordinals;
 }
 
-/** Counts a part as often as OpenCascade meets it. */
-export function countSubshapes(library: ReplicadLibrary, shape: AnyShape, kind: Kind): number {
-  return explore(library, shape.wrapped, kind).reduce((count) => count + 1, 0);
+/** Counts a part as often as OpenCascade meets it. Shells know how many faces they have, and wires their edges. */
+export function countSubshapes(
+  library: ReplicadLibrary,
+  { wrapped: shape }: AnyShape,
+  kind: 'faces' | 'edges',
+): number {
+  const holder = kind === 'faces' ? 'shells' : 'wires';
+  const held = explore(library, shape, holder).reduce((sum, part) => sum + part.NbChildren(), 0);
+  return explore(library, shape, kind, holder).reduce((count) => count + 1, held);
 }
 
 /**
@@ -60,10 +66,20 @@ export function addPlaneCurves(library: ReplicadLibrary, shape: AnyShape): void 
   }
 }
 
-/** Each part is only lent. */
-export function* explore(library: ReplicadLibrary, shape: AnyShape['wrapped'], kind: Kind) {
-  const oc = library.getOC();
-  using explorer = new oc.TopExp_Explorer(shape, oc.TopAbs_ShapeEnum[kinds[kind]]);
+/** Each part is only lent. Those within another kind of part can be passed over. */
+export function* explore(
+  library: ReplicadLibrary,
+  shape: AnyShape['wrapped'],
+  kind: Kind,
+  outside?: Kind,
+) {
+  const { TopAbs_ShapeEnum, TopExp_Explorer } = library.getOC();
+  const avoided = outside ? kinds[outside] : 'TopAbs_SHAPE';
+  using explorer = new TopExp_Explorer(
+    shape,
+    TopAbs_ShapeEnum[kinds[kind]],
+    TopAbs_ShapeEnum[avoided],
+  );
   for (; explorer.More(); explorer.Next()) {
     using part = explorer.Current();
     yield part;

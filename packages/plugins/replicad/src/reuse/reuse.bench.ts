@@ -1,5 +1,6 @@
-// Aims: a plate with 200 holes, cut one by one, is there in less than 0.2 s after a change of its last fillet, and
-// memory levels off however often a model is edited.
+// Aims: a plate with 200 holes, cut one by one, is there in less than 0.2 s after a change of its last fillet. A change
+// that spares nothing takes at most 5 % longer than without reuse. Memory levels off however often a model is edited.
+import { fastestOf } from '@zorlen/core/testing';
 import { startKernel } from '@zorlen/module-vm/testing';
 import type { ReplicadHandle } from '../handle.ts';
 import { replicad } from '../index.ts';
@@ -40,6 +41,8 @@ const plateOf = (radii: readonly number[], corner: number) => `
 
 const [reuse, anew] = [await start('on'), await start('off')];
 const format = (time: number) => `${time.toFixed(0)} ms`;
+let radius = 2;
+const anotherRadius = () => (radius -= 0.01);
 
 const radii = Array.from({ length: HOLES }, () => 3);
 console.log(`${2 * HOLES} operations: ${format(await reuse.build(plateOf(radii, 2)))} at first`);
@@ -48,9 +51,13 @@ for (const [place, hole] of [
   ['middle', HOLES / 2],
   ['end', HOLES - 1],
 ] as const) {
-  const source = plateOf(radii.with(hole, 2), 2);
-  const times = [await reuse.build(source), await anew.build(source)].map(format);
-  console.log(`changed at the ${place}: ${times[0]}, without reuse ${times[1]}`);
+  const edit = () => plateOf(radii.with(hole, anotherRadius()), 2);
+  const times = await fastestOf(
+    () => reuse.build(edit()),
+    () => anew.build(edit()),
+  );
+  const [spared, whole] = times.map(format);
+  console.log(`changed at the ${place}: ${spared}, without reuse ${whole}`);
 }
 
 const many = Array.from({ length: 200 }, () => 3);
