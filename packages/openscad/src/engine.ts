@@ -10,6 +10,7 @@ import { GeometryCache } from './geometry/cache.ts';
 import { loadGeometryKernel } from './geometry/kernel.ts';
 import { ShapeTable, type Shape } from './geometry/shapes.ts';
 import { TracedBuilder, type OriginKeys } from './geometry/traced-builder.ts';
+import { loadDxfLibrary } from './imports/dxf.ts';
 import { splitBodies, type Body } from './output/bodies.ts';
 import { flatBodies } from './output/flat-bodies.ts';
 import { writeModelGlb } from './output/model-glb.ts';
@@ -96,6 +97,9 @@ export class OpenScadEngine {
     const files = new ModelFiles(source, { ...options, entryPath }, this.#sources);
     const report = new RunReport(files);
     const shapes = this.#shapes;
+    // Models may ask for measures of drawings while they run.
+    if ([...options.binaryFiles.keys()].some((path) => /\.dxf$/i.test(path)))
+      await loadDxfLibrary();
     const { shape, prepare } = evaluateModel({ ...options, files, report, checkpoint, shapes });
     const [kernel] = await Promise.all([loadGeometryKernel(), prepare()]);
     const builder = new GeometryBuilder({

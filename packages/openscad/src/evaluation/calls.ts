@@ -186,6 +186,11 @@ function compileBuiltInCall(name: string, { args, run }: CallSite): Compiled {
   const warn = (message: string) => run.report.warn(`${name}(): ${message}`, at);
   return (scope) => {
     const values = args.list.map(({ value }) => value(scope));
-    return call(values, { warn, dynamics: scope.dynamics });
+    return call(values, {
+      warn,
+      dynamics: scope.dynamics,
+      named: (wanted) => values[args.list.findIndex(({ name }) => name === wanted)],
+      readFile: (path) => run.files.data(path, at),
+    });
   };
 }

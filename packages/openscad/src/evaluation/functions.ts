@@ -1,3 +1,5 @@
+import type { Point2 } from '../geometry/kernel.ts';
+import { crossingInDxf, measureDxf, type DxfQuery } from '../imports/dxf-measures.ts';
 import { arcDegrees, cosDegrees, sinDegrees, tanDegrees } from './degrees.ts';
 import { compare } from './operators.ts';
 import { randomNumbers } from './random.ts';
@@ -15,6 +17,10 @@ import {
 
 export interface FunctionCall {
   warn(message: string): void;
+  /** An argument by its name, which few functions take. */
+  named(name: string): Value;
+  /** The bytes of a file that the model names. */
+  readFile(path: string): Uint8Array | undefined;
   readonly dynamics: Dynamics | undefined;
 }
 
@@ -75,6 +81,8 @@ export const builtInFunctions: Readonly<Record<string, BuiltInFunction>> = {
 
   version: () => languageVersion,
   version_num: () => languageVersion[0] * 10_000 + languageVersion[1] * 100 + languageVersion[2],
+  dxf_dim: (values, call) => queryDxf(values, call, measureDxf),
+  dxf_cross: (values, call) => queryDxf(values, call, crossingInDxf),
   parent_module: ([level = 1], call) => parentModule(level, call),
 };
 
@@ -158,6 +166,25 @@ function codesOf(value: Value): readonly Value[] {
 function characterOf(code: Value): string {
   const isCode = typeof code === 'number' && code >= 1 && code < 0x11_0000;
   return isCode ? String.fromCodePoint(Math.trunc(code)) : '';
+}
+
+/** `dxf_dim(file = …, layer = …, name = …, origin = …, scale = …)` */
+function queryDxf(
+  [first]: readonly Value[],
+  { named, readFile, warn }: FunctionCall,
+  query: (bytes: Uint8Array, query: DxfQuery) => number | Point2 | undefined,
+): Value {
+  const [layer, name] = [named('layer'), named('name')].map((value) =>
+    typeof value === 'string' && value !== '' ? value : undefined,
+  );
+  const scale = named('scale') ?? 1;
+  const bytes = readFile(formatValue(named('file') ?? first));
+  const found = bytes && query(bytes, { layer, name });
+  if (found === undefined || typeof scale !== 'number') {
+    warn('There is no such thing in the drawing.');
+    return undefined;
+  }
+  return typeof found === 'number' ? found * scale : found.map((part) => part * scale);
 }
 
 /** The name of a module that is being called: 0 is the innermost one. */

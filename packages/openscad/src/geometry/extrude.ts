@@ -16,7 +16,7 @@ interface TwistedExtrusion {
 }
 
 const MOST_LAYERS = 100_000;
-const MOST_PARTS = 10_000;
+const MOST_PARTS = 1000;
 
 /**
  * Straight sides become curved ones, so they are divided before they are turned. The library could extrude as well, but
@@ -48,11 +48,10 @@ export function extrudeTwisted(
     .triangulate(paths)
     .flatMap(([a, b, c]) => [c, b, a, top + a, top + b, top + c]);
   const sides = sidesBetween(corners, paths, layers, twist);
-  return createTriangleMesh(
-    kernel,
-    Float32Array.from(corners.flat()),
-    Uint32Array.from([...caps, ...sides]),
-  );
+  return createTriangleMesh(kernel, {
+    positions: Float32Array.from(corners.flat()),
+    triangles: Uint32Array.from([...caps, ...sides]),
+  });
 }
 
 /** Two triangles for each square, divided along its shorter diagonal. */
@@ -102,20 +101,34 @@ function layersOf(
 function divideSides(
   path: readonly Point2[],
   segments: number | undefined,
-  { count, length }: Resolution,
+  { count, angle, length }: Resolution,
 ): Point2[] {
-  const sides = path.map((start, index) => {
-    const end = path[(index + 1) % path.length]!;
-    return { start, end, size: Math.hypot(end[0] - start[0], end[1] - start[1]) };
+  const sizes = path.map(([x, y], index) => {
+    const [u, v] = path[(index + 1) % path.length]!;
+    return Math.hypot(u - x, v - y);
   });
-  const around = sides.reduce((sum, { size }) => sum + size, 0);
-  const wanted = segments ?? count;
-  return sides.flatMap(({ start, end, size }) => {
-    const parts = wanted > 0 ? Math.floor((wanted * size) / around) : Math.ceil(size / length);
-    const steps = Math.max(1, Math.min(MOST_PARTS, parts));
-    return Array.from({ length: steps }, (_, step): Point2 => {
-      const share = step / steps;
-      return [start[0] + (end[0] - start[0]) * share, start[1] + (end[1] - start[1]) * share];
+  const wanted = segments ?? (count || Math.ceil(360 / angle));
+  const isExact = segments !== undefined || count > 0;
+  return distributeParts(sizes, Math.min(MOST_PARTS, wanted)).flatMap((most, index) => {
+    const parts = isExact ? most : Math.min(most, Math.ceil(sizes[index]! / length));
+    const [x, y] = path[index]!;
+    const [u, v] = path[(index + 1) % path.length]!;
+    return Array.from({ length: Math.max(1, parts) }, (_, part): Point2 => {
+      const share = part / parts;
+      return [x + (u - x) * share, y + (v - y) * share];
     });
   });
+}
+
+/** Divides the sides with the longest parts, all equal ones together, as long as there are no more parts than wanted. */
+function distributeParts(sizes: readonly number[], wanted: number): number[] {
+  const parts = sizes.map(() => 1);
+  for (let total = parts.length; ;) {
+    const lengths = sizes.map((size, index) => size / parts[index]!);
+    const longest = lengths.reduce((one, other) => Math.max(one, other), 0);
+    const divided = [...lengths.keys()].filter((index) => lengths[index]! > longest * (1 - 1e-9));
+    total += divided.length;
+    if (total > wanted) return parts;
+    for (const index of divided) parts[index]! += 1;
+  }
 }

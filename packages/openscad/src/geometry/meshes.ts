@@ -11,14 +11,21 @@ export function createMesh(
   faces: readonly (readonly number[])[],
 ): Manifold {
   const triangles = faces.flatMap((face) => triangulateFace(kernel, points, face));
-  return createTriangleMesh(kernel, Float32Array.from(points.flat()), Uint32Array.from(triangles));
+  return createTriangleMesh(kernel, {
+    positions: Float32Array.from(points.flat()),
+    triangles: Uint32Array.from(triangles),
+  });
+}
+
+export interface TriangleMesh {
+  readonly positions: Float32Array;
+  readonly triangles: Uint32Array;
 }
 
 /** Triangles may have corners of their own where they meet: those are joined. */
 export function createTriangleMesh(
   { Manifold, Mesh }: GeometryKernel,
-  positions: Float32Array,
-  triangles: Uint32Array,
+  { positions, triangles }: TriangleMesh,
 ): Manifold {
   if (triangles.length === 0) throw new OpenMeshError('enclose nothing.');
   const mesh = new Mesh({

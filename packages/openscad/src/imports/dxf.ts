@@ -3,6 +3,7 @@ import type {
   IArcEntity,
   IBlock,
   ICircleEntity,
+  IDxf,
   IEllipseEntity,
   IEntity,
   IInsertEntity,
@@ -27,10 +28,15 @@ type SidesOf = DrawingOptions['sidesOf'];
 
 /** Closes paths of lines that meet at their ends, as drawing programs leave them. */
 export function readDxf(bytes: Uint8Array, { layer, sidesOf }: DrawingOptions): Point2[][] {
-  const drawing = new Parser!().parseSync(new TextDecoder().decode(bytes));
-  if (!drawing) throw new TypeError('it is no DXF drawing.');
+  const drawing = parseDxf(bytes);
   const entities = drawing.entities.filter((one) => layer === undefined || one.layer === layer);
   return joinEnds(entities.flatMap((entity) => pathsOf(entity, drawing.blocks, sidesOf)));
+}
+
+export function parseDxf(bytes: Uint8Array): IDxf {
+  const drawing = new Parser!().parseSync(new TextDecoder().decode(bytes));
+  if (!drawing) throw new TypeError('it is no DXF drawing.');
+  return drawing;
 }
 
 function pathsOf(

@@ -98,6 +98,25 @@ test.for<[name: string, file: string | Uint8Array, volume: number, call?: string
   expect(model.volume / volume).toBeCloseTo(1, 3);
 });
 
+test('a model takes measures from a drawing', async () => {
+  const measures = [
+    '0 SECTION 2 ENTITIES',
+    '0 DIMENSION 8 d 70 0 1 wide 13 1 23 5 14 4 24 9 50 0',
+    '0 DIMENSION 8 d 70 1 1 long 13 1 23 5 14 4 24 9',
+    '0 DIMENSION 8 d 70 2 1 turn 10 9 20 0 13 0 23 0 14 2 24 2 15 1 25 0',
+    '0 LINE 8 x 10 0 20 0 11 4 21 4 0 LINE 8 x 10 0 20 4 11 4 21 0',
+    '0 ENDSEC 0 EOF ',
+  ];
+  const bytes = new TextEncoder().encode(measures.join(' ').replaceAll(' ', '\n'));
+  const of = (name: string) => `dxf_dim(file = "a.dxf", name = "${name}")`;
+  const { echo, diagnostics } = await renderModel(
+    `echo(${of('wide')}, ${of('long')}, ${of('turn')}, dxf_cross("a.dxf", layer = "x", scale = 2), ${of('no')});`,
+    { binaryFiles: new Map([['a.dxf', bytes]]) },
+  );
+  expect(echo).toBe('3, 5, 45, [4, 4], undef\n');
+  expect(diagnostics).toMatchObject([{ message: expect.stringContaining('no such thing') }]);
+});
+
 test.for<[call: string, message: string]>([
   ['import("a.stl");', `The file "a.stl" can't be read: enclose nothing.`],
   ['linear_extrude(1) import("a.svg");', 'it is no SVG drawing'],

@@ -20,11 +20,8 @@ function readStl(kernel: GeometryKernel, bytes: Uint8Array): Manifold {
   const count = bytes.length >= STL_HEADER ? view.getUint32(80, true) : 0;
   const isBinary = bytes.length === STL_HEADER + count * STL_FACET;
   const positions = isBinary ? readBinaryFacets(view, count) : readTextFacets(bytes);
-  return createTriangleMesh(
-    kernel,
-    positions,
-    Uint32Array.from(positions.keys()).subarray(0, positions.length / 3),
-  );
+  const triangles = new Uint32Array(positions.length / 3).map((_, corner) => corner);
+  return createTriangleMesh(kernel, { positions, triangles });
 }
 
 function readBinaryFacets(view: DataView, count: number): Float32Array {

@@ -134,7 +134,7 @@ function createSphere(kernel: GeometryKernel, radius: number, sides: number) {
   for (let side = 2; side < sides; side += 1) {
     triangles.push(0, side - 1, side, last, last + side, last + side - 1);
   }
-  return createTriangleMesh(kernel, positions, Uint32Array.from(triangles));
+  return createTriangleMesh(kernel, { positions, triangles: Uint32Array.from(triangles) });
 }
 
 function makePolyhedron(request: ModuleRequest) {

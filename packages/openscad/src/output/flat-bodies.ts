@@ -4,33 +4,33 @@ import { outlineOf, type Geometry } from '../geometry/kernel.ts';
 import type { Color, Shape } from '../geometry/shapes.ts';
 import type { Body } from './bodies.ts';
 
-/** The flat parts of a model as surfaces at height 0. What comes later in the model covers what lies below it. */
+/** The flat parts of a model as surfaces at height 0. Colours that come later in the model cover those before them. */
 export function flatBodies(
   builder: GeometryBuilder,
   root: Shape,
 ): { bodies: Body[]; area: number } {
-  const pieces = colorPieces(builder, root, undefined);
   const { CrossSection } = builder.kernel;
   const keep = (outline: CrossSection) => outlineOf(builder.own({ dimension: 2, outline }));
+  const pieces = colorPieces(builder, root, undefined);
+  const layers = [...Map.groupBy(pieces, ({ color }) => String(color)).values()].map((alike) => ({
+    color: alike[0]!.color,
+    outline: keep(CrossSection.union(alike.map(({ geometry }) => outlineOf(geometry)))),
+  }));
   let covered = keep(CrossSection.union([]));
-  const byColor = new Map<string, { color: Color | undefined; outlines: CrossSection[] }>();
-  for (const { color, geometry } of pieces.toReversed()) {
-    const outline = outlineOf(geometry);
-    const entry = byColor.get(String(color)) ?? { color, outlines: [] };
-    byColor.set(String(color), entry);
-    entry.outlines.push(keep(outline.subtract(covered)));
+  const bodies = layers.toReversed().flatMap(({ color, outline }) => {
+    const visible = keep(outline.subtract(covered));
     covered = keep(covered.add(outline));
-  }
-  const bodies = [...byColor.values()].flatMap(({ color, outlines }): Body[] => {
-    const polygons = keep(CrossSection.union(outlines)).toPolygons();
-    const points = polygons.flat();
-    if (points.length === 0) return [];
-    const indices = Uint32Array.from(builder.kernel.triangulate(polygons).flat());
-    const positions = Float32Array.from(points.flatMap(([x, y]) => [x, y, 0]));
-    const origin = { name: 'Outline', owner: undefined, color };
-    return [{ owner: undefined, surfaces: [{ origin, positions, indices }] }];
+    return visible.isEmpty() ? [] : [bodyOf(builder, visible, color)];
   });
-  return { bodies, area: covered.area() };
+  return { bodies: bodies.toReversed(), area: covered.area() };
+}
+
+function bodyOf(builder: GeometryBuilder, outline: CrossSection, color: Color | undefined): Body {
+  const polygons = outline.toPolygons();
+  const origin = { name: 'Outline', owner: undefined, color };
+  const positions = Float32Array.from(polygons.flat().flatMap(([x, y]) => [x, y, 0]));
+  const indices = Uint32Array.from(builder.kernel.triangulate(polygons).flat());
+  return { owner: undefined, surfaces: [{ origin, positions, indices }] };
 }
 
 interface Piece {

@@ -60,7 +60,7 @@ test('modules are nodes, with the solids that they made and those that they had 
 
 test('flat parts are surfaces, and what comes later covers what lies below it', async () => {
   const nodes = await nodesOf('square(4); color("red") translate([1, 1]) square(2); square(1);');
-  expect(nodes.map(({ shows }) => shows)).toEqual([['10 0.7,0.7,0.7,1.0'], ['2 1.0,0.0,0.0,1.0']]);
+  expect(nodes.map(({ shows }) => shows)).toEqual([['8 0.7,0.7,0.7,1.0'], ['2 1.0,0.0,0.0,1.0']]);
 });
 
 test('models with many parts are listed by what they have in common', async () => {
