@@ -51,7 +51,6 @@ export function createDesktopRuntimeImplementation({
           opencascade(),
           jscad(),
           manifold(),
-          tscircuit(),
           gltf(),
           brep(),
           image(),
@@ -62,6 +61,7 @@ export function createDesktopRuntimeImplementation({
           }),
           replicad({ kernels: { default: { wasm: 'auto', withSourceMapping } } }),
           zoo(),
+          tscircuit(),
         ],
         kernels: [desktopPlovaniteKernel()],
         middleware: [

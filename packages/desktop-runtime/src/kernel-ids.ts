@@ -3,12 +3,12 @@ const kernels = {
   opencascade: ['opencascade.js', 'opencascade.ts'],
   jscad: ['jscad.js', 'jscad.ts', 'js'],
   manifold: ['manifold.ts', 'manifold.js'],
-  tscircuit: ['circuit.tsx', 'circuit.jsx'],
   brep: ['step', 'stp', 'iges', 'igs', 'brep', 'brp'],
   // Mesh files of other programs
   assimp: 'stl obj 3mf glb gltf ply 3ds amf dae fbx lwo off usda usdz wrl'.split(' '),
   replicad: ['replicad.js', 'replicad.ts', 'ts'],
   zoo: ['kcl'],
+  tscircuit: ['circuit.tsx', 'circuit.jsx'],
   plovanite: ['scad'],
 };
 
