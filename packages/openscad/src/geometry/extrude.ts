@@ -39,8 +39,8 @@ export function extrudeTwisted(
     const stretch = scale.map((factor) => 1 + (factor - 1) * share) as Point2;
     const z = height * (isCentered ? share - 0.5 : share);
     return points.map(([px, py]): Point3 => {
-      const [x, y] = [px * stretch[0], py * stretch[1]];
-      return [x * cosine - y * sine, x * sine + y * cosine, z];
+      const [x, y] = [px * cosine - py * sine, px * sine + py * cosine];
+      return [x * stretch[0], y * stretch[1], z];
     });
   }).flat();
   const top = layers * points.length;
