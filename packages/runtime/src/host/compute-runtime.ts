@@ -2,8 +2,8 @@ import { randomUuid } from '@zorlen/core';
 import type { ComputeCapability } from '../compute/contract.ts';
 import type { SettledScope } from '../compute/publication-scopes.ts';
 import type { SpanTracer } from '../contracts/kernel-runtime.ts';
+import type { OperationLane } from './lane/lane.ts';
 import type { ComputeHost } from './parts.ts';
-import type { OperationLane } from './state.ts';
 
 /** The reuse of results for one operation, which notes how much it was worth. */
 export function createComputeRuntime(

@@ -3,8 +3,8 @@ import type { KernelRuntime } from '../contracts/kernel-runtime.ts';
 import type { MiddlewareChain } from '../middleware/chain.ts';
 import { noteMiddleware } from '../observation/observed-middleware.ts';
 import { computeDependencyHash } from './builds/build-identity.ts';
+import type { OperationLane } from './lane/lane.ts';
 import type { ResolvedMiddleware, RuntimeServices } from './parts.ts';
-import type { OperationLane } from './state.ts';
 
 /** Middleware for one operation, whose result is made from the dependencies. */
 export function createChain(

@@ -10,20 +10,20 @@ import type { BundlerImplementation } from '../contracts/bundler.ts';
 import type { CapabilitiesManifest } from '../contracts/capabilities.ts';
 import type { Dependency } from '../contracts/dependencies.ts';
 import type { ExportOffer, ViewOffer } from '../contracts/document-protocol/notifications.ts';
-import type { EvaluationOffers, KernelOperations } from '../contracts/kernel.ts';
 import type { KernelLogger, KernelRuntime, SpanTracer } from '../contracts/kernel-runtime.ts';
+import type { EvaluationOffers, KernelOperations } from '../contracts/kernel.ts';
 import type { MiddlewareImplementation } from '../contracts/middleware.ts';
 import type { KernelRegistration } from '../contracts/registrations.ts';
 import type { KernelFailure, KernelResult, TranscodeResult } from '../contracts/results.ts';
 import type {
   ImplementationAsset,
-  TranscodeRequest,
   TranscoderEdge,
+  TranscodeRequest,
   TranscoderImplementation,
 } from '../contracts/transcoder.ts';
 import type { WorkerFileSystem } from '../contracts/worker-file-system.ts';
 import type { RuntimeCapabilities } from '../plugins/runtime-definition.ts';
-import type { KernelBinding, OperationOwner } from './state.ts';
+import type { KernelBinding, OperationOwner } from './plugins/kernel-binding.ts';
 
 // What every part may use
 

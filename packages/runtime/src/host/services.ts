@@ -4,12 +4,13 @@ import type { WorkerFileSystem } from '../contracts/worker-file-system.ts';
 import { realmResources } from '../kernel-services/realm-resources.ts';
 import { noteSpans } from '../observation/operation-notes.ts';
 import { createComputeRuntime } from './compute-runtime.ts';
+import type { OperationLane } from './lane/lane.ts';
 import { createLogger } from './logging.ts';
 import type { ComputeHost, PluginLoading, RuntimeServices } from './parts.ts';
-import { createBundlerFacade, executeCode, type Bundling } from './sources/bundler-facade.ts';
+import { type Bundling, createBundlerFacade, executeCode } from './sources/bundler-facade.ts';
 import { createBundlerFilesystem } from './sources/bundler-filesystem.ts';
 import { createObservedFilesystem } from './sources/observed-filesystem.ts';
-import type { OperationLane, WorkerState } from './state.ts';
+import type { WorkerState } from './state.ts';
 import type { WorkerTracer } from './tracing.ts';
 
 export interface ServiceParts {

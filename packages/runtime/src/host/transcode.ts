@@ -1,11 +1,11 @@
 import { messageOf } from '@zorlen/core';
 import type { KernelFailure, TranscodeResult } from '../contracts/results.ts';
-import type { TranscodeRequest, TranscoderEdge } from '../contracts/transcoder.ts';
+import type { TranscoderEdge, TranscodeRequest } from '../contracts/transcoder.ts';
 import { finalizeExportArtifactSet } from './artifact-set.ts';
+import type { OperationLane } from './lane/lane.ts';
 import { admitKernelOptions, type AdmittedOptions } from './options/option-admission.ts';
 import type { LoadedTranscoder, PluginLoading, RuntimeServices, Transcoding } from './parts.ts';
 import { runtimeFailure } from './runtime-issues.ts';
-import type { OperationLane } from './state.ts';
 
 export interface TranscodingParts {
   readonly lane: OperationLane;

@@ -1,5 +1,6 @@
 import type { ActionDigest, ComputeCapability } from '../../compute/contract.ts';
-import type { EvaluationSlot, WorkerState } from '../state.ts';
+import type { WorkerState } from '../state.ts';
+import type { EvaluationSlot } from './evaluation-slot.ts';
 
 type Publications = Pick<WorkerState, 'pendingBuildPublications'>;
 

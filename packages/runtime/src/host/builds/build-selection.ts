@@ -1,8 +1,9 @@
 import type { JsonObject } from '@zorlen/core';
 import type { KernelFailure } from '../../contracts/results.ts';
+import type { EvaluationArtifact } from '../documents/records.ts';
 import { resolveCreateOptions } from '../options/option-admission.ts';
-import type { EvaluationArtifact, EvaluationSlot } from '../state.ts';
 import { nativeHandleKeyOf } from './build-identity.ts';
+import type { EvaluationSlot } from './evaluation-slot.ts';
 import { createEvaluationSlot } from './native-handles.ts';
 
 /**

@@ -3,7 +3,8 @@ import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { KernelOperations } from '../../contracts/kernel.ts';
 import type { GeometryResult } from '../../contracts/middleware.ts';
 import { recordServices } from '../fixtures/recorded-services.ts';
-import { createWorkerState, type OperationOwner } from '../state.ts';
+import type { OperationOwner } from '../plugins/kernel-binding.ts';
+import { createWorkerState } from '../state.ts';
 import {
   bindNativeHandleSlots,
   createEvaluationSlot,

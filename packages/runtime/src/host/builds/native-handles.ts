@@ -4,12 +4,13 @@ import type { KernelEvaluateRequest, NativeHandleSnapshot } from '../../contract
 import type { BuiltGeometry, GeometryResult } from '../../contracts/middleware.ts';
 import type { KernelFailure } from '../../contracts/results.ts';
 import type { KernelRegistry, RuntimeServices } from '../parts.ts';
+import type { OperationOwner } from '../plugins/kernel-binding.ts';
 import { runtimeFailure, withModelFaults } from '../runtime-issues.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
 import type { SourceRevisions } from '../sources/source-revisions.ts';
 import { withinSpan } from '../spans.ts';
-import type { EvaluationSlot, HandleSnapshot, OperationOwner } from '../state.ts';
 import { isParameterFile, sourceRevisionOf } from './build-identity.ts';
+import type { EvaluationSlot, HandleSnapshot } from './evaluation-slot.ts';
 import type { OwnedHandles } from './owned-handles.ts';
 
 /** Builds models into slots, and finds a slot's handle again. */

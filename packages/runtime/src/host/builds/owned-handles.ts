@@ -1,6 +1,7 @@
 import { messageOf } from '@zorlen/core';
 import type { KernelRegistry, RuntimeServices } from '../parts.ts';
-import type { EvaluationSlot, WorkerState } from '../state.ts';
+import type { WorkerState } from '../state.ts';
+import type { EvaluationSlot } from './evaluation-slot.ts';
 
 /**
  * Handles live in the kernels' own memory, which kernels never give back by themselves. Each belongs to one

@@ -1,6 +1,6 @@
-import { postWithChildSample, type PostedFacts } from '../../observation/child-sample.ts';
+import { type PostedFacts, postWithChildSample } from '../../observation/child-sample.ts';
 import type { Observation } from '../../observation/observe-heap.ts';
-import type { OperationSettlement } from '../state.ts';
+import type { OperationSettlement } from '../lane/operations.ts';
 
 /** Sends what was observed of an operation once the client has its answer. */
 export interface TrailingFacts {

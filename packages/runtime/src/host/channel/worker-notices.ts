@@ -1,11 +1,11 @@
 import type { NotifyName, TransferEnvelope } from '@zorlen/rpc';
 import type { z } from 'zod';
 import type { RuntimeDocumentProtocol } from '../../contracts/document-protocol/protocol.ts';
-import type { WorkerEvents } from '../state.ts';
 import type { BinaryDeliveries } from './binary-delivery.ts';
 import type { LogBatch } from './log-batch.ts';
 import { createTelemetryOrigin } from './telemetry-origin.ts';
 import type { TrailingFacts } from './trailing-facts.ts';
+import type { WorkerEvents } from './worker-events.ts';
 
 type Notifications = RuntimeDocumentProtocol['notifies'];
 

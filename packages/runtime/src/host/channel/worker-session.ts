@@ -10,10 +10,10 @@ import type { RuntimeMemoryHandle } from '../../contracts/memory-handle.ts';
 import { RuntimeAlreadyInitializedError } from '../../contracts/operation-errors.ts';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import type { RuntimeDefinition } from '../../plugins/runtime-definition.ts';
-import { startKernelWorker, type KernelWorker } from '../kernel-worker.ts';
+import { type KernelWorker, startKernelWorker } from '../kernel-worker.ts';
 import type { ComputeHost, StartCompute } from '../parts.ts';
-import type { WorkerEvents } from '../state.ts';
 import { createWorkerFileSystemProxy } from './file-system-proxy.ts';
+import type { WorkerEvents } from './worker-events.ts';
 
 export interface WorkerSources {
   /** What the host runs. */

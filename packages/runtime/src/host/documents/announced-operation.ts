@@ -1,5 +1,5 @@
 import { messageOf } from '@zorlen/core';
-import type { OperationRoot } from '../state.ts';
+import type { OperationRoot } from '../lane/operations.ts';
 import type { DocumentWork } from './document-work.ts';
 import { enterOperation, type OperationsOwner } from './enter-operation.ts';
 

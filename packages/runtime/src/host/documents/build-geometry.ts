@@ -13,23 +13,23 @@ import {
   sourceRevisionOf,
 } from '../builds/build-identity.ts';
 import { trackBuildPublication } from '../builds/build-publications.ts';
+import type { EvaluationSlot } from '../builds/evaluation-slot.ts';
 import { bindNativeHandleSlots, createEvaluationSlot } from '../builds/native-handles.ts';
 import { createChain } from '../middleware-chain.ts';
 import { resolveCreateOptions } from '../options/option-admission.ts';
 import { executableParameters } from '../parameters/executable-parameters.ts';
+import type { OperationOwner } from '../plugins/kernel-binding.ts';
 import { withModelFaults } from '../runtime-issues.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
 import { mixedSources } from '../sources/mixed-sources.ts';
+import { assertWanted, type Claim } from './currency.ts';
+import type { DocumentWork } from './document-work.ts';
 import type {
   DocumentInputs,
   DocumentRecord,
   EvaluationArtifact,
-  EvaluationSlot,
-  OperationOwner,
   PendingEvaluation,
-} from '../state.ts';
-import { assertWanted, type Claim } from './currency.ts';
-import type { DocumentWork } from './document-work.ts';
+} from './records.ts';
 
 export interface GeometryRequest extends Claim {
   readonly inputs: DocumentInputs;

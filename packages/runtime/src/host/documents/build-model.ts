@@ -3,10 +3,10 @@ import { filesOf } from '../builds/build-identity.ts';
 import { noProbes } from '../sources/bundler-filesystem.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
 import { mixedSources } from '../sources/mixed-sources.ts';
-import type { DocumentRecord, EvaluationArtifact } from '../state.ts';
 import { buildGeometry, type GeometryRequest } from './build-geometry.ts';
 import { assertWanted } from './currency.ts';
 import { createOperationOwner, type DocumentWork } from './document-work.ts';
+import type { DocumentRecord, EvaluationArtifact } from './records.ts';
 
 export interface BuildRequest extends GeometryRequest {
   /** Files that nothing was heard of aren't read again. */

@@ -1,5 +1,5 @@
 import { OperationAbortedError } from '../../contracts/operation-errors.ts';
-import type { DocumentRecord, Evaluation, PendingEvaluation, ViewRecord } from '../state.ts';
+import type { DocumentRecord, Evaluation, PendingEvaluation, ViewRecord } from './records.ts';
 
 /** Work on a document that somebody asked for: an evaluation, or a render of one for a view's request. */
 export interface Claim {

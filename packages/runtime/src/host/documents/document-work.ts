@@ -1,6 +1,9 @@
 import type { GeometryFile } from '../../contracts/document-protocol/values.ts';
 import type { NativeAborts } from '../builds/native-aborts.ts';
 import type { NativeHandles } from '../builds/native-handles.ts';
+import type { WorkerEvents } from '../channel/worker-events.ts';
+import type { OperationLane } from '../lane/lane.ts';
+import type { ParameterCompletion } from '../parameters/parameter-completion.ts';
 import type {
   DependencyDiscovery,
   DocumentOffers,
@@ -10,19 +13,14 @@ import type {
   RuntimeServices,
   Transcoding,
 } from '../parts.ts';
-import type { ParameterCompletion } from '../parameters/parameter-completion.ts';
+import type { OperationOwner } from '../plugins/kernel-binding.ts';
 import { canonicalGeometryFile, entryPathOf } from '../sources/geometry-file.ts';
 import type { SourceRevisions } from '../sources/source-revisions.ts';
 import type { SourceWatch } from '../sources/source-watch.ts';
 import { writeFilesAndInvalidate } from '../sources/staged-writes.ts';
-import type {
-  DocumentRecord,
-  OperationLane,
-  OperationOwner,
-  WorkerEvents,
-  WorkerState,
-} from '../state.ts';
+import type { WorkerState } from '../state.ts';
 import type { ProjectionKeeper } from './projections.ts';
+import type { DocumentRecord } from './records.ts';
 
 /** What describing, evaluating, rendering and exporting work with. */
 export interface DocumentWork {

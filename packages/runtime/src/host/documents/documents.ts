@@ -4,10 +4,12 @@ import type {
   OperationAbort,
 } from '../../contracts/document-protocol/notifications.ts';
 import { OperationAbortedError } from '../../contracts/operation-errors.ts';
+import type { OperationLane } from '../lane/lane.ts';
 import { canonicalGeometryFile } from '../sources/geometry-file.ts';
-import type { DocumentRecord, OperationLane, WorkerState } from '../state.ts';
+import type { WorkerState } from '../state.ts';
 import { stopErrorOf } from '../stop-reasons.ts';
 import type { Evaluations } from './evaluate.ts';
+import type { DocumentRecord } from './records.ts';
 
 /** The models that the client has open. Handlers change records and schedule work, and wait for nothing. */
 export interface Documents {

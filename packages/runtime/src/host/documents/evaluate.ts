@@ -1,24 +1,24 @@
 import type { KernelIssue } from '@zorlen/types';
-import { evaluateOperationId } from '../../contracts/operation-ids.ts';
 import { OperationAbortedError } from '../../contracts/operation-errors.ts';
+import { evaluateOperationId } from '../../contracts/operation-ids.ts';
 import type { KernelResult } from '../../contracts/results.ts';
 import { sourceRevisionOf } from '../builds/build-identity.ts';
 import type { NativeAbortTarget } from '../builds/native-aborts.ts';
 import { errorToRuntimeIssues, withModelFaults } from '../runtime-issues.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
+import { isTimeout } from '../stop-reasons.ts';
+import { runAnnounced } from './announced-operation.ts';
+import { buildFromOneState, type BuildRequest } from './build-model.ts';
+import { assertWanted, isCurrent } from './currency.ts';
+import { type DocumentWork, writeStage } from './document-work.ts';
+import { noteParameters } from './note-parameters.ts';
 import type {
   DocumentRecord,
   Evaluation,
   EvaluationArtifact,
   EvaluationResult,
   PendingEvaluation,
-} from '../state.ts';
-import { isTimeout } from '../stop-reasons.ts';
-import { runAnnounced } from './announced-operation.ts';
-import { buildFromOneState, type BuildRequest } from './build-model.ts';
-import { assertWanted, isCurrent } from './currency.ts';
-import { writeStage, type DocumentWork } from './document-work.ts';
-import { noteParameters } from './note-parameters.ts';
+} from './records.ts';
 import type { Views } from './views.ts';
 
 export interface Evaluations {

@@ -12,10 +12,11 @@ import {
 } from '../../middleware/content-routing.ts';
 import { inputOptionKeys } from '../../plugins/kernel-declarations.ts';
 import { selectBuild } from '../builds/build-selection.ts';
+import type { EvaluationSlot } from '../builds/evaluation-slot.ts';
 import { validateExportOptions } from '../options/option-admission.ts';
 import type { DocumentOffers, PluginLoading, ResolvedMiddleware } from '../parts.ts';
-import type { EvaluationArtifact, EvaluationSlot } from '../state.ts';
 import { admitTranscoderOptions, findTranscoderEdge } from '../transcode.ts';
+import type { EvaluationArtifact } from './records.ts';
 
 /** How an evaluation becomes the files that somebody asked for. */
 export interface ExportPlan {

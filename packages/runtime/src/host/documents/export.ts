@@ -15,12 +15,12 @@ import { wrapWithMiddleware } from '../../middleware/chain.ts';
 import type { NativeAbortTarget } from '../builds/native-aborts.ts';
 import { createChain } from '../middleware-chain.ts';
 import { withModelFaults } from '../runtime-issues.ts';
-import type { DocumentRecord, Evaluation } from '../state.ts';
 import type { DocumentWork } from './document-work.ts';
 import { enterOperation } from './enter-operation.ts';
 import type { Evaluations } from './evaluate.ts';
-import { planExport, type ExportPlan } from './export-plan.ts';
+import { type ExportPlan, planExport } from './export-plan.ts';
 import { pinLastingEvaluation } from './pinned-evaluations.ts';
+import type { DocumentRecord, Evaluation } from './records.ts';
 
 export type ExportDocument = (
   request: DocumentExportRequest,

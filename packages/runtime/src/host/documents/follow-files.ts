@@ -1,9 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { createSerialQueue, messageOf } from '@zorlen/core';
+import type { FileHashes } from '../sources/source-caches.ts';
 import { currentHashes } from '../sources/source-revisions.ts';
-import type { DocumentRecord, FileHashes } from '../state.ts';
 import type { DocumentWork } from './document-work.ts';
 import type { Evaluations } from './evaluate.ts';
+import type { DocumentRecord } from './records.ts';
 
 /**
  * Evaluates documents again when files that they were made from have changed. It only decides whether: what is

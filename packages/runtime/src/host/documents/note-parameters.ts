@@ -1,9 +1,10 @@
 import type { ParameterManifest } from '@zorlen/types';
 import { parameterFactsOf } from '../../observation/parameter-facts.ts';
 import { sourceRevisionOf } from '../builds/build-identity.ts';
+import type { EvaluationSlot } from '../builds/evaluation-slot.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
-import type { EvaluationArtifact, EvaluationSlot } from '../state.ts';
 import type { DocumentWork } from './document-work.ts';
+import type { EvaluationArtifact } from './records.ts';
 
 /**
  * Notes how the parameters of an evaluation are used. That takes a description of the model, which nobody asks for

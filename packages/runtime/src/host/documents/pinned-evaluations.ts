@@ -1,4 +1,5 @@
-import type { DocumentRecord, Evaluation, WorkerState } from '../state.ts';
+import type { WorkerState } from '../state.ts';
+import type { DocumentRecord, Evaluation } from './records.ts';
 
 /** Keeps an evaluation for an export, also one that is still to come: edits don't take it away. */
 export interface EvaluationPin {

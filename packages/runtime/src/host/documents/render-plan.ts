@@ -11,9 +11,10 @@ import {
 import type { RuntimeContent } from '../../plugins/content/content-request.ts';
 import { inputOptionKeys } from '../../plugins/kernel-declarations.ts';
 import { selectBuild } from '../builds/build-selection.ts';
+import type { EvaluationSlot } from '../builds/evaluation-slot.ts';
 import { validateRenderOptions } from '../options/option-admission.ts';
 import type { DocumentOffers, PluginLoading, ResolvedMiddleware } from '../parts.ts';
-import type { EvaluationArtifact, EvaluationSlot, ViewRecord } from '../state.ts';
+import type { EvaluationArtifact, ViewRecord } from './records.ts';
 
 /** How an evaluation is shown in a view. */
 export interface RenderPlan {

@@ -7,15 +7,15 @@ import {
   type KernelResult,
   type KernelSuccess,
 } from '../../contracts/results.ts';
-import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import type { TessellationReport } from '../../contracts/tessellation.ts';
+import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { wrapWithMiddleware } from '../../middleware/chain.ts';
 import { tessellationSpanAttributes } from '../../observation/tessellation-attributes.ts';
 import type { RuntimeArtifact } from '../../plugins/content/artifacts.ts';
 import type { NativeOperation } from '../builds/native-aborts.ts';
+import type { ActiveRoot } from '../lane/operations.ts';
 import { createChain } from '../middleware-chain.ts';
 import { withModelFaults } from '../runtime-issues.ts';
-import type { ActiveRoot } from '../state.ts';
 import { assertWanted, type Claim } from './currency.ts';
 import type { DocumentWork } from './document-work.ts';
 import { planRender, type RenderPlan } from './render-plan.ts';

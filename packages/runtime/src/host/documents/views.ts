@@ -1,4 +1,3 @@
-import { renderOperationId } from '../../contracts/operation-ids.ts';
 import type {
   RenderedEvent,
   RenderingEvent,
@@ -6,15 +5,16 @@ import type {
   ViewUpdate,
 } from '../../contracts/document-protocol/notifications.ts';
 import { OperationAbortedError } from '../../contracts/operation-errors.ts';
+import { renderOperationId } from '../../contracts/operation-ids.ts';
 import type { KernelResult } from '../../contracts/results.ts';
 import type { NativeAbortTarget } from '../builds/native-aborts.ts';
 import { errorToRuntimeIssues } from '../runtime-issues.ts';
-import type { Evaluation, ViewRecord } from '../state.ts';
 import { isTimeout } from '../stop-reasons.ts';
 import { runAnnounced } from './announced-operation.ts';
 import { isCurrent } from './currency.ts';
 import type { DocumentWork } from './document-work.ts';
-import { renderView, type RenderClaim, type Rendering } from './render.ts';
+import type { Evaluation, ViewRecord } from './records.ts';
+import { type RenderClaim, type Rendering, renderView } from './render.ts';
 
 /** The views that clients look at documents through. Each evaluation is rendered for all of them. */
 export interface Views {

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import type { EvaluationOffers } from '../../contracts/kernel.ts';
 import { defineKernel } from '../../plugins/capability-factories.ts';
 import type { LoadedTranscoder, ResolvedMiddleware } from '../parts.ts';
-import type { OperationOwner } from '../state.ts';
+import type { OperationOwner } from '../plugins/kernel-binding.ts';
 import { createDocumentOffers } from './offers.ts';
 
 const options = (...names: string[]) =>

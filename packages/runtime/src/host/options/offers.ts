@@ -5,7 +5,7 @@ import type { CapabilityRoute } from '../../contracts/capabilities.ts';
 import type { EvaluationOffers, KernelExportDeclaration } from '../../contracts/kernel.ts';
 import { createKernelError, type KernelFailure } from '../../contracts/results.ts';
 import type { DocumentOffers, KernelRegistry, PluginLoading } from '../parts.ts';
-import type { OperationOwner } from '../state.ts';
+import type { OperationOwner } from '../plugins/kernel-binding.ts';
 import { buildCapabilitiesManifest } from './capabilities-manifest.ts';
 import { deriveJsonSchema } from './derived-schemas.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
 import { defineKernel } from '../../plugins/capability-factories.ts';
-import type { OperationOwner } from '../state.ts';
+import type { OperationOwner } from '../plugins/kernel-binding.ts';
 import {
   admitKernelOptions,
   resolveCreateOptions,

@@ -4,7 +4,7 @@ import { z } from 'zod';
 import type { KernelRegistration } from '../../contracts/registrations.ts';
 import { createKernelError, type KernelFailure } from '../../contracts/results.ts';
 import { definitionOf } from '../../plugins/kernel-declarations.ts';
-import type { OperationOwner } from '../state.ts';
+import type { OperationOwner } from '../plugins/kernel-binding.ts';
 
 export type AdmittedOptions =
   | { readonly success: true; readonly options: Readonly<PlainRecord> }

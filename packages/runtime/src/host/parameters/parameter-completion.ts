@@ -3,9 +3,10 @@ import type { KernelRuntime } from '../../contracts/kernel-runtime.ts';
 import type { EvaluateMiddlewareRuntime } from '../../contracts/middleware.ts';
 import { createKernelSuccess, type KernelResult } from '../../contracts/results.ts';
 import { noteMiddleware } from '../../observation/observed-middleware.ts';
+import type { DocumentInputs } from '../documents/records.ts';
+import type { OperationLane } from '../lane/lane.ts';
 import type { PluginLoading, RuntimeServices } from '../parts.ts';
 import { completingMiddleware } from '../sources/dependencies.ts';
-import type { DocumentInputs, OperationLane } from '../state.ts';
 
 type Describe = EvaluateMiddlewareRuntime['describe'];
 

@@ -10,9 +10,10 @@ import {
   type KernelSuccess,
 } from '../../contracts/results.ts';
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
-import { wrapWithMiddleware, type MiddlewareChain } from '../../middleware/chain.ts';
+import { type MiddlewareChain, wrapWithMiddleware } from '../../middleware/chain.ts';
 import { discoverMiddlewarePaths } from '../../middleware/middleware-paths.ts';
 import { computeDependencyHash, sourceRevisionOf } from '../builds/build-identity.ts';
+import type { OperationLane } from '../lane/lane.ts';
 import { createChain } from '../middleware-chain.ts';
 import type {
   DependencyDiscovery,
@@ -21,11 +22,11 @@ import type {
   PluginLoading,
   RuntimeServices,
 } from '../parts.ts';
+import type { KernelBinding, OperationOwner } from '../plugins/kernel-binding.ts';
 import { withModelFaults } from '../runtime-issues.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
 import { mixedSources } from '../sources/mixed-sources.ts';
 import { withinSpan } from '../spans.ts';
-import type { KernelBinding, OperationLane, OperationOwner } from '../state.ts';
 
 export interface ParameterParts {
   readonly services: RuntimeServices;

@@ -5,7 +5,7 @@ import type { KernelDefinition, KernelOperations } from '../../contracts/kernel.
 import { KernelBuildError } from '../../kernel-services/kernel-issues.ts';
 import { defineKernel } from '../../plugins/capability-factories.ts';
 import { recordServices } from '../fixtures/recorded-services.ts';
-import type { OperationOwner } from '../state.ts';
+import type { OperationOwner } from './kernel-binding.ts';
 import { createKernelRegistry } from './kernel-registry.ts';
 
 const runtime = {} as KernelRuntime;

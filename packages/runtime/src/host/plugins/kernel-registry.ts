@@ -9,7 +9,7 @@ import { assertDeclaration } from '../../plugins/kernel-declarations.ts';
 import { resolveRuntimePluginDefinition } from '../../plugins/plugin-capabilities.ts';
 import type { KernelRegistry, RuntimeServices, StartedKernel } from '../parts.ts';
 import { carriedIssues } from '../runtime-issues.ts';
-import type { LoadedKernel } from '../state.ts';
+import type { LoadedKernel } from './kernel-binding.ts';
 import { assertUniqueIds, parseOptions } from './plugin-registrations.ts';
 
 export interface KernelStartHandlers {

@@ -1,15 +1,16 @@
 import { fileNameOf } from '@zorlen/core';
 import type {
-  BundlerFacade,
   BundleResult,
+  BundlerFacade,
   ExecuteResult,
   SpanTracer,
 } from '../../contracts/kernel-runtime.ts';
 import { haveBuiltInsChanged, protectBuiltIns } from '../../kernel-services/built-ins.ts';
 import { hasModelTimers } from '../../kernel-services/model-globals.ts';
+import type { OperationLane } from '../lane/lane.ts';
 import type { PluginLoading } from '../parts.ts';
 import { withinSpan } from '../spans.ts';
-import type { OperationLane, WorkerState } from '../state.ts';
+import type { WorkerState } from '../state.ts';
 
 export interface Bundling {
   readonly state: Pick<WorkerState, 'sources' | 'registeredModules'>;

@@ -1,7 +1,15 @@
 import { isNotFoundError } from '@zorlen/filesystem/client';
+import type { FileStat } from '@zorlen/types';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
-import type { FileProbes, OperationLane, SourceCaches } from '../state.ts';
+import type { OperationLane } from '../lane/lane.ts';
 import { readFileBy } from './read-bytes.ts';
+import type { SourceCaches } from './source-caches.ts';
+
+/** What bundlers looked up, by path. */
+export interface FileProbes {
+  readonly exists: Map<string, Promise<boolean>>;
+  readonly stats: Map<string, Promise<FileStat>>;
+}
 
 /**
  * The project's files as bundlers read them, which ask for the same paths again and again. What exists is

@@ -1,4 +1,4 @@
-import type { SourceCaches } from '../state.ts';
+import type { SourceCaches } from './source-caches.ts';
 
 /** A file as it was just seen. */
 export interface ObservedRevision {

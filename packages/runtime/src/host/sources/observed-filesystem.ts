@@ -1,8 +1,9 @@
 import { assertRootedPath, sha256Hex } from '@zorlen/core';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
-import type { OperationLane, SourceCaches } from '../state.ts';
+import type { OperationLane } from '../lane/lane.ts';
 import { applyObservedRevisions } from './invalidation.ts';
 import { readFileBy } from './read-bytes.ts';
+import type { SourceCaches } from './source-caches.ts';
 
 /**
  * The project's files as models are made from them. What is read is known by its hash from then on, and noted for

@@ -1,8 +1,9 @@
 import { mapInLanes, sha256Hex } from '@zorlen/core';
 import type { SourceRevision } from '../../contracts/results.ts';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
-import type { FileHashes, WorkerState } from '../state.ts';
+import type { WorkerState } from '../state.ts';
 import { applyObservedRevisions, supersedeBundles } from './invalidation.ts';
+import type { FileHashes } from './source-caches.ts';
 
 /** Knows which contents the worker works with, and whether they are still those on disk. */
 export interface SourceRevisions {

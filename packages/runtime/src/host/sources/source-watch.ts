@@ -1,7 +1,8 @@
 import { messageOf, Topic } from '@zorlen/core';
 import type { WatchEvent, WatchHandle } from '@zorlen/types';
+import type { DocumentRecord } from '../documents/records.ts';
 import type { RuntimeServices } from '../parts.ts';
-import type { DocumentRecord, SourceCaches } from '../state.ts';
+import type { SourceCaches } from './source-caches.ts';
 
 /** Hears of changes of the files that the worker has read, whoever makes them. */
 export interface SourceWatch {

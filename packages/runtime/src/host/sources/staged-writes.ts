@@ -1,7 +1,7 @@
 import { assertRootedPath, sha256Hex } from '@zorlen/core';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
-import type { SourceCaches } from '../state.ts';
 import { applyObservedRevisions, type ObservedRevision } from './invalidation.ts';
+import type { SourceCaches } from './source-caches.ts';
 import { currentHashes } from './source-revisions.ts';
 
 /** Writes the files that a request brought along, such as unsaved text of an editor, before it runs. */

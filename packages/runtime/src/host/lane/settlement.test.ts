@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { abortReason } from '../contracts/document-abort.ts';
+import { abortReason } from '../../contracts/document-abort.ts';
+import { stopErrorOf } from '../stop-reasons.ts';
 import { settleOperation, type WorkEnd } from './settlement.ts';
-import { stopErrorOf } from './stop-reasons.ts';
 
 const issuesOf = (...issues: readonly (readonly [severity: string, code: string])[]) => ({
   value: { success: false, issues: issues.map(([severity, code]) => ({ severity, code })) },

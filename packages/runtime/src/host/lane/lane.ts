@@ -1,10 +1,38 @@
 import { createSerialQueue } from '@zorlen/core';
-import type { OperationFacts } from '../contracts/operation-facts.ts';
-import { createOperationNotes, factsOf } from '../observation/operation-notes.ts';
-import { noProbes } from './sources/bundler-filesystem.ts';
+import type { OperationFacts } from '../../contracts/operation-facts.ts';
+import { createOperationNotes, factsOf } from '../../observation/operation-notes.ts';
+import { noProbes } from '../sources/bundler-filesystem.ts';
+import type { WorkerTracer } from '../tracing.ts';
+import type {
+  ActiveRoot,
+  OperationRoot,
+  OperationSettlement,
+  RunningOperation,
+} from './operations.ts';
 import { settleOperation, type WorkEnd } from './settlement.ts';
-import type { ActiveRoot, OperationLane, OperationSettlement, RunningOperation } from './state.ts';
-import type { WorkerTracer } from './tracing.ts';
+
+/** Runs whatever touches kernels, caches or files, one after the other in the order of admission. */
+export interface OperationLane {
+  /**
+   * Only an operation with a root is observed and reported as settled. A failure reaches the caller and
+   * doesn't stop the next operation.
+   */
+  enqueueOperation<Value>(
+    operation: () => Promise<Value>,
+    signal?: AbortSignal,
+    root?: OperationRoot,
+  ): Promise<Value>;
+  /** The operation that runs now. */
+  readonly running: RunningOperation | undefined;
+  /** Also for what runs outside an operation and needs a number of its own. */
+  nextOperationNumber(): number;
+  /** No operation runs or waits. */
+  readonly isIdle: boolean;
+  /** Does what follows each operation once more, in its turn: there is something to let go of. */
+  tidy(): Promise<void>;
+  /** Later operations fail. Settles when those that were admitted have ended. */
+  close(): Promise<void>;
+}
 
 export interface LaneOptions {
   readonly tracer: WorkerTracer;

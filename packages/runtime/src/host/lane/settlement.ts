@@ -1,7 +1,7 @@
 import { stableErrorCode } from '@zorlen/core';
-import type { KernelFailure } from '../contracts/results.ts';
-import type { OperationRoot, OperationSettlement } from './state.ts';
-import { isTimeout } from './stop-reasons.ts';
+import type { KernelFailure } from '../../contracts/results.ts';
+import { isTimeout } from '../stop-reasons.ts';
+import type { OperationRoot, OperationSettlement } from './operations.ts';
 
 /** How an operation's work ended: by a value or by a throw. */
 export type WorkEnd = { readonly value: unknown } | { readonly error: unknown };

@@ -1,0 +1,98 @@
+import type { JsonObject } from '@zorlen/core';
+import type { KernelIssue } from '@zorlen/types';
+import type { Dependency } from '../../contracts/dependencies.ts';
+import type { EvaluatedEvent } from '../../contracts/document-protocol/notifications.ts';
+import type { GeometryFile } from '../../contracts/document-protocol/values.ts';
+import type { EvaluationOffers } from '../../contracts/kernel.ts';
+import type { RuntimeContentRequest } from '../../plugins/content/content-request.ts';
+import type { EvaluationSlot } from '../builds/evaluation-slot.ts';
+import type { FileHashes } from '../sources/source-caches.ts';
+import type { Projections } from './projections.ts';
+
+export interface DocumentRecord {
+  readonly id: string;
+  readonly file: GeometryFile;
+  /** The highest that was accepted. Only results of this intent are published. */
+  intent: number;
+  /** Of the latest evaluation that was asked for, and of the latest lasting one. */
+  inputs: DocumentInputs;
+  committedInputs: DocumentInputs;
+  readonly watch: boolean;
+  /** Nothing is published to a closed document. */
+  closed: boolean;
+  readonly views: Map<string, ViewRecord>;
+  /** Of its operations that are queued or running. */
+  readonly operations: Set<AbortController>;
+  /**
+   * The files that its latest evaluation was made from, the entry among them; empty before the first one. When
+   * one becomes different on disk, a document that watches is evaluated again.
+   */
+  watchPaths: FileHashes;
+  /** The latest evaluation, and the latest lasting one. */
+  current: Evaluation | undefined;
+  committed: Evaluation | undefined;
+  /** The same while they are still to come. */
+  pending: PendingEvaluation | undefined;
+  pendingCommitted: PendingEvaluation | undefined;
+}
+
+export interface DocumentInputs {
+  readonly parameters: JsonObject;
+  readonly evaluateOptions: JsonObject;
+}
+
+export interface ViewRecord {
+  readonly document: DocumentRecord;
+  /** The subscription id. */
+  readonly id: string;
+  /** Renders of an older request are not published. */
+  requestId: string;
+  readonly view: string | undefined;
+  instance: string | undefined;
+  options: JsonObject;
+  content: RuntimeContentRequest | undefined;
+  readonly operations: Set<AbortController>;
+}
+
+export interface Evaluation {
+  readonly id: string;
+  readonly intent: number;
+  readonly transient: boolean;
+  readonly inputs: DocumentInputs;
+  /** What it was made from. */
+  readonly files: FileHashes;
+  /** What the client was told. */
+  readonly result: EvaluationResult;
+  /** Absent when it failed. */
+  readonly artifact: EvaluationArtifact | undefined;
+}
+
+export type EvaluationResult = WithoutDocument<EvaluatedEvent>;
+type WithoutDocument<Event> = Event extends unknown ? Omit<Event, 'documentId' | 'intent'> : never;
+
+/** What a successful evaluation left for renders and exports. */
+export interface EvaluationArtifact {
+  readonly slot: EvaluationSlot;
+  readonly offers: EvaluationOffers;
+  /** With all parameters that the model was built with. */
+  readonly inputs: DocumentInputs;
+  /** What its build told of the model. It may name lines. */
+  readonly issues: readonly KernelIssue[];
+  /** What its views show. */
+  readonly projections: Projections;
+  /** The build that a view or an export with other build options last needed. */
+  variant: EvaluationSlot | undefined;
+}
+
+export interface PendingEvaluation {
+  readonly controller: AbortController;
+  readonly completion: PromiseWithResolvers<Evaluation>;
+  /** It works with its sources as they were then. Until then it will see whatever is changed. */
+  hasBegun: boolean;
+  /** What its result follows from; absent until it is known, and when something else may have a part in it. */
+  sources: readonly Dependency[] | undefined;
+  /** Once it has come. */
+  evaluation: Evaluation | undefined;
+  /** How many exports count on it: it is finished for them when nobody else wants it any more. */
+  pins: number;
+}

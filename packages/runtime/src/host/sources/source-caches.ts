@@ -1,0 +1,35 @@
+import type { BundleResult } from '../../contracts/kernel-runtime.ts';
+
+/** By rooted path: the lower-case hexadecimal SHA-256, or "missing". */
+export type FileHashes = ReadonlyMap<string, string>;
+
+/** What the worker read, by rooted path. A path counts as observed when it has a hash. */
+export interface SourceCaches {
+  readonly fileHashCache: Map<string, string>;
+  readonly fileContentCache: Map<string, Uint8Array>;
+  /** The files whose changes are heard of. */
+  watchedPaths: ReadonlySet<string>;
+  /** Those of them whose hash was right when they were last read, and of which nothing was heard since. */
+  readonly confirmedPaths: Set<string>;
+  /** The last bundle of each entry. */
+  readonly bundles: Map<string, CachedBundle>;
+  /** Of bundles that a change retired: their executed module stays until the next one differs. */
+  readonly supersededBundleCode: Map<string, string>;
+}
+
+export interface CachedBundle {
+  readonly result: BundleResult;
+  /** The number of the operation that made it. */
+  readonly operation: number | undefined;
+}
+
+export function createSourceCaches(): SourceCaches {
+  return {
+    fileHashCache: new Map(),
+    fileContentCache: new Map(),
+    watchedPaths: new Set(),
+    confirmedPaths: new Set(),
+    bundles: new Map(),
+    supersededBundleCode: new Map(),
+  };
+}
