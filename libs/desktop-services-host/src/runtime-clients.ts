@@ -17,7 +17,7 @@ export class RuntimeClients {
     this.#requestPort = requestPort;
   }
 
-  /** The same client until its host has ended; then there is another one. */
+  /** Returns one client for each root, and another one once its host has ended. */
   clientFor(root: string): Promise<RuntimeClient> {
     const known = this.#clients.get(root);
     if (known) return known;

@@ -310,7 +310,7 @@ export interface FileIndex {
   changedSince(generation: number, options?: ChangedSinceOptions): Promise<FileIndexChanges>;
   /** Paths without facts are absent from the map. */
   facts(paths: readonly string[], options?: FactsOptions): Promise<Map<string, IndexedFacts>>;
-  /** Those of the paths whose bytes are still to come. */
+  /** Returns the paths whose bytes are still to come. */
   pendingPaths(paths: readonly string[]): Promise<string[]>;
 }
 

@@ -63,7 +63,7 @@ export interface ErrorLocation {
   readonly fileName: string;
   readonly startLineNumber: number;
   readonly startColumn: number;
-  /** The same line; present exactly when `endColumn` is. */
+  /** Equals `startLineNumber`; present exactly when `endColumn` is. */
   readonly endLineNumber?: number;
   readonly endColumn?: number;
 }

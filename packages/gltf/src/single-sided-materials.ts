@@ -28,7 +28,7 @@ export function markClosedMeshesSingleSided(document: Document): boolean {
 }
 
 /**
- * The same for a finished GLB, where only flags in its JSON change: a material that open meshes share
+ * Marks the closed meshes of a finished GLB, where only flags in its JSON change: a material that open meshes share
  * stays double-sided. Bytes without anything to change come back as they are.
  */
 export async function markClosedGlbMeshesSingleSided(glb: Uint8Array): Promise<Uint8Array> {

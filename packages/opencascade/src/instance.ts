@@ -19,7 +19,7 @@ export interface NativeExtensions {
     MapShapes(shape: TopoDS_Shape, kind: TopAbs_ShapeEnum, map: IndexedShapeMap): void;
   };
   readonly TopTools_IndexedMapOfShape: new () => IndexedShapeMap;
-  /** Those that `BinTools.Write` takes. */
+  /** Format versions that `BinTools.Write` takes. */
   readonly BinTools_FormatVersion: { readonly BinTools_FormatVersion_CURRENT: unknown };
   readonly ReplicadShapeIdentity: {
     Inspect(shape: TopoDS_Shape): ShapeIdentityData;

@@ -71,7 +71,7 @@ export class TrustedRoots {
     return false;
   }
 
-  /** The same, but what is not known yet of the roots is looked up first. */
+  /** Whether the root is trusted, once everything that isn't known yet of the roots was looked up. */
   async isTrustedSettled(root: string): Promise<boolean> {
     if (this.isTrusted(root)) return true;
     const unknown = this.#entries

@@ -37,7 +37,7 @@ export class RuntimeFileSystems {
     this.#options.log('runtime-fs-served', { workspaceRoot: resolve(root) });
   }
 
-  /** The same root, unless nobody may read it. */
+  /** Returns the root, unless nobody may read it. */
   async servedRoot(workspaceRoot: string | undefined): Promise<string | undefined> {
     const { authority, trustedRoots, log } = this.#options;
     // The main process names real paths, also of a root whose links are only being followed here.

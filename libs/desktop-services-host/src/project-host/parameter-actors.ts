@@ -110,7 +110,7 @@ export class ParameterActors {
   }
 }
 
-/** Also while it waits for a person who may be gone, or for files that are. */
+/** Whether the actor does nothing, or waits for a person who may be gone or for files that are. */
 function isAtRest(snapshot: SnapshotFrom<ParameterSetActor>): boolean {
   const { active, pending } = snapshot.context;
   const isStuck = (['confirmation', 'disconnected', 'uncertain'] as const).some((open) =>

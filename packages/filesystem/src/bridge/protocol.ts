@@ -47,7 +47,7 @@ export type FileSystemBridgeHello = { readonly protocolVersion: number } & (
     }
   /** The root can't be reached; the code says why. */
   | { readonly state: 'unavailable'; readonly error: { readonly code: string } }
-  /** These are no files below a root. */
+  /** The files don't lie below a root. */
   | { readonly state: 'unrooted' }
 );
 

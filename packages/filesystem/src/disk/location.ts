@@ -28,7 +28,7 @@ async function nearestExistingPath(path: string): Promise<string> {
   return parent === path || (await ifAny(lstat(path))) ? path : nearestExistingPath(parent);
 }
 
-/** The same at once and without failing, for folders that are known also while their drive is away. */
+/** Where a path really leads, at once and without failing: for folders that are known also while their drive is away. */
 export function realPathOf(path: string): string {
   try {
     return realpathSync.native(path);

@@ -22,7 +22,7 @@ import {
 
 /** Nothing more comes over the channel. What was asked last may have been done. */
 export class NodeFsChannelClosedError extends CodedError {
-  /** The same may be asked again of another channel. */
+  /** The request had no effect, so it can be sent again over another channel. */
   readonly changedNothing: boolean;
 
   constructor({ changedNothing = false, ...options }: ClosedErrorOptions = {}) {

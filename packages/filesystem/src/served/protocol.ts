@@ -83,7 +83,7 @@ export type NodeFsRequest = z.infer<typeof nodeFsRequest>;
 export type NodeFsOperation = NodeFsRequest['op'];
 export type NodeFsRequestOf<Op extends NodeFsOperation> = Extract<NodeFsRequest, { op: Op }>;
 
-/** Those that change something. */
+/** Requests that change something. */
 export const changeOperations = [
   'applyBatch',
   'copyFile',

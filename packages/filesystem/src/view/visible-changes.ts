@@ -14,7 +14,7 @@ export function visibleEvent(event: WatchEvent, isHidden: IsHidden): WatchEvent 
   return isHidden(oldPath) ? { type: 'change', path: newPath } : event;
 }
 
-/** The same set when all of it is visible. */
+/** The visible part of a set of changes: the set itself when all of it is. */
 export function visibleSet(set: WatchChangeSet, isHidden: IsHidden): WatchChangeSet | undefined {
   if (set.reset) {
     const prefix = nearestVisible(set.reset.prefix, isHidden);

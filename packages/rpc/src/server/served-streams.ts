@@ -30,7 +30,7 @@ interface ServedStream {
 
 /** The streams that a server feeds, none further ahead of its reader than the client allows. */
 export class ServedStreams {
-  /** Those of later streams. */
+  /** Limits of the streams that begin from now on. */
   limits: WindowLimits = {
     initialCredits: defaultInitialStreamCredits,
     maxOwnedBytes: defaultMaxStreamOwnedBytes,

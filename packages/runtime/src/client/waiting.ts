@@ -43,7 +43,7 @@ export class Waiters<Outcome> {
     const waiter = Promise.withResolvers<Outcome>();
     this.#waiting.add(waiter);
     const outcome = waitWithAbort(waiter.promise, signal);
-    // Not every caller of an update cares how it ends.
+    // Some callers of an update don't care how it ends.
     outcome.catch(() => this.#waiting.delete(waiter));
     return outcome;
   }

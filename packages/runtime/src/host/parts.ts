@@ -33,7 +33,7 @@ export interface RuntimeServices {
   readonly tracer: SpanTracer;
   /** The project's files, not cached. */
   readonly filesystem: WorkerFileSystem;
-  /** The same for bundlers: each file is probed once in an operation and read once until it changes. */
+  /** The project's files for bundlers: each is probed once in an operation and read once until it changes. */
   readonly bundlerFilesystem: WorkerFileSystem;
   /** Made once for each middleware, with the name that it had then. */
   getMiddlewareLogger(id: string, name: string): KernelLogger;
@@ -128,7 +128,7 @@ export interface StartedBundler {
 export interface LoadedTranscoder {
   readonly id: string;
   readonly implementation: TranscoderImplementation;
-  /** Those that no earlier transcoder has. */
+  /** The conversions that no earlier transcoder offers. */
   readonly edges: readonly TranscoderEdge[];
   readonly options: unknown;
   readonly implementationAssets: readonly ImplementationAsset[];

@@ -25,7 +25,7 @@ let startThread: HostThreadStarter = startPlainThread;
  * Runs a module in a thread of its own. Kernel hosts may not start threads themselves once models run, so this is
  * the one way to get one.
  *
- * The module has to be one of the program's own, outside `node_modules`, and it may start further threads, which its
+ * The module has to be one of the program's own, and be called "…-thread.ts". It may start further threads, which its
  * host's limits don't hold. Models can start it as well, with data of their choice, so it runs no code that it is sent
  * unless it calls `forgoThreads` first.
  */

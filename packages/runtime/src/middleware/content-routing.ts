@@ -81,7 +81,7 @@ function addsContentTo({ kind }: ContentTarget, { middleware }: ResolvedMiddlewa
 }
 
 /**
- * The same for an export whose files are converted afterwards. Content goes into what the kernel exports,
+ * Chooses the middleware of an export whose files are converted afterwards. Content goes into what the kernel exports,
  * since the converted files may have no place for it; everything else wraps the conversion too.
  */
 export function middlewareForTranscoding(

@@ -10,7 +10,7 @@ type Wrap = (
   runtime: unknown,
 ) => Promise<unknown>;
 
-/** The same middleware, whose own time is noted: without that of what it wraps. */
+/** Notes the time that middleware takes itself, without that of what it wraps. */
 export function noteMiddleware(
   entry: ResolvedMiddleware,
   { middleware: times }: OperationNotes,

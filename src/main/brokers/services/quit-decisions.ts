@@ -4,7 +4,7 @@ import type { ServicesQuiesceOutcome } from '@zorlen/services-frames';
 export type QuiesceOutcome =
   | ServicesQuiesceOutcome
   | { readonly status: 'no-utility' | 'host-exited' }
-  /** It still works on it, and can be asked again. */
+  /** The host still finishes its work, and can be asked again. */
   | { readonly status: 'timeout' }
   /** The review asked another host than the one that runs now. */
   | { readonly status: 'streaming-unknown'; readonly message: string };

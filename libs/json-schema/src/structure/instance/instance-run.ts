@@ -90,7 +90,7 @@ export function fits(check: ValueCheck, value: unknown, run: InstanceRun): boole
   return probe(check, value, run).length === 0;
 }
 
-/** The same for a member, whose place matters to what it may hold. */
+/** Whether a member passes the check. Its place matters to what it may hold. */
 export function memberFits(
   check: ValueCheck,
   container: PlainRecord | readonly unknown[],

@@ -1,5 +1,5 @@
 /**
- * The same object to whoever calls it, except for the operations given here. All others are called on the
+ * An object with other operations in place of some of its own. All others are called on the
  * object itself, so that it may be of any class.
  */
 export function withOperations<Handlers extends object, Operations extends object>(

@@ -26,7 +26,7 @@ export interface OperationRequest {
   readonly effect?: 'pure' | 'alias' | 'mutates';
   /** Absent for free functions. */
   readonly receiver?: object;
-  /** Those that the operation runs with: a callback may be replaced by what it said. */
+  /** The arguments that the operation runs with: a callback may be replaced by what it said. */
   readonly args: unknown[];
   compute(): unknown;
   /** Does to the inputs what the operation would have done, such as deleting them. */

@@ -17,7 +17,7 @@ export interface InstancingGroup {
 
 export interface DetectedInstances {
   readonly groups: readonly InstancingGroup[];
-  /** Those that have to be meshed where they stand. */
+  /** Shapes that have to be meshed where they stand. */
   readonly others: readonly MeshableInstance[];
 }
 

@@ -5,7 +5,7 @@ export interface VisibleTriangles {
   readonly indices: Uint32Array;
   /** Numbered in their order. */
   readonly faceGroups: readonly FaceGroup[];
-  /** They enclose a volume, so nobody sees their insides. */
+  /** The triangles enclose a volume, so nobody sees their insides. */
   readonly isClosed: boolean;
 }
 

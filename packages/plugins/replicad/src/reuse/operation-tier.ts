@@ -301,7 +301,7 @@ function createFontNames({ getFont }: ReplicadLibrary): (config: unknown) => str
   };
 }
 
-/** Not so when OpenCascade had no memory left, or when the model was stopped. */
+/** Whether the same call fails again: not when OpenCascade had no memory left, or when the model was stopped. */
 function comesAgain(error: unknown): error is Error {
   if (error instanceof OcKernelError) return !/alloc|memory/i.test(error.typeName);
   return error instanceof Error && error.constructor === Error;

@@ -18,7 +18,7 @@ interface RunningExport {
   readonly operationId: string;
   readonly attempt: ClientOperationAttempt | undefined;
   readonly result: PromiseWithResolvers<DocumentExportResult>;
-  /** Its native part, once the host has begun it. */
+  /** Native work, once the host has begun it: only shared memory can stop that. */
   abortTarget?: DocumentAbortTarget;
 }
 

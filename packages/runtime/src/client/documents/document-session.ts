@@ -38,9 +38,9 @@ export interface SessionSettings extends OperationWatch {
 
 /** An operation as far as the host has begun it. */
 export interface HostOperation {
-  /** Its name on the host, or a pending one. */
+  /** The operation's name on the host, or a pending one. */
   readonly operationId: string;
-  /** Its native part. */
+  /** Native work, which only shared memory can stop. */
   readonly abortTarget?: DocumentAbortTarget | undefined;
 }
 

@@ -37,7 +37,7 @@ export interface ClientOperationRecord {
   readonly transport: string;
   /** Each code once, in the order of their first issues. */
   readonly issues: readonly string[];
-  /** The same of warnings only; those that found no room are counted. */
+  /** The codes of warnings, each once; those that found no room are counted. */
   readonly adaptations: readonly string[];
   readonly adaptationsDropped: number;
   /** The limit that the operation or its host ran into. */

@@ -37,7 +37,7 @@ export interface HostExitDetail {
   readonly phase: 'startup' | 'session';
   readonly exitCode?: number;
   readonly reason?: string;
-  /** It was let go rather than ending by itself. */
+  /** The client released the host, which didn't end by itself. */
   readonly released?: boolean;
   readonly stderrTail?: string;
   /** Read it with `readResourceLimit`. */

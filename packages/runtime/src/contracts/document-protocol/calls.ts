@@ -124,7 +124,7 @@ export type DescribeRequest = z.infer<typeof describe.args>;
 export type DescribeResult = z.infer<typeof describe.result>;
 export type DocumentExportRequest = z.infer<typeof exportDocument.args>;
 export type DeliveredDocumentExport = z.infer<typeof exportDocument.result>;
-/** The same once its bytes have arrived, and before they are sent. */
+/** A document export with its bytes at hand: before they are sent, and once they have arrived. */
 export type DocumentExportResult =
   | (Omit<Extract<DeliveredDocumentExport, { success: true }>, 'files'> & {
       readonly files: readonly ExportFile[];

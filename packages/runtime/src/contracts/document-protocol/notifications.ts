@@ -233,7 +233,7 @@ export type ViewOffer = z.infer<typeof viewOffer>;
 export type ExportOffer = z.infer<typeof exportOffer>;
 export type RenderingEvent = z.infer<typeof rendering>;
 export type DeliveredRendering = z.infer<typeof rendered>;
-/** The same once its bytes have arrived, and before they are sent. */
+/** A rendering with its bytes at hand: before they are sent, and once they have arrived. */
 export type RenderedEvent =
   | (Omit<Extract<DeliveredRendering, { success: true }>, 'artifact'> & {
       readonly artifact: RuntimeArtifact;

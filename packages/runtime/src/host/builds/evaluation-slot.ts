@@ -11,7 +11,7 @@ export interface EvaluationSlot {
   sources: readonly Dependency[];
   /** Replaying it builds the geometry again; absent when the kernel's input isn't known exactly. */
   buildInput: KernelEvaluateRequest | undefined;
-  /** It succeeded once. */
+  /** The build succeeded once. */
   wasBuilt: boolean;
   /** In the kernel's memory, from a build or a restore until it is released or found invalid. */
   live: { readonly handle: unknown } | undefined;

@@ -45,7 +45,7 @@ interface FoundSources {
 }
 
 /** Runs the kernel, unless it has built the same geometry already. */
-export async function buildGeometry(
+export async function completeParametersAndBuild(
   work: DocumentWork,
   request: GeometryRequest,
   found: FoundSources,
@@ -81,7 +81,7 @@ export async function buildGeometry(
   const nativeHandleKey = nativeHandleKeyOf(sources, inputs.parameters, created.input.options);
   const built =
     reuseBuild(work, document, { nativeHandleKey, sources }) ??
-    (await buildAnew(work, request, {
+    (await buildIntoNewSlot(work, request, {
       ...found,
       nativeHandleKey,
       buildInput: { entryPath, parameters: inputs.parameters, ...created.input },
@@ -128,7 +128,7 @@ interface NewBuild extends FoundSources {
   readonly describe: Describe;
 }
 
-async function buildAnew(
+async function buildIntoNewSlot(
   work: DocumentWork,
   request: GeometryRequest,
   { owner, runtime, describe, ...build }: NewBuild,

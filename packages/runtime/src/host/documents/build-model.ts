@@ -3,7 +3,7 @@ import { filesOf } from '../builds/build-identity.ts';
 import { noProbes } from '../sources/bundler-filesystem.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
 import { mixedSources } from '../sources/mixed-sources.ts';
-import { buildGeometry, type GeometryRequest } from './build-geometry.ts';
+import { completeParametersAndBuild, type GeometryRequest } from './build-geometry.ts';
 import { assertWanted } from './currency.ts';
 import { createOperationOwner, type DocumentWork } from './document-work.ts';
 import type { DocumentRecord, EvaluationArtifact } from './records.ts';
@@ -19,14 +19,14 @@ export interface BuildRequest extends GeometryRequest {
 const mostTries = 3;
 
 /** Files may be saved while the model is built of them. Then it is built again rather than of a mixture. */
-export async function buildFromOneState(
+export async function retryWhileFilesChange(
   work: DocumentWork,
   request: BuildRequest,
 ): Promise<KernelResult<EvaluationArtifact>> {
   const operation = work.lane.running!;
   const { changedPaths } = operation;
   for (let tries = 1; ; tries += 1) {
-    const building = buildAndFollow(work, request);
+    const building = followReadFilesOnFailure(work, request);
     await building.catch(() => undefined); // what is thrown may come of the mixture as well
     if (changedPaths.size === 0) return building;
     if (tries === mostTries) {
@@ -50,14 +50,14 @@ function followAnew(
 }
 
 /** A model that fails may work once something that it read or missed changes. */
-async function buildAndFollow(
+async function followReadFilesOnFailure(
   work: DocumentWork,
   request: BuildRequest,
 ): Promise<KernelResult<EvaluationArtifact>> {
   const { document, controller } = request;
   let isBuilt = false;
   try {
-    const built = await buildModel(work, request);
+    const built = await findSourcesAndBuild(work, request);
     isBuilt = built.success;
     return built;
   } finally {
@@ -79,7 +79,7 @@ async function followPaths(
   if (document.watch) watch.reconcileWatchSet();
 }
 
-async function buildModel(
+async function findSourcesAndBuild(
   work: DocumentWork,
   request: BuildRequest,
 ): Promise<KernelResult<EvaluationArtifact>> {
@@ -104,5 +104,5 @@ async function buildModel(
     filesOf(sources).map(({ path }) => path),
   );
   if (work.lane.running!.changedPaths.size > 0) return mixedSources;
-  return buildGeometry(work, request, { owner, runtime, sources });
+  return completeParametersAndBuild(work, request, { owner, runtime, sources });
 }

@@ -8,7 +8,7 @@ import { errorToRuntimeIssues, withModelFaults } from '../runtime-issues.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
 import { isTimeout } from '../stop-reasons.ts';
 import { runAnnounced } from './announced-operation.ts';
-import { buildFromOneState, type BuildRequest } from './build-model.ts';
+import { retryWhileFilesChange, type BuildRequest } from './build-model.ts';
 import { assertWanted, isCurrent } from './currency.ts';
 import { type DocumentWork, writeStage } from './document-work.ts';
 import { noteParameters } from './note-parameters.ts';
@@ -34,7 +34,7 @@ export interface EvaluationRequest {
 }
 
 interface Attempt extends BuildRequest {
-  /** Also the sequence of its native work. */
+  /** Names the attempt's native work too. */
   readonly id: string;
   readonly transient: boolean;
 }
@@ -54,7 +54,7 @@ export function createEvaluations(
       events.onEvaluating({ documentId: document.id, intent, evaluationId, ...generation });
     };
     return aborts.run({ sequence: Number(id), controller, onBegin }, async () => {
-      const built = await withModelFaults(() => buildFromOneState(work, attempt));
+      const built = await withModelFaults(() => retryWhileFilesChange(work, attempt));
       if (built.success) await noteParameters(work, built.data);
       assertWanted(attempt);
       return publish(attempt, built);

@@ -31,7 +31,7 @@ export interface DocumentRecord {
   /** The latest evaluation, and the latest lasting one. */
   current: Evaluation | undefined;
   committed: Evaluation | undefined;
-  /** The same while they are still to come. */
+  /** Evaluations that are still to come, until they take the places above. */
   pending: PendingEvaluation | undefined;
   pendingCommitted: PendingEvaluation | undefined;
 }
@@ -87,7 +87,7 @@ export interface EvaluationArtifact {
 export interface PendingEvaluation {
   readonly controller: AbortController;
   readonly completion: PromiseWithResolvers<Evaluation>;
-  /** It works with its sources as they were then. Until then it will see whatever is changed. */
+  /** The evaluation reads its sources from now on. Until then it will see whatever is changed. */
   hasBegun: boolean;
   /** What its result follows from; absent until it is known, and when something else may have a part in it. */
   sources: readonly Dependency[] | undefined;

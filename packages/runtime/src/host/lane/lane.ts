@@ -24,7 +24,7 @@ export interface OperationLane {
   ): Promise<Value>;
   /** The operation that runs now. */
   readonly running: RunningOperation | undefined;
-  /** Also for what runs outside an operation and needs a number of its own. */
+  /** Takes the next number, for work that runs outside an operation too. */
   nextOperationNumber(): number;
   /** No operation runs or waits. */
   readonly isIdle: boolean;

@@ -93,7 +93,7 @@ function changingMiddleware(
   });
 }
 
-/** They are no part of what names a build: the parameters that they give are. */
+/** Middleware that completes parameters. A build is named by the parameters that it gives, not by itself. */
 export function completingMiddleware(
   middleware: readonly ResolvedMiddleware[],
 ): readonly ResolvedMiddleware[] {

@@ -9,7 +9,7 @@ export interface SourceCaches {
   readonly fileContentCache: Map<string, Uint8Array>;
   /** The files whose changes are heard of. */
   watchedPaths: ReadonlySet<string>;
-  /** Those of them whose hash was right when they were last read, and of which nothing was heard since. */
+  /** Watched files whose hash was right when they were last read, and of which nothing was heard since. */
   readonly confirmedPaths: Set<string>;
   /** The last bundle of each entry. */
   readonly bundles: Map<string, CachedBundle>;

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { MessageChannel, type MessagePort, Worker } from 'node:worker_threads';
 import type { HostThread, HostThreadStarter } from '../../kernel-services/host-threads.ts';
-import type { StarterRequest, StarterSettings, ThreadEnd } from './starter-thread.ts';
+import type { StarterRequest, StarterSettings, ThreadEnd } from './starter.ts';
 
 interface StartedThread {
   readonly port: MessagePort;
@@ -15,7 +15,7 @@ interface StartedThread {
  * that models can't: a thread that they started would escape the limits of their host.
  */
 export function createThreadStarter(settings: StarterSettings): HostThreadStarter {
-  const starter = new Worker(new URL('starter-thread.ts', import.meta.url), {
+  const starter = new Worker(new URL('starter.ts', import.meta.url), {
     workerData: settings,
     env: {
       ...process.env,

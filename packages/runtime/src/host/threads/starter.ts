@@ -4,7 +4,7 @@ import { realpathSync } from 'node:fs';
 import { isAbsolute, relative } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { parentPort, Worker, workerData, type MessagePort } from 'node:worker_threads';
-import type { StartedThreadData } from './started-thread.ts';
+import type { StartedThreadData } from './started.ts';
 
 export interface StarterSettings {
   /** The folder of the program, of which only its own modules are started. */
@@ -47,7 +47,7 @@ function start({ id, entry, port, heapMegabytes }: StarterRequest & { type: 'sta
   };
   try {
     const data: StartedThreadData = { entry: ownModule(entry), port };
-    const thread = new Worker(new URL('started-thread.ts', import.meta.url), {
+    const thread = new Worker(new URL('started.ts', import.meta.url), {
       workerData: data,
       transferList: [port],
       ...(heapMegabytes && { resourceLimits: { maxOldGenerationSizeMb: heapMegabytes } }),
@@ -66,11 +66,16 @@ function failureOf(error: unknown): ThreadFailure {
   return { name, message, stack, code };
 }
 
-/** A thread may start others without any limits, so none may run a module of a model's choice. */
+/**
+ * A thread may start others without any limits, so none may run a module of a model's choice, nor one that a model could
+ * have run such a module. By their names it is plain which ones this is about.
+ */
 function ownModule(entry: string): string {
   const path = realpathSync.native(fileURLToPath(entry));
   const way = relative(program, path);
   const isForeign = isAbsolute(way) || /(?:^|[/\\])(?:\.\.|node_modules|fixtures)[/\\]/.test(way);
-  if (!isForeign) return pathToFileURL(path).href;
-  throw new Error(`Threads of a kernel host run the program's own modules only, not ${entry}.`);
+  if (!isForeign && /-thread\.[jt]s$/.test(way)) return pathToFileURL(path).href;
+  throw new Error(
+    `Threads of a kernel host run the program's own "-thread.ts" modules, not ${entry}.`,
+  );
 }
