@@ -62,14 +62,17 @@ test('a model has no other program do it instead', async () => {
 
   expect(await attempt(`process.kill(${process.pid}, 'SIGUSR1')`)).toBe('EACCES');
   expect(await attempt(`return process._debugProcess(${process.pid})`)).toBeLessThan(0);
+});
 
-  const addresses = ['@zorlen/runtime/kernel-services', 'vitest'].map((name) =>
-    import.meta.resolve(name),
-  );
-  const started = `
-    const [address, entry] = ${JSON.stringify(addresses)};
-    const { startHostThread } = await import(address);
-    const failure = await startHostThread(new URL(entry)).ended;
-    return failure.message;`;
-  expect(await attempt(started)).toContain("run the program's own modules only");
+test('a model gets no thread for its own code from those who start threads', async () => {
+  const services = import.meta.resolve('@zorlen/runtime/kernel-services');
+  const starter = new URL('../host/threads/starter.ts', services).href;
+  for (const entry of [import.meta.resolve('vitest'), starter, 'data:text/javascript,']) {
+    const failure = await attempt(`
+      const services = ${JSON.stringify(services)};
+      const { startHostThread } = await import(services);
+      const thread = startHostThread(new URL(${JSON.stringify(entry)}), { workerData: { program: '/' } });
+      return (await thread.ended).message;`);
+    expect(failure).toMatch(/own "-thread.ts" modules|must be of scheme file/);
+  }
 });
