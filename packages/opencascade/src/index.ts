@@ -1,4 +1,13 @@
-export type { TopoDS_Shape } from 'replicad-opencascadejs';
+export type {
+  Geom2d_TrimmedCurve,
+  gp_Vec,
+  TDF_Label,
+  TDocStd_Document,
+  TopLoc_Location,
+  TopoDS_Face,
+  TopoDS_Shape,
+  XCAFDoc_ShapeTool,
+} from 'replicad-opencascadejs';
 export { readBrep, withScratchFile, writeBrep } from './brep-bytes.ts';
 export {
   builtInOcctBuild,

@@ -1,7 +1,11 @@
-import { readBrep, writeBrep, type OpenCascadeInstance } from '@zorlen/opencascade';
+import {
+  type OpenCascadeInstance,
+  readBrep,
+  type TopoDS_Shape,
+  writeBrep,
+} from '@zorlen/opencascade';
 import type { KernelRuntime, NativeHandleSnapshot } from '@zorlen/runtime';
 import type { AnyShape } from 'replicad';
-import type { TopoDS_Shape } from 'replicad-opencascadejs';
 import type { ReplicadContext } from './context.ts';
 import type {
   ReplicadHandle,

@@ -1,6 +1,10 @@
-import type { OpenCascadeInstance } from '@zorlen/opencascade';
+import type {
+  OpenCascadeInstance,
+  TopLoc_Location,
+  TopoDS_Face,
+  TopoDS_Shape,
+} from '@zorlen/opencascade';
 import type { AnyShape, Drawing, Face, FaceFinder, Point, SurfaceType, Vector } from 'replicad';
-import type { TopLoc_Location, TopoDS_Face, TopoDS_Shape } from 'replicad-opencascadejs';
 import type { ReplicadContext } from '../context.ts';
 import type { ShapeIdentity } from '../handle.ts';
 import type { ReplicadLibrary } from '../library/load-library.ts';

@@ -1,5 +1,5 @@
+import type { Geom2d_TrimmedCurve } from '@zorlen/opencascade';
 import type { Blueprint, Curve2D, Drawing, Shape2D } from 'replicad';
-import type { Geom2d_TrimmedCurve } from 'replicad-opencascadejs';
 import type { ReplicadLibrary } from './load-library.ts';
 
 /** A drawing's outlines, which the library declares as private. */

@@ -1,6 +1,5 @@
 import { needsSurfaceCoordinates, type Vector } from '@zorlen/gltf';
-import type { OpenCascadeInstance } from '@zorlen/opencascade';
-import type { gp_Vec, TopoDS_Shape } from 'replicad-opencascadejs';
+import type { gp_Vec, OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
 import type { FaceMesh, ShapeAppearance } from '../handle.ts';
 
 /**

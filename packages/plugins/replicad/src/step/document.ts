@@ -1,10 +1,10 @@
-import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type {
+  OpenCascadeInstance,
   TDF_Label,
   TDocStd_Document,
   TopLoc_Location,
   XCAFDoc_ShapeTool,
-} from 'replicad-opencascadejs';
+} from '@zorlen/opencascade';
 import { listDistinctFaces } from '../interfaces/face-queries.ts';
 import type { StepProduct } from './products.ts';
 import { encodeName } from './step-file.ts';

@@ -1,6 +1,10 @@
 import { srgbHexToLinearTuple, type LinearColor } from '@zorlen/gltf';
-import { readLocationMatrix, type OpenCascadeInstance } from '@zorlen/opencascade';
-import type { TopLoc_Location, TopoDS_Shape } from 'replicad-opencascadejs';
+import {
+  type OpenCascadeInstance,
+  readLocationMatrix,
+  type TopLoc_Location,
+  type TopoDS_Shape,
+} from '@zorlen/opencascade';
 import type { ResolvedInterface, ShapeAppearance } from '../handle.ts';
 import type { SolidConfig } from '../shapes.ts';
 

@@ -1,7 +1,11 @@
 import { lengthScaleFromMillimeters } from '@zorlen/gltf';
-import { withScratchFile, type OpenCascadeInstance } from '@zorlen/opencascade';
+import {
+  type OpenCascadeInstance,
+  type TDocStd_Document,
+  type TopLoc_Location,
+  withScratchFile,
+} from '@zorlen/opencascade';
 import type { KernelRuntime } from '@zorlen/runtime';
-import type { TDocStd_Document, TopLoc_Location } from 'replicad-opencascadejs';
 import { withSpan } from '../render/meshes.ts';
 import type { SolidConfig } from '../shapes.ts';
 import { completeStepFile } from './complete-file.ts';
