@@ -1,52 +1,201 @@
+import { isGlb } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
-import { writeFileSync } from 'node:fs';
-import { test } from 'vitest';
+import { KernelBuildError } from '@zorlen/runtime/kernel-services';
+import { expect, test } from 'vitest';
 import { tscircuit } from './index.ts';
-import { initialize, render } from './kernel.ts';
+import { evaluate as evaluateModel, initialize, render } from './kernel.ts';
 import type { TscircuitHandle } from './snapshot.ts';
 
-const text = `
-export const defaultParams = { resistance: '330' };
-export default function Blinker({ resistance }: typeof defaultParams) {
-  return (
-    <board width="30mm" height="20mm">
-      <schematicsheet name="Power" /><schematicsheet name="Light" />
-      <resistor name="R1" resistance={resistance} footprint="0402" pcbX={-5} schSheetName="Light" />
-      <led name="D1" color="red" footprint="0603" pcbX={5} schX={3} schSheetName="Light" />
-      <pinheader name="J1" pinCount={2} footprint="pinrow2" pcbX={-11} schX={-4} schSheetName="Power" />
-      <chip name="U1" footprint="soic8" pcbX={8} pcbY={5} layer="bottom" schSheetName="Power" schY={3}/>
-      <trace from=".J1 > .pin1" to=".R1 > .pin1" />
-      <trace from=".R1 > .pin2" to=".D1 > .anode" />
-      <trace from=".D1 > .cathode" to=".J1 > .pin2" />
-    </board>
+/** Evaluates a circuit whose default export has this text. */
+async function evaluate(text: string, parameters = {}) {
+  const files = { 'a.circuit.tsx': `export default ${text};` };
+  const kernel = await startKernel<TscircuitHandle>(tscircuit(), files);
+  const context = await initialize({}, kernel.runtime);
+  const request = { entryPath: 'a.circuit.tsx', parameters };
+  const { handle, issues, ...offers } = await evaluateModel(request, kernel.runtime, context);
+  return {
+    ...kernel,
+    handle,
+    offers,
+    problems: issues!.map(({ severity, message }) => `${severity}: ${message}`),
+    draw: async (view: string, instance?: string, options = {}) =>
+      render(
+        { handle, view, options, content: {}, ...(instance !== undefined && { instance }) },
+        kernel.runtime,
+        context,
+      ),
+  };
+}
+
+const text = (bytes: Uint8Array | string | undefined) =>
+  typeof bytes === 'string' ? bytes : new TextDecoder().decode(bytes);
+
+test('a circuit is drawn sheet by sheet, as a board and in 3-D, and gives its lists', async () => {
+  const { handle, offers, draw, ...kernel } = await evaluate(
+    `({ resistance }) => (
+      <board width="30mm" height="20mm">
+        <schematicsheet name="Light" />
+        <schematicsheet name="Main power" displayName="Power" />
+        <resistor name="R1" resistance={resistance} footprint="0402" schSheetName="Light" />
+        <led name="D1" footprint="0603" pcbX={6} schX={3} schSheetName="Light" />
+        <pinheader name="J1" pinCount={2} pcbX={-9} schSheetName="Main power" />
+        <trace from=".J1 > .pin1" to=".R1 > .pin1" />
+        <trace from=".R1 > .pin2" to=".D1 > .anode" />
+        <trace from=".D1 > .cathode" to=".J1 > .pin2" />
+      </board>
+    )`,
+    { resistance: '470' },
   );
-}`;
-test('x', async () => {
-  const k = await startKernel<TscircuitHandle>(tscircuit(), { 'a.circuit.tsx': text });
-  console.log(JSON.stringify(await k.describe('a.circuit.tsx')).slice(0, 300));
-  const h = await k.evaluate('a.circuit.tsx', { resistance: '330' });
-  console.log(h.sheets);
-  const context = await initialize({}, k.runtime);
-  for (const [view, options] of [
-    ['schematic', { theme: 'light' }],
-    ['pcb', { palette: 'fabrication', pinNumbers: false }],
-    ['board', { finish: 'enig' }],
-  ] as const) {
-    const t = performance.now();
-    const r = await render(
-      {
-        handle: h,
-        view,
-        options,
-        content: {},
-        ...(view === 'schematic' && { instance: 'sheet:Light' }),
-      },
-      k.runtime,
-      context,
-    );
-    console.log(view, r.content.length, r.issues, performance.now() - t);
-    writeFileSync(`/tmp/out-${view}.${view === 'board' ? 'glb' : 'svg'}`, r.content);
+  const schematic = [
+    { id: 'sheet:Light', title: 'Light' },
+    { id: 'sheet:Main%20power', title: 'Power' },
+  ];
+  expect(offers).toEqual({ instances: { schematic } });
+
+  const [light, power] = await Promise.all(
+    schematic.map(async ({ id }) => text((await draw('schematic', id)).content)),
+  );
+  expect([light!.includes('470Ω'), power!.includes('470Ω')]).toEqual([true, false]);
+  await expect(draw('schematic', 'sheet:Other')).rejects.toThrow(
+    'Unknown schematic sheet instance: sheet:Other',
+  );
+  const board = text((await draw('pcb')).content);
+  expect(board).toMatch(/^<svg [^>]*data-real-to-screen-transform="matrix\(26\.66/);
+  const picture = await draw('board');
+  expect(picture.issues).toEqual([]);
+  expect(isGlb(picture.content as Uint8Array)).toBe(true);
+
+  const write = async (id: string, options = {}) => {
+    const { files } = await kernel.export(id, handle, { options });
+    return files.map(({ name, bytes }) => [name, text(bytes)])[0]!;
+  };
+  expect(await write('bom')).toEqual(['bom.csv', expect.stringMatching(/^R1,.*470/m)]);
+  expect(await write('netlist')).toEqual(['netlist.txt', expect.stringContaining('R1: 470Ω')]);
+  expect(await write('circuit')).toEqual([
+    'circuit.json',
+    JSON.stringify(handle.circuitJson, null, 2),
+  ]);
+  expect(await write('board')).toEqual(['model.glb', expect.stringMatching(/^glTF/)]);
+  await expect(write('step')).rejects.toThrow(`Export '"step"' is not supported by tscircuit.`);
+});
+
+test('a circuit offers what it has', async () => {
+  const schematic = await evaluate(`() => <group><resistor name="R1" resistance="1k" /></group>`);
+  expect(schematic.offers).toEqual({
+    views: ['schematic'],
+    exports: ['bom', 'netlist', 'circuit'],
+    instances: { schematic: [] },
+  });
+  expect(text((await schematic.draw('schematic')).content)).toContain('1kΩ');
+});
+
+test('sheets of one name are told apart until the next evaluation', async () => {
+  const { offers, problems, draw } = await evaluate(`() => (
+    <board width="10mm" height="10mm">
+      <schematicsheet name="A" />
+      <schematicsheet name="A" />
+      <schematicsheet name="B" />
+      <resistor name="R1" resistance="1k" footprint="0402" />
+    </board>
+  )`);
+  const local = { id: expect.stringMatching(/^local:[\d-]+:/), title: 'A (current evaluation)' };
+  const { schematic = [] } = offers.instances ?? {};
+  expect(schematic).toEqual([local, local, { id: 'sheet:B', title: 'B' }]);
+  expect(new Set(schematic.map(({ id }) => id)).size).toBe(3);
+  for (const { id } of schematic) {
+    expect(text((await draw('schematic', id)).content)).toMatch(/^<svg/);
   }
-  for (const id of ['bom', 'netlist'])
-    console.log(new TextDecoder().decode((await k.export(id, h)).files[0]!.bytes));
+  expect(problems).toContain('warning: Parts outside every schematic sheet: source_component_0.');
+});
+
+test('what is wrong with a circuit is told beside its pictures', async () => {
+  const { problems, draw } = await evaluate(`() => (
+    <board width="10mm" height="10mm">
+      <chip name="U1" footprint="kicad:../../etc/passwd" />
+      <chip name="U2" footprint="https://example.com/u2.json" />
+      <resistor name="R1" resistance="1k" footprint="0402" pcbX={30} />
+      <resistor name="R2" resistance="1k" footprint="0402" />
+      <trace from=".R1 > .pin1" to=".R2 > .pin1" />
+    </board>
+  )`);
+  const expected = [
+    /^warning: .*"..\/..\/etc\/passwd" is not in Qiv's local KiCad pack/,
+    /^warning: .*network access to https:\/\/example.com\/u2.json is not available/,
+    /^warning: The circuit asks for https:\/\/example.com\/u2.json/,
+    /^error: .*R1 extends outside board/,
+    /^error: .*not connected/,
+  ];
+  for (const message of expected) expect(problems).toContainEqual(expect.stringMatching(message));
+  expect(isGlb((await draw('board')).content as Uint8Array)).toBe(true);
+});
+
+test.for<[fault: string, text: string, message: string, startLineNumber?: number]>([
+  ['is no component', '5', 'Element type is invalid'],
+  ['returns nothing', '() => undefined', 'The circuit returned nothing.'],
+  ['throws half way', '() => {\n  throw new Error("No power");\n}', 'No power', 2],
+  ['has an error in its text', '() => <board', 'Expected', 1],
+])('a circuit that %s fails where its fault is', async ([, text, message, startLineNumber]) => {
+  const failure: unknown = await evaluate(text).catch((error: unknown) => error);
+  expect(failure).toBeInstanceOf(KernelBuildError);
+  const [issue] = (failure as KernelBuildError).issues;
+  expect(issue).toMatchObject({ message: expect.stringContaining(message), severity: 'error' });
+  if (startLineNumber) expect(issue!.location).toMatchObject({ startLineNumber });
+});
+
+test('a model without a component is told what to export', async () => {
+  const kernel = await startKernel(tscircuit(), { 'a.circuit.tsx': 'export const size = 5;' });
+  await expect(kernel.evaluate('a.circuit.tsx')).rejects.toThrow(
+    'tscircuit entry must export a board component: a default export or a named function export.',
+  );
+});
+
+test('an abort ends a circuit while the compiler is at work', async () => {
+  const kernel = await startKernel(tscircuit(), {
+    'a.circuit.tsx': `
+      const rows = Array.from({ length: 200 }, (_, index) => index);
+      export function Wall() {
+        stop();
+        return (
+          <board width="200mm" height="200mm">
+            {rows.map((row) => <resistor name={"R" + row} resistance="1k" footprint="0402" />)}
+          </board>
+        );
+      }`,
+  });
+  await expect(kernel.evaluateUntilStopped('a.circuit.tsx')).rejects.toThrow(/abort/i);
+});
+
+test('a snapshot gives the same sheets to another worker, and is refused when they do not fit', async () => {
+  const { handle, offers, ...first } = await evaluate(`() => (
+    <board width="10mm" height="10mm">
+      <schematicsheet name="A" />
+      <schematicsheet name="B" />
+    </board>
+  )`);
+  const snapshot = (await first.serialize(handle)) as Uint8Array;
+  const restored = await first.restore(snapshot);
+  expect(restored).toEqual({
+    ...handle,
+    circuitJson: JSON.parse(JSON.stringify(handle.circuitJson)),
+  });
+  expect(offers.instances!['schematic']!.map(({ id }) => id)).toEqual([...restored!.sheets.keys()]);
+
+  const { circuitJson, sheets } = JSON.parse(text(snapshot));
+  const [a, b] = sheets;
+  const shape = 'expected circuit JSON and sheet mappings.';
+  const match = 'sheet mappings do not match circuit JSON.';
+  for (const [wrong, message] of [
+    [5, shape],
+    [{ circuitJson: [{}], sheets }, shape],
+    [{ circuitJson, sheets: [['A']] }, shape],
+    [{ circuitJson, sheets: [a] }, match],
+    [{ circuitJson, sheets: [a, a] }, match],
+    [{ circuitJson, sheets: [a, [b[0], a[1]]] }, match],
+    [{ circuitJson, sheets: [a, ['', b[1]]] }, match],
+    [{ circuitJson, sheets: [a, [b[0], 'other']] }, match],
+  ] as const) {
+    const bytes = new TextEncoder().encode(JSON.stringify(wrong));
+    expect(() => first.restore(bytes)).toThrow(`Invalid tscircuit serialized handle: ${message}`);
+  }
+  expect(() => first.restore('x')).toThrow(shape);
 });

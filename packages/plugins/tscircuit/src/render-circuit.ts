@@ -1,5 +1,4 @@
-import type { JsonObject } from '@zorlen/core';
-import { untilAborted } from '@zorlen/core';
+import { untilAborted, type JsonObject } from '@zorlen/core';
 import { checkAbort, type ModelExports } from '@zorlen/runtime/kernel-services';
 import type { CircuitCompiler, CircuitComponent } from '../libraries/index.js';
 import type { CircuitJson } from './circuit-json.ts';
@@ -43,6 +42,9 @@ export async function renderCircuit(
   circuit.on('renderable:renderLifecycle:anyEvent', stopWhenAborted);
   circuit.on('autorouting:progress', stopWhenAborted);
   circuit.add(react.createElement(component, structuredClone(parameters)));
+  if (circuit.children.some((child) => !child)) {
+    throw new Error('The circuit returned nothing. Its function must return a board.');
+  }
   await untilAborted(circuit.renderUntilSettled(), signal);
   return { circuitJson: circuit.getCircuitJson(), authoredSheets: authoredSheetsOf(circuit) };
 }

@@ -9,7 +9,7 @@ import {
   type Point,
 } from '../circuit-json.ts';
 import { brepPourShape, npthShape, platedHoleShapes, smtPadShape } from './pad-shapes.ts';
-import { grow, replace, without, type Contour, type Region, type Shapes } from './shapes.ts';
+import { replace, without, type Contour, type Region, type Shapes } from './shapes.ts';
 import { addTextContours } from './text.ts';
 
 // What a circuit puts where on its board. Callers free the regions that they get.
@@ -91,14 +91,16 @@ function withoutDetail(region: Region): Region {
 }
 
 function copperOn(shapes: Shapes, circuitJson: CircuitJson, side: Side): Region {
+  const { fill } = shapes;
   const traces: Contour[] = [];
   for (const trace of elementsOf(circuitJson, 'pcb_trace')) {
     for (const { from, to, width } of wiresOn(trace, side)) {
       shapes.strokeContours(traces, [from, to], width);
     }
   }
+  const wires = fill(traces);
   return shapes.union([
-    ...[shapes.fill(traces) ?? []].flat(),
+    ...(wires ? [wires] : []),
     ...padsOn(shapes, circuitJson, { side, margin: 0 }),
     ...viasOf(circuitJson).map(({ place, outer }) => shapes.circle(place, outer / 2)),
     ...elementsOf(circuitJson, 'pcb_copper_pour')
@@ -132,6 +134,7 @@ function printOn(
   circuitJson: CircuitJson,
   { side, alphabet }: { readonly side: Side; readonly alphabet: Alphabet },
 ): Region {
+  const { fill } = shapes;
   const contours: Contour[] = [];
   for (const element of circuitJson.filter(({ layer }) => layer === side)) {
     const width = numberAt(element, 'stroke_width') ?? 0.1;
@@ -151,7 +154,7 @@ function printOn(
       addTextContours(contours, element, shapes, alphabet);
     }
   }
-  return shapes.fill(contours) ?? shapes.empty();
+  return fill(contours) ?? shapes.empty();
 }
 
 interface Wire {
@@ -203,9 +206,10 @@ function cutoutOf(shapes: Shapes, cutout: CircuitElement): Region | undefined {
     return shapes.circle(center, numberAt(cutout, 'radius') ?? 0);
   }
   if (shape !== 'path') return rectangleOf(shapes, cutout);
+  const { fill } = shapes;
   const contours: Contour[] = [];
   shapes.strokeContours(contours, pointsOf(route), numberAt(cutout, 'slot_width') ?? 0);
-  return shapes.fill(contours);
+  return fill(contours);
 }
 
 function pourOf(shapes: Shapes, pour: CircuitElement): Region | undefined {

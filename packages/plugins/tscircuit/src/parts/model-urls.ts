@@ -51,7 +51,9 @@ export async function withPackModels(circuitJson: CircuitJson): Promise<CircuitJ
 }
 
 function hasOwnModel(part: CircuitElement): boolean {
-  const fields = modelFields.filter((field) => part[field] !== undefined && /^model_/.test(field));
+  const fields = modelFields.filter(
+    (field) => part[field] !== undefined && field.startsWith('model_'),
+  );
   const stepUrl = textAt(part, 'model_step_url');
   return fields.length > 0 && (stepUrl === undefined || nameOfStepUrl(stepUrl) === undefined);
 }

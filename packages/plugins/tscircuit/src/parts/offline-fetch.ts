@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { KernelIssue } from '@zorlen/types';
 import { kernelId } from '../identity.ts';
+import { withQuietConsole } from '../quiet-console.ts';
 import { hostFetch } from './host-fetch.ts';
 import { isOnlinePartUrl } from './part-addresses.ts';
 
@@ -24,20 +25,21 @@ let replacedFetch: typeof fetch | undefined;
 
 /**
  * Runs a task of the circuit libraries, which fetch part models and footprints by themselves. They get those that the
- * application brings, and nothing from the network unless `online` is set, and then only parts.
+ * application brings, and nothing from the network unless `online` is set, and then only parts. They also print a lot,
+ * which nobody sees.
  */
 export async function withOfflineFetch<Value>(
   task: () => Value | Promise<Value>,
   { online = false }: { readonly online?: boolean } = {},
 ): Promise<OfflineResult<Value>> {
   const call: OfflineCall = { online, urls: new Set() };
-  if (running === 0) {
+  if (running === 0 && globalThis.fetch !== guardedFetch) {
     replacedFetch = globalThis.fetch;
     globalThis.fetch = guardedFetch;
   }
   running += 1;
   try {
-    const value = await callAround.run(call, async () => task());
+    const value = await callAround.run(call, () => withQuietConsole(task));
     return { value, issues: Array.from(call.urls, networkIssue) };
   } finally {
     running -= 1;
