@@ -5,7 +5,9 @@ import { fileURLToPath } from 'node:url';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { openProjectHosts } from './fixtures/project-hosts.ts';
 
-const { project, connect, hosts, close } = openProjectHosts({ 'box.js': '' });
+const { project, connect, hosts, close } = openProjectHosts({
+  'part.obj': 'v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3',
+});
 writeFileSync(join(project, '..', 'secret.txt'), 'secret');
 const { client } = connect();
 afterAll(async () => {
@@ -75,4 +77,9 @@ test('a model gets no thread for its own code from those who start threads', asy
       return (await thread.ended).message;`);
     expect(failure).toMatch(/own "-thread.ts" modules|must be of scheme file/);
   }
+});
+
+test('a mesh file becomes a picture within the limits, by libraries that need threads', async () => {
+  const picture = await client.open({ source: { path: 'part.obj' } }).export('webp');
+  expect(picture).toMatchObject({ files: [{ mimeType: 'image/webp' }] });
 });
