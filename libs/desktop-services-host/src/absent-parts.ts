@@ -4,7 +4,7 @@ import type { HostServices, ServicesHostParts } from './parts.ts';
 type RequiredParts = Required<Omit<ServicesHostParts, 'openAgentHost'>>;
 
 /** Answers in place of the parts that a host was not given. */
-export function absentParts({ log, post }: Pick<HostServices, 'log' | 'post'>): RequiredParts {
+export function absentParts({ log }: Pick<HostServices, 'log'>): RequiredParts {
   const noMachines = 'The desktop services host has no machine directory.';
   return {
     machines: {
@@ -30,9 +30,8 @@ export function absentParts({ log, post }: Pick<HostServices, 'log' | 'post'>): 
       closeAll: async () => undefined,
     },
     permissions: {
-      handle({ requestId }) {
-        const message = 'The permission request was refused.';
-        post({ type: 'permissions-failed', requestId, message });
+      async answer() {
+        throw new Error('The permission request was refused.');
       },
     },
   };

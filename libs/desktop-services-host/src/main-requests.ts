@@ -1,9 +1,10 @@
-import { after, CodedError, randomUuid } from '@zorlen/core';
+import { CodedError, onAbort, randomUuid } from '@zorlen/core';
 import type { MainMessagePort } from '@zorlen/rpc';
-import type {
-  MainToServicesFrame,
-  NativeKernelPreparation,
-  ServicesToMainFrame,
+import {
+  Questions,
+  type KernelFramesToHost,
+  type NativeKernelPreparation,
+  type ServicesToMainFrame,
 } from '@zorlen/services-frames';
 
 /** The main process forks a process for some of these ports. */
@@ -24,29 +25,15 @@ export interface PreparationOptions {
   readonly onProgress?: (progress: unknown) => void;
 }
 
-type Answer = Extract<
-  MainToServicesFrame,
-  {
-    readonly type:
-      | 'runtime-port-answer'
-      | 'geometry-port-answer'
-      | 'request-refused'
-      | 'native-kernel-prepare-progress'
-      | 'native-kernel-prepared';
-  }
->;
-
-interface Pending {
-  answer(frame: Answer, port: MainMessagePort | undefined): void;
-  refuse(message: string): void;
-  /** This process exits. */
-  abandon(): void;
+interface Reply {
+  readonly frame: KernelFramesToHost;
+  readonly port: MainMessagePort | undefined;
 }
 
-/** What this process asks of the main process. Each request is settled once, whoever comes first. */
+/** What this process asks of the main process. */
 export class MainRequests {
   readonly #post: (frame: ServicesToMainFrame) => void;
-  readonly #pending = new Map<string, Pending>();
+  readonly #questions = new Questions<Reply>();
 
   constructor(post: (frame: ServicesToMainFrame) => void) {
     this.#post = post;
@@ -80,71 +67,58 @@ export class MainRequests {
     { signal, onProgress }: PreparationOptions = {},
   ): Promise<PreparationOutcome> {
     const requestId = randomUuid();
-    const { promise, resolve } = Promise.withResolvers<PreparationOutcome>();
-    const fail = (kernel: string, message: string) =>
-      resolve({ status: 'failed', kernel, code: 'PREPARE_KERNEL_FAILED', message });
-    const cancel = () => {
-      const message = `Stopped waiting for ${kernel}; Qiv keeps downloading it, and the model renders once it is ready.`;
-      resolve({ status: 'cancelled', kernel, message });
-    };
-    this.#pending.set(requestId, {
-      answer(frame) {
+    const cancelled = Promise.withResolvers<PreparationOutcome>();
+    const message = `Stopped waiting for ${kernel}; Qiv keeps downloading it, and the model renders once it is ready.`;
+    const cancel = () => cancelled.resolve({ status: 'cancelled', kernel, message });
+    const prepared = this.#questions.ask<PreparationOutcome>({
+      requestId,
+      post: () => this.#post({ type: 'native-kernel-prepare', requestId, kernel }),
+      read({ frame }) {
+        if (frame.type === 'request-refused') return notPrepared(kernel, frame.message);
         if (frame.type === 'native-kernel-prepare-progress') onProgress?.(frame.progress);
-        if (frame.type !== 'native-kernel-prepared') return;
+        if (frame.type !== 'native-kernel-prepared') return undefined;
         const { type: _, requestId: __, ...outcome } = frame;
-        resolve(outcome);
+        return outcome;
       },
-      refuse: (message) => fail(kernel, message),
-      abandon: () => fail('', 'The services utility exited before main prepared the kernel.'),
+      end: () => notPrepared('', 'The services utility exited before main prepared the kernel.'),
     });
-    signal?.addEventListener('abort', cancel);
-    try {
-      this.#post({ type: 'native-kernel-prepare', requestId, kernel });
-      if (signal?.aborted) cancel();
-      return await promise;
-    } finally {
-      signal?.removeEventListener('abort', cancel);
-      this.#pending.delete(requestId);
-    }
+    const forget = onAbort(signal, cancel);
+    return Promise.race([prepared, cancelled.promise]).finally(forget);
   }
 
-  take(frame: Answer, port: MainMessagePort | undefined): void {
-    const pending = this.#pending.get(frame.requestId);
-    if (!pending) {
-      port?.close(); // nobody waits any more, and a job may hang on it
-    } else if (frame.type === 'request-refused') {
-      pending.refuse(frame.message);
-    } else {
-      pending.answer(frame, port);
-    }
+  take(frame: KernelFramesToHost, port: MainMessagePort | undefined): void {
+    // Nobody waits any more, and a job may hang on the port.
+    if (!this.#questions.take(frame.requestId, { frame, port })) port?.close();
   }
 
   /** Settles everything that is pending because this process exits. */
   abandon(): void {
-    for (const pending of this.#pending.values()) pending.abandon();
+    this.#questions.end();
   }
 
-  async #requestPort(
+  #requestPort(
     request: Extract<ServicesToMainFrame, { type: 'runtime-port' | 'geometry-port' }>,
     what: string,
-    onTimeout: () => Error,
+    onLate: () => Error,
   ): Promise<MainMessagePort> {
-    const { requestId } = request;
-    const { promise, resolve, reject } = Promise.withResolvers<MainMessagePort>();
-    this.#pending.set(requestId, {
-      answer: (_, port) => (port ? resolve(port) : reject(new Error(`Main sent no ${what}.`))),
-      refuse: (message) => reject(new Error(message)),
-      abandon: () => reject(new Error(`The services utility exited before main supplied ${what}.`)),
+    return this.#questions.ask({
+      requestId: request.requestId,
+      post: () => this.#post(request),
+      read({ frame, port }) {
+        if (frame.type === 'request-refused') throw new Error(frame.message);
+        if (!port) throw new Error(`Main sent no ${what}.`);
+        return port;
+      },
+      end() {
+        throw new Error(`The services utility exited before main supplied ${what}.`);
+      },
+      limit: { milliseconds: portMilliseconds, onLate },
     });
-    const cancelTimer = after(portMilliseconds, () => reject(onTimeout()));
-    try {
-      this.#post(request);
-      return await promise;
-    } finally {
-      cancelTimer();
-      this.#pending.delete(requestId);
-    }
   }
+}
+
+function notPrepared(kernel: string, message: string): NativeKernelPreparation {
+  return { status: 'failed', kernel, code: 'PREPARE_KERNEL_FAILED', message };
 }
 
 function timeoutMessage(what: string): string {

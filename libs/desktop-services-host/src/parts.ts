@@ -6,7 +6,7 @@ import type { ChannelPort, ChannelServer, MainMessagePort } from '@zorlen/rpc';
 import type { RuntimeClient } from '@zorlen/runtime/client';
 import type {
   MachineBinding,
-  MainToServicesFrame,
+  PermissionRequest,
   ServicesControlFrame,
   ServicesToMainFrame,
 } from '@zorlen/services-frames';
@@ -73,8 +73,8 @@ export interface TerminalsPart {
 }
 
 export interface PermissionsPart {
-  /** Answers through the host's `post`. */
-  handle(request: Extract<MainToServicesFrame, { readonly type: 'permissions' }>): void;
+  /** Returns the mode that holds now. The message of a failure is shown to the person. */
+  answer(request: PermissionRequest): Promise<{ readonly mode?: string }>;
 }
 
 /** What an agent has from the host of its project. */

@@ -1,10 +1,13 @@
-import { codeOf, messageOf } from '@zorlen/core';
+import { messageOf } from '@zorlen/core';
 import { FileSystemError, InternalAuthority } from '@zorlen/filesystem';
 import type { MainMessagePort } from '@zorlen/rpc';
-import type {
-  MainToServicesFrame,
-  ServicesQuiesceOutcome,
-  ServicesToMainFrame,
+import {
+  answerHostQuestion,
+  isHostQuestion,
+  type HostAnswers,
+  type MainToServicesFrame,
+  type ServicesQuiesceOutcome,
+  type ServicesToMainFrame,
 } from '@zorlen/services-frames';
 import { absentParts } from './absent-parts.ts';
 import { ImportGrants } from './admission/import-grants.ts';
@@ -54,6 +57,22 @@ class ServicesHost {
   readonly #bundlers: ModelBundlers;
   readonly #pageFiles: PageFileSystems;
   readonly #programs = Promise.withResolvers<void>();
+  readonly #answers: HostAnswers = {
+    'agent-host-release': async ({ workspaceRoot, attachmentGeneration }) => {
+      await this.#agentHosts.release(workspaceRoot, attachmentGeneration);
+      return {};
+    },
+    'machines-streaming': async (_, requestId) => {
+      // A review of a quit asks with the id of its attempt, everybody else with a counted one.
+      if (!/^machines-streaming-\d+$/.test(requestId)) this.#quitAttempt = requestId;
+      return { machines: await this.#parts.machines.streaming() };
+    },
+    'machine-binding-complete': async (binding) => ({
+      outcome: await this.#parts.machines.completeBinding(binding),
+    }),
+    'terminal-sessions': async () => ({ sessions: this.#parts.terminals.sessions }),
+    permissions: (request) => this.#parts.permissions.answer(request),
+  };
   /** The attempt to quit that the main process reviews. */
   #quitAttempt: string | undefined;
   #quiescence: Promise<ServicesQuiesceOutcome> | undefined;
@@ -97,7 +116,13 @@ class ServicesHost {
 
   /** Takes a frame of the main process, and the ports that came beside it. */
   receive(frame: MainToServicesFrame, [port]: readonly MainMessagePort[]): void {
-    const { machines, terminals, permissions } = this.#parts;
+    const { machines, terminals } = this.#parts;
+    if (isHostQuestion(frame)) {
+      answerHostQuestion(frame, this.#answers, this.#post).catch((error: unknown) => {
+        this.#log(`${frame.type}.unanswered`, { message: messageOf(error) }, 'warn');
+      });
+      return;
+    }
     switch (frame.type) {
       case 'trusted-roots':
         this.#trustedRoots.publish(frame.roots);
@@ -111,19 +136,6 @@ class ServicesHost {
         return this.#agentHosts.configure(frame);
       case 'concern':
         return void (port && this.#serve(frame, port));
-      case 'agent-host-release':
-        return void this.#releaseAgentHost(frame);
-      case 'machines-streaming':
-        return void this.#tellStreamingMachines(frame);
-      case 'terminal-sessions': {
-        const { requestId } = frame;
-        const { sessions } = terminals;
-        return this.#post({ type: 'terminal-sessions-answered', requestId, sessions });
-      }
-      case 'machine-binding-complete':
-        return void this.#completeMachineBinding(frame);
-      case 'permissions':
-        return permissions.handle(frame);
       case 'quiesce':
         return void this.#quiesce(frame);
       case 'machines-resume':
@@ -159,44 +171,6 @@ class ServicesHost {
         return this.#pageFiles.serve(port, context['importOwner']);
       case 'terminal':
         return this.#parts.terminals.serve(port, context);
-    }
-  }
-
-  async #releaseAgentHost(frame: FrameOf<'agent-host-release'>): Promise<void> {
-    const { requestId, workspaceRoot, attachmentGeneration } = frame;
-    try {
-      await this.#agentHosts.release(workspaceRoot, attachmentGeneration);
-      this.#post({ type: 'agent-host-released', requestId });
-    } catch (error) {
-      const message = messageOf(error);
-      this.#post({ type: 'agent-host-release-failed', requestId, message });
-    }
-  }
-
-  async #tellStreamingMachines({ requestId }: FrameOf<'machines-streaming'>): Promise<void> {
-    // A review of a quit asks with the id of its attempt, everybody else with a counted one.
-    if (!/^machines-streaming-\d+$/.test(requestId)) this.#quitAttempt = requestId;
-    try {
-      const machines = await this.#parts.machines.streaming();
-      this.#post({ type: 'machines-streaming-answered', requestId, machines });
-    } catch (error) {
-      // Unanswered, the person is told that nobody knows. An empty list would be a guess.
-      this.#log('machines.error', { message: messageOf(error) }, 'warn');
-    }
-  }
-
-  async #completeMachineBinding(frame: FrameOf<'machine-binding-complete'>): Promise<void> {
-    const { type: _, requestId, ...binding } = frame;
-    try {
-      const outcome = await this.#parts.machines.completeBinding(binding);
-      this.#post({ type: 'machine-binding-completed', requestId, outcome });
-    } catch (error) {
-      this.#post({
-        type: 'machine-binding-complete-failed',
-        requestId,
-        message: messageOf(error),
-        code: codeOf(error) ?? 'MACHINE_BINDING_FAILED',
-      });
     }
   }
 

@@ -1,0 +1,45 @@
+import type { Asked, QuestionRow } from '../asked.ts';
+import type { PermissionRequest } from '../page-requests.ts';
+
+/** Comes also when nobody is signed in, then without a credential. */
+export interface AgentHostConfiguration {
+  readonly type: 'agent-host-configuration';
+  readonly gateway: string;
+  readonly credential?: string;
+}
+
+export type AgentFramesToHost =
+  | Asked<
+      'agent-host-release',
+      { workspaceRoot: string; projectId: string; attachmentGeneration?: number }
+    >
+  | Asked<'permissions', PermissionRequest>;
+
+export type AgentFramesToMain =
+  | Asked<'agent-host-released'>
+  | Asked<'agent-host-release-failed', { message: string }>
+  | Asked<'permissions-answered', { mode?: string }>
+  | Asked<'permissions-failed', { message: string }>
+  | {
+      readonly type: 'revision-engine-failed';
+      readonly code: string;
+      readonly message: string;
+      readonly detail?: string;
+    };
+
+export const agentQuestions = {
+  'agent-host-release': {
+    answered: 'agent-host-released',
+    failed: 'agent-host-release-failed',
+    countedAs: 'agent-host-release',
+    late: 'The desktop agent host release timed out.',
+    work: 'releasing a project',
+  },
+  permissions: {
+    answered: 'permissions-answered',
+    failed: 'permissions-failed',
+    countedAs: 'permissions',
+    late: 'The desktop services host did not answer the permission request.',
+    work: 'answering a permission request',
+  },
+} as const satisfies Record<string, QuestionRow>;
