@@ -117,7 +117,7 @@ export class OpenScadEngine {
       }
     } catch (thrown) {
       if (!isFullMemory(thrown)) throw thrown;
-      error = `The model is too large: ${messageOf(thrown)}`;
+      error = `The geometry can't be computed. It may be too large: ${messageOf(thrown)}`;
     } finally {
       builder.free();
     }
@@ -139,6 +139,8 @@ export class OpenScadEngine {
   #buildSolid(builder: GeometryBuilder, shape: Shape): BuiltModel {
     const traced = new TracedBuilder(builder, findOwners(shape), this.#originKeys);
     const solid = traced.build(shape);
+    const status = solid.status();
+    if (status !== 'NoError') throw new RangeError(status);
     if (solid.isEmpty()) return nothingBuilt;
     return {
       is2d: false,

@@ -1,6 +1,6 @@
 import type { Geometry } from './kernel.ts';
 
-const BYTES_PER_TRIANGLE = 150; // with its share of vertices, edges and search trees
+const BYTES_PER_TRIANGLE = 200; // with its share of vertices, edges and search trees
 const BYTES_PER_POINT = 100;
 
 /** Geometry that was computed, by what describes it. It lies in the library's memory, which nobody else frees. */
