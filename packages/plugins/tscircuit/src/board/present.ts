@@ -71,7 +71,11 @@ function removeSlab(scene: Scene | undefined, isSlab: (node: Node) => boolean): 
     const materials = new Set(primitives.map((primitive) => primitive.getMaterial()));
     node.getMesh()?.dispose();
     node.dispose();
-    for (const primitive of primitives) primitive.dispose();
+    for (const primitive of primitives) {
+      for (const accessor of primitive.listAttributes()) accessor.dispose();
+      primitive.getIndices()?.dispose();
+      primitive.dispose();
+    }
     for (const material of materials) if (material && !isInUse(material)) material.dispose();
   }
 }
