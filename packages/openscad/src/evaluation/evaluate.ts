@@ -35,7 +35,9 @@ export function evaluateModel(request: ModelRequest): EvaluatedModel {
     report,
     shapes,
     files,
-    used: undefined as never,
+    get used() {
+      return used;
+    },
     dynamics: initialDynamics(),
     shownAlone: [],
     lastCall: entry.base,
@@ -45,7 +47,7 @@ export function evaluateModel(request: ModelRequest): EvaluatedModel {
       if (steps % STEPS_BETWEEN_CHECKPOINTS === 0) checkpoint();
     },
   };
-  Object.assign(run, { used: new UsedFiles(run) });
+  const used = new UsedFiles(run);
   const made: Shape[] = [];
   if (entry.fault) {
     report.fail(entry.fault.message, entry.base + entry.fault.offset);

@@ -58,6 +58,23 @@ test('modules are nodes, with the solids that they made and those that they had 
   ]);
 });
 
+test('the segments of a round rim are one edge, those of corners are several', async () => {
+  const { bytes } = await renderModel(
+    'difference() { cube(9); cylinder(r = 5, h = 99, $fn = 40); }',
+    {
+      includeEdges: true,
+    },
+  );
+  const [, lines] = readGlbJson(bytes).meshes![0]!.primitives;
+  const { edgeGroups } = lines!.extras as { edgeGroups: { count: number }[] };
+  // Two quarters of a circle, twelve straight edges and the two that the cut adds, less the one that it takes away
+  expect(edgeGroups.map(({ count }) => count / 6).toSorted((one, other) => one - other)).toEqual([
+    ...Array.from({ length: 13 }, () => 1),
+    10,
+    10,
+  ]);
+});
+
 test('flat parts are surfaces, and what comes later covers what lies below it', async () => {
   const nodes = await nodesOf('square(4); color("red") translate([1, 1]) square(2); square(1);');
   expect(nodes.map(({ shows }) => shows)).toEqual([['8 0.7,0.7,0.7,1.0'], ['2 1.0,0.0,0.0,1.0']]);

@@ -17,6 +17,7 @@ import {
 } from '@zorlen/gltf';
 import type { Color } from '../geometry/shapes.ts';
 import type { Body, Surface } from './bodies.ts';
+import { groupEdges } from './edge-groups.ts';
 import type { Owner } from './owners.ts';
 
 /** Under this key, nodes and primitives carry what the engine knows of them. */
@@ -132,15 +133,16 @@ function primitivesOf(
       ...(owner !== undefined && { extras: { [extrasKey]: { owner } satisfies PrimitiveExtras } }),
     };
   });
-  const edges = includeEdges ? edgesOf(surfaces) : new Float32Array();
-  if (edges.length > 0) {
+  const edges = groupEdges(includeEdges ? edgesOf(surfaces) : new Float32Array());
+  if (edges.groups.length > 0) {
     const extras: EdgePrimitiveExtras = {
       qivComponentKind: 'line',
       qivComponentSelector: formatPrimitiveSelector(index, 'edges'),
-      edgeGroups: [{ start: 0, count: edges.length, edgeId: 0 }],
+      edgeGroups: edges.groups,
       qivEdgeGroupUnit: edgeGroupUnit,
     };
-    primitives.push({ mode: LINES, positions: edges, material: createLineMaterial(), extras });
+    const { positions } = edges;
+    primitives.push({ mode: LINES, positions, material: createLineMaterial(), extras });
   }
   return primitives;
 }
