@@ -15,6 +15,7 @@ import {
   type NativeHandleSnapshot,
 } from '@zorlen/runtime';
 import {
+  compileWasmStreaming,
   createExportFile,
   declareDefaultParameters,
   KernelBuildError,
@@ -25,6 +26,7 @@ import { brepFormatOf, type BrepFormat } from './formats.ts';
 import { kernelId } from './identity.ts';
 import type { BrepLoaderOptions } from './importing/brep-loader.ts';
 import type { ImportData } from './importing/import-thread.ts';
+import { occtWasmUrl } from './importing/load-occt-backend.ts';
 import { meshSettingsOf } from './mesh-settings.ts';
 
 export { exportModel as export };
@@ -38,8 +40,16 @@ interface BrepHandle {
   latest?: { readonly key: string; readonly glb: Uint8Array };
 }
 
-export function initialize(): null {
-  return null;
+interface BrepContext {
+  readonly compiledImporter: WebAssembly.Module;
+}
+
+export async function initialize(
+  _options: unknown,
+  { getCompiledWasmModule, tracer }: KernelRuntime,
+): Promise<BrepContext> {
+  const compiled = getCompiledWasmModule(occtWasmUrl);
+  return { compiledImporter: compiled ?? (await compileWasmStreaming(occtWasmUrl, tracer)) };
 }
 
 /** Files of other programs have no parameters. */
@@ -53,13 +63,14 @@ export async function describe(): Promise<
 export async function evaluate(
   { entryPath }: KernelSourceRequest,
   { fileContentCache, filesystem, signal }: KernelRuntime,
+  context: BrepContext,
 ): Promise<KernelEvaluateResult<BrepHandle>> {
   const name = fileNameOf(entryPath);
   const format = brepFormatOf(name);
   const source = fileContentCache.get(entryPath) ?? (await filesystem.readFile(entryPath));
   const handle: BrepHandle = { name, format, source };
   // Meshed as views ask for it at first: only so faults of the file come to light.
-  const glb = await meshModel(handle, viewRequest({ tessellation: 'medium' }), signal);
+  const glb = await meshModel(handle, viewRequest({ tessellation: 'medium' }), signal, context);
   const isEmpty = !readGlbJson(glb).meshes?.length;
   const issues = isEmpty ? [createIssue(`${name} has no shapes.`, 'warning')] : [];
   return { handle, exports: ['glb', format], issues };
@@ -68,14 +79,16 @@ export async function evaluate(
 export async function render(
   { handle, options, content }: KernelRenderRequest<BrepHandle>,
   { signal }: KernelRuntime,
+  context: BrepContext,
 ): Promise<KernelRenderResult> {
   const request = viewRequest(options as MeshViewOptions, content);
-  return { content: await meshModel(handle, request, signal) };
+  return { content: await meshModel(handle, request, signal, context) };
 }
 
 async function exportModel(
   { exportId, handle, options, content }: KernelExportRequest<BrepHandle>,
   { signal }: KernelRuntime,
+  context: BrepContext,
 ): Promise<KernelExportResult> {
   if (exportId === handle.format) {
     return { files: [createExportFile(exportId, `model.${exportId}`, handle.source)] };
@@ -88,6 +101,7 @@ async function exportModel(
       scene: { coordinateSystem, unit, ...includedOf(content) },
     },
     signal,
+    context,
   );
   return { files: [createExportFile('glb', 'model.glb', glb)] };
 }
@@ -113,13 +127,17 @@ async function meshModel(
   handle: BrepHandle,
   request: MeshRequest,
   signal: AbortSignal,
+  { compiledImporter }: BrepContext,
 ): Promise<Uint8Array> {
   const key = canonicalJson(request);
   if (handle.latest?.key === key) return handle.latest.glb;
   const { name, format, source } = handle;
   try {
     const glb = await runThreadTask(new URL('importing/import-thread.ts', import.meta.url), {
-      workerData: { source, options: { ...request, format } } satisfies ImportData,
+      workerData: {
+        source,
+        options: { ...request, format, compiledImporter },
+      } satisfies ImportData,
       signal,
       hear: (meshed) => meshed as Uint8Array,
     });

@@ -17,6 +17,7 @@ export interface BrepLoaderOptions extends ImportLoaderOptions {
   readonly format: BrepFormat;
   readonly mesh: MeshSettings;
   readonly scene: BrepSceneOptions;
+  readonly compiledImporter?: WebAssembly.Module | undefined;
 }
 
 const readers = {
@@ -31,10 +32,10 @@ type ReadModel = Extract<OcctModel, { success: true }>;
 export class BrepLoader extends ImportLoader<ReadModel, BrepLoaderOptions> {
   protected override async parse(
     files: readonly ImportedFile[],
-    { format, mesh }: BrepLoaderOptions,
+    { format, mesh, compiledImporter }: BrepLoaderOptions,
   ): Promise<ReadModel> {
     const { bytes } = this.findPrimaryFile(files);
-    const backend = await loadOcctBackend();
+    const backend = await loadOcctBackend(compiledImporter);
     const model = backend[readers[format]](bytes, mesh);
     if (model.success) return model;
     throw new Error(`The file is damaged, or no ${format.toUpperCase()} file.`);

@@ -47,14 +47,23 @@ export interface OcctMesh {
   readonly index: { readonly array: readonly number[] };
 }
 
-export async function loadOcctBackend(): Promise<OcctBackend> {
+export const occtWasmUrl = import.meta.resolve('occt-import-js/dist/occt-import-js.wasm');
+
+/** Starts the importer. Compiling it takes longer than reading most files, so hosts do that once for all threads. */
+export async function loadOcctBackend(compiled?: WebAssembly.Module): Promise<OcctBackend> {
   const { default: loadOcct } = await import('occt-import-js');
   const ignore = () => undefined;
   return withoutModuleFactoryProcessListeners(() =>
     loadOcct({
       print: ignore,
       printErr: ignore,
-      locateFile: (name) => fileURLToPath(new URL(name, import.meta.resolve('occt-import-js'))),
+      locateFile: () => fileURLToPath(occtWasmUrl),
+      ...(compiled && {
+        instantiateWasm(imports, done) {
+          done(new WebAssembly.Instance(compiled, imports), compiled);
+          return {};
+        },
+      }),
     }),
   );
 }

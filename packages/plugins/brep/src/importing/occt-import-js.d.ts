@@ -6,5 +6,9 @@ declare module 'occt-import-js' {
     print(line: string): void;
     printErr(line: string): void;
     locateFile(name: string): string;
+    instantiateWasm?(
+      imports: WebAssembly.Imports,
+      done: (instance: WebAssembly.Instance, module: WebAssembly.Module) => void,
+    ): object;
   }): Promise<OcctBackend>;
 }
