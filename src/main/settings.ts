@@ -8,6 +8,8 @@ export interface Settings {
   /** The browser that shows the windows; without it, one that is installed. */
   readonly browserProgram?: string;
   readonly headless: boolean;
+  /** Lets a debugger into kernel hosts, where models could then do whatever the person may. */
+  readonly debug?: true;
   /** The maker's services. Without an address the application works for itself. */
   readonly apiOrigin?: string;
   readonly downloadPage?: string;
@@ -20,6 +22,7 @@ export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
     QIV_USER_DATA: userData = join(dataFolderOf(env), 'Qiv'),
     QIV_BROWSER: browserProgram,
     QIV_HEADLESS: headless,
+    QIV_SHELL_DEBUG: debug,
     QIV_API_ORIGIN: apiOrigin,
     QIV_DOWNLOAD_PAGE: downloadPage,
     QIV_CHOSEN_FOLDER: seededPick,
@@ -27,6 +30,7 @@ export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
   return {
     userData: resolve(userData),
     headless: headless === '1',
+    ...(debug === '1' && { debug: true }),
     ...(browserProgram && { browserProgram }),
     ...(apiOrigin && { apiOrigin }),
     ...(downloadPage && { downloadPage }),

@@ -63,6 +63,7 @@ export function startHosts(
     utilityEntry: fileURLToPath(sourceOf('kernel-host.ts')),
     env: hostEnvironment(common),
     confinement: kernelHostConfinement({ compileCache, logs }),
+    ...(settings.debug && { execArgv: ['--allow-inspector', '--disable-warning=PERM0004'] }),
     residentLimit: { sample: shell.system.residentBytes, maxBytes: totalmem() / 2 },
     spareIdleMilliseconds: 600_000,
     resolveFork: createForkResolution({ registry, homeRoot, services, computeStores }),
