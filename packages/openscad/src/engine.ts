@@ -7,7 +7,11 @@ import { ModelFiles } from './files/model-files.ts';
 import { ParsedSources } from './files/source-files.ts';
 import { GeometryBuilder } from './geometry/builder.ts';
 import { GeometryCache } from './geometry/cache.ts';
-import { loadGeometryKernel } from './geometry/kernel.ts';
+import {
+  abandonGeometryKernel,
+  loadGeometryKernel,
+  type GeometryKernel,
+} from './geometry/kernel.ts';
 import { ShapeTable, type Shape } from './geometry/shapes.ts';
 import { TracedBuilder, type OriginKeys } from './geometry/traced-builder.ts';
 import { loadDxfLibrary } from './imports/dxf.ts';
@@ -52,7 +56,8 @@ export class OpenScadEngine {
   readonly backend = 'manifold-3d';
   readonly #sources = new ParsedSources();
   readonly #shapes = new ShapeTable();
-  readonly #cache = new GeometryCache();
+  #kernel: GeometryKernel | undefined;
+  #cache = new GeometryCache();
   readonly #originKeys: OriginKeys = new Map();
   /** Pages mostly ask for the same model twice: plainly, then with its edges. */
   #latest: ComputedModel | undefined;
@@ -101,7 +106,8 @@ export class OpenScadEngine {
     if ([...options.binaryFiles.keys()].some((path) => /\.dxf$/i.test(path)))
       await loadDxfLibrary();
     const { shape, prepare } = evaluateModel({ ...options, files, report, checkpoint, shapes });
-    const [kernel] = await Promise.all([loadGeometryKernel(), prepare()]);
+    const [kernel] = await Promise.all([this.#kernel ?? loadGeometryKernel(), prepare()]);
+    this.#kernel = kernel;
     const builder = new GeometryBuilder({
       kernel,
       cache: this.#cache,
@@ -116,11 +122,14 @@ export class OpenScadEngine {
           shape.dimension === 2 ? buildFlat(builder, shape) : this.#buildSolid(builder, shape);
       }
     } catch (thrown) {
-      if (!isFullMemory(thrown)) throw thrown;
+      if (!isKernelFailure(thrown)) {
+        builder.free();
+        throw thrown;
+      }
       error = `The geometry can't be computed. It may be too large: ${messageOf(thrown)}`;
-    } finally {
-      builder.free();
+      this.#forgetKernel();
     }
+    if (this.#kernel) builder.free();
     const { echoed, diagnostics } = report;
     return {
       ...model,
@@ -136,11 +145,19 @@ export class OpenScadEngine {
     };
   }
 
+  /** What it held can't even be freed any more. */
+  #forgetKernel(): void {
+    abandonGeometryKernel();
+    this.#kernel = undefined;
+    this.#cache = new GeometryCache();
+    this.#originKeys.clear();
+  }
+
   #buildSolid(builder: GeometryBuilder, shape: Shape): BuiltModel {
     const traced = new TracedBuilder(builder, findOwners(shape), this.#originKeys);
     const solid = traced.build(shape);
     const status = solid.status();
-    if (status !== 'NoError') throw new RangeError(status);
+    if (status !== 'NoError') throw new RangeError(status); // such as "ResultTooLarge"
     if (solid.isEmpty()) return nothingBuilt;
     return {
       is2d: false,
@@ -204,7 +221,7 @@ function buildFlat(builder: GeometryBuilder, shape: Shape): BuiltModel {
   };
 }
 
-/** The geometry library has its own memory, and fails with these where that ends. */
-function isFullMemory(error: unknown): boolean {
+/** The geometry library has its own memory and stack, and fails with these where one of them ends. */
+function isKernelFailure(error: unknown): boolean {
   return error instanceof RangeError || (error instanceof Error && error.name === 'RuntimeError');
 }

@@ -44,6 +44,7 @@ export class ModelModule {
 /** `name(…) children`, which may be a module of the model or one of the language. */
 export function compileInstantiation(statement: Instantiation, names: Names, run: Run): Maker {
   const { name, at } = statement;
+  if (Object.hasOwn(controlModules, name)) return controlModules[name]!(statement, names, run);
   const site: CallSite = {
     args: compileArguments(statement.args, at, names, run),
     children: new Block(statement.children, new Names(names), run),
@@ -62,7 +63,6 @@ export function compileInstantiation(statement: Instantiation, names: Names, run
     const known = file.names.modules.get(name);
     if (known) return compileModelCall(known, () => file.scope(), site);
   }
-  if (Object.hasOwn(controlModules, name)) return controlModules[name]!(statement, names, run);
   if (Object.hasOwn(builtInModules, name)) {
     return compileBuiltInCall(name, builtInModules[name]!, site);
   }

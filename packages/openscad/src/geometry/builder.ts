@@ -1,7 +1,7 @@
-import type { CrossSection, Manifold } from 'manifold-3d';
+import type { CrossSection } from 'manifold-3d';
 import { ModelFault } from '../evaluation/run.ts';
 import { freeGeometry, type GeometryCache } from './cache.ts';
-import { outlineOf, solidOf, type Geometry, type GeometryKernel } from './kernel.ts';
+import { outlineOf, placeSolid, solidOf, type Geometry, type GeometryKernel } from './kernel.ts';
 import type { Dimension, Matrix, Shape } from './shapes.ts';
 
 export interface BuilderOptions {
@@ -119,10 +119,6 @@ export class GeometryBuilder {
     // What may have a fault in it is computed anew next time, so that the fault is told again.
     if (this.#hasFault) this.#options.cache.keepOnly(this.#countBefore);
   }
-}
-
-function placeSolid(solid: Manifold, matrix: Matrix): Manifold {
-  return solid.transform(matrix as Parameters<Manifold['transform']>[0]);
 }
 
 function placeOutline(outline: CrossSection, matrix: Matrix): CrossSection {

@@ -1,8 +1,14 @@
 import type { CrossSection, Manifold } from 'manifold-3d';
 import { cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
 import type { Resolution } from '../modules/fragments.ts';
-import type { GeometryKernel, Point2, Point3 } from './kernel.ts';
+import { placeSolid, type GeometryKernel, type Point2, type Point3 } from './kernel.ts';
 import { createTriangleMesh } from './meshes.ts';
+import { placement } from './shapes.ts';
+
+export interface Extrusion extends TwistedExtrusion {
+  /** How far the top stands beside the bottom. */
+  readonly lean: Point2;
+}
 
 interface TwistedExtrusion {
   readonly height: number;
@@ -15,6 +21,25 @@ interface TwistedExtrusion {
   readonly resolution: Resolution;
 }
 
+export function extrude(
+  kernel: GeometryKernel,
+  outline: CrossSection,
+  { lean, ...extrusion }: Extrusion,
+): Manifold {
+  const { Manifold } = kernel;
+  const { height, twist, scale, isCentered } = extrusion;
+  if (!(height > 0) || outline.isEmpty()) return Manifold.union([]);
+  const solid =
+    twist === 0
+      ? Manifold.extrude(outline, height, 0, 0, scale, isCentered)
+      : extrudeTwisted(kernel, outline, extrusion);
+  const [x, y] = lean;
+  if (x === 0 && y === 0) return solid;
+  const leaning = placeSolid(solid, placement([1, 0, 0], [0, 1, 0], [x / height, y / height, 1]));
+  solid.delete();
+  return leaning;
+}
+
 const MOST_LAYERS = 100_000;
 const MOST_PARTS = 1000;
 
@@ -22,7 +47,7 @@ const MOST_PARTS = 1000;
  * Straight sides become curved ones, so they are divided before they are turned. The library could extrude as well, but
  * it divides all squares between the layers the same way, which leaves dents.
  */
-export function extrudeTwisted(
+function extrudeTwisted(
   kernel: GeometryKernel,
   outline: CrossSection,
   { height, isCentered, twist, slices, segments, scale, resolution }: TwistedExtrusion,

@@ -1,7 +1,8 @@
 import { readGlbJson } from '@zorlen/gltf';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { OpenScadEngine } from '../engine.ts';
 import { renderModel } from '../fixtures/render-model.ts';
+import { loadGeometryKernel } from './kernel.ts';
 
 /** The corners of the box around a model, in millimetres and with z upwards. */
 function boxOf(glb: Uint8Array) {
@@ -120,7 +121,11 @@ test.for<[source: string, volume: number, area: number, box?: number[][]]>([
   ],
   ['rotate(40, [1, 1, 0]) mirror([1, 1, 0]) rotate([10, 20, 30]) cube([1, 2, 3]);', 6, 22],
   ['difference() { cube(3); union() {} } intersection() { cube(2); union() {} }', 27, 54],
-  ['difference() { union() {} cube(3); }', 0, 0],
+  [
+    'difference() { union() {} cube(3); } color("red") difference() { color("red") union() {} cube(3); }',
+    0,
+    0,
+  ],
   [
     'difference() { if (false) cube(9); cube(2); %cube(1); *cube(1); #translate([1, 0, 0]) cube(2); }',
     4,
@@ -177,4 +182,19 @@ test('after a change only what depends on it is computed anew', async () => {
   engine.clearCache();
   expect(engine.cacheStats()).toEqual({ bytes: 0 });
   expect((await renderModel(source, {}, engine)).triangleCount).toBeGreaterThan(0);
+});
+
+test('after a failure of the geometry library the next model is built by a new one', async () => {
+  const engine = new OpenScadEngine();
+  await renderModel('cube(2);', {}, engine);
+  const kernel = await loadGeometryKernel();
+  const fail = vi.spyOn(kernel.Manifold, 'cube').mockImplementation(() => {
+    throw Object.assign(new Error('memory access out of bounds'), { name: 'RuntimeError' });
+  });
+  const failed = await renderModel('cube(3);', {}, engine);
+  fail.mockRestore();
+  expect(failed).toMatchObject({ triangleCount: 0, error: expect.stringContaining('too large') });
+  expect(engine.cacheStats()).toEqual({ bytes: 0 });
+  expect((await renderModel('cube(3); cube(2);', {}, engine)).volume).toBe(27);
+  expect(await loadGeometryKernel()).not.toBe(kernel);
 });

@@ -17,6 +17,14 @@ export function loadGeometryKernel(): Promise<GeometryKernel> {
   return kernel;
 }
 
+/**
+ * Has the next render start the library anew. After a failure of its own, such as a full memory, whatever it held is
+ * lost, and may not even be freed.
+ */
+export function abandonGeometryKernel(): void {
+  kernel = undefined;
+}
+
 async function startKernel(): Promise<GeometryKernel> {
   const { default: start } = await import('manifold-3d');
   const started = await start();
@@ -42,4 +50,9 @@ export function solidOf(geometry: Geometry | undefined): Manifold {
 export function outlineOf(geometry: Geometry | undefined): CrossSection {
   if (geometry?.dimension !== 2) throw new TypeError('Expected a flat shape.');
   return geometry.outline;
+}
+
+/** Takes the four columns of a placement. */
+export function placeSolid(solid: Manifold, columns: readonly number[]): Manifold {
+  return solid.transform(columns as Parameters<Manifold['transform']>[0]);
 }

@@ -1,6 +1,6 @@
 import { sha256Hex } from '@zorlen/core';
 import type { Position } from '../language/syntax.ts';
-import type { Geometry, GeometryKernel } from './kernel.ts';
+import type { Geometry, GeometryKernel, Point3 } from './kernel.ts';
 
 /**
  * What a model describes, before anything is computed. Equal descriptions have equal ids, also in later renders, so
@@ -35,6 +35,11 @@ export type MakeGeometry = (kernel: GeometryKernel, children: readonly Geometry[
 
 /** Four columns of a placement in space. */
 export type Matrix = readonly number[];
+
+/** Where the three axes and the origin come to lie. */
+export function placement(x: Point3, y: Point3, z: Point3, origin: Point3 = [0, 0, 0]): Matrix {
+  return [...x, 0, ...y, 0, ...z, 0, ...origin, 1];
+}
 
 /** sRGB and alpha, from 0 to 1. */
 export type Color = readonly [red: number, green: number, blue: number, alpha: number];

@@ -83,7 +83,7 @@ export class TracedBuilder {
       ),
     );
     const key = this.#builder.shorten(
-      `${shape.kind} ${[...parts.values()].map((part) => part.key).join()}`,
+      `${shape.id} of ${[...parts.values()].map((part) => part.key).join()}`,
     );
     const geometry = this.#builder.computed(shape, key, () =>
       this.#builder.combine(shape.kind, 3, shape.children, (child) => parts.get(child)!.geometry),

@@ -1,10 +1,8 @@
 import type { BuiltInModule } from '../evaluation/built-in-modules.ts';
-
-import { cosDegrees, sinDegrees } from '../evaluation/degrees.ts';
 import type { ModuleRequest } from '../evaluation/modules.ts';
 import { ModelFault } from '../evaluation/run.ts';
 import { flagAt, numberAt, vectorAt } from '../evaluation/read-values.ts';
-import { extrudeTwisted } from '../geometry/extrude.ts';
+import { extrude } from '../geometry/extrude.ts';
 import {
   createOutline,
   outlineOf,
@@ -13,8 +11,9 @@ import {
   type GeometryKernel,
   type Point2,
 } from '../geometry/kernel.ts';
+import { liesOnBothSides, revolve } from '../geometry/revolve.ts';
 import type { Dimension, Shape } from '../geometry/shapes.ts';
-import { fragmentsOf, resolutionOf, type Resolution } from './fragments.ts';
+import { fragmentsOf, resolutionOf } from './fragments.ts';
 
 /** What changes the dimension of its children, or their outline. */
 export const extrusionModules: Readonly<Record<string, BuiltInModule>> = {
@@ -113,53 +112,6 @@ function directionOf(
     : [0, 0, 0];
 }
 
-interface Extrusion {
-  readonly height: number;
-  /** How far the top stands beside the bottom. */
-  readonly lean: Point2;
-  readonly isCentered: boolean;
-  readonly twist: number;
-  readonly slices: number | undefined;
-  readonly segments: number | undefined;
-  readonly scale: Point2;
-  readonly resolution: Resolution;
-}
-
-function extrude(
-  kernel: GeometryKernel,
-  outline: ReturnType<typeof outlineOf>,
-  { lean, isCentered, height, ...shape }: Extrusion,
-) {
-  const { Manifold } = kernel;
-  if (!(height > 0) || outline.isEmpty()) return Manifold.union([]);
-  const solid =
-    shape.twist === 0
-      ? Manifold.extrude(outline, height, 0, 0, shape.scale, isCentered)
-      : extrudeTwisted(kernel, outline, { ...shape, height, isCentered });
-  const [x, y] = lean;
-  if (x === 0 && y === 0) return solid;
-  const leaning = solid.transform([
-    1,
-    0,
-    0,
-    0,
-    0,
-    1,
-    0,
-    0,
-    x / height,
-    y / height,
-    1,
-    0,
-    0,
-    0,
-    0,
-    1,
-  ]);
-  solid.delete();
-  return leaning;
-}
-
 function makeRotation(request: ModuleRequest): Shape | undefined {
   const child = childOf(request, 2);
   if (child === undefined) return undefined;
@@ -176,58 +128,13 @@ function makeRotation(request: ModuleRequest): Shape | undefined {
     },
     (kernel, [geometry]) => {
       const outline = outlineOf(geometry);
-      const { min, max } = outline.isEmpty() ? { min: [0], max: [0] } : outline.bounds();
-      if (min[0]! < -SMALL && max[0]! > SMALL) {
+      if (liesOnBothSides(outline)) {
         throw new ModelFault('The shape must lie on one side of the axis, which is x = 0.', at);
       }
       return { dimension: 3, solid: revolve(kernel, outline, { angle, start, resolution }) };
     },
     [child],
   );
-}
-
-const SMALL = 1e-9;
-
-function revolve(
-  kernel: GeometryKernel,
-  outline: ReturnType<typeof outlineOf>,
-  { angle, start, resolution }: { angle: number; start: number; resolution: Resolution },
-) {
-  const { Manifold } = kernel;
-  if (angle === 0 || outline.isEmpty()) return Manifold.union([]);
-  const { min, max } = outline.bounds();
-  const isLeft = min[0] < -SMALL;
-  const right = isLeft ? outline.mirror([1, 0]) : outline;
-  const sides = fragmentsOf(Math.max(Math.abs(min[0]), Math.abs(max[0])), resolution);
-  const steps = Math.max(1, Math.ceil((sides * Math.abs(angle)) / 360));
-  const turned =
-    steps > 2
-      ? Manifold.revolve(right, steps, Math.abs(angle))
-      : revolveInFewSteps(kernel, right, steps, Math.abs(angle));
-  if (isLeft) right.delete();
-  const first = start + (angle < 0 ? angle : 0) + (isLeft ? 180 : 0);
-  const placed = turned.rotate([0, 0, first]);
-  turned.delete();
-  return placed;
-}
-
-/** The library takes a number below 3 for none. */
-function revolveInFewSteps(
-  { Manifold }: GeometryKernel,
-  outline: ReturnType<typeof outlineOf>,
-  steps: number,
-  angle: number,
-) {
-  const straight = Manifold.extrude(outline, 1, steps - 1);
-  const turned = straight.warp((vertex) => {
-    const [x, y, z] = vertex;
-    const around = angle * (1 - z);
-    vertex[0] = x * cosDegrees(around);
-    vertex[1] = x * sinDegrees(around);
-    vertex[2] = y;
-  });
-  straight.delete();
-  return turned;
 }
 
 function makeOffset(request: ModuleRequest): Shape | undefined {

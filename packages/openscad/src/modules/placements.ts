@@ -5,7 +5,7 @@ import type { ModuleRequest } from '../evaluation/modules.ts';
 import { isVector, numberAt, sizesAt, vectorAt } from '../evaluation/read-values.ts';
 import { isList, isTrue } from '../evaluation/values.ts';
 import { outlineOf, solidOf, type Geometry, type Point3 } from '../geometry/kernel.ts';
-import type { Color, Matrix, Shape } from '../geometry/shapes.ts';
+import { placement, type Color, type Matrix, type Shape } from '../geometry/shapes.ts';
 
 export const placementModules: Readonly<Record<string, BuiltInModule>> = {
   translate: {
@@ -52,11 +52,6 @@ export const placementModules: Readonly<Record<string, BuiltInModule>> = {
   color: { parameters: ['c', 'alpha'], make: makeColored },
   resize: { parameters: ['newsize', 'auto', 'convexity'], make: makeResized },
 };
-
-/** Where the three axes and the origin come to lie. */
-function placement(x: Point3, y: Point3, z: Point3, origin: Point3 = [0, 0, 0]): Matrix {
-  return [...x, 0, ...y, 0, ...z, 0, ...origin, 1];
-}
 
 const identity = placement([1, 0, 0], [0, 1, 0], [0, 0, 1]);
 
