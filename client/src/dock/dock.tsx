@@ -227,7 +227,8 @@ export class Dock {
     const known = this.#tabs.get(id);
     if (known) known.value = tab;
     else this.#tabs.set(id, signal(tab));
-    return { id, component: 'tab', contentComponent: 'tab', tabComponent: 'tab' };
+    const { title } = this.#options.labelOf(tab).peek();
+    return { id, title, component: 'tab', contentComponent: 'tab', tabComponent: 'tab' };
   }
 
   #createContent(id: string): IContentRenderer {

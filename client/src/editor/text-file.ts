@@ -114,8 +114,9 @@ export class TextFile {
     if (found && 'problem' in found) return; // the next save tells what is wrong
     if (isAsKnown) {
       // The other program has only put the file in place anew.
-      if (state.name === 'conflict') this.edit(this.#readEdit);
-      return;
+      if (state.name !== 'conflict') return;
+      this.state.value = { name: 'edited' };
+      return this.#saveSoon();
     }
     this.#meet(found, this.#readEdit());
   }

@@ -9,6 +9,7 @@ import { ImportMenu } from './import-menu.tsx';
 import { openFolder } from './open-folder.ts';
 import { currentPlace, type Place } from './place.ts';
 import { onKey } from './keys.ts';
+import { ProjectMenu } from './project-menu.tsx';
 
 /** All that the page shows: a project, or the start page until one is opened. */
 export function Window() {
@@ -22,7 +23,6 @@ export function Window() {
 }
 
 function ProjectWindow({ place }: { readonly place: Place }) {
-  // Another place in the same project is opened there.
   const workspace = useMemo(() => new Workspace(place), []);
   const stage = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -38,6 +38,7 @@ function ProjectWindow({ place }: { readonly place: Place }) {
     onKey('Ctrl+s', () => void texts.saveAll(), scope);
     return () => scope.close();
   }, [workspace]);
+  useEffect(() => void workspace.open(place), [workspace, place]);
   const { project } = workspace;
   return (
     <div class="window">
@@ -57,6 +58,7 @@ function ProjectWindow({ place }: { readonly place: Place }) {
             </MenuEntry>
           ))}
         </Menu>
+        <ProjectMenu workspace={workspace} />
       </header>
       <div class="desk" ref={stage} />
     </div>

@@ -1,6 +1,6 @@
 import { computed, effect, signal, type ReadonlySignal } from '@preact/signals';
 import { createSerialQueue, isAtOrBelow } from '@zorlen/core';
-import { tabKey, type LayoutTab } from '@zorlen/workbench';
+import { tabGroupsOf, tabKey, type LayoutTab } from '@zorlen/workbench';
 import { Dock } from '../dock/dock.tsx';
 import { TextFiles } from '../editor/text-files.ts';
 import { FilesState } from '../files/state.ts';
@@ -16,6 +16,7 @@ import { Scope } from '../scope.ts';
 import type { ViewerState } from '../viewer/state.ts';
 import { keepPlace, type Place } from '../window/place.ts';
 import { drawTab } from './draw-tab.tsx';
+import { KeptLayout } from './kept-layout.ts';
 import { defaultLayout, labelOf, modelTab, placeFor } from './tabs.ts';
 
 export interface OpenFileOptions {
@@ -45,12 +46,13 @@ export class Workspace {
   readonly wantedLine = signal<{ readonly path: string; readonly line: number } | undefined>(
     undefined,
   );
+  #isOpen = false;
   /** The path of the file that was opened last. */
   #latest: string | undefined;
   readonly #viewers = signal<ReadonlyMap<string, ViewerState>>(new Map());
   readonly #activeViewer = signal<string | undefined>(undefined);
 
-  constructor({ root, entry }: Place) {
+  constructor({ root }: Place) {
     this.project = new Project(root, this.scope);
     this.files = new FilesState(this.project);
     this.texts = new TextFiles(this.project, this.scope, (path) => this.openFile(path));
@@ -62,7 +64,7 @@ export class Workspace {
     });
     this.dock = new Dock(
       {
-        layout: defaultLayout,
+        layout: { tabs: [] }, // until it is known how the person has arranged them
         draw: (tab, scope) => drawTab(tab, this, scope),
         labelOf: (tab) => labelOf(tab, this),
         placeFor,
@@ -70,8 +72,27 @@ export class Workspace {
       this.scope,
     );
     this.scope.own(this.dock.active.subscribe((tab) => this.#noteActive(tab)));
+  }
+
+  /** Shows the project as it was left and a model in it; later, only another model. */
+  async open({ entry }: Place): Promise<void> {
+    if (this.#isOpen) return entry === undefined ? undefined : this.openFile(entry);
+    this.#isOpen = true;
+    const kept = new KeptLayout(this.project, this.scope);
+    const layout = await kept.read();
+    if (this.scope.isClosed) return;
+    this.dock.arrange(layout ?? defaultLayout);
     if (entry === undefined) this.#chooseFirstModel();
-    else this.openFile(entry, { isPassing: true });
+    else if (layout) this.#choose(entry); // the texts that were open are there
+    else this.openFile(entry, { isPassing: true, keepsFocus: true });
+    kept.keep(this.dock);
+  }
+
+  /** Puts the panels back to where they were at first. */
+  resetLayout(): void {
+    const tabs = tabGroupsOf(this.dock.layout.value).flatMap((group) => group.tabs);
+    this.dock.arrange(defaultLayout);
+    for (const tab of tabs) if (tab.kind !== 'panel') this.dock.open(tab, { keepsFocus: true });
   }
 
   /** Shows a file's text, and its picture if it is a model. */

@@ -1,0 +1,137 @@
+import { sameBytes } from '@zorlen/core';
+import type { CheckedWrite } from '@zorlen/types';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { TextFile, type TextStore } from './text-file.ts';
+
+const bytesOf = (text: string) => new TextEncoder().encode(text);
+
+/** A disk with one file, which other programs change by `save`. */
+function createDisk(text: string | undefined) {
+  let bytes = text === undefined ? undefined : bytesOf(text);
+  let tell = async () => {};
+  let failure: Error | undefined;
+  const missing = Object.assign(new Error('ENOENT: no such file'), { code: 'ENOENT' });
+  const store: TextStore = {
+    async sizeOf() {
+      if (!bytes) throw missing;
+      return bytes.length;
+    },
+    read: async () => bytes!,
+    async write({ data, preconditions: [expectation] }: CheckedWrite) {
+      if (failure) throw failure;
+      const wanted = expectation as { expected?: null; expectedSha256?: string };
+      const actual = bytes && Buffer.from(await crypto.subtle.digest('SHA-256', bytes));
+      const isAsExpected = actual?.toString('hex') === wanted.expectedSha256;
+      if (!isAsExpected && !(bytes && sameBytes(bytes, data))) {
+        return { status: 'conflict', conflicts: [{ path: 'a', actual: bytes ?? null }] };
+      }
+      bytes = data as Uint8Array<ArrayBuffer>;
+      return { status: 'applied', content: data };
+    },
+    follow(_path, read) {
+      tell = read;
+      void read();
+      return () => (tell = async () => {});
+    },
+  };
+  return {
+    store,
+    text: () => bytes && new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes),
+    save: async (next: string | undefined) => {
+      bytes = next === undefined ? undefined : bytesOf(next);
+      await tell();
+    },
+    saveUnheard: (next: string) => (bytes = bytesOf(next)),
+    fail: (error?: Error) => (failure = error),
+  };
+}
+
+async function open(text: string | undefined) {
+  const disk = createDisk(text);
+  const file = new TextFile('a', disk.store);
+  onTestFinished(() => file.close());
+  await vi.waitFor(() => expect(file.state.value.name).not.toBe('loading'));
+  return { disk, file, type: (typed: string) => file.edit(() => typed) };
+}
+
+test('typed text saves itself, and is written with the line breaks and the mark that the file had', async () => {
+  const { disk, file, type } = await open('\u{feff}one\r\ntwo\r\n');
+  expect(file.text).toBe('one\ntwo\n');
+  type('one\n2\n');
+  await vi.waitFor(() => expect(disk.text()).toBe('\u{feff}one\r\n2\r\n'));
+  await vi.waitFor(() => expect(file.state.value.name).toBe('saved'));
+});
+
+test('a text that nobody edits follows its file, also when that is gone for a while', async () => {
+  const { disk, file } = await open('one');
+  await disk.save('two');
+  expect(file.loaded.value?.text).toBe('two');
+  await disk.save(undefined);
+  expect(file.state.value).toMatchObject({
+    name: 'closed',
+    problem: expect.stringMatching(/there/),
+  });
+  await disk.save('three');
+  expect([file.state.value.name, file.loaded.value?.text]).toEqual(['saved', 'three']);
+});
+
+test.each([
+  ['is heard of first', (disk: ReturnType<typeof createDisk>) => disk.save('theirs')],
+  ['meets the write', (disk: ReturnType<typeof createDisk>) => disk.saveUnheard('theirs')],
+])('what another program saves is never overwritten when it %s', async (_, save) => {
+  const { disk, file, type } = await open('base');
+  type('mine');
+  await save(disk);
+  expect(await file.save()).toBe(false);
+  expect(disk.text()).toBe('theirs');
+  expect(file.state.value).toMatchObject({ name: 'conflict', theirs: { text: 'theirs' } });
+  expect(await file.keepMine()).toBe(true);
+  expect(disk.text()).toBe('mine');
+
+  type('mine again');
+  await disk.save('theirs again');
+  file.takeTheirs();
+  expect([file.state.value.name, file.text]).toEqual(['saved', 'theirs again']);
+});
+
+test('a file that is deleted while it is edited can be saved again', async () => {
+  const { disk, file, type } = await open('base');
+  type('mine');
+  await disk.save(undefined);
+  expect(file.state.value).toEqual({ name: 'conflict', theirs: undefined });
+  await file.keepMine();
+  expect([disk.text(), file.state.value.name]).toEqual(['mine', 'saved']);
+});
+
+test('a file that another program only writes anew is no conflict', async () => {
+  const { disk, file, type } = await open('base');
+  type('mine');
+  await disk.save(undefined); // some programs delete it first
+  await disk.save('base');
+  expect(file.state.value.name).toBe('edited');
+  await disk.save('mine'); // as after the same edit elsewhere
+  expect(file.state.value.name).toBe('saved');
+});
+
+test('an edit that can’t be written stays, and is written once that is possible', async () => {
+  const { disk, file, type } = await open('base');
+  disk.fail(new Error('The disk is full.'));
+  type('mine');
+  expect(await file.save()).toBe(false);
+  expect(file.state.value).toEqual({ name: 'failed', problem: 'The disk is full.' });
+  disk.fail();
+  expect(await file.save()).toBe(true);
+  expect(disk.text()).toBe('mine');
+});
+
+test.each([
+  ['binary data', Uint8Array.of(1, 0, 2)],
+  ['another encoding', Uint8Array.of(0x6d, 0xfc, 0x6c, 0x6c)],
+])('%s is not opened as text', async (_, bytes) => {
+  const { store } = createDisk('');
+  const file = new TextFile('a', { ...store, read: async () => bytes });
+  onTestFinished(() => file.close());
+  await vi.waitFor(() =>
+    expect(file.state.value).toEqual({ name: 'closed', problem: 'This file is no text.' }),
+  );
+});

@@ -1,0 +1,89 @@
+import { workbenchLayoutCodec, workbenchPaths, type LayoutNode } from '@zorlen/workbench';
+import { sameBytes } from '@zorlen/core';
+import { isNotFoundError } from '@zorlen/filesystem/client';
+import type { Dock } from '../dock/dock.tsx';
+import { showNotice } from '../notice/state.ts';
+import type { Project } from '../project/project.ts';
+import type { Scope } from '../scope.ts';
+
+const PAUSE_MILLISECONDS = 1000; // while tabs are moved about
+
+/** Keeps the arrangement of a project's tabs in the project, where the agent can change it too. */
+export class KeptLayout {
+  readonly #project: Project;
+  readonly #scope: Scope;
+  /** The record as it is on the disk, as far as we know. */
+  #bytes: Uint8Array | null = null;
+  /** A record that this version can't read is left as it is. */
+  #mayWrite = true;
+
+  constructor(project: Project, scope: Scope) {
+    this.#project = project;
+    this.#scope = scope;
+  }
+
+  /** Gives nothing when there is none, or none that this version can read. */
+  async read(): Promise<LayoutNode | undefined> {
+    try {
+      const files = await this.#project.files;
+      this.#bytes = await files.readFile(workbenchPaths.layout);
+    } catch (error) {
+      this.#bytes = null;
+      this.#mayWrite = isNotFoundError(error);
+      return undefined;
+    }
+    const read = workbenchLayoutCodec.read(this.#bytes);
+    this.#mayWrite = read.status === 'current';
+    if (read.status === 'current') return read.record.root;
+    showNotice(`${read.message} Until then, the tabs are arranged as at first.`);
+    return undefined;
+  }
+
+  /** Writes what the person changes, and follows what others write. */
+  keep(dock: Dock): void {
+    const { signal } = this.#scope;
+    let kept: string | undefined;
+    let pause: ReturnType<typeof setTimeout> | undefined;
+    // Nothing is written into a folder that somebody only looks at.
+    const begin = () => (kept ??= JSON.stringify(dock.layout.value));
+    for (const event of ['pointerdown', 'keydown'] as const) {
+      dock.element.addEventListener(event, begin, { capture: true, signal });
+    }
+    this.#scope.own(
+      dock.layout.subscribe((layout) => {
+        clearTimeout(pause);
+        if (kept === undefined || kept === JSON.stringify(layout)) return;
+        pause = setTimeout(() => {
+          kept = JSON.stringify(layout);
+          void this.#write(layout);
+        }, PAUSE_MILLISECONDS);
+      }),
+    );
+    this.#scope.own(() => clearTimeout(pause));
+    this.#project.follow(workbenchPaths.layout, async () => {
+      const before = this.#bytes;
+      const layout = await this.read();
+      if (!layout || isSame(before, this.#bytes)) return;
+      kept = JSON.stringify(layout);
+      dock.arrange(layout);
+    });
+  }
+
+  async #write(root: LayoutNode): Promise<void> {
+    if (!this.#mayWrite || this.#scope.isClosed) return;
+    const data = workbenchLayoutCodec.write({ version: 1, root });
+    const path = workbenchPaths.layout;
+    const expected = { path, expected: this.#bytes };
+    try {
+      const files = await this.#project.files;
+      const { status } = await files.writeFileChecked({ path, data, preconditions: [expected] });
+      if (status !== 'conflict') this.#bytes = data; // otherwise the other arrangement is heard of soon
+    } catch {
+      // The folder may be read-only. The arrangement lasts as long as the window.
+    }
+  }
+}
+
+function isSame(one: Uint8Array | null, other: Uint8Array | null): boolean {
+  return one === other || (one !== null && other !== null && sameBytes(one, other));
+}

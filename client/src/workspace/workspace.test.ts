@@ -1,0 +1,59 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
+
+const tabs = `Array.from(document.querySelectorAll('[role=tab]'), (tab) => tab.ariaLabel).sort().join()`;
+
+test('a model is written in the window, and the tabs are where the person or the agent has put them', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  const folder = join(home, 'project');
+  mkdirSync(folder);
+  const model = join(folder, 'box.jscad.js');
+  writeFileSync(
+    model,
+    `const { cuboid } = require('@jscad/modeling').primitives;
+exports.main = () => Object.assign(cuboid(), { name: 'Box' });\r\n`,
+  );
+  writeFileSync(join(folder, 'notes.md'), '# Notes');
+  const first = await startApp(home, { folder });
+  onTestFinished(first.quit);
+  await first.until(partsShown);
+  await first.click('#open-folder');
+  await first.until(
+    `${partsShown}?.endsWith('Box') && document.querySelector('#code .cm-content') !== null`,
+  );
+
+  // As a person types: the browser tells the editor of it.
+  await first.inPage(`{
+    const line = document.querySelectorAll('#code .cm-line')[1];
+    const name = line.textContent.indexOf('Box');
+    document.querySelector('#code .cm-content').focus();
+    const walker = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
+    for (let before = 0; walker.nextNode(); before += walker.currentNode.length) {
+      if (before + walker.currentNode.length <= name) continue;
+      getSelection().collapse(walker.currentNode, name - before);
+      break;
+    }
+    document.execCommand('insertText', false, 'Big ');
+  }`);
+  await first.until(`${partsShown}.endsWith('Big Box')`);
+  expect(readFileSync(model, 'utf8')).toMatch(/name: 'Big Box' }\);\r\n$/);
+
+  const layout = join(folder, '.qiv/layout.json');
+  const arrange = (root: object) => writeFileSync(layout, JSON.stringify({ version: 1, root }));
+  mkdirSync(join(folder, '.qiv'), { recursive: true });
+  arrange({
+    direction: 'row',
+    children: [{ tabs: [{ kind: 'file', path: 'notes.md' }] }, { tabs: [{ kind: 'model' }] }],
+  });
+  const arranged = 'View of box.jscad.js,notes.md';
+  await first.until(`${tabs} === '${arranged}'`);
+  await first.quit();
+  expect(existsSync(layout)).toBe(true);
+
+  const second = await startApp(home);
+  onTestFinished(second.quit);
+  await second.until(`${tabs} === '${arranged}'`);
+});
