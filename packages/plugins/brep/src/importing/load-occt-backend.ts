@@ -60,7 +60,8 @@ export async function loadOcctBackend(compiled?: WebAssembly.Module): Promise<Oc
       locateFile: () => fileURLToPath(occtWasmUrl),
       ...(compiled && {
         instantiateWasm(imports, done) {
-          done(new WebAssembly.Instance(compiled, imports), compiled);
+          // The loader looks at the answer first, and takes the instance only later.
+          queueMicrotask(() => done(new WebAssembly.Instance(compiled, imports), compiled));
           return {};
         },
       }),
