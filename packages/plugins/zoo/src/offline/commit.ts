@@ -1,5 +1,5 @@
 import type { OfflineEngine } from './engine.ts';
-import type { OfflineProfile, SolidEntity, SweepResult } from './entities.ts';
+import type { OfflineProfile, SolidEntity, SolidTables, SweepResult } from './entities.ts';
 import { OfflineEngineError } from './errors.ts';
 import { algoHistory, rebaseSolid, remapIds } from './history.ts';
 import { bodyOf } from './pieces.ts';
@@ -30,14 +30,13 @@ export function commitSweep(
       faces,
       edges,
       sweeps: [sweep],
+      features: [],
       frame: profile.frame,
     });
     return;
   }
-  const tool = { shape, faces, edges, sweep };
-  const before = { shape: parent.shape, faces: parent.faces, edges: parent.edges };
-  mergeInto(engine, parent, tool, cut);
-  parent.lastMerge = { before, tool, cut, after: parent.shape };
+  mergeInto(engine, parent, { shape, faces, edges }, cut);
+  parent.features.push({ sourceId: profile.sourceId, shape, cut });
   parent.sweeps.push(sweep);
   scene.remove(profile.sourceId);
   scene.alias(profile.sourceId, parent.id);
@@ -48,7 +47,7 @@ export function commitSweep(
 export function mergeInto(
   { oc }: OfflineEngine,
   parent: SolidEntity,
-  tool: Pick<SweepResult, 'shape' | 'faces' | 'edges'>,
+  tool: SolidTables,
   cut: boolean,
 ): void {
   const Operation = cut ? oc.BRepAlgoAPI_Cut : oc.BRepAlgoAPI_Fuse;

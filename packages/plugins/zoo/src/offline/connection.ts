@@ -81,15 +81,19 @@ export class OfflineEngineConnection implements EngineConnection, EngineManager 
   /** The library fires model imports, and waits until their answer is handed to it. */
   fireModelingCommandFromWasm(id: string, _range: string, request: string): void {
     const { context } = this.#session!;
-    void context.sendResponse(this.#answer(readModelingRequest(request, id)));
+    void this.#answer(readModelingRequest(request, id)).then((answer) =>
+      context.sendResponse(answer),
+    );
   }
 
   async startNewSession(): Promise<void> {
     // The scene is cleared by a command.
   }
 
-  /** Throws the text of a failure where the only command fails. */
-  #answer(request: ModelingRequest): Uint8Array {
+  /** Rejects with the text of a failure where the only command fails. */
+  async #answer(request: ModelingRequest): Promise<Uint8Array> {
+    const requests = request.type === 'modeling_cmd_req' ? [request] : request.requests;
+    await this.#engine.prepare(requests.map(({ cmd }) => cmd));
     if (request.type === 'modeling_cmd_req') {
       const outcome = this.#execute(request);
       if ('failure' in outcome) throw formatFailure(outcome.failure, request.cmd_id);
@@ -102,7 +106,7 @@ export class OfflineEngineConnection implements EngineConnection, EngineManager 
       );
     }
     const responses: Record<string, object> = {};
-    for (const command of request.requests) {
+    for (const command of requests) {
       const outcome = this.#execute(command);
       const isFailure = 'failure' in outcome;
       responses[command.cmd_id] = isFailure ? { errors: [outcome.failure] } : outcome;

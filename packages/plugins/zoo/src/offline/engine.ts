@@ -9,8 +9,10 @@ import type { OfflineFrame } from './frames.ts';
 import { helpersFor } from './native-helpers.ts';
 import type { OpenCascadeInstance, Shape } from './native-types.ts';
 import type { NativeHeap, OfflineOcct } from './native-heap.ts';
+import { hasUnequalScale } from './placement-steps.ts';
 import { OfflineScene } from './scene.ts';
 import { nativesOf } from './scene-natives.ts';
+import type { ShapeScaler } from './shape-scaler.ts';
 import { ShapeIndex } from './subshapes.ts';
 import type { CommandProfiler } from './timing.ts';
 
@@ -52,6 +54,7 @@ export class OfflineEngine {
   readonly #handlers: CommandHandlers;
   readonly #profiler: CommandProfiler | undefined;
   readonly #validate: boolean;
+  #shapeScaler: ShapeScaler | undefined;
 
   constructor({ oc, heap }: OfflineOcct, options: EngineOptions = {}) {
     this.oc = oc;
@@ -62,6 +65,18 @@ export class OfflineEngine {
     this.#validate = options.validate ?? false;
     this.#handlers = createHandlers(this);
     this.scene.onClaim = (solid) => this.#adoptOwnFaces(solid);
+  }
+
+  /** Has to end before a command that needs it is carried out. Most need nothing. */
+  async prepare(commands: readonly ModelingCommand[]): Promise<void> {
+    if (this.#shapeScaler || !commands.some(hasUnequalScale)) return;
+    const { startShapeScaler } = await import('./shape-scaler.ts');
+    this.#shapeScaler = await startShapeScaler();
+  }
+
+  get shapeScaler(): ShapeScaler {
+    if (!this.#shapeScaler) throw new Error('The engine was not prepared for this command.');
+    return this.#shapeScaler;
   }
 
   /** Gives the answer's record, or throws why the command can't be carried out. */

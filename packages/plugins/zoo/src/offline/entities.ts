@@ -36,7 +36,7 @@ export interface PathEntity extends EntityFacts {
   pen: PlanarVector;
   subpathStart: PlanarVector;
   /** Paths that are cut out of what this one encloses. */
-  readonly holes: string[];
+  readonly holes: PathEntity[];
   readonly onFace?: FaceReference;
 }
 
@@ -77,7 +77,8 @@ export interface SolidEntity extends EntityFacts {
   frame?: OfflineFrame;
   /** Without one, it looks as parts do by default. */
   look?: SurfaceLook;
-  lastMerge?: SweepMerge;
+  /** The oldest first. */
+  readonly features: MergedFeature[];
   /** The id that the program knows it by since a Boolean has changed it. */
   knownAs?: string;
 }
@@ -115,12 +116,12 @@ export interface SolidTables {
   readonly edges: IdTable<Edge>;
 }
 
-/** The last sweep that was joined to a solid or cut from it, and the solid before and after. */
-export interface SweepMerge {
-  readonly before: SolidTables;
-  readonly tool: SweepResult;
+/** What was swept from a face of a solid and joined to it or cut out of it. */
+export interface MergedFeature {
+  /** Of what was swept. */
+  readonly sourceId: string;
+  readonly shape: Shape;
   readonly cut: boolean;
-  readonly after: Shape;
 }
 
 /** What a sweep consumes: planar faces, or curves alone where a surface is wanted. */

@@ -14,6 +14,16 @@ export function algoHistory(algorithm: Pick<ShapeMaker, 'Modified'>): ShapeHisto
   return { modified: (subshape) => takeShapes(algorithm.Modified(subshape)) };
 }
 
+/** What two operations, one after the other, have made of the first one's arguments. */
+export function inSuccession(first: ShapeHistory, second: ShapeHistory): ShapeHistory {
+  return {
+    modified(subshape) {
+      const parts = first.modified(subshape);
+      return (parts.length > 0 ? parts : [subshape]).flatMap((part) => second.modified(part));
+    },
+  };
+}
+
 /**
  * Moves ids onto the result of an operation; edges keep their direction. A split face or edge keeps its id on its largest part, and an id whose
  * subshape is gone leaves the table: later commands then fail instead of meaning something else.

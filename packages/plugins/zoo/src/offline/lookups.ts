@@ -1,13 +1,13 @@
 import { scaled, type Vector } from '@zorlen/kinematics/vectors';
 import type { EdgeSpecifier } from './commands/command-types.ts';
 import type { OfflineEngine } from './engine.ts';
-import type { OfflineEntity, SolidEntity } from './entities.ts';
+import type { IdTable, OfflineEntity, SolidEntity } from './entities.ts';
 import { badRequest } from './errors.ts';
 import { add, type OfflineFrame } from './frames.ts';
 import { helpersFor } from './native-helpers.ts';
 import type { Edge, Face, OpenCascadeInstance, Shape } from './native-types.ts';
 import { makeCompound } from './native-values.ts';
-import { subShapes } from './subshapes.ts';
+import { idLookupFor, subShapes } from './subshapes.ts';
 import { faceSketchFrame } from './topology/frames.ts';
 import { edgesBetween } from './topology/lookups.ts';
 
@@ -109,6 +109,32 @@ export function faceFrame(
   if (!scene.halfTurnFaces.has(faceId)) return frame;
   const [x, y] = [frame.x, frame.y].map(([a, b, c]) => [-a, -b, -c] as const);
   return { ...frame, x: x!, y: y! };
+}
+
+/** The edge that a command names by its id or by the faces that it lies between. */
+export function commandEdge(
+  engine: OfflineEngine,
+  command: {
+    readonly edge_id?: string | null;
+    readonly edge_reference?: EdgeSpecifier | null;
+  },
+): Edge {
+  if (command.edge_reference) return edgeFromSpecifier(engine, command.edge_reference);
+  if (command.edge_id) return anyEdge(engine, command.edge_id);
+  throw badRequest('The command names no edge.');
+}
+
+/** The id of a solid's face or edge, which gets one when it is first asked for. */
+export function idOf<Part extends Shape>(
+  { oc, mint }: OfflineEngine,
+  table: IdTable<Part>,
+  part: Part,
+): string {
+  const known = idLookupFor(oc, table)(part);
+  if (known !== undefined) return known;
+  const id = mint();
+  table.set(id, part);
+  return id;
 }
 
 /** The solid of that name, or the one that owns the edge. */

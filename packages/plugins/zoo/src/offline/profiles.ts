@@ -52,17 +52,12 @@ export function profileOf(
   return edgeProfile(engine, sweptId, anyEdge(engine, id));
 }
 
-function pathProfile(
-  { oc, scene }: OfflineEngine,
-  path: PathEntity,
-  isOpen: boolean,
-): OfflineProfile {
+function pathProfile({ oc }: OfflineEngine, path: PathEntity, isOpen: boolean): OfflineProfile {
   const { id, frame, onFace, segments } = path;
   const facts = { frame, onFace, sourceId: id, firstCurveId: segments[0]?.id };
-  const holes = path.holes.map((holeId) => scene.getPath(holeId));
   const { faces, pieces } = isOpen
     ? { faces: [], pieces: openPieces(oc, segments) }
-    : pathFaces(oc, path, holes);
+    : pathFaces(oc, path);
   if (!isOpen && faces.length === 0) {
     throw badRequest('The sketch encloses no area. Close it, or make a surface of it.');
   }

@@ -16,6 +16,7 @@ export function* nativesOf(entity: OfflineEntity): Iterable<NativeObject> {
       return;
     case 'path': {
       for (const { edge } of entity.segments) yield edge;
+      for (const hole of entity.holes) yield* nativesOf(hole);
       const arrangement = keptArrangement(entity);
       yield* arrangement?.faces ?? [];
       for (const pieces of arrangement?.pieces.values() ?? []) yield* pieces;
@@ -23,11 +24,7 @@ export function* nativesOf(entity: OfflineEntity): Iterable<NativeObject> {
     }
     case 'solid': {
       yield* tableNatives(entity);
-      const { lastMerge } = entity;
-      if (!lastMerge) return;
-      yield* tableNatives(lastMerge.before);
-      yield* tableNatives(lastMerge.tool);
-      yield lastMerge.after;
+      for (const { shape } of entity.features) yield shape;
     }
   }
 }

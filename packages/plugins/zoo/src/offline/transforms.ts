@@ -1,34 +1,73 @@
-import { cross, normalize, type Vector } from '@zorlen/kinematics/vectors';
+import { cross, dot, normalize, scaled, type Vector } from '@zorlen/kinematics/vectors';
 import type {
   CurveEntity,
   IdTable,
+  MergedFeature,
   OfflineEntity,
+  OfflineSegment,
   OfflineSweep,
   PathEntity,
   RegionEntity,
   SolidEntity,
 } from './entities.ts';
-import { add, subtract, type OfflineFrame } from './frames.ts';
+import {
+  add,
+  along,
+  pointInPlane,
+  pointInScene,
+  subtract,
+  type OfflineFrame,
+  type PlanarVector,
+} from './frames.ts';
 import type { OpenCascadeInstance, Shape, Transformation } from './native-types.ts';
 import { moved, toPlace, typed } from './native-values.ts';
+import type { ShapeScaler } from './shape-scaler.ts';
+import { minus, plus } from './sketch/planar-geometry.ts';
+import { exploredShapes } from './subshapes.ts';
+import { ShapeMap } from './shape-map.ts';
 
-/** Gives the id that a copy knows a child by: a segment, a curve, a face or an edge. */
-export type RenameChild = (id: string) => string;
+/** What is done to all points, frames and shapes of an entity alike. */
+export interface EntityChange {
+  point(point: Vector): Vector;
+  /** The frame stays right-handed and keeps the length of its axes. */
+  frame(frame: OfflineFrame): OfflineFrame;
+  shape<Whole extends Shape>(shape: Whole): ChangedShape<Whole>;
+}
 
-const keepId: RenameChild = (id) => id;
+export interface ChangedShape<Whole extends Shape> {
+  readonly shape: Whole;
+  /** What a subshape of the original has become. */
+  imageOf<Subshape extends Shape>(subshape: Subshape): Subshape;
+}
 
-/** The frame as it is carried along. It stays right-handed and keeps the length of its axes. */
-export function transformFrame(
-  _oc: OpenCascadeInstance,
-  { origin, x, y }: OfflineFrame,
-  transformation: Transformation,
-): OfflineFrame {
-  const place = (point: Vector) => transformPoint(transformation, point);
-  const newOrigin = place(origin);
-  const carried = (axis: Vector) => normalize(subtract(place(add(origin, axis)), newOrigin));
-  const newX = carried(x);
-  const z = normalize(cross(newX, carried(y)));
-  return { origin: newOrigin, x: newX, y: cross(z, newX), z };
+/** Moves, turns, mirrors, and scales by one factor. */
+export function placing(oc: OpenCascadeInstance, transformation: Transformation): EntityChange {
+  const point = (at: Vector) => transformPoint(transformation, at);
+  const isRigid =
+    !transformation.IsNegative() && Math.abs(transformation.ScaleFactor() - 1) < 1e-12;
+  // All parts must be moved to one place object, and the copy is then meshed only once.
+  const place = isRigid ? toPlace(oc, transformation) : undefined;
+  return {
+    point,
+    frame({ origin, x, y }) {
+      const newOrigin = point(origin);
+      const carried = (axis: Vector) => normalize(subtract(point(add(origin, axis)), newOrigin));
+      const newX = carried(x);
+      const z = normalize(cross(newX, carried(y)));
+      return { origin: newOrigin, x: newX, y: cross(z, newX), z };
+    },
+    shape(shape) {
+      if (place) {
+        const imageOf = <Part extends Shape>(part: Part) => moved(oc, part, place);
+        return { shape: imageOf(shape), imageOf };
+      }
+      const copy = new oc.BRepBuilderAPI_Transform(shape, transformation, true, false);
+      return {
+        shape: typed(oc, copy.Shape()) as typeof shape,
+        imageOf: (part) => typed(oc, copy.ModifiedShape(part)) as typeof part,
+      };
+    },
+  };
 }
 
 export function transformPoint(transformation: Transformation, [x, y, z]: Vector): Vector {
@@ -36,71 +75,183 @@ export function transformPoint(transformation: Transformation, [x, y, z]: Vector
   return [theX, theY, theZ];
 }
 
+/** Scales by a factor for each axis of a frame, about its origin. */
+export function scalingAlong(
+  oc: OpenCascadeInstance,
+  scaler: ShapeScaler,
+  axes: OfflineFrame,
+  factors: Vector,
+): EntityChange {
+  const stretch = (span: Vector, by: (factor: number) => number) =>
+    [axes.x, axes.y, axes.z].reduce<Vector>(
+      (sum, axis, index) => along(sum, axis, dot(span, axis) * by(factors[index]!)),
+      [0, 0, 0],
+    );
+  const point = (at: Vector) =>
+    add(
+      axes.origin,
+      stretch(subtract(at, axes.origin), (factor) => factor),
+    );
+  return {
+    point,
+    frame({ origin, x, z }) {
+      // Planes along the axes keep their own, also where they are mirrored.
+      const normal = normalize(stretch(z, (factor) => 1 / factor));
+      const newZ = dot(normal, z) < 0 ? scaled(normal, -1) : normal;
+      const newX = normalize(along(x, newZ, -dot(x, newZ)));
+      return { origin: point(origin), x: newX, y: cross(newZ, newX), z: newZ };
+    },
+    shape(shape) {
+      const origin = point([0, 0, 0]);
+      const columns = (
+        [
+          [1, 0, 0],
+          [0, 1, 0],
+          [0, 0, 1],
+        ] as const
+      ).map((unit) => subtract(point(unit), origin));
+      const text = scaler(oc.BRepToolsWrapper.Write(shape), [...columns, origin]);
+      const result = typed(oc, oc.BRepToolsWrapper.Read(text)) as typeof shape;
+      // Curves on surfaces, once scaled, run at another pace than those in space.
+      oc.BRepLib.SameParameter(result, 1e-6, true);
+      return { shape: result, imageOf: imagesWithin(oc, shape, result) };
+    },
+  };
+}
+
+/** Does one change after the other. */
+export function inSequence([first, ...others]: readonly EntityChange[]): EntityChange {
+  if (!first || others.length === 0) return first ?? noChange;
+  const next = inSequence(others);
+  return {
+    point: (point) => next.point(first.point(point)),
+    frame: (frame) => next.frame(first.frame(frame)),
+    shape(shape) {
+      const before = first.shape(shape);
+      const after = next.shape(before.shape);
+      return { shape: after.shape, imageOf: (part) => after.imageOf(before.imageOf(part)) };
+    },
+  };
+}
+
+export const noChange: EntityChange = {
+  point: (point) => point,
+  frame: (frame) => frame,
+  shape: (shape) => ({ shape, imageOf: (part) => part }),
+};
+
+/** Finds the subshapes of a shape in another one that is built alike. */
+function imagesWithin(
+  oc: OpenCascadeInstance,
+  original: Shape,
+  copy: Shape,
+): <Part extends Shape>(part: Part) => Part {
+  const images = new ShapeMap<Shape, Shape>(oc);
+  for (const kind of ['TopAbs_FACE', 'TopAbs_EDGE'] as const) {
+    const counterparts = exploredShapes(oc, copy, kind);
+    for (const [index, part] of exploredShapes(oc, original, kind).entries()) {
+      images.getOrInsertComputed(part, () => counterparts[index]!);
+    }
+  }
+  return (part) => images.get(part) as typeof part;
+}
+
+/** Gives the id that a copy knows a child by: a segment, a curve, a face or an edge. */
+export type RenameChild = (id: string) => string;
+
+const keepId: RenameChild = (id) => id;
+
 /** A record of the entity at another place or size, under a new id or its own. */
 export function transformEntity<Entity extends OfflineEntity>(
-  oc: OpenCascadeInstance,
   entity: Entity,
   newId: string,
-  transformation: Transformation,
+  change: EntityChange,
   renameChild?: RenameChild,
 ): Entity;
 export function transformEntity(
-  oc: OpenCascadeInstance,
   entity: OfflineEntity,
   newId: string,
-  transformation: Transformation,
+  change: EntityChange,
   renameChild = keepId,
 ): OfflineEntity {
-  const frameOf = (frame: OfflineFrame) => transformFrame(oc, frame, transformation);
   switch (entity.kind) {
     case 'plane':
-      return { ...entity, id: newId, frame: frameOf(entity.frame) };
+      return { ...entity, id: newId, frame: change.frame(entity.frame) };
     case 'curve': {
-      const { shape } = transformShape(oc, entity.shape, transformation);
-      const axis = entity.axis && directionOf(transformation, entity.axis);
+      const { shape } = change.shape(entity.shape);
+      const axis = entity.axis && directionAfter(change, entity.axis);
       return { ...entity, id: newId, shape, ...(axis && { axis }) } satisfies CurveEntity;
     }
-    case 'path': {
-      const segments = entity.segments.map((segment) => ({
-        ...segment,
-        id: renameChild(segment.id),
-        edge: transformShape(oc, segment.edge, transformation).shape,
-      }));
-      const holes = [...entity.holes];
-      return {
-        ...entity,
-        id: newId,
-        frame: frameOf(entity.frame),
-        segments,
-        holes,
-      } satisfies PathEntity;
-    }
+    case 'path':
+      return transformPath(entity, newId, change, renameChild);
     case 'region': {
-      const { shape: face, imageOf } = transformShape(oc, entity.face, transformation);
+      const { shape: face, imageOf } = change.shape(entity.face);
       return {
         ...entity,
         id: newId,
-        frame: frameOf(entity.frame),
+        frame: change.frame(entity.frame),
         face,
         curves: renameTable(entity.curves, renameChild, imageOf),
         firstCurveId: entity.firstCurveId && renameChild(entity.firstCurveId),
       } satisfies RegionEntity;
     }
     case 'solid':
-      return transformSolid(oc, entity, newId, transformation, renameChild);
+      return transformSolid(entity, newId, change, renameChild);
     default:
       throw new Error(`Cannot transform ${(entity as OfflineEntity).kind}`);
   }
 }
 
+function transformPath(
+  path: PathEntity,
+  newId: string,
+  change: EntityChange,
+  renameChild: RenameChild,
+): PathEntity {
+  const frame = change.frame(path.frame);
+  const place = planarPlacing(path.frame, frame, change);
+  return {
+    ...path,
+    id: newId,
+    frame,
+    pen: place.point(path.pen),
+    subpathStart: place.point(path.subpathStart),
+    segments: path.segments.map((segment) => ({
+      id: renameChild(segment.id),
+      edge: change.shape(segment.edge).shape,
+      ...place.course(segment),
+    })),
+    holes: path.holes.map((hole) => transformPath(hole, hole.id, change, keepId)),
+  };
+}
+
+type SegmentCourse = Pick<OfflineSegment, 'start' | 'end' | 'endTangent'>;
+
+/** What a change does to what is drawn in a frame, as drawn in that frame or another one. */
+export function planarPlacing(frame: OfflineFrame, newFrame: OfflineFrame, change: EntityChange) {
+  const point = (at: PlanarVector) => pointInPlane(newFrame, change.point(pointInScene(frame, at)));
+  return {
+    point,
+    course({ start, end, endTangent }: SegmentCourse): SegmentCourse {
+      const newEnd = point(end);
+      const { x, y } = minus(point(plus(end, endTangent)), newEnd);
+      const length = Math.hypot(x, y);
+      return {
+        start: point(start),
+        end: newEnd,
+        endTangent: { x: x / length, y: y / length },
+      };
+    },
+  };
+}
+
 export function transformSolid(
-  oc: OpenCascadeInstance,
   solid: SolidEntity,
   newId: string,
-  transformation: Transformation,
+  change: EntityChange,
   renameChild = keepId,
 ): SolidEntity {
-  const { shape, imageOf } = transformShape(oc, solid.shape, transformation);
+  const { shape, imageOf } = change.shape(solid.shape);
   return {
     ...solid,
     id: newId,
@@ -108,7 +259,11 @@ export function transformSolid(
     faces: renameTable(solid.faces, renameChild, imageOf),
     edges: renameTable(solid.edges, renameChild, imageOf),
     sweeps: solid.sweeps.map((sweep) => renameSweep(sweep, renameChild)),
-    ...(solid.frame && { frame: transformFrame(oc, solid.frame, transformation) }),
+    ...(solid.frame && { frame: change.frame(solid.frame) }),
+    features: solid.features.map((feature): MergedFeature => ({
+      ...feature,
+      shape: change.shape(feature.shape).shape,
+    })),
   };
 }
 
@@ -135,37 +290,6 @@ export function renameTable<Subshape extends Shape>(
   return new Map(Array.from(table, ([id, subshape]) => [rename(id), imageOf(subshape)]));
 }
 
-interface TransformedShape<Whole extends Shape> {
-  readonly shape: Whole;
-  /** What a subshape of the original has become. */
-  imageOf<Subshape extends Shape>(subshape: Subshape): Subshape;
-}
-
-function transformShape<Whole extends Shape>(
-  oc: OpenCascadeInstance,
-  shape: Whole,
-  transformation: Transformation,
-): TransformedShape<Whole> {
-  const isRigid = !transformation.IsNegative() && isOne(transformation.ScaleFactor());
-  if (isRigid) {
-    // The copy is the same solid at another place, and is meshed only once.
-    const place = toPlace(oc, transformation);
-    const imageOf = <Subshape extends Shape>(part: Subshape) => moved(oc, part, place);
-    return { shape: imageOf(shape), imageOf };
-  }
-  const copy = new oc.BRepBuilderAPI_Transform(shape, transformation, true, false);
-  return {
-    shape: typed(oc, copy.Shape()) as Whole,
-    imageOf: <Subshape extends Shape>(part: Subshape) =>
-      typed(oc, copy.ModifiedShape(part)) as Subshape,
-  };
-}
-
-function isOne(factor: number): boolean {
-  return Math.abs(factor - 1) < 1e-12;
-}
-
-function directionOf(transformation: Transformation, direction: Vector): Vector {
-  const origin = transformPoint(transformation, [0, 0, 0]);
-  return normalize(subtract(transformPoint(transformation, direction), origin));
+function directionAfter({ point }: EntityChange, direction: Vector): Vector {
+  return normalize(subtract(point(direction), point([0, 0, 0])));
 }

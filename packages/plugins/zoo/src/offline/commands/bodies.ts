@@ -3,9 +3,7 @@ import type { OfflineSweep, SolidEntity } from '../entities.ts';
 import { fromVector } from '../frames.ts';
 import { shapesOf } from '../lookups.ts';
 import { helpersFor } from '../native-helpers.ts';
-import type { Edge } from '../native-types.ts';
 import { makeCompound } from '../native-values.ts';
-import { idLookupFor } from '../subshapes.ts';
 import { perMillimetre } from '../units.ts';
 import type { Answer, CommandHandlers } from './command-types.ts';
 
@@ -47,13 +45,4 @@ function sweepOf(
   curveId: string | null | undefined,
 ): OfflineSweep | undefined {
   return sweeps.findLast(({ curveIds }) => curveIds.includes(curveId ?? '')) ?? sweeps.at(-1);
-}
-
-/** The id of a solid's edge, which gets one when it is first asked for. */
-export function edgeId({ oc, mint }: OfflineEngine, { edges }: SolidEntity, edge: Edge): string {
-  const known = idLookupFor(oc, edges)(edge);
-  if (known !== undefined) return known;
-  const id = mint();
-  edges.set(id, edge);
-  return id;
 }

@@ -128,6 +128,7 @@ function applyBoolean(
   solid.faces = new Map(moved.toReversed().flatMap(({ faces }) => [...faces]));
   solid.edges = new Map(moved.toReversed().flatMap(({ edges }) => [...edges]));
   solid.sweeps.push(...partners.flatMap(({ sweeps }) => sweeps));
+  solid.features.push(...partners.flatMap(({ features }) => features));
   operation.delete();
 }
 

@@ -1,12 +1,23 @@
 import type { OfflineEngine } from '../engine.ts';
 import type { EntityKind } from '../entities.ts';
-import { fromVector } from '../frames.ts';
-import { requireEdge, requireFace, shapesOf, solidFor } from '../lookups.ts';
+import { badRequest } from '../errors.ts';
+import { fromVector, toVector, type OfflineFrame } from '../frames.ts';
+import {
+  faceById,
+  faceFrame,
+  idOf,
+  requireEdge,
+  requireFace,
+  shapesOf,
+  solidFor,
+} from '../lookups.ts';
 import { helpersFor } from '../native-helpers.ts';
-import { makeCompound } from '../native-values.ts';
+import type { Shape } from '../native-types.ts';
+import { makeCompound, toPoint } from '../native-values.ts';
+import { exploredShapes, subShapes } from '../subshapes.ts';
+import { planarFaceFrame } from '../topology/frames.ts';
 import { adjacentEdge, edgesBetween, oppositeEdge } from '../topology/lookups.ts';
 import { perMillimetre } from '../units.ts';
-import { edgeId } from './bodies.ts';
 import type { Command, CommandHandlers } from './command-types.ts';
 
 /** Questions about the scene. */
@@ -20,14 +31,14 @@ export function queryCommands(engine: OfflineEngine): CommandHandlers {
     const solid = solidFor(engine, command.object_id, command.edge_id);
     const face = requireFace(solid, command.face_id);
     const edge = adjacentEdge(oc, face, requireEdge(solid, command.edge_id), which);
-    return edge ? { edge: edgeId(engine, solid, edge) } : {};
+    return edge ? { edge: idOf(engine, solid.edges, edge) } : {};
   };
 
   return {
     solid3d_get_opposite_edge(_id, { object_id: objectId, edge_id: id, face_id: faceId }) {
       const solid = solidFor(engine, objectId, id);
       const edge = oppositeEdge(oc, requireFace(solid, faceId), requireEdge(solid, id));
-      return { edge: edgeId(engine, solid, edge) };
+      return { edge: idOf(engine, solid.edges, edge) };
     },
     solid3d_get_next_adjacent_edge: (_id, command) => adjacent(command, 'next'),
     solid3d_get_prev_adjacent_edge: (_id, command) => adjacent(command, 'previous'),
@@ -38,8 +49,44 @@ export function queryCommands(engine: OfflineEngine): CommandHandlers {
         faceIds.map((faceId) => requireFace(solid, faceId)),
         [],
       );
-      return edge ? { edge: edgeId(engine, solid, edge) } : {};
+      return edge ? { edge: idOf(engine, solid.edges, edge) } : {};
     },
+    solid3d_get_edge_uuid: (_id, { object_id: objectId, edge_index: index }) => ({
+      edge_id: nthId(engine, objectId, 'edges', index),
+    }),
+    solid3d_get_face_uuid: (_id, { object_id: objectId, face_index: index }) => ({
+      face_id: nthId(engine, objectId, 'faces', index),
+    }),
+    solid3d_get_body_type(_id, { object_id: objectId }) {
+      const { shape } = scene.getSolid(objectId);
+      const isSolid = exploredShapes(oc, shape, 'TopAbs_SOLID').length > 0;
+      return { body_type: isSolid ? 'solid' : 'surface' };
+    },
+    closest_edge(_id, { object_id: objectId, closest_to: point }) {
+      const solids = objectId ? [scene.getSolid(objectId)] : scene.visibleSolids();
+      const vertex = new oc.BRepBuilderAPI_MakeVertex(toPoint(oc, toVector(point))).Vertex();
+      const { distance } = helpersFor(oc);
+      const edges = solids.flatMap((solid) =>
+        subShapes(oc, solid.shape, 'TopAbs_EDGE')
+          .filter((edge) => !oc.BRep_Tool.Degenerated(edge))
+          .map((edge) => ({ solid, edge, distance: distance(vertex, edge) })),
+      );
+      if (edges.length === 0) return {};
+      const nearest = edges.reduce((best, one) => (one.distance < best.distance ? one : best));
+      return { edge_id: idOf(engine, nearest.solid.edges, nearest.edge) };
+    },
+    face_is_planar(id, { object_id: objectId }) {
+      const frame = planeOf(engine, objectId);
+      if (!frame) return {};
+      scene.add({ kind: 'plane', id, frame, hidden: true });
+      return {
+        origin: fromVector(frame.origin),
+        x_axis: fromVector(frame.x),
+        y_axis: fromVector(frame.y),
+        z_axis: fromVector(frame.z),
+      };
+    },
+    get_entity_type: (_id, { entity_id: id }) => ({ entity_type: entityTypeOf(engine, id) }),
     scene_get_entity_ids(_id, { filter, skip, take }) {
       const ids = scene.entities
         .values()
@@ -63,6 +110,36 @@ export function queryCommands(engine: OfflineEngine): CommandHandlers {
       };
     },
   };
+}
+
+/** The id of a solid's face or edge by its number within the shape. */
+function nthId(
+  engine: OfflineEngine,
+  objectId: string,
+  kind: 'faces' | 'edges',
+  index: number,
+): string {
+  const solid = engine.scene.getSolid(objectId);
+  const parts = subShapes(engine.oc, solid.shape, kind === 'faces' ? 'TopAbs_FACE' : 'TopAbs_EDGE');
+  const part = parts[index];
+  if (!part) throw badRequest(`The solid has ${parts.length} ${kind}, of which ${index} is none.`);
+  return idOf<Shape>(engine, solid[kind], part);
+}
+
+/** The frame of a plane or of a flat face. */
+function planeOf(engine: OfflineEngine, id: string): OfflineFrame | undefined {
+  const entity = engine.scene.find(id);
+  if (entity?.kind === 'plane') return entity.frame;
+  const { face, owner } = faceById(engine, id);
+  return planarFaceFrame(engine.oc, face) && faceFrame(engine, owner, id, face);
+}
+
+function entityTypeOf({ scene }: OfflineEngine, id: string): EntityType {
+  const entity = scene.find(id);
+  if (entity) return entityTypes[entity.kind];
+  const owner = scene.ownerOf(id);
+  if (!owner) return 'entity';
+  return owner.faces.has(id) ? 'face' : 'edge';
 }
 
 type EntityType = Command<'scene_get_entity_ids'>['filter'][number];

@@ -66,12 +66,12 @@ export function sketchCommands(engine: OfflineEngine): CommandHandlers {
     },
     solid2d_add_hole(_id, { object_id: objectId, hole_id: holeId }) {
       const hole = scene.getPath(holeId);
-      scene.getPath(objectId).holes.push(hole.id);
+      scene.getPath(objectId).holes.push(hole);
       hole.hidden = true;
     },
     create_region(id, command) {
       const path = scene.getPath(command.object_id);
-      const arrangement = pathFaces(oc, path, holesOf(engine, path));
+      const arrangement = pathFaces(oc, path);
       const face = selectRegion(oc, arrangement, {
         segment: command.segment,
         intersectionSegment: command.intersection_segment,
@@ -82,7 +82,7 @@ export function sketchCommands(engine: OfflineEngine): CommandHandlers {
     },
     create_region_from_query_point(id, { object_id: objectId, query_point: point }) {
       const path = scene.getPath(objectId);
-      const arrangement = pathFaces(oc, path, holesOf(engine, path));
+      const arrangement = pathFaces(oc, path);
       const face = regionAtPoint(oc, arrangement, path.frame, point);
       return { region_mapping: addRegion(engine, id, path, face, arrangement.pieces) };
     },
@@ -106,10 +106,6 @@ function sketchTargetOf(
   }
   const frame = normal ? frameFromNormal([0, 0, 0], toVector(normal)) : globalFrame;
   return { frame, entityId };
-}
-
-export function holesOf({ scene }: OfflineEngine, path: PathEntity): PathEntity[] {
-  return path.holes.map((id) => scene.getPath(id));
 }
 
 /** Makes an enclosed face an entity of its own. Tells from which segment each of its curves came. */

@@ -10,13 +10,13 @@ import {
   toVector,
   type OfflineFrame,
 } from '../frames.ts';
-import { anyEdge, edgeFromSpecifier, entityCenter, faceById } from '../lookups.ts';
+import { anyEdge, commandEdge, edgeFromSpecifier, entityCenter, faceById } from '../lookups.ts';
 import { helpersFor } from '../native-helpers.ts';
 import type { Edge } from '../native-types.ts';
 import type { Axis } from '../native-values.ts';
 import { commandProfile, profileOf } from '../profiles.ts';
 import { toRadians } from '../sketch/draw-segment.ts';
-import { edgePoint, isReversed } from '../sketch/segments.ts';
+import { chordOf, edgePoint, isReversed } from '../sketch/segments.ts';
 import { isClosedChain } from '../sketch/wires.ts';
 import { subShapes } from '../subshapes.ts';
 import { extrudeProfile, type Extent } from '../sweeps/extrude.ts';
@@ -79,7 +79,7 @@ export function sweepCommands(engine: OfflineEngine): CommandHandlers {
     },
     revolve_about_edge(id, command) {
       const profile = commandProfile(engine, id, command);
-      revolve(profile, chordOf(engine, commandEdge(engine, command)), command);
+      revolve(profile, chordOf(oc, commandEdge(engine, command)), command);
     },
     sweep(id, command) {
       const profile = commandProfile(engine, id, command);
@@ -104,6 +104,7 @@ export function sweepCommands(engine: OfflineEngine): CommandHandlers {
         hidden: false,
         ...result,
         sweeps: [sweep],
+        features: [],
         frame: first.frame,
       });
       for (const sectionId of sectionIds) {
@@ -169,7 +170,7 @@ function extrudeDirection(
     ? anyEdge(engine, direction.edge.id)
     : reference && edgeFromSpecifier(engine, reference);
   if (!edge) return frame.z;
-  const { direction: chord } = chordOf(engine, edge);
+  const { direction: chord } = chordOf(engine.oc, edge);
   return reference && isReversedInLastFace(engine, edge, reference) ? scaled(chord, -1) : chord;
 }
 
@@ -192,26 +193,6 @@ function axisOf({ frame }: OfflineProfile, command: Command<'revolve'>): Axis {
         direction: normalize(directionInScene(frame, axis)),
       }
     : { origin: toVector(origin), direction: normalize(toVector(axis)) };
-}
-
-/** The edge that a command names by its id or by the faces that it lies between. */
-export function commandEdge(
-  engine: OfflineEngine,
-  command: {
-    readonly edge_id?: string | null;
-    readonly edge_reference?: EdgeSpecifier | null;
-  },
-): Edge {
-  if (command.edge_reference) return edgeFromSpecifier(engine, command.edge_reference);
-  if (command.edge_id) return anyEdge(engine, command.edge_id);
-  throw badRequest('The command names no edge.');
-}
-
-/** The line from the start of an edge to its end; of a closed one, the line along which it starts. */
-function chordOf({ oc }: OfflineEngine, edge: Edge): Axis {
-  const { point: origin, tangent } = edgePoint(oc, edge, 0);
-  const chord = subtract(edgePoint(oc, edge, 1).point, origin);
-  return { origin, direction: normalize(Math.hypot(...chord) > 1e-9 ? chord : tangent) };
 }
 
 /** In a surface, a section may be open. */

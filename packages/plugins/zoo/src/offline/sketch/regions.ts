@@ -28,7 +28,7 @@ const arrangements = new WeakMap<PathEntity, KeptArrangement>();
 export function pathFaces(
   oc: OpenCascadeInstance,
   path: PathEntity,
-  holes: readonly PathEntity[],
+  holes: readonly PathEntity[] = path.holes,
 ): RegionArrangement {
   const key = arrangementKey(path, holes);
   const kept = arrangements.get(path);

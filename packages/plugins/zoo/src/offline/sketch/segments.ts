@@ -5,11 +5,12 @@ import {
   directionInScene,
   distanceBetween,
   pointInScene,
+  subtract,
   type OfflineFrame,
   type PlanarVector,
 } from '../frames.ts';
 import type { Edge, Native, OpenCascadeInstance } from '../native-types.ts';
-import { readCoordinates, toDirection, toPoint } from '../native-values.ts';
+import { readCoordinates, toDirection, toPoint, type Axis } from '../native-values.ts';
 import { angleOf, circleThrough, crossProduct, minus, withinTurn } from './planar-geometry.ts';
 
 /** Points of a sketch that lie nearer than this are one point, as OpenCascade joins edges. */
@@ -34,6 +35,13 @@ export function edgePoint(oc: OpenCascadeInstance, edge: Edge, t: number): EdgeP
   const tangent = new oc.gp_Vec();
   curve.D1(parameter, point, tangent);
   return { point: readCoordinates(point), tangent: readCoordinates(tangent) };
+}
+
+/** The line from the start of an edge to its end; of a closed one, the line along which it starts. */
+export function chordOf(oc: OpenCascadeInstance, edge: Edge): Axis {
+  const { point: origin, tangent } = edgePoint(oc, edge, 0);
+  const chord = subtract(edgePoint(oc, edge, 1).point, origin);
+  return { origin, direction: normalize(Math.hypot(...chord) > 1e-9 ? chord : tangent) };
 }
 
 /** Where the edge begins as it is walked, and the direction in which it leaves. */
