@@ -1,4 +1,9 @@
+import manifest from '../package.json' with { type: 'json' };
+
 export const kernelId = 'manifold';
 
-/** The library that models are written with. It exports no "package.json" to read this from. */
-export const libraryPackage = { name: 'manifold-3d', version: '3.5.4' };
+/** The library that models are written with. */
+export const libraryPackage = {
+  name: 'manifold-3d',
+  version: manifest.dependencies['manifold-3d'],
+};

@@ -88,6 +88,14 @@ test('a list shows solids, cross-sections and placed nodes with their names and 
   ]);
 });
 
+test('corners that the colours of a solid share count once', async () => {
+  const { handle } = await evaluate(`
+    const parts = [0, 1, 2].map((x) =>
+      setMaterial(Manifold.cube([2, 1, 1]).translate([3 * x, 0, 0]), { baseColorFactor: [x / 2, 0, 0] }));
+    export default Manifold.union(parts);`);
+  expect(handle.program).toMatchObject({ triangles: 3 * 12, vertices: 3 * 24 });
+});
+
 test('what a model leaves open of a circle follows the request, also for models that were described before', async () => {
   const kernel = await start({
     'wheel.manifold.js': `

@@ -1,4 +1,4 @@
-import { isClosedTriangleMesh } from '@zorlen/gltf';
+import { isClosedTriangleMesh, isGlb } from '@zorlen/gltf';
 import { readGltfDocument } from '@zorlen/gltf/extensions';
 import { expect, test } from 'vitest';
 import { loadCompiler } from '../../libraries/index.js';
@@ -11,6 +11,7 @@ import {
   genericBodyUrlOf,
   parseGenericBodyUrl,
 } from './generic-bodies.ts';
+import { loadKicadPack, loadPackFootprint, loadPackModel } from './kicad-pack.ts';
 import { withPackModels } from './model-urls.ts';
 
 const part = { pcb_component_id: 'a' };
@@ -67,6 +68,17 @@ test('the box stands on the board, and its faces look outwards', async () => {
   expect(rounded(positions.getMax([]))).toEqual([1.88, 4, 1.5]);
   const indices = primitive!.getIndices()!.getArray()!;
   expect(isClosedTriangleMesh([{ positions: positions.getArray()!, indices }])).toBe(true);
+});
+
+test('the pack has the files of all its parts', async () => {
+  const { entries } = loadKicadPack();
+  expect(entries).toHaveLength(104);
+  for (const entry of entries) {
+    const footprint = (await loadPackFootprint(entry, fetch)) as CircuitJson;
+    const pads = footprint.filter(({ type }) => /^pcb_(?:smtpad|plated_hole)$/.test(type));
+    expect(pads.length, entry.name).toBeGreaterThanOrEqual(2);
+    if (entry.model) expect(isGlb(await loadPackModel(entry, fetch)), entry.name).toBe(true);
+  }
 });
 
 const kicadRow = 'Connector_PinHeader_2.54mm/PinHeader_1x03_P2.54mm_Vertical';
