@@ -3,7 +3,7 @@ export const defaultParams = { pulse: 0.5, color: 'red' };
 /** A timer that lets a light blink. The pulse is how long the light is on, in seconds. */
 export default function Blinker({ pulse, color }: typeof defaultParams) {
   const capacitance = 10e-6;
-  const discharge = Math.round(pulse / (0.693 * capacitance) / 1000);
+  const discharge = Math.round(pulse / (Math.LN2 * capacitance) / 1000);
   return (
     <board width="32mm" height="22mm">
       <schematicsheet name="Timer" sheetWidth="130mm" sheetHeight="90mm" />
