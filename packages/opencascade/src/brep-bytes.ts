@@ -1,5 +1,5 @@
 import type { TopoDS_Shape } from 'replicad-opencascadejs';
-import type { OpenCascadeInstance } from './instance.ts';
+import type { Bindings, OpenCascadeInstance } from './instance.ts';
 
 /** A shape as binary B-rep without its mesh, or nothing when it can't be written. */
 export function writeBrep(oc: OpenCascadeInstance, shape: TopoDS_Shape): Uint8Array | undefined {
@@ -31,7 +31,7 @@ let scratchFileCount = 0;
 
 /** Lends a path in the instance's in-memory files, and removes afterwards what was written there. */
 export function withScratchFile<Result>(
-  { FS }: OpenCascadeInstance,
+  { FS }: Pick<Bindings, 'FS'>,
   use: (path: string) => Result,
 ): Result {
   scratchFileCount += 1;

@@ -33,6 +33,7 @@ export { activateOccParallelism, initOcct } from './init-occt.ts';
 export type { OpenCascadeInstance, ShapeIdentityData } from './instance.ts';
 export { readLocationMatrix } from './location-matrix.ts';
 export { placementMatrix } from './placement-matrix.ts';
+export { readStl } from './read-stl.ts';
 export { adopt, isAdopted, NativeScope, release, type NativeObject } from './scope.ts';
 export { extractShapeEdges } from './shape-edges.ts';
 export { extractShapeFaces } from './shape-faces.ts';
