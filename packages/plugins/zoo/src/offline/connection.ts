@@ -1,4 +1,5 @@
 import type { ModelingCmd, OutputFormat3d } from '@kittycad/lib';
+import { encode } from '@msgpack/msgpack';
 import { messageOf, randomUuid } from '@zorlen/core';
 import { isRenderAbortedError } from '@zorlen/runtime/kernel-services';
 import type {
@@ -81,9 +82,10 @@ export class OfflineEngineConnection implements EngineConnection, EngineManager 
   /** The library fires model imports, and waits until their answer is handed to it. */
   fireModelingCommandFromWasm(id: string, _range: string, request: string): void {
     const { context } = this.#session!;
-    void this.#answer(readModelingRequest(request, id)).then((answer) =>
-      context.sendResponse(answer),
+    const answer = this.#answer(readModelingRequest(request, id)).catch((failure: string) =>
+      encode(JSON.parse(failure)),
     );
+    void answer.then((bytes) => context.sendResponse(bytes));
   }
 
   async startNewSession(): Promise<void> {
@@ -93,7 +95,11 @@ export class OfflineEngineConnection implements EngineConnection, EngineManager 
   /** Rejects with the text of a failure where the only command fails. */
   async #answer(request: ModelingRequest): Promise<Uint8Array> {
     const requests = request.type === 'modeling_cmd_req' ? [request] : request.requests;
-    await this.#engine.prepare(requests.map(({ cmd }) => cmd));
+    try {
+      await this.#engine.prepare(requests.map(({ cmd }) => cmd));
+    } catch (error) {
+      throw formatFailure(toFailure(error), requests[0]!.cmd_id);
+    }
     if (request.type === 'modeling_cmd_req') {
       const outcome = this.#execute(request);
       if ('failure' in outcome) throw formatFailure(outcome.failure, request.cmd_id);

@@ -6,6 +6,7 @@ import type { CommandHandlers } from './command-types.ts';
 import { cutEdgeCommands } from './cut-edges.ts';
 import { exportCommands } from './exports.ts';
 import { helixCommands } from './helices.ts';
+import { importCommands } from './imports.ts';
 import { imprintCommands } from './imprint.ts';
 import { mirrorCommands } from './mirrors.ts';
 import { patternCommands } from './patterns.ts';
@@ -32,6 +33,7 @@ export function createHandlers(engine: OfflineEngine): CommandHandlers {
     ...placementCommands(engine),
     ...appearanceCommands(engine),
     ...queryCommands(engine),
+    ...importCommands(engine),
     ...exportCommands(engine),
   };
 }

@@ -5,6 +5,7 @@ import type { OpenCascadeInstance } from '../native-types.ts';
 import { perMillimetre } from '../units.ts';
 import { coordsTrsf, prepareShapes, type ExportSolid } from './coordinates.ts';
 import { exportGltf } from './gltf.ts';
+import { exportMeshDocument } from './mesh-documents.ts';
 import { exportStep } from './step.ts';
 import { exportStl } from './stl.ts';
 
@@ -30,6 +31,12 @@ export function exportScene(
       const prepared = prepareShapes(oc, solids, coordsTrsf(oc, format.coords), factor);
       const contents = exportStl(oc, prepared, format.storage !== 'binary');
       return [{ name: 'output.stl', contents }];
+    }
+    case 'obj':
+    case 'ply': {
+      const factor = perMillimetre(format.units);
+      const prepared = prepareShapes(oc, solids, coordsTrsf(oc, format.coords), factor);
+      return exportMeshDocument(oc, prepared, format.type);
     }
     default:
       throw badRequest(`Offline export does not support ${format.type}`);
