@@ -60,6 +60,7 @@ export interface Shell {
 
   readonly dialogs: Dialogs;
   readonly system: System;
+  readonly webViews: WebViews;
 
   /** Ends the utilities, windows and servers. */
   close(): Promise<void>;
@@ -223,4 +224,70 @@ export interface System {
   residentBytes(pids: readonly number[]): Promise<Map<number, number>>;
   /** Starts the program again with these arguments once this process has ended. */
   relaunch(args: readonly string[]): void;
+}
+
+/**
+ * Pages of the web. A browser without windows draws them, which runs while there are any, and a page of the program
+ * shows them.
+ */
+export interface WebViews {
+  /** The first one decides how finely all are drawn. Rejects where no browser can be driven. */
+  open(options: { pixelRatio: number }): Promise<WebView>;
+  /** Forgets all that sites have stored. Every view has to be closed. */
+  clearData(): Promise<void>;
+}
+
+export interface WebView extends Emitter<WebViewEvents> {
+  readonly place: WebPlace;
+  /** Settles when the page comes, and rejects with the browser's reason when it doesn't. */
+  load(url: string): Promise<void>;
+  go(steps: -1 | 1): Promise<void>;
+  reload(): Promise<void>;
+  stop(): Promise<void>;
+  resize(size: { width: number; height: number; pixelRatio: number }): Promise<void>;
+  zoom(factor: number): Promise<void>;
+  /** Speaks with whoever shows the view, as `web/view-protocol.ts` tells, until the port closes. */
+  show(port: ShellPort): void;
+  /** Marks the text; an empty one marks nothing. With `next` it goes on from the last place. */
+  find(
+    text: string,
+    options: { forward: boolean; next: boolean },
+  ): Promise<{ current: number; total: number }>;
+  /** What is seen of the page, scaled down to the longest side. */
+  capture(options: { format: 'png' | 'jpeg'; maxSide?: number }): Promise<Uint8Array>;
+  /** Gives a PDF. */
+  print(): Promise<Uint8Array>;
+  close(): Promise<void>;
+}
+
+export interface WebPlace {
+  url: string;
+  title: string;
+  isLoading: boolean;
+  canGoBack: boolean;
+  canGoForward: boolean;
+}
+
+export interface WebViewEvents {
+  /** It has another place. */
+  changed: [];
+  /** The page wants to open another one. */
+  popup: [url: string];
+  /** The page stands still until it has an answer. Nobody listening means yes. */
+  question: [question: { kind: string; message: string; answer(accept: boolean): void }];
+  'file-wanted': [give: (path: string) => void];
+  download: [download: WebDownload];
+  closed: [];
+}
+
+export interface WebDownload extends Emitter<{ progress: [] }> {
+  /** As the site calls it: it may be anything. */
+  readonly name: string;
+  readonly received: number;
+  /** 0 where the site doesn't tell. */
+  readonly total: number;
+  readonly state: 'progressing' | 'completed' | 'cancelled' | 'interrupted';
+  /** Where the file goes, in place of what is there. It is completed only then. */
+  saveAs(path: string): void;
+  cancel(): void;
 }

@@ -1,8 +1,10 @@
+import { join } from 'node:path';
 import type { Shell, Utility } from './contract.ts';
 import { createDialogs } from './dialogs/dialogs.ts';
 import { MainPorts } from './ports/main-ports.ts';
 import { createSystem } from './system/system.ts';
 import { forkUtility } from './utilities/fork.ts';
+import { WebBrowser } from './web/web-browser.ts';
 import { Windows } from './windows.ts';
 import type { ShellOptions } from './windows.ts';
 
@@ -18,6 +20,11 @@ export function openShell(options: ShellOptions): Shell {
     (channel, question, window) => windows.ask(channel, question, window),
     windows.channels,
   );
+  const webViews = new WebBrowser({
+    profile: join(options.dataFolder, 'web'),
+    programs: windows.browserPrograms,
+    ownOrigin: () => windows.origin(),
+  });
   const system = createSystem({
     copyText: (text) => windows.copyText(text),
     workAreas: () => windows.workAreas(),
@@ -45,8 +52,9 @@ export function openShell(options: ShellOptions): Shell {
     rewriteRequests: (origins, headers) => windows.rewriteRequests({ origins, headers }),
     dialogs,
     system,
+    webViews,
     async close() {
-      await Promise.all([...utilities].map(endOf));
+      await Promise.all([webViews.close(), ...[...utilities].map(endOf)]);
       await windows.close();
       ports.close();
     },

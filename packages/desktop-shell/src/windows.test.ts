@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { afterAll, beforeAll, test, vi } from 'vitest';
-import { launchBrowser } from './browser/launch-browser.ts';
+import { launchBrowser, windowArguments } from './browser/launch-browser.ts';
 import { WindowClosedError } from './browser/window-closed-error.ts';
 import type { ShellWindow } from './contract.ts';
 import { realStage } from './fixtures/stages.ts';
@@ -119,7 +119,7 @@ test("without a browser to drive, a link opens the page in the person's own", as
   log.mockRestore();
 
   const options = { profile: join(folder, 'own browser'), headless: true };
-  const browser = await launchBrowser(platform.browsers, options, link);
+  const browser = await launchBrowser(platform.browsers, windowArguments(options, link));
   assert.deepEqual(await started, ['--b']);
   await assert.rejects(window.focus(), /own browser/);
 
@@ -127,7 +127,7 @@ test("without a browser to drive, a link opens the page in the person's own", as
     stage.shell.on('started', (page) => resolve(page));
   });
   const again = { profile: join(folder, 'another browser'), headless: true };
-  const other = await launchBrowser(platform.browsers, again, window.newLink!());
+  const other = await launchBrowser(platform.browsers, windowArguments(again, window.newLink!()));
   assert.equal(await startedAgain, window);
   other!.child.kill();
   browser!.child.kill();

@@ -53,6 +53,16 @@ export class Windows {
     return browser ? this.#openWindow(browser, options) : this.#offerLink(options);
   }
 
+  async origin(): Promise<string> {
+    return (await this.#startServer()).origin;
+  }
+
+  /** The person's choice comes first. */
+  get browserPrograms(): readonly string[] {
+    const { browserProgram } = this.#options;
+    return [...(browserProgram ? [browserProgram] : []), ...platform.browsers];
+  }
+
   rewriteRequests(rewrite: HeaderRewrite): void {
     if (rewrite.origins.length > 0) this.#rewrites.push(rewrite);
   }
@@ -154,12 +164,11 @@ export class Windows {
   }
 
   async #launchBrowser(): Promise<Browser | undefined> {
-    const { dataFolder, browserProgram, headless = false } = this.#options;
+    const { dataFolder, headless = false } = this.#options;
     if (!headless && !platform.hasDisplay()) return undefined;
     const { origin } = await this.#startServer();
-    const programs = [...(browserProgram ? [browserProgram] : []), ...platform.browsers];
     const profile = join(dataFolder, 'browser');
-    const browser = await Browser.launch(programs, { profile, headless }, origin);
+    const browser = await Browser.launch(this.browserPrograms, { profile, headless }, origin);
     if (!browser) return undefined;
     browser.onExit(() => {
       // Whoever asks next shall not open again what a person has closed.

@@ -30,7 +30,8 @@ export class Browser {
     options: BrowserOptions,
     pageOrigin: string,
   ): Promise<Browser | undefined> {
-    const running = await launchBrowser(programs, options, pageOrigin + BLANK_PAGE);
+    const args = windowArguments(options, pageOrigin + BLANK_PAGE);
+    const running = await launchBrowser(programs, args);
     if (!running) return undefined;
     const browser = new Browser(running, options, pageOrigin);
     try {

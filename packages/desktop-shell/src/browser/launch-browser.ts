@@ -16,14 +16,13 @@ export interface RunningBrowser {
   pipe: BrowserPipe;
 }
 
-/** Starts the first of the programs that is a browser and can be driven, with a window of `page`. */
+/** Starts the first of the programs that is a browser and can be driven. */
 export async function launchBrowser(
   programs: readonly string[],
-  options: BrowserOptions,
-  page: string,
+  args: readonly string[],
 ): Promise<RunningBrowser | undefined> {
   for (const program of programs) {
-    const child = spawn(program, ['--remote-debugging-pipe', ...windowArguments(options, page)], {
+    const child = spawn(program, ['--remote-debugging-pipe', ...args], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       detached: process.platform !== 'win32', // Ctrl+C in a terminal would close pages that still save
     });
@@ -38,17 +37,24 @@ export async function launchBrowser(
 /** Also opens a further window: a second start hands its arguments to the running browser. */
 export function windowArguments({ profile, headless }: BrowserOptions, page: string): string[] {
   return [
+    ...profileArguments(profile),
+    '--disable-quic',
+    '--class=Qiv',
+    '--enable-unsafe-swiftshader', // 3D on computers without a GPU; only our own pages run here
+    ...(headless ? ['--headless=new', page] : [`--app=${page}`]),
+  ];
+}
+
+/** Keeps the browser from doing more than it is asked for. */
+export function profileArguments(profile: string): string[] {
+  return [
     `--user-data-dir=${profile}`,
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',
-    '--disable-quic',
-    '--class=Qiv',
-    '--enable-unsafe-swiftshader', // 3D on computers without a GPU; only our own pages run here
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), // it can't be had as root
-    ...(headless ? ['--headless=new', page] : [`--app=${page}`]),
   ];
 }
 

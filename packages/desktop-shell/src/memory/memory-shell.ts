@@ -1,4 +1,4 @@
-import type { Dialogs, Shell, System, WindowOptions } from '../contract.ts';
+import type { Dialogs, Shell, System, WebViews, WindowOptions } from '../contract.ts';
 import type { PageBridge } from '../page-bridge.ts';
 import { PageChannels } from '../pages/page-channels.ts';
 import { MemoryProcesses } from './memory-processes.ts';
@@ -16,6 +16,7 @@ export interface MemoryShellOptions {
   page?(bridge: PageBridge): void;
   dialogs?: Partial<Dialogs>;
   system?: Partial<System>;
+  webViews?: WebViews;
 }
 
 type WorkerStage = Pick<UtilityStage, 'parentPort' | 'createChannel'>;
@@ -81,6 +82,10 @@ export function createMemoryShell(options: MemoryShellOptions = {}): MemoryShell
       residentBytes: async () => new Map(),
       relaunch() {},
       ...options.system,
+    },
+    webViews: options.webViews ?? {
+      open: async () => Promise.reject(new Error('There are no pages of the web here.')),
+      clearData: async () => {},
     },
     async close() {
       for (const utility of utilities) utility.kill();

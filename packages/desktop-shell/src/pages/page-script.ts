@@ -24,8 +24,13 @@ const FILES = [
  * everything else in a page. The files share one scope, so their names must differ.
  */
 export function buildPageScript(): string {
+  return joinScripts(FILES);
+}
+
+/** Gives one classic script. The files stand beside this one's folder. */
+export function joinScripts(files: readonly string[]): string {
   return withoutWarnings(() => {
-    const sources = FILES.map((file) => {
+    const sources = files.map((file) => {
       const source = readFileSync(new URL(file, import.meta.url), 'utf8');
       return stripTypeScriptTypes(source)
         .replaceAll(/^import [^;]*;/gm, '')

@@ -1,0 +1,195 @@
+import type { ShellPort } from '../contract.ts';
+import type { BrowserSession, Fields } from '../browser/browser-pipe.ts';
+import type { HelperNotice } from './helper-protocol.ts';
+import { viewModifiers } from './view-protocol.ts';
+import type { ViewInput, ViewNotice } from './view-protocol.ts';
+
+export interface StreamHelp {
+  /** What was copied last in this browser, which has a clipboard of its own. */
+  readClipboard(): Promise<string>;
+  choose(option: number): void;
+}
+
+const JPEG_QUALITY = 90;
+
+/** Frames that are on their way to the screen. With one alone, the browser would stand still until it is drawn. */
+const MAX_FRAMES_UNDRAWN = 2;
+
+/** Sends pictures of a page to whoever shows it, and what the person does there to the page. */
+export class ViewStream {
+  readonly #page: BrowserSession;
+  readonly #help: StreamHelp;
+  #port: ShellPort | undefined;
+  #undrawn = 0;
+  /** Sent by the browser, which waits until it is taken. */
+  #held: Fields | undefined;
+  /** Moves and turns of the wheel come faster than pages answer; those of one kind join while one is under way. */
+  readonly #busy = new Map<string, Fields | undefined>();
+
+  constructor(page: BrowserSession, help: StreamHelp) {
+    this.#page = page;
+    this.#help = help;
+    page.on('Page.screencastFrame', (frame) => this.#takeFrame(frame));
+  }
+
+  /** From here on the port gets the frames. */
+  show(port: ShellPort): void {
+    this.#port?.close();
+    this.#port = port;
+    this.#undrawn = 0;
+    port.on('message', ({ data }) => this.#receive(data as ViewInput));
+    port.once('close', () => {
+      if (this.#port === port) this.close();
+    });
+    port.start();
+    void this.#startFrames(port);
+  }
+
+  close(): void {
+    this.#port?.close();
+    this.#port = undefined;
+    this.#page.send('Page.stopScreencast').catch(() => {}); // the page is gone
+  }
+
+  tell(notice: HelperNotice | ViewNotice): void {
+    this.#port?.postMessage(notice);
+  }
+
+  async #startFrames(port: ShellPort): Promise<void> {
+    // A page that has just opened is not drawn yet, and refuses.
+    for (let tries = 0; tries < 100 && this.#port === port; tries += 1) {
+      try {
+        await this.#page.send('Page.startScreencast', { format: 'jpeg', quality: JPEG_QUALITY });
+        return;
+      } catch {
+        await new Promise((resolve) => setTimeout(resolve, 50));
+      }
+    }
+  }
+
+  #takeFrame(frame: Fields): void {
+    if (this.#undrawn < MAX_FRAMES_UNDRAWN) this.#sendFrame(frame);
+    else this.#held = frame;
+  }
+
+  #sendFrame({ data, sessionId }: Fields): void {
+    this.#undrawn += 1;
+    this.tell({ type: 'frame', jpeg: new Uint8Array(Buffer.from(data, 'base64')) });
+    this.#page.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
+  }
+
+  #receive(input: ViewInput): void {
+    switch (input.type) {
+      case 'drawn': {
+        this.#undrawn = Math.max(0, this.#undrawn - 1);
+        const held = this.#held;
+        this.#held = undefined;
+        if (held) this.#sendFrame(held);
+        return;
+      }
+      case 'mouse':
+        return this.#dispatchMouse(input);
+      case 'wheel': {
+        const { x, y, deltaX, deltaY, modifiers } = input;
+        const turn = { type: 'mouseWheel', x, y, deltaX, deltaY, modifiers };
+        return void this.#dispatchJoined('wheel', turn, (earlier) => ({
+          ...turn,
+          deltaX: earlier['deltaX'] + deltaX,
+          deltaY: earlier['deltaY'] + deltaY,
+        }));
+      }
+      case 'key':
+        return this.#send('Input.dispatchKeyEvent', keyEventOf(input));
+      case 'text':
+        return this.#send('Input.insertText', { text: input.text });
+      case 'compose': {
+        const { text } = input;
+        const end = text.length;
+        return this.#send('Input.imeSetComposition', {
+          text,
+          selectionStart: end,
+          selectionEnd: end,
+        });
+      }
+      case 'copy':
+        return void this.#copy(input.cut ? 'cut' : 'copy');
+      case 'choose':
+        return this.#help.choose(input.option);
+    }
+  }
+
+  #dispatchMouse(input: ViewInput & { type: 'mouse' }): void {
+    const { event, x, y, button, buttons, clickCount, modifiers } = input;
+    const type = { down: 'mousePressed', up: 'mouseReleased', move: 'mouseMoved' }[event];
+    const mouse = { type, x, y, button, buttons, clickCount, modifiers };
+    if (event === 'move') void this.#dispatchJoined('move', mouse, () => mouse);
+    else this.#send('Input.dispatchMouseEvent', mouse);
+  }
+
+  async #dispatchJoined(
+    kind: string,
+    event: Fields,
+    join: (earlier: Fields) => Fields,
+  ): Promise<void> {
+    if (this.#busy.has(kind)) {
+      const waiting = this.#busy.get(kind);
+      this.#busy.set(kind, waiting ? join(waiting) : event);
+      return;
+    }
+    for (let next: Fields | undefined = event; next; next = this.#busy.get(kind)) {
+      this.#busy.set(kind, undefined);
+      await this.#page.send('Input.dispatchMouseEvent', next).catch(() => {}); // the page is gone
+    }
+    this.#busy.delete(kind);
+  }
+
+  /** Has the page copy, which may put together by itself what is copied. */
+  async #copy(command: 'copy' | 'cut'): Promise<void> {
+    const [key, code, windowsVirtualKeyCode] =
+      command === 'copy' ? ['c', 'KeyC', 67] : ['x', 'KeyX', 88];
+    const press = { modifiers: viewModifiers.ctrl, key, code, windowsVirtualKeyCode };
+    try {
+      await this.#page.send('Input.dispatchKeyEvent', {
+        type: 'rawKeyDown',
+        ...press,
+        commands: [command],
+      });
+      await this.#page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press });
+      this.tell({ type: 'copied', text: await this.#help.readClipboard() });
+    } catch {
+      // The page is gone.
+    }
+  }
+
+  #send(method: string, params: Fields): void {
+    this.#page.send(method, params).catch(() => {}); // the page is gone, or knows no such key
+  }
+}
+
+/** What the browser's own editing does on macOS, where the keys alone don't tell it. */
+const editingCommands: Readonly<Record<string, string>> = { a: 'selectAll', z: 'undo' };
+
+function keyEventOf({
+  event,
+  key,
+  code,
+  keyCode,
+  location,
+  repeat,
+  modifiers,
+}: ViewInput & { type: 'key' }) {
+  const isShortcut = (modifiers & (viewModifiers.ctrl | viewModifiers.meta)) !== 0;
+  const text = isShortcut ? '' : key === 'Enter' ? '\r' : Array.from(key).length === 1 ? key : '';
+  const command = (modifiers & viewModifiers.meta) !== 0 ? editingCommands[key] : undefined;
+  return {
+    type: event === 'up' ? 'keyUp' : text === '' ? 'rawKeyDown' : 'keyDown',
+    key,
+    code,
+    windowsVirtualKeyCode: keyCode,
+    location,
+    autoRepeat: repeat,
+    modifiers,
+    ...(event === 'down' && text !== '' && { text, unmodifiedText: text }),
+    ...(event === 'down' && command && { commands: [command] }),
+  };
+}

@@ -1,0 +1,73 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { launchBrowser, profileArguments } from '../browser/launch-browser.ts';
+import type { WebView, WebViews } from '../contract.ts';
+import { OpenWebBrowser } from './open-web-browser.ts';
+
+export interface WebBrowserOptions {
+  /** What sites store. It is apart from what the program's own pages have. */
+  readonly profile: string;
+  readonly programs: readonly string[];
+  /** Where the program's own pages are, which no site may reach. */
+  ownOrigin(): Promise<string>;
+}
+
+/** The browser that draws pages of the web. It starts with the first view, and ends with the last one. */
+export class WebBrowser implements WebViews {
+  readonly #options: WebBrowserOptions;
+  #open: Promise<OpenWebBrowser> | undefined;
+  #ended: Promise<void> = Promise.resolve();
+
+  constructor(options: WebBrowserOptions) {
+    this.#options = options;
+  }
+
+  async open({ pixelRatio }: { pixelRatio: number }): Promise<WebView> {
+    this.#open ??= this.#start(pixelRatio);
+    return (await this.#open).openView();
+  }
+
+  async clearData(): Promise<void> {
+    await this.close();
+    await rm(this.#options.profile, { recursive: true, force: true, maxRetries: 10 });
+  }
+
+  async close(): Promise<void> {
+    await (await this.#open?.catch(() => undefined))?.close();
+    await this.#ended;
+  }
+
+  async #start(pixelRatio: number): Promise<OpenWebBrowser> {
+    try {
+      await this.#ended; // two can't share a profile
+      const { profile, programs, ownOrigin } = this.#options;
+      const { port } = new URL(await ownOrigin());
+      const running = await launchBrowser(programs, [
+        ...profileArguments(profile),
+        '--headless=new', // hidden pages of a browser with windows are never drawn
+        `--force-device-scale-factor=${pixelRatio}`,
+        `--host-resolver-rules=MAP *:${port} ~NOTFOUND`,
+        'about:blank',
+      ]);
+      if (!running) throw new Error('No browser is installed that could show pages of the web.');
+      const browser = new OpenWebBrowser(running, {
+        downloads: join(profile, 'qiv-downloads'),
+        onIdle: () => {
+          this.#open = undefined;
+          void browser.close();
+        },
+      });
+      this.#ended = this.#forgetWhenEnded(browser);
+      await browser.start();
+      return browser;
+    } catch (error) {
+      this.#open = undefined; // the next view tries again
+      throw error;
+    }
+  }
+
+  async #forgetWhenEnded({ ended }: OpenWebBrowser): Promise<void> {
+    await ended;
+    this.#open = undefined;
+  }
+}
