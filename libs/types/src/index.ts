@@ -118,3 +118,14 @@ export type {
   MechanismVector,
   MotionLimits,
 } from './mechanisms.ts';
+export type {
+  HeldTurn,
+  PlacementAnswer,
+  PlacementRefusal,
+  RecordedPlacement,
+  SettlementFact,
+  TurnKey,
+  TurnPlacement,
+  TurnPlacementPort,
+  TurnSettlementRow,
+} from './turn-placement.ts';

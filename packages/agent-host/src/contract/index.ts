@@ -1,0 +1,90 @@
+export { chatCalls, chatListens, type AttachDetails, type RunSnapshot } from './channel.ts';
+export {
+  commandPayloads,
+  type AttachPayload,
+  type ChatCommand,
+  type CommandAnswer,
+  type CommandOf,
+  type CommandPayload,
+  type RunCommand,
+  type RunCommandType,
+} from './commands.ts';
+export type { LiveEvent } from './live-events.ts';
+export {
+  fileRefBlockSchema,
+  providerMessageSchema,
+  userMessageSchema,
+  type AssistantBlock,
+  type AssistantMessage,
+  type AssistantMetadata,
+  type Diagnostic,
+  type FileRefBlock,
+  type ImageBlock,
+  type InternalMark,
+  type MessageMetadata,
+  type ProviderMessage,
+  type ReasoningTiming,
+  type TextBlock,
+  type ThinkingBlock,
+  type ToolCallBlock,
+  type ToolInputMessage,
+  type ToolOutputMessage,
+  type ToolOutputMetadata,
+  type UserBlock,
+  type UserMessage,
+} from './messages.ts';
+export {
+  chatReadRequestSchema,
+  type ChatReadAnswer,
+  type ChatReadRequest,
+  type SourceHealth,
+} from './reads.ts';
+export {
+  isHistoryType,
+  isSettlement,
+  type Admission,
+  type ApprovalOutcome,
+  type ChatLogRow,
+  type ChatLogRowOf,
+  type CompactionDetails,
+  type FailureDetail,
+  type HistoryBody,
+  type InterruptRequest,
+  type InterruptResolution,
+  type OpaqueRow,
+  type RowBody,
+  type RowBodyOf,
+  type RowEnvelope,
+  type RowKey,
+  type RowType,
+  type RunState,
+} from './rows.ts';
+export {
+  runConfigurationSchema,
+  type BillingMode,
+  type ModelSelection,
+  type OutsideAgentConfiguration,
+  type OwnAgentConfiguration,
+  type RunConfiguration,
+} from './run-configuration.ts';
+export type { HistoryStep, SessionSeams } from './session-seams.ts';
+export {
+  steerCommandOf,
+  steerMessageId,
+  type AbortReason,
+  type ApprovalPrompt,
+  type ApprovalResolution,
+  type InterruptCall,
+  type Turn,
+  type TurnChat,
+  type TurnDriver,
+  type TurnEngine,
+  type TurnReport,
+} from './turn-engine.ts';
+export {
+  isAbandonedTurn,
+  isHostReminder,
+  isPersonsMessage,
+  outsideAgentMarkOf,
+  type OutsideAgentMark,
+} from './whose-words.ts';

@@ -1,0 +1,39 @@
+// What is seen of an answer before its rows are written. Nothing is kept: whoever comes late reads the log.
+
+import type { JsonValue } from '@zorlen/core';
+
+interface LiveEventBase {
+  readonly chatId: string;
+  readonly runId: string;
+  /** The message has the same id in the log. */
+  readonly messageId: string;
+  /** The place of the block in the message. */
+  readonly contentIndex: number;
+}
+
+export type LiveEvent =
+  /** A page that came in the middle lacks the beginning until the end of the block gives all of it. */
+  | (LiveEventBase & {
+      readonly type: 'text-delta' | 'thinking-delta';
+      readonly delta: string;
+    })
+  | (LiveEventBase & { readonly type: 'text-end'; readonly content: string })
+  | (LiveEventBase & {
+      readonly type: 'thinking-end';
+      readonly content: string;
+      /** Milliseconds since the epoch. */
+      readonly timestamp: number;
+    })
+  /** The model begins to write the input of a call. */
+  | (LiveEventBase & {
+      readonly type: 'tool-call-start';
+      readonly toolCallId: string;
+      readonly toolName: string;
+    })
+  | (LiveEventBase & {
+      readonly type: 'tool-output-update';
+      readonly toolCallId: string;
+      readonly toolName: string;
+      readonly output: JsonValue;
+      readonly isError: boolean;
+    });

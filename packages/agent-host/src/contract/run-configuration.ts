@@ -1,0 +1,47 @@
+import { z } from 'zod';
+
+const tokens = z.int().positive();
+const price = z.number().nonnegative(); // for a million tokens
+
+/** Which model answers, and how it is asked. */
+export const modelSelectionSchema = z.object({
+  modelId: z.string().min(1),
+  /** For example "anthropic" or "vertexai": decides the form of the requests. */
+  providerKind: z.string().min(1),
+  contextWindow: tokens.optional(),
+  maxTokens: tokens.optional(),
+  modelCost: z
+    .object({ input: price, output: price, cacheRead: price, cacheWrite: price })
+    .optional(),
+  reasoning: z
+    .object({ budgetTokens: tokens.optional(), effort: z.string().optional() })
+    .optional(),
+});
+
+export type ModelSelection = z.infer<typeof modelSelectionSchema>;
+
+/**
+ * What the page chooses for a run. It is kept with the run's admission, so that the run can be resumed after a
+ * restart as it was started.
+ */
+export const runConfigurationSchema = z.union([
+  /** Qiv's own agent. */
+  z.object({
+    model: modelSelectionSchema,
+    /** "auto" when absent. */
+    toolChoice: z.enum(['auto', 'none', 'required']).optional(),
+    /** The tools that are turned on. All are when absent. */
+    allowedTools: z.array(z.string()).optional(),
+  }),
+  /** An outside agent on this computer. */
+  z.object({
+    agent: z.looseObject({ agentId: z.string().min(1), hostId: z.string().optional() }),
+  }),
+]);
+
+export type RunConfiguration = z.infer<typeof runConfigurationSchema>;
+export type OwnAgentConfiguration = Extract<RunConfiguration, { readonly model: unknown }>;
+export type OutsideAgentConfiguration = Extract<RunConfiguration, { readonly agent: unknown }>;
+
+/** Who pays for the model calls of a run. */
+export type BillingMode = 'funded' | 'unfunded';

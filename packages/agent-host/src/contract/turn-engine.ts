@@ -1,0 +1,108 @@
+// What runs the turns of a chat. The agent host decides when a turn runs, stops and has ended; an engine runs it.
+
+import type { TurnKey, TurnPlacement } from '@zorlen/types';
+import type { CommandAnswer, CommandPayload } from './commands.ts';
+import type { LiveEvent } from './live-events.ts';
+import type { ProviderMessage, UserMessage } from './messages.ts';
+import type { BillingMode, RunConfiguration } from './run-configuration.ts';
+import type { ApprovalOutcome, ChatLogRow, OpaqueRow, RowBody } from './rows.ts';
+
+export interface TurnEngine<Tools = unknown> {
+  /** Begins a turn. When it throws, the run has failed with that error. */
+  start(turn: Turn<Tools>): Promise<TurnDriver> | TurnDriver;
+}
+
+export interface Turn<Tools = unknown> {
+  readonly key: TurnKey;
+  /**
+   * "turn" says the person's message and goes on from there. "continue" takes up a turn that stands in the history
+   * already, after a stop, a failure or an answer of the person.
+   */
+  readonly mode: 'turn' | 'continue';
+  readonly message: UserMessage;
+  readonly configuration: RunConfiguration;
+  readonly billingMode: BillingMode | undefined;
+  /** Absent when the agent works in the project folder itself. */
+  readonly placement: TurnPlacement<Tools> | undefined;
+  readonly leaderEpoch: string;
+  readonly chat: TurnChat;
+  /** Shown in pages that follow the chat, and not kept. */
+  readonly publishLive: (event: LiveEvent) => void;
+  readonly report: (report: TurnReport) => void;
+  /**
+   * Pauses the run of the own agent until the person has answered. The driver is then told to abort; the answer
+   * stands in the chat when the run is resumed.
+   */
+  readonly interrupt: (interrupt: InterruptCall) => Promise<CommandAnswer>;
+}
+
+export type InterruptCall = Omit<CommandPayload<'interrupt'>, 'chatId' | 'runId'>;
+
+/** The chat as a turn reads and writes it. */
+export interface TurnChat {
+  /** Settles once the rows are on disk. All of them belong to the turn's run. */
+  append(bodies: readonly RowBody[]): Promise<void>;
+  rows(): Promise<readonly (ChatLogRow | OpaqueRow)[]>;
+  /** The messages that the model is shown. Fails with "HISTORY_INVALID" when rows can't be applied. */
+  history(): Promise<readonly ProviderMessage[]>;
+  /** `path` as in a file reference. */
+  readAttachment(path: string): Promise<Uint8Array>;
+  writeAttachment(path: string, bytes: Uint8Array): Promise<void>;
+}
+
+export interface TurnDriver {
+  /**
+   * Hands the person's words to the running agent. They count as delivered once they are appended as a user
+   * message whose id is `steerMessageId(commandId)`.
+   */
+  steer(commandId: string, message: string): void;
+  /** The end is reported as always. With "relinquish", nothing may be written any more. */
+  abort(reason: AbortReason): void;
+  /** The person's answer to an "approvalRequested". */
+  decide(resolution: ApprovalResolution): void;
+}
+
+export type AbortReason = 'cancel' | 'interrupt' | 'close' | 'relinquish';
+
+export interface ApprovalResolution {
+  readonly interruptId: string;
+  readonly outcome: ApprovalOutcome;
+  readonly optionId?: string;
+  readonly payload?: unknown;
+}
+
+export type TurnReport =
+  /** The last report of a turn. What it wrote is durable by then. */
+  | {
+      readonly type: 'agentEnded';
+      readonly outcome: 'completed' | 'aborted' | 'failed';
+      readonly failure?: {
+        readonly code?: string;
+        readonly message: string;
+        readonly details?: Readonly<Record<string, unknown>>;
+      };
+      readonly stopReason?: string;
+    }
+  /** An outside agent waits for the person while it runs. */
+  | {
+      readonly type: 'approvalRequested';
+      readonly interruptId: string;
+      readonly request: ApprovalPrompt;
+    };
+
+export interface ApprovalPrompt {
+  readonly prompt: string;
+  readonly agentId?: string;
+  readonly payload?: unknown;
+}
+
+const steerPrefix = 'steer:';
+
+export function steerMessageId(commandId: string): string {
+  return steerPrefix + commandId;
+}
+
+/** The command whose words the message holds. */
+export function steerCommandOf(messageId: string): string | undefined {
+  return messageId.startsWith(steerPrefix) ? messageId.slice(steerPrefix.length) : undefined;
+}

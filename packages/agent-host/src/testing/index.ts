@@ -1,0 +1,5 @@
+export {
+  createMemoryPlacement,
+  type MemoryPlacement,
+  type PlacementFault,
+} from './memory-placement.ts';
