@@ -1,5 +1,6 @@
 // What a page and a project host tell each other. Pages load this file, so it loads no `node:` module.
 
+import { chatCalls, chatListens } from '@zorlen/agent-host/contract';
 import { assertRootedPath } from '@zorlen/core';
 import type { ParameterCommand, ParameterSetReport } from '@zorlen/parameters';
 import type { ProtocolSchemas } from '@zorlen/rpc';
@@ -37,7 +38,7 @@ export type ParameterCall = z.output<typeof parameterCall>;
 
 export const agentProtocol = {
   hello: z.object({ wire: z.literal(agentWireVersion), build: z.string() }),
-  calls: { request: { args: parameterCall, result: z.unknown() } },
-  listens: { events: { event: z.custom<EntryReport>() } },
+  calls: { request: { args: parameterCall, result: z.unknown() }, ...chatCalls },
+  listens: { events: { event: z.custom<EntryReport>() }, ...chatListens },
   notifies: {},
 } satisfies ProtocolSchemas;
