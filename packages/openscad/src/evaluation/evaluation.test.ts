@@ -146,6 +146,7 @@ test.for([
   ['x = nothing(1);', 'The function "nothing" is unknown.'],
   ['x = 1 + "a";', 'number + string has no meaning.'],
   ['cube(3) sphere();', 'semicolon missing'],
+  ['cube([1, 2, 3];', 'Expected "," or ")", but found ";".'],
   ['cube(3) }', 'Expected a statement, but found "}".'],
 ] as const)('what has no end or no sense is told: %s', async ([source, message, files]) => {
   expect((await run(source.slice(0), { files: files ?? {} })).fault).toContain(message);

@@ -183,7 +183,7 @@ class Parser {
       const name = this.#expectName('the name of a parameter');
       const initial = this.#take('=') ? this.#parseExpression() : undefined;
       parameters.push({ name, initial });
-      if (!this.#is(')')) this.#expect(',');
+      this.#expectCommaUnless(')');
     }
     return parameters;
   }
@@ -199,7 +199,7 @@ class Parser {
       } else {
         args.push({ name: undefined, value, at });
       }
-      if (!this.#is(closing)) this.#expect(',');
+      this.#expectCommaUnless(closing);
     }
     return args;
   }
@@ -327,7 +327,7 @@ class Parser {
     }
     const elements = [first];
     while (!this.#take(']')) {
-      this.#expect(',');
+      this.#expectCommaUnless(']');
       if (!this.#is(']')) elements.push(this.#parseElement());
     }
     return { kind: 'list', elements };
@@ -422,6 +422,10 @@ class Parser {
     if (!this.#take(symbol)) this.#refuse(`"${symbol}"`);
   }
 
+  #expectCommaUnless(closing: string): void {
+    if (!this.#is(closing) && !this.#take(',')) this.#refuse(`"," or "${closing}"`);
+  }
+
   #expectName(role: string): string {
     const { kind, text } = this.#token;
     if (kind !== 'name') this.#refuse(role);
@@ -433,7 +437,8 @@ class Parser {
   #refuse(expected: string): never {
     const { kind, text, start } = this.#token;
     const found = kind === 'end' ? 'the file ends' : kind === 'string' ? 'a text' : `"${text}"`;
-    const offset = /^"[;)\]},:]"$/.test(expected) || kind === 'end' ? this.#previousEnd : start;
+    const isMark = /^"[;)\]},:]"/.test(expected);
+    const offset = isMark || kind === 'end' ? this.#previousEnd : start;
     throw new SyntaxFault(`Expected ${expected}, but found ${found}.`, offset);
   }
 }
