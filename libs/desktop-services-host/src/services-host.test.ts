@@ -57,7 +57,8 @@ test('takes from pages only what they may ask of saved parameters', async () => 
   ] as const) {
     await expect(page.call('request', args)).rejects.toMatchObject({ code });
   }
-  await expect(page.call('start', {})).rejects.toMatchObject({ code: 'AGENT_UNAVAILABLE' });
+  const command = { commandId: 'c1', payload: { chatId: 'chat' } };
+  await expect(page.call('attach', command)).rejects.toMatchObject({ code: 'AGENT_UNAVAILABLE' });
 });
 
 /** Nothing runs out of time unless the test says so. */
