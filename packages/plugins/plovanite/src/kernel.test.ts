@@ -149,6 +149,20 @@ test('an export has the axes and the unit that it is asked for', async () => {
   ]);
 });
 
+test('what the engine does can be traced', async () => {
+  const plugin = definePlugin({
+    meta: { name: 'test' },
+    presets: { default: ['kernels.default'] },
+    kernels: { default: createPlovaniteKernel(() => new OpenScadEngine()) },
+  });
+  const traced = plugin({ kernels: { default: { libraryTracing: 'summary' } } });
+  const { evaluate, describe } = await startKernel<PlovaniteHandle>(traced, {
+    'a.scad': 'cube();',
+  });
+  expect((await evaluate('a.scad')).stats.volume).toBe(1);
+  expect(await describe('a.scad')).toMatchObject({ success: true });
+});
+
 test('a model renders on in another worker', async () => {
   const files = {
     'a.scad': 'import("a.dat.stl"); use <b.scad>\nr = 1; b(r);',
