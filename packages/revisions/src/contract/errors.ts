@@ -1,0 +1,53 @@
+import { CodedError } from '@zorlen/core';
+
+export type RevisionErrorCode =
+  /** Git could not be started. */
+  | 'ENGINE_UNAVAILABLE'
+  | 'ENGINE_FAILED'
+  /** The folder's repository can't keep the revisions of a project. */
+  | 'INVALID_REPOSITORY'
+  /** A remote's name, address or ref that is unsafe to use or never leaves this computer. */
+  | 'INVALID_TRANSPORT'
+  | 'UNKNOWN_REVISION'
+  | 'CHECKOUT_CONFLICT'
+  /** Neither this computer nor a remote has the object. */
+  | 'MISSING_LARGE_OBJECT'
+  | 'UNSUPPORTED_OPERATION'
+  | 'BRANCH_RENAME_LINKED'
+  | 'BRANCH_RENAME_PUSHED'
+  | RemoteRefusalCode;
+
+/** What a remote answered. */
+export type RemoteRefusalCode =
+  | 'REMOTE_REJECTED'
+  | 'REMOTE_NOT_FOUND'
+  | 'REMOTE_UNAUTHENTICATED'
+  | 'REMOTE_FORBIDDEN'
+  | 'REMOTE_RATE_LIMITED'
+  | 'REMOTE_TOO_LARGE'
+  | 'REMOTE_UNAVAILABLE'
+  | 'REMOTE_REAUTHORIZATION_REQUIRED';
+
+export interface RevisionErrorDetails extends ErrorOptions {
+  /** The HTTP status that a remote answered with. */
+  readonly status?: number | undefined;
+  readonly retryAfterMilliseconds?: number | undefined;
+}
+
+/** The message can be shown and logged: it holds neither addresses with passwords nor command lines. */
+export class RevisionPortError extends CodedError {
+  declare readonly code: RevisionErrorCode;
+  readonly status?: number;
+  /** How long a remote asked to be left alone. It is a wait, not a failure. */
+  readonly retryAfterMilliseconds?: number;
+
+  constructor(
+    code: RevisionErrorCode,
+    message: string,
+    { cause, status, retryAfterMilliseconds }: RevisionErrorDetails = {},
+  ) {
+    super(code, message, cause === undefined ? undefined : { cause });
+    if (status !== undefined) this.status = status;
+    if (retryAfterMilliseconds !== undefined) this.retryAfterMilliseconds = retryAfterMilliseconds;
+  }
+}

@@ -1,0 +1,323 @@
+// How everybody reaches the history of a project. Behind the port lies the project's Git repository, but no caller
+// can tell: revisions and trees are named by ids, and nobody else starts Git.
+//
+// Where a name is asked for, "main" is the branch and "refs/…" any ref. Operations that look for something answer
+// nothing when it isn't there; all other failures are `RevisionPortError`s.
+
+import type { FileMode } from '@zorlen/types';
+import type { ImmutableRevisionTree, LfsPointer } from '../objects/tree.ts';
+import type {
+  CommitAuthor,
+  ImportProvenance,
+  RevisionActor,
+  RevisionProvenance,
+  RevisionSummary,
+  VersionTag,
+} from './provenance.ts';
+
+export interface RevisionPort {
+  describe(): Promise<RevisionPortDescription>;
+  /** Creates the repository, or gets an existing one ready. It can be called again at any time. */
+  initStore(options?: InitStoreOptions): Promise<void>;
+
+  readRevision(revisionId: string): Promise<RevisionRecord | undefined>;
+  readTree(
+    revisionId: string,
+    options?: ReadTreeOptions,
+  ): Promise<ImmutableRevisionTree | undefined>;
+  /** The files of a revision without their contents. */
+  listTree(revisionId: string): Promise<TreeListingEntry[]>;
+  /** Writes the revision. No branch moves yet. */
+  writeRevision(revision: NewRevision): Promise<RevisionReceipt>;
+  /** The trees and labels of a revision that stands for an undecided conflict. */
+  conflicts(revisionId: string): Promise<RecordedConflict | undefined>;
+
+  /** Keeps a file's bytes beside the commits. They are read piece by piece, so the file may be of any size. */
+  storeLargeObject(content: AsyncIterable<Uint8Array>): Promise<LfsPointer>;
+  readLargeObject(pointer: LfsPointer): Promise<Uint8Array | undefined>;
+  /** Brings objects that this computer lacks from the remotes. */
+  fetchLargeObjectsByOid(
+    pointers: readonly LfsPointer[],
+    options?: FetchLargeObjectsOptions,
+  ): Promise<Map<string, Uint8Array>>;
+
+  /** Moves a ref only if it still names what the caller expects. */
+  updateRef(update: RefUpdate): Promise<RefUpdateOutcome>;
+  readRef(name: string): Promise<string | undefined>;
+  /** Nothing while the project folder is on no branch. */
+  readHead(): Promise<HeadRecord | undefined>;
+  setHead(branch: string): Promise<void>;
+  /** Branches by the beginning of their names, or refs where the prefix begins "refs/". */
+  listRefs(prefix?: string): Promise<NamedHead[]>;
+  tag(version: VersionTagRequest): Promise<VersionTag>;
+  listTags(): Promise<VersionTag[]>;
+
+  /** Newest first, and never before one of its children. Without heads, of all branches. */
+  log(options?: LogOptions): Promise<RevisionEntry[]>;
+  divergence(pair: { readonly head: string; readonly base: string }): Promise<Divergence>;
+  /** The paths that each revision changed. Those without changes, and merges, are absent. */
+  firstParentChanges(revisionIds: readonly string[]): Promise<Map<string, string[]>>;
+  /** Without `from`, every file counts as added. */
+  diff(pair: { readonly from?: string; readonly to: string }): Promise<RevisionChange[]>;
+
+  // Checkouts. Where a root is asked for, its absence means the project folder.
+
+  listWorktrees(): Promise<CheckoutPlace[]>;
+  addCheckout(checkout: {
+    readonly branch: string;
+    /** Where a branch without revisions begins. */
+    readonly from?: string;
+  }): Promise<CheckoutPlace>;
+  removeCheckout(checkoutId: string): Promise<void>;
+  /** What the person has under way with Git itself. */
+  gitOperation(root?: string): Promise<GitOperationInProgress | undefined>;
+  /** Which paths the repository's rules leave out; folders end in "/". Without paths, all of them. */
+  ignoredPaths(root?: string, paths?: readonly string[]): Promise<string[]>;
+  /** A text that changes with these rules. Without one, they may have changed at any time. */
+  ignoreContext(root?: string): Promise<string | undefined>;
+
+  listRemotes(): Promise<RevisionRemote[]>;
+  setRemote(remote: RemoteSettings): Promise<void>;
+  removeRemote(name: string): Promise<void>;
+  /** Asks a configured remote by its name, or an address that needn't be configured. */
+  listRemoteRefs(
+    remote: string | RemoteAddress,
+    options?: { readonly signal?: AbortSignal },
+  ): Promise<NamedHead[]>;
+  fetch(request: FetchRequest): Promise<{ readonly refs: readonly NamedHead[] }>;
+  push(request: PushRequest): Promise<{ readonly refs: readonly RefPushOutcome[] }>;
+}
+
+export interface RevisionPortDescription {
+  readonly engine: 'native-git';
+  readonly version: string;
+  readonly objectFormat: ObjectFormat;
+  readonly changeIds: true;
+  readonly conflictsAsValues: true;
+  readonly transports: true;
+  readonly nWayMerge: false;
+  /** Whether branches can have folders of their own. */
+  readonly checkouts: boolean;
+  readonly largeObjects: true;
+  /** Whether the disk takes "A.txt" and "a.txt" for one file. */
+  readonly ignoreCase?: true;
+  readonly keepsLargeObjectFiles: true;
+}
+
+/** The digests that a repository names its objects by. */
+export type ObjectFormat = 'sha1' | 'sha256';
+
+export interface InitStoreOptions {
+  /** False leaves the project's own files alone. */
+  readonly createSetupFiles?: boolean;
+  readonly additionalIgnores?: readonly string[];
+}
+
+// Revisions
+
+export interface RevisionEntry {
+  readonly id: string;
+  /** Empty when another program made the commit. */
+  readonly changeId: string;
+  readonly parents: readonly string[];
+  readonly treeId: string;
+  readonly summary: RevisionSummary;
+  readonly provenance: RevisionProvenance | ImportProvenance;
+  /** Whom a commit of another program names. */
+  readonly authorName?: string;
+  readonly authorAccountId?: string;
+  readonly conflicted: boolean;
+}
+
+export interface RevisionRecord extends Pick<
+  RevisionEntry,
+  'id' | 'parents' | 'treeId' | 'provenance' | 'summary'
+> {
+  readonly receipt: RevisionReceipt;
+}
+
+export interface RevisionReceipt {
+  readonly commitId: string;
+  readonly treeId: string;
+  readonly conflicted: boolean;
+}
+
+export interface NewRevision {
+  readonly tree: ImmutableRevisionTree;
+  /** The first one is the revision that the files were changed from. */
+  readonly parents: readonly string[];
+  readonly provenance: RevisionProvenance;
+  readonly summary: RevisionSummary;
+  /** False records every file as it is, however large. */
+  readonly largeObjects?: boolean;
+  readonly conflict?: RecordedConflict;
+  /** Takes the place of the name and address that the provenance gives. */
+  readonly commitAuthor?: CommitAuthor;
+}
+
+/** Ours, the base and theirs in turn: an odd number of them, at least 3. */
+export interface RecordedConflict {
+  readonly trees: readonly string[];
+  readonly labels: readonly string[];
+}
+
+export interface ReadTreeOptions {
+  /** Paths that the revision lacks are skipped. */
+  readonly paths?: readonly string[];
+  /**
+   * What becomes of large objects. Without it they are fetched where needed. "local" leaves the pointers of those that
+   * this computer lacks; "stored" fetches them too, but leaves all files as pointers.
+   */
+  readonly largeObjects?: 'local' | 'stored';
+  readonly signal?: AbortSignal;
+}
+
+export interface TreeListingEntry {
+  readonly path: string;
+  readonly oid: string;
+  readonly mode: FileMode;
+  readonly size: number;
+}
+
+export interface FetchLargeObjectsOptions {
+  readonly signal?: AbortSignal;
+  readonly onLargeObject?: (oid: string, bytes: Uint8Array) => void;
+  /** Asked before each further object: those that somebody waits for. */
+  readonly firstLargeObjects?: () => ReadonlySet<string>;
+}
+
+// Refs and history
+
+export interface NamedHead {
+  readonly name: string;
+  readonly head: string;
+}
+
+export interface HeadRecord {
+  readonly branch: string;
+  /** Absent until the branch has a revision. */
+  readonly head?: string;
+}
+
+export interface RefUpdate {
+  readonly name: string;
+  /** Absent: the ref must not exist yet. */
+  readonly expectedHead?: string | undefined;
+  /** Absent: the ref is deleted. */
+  readonly head?: string | undefined;
+}
+
+export type RefUpdateOutcome =
+  | {
+      readonly status: 'updated';
+      readonly name: string;
+      readonly previousHead?: string | undefined;
+      readonly head?: string | undefined;
+    }
+  | {
+      readonly status: 'conflicted';
+      readonly name: string;
+      readonly expectedHead?: string | undefined;
+      readonly actualHead?: string | undefined;
+      readonly proposedHead?: string | undefined;
+    };
+
+export interface VersionTagRequest {
+  readonly revisionId: string;
+  readonly name: string;
+  /** Of an existing version, to rename it. */
+  readonly number?: number;
+  readonly id?: string;
+  readonly note?: string;
+  readonly actor: RevisionActor;
+  readonly createdAt?: number;
+}
+
+export interface LogOptions {
+  readonly heads?: readonly string[];
+  readonly limit?: number;
+}
+
+export interface Divergence {
+  /** How many revisions only `head` has. */
+  readonly ahead: number;
+  /** How many only `base` has. */
+  readonly behind: number;
+}
+
+export interface RevisionChange {
+  readonly path: string;
+  readonly kind: 'added' | 'modified' | 'deleted';
+}
+
+// Checkouts
+
+/** A folder with the files of one branch: the project folder itself ("live"), or one that belongs to a branch. */
+export interface CheckoutPlace {
+  readonly id: string;
+  readonly projectId: string;
+  readonly root: string;
+  readonly kind: 'live' | 'linked';
+  readonly branch?: string;
+  readonly baseRevisionId?: string;
+}
+
+export interface GitOperationInProgress {
+  /** "locked": another program is writing the index. */
+  readonly kind: 'rebase' | 'merge' | 'cherryPick' | 'revert' | 'detached' | 'locked';
+  /** The rest of the rebase starts programs. */
+  readonly runsCommands?: true;
+  /** The branch that a detached head left. */
+  readonly branch?: string;
+}
+
+// Remotes
+
+export interface RemoteAddress {
+  readonly name: string;
+  readonly url: string;
+}
+
+export interface RemoteSettings extends RemoteAddress {
+  readonly provider?: 'github';
+  /** The provider's number of the repository. */
+  readonly repositoryId?: string;
+  readonly fetchOnly?: boolean;
+}
+
+export interface RevisionRemote extends RemoteAddress {
+  /** "qiv": the backup in the maker's cloud. */
+  readonly kind: 'qiv' | 'git';
+  readonly provider?: 'github';
+  readonly repositoryId?: string;
+  readonly fetchOnly?: true;
+}
+
+export interface FetchRequest {
+  readonly remote: string;
+  readonly refs: readonly string[];
+  /** What the caller just listed, which saves asking again. */
+  readonly advertised?: readonly NamedHead[];
+  readonly signal?: AbortSignal;
+}
+
+export interface PushRequest {
+  readonly remote: string;
+  readonly refs: readonly {
+    readonly name: string;
+    /** What the remote has to have under this name, or the ref is rejected. */
+    readonly expected?: string;
+  }[];
+  /** All refs move or none. */
+  readonly atomic?: boolean;
+  /** Where the remote's provider wants it, in place of the configured address. */
+  readonly repositoryUrl?: string;
+  /** The authorization of the person's session with that provider. */
+  readonly session?: string;
+  readonly signal?: AbortSignal;
+}
+
+export type RefPushOutcome =
+  | { readonly status: 'updated' | 'upToDate'; readonly name: string; readonly head: string }
+  /** "leaseLost": the remote has something else under the name than was expected. */
+  | { readonly status: 'rejected'; readonly name: string; readonly reason: string };

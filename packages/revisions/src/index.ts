@@ -1,0 +1,9 @@
+export { RevisionPortError, type RevisionErrorCode } from './contract/errors.ts';
+export type * from './contract/port.ts';
+export type * from './contract/provenance.ts';
+export {
+  ImmutableRevisionTree,
+  type LfsPointer,
+  type RevisionFile,
+  type TreeEntry,
+} from './objects/tree.ts';
