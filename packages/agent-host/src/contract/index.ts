@@ -1,4 +1,5 @@
 export { chatCalls, chatListens, type AttachDetails, type RunSnapshot } from './channel.ts';
+export { classifyLogJson, classifyLogRow, type ClassifiedRow } from './classify.ts';
 export {
   commandPayloads,
   type AttachPayload,
@@ -9,6 +10,20 @@ export {
   type RunCommand,
   type RunCommandType,
 } from './commands.ts';
+export { describeInvalidRow } from './describe-row.ts';
+export { foldChatLedger, foldPhysicalChatLedger } from './fold.ts';
+export { historyAfter, HistoryFold, type History } from './history.ts';
+export { externalTurnOf, settledMarkerEnvelope } from './interrupted-turns.ts';
+export {
+  currentRunOf,
+  emptyChatLedger,
+  unresolvedInvocations,
+  type ChatLedger,
+  type InterruptAnswer,
+  type InvocationEntry,
+  type RunEntry,
+} from './ledger.ts';
+export { canResume, chatRunState, endsRun } from './legality.ts';
 export type { LiveEvent } from './live-events.ts';
 export {
   fileRefBlockSchema,
@@ -33,6 +48,14 @@ export {
   type UserBlock,
   type UserMessage,
 } from './messages.ts';
+export {
+  prefixBreakCauses,
+  readPrefixStamp,
+  type PrefixBreakCause,
+  type PrefixStamp,
+} from './prefix-stamp.ts';
+export { admissionOf, projectLogRow, type ProjectedRow } from './project-row.ts';
+export { foldReadAnswer, type FoldedAnswer } from './read-answer.ts';
 export {
   chatReadRequestSchema,
   type ChatReadAnswer,
@@ -81,7 +104,9 @@ export {
   type TurnEngine,
   type TurnReport,
 } from './turn-engine.ts';
+export { callsOf, openToolCalls } from './tool-calls.ts';
 export {
+  abandonedTurnOf,
   isAbandonedTurn,
   isHostReminder,
   isPersonsMessage,
