@@ -12,11 +12,11 @@ import {
 import { desktopKernelIds, desktopModelExtensions } from './kernel-ids.ts';
 
 async function startDesktopRuntime(
-  texts: Readonly<Record<string, string>>,
+  project: Readonly<Record<string, string | Uint8Array>>,
   options?: Partial<DesktopRuntimeOptions>,
 ) {
   const files = new MemoryFileSystem();
-  for (const [path, text] of Object.entries(texts)) await files.writeFile(path, text);
+  for (const [path, content] of Object.entries(project)) await files.writeFile(path, content);
   const { port1, port2 } = new MessageChannel();
   const host = createDocumentWorkerDispatcher({
     port: wrapMessagePort(port1),
@@ -132,6 +132,47 @@ test('a circuit is shown as sheets, as a board and in 3-D, whatever ran before i
     const box = client.open({ source: { path: 'box.manifold.ts' } });
     expect(await box.export('glb')).toMatchObject({ success: true });
   }
+});
+
+test('a model that is exported for other programs opens again in its size', async () => {
+  const scripts = await startDesktopRuntime({
+    'plate.jscad.js': `
+      import { primitives } from '@jscad/modeling';
+      export const main = () => primitives.cuboid({ size: [50, 20, 5], center: [25, 10, 2.5] });`,
+  });
+  const plate = scripts.open({ source: { path: 'plate.jscad.js' } });
+  for (const format of ['3mf', 'obj', 'ply', 'stl']) {
+    const exported = await plate.export(format);
+    if (!exported.success) throw new Error(exported.issues[0]?.message);
+    const [file] = exported.files;
+    const client = await startDesktopRuntime({ [file!.name]: file!.bytes });
+    const again = await client.open({ source: { path: file!.name } }).export('stl');
+    const { buffer } = again.success ? again.files[0]!.bytes : new Uint8Array();
+    const triangles = new DataView(buffer, 84);
+    const corners = Array.from({ length: triangles.byteLength / 50 }, (_, triangle) =>
+      [12, 24, 36].map((at) =>
+        [0, 4, 8].map((axis) => triangles.getFloat32(triangle * 50 + at + axis, true)),
+      ),
+    ).flat();
+    const ends = [0, 1, 2].map((axis) => corners.map((corner) => corner[axis]!));
+    expect([format, ends.map((values) => [Math.min(...values), Math.max(...values)])]).toEqual([
+      format,
+      [
+        [0, 50],
+        [0, 20],
+        [0, 5],
+      ],
+    ]);
+  }
+});
+
+test('a BREP file as STEP needs engines that are set up', async () => {
+  const client = await startDesktopRuntime({});
+  const files = [{ name: 'part.brep', mimeType: 'text/plain', bytes: new Uint8Array(1) }];
+  expect(await client.transcode({ from: 'brep', to: 'step', files })).toMatchObject({
+    success: false,
+    issues: [{ code: 'KERNEL_NOT_PREPARED' }],
+  });
 });
 
 test.each([

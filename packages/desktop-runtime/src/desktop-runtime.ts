@@ -12,6 +12,7 @@ import {
   parameterFileResolver,
   parameterUnits,
 } from '@zorlen/middleware-plugin';
+import { morphex } from '@zorlen/morphex-plugin';
 import { opencascade } from '@zorlen/opencascade-plugin';
 import { replicad } from '@zorlen/replicad-plugin';
 import { defineRuntime, type RuntimeDefinition } from '@zorlen/runtime';
@@ -53,6 +54,7 @@ export function createDesktopRuntimeImplementation({
           manifold(),
           gltf(),
           brep(),
+          morphex(),
           image(),
           heif(),
           assimp({

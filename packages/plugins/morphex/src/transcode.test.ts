@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
-import { gzipSync } from 'node:zlib';
 import { createExportFile } from '@zorlen/runtime/kernel-services';
+import { gzipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import type { MorphexConverter } from './converter/converter.ts';
 import { digests } from './converter/digests.ts';
@@ -21,7 +21,7 @@ const request = (name: string, bytes = plate) => ({
 test('a BREP file becomes a STEP file by an engine from its host', async () => {
   const engine = readFileSync(new URL(import.meta.resolve('replicad-opencascadejs/wasm')));
   const path = `/blobs/sha256/${digests['opencascade']!.gzip.sha256}`;
-  const host = await startEngineHost({ [path]: gzipSync(engine) });
+  const host = await startEngineHost({ [path]: gzipSync(engine, { mtime: 0 }) });
   const context = prepareMorphex({ QIV_MORPHEX_ENGINES: host, QIV_MORPHEX_LAYOUT: 'digest' });
   const converted = await transcodeShapes(request('a.plate.brep'), services, context);
   expect(converted).toMatchObject({

@@ -35,7 +35,7 @@ export function partsOf(document: Document, coordinateSystem: CoordinateSystem =
   const parts: Part[] = [];
   const scene = document.getRoot().getDefaultScene() ?? document.getRoot().listScenes()[0];
   scene?.traverse((node) => {
-    const surfaces = surfacesOf(node, multiply(frame, node.getWorldMatrix()));
+    const surfaces = surfacesOf(node, withoutNoise(multiply(frame, node.getWorldMatrix())));
     if (surfaces.length === 0) return;
     const name = node.getName() || node.getMesh()!.getName();
     parts.push({ name: name.replaceAll(/[\s\p{Cc}]+/gu, ' ').trim(), surfaces });
@@ -43,6 +43,12 @@ export function partsOf(document: Document, coordinateSystem: CoordinateSystem =
   if (parts.length === 0)
     throw new Error('The model has no surfaces, so there is nothing to export.');
   return parts;
+}
+
+/** Turns leave traces where there should be nothing, and a file would have 1e-15 in place of 0. */
+function withoutNoise(placement: Matrix): Matrix {
+  const least = Math.max(...placement.slice(0, 12).map(Math.abs)) * 1e-12;
+  return placement.map((value) => (Math.abs(value) < least ? 0 : value));
 }
 
 function surfacesOf(node: Node, placement: Matrix): PartSurface[] {

@@ -1,11 +1,14 @@
 import type { EngineDigests } from '../engines/engine-locator.ts';
 
-/** The engine is the single-threaded build of OpenCascade that `replicad-opencascadejs` 1.1 brings, packed by gzip. */
+/**
+ * The engine is the single-threaded build of OpenCascade that `replicad-opencascadejs` 1.1 brings. It is packed by
+ * `fflate`, which gives the same bytes on every machine.
+ */
 export const digests: EngineDigests = {
   opencascade: {
     gzip: {
-      byteLength: 7_267_289,
-      sha256: 'd8eefd53b167eb76b6456af1781c6965b26037bc76340e6b1203157b21db231f',
+      byteLength: 7_501_713,
+      sha256: '18ef742d492811f3061d013d3e87e49fa1f070d7476928450342ddc8c81fc992',
     },
     wasm: {
       byteLength: 22_980_267,
