@@ -3,26 +3,30 @@ import {
   createEmptyGlb,
   createEmptyGltf,
   normalizeGltfGeometryNames,
+  readGlbJson,
   transformGltfExportBytes,
+  writeGlbJson,
 } from '@zorlen/gltf';
 import type { KernelExportRequest, KernelExportResult, KernelRuntime } from '@zorlen/runtime';
 import { createExportFile } from '@zorlen/runtime/kernel-services';
 import type { KernelIssueCode } from '@zorlen/types';
 import { KclBuildError } from './build-error.ts';
 import type { GltfExportOptions, SolidExportOptions } from './export-options.ts';
+import type { ZooNativeHandle } from './handle.ts';
 import type { KclUtilities } from './language/utilities.ts';
+import type { SolidNames } from './topology/solid-names.ts';
 import { withoutLines } from './without-lines.ts';
 
 /** Has the engine write its scene, in the axes and the unit that are asked for. */
 export async function exportSolids(
-  { exportId, options, content }: KernelExportRequest,
+  { exportId, handle, options, content }: KernelExportRequest<ZooNativeHandle>,
   { signal }: KernelRuntime,
   kclUtils: KclUtilities,
 ): Promise<KernelExportResult> {
   if (exportId === 'glb' || exportId === 'gltf') {
     const [file] = await kclUtils.exportFromMemory({ type: 'gltf', storage: 'binary' }, signal);
     if (!file) return createNoGeometryZooExportResult(exportId);
-    const named = normalizeNames(file.contents, 'glb');
+    const named = nameSolids(file.contents, handle.solidNames);
     const shown = content?.includeEdges === true ? named : await withoutLines(named);
     const bytes = await transformGltfExportBytes(shown, {
       ...(options as GltfExportOptions),
@@ -63,10 +67,16 @@ function exportError(code: KernelIssueCode, message: string): KclBuildError {
   return new KclBuildError([{ message, code, type: 'kernel', severity: 'error' }]);
 }
 
-/** Names that engines make up tell nothing to people. */
-export function normalizeNames(bytes: Uint8Array, format: 'glb' | 'gltf'): Uint8Array {
-  return normalizeGltfGeometryNames(bytes, {
-    format,
+/** Names the solids of an engine's GLB after the variables that hold them. The engine itself only knows ids. */
+export function nameSolids(glb: Uint8Array, names: SolidNames): Uint8Array {
+  const json = readGlbJson(glb);
+  for (const node of json.nodes ?? []) {
+    const name = names.get(node.name ?? '');
+    if (name !== undefined || isUuid(node.name)) node.name = name ?? '';
+  }
+  for (const mesh of json.meshes ?? []) if (isUuid(mesh.name)) mesh.name = '';
+  return normalizeGltfGeometryNames(writeGlbJson(glb, json), {
+    format: 'glb',
     rewriteLegacyGeneratedShapeNames: true,
     materialNamePolicy: 'clear-generated',
     materialNameSource: 'external-generated',
@@ -74,3 +84,5 @@ export function normalizeNames(bytes: Uint8Array, format: 'glb' | 'gltf'): Uint8
     sceneNameSource: 'external-generated',
   });
 }
+
+const isUuid = (name = '') => /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i.test(name);

@@ -8,7 +8,9 @@ const zooKernel = defineKernel({
   id: kernelId,
   extensions: ['kcl'],
   version: `1+${libraryManifest.version}+${occtBuildVersion}`,
-  views: { model: { title: 'Model', mimeType: 'model/gltf-binary' } },
+  views: {
+    model: { title: 'Model', mimeType: 'model/gltf-binary', content: ['includeTopology'] },
+  },
   exports: {
     glb: {
       title: 'GLB',

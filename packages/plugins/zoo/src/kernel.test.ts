@@ -1,13 +1,13 @@
 import { isClosedTriangleMesh, readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { expect, test } from 'vitest';
+import type { ZooNativeHandle } from './handle.ts';
 import { zoo } from './index.ts';
 import {
   evaluate as evaluateModel,
   initialize,
   isHandleValid,
   resolve as resolveSources,
-  type ZooNativeHandle,
 } from './kernel.ts';
 
 const start = (files: Readonly<Record<string, string>>) =>

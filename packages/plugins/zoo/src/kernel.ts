@@ -21,7 +21,8 @@ import {
 import type { KernelIssue, ParameterDeclaration } from '@zorlen/types';
 import { KclBuildError } from './build-error.ts';
 import type { ZooContext } from './context.ts';
-import { createNoGeometryZooExportResult, exportSolids, normalizeNames } from './exports.ts';
+import { createNoGeometryZooExportResult, exportSolids, nameSolids } from './exports.ts';
+import type { ZooNativeHandle } from './handle.ts';
 import { issuesOfDiagnostics, issuesOfFailure } from './issues.ts';
 import { discoverKclDependencies } from './language/dependencies.ts';
 import type { KclDiagnostic, ModuleFiles } from './language/outcomes.ts';
@@ -30,17 +31,12 @@ import {
   injectParametersIntoProgram,
 } from './language/parameters.ts';
 import type { SourceText } from './language/source-offsets.ts';
+import { resolveZooNamedSolidBounds } from './topology/boxes.ts';
+import { enrichZooGltfTopology } from './topology/enrich.ts';
+import { collectSolidNames } from './topology/solid-names.ts';
 
 export { initialize } from './context.ts';
 export { exportModel as export };
-
-/** The engine has the geometry itself, as long as no other model is built. */
-export interface ZooNativeHandle {
-  /** False only for a file without any text. */
-  readonly hasGeometry: boolean;
-  /** Of the evaluation that made the handle. */
-  readonly generation: number;
-}
 
 export function resolve(
   { entryPath }: KernelSourceRequest,
@@ -97,14 +93,16 @@ export async function evaluate(
   context.generation += 1; // also for a model that fails: it has changed the engine's scene
   const { generation } = context;
   const entry = await readEntry(entryPath, runtime);
-  if (entry.source.trim() === '') return { handle: { hasGeometry: false, generation } };
+  if (entry.source.trim() === '') {
+    return { handle: { hasGeometry: false, generation, solidNames: new Map() } };
+  }
 
   const parsed = await withIssues(entry, runtime, () => kclUtils.parseKcl(entry.source));
   if (parsed.program === null || parsed.errors.length > 0) {
     throw new KclBuildError(await tellFaults('KCL parsing errors', parsed.errors, entry, runtime));
   }
   const program = injectParametersIntoProgram(parsed.program, parameters);
-  const { errors, filenames } = await withIssues(entry, runtime, () =>
+  const { errors, filenames, variables } = await withIssues(entry, runtime, () =>
     kclUtils.executeProgram({ program, entryPath }, runtime.signal),
   );
   if (errors.length > 0) {
@@ -112,7 +110,7 @@ export async function evaluate(
       await tellFaults('KCL execution errors', errors, entry, runtime, filenames),
     );
   }
-  return { handle: { hasGeometry: true, generation } };
+  return { handle: { hasGeometry: true, generation, solidNames: collectSolidNames(variables) } };
 }
 
 async function readEntry(entryPath: string, { filesystem }: KernelRuntime): Promise<SourceText> {
@@ -151,19 +149,27 @@ async function withIssues<Result>(
 }
 
 export async function render(
-  { handle }: KernelRenderRequest<ZooNativeHandle>,
+  { handle, content }: KernelRenderRequest<ZooNativeHandle>,
   runtime: KernelRuntime,
   context: ZooContext,
 ): Promise<KernelRenderResult> {
   assertCurrentZooHandle(handle, context);
+  const { kclUtils } = context;
+  const { solidNames } = handle;
   if (!handle.hasGeometry) return { content: createEmptyGlb() };
   return withIssues(undefined, runtime, async () => {
-    const [file] = await context.kclUtils.exportFromMemory(
-      { type: 'gltf', storage: 'binary' },
-      runtime.signal,
-    );
+    const format = { type: 'gltf', storage: 'binary' };
+    const [file] = await kclUtils.exportFromMemory(format, runtime.signal);
     if (!file) return { content: createEmptyGlb() };
-    return { content: normalizeNames(file.contents, 'glb') };
+    const glb = nameSolids(file.contents, solidNames);
+    if (content?.includeTopology !== true) return { content: glb };
+    const enriched = await enrichZooGltfTopology(glb, {
+      names: new Set(solidNames.values()),
+      resolveBounds: () => resolveZooNamedSolidBounds(kclUtils, solidNames, runtime.signal),
+      onWarnings: (warnings) =>
+        runtime.logger.debug('References of the model lead to nothing', { data: warnings }),
+    });
+    return { content: enriched };
   });
 }
 

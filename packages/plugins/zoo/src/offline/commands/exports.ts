@@ -6,7 +6,12 @@ import type { Answer, Command, CommandHandlers } from './command-types.ts';
 export function exportCommands({ oc, scene }: OfflineEngine): CommandHandlers {
   const files = (_id: string, { format }: Command<'export' | 'export3d'>) => {
     // The command's declared answer holds texts. The library reads bytes, as its session sends them.
-    const exported: unknown = { files: exportScene(oc, scene.visibleSolids(), format) };
+    const solids = scene.visibleSolids().map(({ id, knownAs, shape, look }) => ({
+      id: knownAs ?? id,
+      shape,
+      ...(look && { look }),
+    }));
+    const exported: unknown = { files: exportScene(oc, solids, format) };
     return exported as Answer<'export'>;
   };
   return { export: files, export3d: files };
