@@ -1,4 +1,5 @@
 export { RevisionPortError, type RevisionErrorCode } from './contract/errors.ts';
+export type * from './contract/history.ts';
 export type * from './contract/port.ts';
 export type * from './contract/provenance.ts';
 export {

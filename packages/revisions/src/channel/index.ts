@@ -1,0 +1,10 @@
+export type * from '../contract/history.ts';
+export {
+  revisionRequestSchema,
+  type RevisionAnswer,
+  type RevisionAnswers,
+  type RevisionFileText,
+  type RevisionRequest,
+  type SaveAnswer,
+} from './requests.ts';
+export type * from './status.ts';

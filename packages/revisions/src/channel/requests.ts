@@ -1,0 +1,122 @@
+// What pages ask of a project's revisions. Pages load this file, so it loads no `node:` module.
+
+import { assertRootedPath } from '@zorlen/core';
+import { z } from 'zod';
+import type {
+  ConflictRead,
+  FileChange,
+  RevisionGraph,
+  RevisionPlace,
+  RevisionRow,
+} from '../contract/history.ts';
+
+const MAX_ID_CHARACTERS = 256;
+const MAX_BRANCH_CHARACTERS = 250; // with its folder, still a file name on every disk
+const MAX_TITLE_CHARACTERS = 1000;
+const MAX_PATH_CHARACTERS = 4096; // systems take no longer ones
+const MAX_PATHS = 10_000;
+const MAX_ROWS = 5000;
+
+const id = z.string().min(1).max(MAX_ID_CHARACTERS);
+const branch = z.string().min(1).max(MAX_BRANCH_CHARACTERS);
+const path = z
+  .string()
+  .max(MAX_PATH_CHARACTERS)
+  .transform(assertRootedPath)
+  .pipe(z.string().min(1));
+const revisionId = z.string().regex(/^(?:[0-9a-f]{40}|[0-9a-f]{64})$/);
+const request = <Type extends string, Fields extends z.ZodRawShape>(type: Type, fields: Fields) =>
+  z.strictObject({ type: z.literal(type), ...fields });
+
+export const revisionRequestSchema = z.discriminatedUnion('type', [
+  // Work
+  request('save', { checkoutId: id.optional() }),
+  request('pinTo', { checkoutId: id }),
+  request('restore', { revisionId }),
+  request('undoRestore', {}),
+  request('undo', {}),
+  request('undoMerge', { revisionId, before: revisionId }),
+
+  // Branches. The verbs answer with a toast that repeats the id.
+  request('switch', { requestId: id, branch }),
+  request('createBranch', { requestId: id, branch }),
+  request('mergeBranch', { requestId: id, branch }),
+  request('renameBranch', { requestId: id, branch, name: branch }),
+  request('discardBranch', { requestId: id, branch }),
+  request('removeCheckout', { requestId: id, checkoutId: id }),
+
+  // History
+  request('place', {}),
+  request('history', {
+    branch: branch.optional(),
+    limit: z.int().min(0).max(MAX_ROWS).optional(),
+    from: revisionId.optional(),
+  }),
+  request('graph', { limit: z.int().min(0).max(MAX_ROWS).optional() }),
+  request('changes', { from: revisionId.optional(), to: revisionId }),
+  request('compareFile', { from: revisionId.optional(), to: revisionId, path }),
+  request('files', { revisionId, paths: z.array(path).max(MAX_PATHS) }),
+  request('openRevision', { revisionId }),
+  request('nameVersion', {
+    revisionId,
+    name: z.string().max(MAX_TITLE_CHARACTERS),
+    number: z.int().optional(),
+    note: z.string().max(MAX_TITLE_CHARACTERS).optional(),
+  }),
+
+  // Conflicts
+  request('readConflict', { revisionId }),
+  request('chooseSide', {
+    revisionId,
+    path,
+    side: z.enum(['ours', 'theirs', 'editor']),
+    content: z.string().optional(),
+  }),
+  request('openConflict', { revisionId, path }),
+  request('resolveWithAgent', { revisionId }),
+  request('finishConflict', { revisionId }),
+  request('recordEditorConflict', { path, base: z.string().nullable(), mine: z.string() }),
+
+  // Remotes
+  request('connect', {
+    kind: id,
+    url: z.string().max(MAX_PATH_CHARACTERS).optional(),
+    provider: z.literal('github').optional(),
+    repositoryId: z.string().regex(/^\d+$/).optional(),
+    fetchOnly: z.boolean().optional(),
+  }),
+  request('disconnect', {}),
+  request('retryRemote', {}),
+  request('push', { repositoryUrl: z.string().max(MAX_PATH_CHARACTERS) }),
+  request('publish', { requestId: id, draft: z.unknown() }),
+]);
+
+export type RevisionRequest = z.output<typeof revisionRequestSchema>;
+
+/** What is answered to the requests that read. All others are answered by what the status and the events tell next. */
+export interface RevisionAnswers {
+  readonly save: SaveAnswer;
+  readonly place: RevisionPlace;
+  readonly history: readonly RevisionRow[];
+  readonly graph: RevisionGraph;
+  readonly changes: readonly Pick<FileChange, 'path' | 'kind'>[];
+  readonly compareFile: FileChange;
+  readonly files: readonly RevisionFileText[];
+  /** The route of a folder that holds the files as they were. */
+  readonly openRevision: { readonly root: string };
+  readonly readConflict: ConflictRead;
+}
+
+export type RevisionAnswer<Type extends RevisionRequest['type']> =
+  Type extends keyof RevisionAnswers ? RevisionAnswers[Type] : undefined;
+
+export type SaveAnswer =
+  | { readonly status: 'saved'; readonly revisionId: string }
+  | { readonly status: 'nothingToSave' | 'waiting' }
+  | { readonly status: 'failed'; readonly reason: string };
+
+export interface RevisionFileText {
+  readonly path: string;
+  readonly text: string;
+  readonly bytes: number;
+}

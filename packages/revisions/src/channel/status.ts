@@ -1,0 +1,132 @@
+// What pages hear of a project's revisions.
+
+import type { GitOperationInProgress } from '../contract/port.ts';
+
+export type RevisionChannelFrame =
+  | { readonly kind: 'status'; readonly value: RevisionStatus }
+  | { readonly kind: 'event'; readonly value: RevisionEvent };
+
+export interface RevisionStatus {
+  readonly projectId: string;
+  /** The checkout that the person looks at. */
+  readonly checkoutId?: string;
+  readonly liveCheckoutId?: string;
+  /** "/projects/<id>" or "/checkouts/<id>". Pages never learn folders. */
+  readonly checkoutRoot?: string;
+  readonly line?: { readonly kind: 'branch'; readonly name: string };
+  /** False until the checkouts are known. */
+  readonly registrySettled: boolean;
+  /** Some checkout has unsaved changes. */
+  readonly projectDirty: boolean;
+  readonly dirty: boolean;
+  /** A revision is being saved. */
+  readonly minting: boolean;
+  /** Saving waits for what the person has under way with Git itself. */
+  readonly waiting?: GitOperationInProgress;
+  readonly headRevisionId?: string;
+  /** "pinned" once the person chose a checkout or a branch. */
+  readonly follow: 'live' | 'chat' | 'pinned';
+  /** How many things wait for the person: checkouts that can't be saved, and conflicts. */
+  readonly attention: number;
+  readonly restore: RestoreFacet;
+  readonly remote: RemoteFacet;
+  readonly publish: PublishFacet;
+  readonly sync: SyncFacet;
+  readonly branches: readonly BranchRow[];
+  readonly branchVerb: BranchVerbFacet;
+  readonly conflicts: readonly ConflictRow[];
+}
+
+export interface RestoreFacet {
+  readonly busy: boolean;
+  readonly mode: 'restore' | 'undoRestore' | 'undo' | 'undoMerge';
+  /** There is a restore that can be taken back. */
+  readonly canUndoRestore: boolean;
+  readonly error?: string;
+  readonly code?: string;
+}
+
+export interface RemoteFacet {
+  readonly kind: string;
+  readonly url?: string;
+  readonly phase:
+    | 'none'
+    | 'connecting'
+    | 'connected'
+    | 'reconnectRequired'
+    | 'disconnecting'
+    | 'failed';
+  readonly storage?: { readonly remainingBytes?: number; readonly shortfallBytes?: number };
+  /** Paths that the storage plan has no room for. */
+  readonly overQuota: readonly string[];
+  readonly quota?: string;
+  readonly error?: string;
+  readonly reason?: string;
+  readonly fetchOnly: boolean;
+  readonly provider?: string;
+  readonly repositoryId?: string;
+  readonly refusedReplacement?: { readonly attempt: number; readonly message: string };
+  readonly reading?: true;
+}
+
+export interface PublishFacet {
+  readonly phase: 'idle' | 'reading' | 'ready' | 'backingUp' | 'publishing' | 'success' | 'error';
+  readonly shareUrl?: string;
+  readonly error?: string;
+}
+
+export interface SyncFacet {
+  readonly state:
+    | 'noRemote'
+    | 'checking'
+    | 'pending'
+    | 'conflicted'
+    | 'failed'
+    | 'queued'
+    | 'manual'
+    | 'backedUp';
+  readonly pullPhase: 'idle' | 'fetching' | 'applying' | 'records';
+  readonly hasAppliedRemote: boolean;
+  readonly chats: 'loading' | 'ready' | 'failed';
+  readonly online: boolean;
+  readonly conflictRef?: string;
+  readonly reason?: string;
+  readonly pendingCount: number;
+  readonly error?: string;
+  /** What came from the remote while an agent worked in the files. */
+  readonly arrived?: unknown;
+}
+
+export interface BranchRow {
+  readonly name: string;
+  readonly head?: string;
+  readonly checkoutId?: string;
+  readonly checkoutRoot?: string;
+  /** The chats whose agents work on it. */
+  readonly leaseChatIds: readonly string[];
+  readonly onRemote?: boolean;
+  readonly remoteHead?: string;
+}
+
+export interface BranchVerbFacet {
+  readonly busy: boolean;
+  readonly operation?: 'merge' | 'create' | 'discard' | 'rename' | 'switch';
+  readonly branch?: string;
+  /** The paths that a merge left undecided. */
+  readonly conflicts?: readonly string[];
+  readonly error?: string;
+  readonly code?: string;
+}
+
+export interface ConflictRow {
+  readonly revisionId: string;
+  readonly line: string;
+  readonly into: string;
+  readonly foreign: boolean;
+}
+
+/** Something that happened, such as a toast. Pages skip the types that they don't know. */
+export interface RevisionEvent {
+  readonly type: string;
+  readonly [field: string]: unknown;
+}

@@ -1,0 +1,98 @@
+import type { RevisionActor, RevisionProvenance } from './provenance.ts';
+
+/** One revision as people and agents see it in the history. */
+export interface RevisionRow {
+  readonly revisionId: string;
+  /** Its place on its branch, counted from the first revision. Absent in listings of several branches. */
+  readonly revisionNumber?: number;
+  readonly who: RevisionWho;
+  /** Why it was saved. */
+  readonly capture?: string;
+  /** What its commit message says below the title. */
+  readonly trailer?: string;
+  readonly source: RevisionProvenance['source'];
+  /** Milliseconds since 1970. */
+  readonly createdAt: number;
+  readonly summary: string;
+  readonly conflicted: boolean;
+  readonly versions?: readonly RevisionVersion[];
+  /** The first revision of the project. */
+  readonly start?: true;
+  /** Nothing but the application's own files changed. */
+  readonly isSetup?: true;
+}
+
+export interface RevisionVersion {
+  readonly name: string;
+  readonly number: number;
+}
+
+export type RevisionWho =
+  | { readonly kind: 'recorded'; readonly identity: RevisionActor }
+  /** Another program made the commit. */
+  | {
+      readonly kind: 'unrecorded';
+      readonly authorName?: string;
+      readonly authorAccountId?: string;
+    };
+
+/** Where the project folder stands, and all branches. */
+export interface RevisionPlace {
+  readonly branch?: string;
+  readonly revisionNumber?: number;
+  readonly revisionId?: string;
+  readonly branches: readonly PlacedBranch[];
+  /** The same in words. */
+  readonly line: string;
+}
+
+export interface PlacedBranch {
+  readonly name: string;
+  readonly revisionNumber: number;
+  readonly revisionId: string;
+}
+
+export interface RevisionGraph {
+  readonly branches: readonly { readonly name: string; readonly head: string }[];
+  readonly rows: readonly GraphRow[];
+}
+
+export interface GraphRow extends RevisionRow {
+  /** A branch, or the revision at the end of a line that no branch names any more. */
+  readonly line: string;
+  readonly branch?: string;
+}
+
+/** What the history tool of an agent reads. */
+export interface RevisionHistoryView {
+  describe(): Promise<{
+    readonly line: string;
+    readonly branch?: string;
+    readonly branches: readonly Omit<PlacedBranch, 'revisionNumber'>[];
+  }>;
+  log(options?: { readonly branch?: string; readonly limit?: number }): Promise<RevisionRow[]>;
+  diff(from: string, to: string): AsyncIterable<FileChange> | Promise<Iterable<FileChange>>;
+  /** The conflict that waits for a decision on the current branch, if the revision is one. */
+  conflict(revisionId: string): Promise<ConflictRead | undefined>;
+}
+
+export interface FileChange {
+  readonly path: string;
+  readonly kind: 'added' | 'modified' | 'deleted';
+  /** The texts of both sides, where they are texts. */
+  readonly original?: string;
+  readonly modified?: string;
+}
+
+export interface ConflictRead {
+  readonly revisionId: string;
+  readonly labels: { readonly ours: string; readonly theirs: string };
+  readonly files: readonly {
+    readonly path: string;
+    /** One side has to be taken whole. */
+    readonly chooseOne: boolean;
+    readonly base?: string;
+    readonly ours?: string;
+    readonly theirs?: string;
+  }[];
+}

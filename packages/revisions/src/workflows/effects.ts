@@ -1,0 +1,275 @@
+// What the machines have done for them: each effect touches the repository or the files of a checkout, answers once,
+// and throws what went wrong. The machines know these forms only, so they can be tried without a disk.
+
+import type { TurnKey } from '@zorlen/types';
+import type {
+  GitOperationInProgress,
+  RevisionRemote,
+  RemoteSettings,
+  VersionTagRequest,
+} from '../contract/port.ts';
+import type { CutTrigger, VersionTag } from '../contract/provenance.ts';
+import type { CheckoutRecord, CutOfTurn } from './facts.ts';
+
+type Effect<Input, Output> = (input: Input, signal: AbortSignal) => Promise<Output>;
+
+/** Where a checkout stands. The ids are absent until its branch has a revision. */
+export interface CheckoutHead {
+  readonly branch?: string | undefined;
+  readonly revisionId?: string | undefined;
+  readonly treeId?: string | undefined;
+}
+
+export interface CaptureRequest {
+  readonly checkoutId: string;
+  /** Counts the reported changes of the checkout. */
+  readonly generation?: number | undefined;
+  /** Absent: any path may have changed. */
+  readonly changedPaths?: readonly string[] | undefined;
+}
+
+export interface CheckoutEffects {
+  /** Captures the files and keeps them under `cutId` until they are written. */
+  prepareCut: Effect<
+    CaptureRequest,
+    {
+      readonly treeId: string;
+      readonly cutId: string;
+      readonly nothingToSave?: boolean;
+      readonly waitFor?: GitOperationInProgress;
+    }
+  >;
+  writeCut: Effect<
+    {
+      readonly cutId: string;
+      readonly treeId: string;
+      readonly checkoutId: string;
+      readonly trigger: CutTrigger;
+      readonly leaseIds: readonly string[];
+      readonly parents: readonly string[];
+      readonly turn?: CutOfTurn | undefined;
+      readonly restoredFrom?: string | undefined;
+    },
+    | { readonly status: 'written'; readonly revisionId: string }
+    | { readonly status: 'held'; readonly heldBy: TurnKey }
+  >;
+  /** Moves the checkout's branch, if it still names the head that the cut began with. */
+  publishHead: Effect<
+    {
+      readonly checkoutId: string;
+      readonly branch: string;
+      readonly expectedHead?: string | undefined;
+      readonly revisionId: string;
+    },
+    { readonly status: 'updated' | 'conflicted' }
+  >;
+  /** The id of the tree that the checkout's files make now. */
+  compareCheckout: Effect<CaptureRequest, { readonly treeId: string }>;
+  readHead: Effect<{ readonly checkoutId: string }, CheckoutHead>;
+  checkOperation: Effect<
+    { readonly checkoutId: string },
+    CheckoutHead & { readonly waitFor?: GitOperationInProgress }
+  >;
+}
+
+export interface RegistryEffects {
+  readRegistry: Effect<undefined, { readonly checkouts: readonly CheckoutRecord[] }>;
+  addCheckout: Effect<
+    { readonly branch: string; readonly from?: string | undefined },
+    { readonly checkout: CheckoutRecord }
+  >;
+  removeCheckout: Effect<{ readonly id: string }, void>;
+  retireLease: Effect<{ readonly key: TurnKey }, void>;
+}
+
+export interface TurnEffects {
+  prepareTurn: Effect<
+    { readonly key: TurnKey; readonly checkoutId?: string | undefined },
+    {
+      readonly checkoutId: string;
+      readonly branch?: string | undefined;
+      readonly baseRevisionId?: string | undefined;
+      /** The files differ from the head. */
+      readonly dirty: boolean;
+    }
+  >;
+  writeLease: Effect<
+    {
+      readonly key: TurnKey;
+      readonly checkoutId: string;
+      readonly baseRevisionId?: string | undefined;
+    },
+    {
+      readonly lease: unknown;
+      /** All runs that now work in this checkout. */
+      readonly leaseIds: readonly string[];
+      readonly held: boolean;
+    }
+  >;
+  /** Looks before a turn's result is saved. */
+  checkResult: Effect<
+    { readonly key: TurnKey; readonly checkoutId: string },
+    { readonly status: 'ready' | 'conflicted'; readonly conflictRevisionId?: string }
+  >;
+  /** What was already saved for this attempt. */
+  findRecorded: Effect<
+    { readonly key: TurnKey; readonly checkoutId: string },
+    { readonly result?: string; readonly base?: string }
+  >;
+}
+
+export interface RestoreEffects {
+  /** Keeps the plan under `planId` until it is applied. */
+  planRestore: Effect<
+    | {
+        readonly checkoutId: string;
+        readonly undo: true;
+        /** A revision that is not to be undone itself. */
+        readonly skip?: string | undefined;
+      }
+    | {
+        readonly checkoutId: string;
+        readonly undo?: false;
+        readonly target: string;
+        /** Return to what stood before the target. */
+        readonly firstParent?: boolean;
+        readonly expectHead?: string | undefined;
+      },
+    { readonly planId: string; readonly revisionId: string; readonly revisionNumber?: number }
+  >;
+  applyRestore: Effect<
+    { readonly planId: string },
+    { readonly revisionId: string; readonly treeId: string }
+  >;
+}
+
+export interface BranchEffects {
+  switchBranch: Effect<
+    { readonly checkoutId?: string | undefined; readonly branch: string },
+    {
+      readonly checkoutId: string;
+      readonly revisionId: string;
+      readonly treeId: string;
+      readonly branch: string;
+    }
+  >;
+  renameBranch: Effect<
+    { readonly branch: string; readonly name: string },
+    { readonly branch: string; readonly checkoutId?: string }
+  >;
+  mergeBranch: Effect<
+    { readonly branch: string; readonly into: string; readonly checkoutId?: string | undefined },
+    | { readonly status: 'merged'; readonly revisionId: string; readonly before?: string }
+    | { readonly status: 'upToDate' }
+    | { readonly status: 'conflicted'; readonly paths: readonly string[] }
+  >;
+  createBranch: Effect<{ readonly branch: string; readonly from: string }, void>;
+  discardBranch: Effect<{ readonly branch: string }, void>;
+}
+
+export interface PublishEffects {
+  readPublication: Effect<
+    { readonly projectId: string },
+    {
+      readonly revisionId?: string;
+      readonly tags: readonly VersionTag[];
+      readonly expected?: unknown;
+      readonly remoteTags?: unknown;
+    }
+  >;
+  tagVersion: Effect<Omit<VersionTagRequest, 'actor'>, { readonly tag: VersionTag }>;
+  /** Chooses the remote that has to hold the version before it is published. */
+  beginBackup: Effect<undefined, { readonly pushId: string; readonly remote: string }>;
+  publish: Effect<
+    Publication,
+    {
+      readonly publicationId: string;
+      readonly url: string;
+      readonly visibility: 'private' | 'public';
+    }
+  >;
+}
+
+export interface Publication {
+  readonly projectId: string;
+  readonly projectName: string;
+  readonly tag: string;
+  readonly revisionId: string;
+  /** The model that the publication opens. */
+  readonly entryPath: string;
+  readonly description?: string | undefined;
+  readonly visibility?: string | undefined;
+  readonly defaultVisibility?: string | undefined;
+}
+
+export interface RemoteEffects {
+  readRemote: Effect<{ readonly projectId: string }, { readonly remote?: RevisionRemote }>;
+  connectRemote: Effect<
+    Partial<RemoteSettings> & { readonly projectId: string; readonly kind: string },
+    { readonly remote: RevisionRemote }
+  >;
+  firstSync: Effect<
+    { readonly remote: string; readonly branch: string },
+    {
+      /** Paths that didn't fit. */
+      readonly overQuota?: readonly string[];
+      readonly message?: string;
+      readonly storage?: { readonly remainingBytes?: number; readonly shortfallBytes?: number };
+    }
+  >;
+  disconnectRemote: Effect<{ readonly remote: string }, void>;
+}
+
+export interface ResolutionEffects {
+  loadConflict: Effect<
+    { readonly revisionId: string },
+    {
+      readonly branch?: string;
+      readonly labels: readonly string[];
+      readonly paths: readonly ConflictedPath[];
+    }
+  >;
+  chooseSide: Effect<
+    {
+      readonly revisionId: string;
+      readonly path: string;
+      /** "editor": the person's own text, given as content. */
+      readonly side: ConflictSide;
+      readonly content?: string | undefined;
+    },
+    void
+  >;
+  openConflict: Effect<
+    { readonly revisionId: string; readonly path: string },
+    {
+      readonly path: string;
+      /** Absent when the file is no text. */
+      readonly text?: string;
+      readonly ours: string;
+      readonly theirs: string;
+    }
+  >;
+  /** Makes a checkout in which an agent can settle the conflict. */
+  prepareResolution: Effect<
+    { readonly revisionId: string },
+    { readonly checkoutId: string; readonly paths: readonly string[] }
+  >;
+  finishResolution: Effect<
+    {
+      readonly revisionId: string;
+      readonly branch: string;
+      readonly chosen: Readonly<Record<string, ConflictSide>>;
+    },
+    void
+  >;
+}
+
+export type ConflictSide = 'ours' | 'theirs' | 'editor';
+
+export interface ConflictedPath {
+  readonly path: string;
+  /** It can be opened as text. */
+  readonly openable: boolean;
+  /** The values of a structured file that both sides changed. */
+  readonly keys?: readonly string[];
+}

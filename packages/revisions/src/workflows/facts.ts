@@ -1,0 +1,284 @@
+// What the machines of a project's revisions tell each other. The project machine stands between all of them: the
+// others send it facts, and it passes on what they have to know. An undefined field means an absent one.
+
+import type { TurnKey } from '@zorlen/types';
+import type { GitOperationInProgress } from '../contract/port.ts';
+import type { CutTrigger, TurnCut } from '../contract/provenance.ts';
+
+// Cuts: a cut saves the files of one checkout as a revision.
+
+export interface CutOfTurn {
+  readonly key: TurnKey;
+  readonly turnCut: TurnCut;
+  /** What the person asked the agent for. Only with the result. */
+  readonly request?: string | undefined;
+}
+
+export interface CutRequest {
+  readonly type: 'cut';
+  /** Chosen by the asker, and repeated in the one answer that it gets. */
+  readonly requestId?: string | undefined;
+  readonly trigger: CutTrigger;
+  readonly checkoutId?: string | undefined;
+  /** The runs that work in these files. */
+  readonly leaseIds: readonly string[];
+  readonly turn?: CutOfTurn | undefined;
+  readonly restoredFrom?: string | undefined;
+}
+
+interface AnsweredCut {
+  readonly checkoutId: string;
+  readonly requestId?: string | undefined;
+  readonly trigger: CutTrigger;
+  readonly turn?: CutOfTurn | undefined;
+}
+
+export type CutAnswer =
+  | (AnsweredCut & {
+      readonly type: 'nothingToSave';
+      /** The turn that works in these files. */
+      readonly heldBy?: TurnKey | undefined;
+      /** What the person has under way with Git itself. */
+      readonly waitFor?: GitOperationInProgress | undefined;
+    })
+  | (AnsweredCut & {
+      readonly type: 'revisionMinted';
+      readonly revisionId: string;
+      readonly branch: string;
+    })
+  /** The revision was written, but meanwhile the branch had moved. */
+  | (AnsweredCut & { readonly type: 'casLost' })
+  | (AnsweredCut & {
+      readonly type: 'cutFailed';
+      readonly reason: string;
+      readonly code?: string | undefined;
+    })
+  | (Omit<AnsweredCut, 'trigger'> & { readonly type: 'cutCancelled'; readonly requestId: string });
+
+// Checkouts
+
+export type CheckoutStatus = 'clean' | 'dirty' | 'minting' | 'waiting' | 'stale' | 'failed';
+
+export interface CheckoutStatusChanged {
+  readonly type: 'checkoutStatusChanged';
+  readonly checkoutId: string;
+  readonly status: CheckoutStatus;
+  readonly branch?: string | undefined;
+  readonly headRevisionId?: string | undefined;
+  readonly headTreeId?: string | undefined;
+  readonly waitFor?: GitOperationInProgress | undefined;
+}
+
+export interface CheckoutRecord {
+  readonly id: string;
+  readonly projectId: string;
+  readonly root: string;
+  readonly kind: 'live' | 'linked';
+  readonly branch?: string | undefined;
+  readonly headRevisionId?: string | undefined;
+  readonly headTreeId?: string | undefined;
+  /** The agent runs that work here. */
+  readonly leaseRunIds: readonly string[];
+  readonly leaseChatIds: readonly string[];
+  /** Its branch was merged long enough ago to offer its removal. */
+  readonly removable?: true;
+}
+
+export type RegistryFact =
+  | {
+      readonly type: 'checkoutAdded';
+      /** Empty when the request had none; so also below. */
+      readonly requestId: string;
+      readonly checkout: CheckoutRecord;
+    }
+  | { readonly type: 'checkoutRemoved'; readonly requestId: string; readonly checkoutId: string }
+  | {
+      readonly type: 'checkoutFailed';
+      readonly operation: 'add' | 'remove' | 'retire';
+      readonly requestId?: string | undefined;
+      readonly reason: string;
+      readonly code?: string | undefined;
+    }
+  | { readonly type: 'registryChanged'; readonly checkouts: readonly CheckoutRecord[] };
+
+/** A branch verb or a pull moved the head of a checkout, or the checkout to another branch. */
+export interface CheckoutChanged {
+  readonly type: 'checkoutChanged';
+  readonly checkoutId: string;
+  readonly revisionId: string;
+  readonly treeId: string;
+  readonly branch: string;
+}
+
+// Turns of agents
+
+export type TurnFact =
+  | {
+      readonly type: 'turnPrepared';
+      readonly key: TurnKey;
+      readonly checkoutId: string;
+      readonly branch?: string | undefined;
+    }
+  | {
+      readonly type: 'leaseWritten';
+      readonly key: TurnKey;
+      readonly checkoutId: string;
+      readonly leaseIds: readonly string[];
+      readonly held: boolean;
+    }
+  | {
+      readonly type: 'turnPlaced';
+      readonly key: TurnKey;
+      readonly checkoutId: string;
+      readonly branch?: string | undefined;
+      readonly baseRevisionId?: string | undefined;
+    }
+  /** The result could not be saved. The turn keeps its files and can be completed again. */
+  | {
+      readonly type: 'turnCutRefused';
+      readonly key: TurnKey;
+      readonly code?: string | undefined;
+      readonly reason: string;
+      readonly cutFailures: number;
+    }
+  | {
+      readonly type: 'turnRefused';
+      readonly key: TurnKey;
+      readonly code?: string | undefined;
+      readonly reason?: string | undefined;
+    };
+
+/** How a turn ended, until the agent host has acknowledged it. */
+export type TurnAnnouncement = Omit<TurnKey, 'attempt'> & {
+  readonly attempt: number;
+  readonly checkoutId: string;
+} & (
+    | {
+        readonly type: 'turnFinalized';
+        readonly revisionId?: string | undefined;
+        readonly branch?: string | undefined;
+        readonly runIds: readonly string[];
+      }
+    | { readonly type: 'turnConflicted'; readonly revisionId?: string | undefined }
+    | {
+        readonly type: 'turnReleased';
+        /** What the person had changed before the turn, if it was saved. */
+        readonly revisionId?: string | undefined;
+        readonly reason?: string | undefined;
+      }
+  );
+
+/** What the host of the agents asks of a turn. */
+export type TurnCommand = {
+  readonly type: 'turnCompleted' | 'turnAbandoned' | 'acknowledge';
+  readonly key: TurnKey;
+};
+
+// Branches, remotes and conflicts
+
+export type BranchFact =
+  | {
+      readonly type: 'branchMerged';
+      readonly branch: string;
+      readonly into: string;
+      readonly revisionId: string;
+    }
+  | {
+      readonly type: 'branchesFetched';
+      readonly branches: readonly ListedBranch[];
+    };
+
+export interface ListedBranch {
+  readonly name: string;
+  readonly head?: string | undefined;
+  readonly onRemote?: boolean | undefined;
+}
+
+export type ConflictFact =
+  | {
+      readonly type: 'mergeConflicted';
+      readonly branch: string;
+      readonly into: string;
+      readonly paths: readonly string[];
+    }
+  | { readonly type: 'conflictsChanged' }
+  | {
+      readonly type: 'conflictResolved';
+      readonly revisionId: string;
+      readonly branch?: string | undefined;
+    }
+  | {
+      readonly type: 'conflictMaterialized';
+      readonly revisionId: string;
+      readonly path: string;
+      readonly text: string;
+      readonly ours: string;
+      readonly theirs: string;
+    }
+  | {
+      readonly type: 'conflictMaterializationFailed';
+      readonly revisionId: string;
+      readonly path: string;
+      readonly reason: string;
+    }
+  | {
+      readonly type: 'turnRequested';
+      readonly revisionId: string;
+      readonly checkoutId: string;
+      readonly paths: readonly string[];
+    };
+
+/** A conflict that waits for a decision. */
+export interface ConflictEntry {
+  readonly revisionId: string;
+  /** The branch that keeps the conflict. */
+  readonly line: string;
+  /** The branch that it would be merged into. */
+  readonly into: string;
+  /** Another device recorded it. */
+  readonly foreign: boolean;
+}
+
+export type PushOutcome = 'backedUp' | 'conflicted' | 'failed';
+
+export type RemoteFact =
+  | {
+      readonly type: 'remoteConnected';
+      readonly kind: string;
+      readonly url: string;
+      readonly name: string;
+      readonly automaticPush: boolean;
+    }
+  | { readonly type: 'remoteDisconnected' }
+  /** Asks the sync machine for a push that the asker waits for. */
+  | {
+      readonly type: 'syncNow';
+      readonly pushId?: string | undefined;
+      readonly remote?: string | undefined;
+    }
+  | { readonly type: 'pushSettled'; readonly pushId: string; readonly outcome: PushOutcome }
+  /** Passes an event on to the sync machine. */
+  | { readonly type: 'sync'; readonly event: SyncEvent };
+
+/** What others tell the sync machine, besides minted revisions and the answers to its own cuts. */
+export type SyncEvent =
+  | { readonly type: 'quiesce'; readonly phase: 'pause' | 'cancel' | 'release' }
+  | { readonly type: 'sessionChanged' }
+  | { readonly type: 'branchChanged'; readonly branch: string }
+  | { readonly type: 'recordsChanged' }
+  /** Another device moved refs. Generation 0 without refs only asks for a pull. */
+  | { readonly type: 'remoteMoved'; readonly generation: number; readonly refs: readonly string[] }
+  | { readonly type: 'remoteRefused'; readonly code: string; readonly message: string }
+  | { readonly type: 'pushNow'; readonly pushId: string; readonly repositoryUrl: string };
+
+/** Whatever any machine tells the project machine. */
+export type RevisionFact =
+  | CutRequest
+  | CutAnswer
+  | CheckoutStatusChanged
+  | RegistryFact
+  | CheckoutChanged
+  | TurnFact
+  | BranchFact
+  | ConflictFact
+  | RemoteFact;
