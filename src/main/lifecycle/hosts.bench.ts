@@ -16,18 +16,21 @@ const many = Array.from({ length: 10_000 }, (_, index) => [
   String(index),
 ]);
 
-const parts = Array.from({ length: 500 }, (_, index) => [
-  `parts/${index}.js`,
-  `module.exports = { name: 'part ${index}' };`,
+const partsOfEach = 8;
+const partsFrom = (first: number) =>
+  Array.from({ length: partsOfEach }, (_, index) => first + index)
+    .filter((part) => part < 500)
+    .map((part) => `require('./${part}.js');`)
+    .join('\n');
+const parts = Array.from({ length: 500 }, (_, part) => [
+  `${part}.js`,
+  `${partsFrom((part + 1) * partsOfEach)}\nmodule.exports = { name: 'part ${part}' };`,
 ]);
-const modelOfParts = `
-  ${parts.map(([path]) => `require('./${path}');`).join('\n')}
-  ${model}`;
 
 for (const [what, others] of [
   ['a small project', []],
   ['a project of 10,000 files', many],
-  ['a model of 500 files', [...parts, ['box.js', modelOfParts]]],
+  ['a model of 500 files', [...parts, ['box.js', `${partsFrom(0)}\n${model}`]]],
 ] as const) {
   const { project, hosts, connect, close } = openProjectHosts({
     'size.js': sizeOf(1),
