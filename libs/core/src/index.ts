@@ -21,7 +21,7 @@ export {
   parsePointer,
   resolvePointer,
 } from './json-pointer.ts';
-export { createSerialQueue, mapInLanes } from './lanes.ts';
+export { createKeyedQueue, createSerialQueue, mapInLanes } from './lanes.ts';
 export { deepFreeze, getOwn, isPlainRecord, layOver, setOwn, type PlainRecord } from './records.ts';
 export {
   assertRootedPath,

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { createSerialQueue, mapInLanes } from './lanes.ts';
+import { createKeyedQueue, createSerialQueue, mapInLanes } from './lanes.ts';
 
 test('works on a few items at once and keeps their order', async () => {
   let working = 0;
@@ -40,4 +40,17 @@ test('a queue runs one task at a time, also after one failed', async () => {
   await expect(first).rejects.toThrow('first');
   await second;
   expect(steps).toEqual(['first', 'second']);
+});
+
+test('keyed queues run side by side', async () => {
+  const queue = createKeyedQueue();
+  const steps: string[] = [];
+  const release = Promise.withResolvers<void>();
+  const tasks = [
+    queue('a', () => release.promise.then(() => steps.push('a1'))),
+    queue('a', () => steps.push('a2')),
+    queue('b', () => steps.push('b1')).then(() => release.resolve()),
+  ];
+  await Promise.all(tasks);
+  expect(steps).toEqual(['b1', 'a1', 'a2']);
 });

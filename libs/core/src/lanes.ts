@@ -33,3 +33,24 @@ export function createSerialQueue(): <Result>(
     return result;
   };
 }
+
+/** A serial queue for each key. Tasks of different keys don't wait for each other. */
+export function createKeyedQueue(): <Result>(
+  key: string,
+  task: () => Promise<Result> | Result,
+) => Promise<Result> {
+  const queues = new Map<
+    string,
+    { readonly run: ReturnType<typeof createSerialQueue>; tasks: number }
+  >();
+  return async (key, task) => {
+    const queue = queues.getOrInsertComputed(key, () => ({ run: createSerialQueue(), tasks: 0 }));
+    queue.tasks += 1;
+    try {
+      return await queue.run(task);
+    } finally {
+      queue.tasks -= 1;
+      if (queue.tasks === 0) queues.delete(key);
+    }
+  };
+}
