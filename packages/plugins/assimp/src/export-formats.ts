@@ -32,6 +32,7 @@ export const exportFormats: Readonly<
   },
   obj: { coordinateSystem },
   ply: { coordinateSystem },
+  usdz: {},
 };
 
 /** Makes the field of an options schema of a described setting. */

@@ -14,13 +14,17 @@ export class TextureLoader {
   }
 
   /** Gives nothing for a picture that isn't there, or that glTF has no room for. */
-  load(name: string): Promise<GLTF.ITextureInfo | undefined> {
+  load(name: string, content?: Blob): Promise<GLTF.ITextureInfo | undefined> {
     return this.#loaded.getOrInsertComputed(name, async () => {
-      const data = await this.#resolve(name);
-      if (!data) return undefined;
-      const mimeType = imageTypeOf(data);
-      return mimeType === undefined ? undefined : this.#scene.addTexture({ mimeType, data });
+      const data = await (content ? content.bytes() : this.#read(name));
+      const mimeType = data && imageTypeOf(data);
+      return data && mimeType ? this.#scene.addTexture({ mimeType, data }) : undefined;
     });
+  }
+
+  async #read(name: string): Promise<Uint8Array | undefined> {
+    const [, base64] = /^data:[^,]*;base64,(.*)$/s.exec(name) ?? [];
+    return base64 === undefined ? this.#resolve(name) : Uint8Array.fromBase64(base64);
   }
 }
 

@@ -1,15 +1,25 @@
+import { resolveObjectURL } from 'node:buffer';
 import { DOMParser } from '@xmldom/xmldom';
 import { gltfFrame, modelingFrame } from '@zorlen/gltf';
-import { FileLoader, Texture, TextureLoader, type Object3D } from 'three';
+import { FileLoader, ImageLoader, Texture, TextureLoader, type Object3D } from 'three';
 import type { NamedFile, ResolveFile } from '../backend/contract.ts';
 import type { MeshScene } from './mesh-scene.ts';
-import { sceneOfThree } from './three-scene.ts';
+import { sceneOfThree, type ScenePicture } from './three-scene.ts';
 
 // The library's loaders count on a page. Here they find the little that they need of one, and load nothing by
 // themselves: pictures only note where they are.
 Object.assign(globalThis, { DOMParser, window: { innerWidth: 1, innerHeight: 1 } });
 FileLoader.prototype.load = () => undefined;
-TextureLoader.prototype.load = (url) => Object.assign(new Texture(), { userData: { url } });
+TextureLoader.prototype.load = (url) => new Texture(pictureAt(url) as never);
+ImageLoader.prototype.load = (url, onLoad) => {
+  onLoad?.(pictureAt(url) as never);
+  return undefined as never;
+};
+
+/** Addresses of what a model has packed are valid only for the moment. */
+function pictureAt(url: string): ScenePicture {
+  return { url, content: resolveObjectURL(url) };
+}
 
 export async function readFbx(
   { name, bytes }: NamedFile,

@@ -15,6 +15,13 @@ import type { ResolveFile } from '../backend/contract.ts';
 import { createMaterial, createPrimitive, MeshScene } from './mesh-scene.ts';
 import { flipTexCoords, TextureLoader } from './textures.ts';
 
+/** What a texture has in place of an image. */
+export interface ScenePicture {
+  readonly url: string;
+  /** Of a picture that the model itself has. */
+  readonly content: Blob | undefined;
+}
+
 /** Takes over what a loader of the three library has read: meshes as they stand at first, with colours and pictures. */
 export async function sceneOfThree(
   root: Object3D,
@@ -118,9 +125,7 @@ class MaterialConverter {
   readonly #converted = new Map<Material, Promise<GLTF.IMaterial>>();
 
   constructor(scene: MeshScene, resolve: ResolveFile) {
-    this.#textures = new TextureLoader(scene, (name) =>
-      /^(?:data|blob):/.test(name) ? bytesWithin(name) : resolve(name),
-    );
+    this.#textures = new TextureLoader(scene, resolve);
   }
 
   convert(material: Material): Promise<GLTF.IMaterial> {
@@ -148,17 +153,12 @@ class MaterialConverter {
   }
 
   async #load(texture: Texture | null | undefined): Promise<GLTF.ITextureInfo | undefined> {
-    const url: unknown = texture?.userData['url'];
-    return typeof url === 'string' ? this.#textures.load(url) : undefined;
+    const { url, content } = (texture?.image ?? {}) as Partial<ScenePicture>;
+    return url === undefined ? undefined : this.#textures.load(url, content);
   }
 }
 
 /** Some files lack what the loader counts on, and others have colours that shine. */
 function toFraction(value: number | undefined = 1): number {
   return Number.isNaN(value) ? 1 : Math.min(1, Math.max(0, value));
-}
-
-/** A picture within the model itself. */
-async function bytesWithin(url: string): Promise<Uint8Array> {
-  return new Uint8Array(await (await fetch(url)).arrayBuffer());
 }

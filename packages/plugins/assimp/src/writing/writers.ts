@@ -6,4 +6,5 @@ export const writers: Readonly<Record<string, () => Promise<ModelWriter>>> = {
   obj: async () => (await import('./obj.ts')).writeObj,
   ply: async () => (await import('./ply.ts')).writePly,
   stl: async () => (await import('./stl.ts')).writeStl,
+  usdz: async () => (await import('./usdz.ts')).writeUsdz,
 };
