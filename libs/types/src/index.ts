@@ -55,6 +55,7 @@ export {
   type KernelIssueCode,
   type StackFrame,
 } from './issues.ts';
+export { chatFiles, chatsDirectory, type ChatRecord } from './chat-files.ts';
 export type {
   ApplicationState,
   BatchEntry,

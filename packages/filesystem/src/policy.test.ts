@@ -16,11 +16,12 @@ test.each([
   ['.qiv/parameters/part.json', authored],
   ['.qiv/artifacts/c1/part.stl', records],
   ['.qiv/workspaces/old/part.kcl', records],
+  ['.qiv/chats/c1/events.jsonl', { ...records, agentAccess: 'read-only' }],
 ])('classifies "%s"', (path, row) => {
   expect(qivPathPolicy.classify(path)).toEqual(row);
 });
 
 test('keeps the row of unnamed members unchangeable', () => {
-  expect(qivPathPolicy.classify('.qiv/chats')).toBe(reservedQivPathClassification);
+  expect(qivPathPolicy.classify('.qiv/workspaces')).toBe(reservedQivPathClassification);
   expect(Object.isFrozen(reservedQivPathClassification)).toBe(true);
 });

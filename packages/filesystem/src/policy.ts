@@ -1,6 +1,11 @@
 import { isAtOrBelow } from '@zorlen/core';
 import { projectManifestPath } from '@zorlen/project';
-import type { PathAccess, PathPolicy, PathPolicyRow } from '@zorlen/types';
+import {
+  chatsDirectory,
+  type PathAccess,
+  type PathPolicy,
+  type PathPolicyRow,
+} from '@zorlen/types';
 
 /** The application's own folder inside every project. */
 export const reservedQivDirectory = '.qiv';
@@ -32,6 +37,8 @@ const rows: readonly (readonly [folder: string, row: PathPolicyRow])[] = [
   ['.git', repository],
   [`${reservedQivDirectory}/parameters`, authored],
   [`${reservedQivDirectory}/artifacts`, reservedQivPathClassification],
+  // An agent that wrote here could give itself the person's approval.
+  [chatsDirectory, Object.freeze({ ...reservedQivPathClassification, agentAccess: 'read-only' })],
 ];
 
 /** What each path of a project is. The folders of run checkouts lie beside the project, not in it. */

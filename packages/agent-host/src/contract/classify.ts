@@ -1,4 +1,4 @@
-import { getOwn, isPlainRecord } from '@zorlen/core';
+import { getOwn, isPlainRecord, type PlainRecord } from '@zorlen/core';
 import { rowEnvelopeSchema, rowSchemas } from './row-schemas.ts';
 import type { ChatLogRow, OpaqueRow } from './rows.ts';
 
@@ -23,8 +23,15 @@ export function classifyLogJson(text: string): ClassifiedRow {
   return classifyLogRow(value);
 }
 
+/** Rows are never changed, so each is checked once, however many folds it goes through. */
+const classified = new WeakMap<object, ClassifiedRow>();
+
 export function classifyLogRow(value: unknown): ClassifiedRow {
   if (!isPlainRecord(value)) return quarantined;
+  return classified.getOrInsertComputed(value, () => classifyRecord(value));
+}
+
+function classifyRecord(value: PlainRecord): ClassifiedRow {
   const schema = typeof value.type === 'string' ? getOwn(rowSchemas, value.type) : undefined;
   // The schema of a type has the envelope too, so that one check suffices for nearly all rows.
   if (schema?.safeParse(value).success) {

@@ -7,7 +7,10 @@ const maxReportedIssues = 5; // more don't help whoever reads a line of a log
 type Issue = z.core.$ZodIssue;
 
 /** One line that says why a value is no valid row. `error` is what refused it. */
-export function describeInvalidRow(value: unknown, error: Pick<z.ZodError, 'issues'>): string {
+export function describeInvalidRow(
+  value: unknown,
+  error: Pick<z.ZodError, 'issues'> = { issues: [] },
+): string {
   const envelope = rowEnvelopeSchema.safeParse(value);
   const type = envelope.data?.type;
   const own = type === undefined ? undefined : getOwn(rowSchemas, type)?.safeParse(value).error;

@@ -1,4 +1,11 @@
+export {
+  attachmentExtensionOf,
+  attachmentMedia,
+  isAttachmentMediaType,
+  isAttachmentPath,
+} from './attachments.ts';
 export { chatCalls, chatListens, type AttachDetails, type RunSnapshot } from './channel.ts';
+export { isChatId, requireChatId } from './chat-id.ts';
 export { classifyLogJson, classifyLogRow, type ClassifiedRow } from './classify.ts';
 export {
   commandPayloads,

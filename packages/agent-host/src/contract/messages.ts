@@ -2,6 +2,7 @@
 
 import type { JsonObject, JsonValue } from '@zorlen/core';
 import { z } from 'zod';
+import { isAttachmentPath } from './attachments.ts';
 
 export type ProviderMessage = UserMessage | AssistantMessage | ToolInputMessage | ToolOutputMessage;
 
@@ -157,7 +158,7 @@ export const providerMessageSchema = providerMessage as unknown as z.ZodType<Pro
 
 export const fileRefBlockSchema = z.looseObject({
   type: z.literal('file-ref'),
-  path: z.string().regex(/^attachments\/[0-9a-f]{64}\.[a-z0-9]+$/),
+  path: z.string().refine(isAttachmentPath),
   mimeType: z.string().min(1),
   byteLength: z.int().nonnegative().optional(),
   filename: z.string().optional(),

@@ -1,0 +1,149 @@
+import { createSerialQueue, sameBytes } from '@zorlen/core';
+import type { History } from '../contract/history.ts';
+import type { LogAnomaly } from '../contract/ledger.ts';
+import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
+import { readEventLogBatch, type BatchAnswer, type BatchRequest } from './batch.ts';
+import { EventLogError } from './event-log-error.ts';
+import { parseEventLogBytes, type LoggedRow } from './parse.ts';
+import { EventLogReducer } from './reducer.ts';
+
+/** The file of a log, as its one writer uses it. */
+export interface LogStorage {
+  read(): Promise<Uint8Array>;
+  /** Settles once the bytes are durable. A refusal with "LOG_FENCED" tells that another writer has the log. */
+  append(bytes: Uint8Array, expectedLength: number): Promise<void>;
+  truncate(length: number): Promise<void>;
+  size(): Promise<number>;
+  /** Runs the section while nobody else writes. */
+  exclusive<Result>(section: () => Promise<Result>): Promise<Result>;
+  /** An append that failed may have landed, and must not be taken back. */
+  readonly fencesAppends?: boolean;
+  close(): Promise<void>;
+}
+
+export interface AppendOutcome {
+  /** False when the log held the row already. */
+  readonly appended: boolean;
+  /** The number of rows. */
+  readonly endCursor: number;
+}
+
+/** The log of one chat, open for writing. */
+export interface EventLog {
+  append(row: ChatLogRow): Promise<AppendOutcome>;
+  read(): readonly (ChatLogRow | OpaqueRow)[];
+  readBatch(request: BatchRequest): BatchAnswer;
+  /** The messages that the model is shown. */
+  messages(): History;
+  health(): LogHealth;
+  /** Waits for the appends under way. */
+  close(): Promise<void>;
+}
+
+export interface LogHealth {
+  /** False once a row couldn't be applied to the history: the chat can be read, and can't be run. */
+  readonly historyIntact: boolean;
+  readonly anomalies: readonly LogAnomaly[];
+  /** The writer stopped for good. Open the log again to go on. */
+  readonly isStopped: boolean;
+}
+
+/** Reads the log and opens it for appending. The file must stay as this writer leaves it, or it stops for good. */
+export async function createEventLogAppender(storage: LogStorage): Promise<EventLog> {
+  const bytes = await storage.read();
+  const parsed = parseEventLogBytes(bytes);
+  const reducer = new EventLogReducer();
+  const rows: LoggedRow[] = [...parsed.rows];
+  const events = rows.map(({ classified }) => classified.row);
+  for (const { classified } of rows) reducer.replay(classified);
+  const lost = parsed.quarantined.map((offset): LogAnomaly => {
+    return { kind: 'quarantined', message: `The line at byte ${offset} is no row.` };
+  });
+
+  const inOrder = createSerialQueue();
+  let byteLength = parsed.validByteLength;
+  let { needsSeparator } = parsed;
+  // Copied, so that the tail doesn't keep the whole file in memory.
+  let tornTail = parsed.discardedTail ? bytes.slice(byteLength) : undefined;
+  let refusal: EventLogError | undefined;
+
+  const end = (error: EventLogError): EventLogError => {
+    refusal = error;
+    return error;
+  };
+
+  const write = async (line: Uint8Array): Promise<void> => {
+    const size = await storage.size();
+    if (tornTail && size === byteLength + tornTail.length && (await endsWith(storage, tornTail))) {
+      await storage.truncate(byteLength);
+    } else if (size !== byteLength) {
+      throw end(fenced());
+    }
+    tornTail = undefined;
+    try {
+      await storage.append(line, byteLength);
+    } catch (error) {
+      if (error instanceof EventLogError && error.code === 'LOG_FENCED') throw end(error);
+      if (storage.fencesAppends) throw end(unknownOutcome(error));
+      await storage.truncate(byteLength).catch((rollbackError: unknown) => {
+        throw end(notRolledBack(error, rollbackError));
+      });
+      throw error;
+    }
+  };
+
+  return {
+    append: (candidate) =>
+      inOrder(async () => {
+        if (refusal) throw refusal;
+        const prepared = reducer.prepare(candidate);
+        if (prepared.duplicate) return { appended: false, endCursor: rows.length };
+        const { event, commit } = prepared;
+        const line = Buffer.from(`${needsSeparator ? '\n' : ''}${JSON.stringify(event)}\n`);
+        await storage.exclusive(() => write(line));
+        commit();
+        rows.push({ classified: { kind: 'known', row: event }, byteLength: line.length });
+        events.push(event);
+        byteLength += line.length;
+        needsSeparator = false;
+        return { appended: true, endCursor: rows.length };
+      }),
+    read: () => [...events],
+    readBatch: (request) => readEventLogBatch(rows, request),
+    messages: () => reducer.messages,
+    health: () => ({
+      historyIntact: reducer.historyIntact,
+      anomalies: [...lost, ...reducer.anomalies],
+      isStopped: refusal !== undefined,
+    }),
+    close: () =>
+      inOrder(async () => {
+        if (refusal?.code === 'LOG_CLOSED') return;
+        end(new EventLogError('LOG_CLOSED', 'The chat is closed.'));
+        await storage.close();
+      }),
+  };
+}
+
+async function endsWith(storage: LogStorage, tail: Uint8Array): Promise<boolean> {
+  const bytes = await storage.read();
+  return sameBytes(bytes.subarray(-tail.length), tail);
+}
+
+function fenced(): EventLogError {
+  const message =
+    'Another program wrote into this chat, so nothing was added to it. Open the chat again to go on.';
+  return new EventLogError('LOG_FENCED', message);
+}
+
+function unknownOutcome(cause: unknown): EventLogError {
+  const message =
+    'The event-log append failed with an unknown outcome; nothing was rolled back. Reopen the log to read what it holds.';
+  return new EventLogError('LOG_POISONED', message, { cause });
+}
+
+function notRolledBack(...errors: readonly unknown[]): EventLogError {
+  const message = 'The event-log append failed and its partial bytes could not be rolled back.';
+  const cause = new AggregateError(errors, 'Append and rollback both failed.');
+  return new EventLogError('LOG_POISONED', message, { cause });
+}

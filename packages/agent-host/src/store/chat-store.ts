@@ -1,0 +1,97 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { codeOf } from '@zorlen/core';
+import { chatFiles, chatsDirectory } from '@zorlen/types';
+import type { EventLog } from '../log/appender.ts';
+import { EventLogError } from '../log/event-log-error.ts';
+import { createNodeAttachmentReader, type ChatAttachments } from './attachments.ts';
+import { chatFolderOf, isNodeChatPurged } from './chat-folder.ts';
+import { createNodeLeadership, type CreateLeadership } from './leadership.ts';
+import { createLogObservation, type LogObserver, type WatchFiles } from './observe-logs.ts';
+import { openWriter } from './open-writer.ts';
+
+/** Where the chats of a project are kept. */
+export interface ChatStore {
+  /** Stands in the rows that admit a run. */
+  readonly durability: string;
+  readonly attachments: ChatAttachments;
+  /** The bytes of a chat's log, for readers. Nothing when there is none. */
+  readBytes(chatId: string): Promise<Uint8Array | undefined>;
+  /** Whether the person has deleted the chat for good. */
+  purged?(chatId: string): Promise<boolean>;
+  /** Until the answer is called or the signal aborts. */
+  observeBytes?(
+    chatId: string,
+    observer: LogObserver & { readonly signal: AbortSignal },
+  ): Promise<() => void>;
+  openWriter(chatId: string): Promise<EventLog>;
+  readonly leadership: CreateLeadership;
+}
+
+export interface NodeChatStoreOptions {
+  readonly workspaceRoot: string;
+  /** Watches the project's files. Without it, readers hear only of what is written here. */
+  readonly watch?: WatchFiles;
+}
+
+/** Keeps each chat in a folder of its own in the project. */
+export function createNodeChatStore({ workspaceRoot, watch }: NodeChatStoreOptions): ChatStore {
+  const logOf = (chatId: string) => join(chatFolderOf(workspaceRoot, chatId), chatFiles.log);
+  const observe = watch && createLogObservation(watch);
+  return fencePurged({
+    durability: 'exclusive-append',
+    attachments: createNodeAttachmentReader(workspaceRoot),
+    async readBytes(chatId) {
+      try {
+        return await readFile(logOf(chatId));
+      } catch (error) {
+        if (codeOf(error) === 'ENOENT') return undefined;
+        throw error;
+      }
+    },
+    purged: (chatId) => isNodeChatPurged(workspaceRoot, chatId),
+    ...(observe && {
+      async observeBytes(chatId, { signal, ...observer }) {
+        signal.throwIfAborted();
+        const release = await observe(`${chatsDirectory}/${chatId}/${chatFiles.log}`, observer);
+        if (signal.aborted) release();
+        else signal.addEventListener('abort', release, { once: true });
+        return () => {
+          signal.removeEventListener('abort', release);
+          release();
+        };
+      },
+    }),
+    openWriter: async (chatId) => openWriter(logOf(chatId)),
+    leadership: createNodeLeadership,
+  });
+}
+
+/** Refuses to write into chats that were deleted for good. They can still be read. */
+export function fencePurged(store: ChatStore): ChatStore {
+  const assertKept = async (chatId: string): Promise<void> => {
+    if (!(await store.purged?.(chatId))) return;
+    throw new EventLogError('CHAT_PURGED', 'This chat was deleted, so nothing can be added to it.');
+  };
+  return {
+    ...store,
+    attachments: {
+      read: (chatId, path) => store.attachments.read(chatId, path),
+      async write(chatId, path, bytes) {
+        await assertKept(chatId);
+        await store.attachments.write(chatId, path, bytes);
+      },
+    },
+    async openWriter(chatId) {
+      await assertKept(chatId);
+      const log = await store.openWriter(chatId);
+      return {
+        ...log,
+        async append(row) {
+          await assertKept(chatId);
+          return log.append(row);
+        },
+      };
+    },
+  };
+}

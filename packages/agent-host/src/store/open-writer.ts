@@ -1,0 +1,80 @@
+import { mkdir, open, stat, type FileHandle } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { codeOf, messageOf } from '@zorlen/core';
+import { FileLock } from '@zorlen/filesystem';
+import { syncFolder } from '@zorlen/filesystem/atomic-write';
+import { createEventLogAppender, type EventLog, type LogStorage } from '../log/appender.ts';
+import { EventLogError } from '../log/event-log-error.ts';
+import { acquireWriterLock, writerLocked } from './writer-lock.ts';
+
+/** Opens a log for writing. Nobody else writes it until it is closed. */
+export async function openWriter(logPath: string): Promise<EventLog> {
+  await mkdir(dirname(logPath), { recursive: true });
+  const isNew = (await stat(logPath).catch(() => undefined)) === undefined;
+  await using held = new AsyncDisposableStack(); // whatever fails below releases what was taken
+  const kernelLock = await acquireKernelLock(logPath);
+  held.defer(() => kernelLock?.release());
+  const writerLock = await acquireWriterLock(logPath);
+  held.defer(() => writerLock.release());
+  const file = await open(logPath, 'a+');
+  held.defer(() => file.close());
+  if (isNew) await syncFolder(dirname(logPath));
+  const owned = held.move();
+  try {
+    return await createEventLogAppender(storageOf(logPath, file, () => owned.disposeAsync()));
+  } catch (error) {
+    await owned.disposeAsync();
+    throw error;
+  }
+}
+
+/** The system's own lock ends with its process. Where there is none, the lock file alone keeps others off. */
+async function acquireKernelLock(logPath: string): Promise<FileLock | undefined> {
+  try {
+    return await FileLock.take(logPath);
+  } catch (error) {
+    if (codeOf(error) !== 'AUTHORITY_ALREADY_OWNED') return undefined;
+    throw writerLocked(logPath, { cause: error });
+  }
+}
+
+function storageOf(path: string, file: FileHandle, close: () => Promise<void>): LogStorage {
+  const size = async () => (await file.stat()).size;
+  return {
+    size,
+    close,
+    exclusive: (section) => section(), // the lock keeps all others off
+    async read() {
+      const bytes = new Uint8Array(await size());
+      for (let position = 0; position < bytes.length;) {
+        const { bytesRead } = await file.read(bytes, position, bytes.length - position, position);
+        if (bytesRead === 0) throw shortRead(path, position, bytes.length);
+        position += bytesRead;
+      }
+      return bytes;
+    },
+    async append(bytes) {
+      try {
+        await file.appendFile(bytes);
+        await file.datasync();
+      } catch (error) {
+        throw Object.assign(new Error(reasonOf(error), { cause: error }), { code: codeOf(error) });
+      }
+    },
+    async truncate(length) {
+      await file.truncate(length);
+      await file.datasync();
+    },
+  };
+}
+
+function reasonOf(error: unknown): string {
+  return codeOf(error) === 'ENOSPC'
+    ? 'The disk is full, so nothing was added to the chat. Make room and try again.'
+    : `The chat could not be written: ${messageOf(error)}`;
+}
+
+function shortRead(path: string, read: number, size: number): EventLogError {
+  const message = `The chat could not be read whole: ${path} gave ${read} of ${size} bytes.`;
+  return new EventLogError('STORAGE_SHORT_READ', message);
+}
