@@ -1,5 +1,11 @@
+import { bridge } from '@zorlen/desktop-shell/page';
+import { createBrowserBridge } from './browser-bridge.ts';
 import { exposePageBridge } from './page-bridge.ts';
 import { exposeRuntimeBridge } from './runtime-bridge.ts';
 
 exposePageBridge();
 exposeRuntimeBridge();
+bridge.expose(
+  'qivBrowser',
+  createBrowserBridge(bridge, () => devicePixelRatio),
+);

@@ -1,10 +1,13 @@
 import { homedir } from 'node:os';
+import { join } from 'node:path';
 import type { Shell } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import { generatedImageChannel } from '../../preload/request-channels.ts';
 import { readGeneratedImage } from '../admission/generated-images.ts';
+import type { ImportGrants } from '../admission/import-grants.ts';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
 import type { ServicesBroker } from '../brokers/services/services.ts';
+import { installBrowserHost } from '../browser/browser-host.ts';
 import { answerAgentHostAttachments } from './agent-host-attachments.ts';
 import { answerDirectoryRequests } from './choose-directory.ts';
 import type { ChooseDirectoryOptions } from './choose-directory.ts';
@@ -25,6 +28,7 @@ export interface PageRequestOptions
   readonly log: DiagnosticsLog;
   readonly registry: ProjectRootRegistry;
   readonly services: ServicesBroker;
+  readonly importGrants: ImportGrants;
 }
 
 /** The machines' host comes with a later version. */
@@ -42,5 +46,7 @@ export function answerPages(options: PageRequestOptions): void {
   answerComputeControl(options);
   answerSaveRequests(options);
   answerQuickLook(options);
+  const profilePath = join(options.authorityDirectory, 'in-app-browser.json');
+  installBrowserHost({ ...options, profilePath });
   shell.handle(generatedImageChannel, (_page, path) => readGeneratedImage(path, homedir()));
 }

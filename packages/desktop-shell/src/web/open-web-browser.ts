@@ -41,6 +41,9 @@ export class OpenWebBrowser {
       this.#views.get(targetId)?.ended();
       if (this.#views.delete(targetId)) this.#endIfIdle();
     });
+    browser.on('Target.targetCrashed', ({ targetId }) => {
+      browser.send('Target.closeTarget', { targetId }).catch(() => {}); // the browser has ended too
+    });
     browser.on('Browser.downloadWillBegin', (details) => this.#downloadBegins(details));
     browser.on('Browser.downloadProgress', (progress) => {
       this.#downloads.get(progress['guid'])?.progressed(progress);
