@@ -2,6 +2,7 @@ export { RevisionPortError, type RevisionErrorCode } from './contract/errors.ts'
 export type * from './contract/history.ts';
 export type * from './contract/port.ts';
 export type * from './contract/provenance.ts';
+export { createNativeGitRevisionPort, type RevisionPortOptions } from './git/port.ts';
 export {
   ImmutableRevisionTree,
   type LfsPointer,

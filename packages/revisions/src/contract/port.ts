@@ -32,8 +32,11 @@ export interface RevisionPort {
   /** The trees and labels of a revision that stands for an undecided conflict. */
   conflicts(revisionId: string): Promise<RecordedConflict | undefined>;
 
-  /** Keeps a file's bytes beside the commits. They are read piece by piece, so the file may be of any size. */
-  storeLargeObject(content: AsyncIterable<Uint8Array>): Promise<LfsPointer>;
+  /**
+   * Keeps a file's bytes beside the commits. They are read piece by piece, so the file may be of any size, and a second
+   * time when they are new.
+   */
+  storeLargeObject(open: () => AsyncIterable<Uint8Array>): Promise<LfsPointer>;
   readLargeObject(pointer: LfsPointer): Promise<Uint8Array | undefined>;
   /** Brings objects that this computer lacks from the remotes. */
   fetchLargeObjectsByOid(

@@ -1,0 +1,117 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { pipeline } from 'node:stream/promises';
+import { messageOf, onAbort } from '@zorlen/core';
+
+export interface GitCommand {
+  readonly gitExecutable: string;
+  readonly cwd: string;
+  readonly args: readonly string[];
+  /** The whole environment. */
+  readonly env?: NodeJS.ProcessEnv;
+  /** Written to its standard input in order. */
+  readonly input?: Iterable<string | Uint8Array>;
+  /** Milliseconds that it may take. */
+  readonly deadline?: number;
+  /** Bytes that it may print. */
+  readonly maxBuffer?: number;
+  readonly signal?: AbortSignal;
+  /** Takes what it prints, piece by piece. The result then has none of it. */
+  readonly onOutput?: (piece: Buffer) => void;
+}
+
+export interface GitResult {
+  readonly exitCode: number;
+  readonly stdout: Buffer;
+  readonly stderr: Buffer;
+}
+
+/** The command was stopped. The reason says why, and names no arguments. */
+export class CommandAbortedError extends Error {
+  readonly reason: string;
+
+  constructor(reason: string, options?: ErrorOptions) {
+    super(`The command was stopped: ${reason}`, options);
+    this.name = 'CommandAbortedError';
+    this.reason = reason;
+  }
+}
+
+export interface ActivityTotals {
+  readonly count: number;
+  readonly totalMilliseconds: number;
+  readonly longestMilliseconds: number;
+}
+
+const openWindows = new Set<{ -readonly [Field in keyof ActivityTotals]: number }>();
+
+/** Measures the Git commands of the whole process. */
+export const gitCommandActivity = {
+  /** Counts each command that finishes until the window is closed. */
+  open(): { readonly close: () => ActivityTotals } {
+    const totals = { count: 0, totalMilliseconds: 0, longestMilliseconds: 0 };
+    openWindows.add(totals);
+    return {
+      close() {
+        openWindows.delete(totals);
+        return totals;
+      },
+    };
+  },
+};
+
+/** An exit status other than 0 is an answer like any other. */
+export async function runGitCommand(command: GitCommand): Promise<GitResult> {
+  const since = performance.now();
+  try {
+    return await run(command);
+  } finally {
+    const duration = performance.now() - since;
+    for (const totals of openWindows) {
+      totals.count += 1;
+      totals.totalMilliseconds += duration;
+      totals.longestMilliseconds = Math.max(totals.longestMilliseconds, duration);
+    }
+  }
+}
+
+async function run(command: GitCommand): Promise<GitResult> {
+  const { gitExecutable, cwd, args, env, input = [], deadline, signal, onOutput } = command;
+  const child = spawn(gitExecutable, ['-C', cwd, ...args], { cwd, env, windowsHide: true });
+  let stopped: CommandAbortedError | undefined;
+  const stop = (reason: string, cause?: unknown) => {
+    stopped ??= new CommandAbortedError(reason, { cause });
+    child.kill(); // Git removes its locks before it ends
+  };
+  const forgetSignal = onAbort(signal, (reason) => stop(messageOf(reason), reason));
+  const timer = deadline && setTimeout(() => stop('it took too long'), deadline);
+  try {
+    const stdout = collect(command, stop);
+    const stderr: Buffer[] = [];
+    child.stdout.on('data', onOutput ?? stdout.add);
+    child.stderr.on('data', (piece: Buffer) => stderr.push(piece));
+    // Git may end before it has read everything. Then its own words tell what was wrong.
+    const written = pipeline(input, child.stdin).catch(() => undefined);
+    const [exitCode] = (await once(child, 'close')) as [number | null];
+    await written;
+    if (stopped) throw stopped;
+    if (exitCode === null) throw new CommandAbortedError('it was ended from outside');
+    return { exitCode, stdout: stdout.bytes(), stderr: Buffer.concat(stderr) };
+  } finally {
+    clearTimeout(timer);
+    forgetSignal();
+  }
+}
+
+function collect({ maxBuffer = Infinity }: GitCommand, stop: (reason: string) => void) {
+  const pieces: Buffer[] = [];
+  let size = 0;
+  return {
+    add: (piece: Buffer) => {
+      size += piece.length;
+      if (size > maxBuffer) stop('it printed too much');
+      else pieces.push(piece);
+    },
+    bytes: () => Buffer.concat(pieces),
+  };
+}

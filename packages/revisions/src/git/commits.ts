@@ -1,0 +1,54 @@
+import type { RevisionEntry, RevisionReceipt } from '../contract/port.ts';
+import { decodeCommit, type CommitObject } from '../objects/commit.ts';
+import { parseRevisionCommitMessage } from '../objects/trailer.ts';
+import type { GitStore } from './store.ts';
+
+/** Nothing when the store has no commit of this id. */
+export async function readCommit(store: GitStore, id: string): Promise<CommitObject | undefined> {
+  if (!isRevisionId(id)) return undefined;
+  const { exitCode, stdout } = await store.run(['cat-file', 'commit', id]);
+  return exitCode === 0 ? decodeCommit(stdout) : undefined;
+}
+
+/** Callers may have got ids from anywhere, and Git takes other texts for options or other revisions. */
+export function isRevisionId(id: string): boolean {
+  return /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/.test(id);
+}
+
+export function entryOf(id: string, commit: CommitObject): RevisionEntry {
+  const trailer = parseRevisionCommitMessage(commit.message);
+  return {
+    id,
+    changeId: commit.changeId ?? '',
+    parents: commit.parents,
+    treeId: commit.tree,
+    conflicted: commit.conflictedTrees !== undefined,
+    ...(trailer
+      ? { summary: trailer.summary, provenance: trailer.provenance }
+      : foreignEntryOf(commit)),
+  };
+}
+
+type ForeignEntry = Pick<
+  RevisionEntry,
+  'summary' | 'provenance' | 'authorName' | 'authorAccountId'
+>;
+
+function foreignEntryOf({ message, author }: CommitObject): ForeignEntry {
+  // GitHub gives its accounts such addresses.
+  const accountId = /^(\d+)\+.*@users\.noreply\.github\.com$/.exec(author.email)?.[1];
+  return {
+    summary: { generated: message.split('\n', 1)[0]! },
+    provenance: { source: 'import', createdAt: author.seconds * 1000 },
+    ...(author.name && { authorName: author.name }),
+    ...(accountId && { authorAccountId: accountId }),
+  };
+}
+
+export function receiptOf(commitId: string, commit: CommitObject): RevisionReceipt {
+  return {
+    commitId,
+    treeId: commit.tree,
+    conflicted: commit.conflictedTrees !== undefined,
+  };
+}

@@ -1,0 +1,38 @@
+import { devNull } from 'node:os';
+import { delimiter, dirname } from 'node:path';
+
+/**
+ * Holds for every Git command. A repository's own settings could otherwise start programs when it is only read, and by
+ * default Git doesn't sync single objects and refs to the disk.
+ */
+export const pinnedConfiguration: readonly string[] = [
+  'core.fsmonitor=false',
+  `core.hooksPath=${devNull}`,
+  'core.fsync=committed',
+  'fetch.fsckObjects=true',
+  // Old commits of many well-known repositories have these faults, which harm nobody.
+  'fetch.fsck.zeroPaddedFilemode=warn',
+  'fetch.fsck.missingSpaceBeforeDate=warn',
+  'fetch.fsck.badTimezone=warn',
+].flatMap((setting) => ['-c', setting]);
+
+/** Transports are for remotes: a repository may name one to fetch missing objects from, with a program to reach it. */
+const withoutTransports = { GIT_ALLOW_PROTOCOL: 'none', GIT_NO_LAZY_FETCH: '1' };
+
+/**
+ * What Git commands on these folders get to know. They find repositories in the folders themselves and never above, they
+ * ask nobody for passwords, and they say in English what is wrong.
+ */
+export function gitEnvironment(folders: readonly string[]): NodeJS.ProcessEnv {
+  const inherited = Object.entries(process.env).filter(([name]) => !/^GIT_/i.test(name));
+  return {
+    ...Object.fromEntries(inherited),
+    ...withoutTransports,
+    LC_ALL: 'C',
+    LANGUAGE: '',
+    GIT_CEILING_DIRECTORIES: folders.map(dirname).join(delimiter),
+    GIT_TERMINAL_PROMPT: '0',
+    GIT_ASKPASS: '',
+    SSH_ASKPASS: '',
+  };
+}

@@ -1,0 +1,209 @@
+// Keeps the index of each checkout in step with its branch, so that the person's own Git sees what is saved as saved,
+// and what they have staged as staged.
+
+import { constants, copyFile, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { after, createSerialQueue, randomUuid } from '@zorlen/core';
+import { zeroObjectId } from '../objects/object-format.ts';
+import { takeIndexLock } from './index-lock.ts';
+import { recordsOf } from './output.ts';
+import { existsAt, type GitStore } from './store.ts';
+import { adminFolderOf, listGitWorktrees, placeOf, type Worktree } from './worktrees.ts';
+
+/** An index that another program was writing is tried again after this long, and then after twice as long each time. */
+const firstRetryWait = 500; // milliseconds
+const longestRetryWait = 60_000; // milliseconds
+
+export type IndexRefresh = ReturnType<typeof createIndexRefresh>;
+
+export function createIndexRefresh(store: GitStore) {
+  const queue = createSerialQueue();
+
+  const refreshAll = async (checkouts: readonly Checkout[], wait = firstRetryWait) => {
+    const late: Checkout[] = [];
+    for (const checkout of checkouts) {
+      const isDone = await refreshIndex(store, checkout).catch(() => true); // the next move tries again
+      if (!isDone) late.push(checkout);
+    }
+    if (late.length === 0) return;
+    const nextWait = Math.min(wait * 2, longestRetryWait);
+    after(wait, () => void queue(() => refreshAll(late, nextWait)));
+  };
+
+  /** This process may end at any moment, so the index is known to be behind before it is. */
+  const moveWithIndexes = (
+    isAffected: (worktree: Worktree) => boolean,
+    move: () => Promise<void>,
+  ) =>
+    queue(async () => {
+      const worktrees = await listGitWorktrees(store).catch(() => []);
+      const checkouts: Checkout[] = [];
+      for (const worktree of worktrees.filter(isAffected)) {
+        const checkout = await checkoutOf(store, worktree);
+        if (!checkout) continue;
+        await noteBase(store, checkout, worktree.head);
+        checkouts.push(checkout);
+      }
+      await move();
+      await refreshAll(checkouts);
+    });
+
+  return {
+    /** Runs what moves the branch, and brings the indexes of its checkouts along. */
+    moveBranch: (branchRef: string, move: () => Promise<void>) =>
+      moveWithIndexes((worktree) => worktree.branchRef === branchRef, move),
+
+    /** Runs what takes the project folder to another branch. */
+    moveProject: (move: () => Promise<void>) => moveWithIndexes(({ isProject }) => isProject, move),
+
+    /** Makes the first index of the project folder, or ends what was left undone. */
+    refreshProject: () => queue(() => refreshAll([{ admin: store.gitFolder, place: [] }])),
+  };
+}
+
+interface Checkout {
+  /** Git's own folder of the checkout, with its index. */
+  readonly admin: string;
+  /** What commands on it begin with. */
+  readonly place: readonly string[];
+}
+
+async function checkoutOf(store: GitStore, worktree: Worktree): Promise<Checkout | undefined> {
+  const root = worktree.isProject ? undefined : worktree.root;
+  const admin = await adminFolderOf(store, root);
+  return admin === undefined ? undefined : { admin, place: placeOf(root) };
+}
+
+/** Beside the index, while it is behind: the revisions that it may stand at. */
+const notesFile = 'qiv-index-base';
+
+/** Commits that the person makes meanwhile bring their index along, so each further revision counts too. */
+const maximumBases = 8;
+
+async function noteBase(
+  store: GitStore,
+  { admin }: Checkout,
+  head: string | undefined,
+): Promise<void> {
+  const base = head ?? zeroObjectId(await store.format());
+  const bases = new Set([...(await notedBases(admin)), base]);
+  await writeFile(join(admin, notesFile), `${[...bases].slice(-maximumBases).join('\n')}\n`);
+}
+
+async function notedBases(admin: string): Promise<string[]> {
+  const text = await readFile(join(admin, notesFile), 'utf8').catch(() => '');
+  return text.split('\n').filter(Boolean);
+}
+
+/** Answers false while another program writes the index. */
+async function refreshIndex(store: GitStore, { admin, place }: Checkout): Promise<boolean> {
+  const index = join(admin, 'index');
+  const hasIndex = await existsAt(index);
+  const bases = await notedBases(admin);
+  if (hasIndex && bases.length === 0) return true;
+
+  const release = await takeIndexLock(index);
+  if (!release) return false;
+  const draft = `${index}.qiv-${randomUuid()}`;
+  try {
+    const head = await store.textIfAny([
+      ...place,
+      'rev-parse',
+      '--verify',
+      '--quiet',
+      'HEAD^{commit}',
+    ]);
+    const staged = hasIndex ? await stagedEntries(store, place, [...bases, head]) : [];
+    if (!staged) return true; // the person is merging
+    if (hasIndex) await copyFile(index, draft, constants.COPYFILE_FICLONE);
+    const env = { GIT_INDEX_FILE: draft };
+    const command = [...place, '-c', 'core.splitIndex=false'];
+    // With "-m", unchanged entries keep the times of their files. Without, Git would read all files again.
+    const tree = head === undefined ? ['--empty'] : ['-i', '-m', head];
+    await store.output([...command, 'read-tree', ...tree], { env });
+    if (staged.length > 0) {
+      await store.output([...command, 'update-index', '-z', '--index-info'], {
+        env,
+        input: staged,
+      });
+    }
+    await rename(draft, index);
+    await rm(join(admin, notesFile), { force: true });
+    return true;
+  } finally {
+    await rm(draft, { force: true });
+    await release();
+  }
+}
+
+/**
+ * What the person has staged, as lines for "update-index": the difference between the index and the revision that it
+ * stands at. That is the one that it differs least from. Nothing while the index has unmerged entries.
+ */
+async function stagedEntries(
+  store: GitStore,
+  place: readonly string[],
+  bases: readonly (string | undefined)[],
+): Promise<Line[] | undefined> {
+  const zero = zeroObjectId(await store.format());
+  let fewest: Line[] | undefined;
+  for (const base of new Set(bases.map((base) => base ?? zero))) {
+    const entries =
+      base === zero ? await allEntries(store, place) : await entriesSince(store, place, base);
+    if (!entries) return undefined;
+    if (!fewest || entries.length < fewest.length) fewest = entries;
+  }
+  return fewest;
+}
+
+/** For looks at an index that somebody else may be writing. */
+const env = { GIT_OPTIONAL_LOCKS: '0' };
+
+async function allEntries(store: GitStore, place: readonly string[]): Promise<Line[] | undefined> {
+  const lines: Line[] = [];
+  for (const record of recordsOf(
+    await store.output([...place, 'ls-files', '--stage', '-z'], { env }),
+  )) {
+    const tab = record.indexOf('\t');
+    const [mode, oid, stage] = record.toString('latin1', 0, tab).split(' ') as [
+      string,
+      string,
+      string,
+    ];
+    if (stage !== '0') return undefined;
+    lines.push(lineOf(mode, oid, record.subarray(tab + 1)));
+  }
+  return lines;
+}
+
+async function entriesSince(
+  store: GitStore,
+  place: readonly string[],
+  base: string,
+): Promise<Line[] | undefined> {
+  const command = [...place, 'diff-index', '--cached', '--raw', '-z', '--no-renames', base, '--'];
+  const { exitCode, stdout } = await store.run(command, { env });
+  if (exitCode !== 0) return undefined;
+  const lines: Line[] = [];
+  const records = recordsOf(stdout);
+  for (const header of records) {
+    const [, mode, , oid, status] = header.toString('latin1').split(' ') as [
+      string,
+      string,
+      string,
+      string,
+      string,
+    ];
+    const path = records.next().value as Buffer;
+    if (status.startsWith('U')) return undefined;
+    lines.push(lineOf(status.startsWith('D') ? '0' : mode, oid, path));
+  }
+  return lines;
+}
+
+/** A line for "update-index --index-info". Names needn't be UTF-8. */
+type Line = Buffer;
+
+function lineOf(mode: string, oid: string, path: Uint8Array): Line {
+  return Buffer.concat([Buffer.from(`${mode} ${oid}\t`), path, Buffer.of(0)]);
+}

@@ -1,0 +1,20 @@
+/** Splits output that separates its records by NUL. */
+export function* recordsOf(output: Buffer): Generator<Buffer> {
+  for (let start = 0; start < output.length;) {
+    const end = output.indexOf(0, start);
+    const stop = end < 0 ? output.length : end;
+    if (stop > start) yield output.subarray(start, stop);
+    start = stop + 1;
+  }
+}
+
+const strictText = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+
+/** Nothing for a name that is no UTF-8. */
+export function decodePath(bytes: Uint8Array): string | undefined {
+  try {
+    return strictText.decode(bytes);
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,90 @@
+import { join } from 'node:path';
+import type { RevisionPort, RevisionPortDescription } from '../contract/port.ts';
+import { largeObjectsFolder, openLargeObjectStore } from '../large-objects/store.ts';
+import { createCheckouts, type CheckoutsOptions } from './checkouts.ts';
+import { createIgnoreListing } from './ignored.ts';
+import { createIndexRefresh } from './indexes.ts';
+import { createHistoryQueries } from './queries.ts';
+import { createRefs } from './refs.ts';
+import { createRemotes } from './remotes.ts';
+import { createRevisionStore } from './revisions.ts';
+import { createStoreSetup, installLargeObjectFilters } from './setup.ts';
+import { existsAt, openGitStore, type GitStoreOptions } from './store.ts';
+import { createVersionTags } from './version-tags.ts';
+
+export interface RevisionPortOptions extends GitStoreOptions {
+  /** Without it, branches can't have folders of their own. */
+  readonly checkouts?: CheckoutsOptions;
+}
+
+/** What needs no remote and no second checkout. */
+export type LocalRevisionPort = Omit<
+  RevisionPort,
+  | 'addCheckout'
+  | 'removeCheckout'
+  | 'fetchLargeObjectsByOid'
+  | 'setRemote'
+  | 'removeRemote'
+  | 'listRemoteRefs'
+  | 'fetch'
+  | 'push'
+>;
+
+/** The revisions of one project folder, kept by the `git` on this computer. Make one port for a folder. */
+export function createNativeGitRevisionPort(options: RevisionPortOptions): LocalRevisionPort {
+  const store = openGitStore(options);
+  const largeObjects = openLargeObjectStore(largeObjectsFolder(store.gitFolder));
+  const indexes = createIndexRefresh(store);
+
+  let foldsCase: boolean | undefined;
+  const ignoresCase = async () => {
+    foldsCase ??= (await store.textIfAny(['config', '--type=bool', 'core.ignoreCase'])) === 'true';
+    return foldsCase;
+  };
+
+  let hasFilters = false;
+  const onLargeObjects = async () => {
+    if (hasFilters) return;
+    hasFilters = true;
+    // In a repository that the person made, they may have installed them themselves.
+    const hook = join(store.gitFolder, 'hooks', 'pre-push');
+    if (!(await existsAt(hook))) await installLargeObjectFilters(store);
+  };
+
+  const { initStore } = createStoreSetup(store, {
+    onCreated: () => {
+      foldsCase = undefined;
+    },
+    buildIndex: indexes.refreshProject,
+  });
+  const refs = createRefs(store, indexes);
+
+  return {
+    initStore,
+    async describe(): Promise<RevisionPortDescription> {
+      const version = await store.text(['--version']);
+      return {
+        engine: 'native-git',
+        version: version.replace(/^git version /, ''),
+        objectFormat: await store.format(),
+        changeIds: true,
+        conflictsAsValues: true,
+        transports: true,
+        nWayMerge: false,
+        checkouts: options.checkouts !== undefined,
+        largeObjects: true,
+        ...((await ignoresCase()) && { ignoreCase: true }),
+        keepsLargeObjectFiles: true,
+      };
+    },
+    ...createRevisionStore({ store, largeObjects, ignoresCase, onLargeObjects }),
+    storeLargeObject: largeObjects.add,
+    readLargeObject: largeObjects.read,
+    ...refs,
+    ...createVersionTags(store),
+    ...createHistoryQueries(store, refs.listRefs),
+    ...createCheckouts(store, options.checkouts),
+    ...createIgnoreListing(store, ignoresCase),
+    ...createRemotes(store),
+  };
+}

@@ -1,0 +1,128 @@
+import { RevisionPortError } from '../contract/errors.ts';
+import type { LogOptions, RevisionChange, RevisionEntry, RevisionPort } from '../contract/port.ts';
+import { walkRevisionLog } from '../history/log-walk.ts';
+import { decodeCommit, type CommitObject } from '../objects/commit.ts';
+import { entryOf, isRevisionId, readCommit } from './commits.ts';
+import { readObjects } from './object-batch.ts';
+import { decodePath, recordsOf } from './output.ts';
+import type { GitStore } from './store.ts';
+import { listTreeOf } from './trees.ts';
+
+type HistoryQueries = Pick<RevisionPort, 'log' | 'divergence' | 'firstParentChanges' | 'diff'>;
+
+export function createHistoryQueries(
+  store: GitStore,
+  listRefs: RevisionPort['listRefs'],
+): HistoryQueries {
+  const assertHeld = async (...ids: readonly string[]): Promise<void> => {
+    const commits = await Promise.all(ids.map((id) => readCommit(store, id)));
+    const missing = ids.find((_id, index) => !commits[index]);
+    if (missing === undefined) return;
+    throw new RevisionPortError('UNKNOWN_REVISION', `This project has no revision ${missing}.`);
+  };
+
+  return {
+    async log({ heads, limit }: LogOptions = {}): Promise<RevisionEntry[]> {
+      const from = (heads ?? (await listRefs()).map(({ head }) => head)).filter(isRevisionId);
+      const commits = await prefetchCommits(store, from, limit);
+      const read = async (id: string) => {
+        const commit = commits.get(id) ?? (await readCommit(store, id));
+        return (
+          commit && {
+            parents: commit.parents,
+            seconds: commit.committer.seconds,
+            entry: entryOf(id, commit),
+          }
+        );
+      };
+      return walkRevisionLog(from, read, limit);
+    },
+
+    async divergence({ head, base }) {
+      await assertHeld(head, base);
+      const counts = await store.text(['rev-list', '--left-right', '--count', `${head}...${base}`]);
+      const [ahead = 0, behind = 0] = counts.split(/\s+/).map(Number);
+      return { ahead, behind };
+    },
+
+    async firstParentChanges(revisionIds) {
+      const changes = new Map<string, string[]>();
+      if (revisionIds.length === 0) return changes;
+      const asked = new Set(revisionIds);
+      const output = await store.output(
+        ['diff-tree', '--stdin', '-r', '-z', '--no-renames', '--name-only'],
+        { input: revisionIds.map((id) => `${id}\n`) },
+      );
+      let current: string[] = [];
+      for (const record of recordsOf(output)) {
+        const text = textOf(record);
+        if (asked.has(text) && !changes.has(text)) changes.set(text, (current = []));
+        else current.push(text);
+      }
+      return changes;
+    },
+
+    async diff({ from, to }): Promise<RevisionChange[]> {
+      await assertHeld(...(from === undefined ? [to] : [to, from]));
+      if (from === undefined) {
+        const paths = [...(await listTreeOf(store, to)).keys()].toSorted();
+        return paths.map((path) => ({ path, kind: 'added' }));
+      }
+      const output = await store.output([
+        'diff-tree',
+        '-r',
+        '-z',
+        '--no-renames',
+        '--name-status',
+        from,
+        to,
+      ]);
+      const records = Array.from(recordsOf(output), textOf);
+      const changes: RevisionChange[] = [];
+      for (let index = 0; index < records.length; index += 2) {
+        changes.push({ path: records[index + 1]!, kind: kindOf(records[index]!) });
+      }
+      return changes.toSorted((one, other) => one.path.localeCompare(other.path));
+    },
+  };
+}
+
+function textOf(record: Buffer): string {
+  return decodePath(record) ?? record.toString();
+}
+
+/** "T": a file took the place of a link, or the other way round. */
+const kinds: Readonly<Record<string, RevisionChange['kind']>> = {
+  A: 'added',
+  M: 'modified',
+  T: 'modified',
+  D: 'deleted',
+};
+
+function kindOf(status: string): RevisionChange['kind'] {
+  const kind = kinds[status];
+  if (kind) return kind;
+  throw new RevisionPortError('ENGINE_FAILED', 'Native Git reported an unsupported change kind.');
+}
+
+/** The walk looks a little further than it lists, to be sure of the order. */
+const commitWalkSlack = 64;
+
+/** The commits that a walk will read, in one go. What is missing here is read one by one. */
+async function prefetchCommits(
+  store: GitStore,
+  heads: readonly string[],
+  limit: number | undefined,
+): Promise<Map<string, CommitObject>> {
+  const commits = new Map<string, CommitObject>();
+  if (heads.length === 0) return commits;
+  const bound = limit === undefined ? [] : [`--max-count=${limit + commitWalkSlack}`];
+  try {
+    const listed = await store.text(['rev-list', ...bound, ...heads, '--']);
+    const bodies = await readObjects(store, listed.split('\n').filter(Boolean), 'commit');
+    for (const [id, body] of bodies) commits.set(id, decodeCommit(body));
+  } catch {
+    // Such as a head that the store lacks.
+  }
+  return commits;
+}

@@ -1,0 +1,187 @@
+import { mapInLanes } from '@zorlen/core';
+import type {
+  NewRevision,
+  ReadTreeOptions,
+  RecordedConflict,
+  RevisionPort,
+  RevisionReceipt,
+  TreeListingEntry,
+} from '../contract/port.ts';
+import type { RevisionTrailer } from '../contract/provenance.ts';
+import {
+  cleanLargeObjects,
+  largeObjectThresholdBytes,
+  type LargeObjectBasis,
+} from '../large-objects/policy.ts';
+import { maximumPointerBytes, readLfsPointer } from '../large-objects/pointer.ts';
+import { unreadable, type LargeObjectStore } from '../large-objects/store.ts';
+import { recordBlobOid } from '../objects/blob-ids.ts';
+import { decodeCommit, encodeCommit } from '../objects/commit.ts';
+import { authorOf, committerOf, signatureOf } from '../objects/signature.ts';
+import { changeIdOf, revisionCommitMessage } from '../objects/trailer.ts';
+import { treeObject } from '../objects/tree-ids.ts';
+import { ImmutableRevisionTree, type LfsPointer, type RevisionFile } from '../objects/tree.ts';
+import { entryOf, readCommit, receiptOf } from './commits.ts';
+import { readObjects } from './object-batch.ts';
+import { engineFailure, type GitStore } from './store.ts';
+import { createTreeWriter, listTreeOf } from './trees.ts';
+
+export interface RevisionStoreParts {
+  readonly store: GitStore;
+  readonly largeObjects: LargeObjectStore;
+  readonly ignoresCase: () => Promise<boolean>;
+  /** Called before the first large object goes into the history. */
+  readonly onLargeObjects: () => Promise<void>;
+}
+
+type RevisionOperations = Pick<
+  RevisionPort,
+  'readRevision' | 'readTree' | 'listTree' | 'writeRevision' | 'conflicts'
+>;
+
+export function createRevisionStore(parts: RevisionStoreParts): RevisionOperations {
+  const { store, largeObjects } = parts;
+  const trees = createTreeWriter(store);
+  const basisOf = createBasisMemo(store);
+
+  /** The tree as it is recorded, and its id. */
+  const writeTree = async ({
+    tree,
+    parents,
+    largeObjects: hasLargeObjects = true,
+  }: NewRevision): Promise<string> => {
+    const format = await store.format();
+    let recorded = tree;
+    if (hasLargeObjects) {
+      const ignoreCase = await parts.ignoresCase();
+      const basis = parents.length > 0 ? await basisOf(parents) : undefined;
+      const cleaned = cleanLargeObjects(tree, { basis, ignoreCase, format });
+      if (cleaned.hasLargeObjects) await parts.onLargeObjects();
+      await storeAll(cleaned.objects, largeObjects);
+      recorded = cleaned.tree;
+    }
+    return trees.store(await treeObject(recorded, format));
+  };
+
+  return {
+    async readRevision(revisionId) {
+      const commit = await readCommit(store, revisionId);
+      if (!commit) return undefined;
+      const { id, parents, treeId, provenance, summary } = entryOf(revisionId, commit);
+      return { id, parents, treeId, provenance, summary, receipt: receiptOf(id, commit) };
+    },
+
+    async listTree(revisionId): Promise<TreeListingEntry[]> {
+      return [...(await listTreeOf(store, revisionId)).values()];
+    },
+
+    async readTree(revisionId, options = {}) {
+      if (!(await readCommit(store, revisionId))) return undefined;
+      const listing = await listTreeOf(store, revisionId);
+      const entries = options.paths
+        ? [...new Set(options.paths)].flatMap((path) => listing.get(path) ?? [])
+        : [...listing.values()];
+      const { signal } = options;
+      const oids = entries.map(({ oid }) => oid);
+      const contents = await readObjects(store, oids, 'blob', signal && { signal });
+      const format = await store.format();
+      const files = entries.map(async ({ path, oid, mode, size }) => {
+        const content = contents.get(oid)!;
+        recordBlobOid(content, format, oid);
+        const pointer = size <= maximumPointerBytes ? readLfsPointer(content) : undefined;
+        const held = pointer && (await holdLargeObject(largeObjects, pointer, options));
+        return { path, content, ...held, mode };
+      });
+      return new ImmutableRevisionTree(await Promise.all(files));
+    },
+
+    async writeRevision(revision): Promise<RevisionReceipt> {
+      const { parents, provenance, summary, conflict, commitAuthor } = revision;
+      const treeId = await writeTree(revision);
+      const objectFormat = await store.format();
+      const trailer: RevisionTrailer = { parents, provenance, summary };
+      const { actor, createdAt } = provenance;
+      const { body } = encodeCommit({
+        objectFormat,
+        tree: treeId,
+        parents,
+        author: signatureOf(commitAuthor ?? authorOf(actor), createdAt),
+        committer: signatureOf(committerOf(actor), createdAt),
+        message: revisionCommitMessage(trailer),
+        changeId: changeIdOf(objectFormat, treeId, trailer),
+        ...(conflict && { conflictedTrees: conflict.trees, conflictLabels: conflict.labels }),
+      });
+      try {
+        const { exitCode, stdout, stderr } = await store.run(
+          ['hash-object', '-t', 'commit', '-w', '--stdin'],
+          { input: [body] },
+        );
+        if (exitCode !== 0) {
+          throw engineFailure('Native Git refused the revision commit object.', stderr);
+        }
+        return receiptOf(stdout.toString().trim(), decodeCommit(body));
+      } catch (error) {
+        trees.forget();
+        throw error;
+      }
+    },
+
+    async conflicts(revisionId): Promise<RecordedConflict | undefined> {
+      const commit = await readCommit(store, revisionId);
+      if (!commit?.conflictedTrees) return undefined;
+      return { trees: commit.conflictedTrees, labels: commit.conflictLabels ?? [] };
+    },
+  };
+}
+
+async function storeAll(
+  objects: ReadonlyMap<string, Uint8Array>,
+  largeObjects: LargeObjectStore,
+): Promise<void> {
+  await mapInLanes([...objects], storedAtOnce, async ([oid, content]) => {
+    const isHeld = await largeObjects.holds({ oid, size: content.length });
+    if (!isHeld) await largeObjects.add(() => inOnePiece(content));
+  });
+}
+
+/** Each waits for the disk most of its time. */
+const storedAtOnce = 8;
+
+async function* inOnePiece(content: Uint8Array): AsyncGenerator<Uint8Array> {
+  yield content;
+}
+
+/** What stands in a tree for a pointer that a revision records. */
+async function holdLargeObject(
+  largeObjects: LargeObjectStore,
+  pointer: LfsPointer,
+  { largeObjects: reading }: ReadTreeOptions,
+): Promise<Partial<RevisionFile>> {
+  if (reading === 'local') {
+    if (!(await largeObjects.holds(pointer))) return {};
+  } else {
+    await largeObjects.assertStored(pointer);
+    if (reading === 'stored') return {};
+  }
+  if (pointer.size > largeObjectThresholdBytes) return { largeObject: pointer };
+  const content = await largeObjects.read(pointer);
+  if (!content) throw unreadable(undefined);
+  return { content };
+}
+
+const maximumBases = 4;
+
+/** What the parents of recent revisions recorded. Most saves have the same parent as the comparison before them. */
+function createBasisMemo(store: GitStore) {
+  const bases = new Map<string, Promise<LargeObjectBasis>>();
+  return (parents: readonly string[]): Promise<LargeObjectBasis> => {
+    const key = parents.join(' ');
+    const known = bases.get(key);
+    if (known) return known;
+    const basis = Promise.all(parents.map((parent) => listTreeOf(store, parent)));
+    basis.catch(() => bases.delete(key));
+    bases.set(key, basis);
+    if (bases.size > maximumBases) bases.delete(bases.keys().next().value!);
+    return basis;
+  };
+}

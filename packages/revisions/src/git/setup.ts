@@ -1,0 +1,161 @@
+// Whether a project folder has a repository that can keep its revisions, and how it gets one.
+
+import { lstat, mkdir, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { qivPathPolicy } from '@zorlen/filesystem';
+import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+import { RevisionPortError } from '../contract/errors.ts';
+import type { InitStoreOptions } from '../contract/port.ts';
+import { attributesFileName, filterStateOf } from '../large-objects/attributes.ts';
+import { generatedIgnoreContent, hasGeneratedBlock } from '../large-objects/generated-blocks.ts';
+import { decodePath, recordsOf } from './output.ts';
+import { existsAt, realPathOf, textAt, type GitStore } from './store.ts';
+
+export interface StoreState {
+  /** The folder is the top of its own repository. */
+  readonly owned: boolean;
+  /** The person made the repository, and it records revisions now. */
+  readonly adopted: boolean;
+}
+
+const initialBranch = 'main';
+
+export type StoreSetup = ReturnType<typeof createStoreSetup>;
+
+export function createStoreSetup(
+  store: GitStore,
+  hooks: {
+    readonly onCreated: () => void;
+    readonly buildIndex: () => Promise<void>;
+  },
+) {
+  const { repositoryPath, gitFolder } = store;
+  let opened: Promise<StoreState> | undefined;
+
+  const openState = (): Promise<StoreState> => {
+    opened ??= readState(store).catch((error: unknown) => {
+      opened = undefined;
+      throw error;
+    });
+    return opened;
+  };
+
+  return {
+    openState,
+
+    async initStore({
+      createSetupFiles = true,
+      additionalIgnores = [],
+    }: InitStoreOptions = {}): Promise<void> {
+      const { owned, adopted } = await openState();
+      if (adopted) await assertAdoptable(store);
+      if (!owned) {
+        if (createSetupFiles) {
+          await createFile(
+            join(repositoryPath, '.gitignore'),
+            generatedIgnoreContent(undefined, additionalIgnores),
+          );
+        }
+        await store.output(['init', '--quiet', `--initial-branch=${initialBranch}`]);
+        opened = undefined;
+        hooks.onCreated();
+      }
+      const exclude = join(gitFolder, 'info', 'exclude');
+      const existing = await textAt(exclude);
+      const wanted = generatedIgnoreContent(existing, additionalIgnores);
+      if (wanted !== existing) {
+        await mkdir(dirname(exclude), { recursive: true });
+        await writeFileAtomic(exclude, wanted);
+      }
+      if (!adopted) await installLargeObjectFilters(store);
+      if (!(await existsAt(join(gitFolder, 'index')))) await hooks.buildIndex();
+    },
+  };
+}
+
+async function readState(store: GitStore): Promise<StoreState> {
+  const owned = await ownsStore(store);
+  const texts = await Promise.all(
+    ['.gitignore', attributesFileName].map((name) => textAt(join(store.repositoryPath, name))),
+  );
+  return { owned, adopted: owned && !texts.some(hasGeneratedBlock) };
+}
+
+async function ownsStore(store: GitStore): Promise<boolean> {
+  const git = await lstat(store.gitFolder).catch(() => undefined);
+  if (git && !git.isDirectory()) {
+    throw new RevisionPortError(
+      'INVALID_REPOSITORY',
+      'The project path is a linked Git worktree or submodule; a revision store needs a repository of its own.',
+    );
+  }
+  if ((await store.textIfAny(['rev-parse', '--is-bare-repository'])) === 'true') {
+    throw new RevisionPortError(
+      'INVALID_REPOSITORY',
+      'The project path is a bare repository; a revision store needs a work tree.',
+    );
+  }
+  const { exitCode, stdout, stderr } = await store.run(['rev-parse', '--show-toplevel']);
+  const top = exitCode === 0 ? stdout.toString().replace(/\n$/, '') : '';
+  if (top && (await realPathOf(top)) === (await realPathOf(store.repositoryPath))) return true;
+  // "git init" would take over what belongs to somebody else, or what has to be repaired first.
+  if (await existsAt(join(store.gitFolder, 'HEAD'))) {
+    throw unusable(
+      top
+        ? 'its settings name another folder for its files.'
+        : `Git does not open it. ${stderr.trim()}`,
+    );
+  }
+  return false;
+}
+
+/** Git can hold what a revision can't, and what would be lost or come to light when it was saved. */
+async function assertAdoptable(store: GitStore): Promise<void> {
+  if (!(await store.textIfAny(['rev-parse', '--verify', '--quiet', 'HEAD^{commit}']))) return;
+  const listing = await store.output(['ls-tree', '-r', '-z', '--full-tree', 'HEAD']);
+  const attributes: [path: string, oid: string][] = [];
+  const paths: string[] = [];
+  for (const record of recordsOf(listing)) {
+    const path = decodePath(record.subarray(record.indexOf('\t') + 1));
+    const [mode, , oid] = record.toString('latin1').split(/[ \t]/, 3) as [string, string, string];
+    if (path === undefined) throw unusable('it has a file whose name is not UTF-8.');
+    if (mode !== '100644' && mode !== '100755') {
+      throw unusable(`${path} is a link or a nested repository, which a revision cannot hold.`);
+    }
+    if (!qivPathPolicy.classify(path).versioned) {
+      throw unusable(`${path} is a path Qiv reserves for its own records.`);
+    }
+    paths.push(path);
+    if (/(?:^|\/)\.gitattributes$/.test(path)) attributes.push([path, oid]);
+  }
+  const texts = attributes.map(
+    async ([path, oid]) =>
+      [path, (await store.output(['cat-file', 'blob', oid])).toString()] as const,
+  );
+  const filterOf = filterStateOf(new Map(await Promise.all(texts)));
+  for (const path of paths) {
+    const filter = /^=(?!lfs$)(.+)/.exec(filterOf(path) ?? '')?.[1];
+    // Such as one that encrypts: the history would show what the person keeps secret.
+    if (filter)
+      throw unusable(`${path} goes through the filter "${filter}", which Qiv does not run.`);
+  }
+}
+
+export function unusable(reason: string): RevisionPortError {
+  return new RevisionPortError(
+    'INVALID_REPOSITORY',
+    `Qiv cannot record revisions in this repository: ${reason}`,
+  );
+}
+
+/** With them, the person's own Git works with large objects too, and uploads them when it pushes. */
+export async function installLargeObjectFilters(store: GitStore): Promise<void> {
+  // It writes hooks where Git is told to look for them, so it has to run without the pin.
+  await store.run(['-c', 'core.hooksPath=.git/hooks', 'lfs', 'install', '--local']);
+}
+
+async function createFile(path: string, text: string): Promise<void> {
+  await writeFile(path, text, { flag: 'wx' }).catch((error: unknown) => {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  });
+}

@@ -1,0 +1,110 @@
+import { createSerialQueue } from '@zorlen/core';
+import { RevisionPortError } from '../contract/errors.ts';
+import type { RevisionPort } from '../contract/port.ts';
+import type { VersionTag } from '../contract/provenance.ts';
+import {
+  numberOfVersionTag,
+  parseRevisionTagMessage,
+  revisionTagMessage,
+  versionTagName,
+  versionTagWrite,
+} from '../history/versions.ts';
+import { zeroObjectId } from '../objects/object-format.ts';
+import { authorOf, signatureOf } from '../objects/signature.ts';
+import { decodeTag, encodeTag } from '../objects/tag.ts';
+import { readCommit } from './commits.ts';
+import { listRefsBelow } from './refs.ts';
+import { engineFailure, type GitStore } from './store.ts';
+
+/** How often a version is written anew because another program wrote one meanwhile. */
+const tagWriteAttempts = 5;
+
+interface NumberedTag {
+  readonly number: number;
+  readonly oid: string;
+}
+
+export function createVersionTags(store: GitStore): Pick<RevisionPort, 'tag' | 'listTags'> {
+  const queue = createSerialQueue();
+
+  const versionsOf = async (references: readonly NumberedTag[]): Promise<VersionTag[]> => {
+    const versions = await Promise.all(references.map((tag) => readVersion(store, tag)));
+    return versions.filter((version) => version !== undefined);
+  };
+
+  return {
+    listTags: async () => versionsOf(await numberedTagReferences(store)),
+
+    async tag(input) {
+      if (!(await readCommit(store, input.revisionId))) {
+        throw new RevisionPortError(
+          'UNKNOWN_REVISION',
+          'The revision this name would point at is not in the store.',
+        );
+      }
+      return queue(async () => {
+        for (let attempt = 0; attempt < tagWriteAttempts; attempt += 1) {
+          const references = await numberedTagReferences(store);
+          const version = versionTagWrite({
+            tags: await versionsOf(references),
+            held: references.map(({ number }) => number),
+            input,
+            now: Date.now(),
+          });
+          const replaced = references.find(({ number }) => number === version.number);
+          if (await writeVersion(store, version, replaced?.oid)) {
+            return { ...version, createdAt: Math.floor(version.createdAt / 1000) * 1000 };
+          }
+        }
+        throw new RevisionPortError(
+          'ENGINE_FAILED',
+          'Another writer kept changing the version tags; try again.',
+        );
+      });
+    },
+  };
+}
+
+/** All tags that are called like a version, whatever they are. */
+async function numberedTagReferences(store: GitStore): Promise<NumberedTag[]> {
+  const refs = await listRefsBelow(store, 'refs/tags');
+  return refs.flatMap(({ name, head }) => {
+    const number = numberOfVersionTag(name.slice('refs/tags/'.length));
+    return number === undefined ? [] : [{ number, oid: head }];
+  });
+}
+
+async function readVersion(
+  store: GitStore,
+  { number, oid }: NumberedTag,
+): Promise<VersionTag | undefined> {
+  const { exitCode, stdout } = await store.run(['cat-file', 'tag', oid]);
+  if (exitCode !== 0) return undefined; // it names a commit directly
+  const { object, tagger, message } = decodeTag(stdout);
+  const record = parseRevisionTagMessage(message);
+  return record && { ...record, number, revisionId: object, createdAt: tagger.seconds * 1000 };
+}
+
+/** Answers whether the tag still was what it replaces. */
+async function writeVersion(
+  store: GitStore,
+  version: VersionTag,
+  replaced: string | undefined,
+): Promise<boolean> {
+  const objectFormat = await store.format();
+  const tag = versionTagName(version.number);
+  const { body } = encodeTag({
+    objectFormat,
+    object: version.revisionId,
+    tag,
+    tagger: signatureOf(authorOf(version.actor), version.createdAt),
+    message: revisionTagMessage(version),
+  });
+  const written = await store.run(['hash-object', '-t', 'tag', '-w', '--stdin'], { input: [body] });
+  if (written.exitCode !== 0) {
+    throw engineFailure('Native Git refused the version tag object.', written.stderr);
+  }
+  const oid = written.stdout.toString().trim();
+  const expected = replaced ?? zeroObjectId(objectFormat);
+  return (await store.run(['update-ref', `refs/tags/${tag}`, oid, expected])).exitCode === 0;
+}

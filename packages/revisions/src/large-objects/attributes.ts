@@ -1,0 +1,152 @@
+// What a project's ".gitattributes" files say of its files, read as Git reads them.
+
+import { attributeMatcher } from './attribute-pattern.ts';
+
+export const attributesFileName = '.gitattributes';
+
+/** The text of each attributes file by its path. */
+export type AttributesFiles = ReadonlyMap<string, string>;
+
+export interface AttributesReading {
+  readonly ignoreCase?: boolean;
+}
+
+export interface AttributeRule {
+  readonly matches: (path: string) => boolean;
+  readonly tokens: readonly string[];
+}
+
+type Macros = ReadonlyMap<string, readonly string[]>;
+
+/** True for files that go through Git LFS, false for those that are kept from it, nothing where no line says. */
+export function largeObjectVerdict(
+  files: AttributesFiles,
+  reading?: AttributesReading,
+): (path: string) => boolean | undefined {
+  const stateOf = filterStateOf(files, reading);
+  return (path) => {
+    const state = stateOf(path);
+    return state === undefined ? undefined : state === '=lfs';
+  };
+}
+
+/** How the attributes set `filter` for a path: "=" and its value, "set", "unset" or "unspecified". */
+export function filterStateOf(
+  files: AttributesFiles,
+  { ignoreCase = false }: AttributesReading = {},
+): (path: string) => string | undefined {
+  const fold = (path: string) => (ignoreCase ? path.toLowerCase() : path);
+  const macros = macrosOf(files.get(attributesFileName) ?? '');
+  // The deepest file decides, and in it the last line.
+  const levels = Array.from(files, ([path, text]) => ({
+    folder: path.slice(0, -attributesFileName.length),
+    rules: filterRules(text, macros, { ignoreCase }).toReversed(),
+  }))
+    .filter(({ rules }) => rules.length > 0)
+    .toReversed()
+    .toSorted((one, other) => depthOf(other.folder) - depthOf(one.folder));
+  if (levels.length === 0) return () => undefined;
+
+  return (path) => {
+    const states = new Map<string, string>();
+    for (const { folder, rules } of levels) {
+      if (!fold(path).startsWith(fold(folder))) continue;
+      const inFolder = path.slice(folder.length);
+      for (const { matches, tokens } of rules) {
+        if (!matches(inFolder)) continue;
+        fillAttributes(states, tokens, macros);
+        const state = states.get('filter');
+        if (state !== undefined) return state;
+      }
+    }
+    return undefined;
+  };
+}
+
+function depthOf(folder: string): number {
+  return folder.split('/').length;
+}
+
+/** The macros that "[attr]" lines define. Git knows only those of the root's file. */
+function macrosOf(text: string): Macros {
+  const macros = new Map<string, readonly string[]>();
+  for (const line of linesOf(text)) {
+    if (!line.startsWith('[attr]')) continue;
+    const [name, ...tokens] = line.slice('[attr]'.length).split(/\s+/).filter(Boolean);
+    if (name) macros.set(name, tokens);
+  }
+  return macros;
+}
+
+/** The lines of one file that can say something of `filter`, in their order. */
+export function filterRules(
+  text: string,
+  macros: Macros,
+  { ignoreCase = false }: AttributesReading = {},
+): AttributeRule[] {
+  const reaching = filterMacrosOf(macros);
+  const rules: AttributeRule[] = [];
+  for (const line of linesOf(text)) {
+    if (/^(?:$|#|!|\[attr\])/.test(line)) continue;
+    const [pattern, rest] = splitPattern(line);
+    const tokens = rest.split(/\s+/).filter(Boolean);
+    const reachesFilter = tokens.some((token) => isAbout(token, reaching));
+    // A pattern for a folder says nothing of the files in it.
+    if (reachesFilter && pattern !== '' && !pattern.endsWith('/')) {
+      rules.push({ matches: attributeMatcher(pattern, ignoreCase), tokens });
+    }
+  }
+  return rules;
+}
+
+function linesOf(text: string): string[] {
+  return text.split(/\r?\n/).map((line) => line.trim());
+}
+
+function splitPattern(line: string): [string, string] {
+  const quoted = /^"((?:[^"\\]|\\.)*)"(.*)$/.exec(line);
+  if (quoted) return [quoted[1]!.replaceAll(/\\(.)/g, '$1'), quoted[2]!];
+  const [pattern] = line.split(/\s/, 1) as [string];
+  return [pattern, line.slice(pattern.length)];
+}
+
+/** The macros that, by themselves or through others, say something of `filter`. */
+function filterMacrosOf(macros: Macros): Set<string> {
+  const reaching = new Set<string>();
+  let before: number;
+  do {
+    before = reaching.size;
+    for (const [name, tokens] of macros) {
+      if (tokens.some((token) => isAbout(token, reaching))) reaching.add(name);
+    }
+  } while (reaching.size > before);
+  return reaching;
+}
+
+function isAbout(token: string, macros: ReadonlySet<string>): boolean {
+  const { name } = tokenState(token);
+  return name === 'filter' || macros.has(name);
+}
+
+export function tokenState(token: string): { readonly name: string; readonly state: string } {
+  if (token.startsWith('-')) return { name: token.slice(1), state: 'unset' };
+  if (token.startsWith('!')) return { name: token.slice(1), state: 'unspecified' };
+  const equals = token.indexOf('=');
+  return equals < 0
+    ? { name: token, state: 'set' }
+    : { name: token.slice(0, equals), state: token.slice(equals) };
+}
+
+/** Notes what a line says where nothing before has said it. Within the line, the last word counts. */
+function fillAttributes(
+  states: Map<string, string>,
+  tokens: readonly string[],
+  macros: Macros,
+): void {
+  for (const token of tokens.toReversed()) {
+    const { name, state } = tokenState(token);
+    if (states.has(name)) continue;
+    states.set(name, state);
+    if (state === 'set') fillAttributes(states, macros.get(name) ?? [], macros);
+  }
+}

@@ -1,0 +1,37 @@
+import { sha256Hex } from '@zorlen/core';
+import type { LfsPointer } from '../objects/tree.ts';
+
+/** No longer file is a pointer. */
+export const maximumPointerBytes = 1024;
+
+const form =
+  /^version https:\/\/git-lfs\.github\.com\/spec\/v1\noid sha256:([0-9a-f]{64})\nsize (\d{1,19})\n$/;
+
+/** Nothing for any other content. */
+export function readLfsPointer(content: Uint8Array): LfsPointer | undefined {
+  if (content.length > maximumPointerBytes) return undefined;
+  const match = form.exec(Buffer.from(content).toString());
+  return match ? Object.freeze({ oid: match[1]!, size: Number(match[2]) }) : undefined;
+}
+
+export function pointerFileOf({ oid, size }: LfsPointer): Uint8Array {
+  return Buffer.from(
+    `version https://git-lfs.github.com/spec/v1\noid sha256:${oid}\nsize ${size}\n`,
+  );
+}
+
+interface PointerFile {
+  readonly pointer: LfsPointer;
+  /** The file that stands for the content. */
+  readonly bytes: Uint8Array;
+}
+
+/** By the very bytes, which never change once a tree holds them. */
+const known = new WeakMap<Uint8Array, PointerFile>();
+
+export function lfsPointerFor(content: Uint8Array): PointerFile {
+  return known.getOrInsertComputed(content, () => {
+    const pointer = { oid: sha256Hex(content), size: content.length };
+    return { pointer, bytes: pointerFileOf(pointer) };
+  });
+}

@@ -1,0 +1,121 @@
+// Which files are kept as large objects: those that the attributes send through Git LFS, as Git itself would do, and
+// those that are too large for anything else.
+
+import type { ObjectFormat } from '../contract/port.ts';
+import { blobOid } from '../objects/blob-ids.ts';
+import { ImmutableRevisionTree, type RevisionFile, type TreeFolder } from '../objects/tree.ts';
+import {
+  attributesFileName,
+  largeObjectVerdict,
+  type AttributesFiles,
+  type AttributesReading,
+} from './attributes.ts';
+import { generatedGitattributesContent } from './generated-blocks.ts';
+import { lfsPointerFor, maximumPointerBytes, readLfsPointer } from './pointer.ts';
+
+/** Larger texts can neither be merged nor compared, and a tree holds smaller files in memory. */
+export const largeObjectThresholdBytes = 4 * 1024 * 1024;
+
+/** What the parents of a revision have under each path. */
+export type LargeObjectBasis = readonly ReadonlyMap<
+  string,
+  { readonly oid: string; readonly size: number }
+>[];
+
+export interface RecordingOptions extends AttributesReading {
+  /** Absent for a revision without parents. */
+  readonly basis?: LargeObjectBasis | undefined;
+  readonly format: ObjectFormat;
+}
+
+export interface RecordedFiles {
+  /** With pointers in place of large objects. */
+  readonly tree: ImmutableRevisionTree;
+  /** The contents that the tree no longer has, by their oids. */
+  readonly objects: ReadonlyMap<string, Uint8Array>;
+  readonly hasLargeObjects: boolean;
+}
+
+/** The files as a revision records them. */
+export function cleanLargeObjects(
+  tree: ImmutableRevisionTree,
+  { basis = [], ignoreCase = false, format }: RecordingOptions,
+): RecordedFiles {
+  const isLarge = largeFileRule(attributesIn(tree), { basis, ignoreCase });
+  const objects = new Map<string, Uint8Array>();
+  const changes = new Map<string, RevisionFile>();
+  let hasLargeObjects = false;
+  for (const { path, content, mode, largeObject } of tree.entries()) {
+    hasLargeObjects ||= largeObject !== undefined;
+    if (largeObject || !isLarge(path, content.length) || readLfsPointer(content)) continue;
+    // A file that went into the history before the attributes spoke of it stays as it is until it changes.
+    const isRecordedWhole = basis.some((parent) => {
+      const recorded = parent.get(path);
+      return recorded?.size === content.length && recorded.oid === blobOid(content, format);
+    });
+    if (isRecordedWhole) continue;
+    const { pointer, bytes } = lfsPointerFor(content);
+    objects.set(pointer.oid, content);
+    changes.set(path, { content: bytes, mode });
+  }
+  return {
+    tree: changes.size > 0 ? tree.with(changes) : tree,
+    objects,
+    hasLargeObjects: hasLargeObjects || objects.size > 0,
+  };
+}
+
+/** Tells from a file's path and size whether it is a large object. */
+export function largeFileRule(
+  attributes: AttributesFiles,
+  { basis = [], ignoreCase = false }: Pick<RecordingOptions, 'basis' | 'ignoreCase'>,
+): (path: string, size: number) => boolean {
+  const verdict = largeObjectVerdict(attributes, { ignoreCase });
+  return (path, size) =>
+    size > 0 && (verdict(path) ?? (isTooLarge(size) && !isKeptWhole(basis, path)));
+}
+
+function isTooLarge(size: number): boolean {
+  return size > largeObjectThresholdBytes;
+}
+
+/** A repository that began without Git LFS goes on without it for the files that it has. */
+export function isKeptWhole(basis: LargeObjectBasis, path: string): boolean {
+  return basis.some((parent) => isTooLarge(parent.get(path)?.size ?? 0));
+}
+
+/**
+ * The tree with a line in its attributes for each large file that no line speaks of, or nothing when there is none. Git
+ * would show the pointers of such files as their contents.
+ */
+export function withOwedAttributes(
+  tree: ImmutableRevisionTree,
+  { basis = [], ignoreCase = false }: Pick<RecordingOptions, 'basis' | 'ignoreCase'>,
+): ImmutableRevisionTree | undefined {
+  const verdict = largeObjectVerdict(attributesIn(tree), { ignoreCase });
+  const owed: string[] = [];
+  for (const { path, content, largeObject } of tree.entries()) {
+    const isLarge = largeObject !== undefined || isTooLarge(content.length);
+    if (isLarge && verdict(path) === undefined && !isKeptWhole(basis, path)) owed.push(path);
+  }
+  if (owed.length === 0) return undefined;
+  const existing = tree.file(attributesFileName);
+  const text = existing && Buffer.from(existing.content).toString();
+  const content = Buffer.from(generatedGitattributesContent(text, owed));
+  return tree.with(new Map([[attributesFileName, { ...existing, content }]]));
+}
+
+export function attributesIn(tree: ImmutableRevisionTree): Map<string, string> {
+  const files = new Map<string, string>();
+  const visit = (folder: TreeFolder, prefix: string) => {
+    const found = folder.files.get(attributesFileName);
+    if (found) files.set(prefix + attributesFileName, Buffer.from(found.content).toString());
+    for (const [name, child] of folder.folders) visit(child, `${prefix}${name}/`);
+  };
+  visit(tree.root, '');
+  return files;
+}
+
+export function mayBePointerSize(size: number): boolean {
+  return size <= maximumPointerBytes;
+}
