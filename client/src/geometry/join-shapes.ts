@@ -40,9 +40,14 @@ export function joinShapes(model: Object3D): Group {
   return joined;
 }
 
+/** Has all shapes drawn by themselves again. */
+export function separateShapes(model: Object3D): void {
+  model.traverse(({ layers }) => layers.set(0));
+}
+
 function joinableShapes(model: Object3D): Shape[] {
   const shapes: Shape[] = [];
-  model.traverse((node) => {
+  model.traverseVisible((node) => {
     if (node.constructor !== Mesh && node.constructor !== LineSegments) return;
     const shape = node as Shape;
     const isMirrored = shape.matrixWorld.determinant() < 0; // its faces would be seen from behind

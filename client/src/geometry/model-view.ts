@@ -1,107 +1,230 @@
-import { DirectionalLight, HemisphereLight, Scene, WebGLRenderer, type Object3D } from 'three';
-import { joinShapes } from './join-shapes.ts';
-import { disposeModel, loadModel } from './load-model.ts';
+import type { ViewSettings } from '@zorlen/workbench';
+import {
+  DirectionalLight,
+  Group,
+  HemisphereLight,
+  Scene,
+  Sphere,
+  Vector3,
+  WebGLRenderer,
+  type Intersection,
+  type LineSegments,
+  type Matrix4,
+  type Plane,
+} from 'three';
 import type { Scope } from '../scope.ts';
+import { createAxes, createGrid } from './ground.ts';
+import { hitTest } from './hit-test.ts';
 import { OrbitCamera } from './orbit-camera.ts';
-import { partNamesOf, showPartNames } from './part-names.ts';
-import { createHitTest } from './hit-test.ts';
+import { createSectionCaps, disposeSectionCaps } from './section-caps.ts';
+import { ShownModel } from './shown-model.ts';
 
-export interface ModelView {
-  /** Takes the place of what was shown. Tells whether there is anything to see. */
-  show(glb: Uint8Array): Promise<boolean>;
-  /** Makes room for another model. */
-  clear(): void;
-}
+export const metresPerUnit = { mm: 0.001, cm: 0.01, m: 1, in: 0.0254 } as const;
 
-const MAX_NAMED_PARTS = 20; // nobody listens to hundreds
+const upVectors = { x: new Vector3(1, 0, 0), y: new Vector3(0, 1, 0), z: new Vector3(0, 0, 1) };
 
-/** Draws a model into the canvas, and names the part under the pointer. Throws where there is no WebGL. */
-export function createModelView(
-  canvas: HTMLCanvasElement,
-  partLabel: HTMLElement,
-  scope: Scope,
-): ModelView {
-  const renderer = new WebGLRenderer({ canvas, antialias: true, alpha: true });
-  scope.own(() => renderer.dispose());
-  const scene = new Scene();
+/** Draws a model into a canvas. What was chosen for one build of it holds for the next one too. */
+export class ModelView {
+  readonly canvas: HTMLCanvasElement;
+  readonly orbit: OrbitCamera;
+  /** What is drawn over the model and isn't part of it. */
+  readonly marks = new Group();
+  readonly #renderer: WebGLRenderer;
+  readonly #scene = new Scene();
+  readonly #drawListeners = new Set<() => void>();
+  #model: ShownModel | undefined;
+  #latest: Uint8Array | undefined;
+  #settings: ViewSettings;
+  #hidden: ReadonlySet<string> = new Set();
+  #planes: readonly Plane[] = [];
+  #displacements: ReadonlyMap<string, Matrix4> = new Map();
+  #caps = new Group();
+  #ground = new Group();
+  #isDue = false;
 
-  let isDue = false;
-  const drawNow = () => renderer.render(scene, camera);
-  const draw = () => {
-    if (isDue) return;
-    isDue = true;
-    requestAnimationFrame(() => {
-      isDue = false;
-      drawNow();
+  /** Throws where there is no WebGL. */
+  constructor(canvas: HTMLCanvasElement, settings: ViewSettings, scope: Scope) {
+    this.canvas = canvas;
+    this.#settings = settings;
+    this.#renderer = new WebGLRenderer({ canvas, antialias: true, alpha: true, stencil: true });
+    this.#renderer.localClippingEnabled = true;
+    this.orbit = new OrbitCamera(canvas, () => this.draw());
+    const lamp = new DirectionalLight('#ffffff', 2);
+    lamp.position.set(-1, 1.5, 1);
+    this.orbit.eye.add(lamp, lamp.target); // they follow the eye
+    const sky = new HemisphereLight('#ffffff', '#8d8a86', 2.2);
+    sky.position.set(0, 0, 1);
+    this.#scene.add(this.orbit.eye, sky, this.marks);
+
+    const observer = new ResizeObserver(() => this.#fit());
+    observer.observe(canvas, { box: 'device-pixel-content-box' }); // on a finer screen it has more pixels
+    canvas.addEventListener('webglcontextrestored', () => this.draw()); // the graphics driver had ended
+    // Zooming slows down towards what is under the pointer, and never goes through it.
+    canvas.addEventListener('wheel', (event) => this.orbit.attendTo(this.hit(event)?.point), {
+      capture: true, // before the camera moves
+      passive: true,
     });
-  };
-  const orbit = new OrbitCamera(canvas, draw);
-  const { camera } = orbit;
-  const lamp = new DirectionalLight('#ffffff', 2);
-  lamp.position.set(-1, 1.5, 1);
-  camera.add(lamp); // it follows the eye
-  scene.add(camera, new HemisphereLight('#ffffff', '#8d8a86', 2.2));
+    scope.own(() => {
+      observer.disconnect();
+      this.clear();
+      this.#renderer.dispose();
+    });
+  }
 
-  const observer = new ResizeObserver(() => {
-    const { clientWidth, clientHeight } = canvas;
-    if (clientWidth === 0 || clientHeight === 0) return; // a drawing has its place
-    renderer.setPixelRatio(devicePixelRatio);
-    renderer.setSize(clientWidth, clientHeight, false);
-    orbit.setAspect(clientWidth / clientHeight);
-    drawNow(); // the new size has emptied the canvas
-  });
-  observer.observe(canvas, { box: 'device-pixel-content-box' }); // on a finer screen it has more pixels
-  scope.own(() => observer.disconnect());
-  canvas.addEventListener('webglcontextrestored', draw); // the graphics driver had ended
+  get model(): ShownModel | undefined {
+    return this.#model;
+  }
 
-  let model: Object3D | undefined;
-  let joined: Object3D | undefined;
-  let latest: Uint8Array | undefined;
-  const hitTest = createHitTest(canvas, orbit, () => model);
-  showPartNames(canvas, partLabel, hitTest);
-  // Zooming slows down towards what is under the pointer, and never goes through it.
-  canvas.addEventListener('wheel', (event) => orbit.attendTo(hitTest(event)?.point), {
-    capture: true, // before the camera moves
-    passive: true,
-  });
+  /** Takes the place of what was shown. Gives nothing when a newer one has come meanwhile. */
+  async show(glb: Uint8Array): Promise<ShownModel | undefined> {
+    this.#latest = glb;
+    const model = await ShownModel.load(glb);
+    if (this.#latest !== glb) return void model.dispose();
+    this.#removeModel();
+    this.#model = model;
+    this.#scene.add(model.object);
+    this.orbit.follow(model.bounds);
+    if (this.#displacements.size > 0) model.pose(this.#displacements);
+    if (this.#hidden.size > 0) model.hide(this.#hidden);
+    this.#dress();
+    return model;
+  }
 
-  const removeModel = () => {
-    for (const shown of [model, joined]) {
-      if (!shown) continue;
-      scene.remove(shown);
-      disposeModel(shown);
+  /** Makes room for another model. */
+  clear(): void {
+    this.#latest = undefined;
+    this.#removeModel();
+    this.orbit.leave();
+    this.draw();
+  }
+
+  apply(settings: ViewSettings): void {
+    this.orbit.setUp(upVectors[settings.upDirection]);
+    if (settings.fieldOfView !== this.#settings.fieldOfView) {
+      this.orbit.setFieldOfView(settings.fieldOfView);
     }
-    model = joined = undefined;
-  };
-  scope.own(removeModel);
-  return {
-    async show(glb) {
-      latest = glb;
-      const loaded = await loadModel(glb);
-      if (latest !== glb) return true; // a newer one has come meanwhile
-      removeModel();
-      model = loaded;
-      joined = joinShapes(model);
-      scene.add(model, joined);
-      canvas.ariaLabel = describe(partNamesOf(model));
-      orbit.follow(model);
-      draw();
-      return model.children.length > 0;
-    },
-    clear() {
-      latest = undefined;
-      canvas.ariaLabel = 'No model';
-      removeModel();
-      orbit.leave();
-      draw();
-    },
-  };
+    this.#settings = settings;
+    this.#dress();
+  }
+
+  hide(ids: ReadonlySet<string>): void {
+    if (ids.size === 0 && this.#hidden.size === 0) return;
+    this.#hidden = ids;
+    this.#model?.hide(ids);
+    this.#dress();
+  }
+
+  /** Cuts away what lies on the outer side of each plane. */
+  cut(planes: readonly Plane[]): void {
+    if (planes.length === 0 && this.#planes.length === 0) return;
+    this.#planes = planes;
+    this.#dress();
+  }
+
+  /** Moves parts, by their ids, away from where the model has them. */
+  pose(displacements: ReadonlyMap<string, Matrix4>): void {
+    if (displacements.size === 0 && this.#displacements.size === 0) return;
+    this.#displacements = displacements;
+    if (!this.#model) return;
+    this.#model.pose(displacements);
+    this.orbit.include(this.#model.bounds);
+    if (this.#planes.length > 0) this.#dress();
+    else this.draw();
+  }
+
+  /** Draws with the next frame. */
+  draw(): void {
+    if (this.#isDue) return;
+    this.#isDue = true;
+    requestAnimationFrame(() => {
+      this.#isDue = false;
+      this.#drawNow();
+    });
+  }
+
+  /** Called after each frame. */
+  onDraw(listener: () => void): () => void {
+    this.#drawListeners.add(listener);
+    listener();
+    return () => this.#drawListeners.delete(listener);
+  }
+
+  /** Where a point of the model is in the canvas, in its pixels. */
+  placeOf(point: Vector3): { readonly x: number; readonly y: number } {
+    const { x, y } = point.clone().project(this.orbit.camera);
+    const { clientWidth, clientHeight } = this.canvas;
+    return { x: ((x + 1) / 2) * clientWidth, y: ((1 - y) / 2) * clientHeight };
+  }
+
+  hit(event: MouseEvent): Intersection | undefined {
+    return this.hits(event)[0];
+  }
+
+  hits(event: MouseEvent): Intersection[] {
+    const { canvas, orbit } = this;
+    const model = this.#model?.pointable;
+    return model ? hitTest(event, { canvas, orbit, model, planes: this.#planes }) : [];
+  }
+
+  #drawNow(): void {
+    this.#renderer.render(this.#scene, this.orbit.camera);
+    for (const listener of this.#drawListeners) listener();
+  }
+
+  #fit(): void {
+    const { clientWidth, clientHeight } = this.canvas;
+    if (clientWidth === 0 || clientHeight === 0) return; // a drawing has its place
+    this.#renderer.setPixelRatio(devicePixelRatio);
+    this.#renderer.setSize(clientWidth, clientHeight, false);
+    this.orbit.setAspect(clientWidth / clientHeight);
+    this.#drawNow(); // the new size has emptied the canvas
+  }
+
+  /** Gives the model what was chosen for the view. */
+  #dress(): void {
+    disposeSectionCaps(this.#caps);
+    this.#caps.removeFromParent();
+    this.#ground.removeFromParent();
+    disposeLines(this.#ground);
+    const model = this.#model;
+    if (model) {
+      const settings = this.#settings;
+      model.display({
+        surfaces: settings['display.surfaces'],
+        lines: settings['display.lines'],
+        matcap: settings['display.matcap'],
+      });
+      model.clip(this.#planes);
+      const bounds = model.bounds.getBoundingSphere(new Sphere());
+      const surfaces = settings['display.surfaces'] ? model.drawnSurfaces : [];
+      this.#caps = createSectionCaps(surfaces, this.#planes, bounds);
+      this.#ground = createGround(bounds, settings);
+      this.#scene.add(this.#caps, this.#ground);
+    }
+    this.draw();
+  }
+
+  #removeModel(): void {
+    this.#model?.object.removeFromParent();
+    this.#model?.dispose();
+    this.#model = undefined;
+    this.#dress();
+  }
 }
 
-/** For those who can't see the model. */
-function describe(parts: readonly string[]): string {
-  if (parts.length === 0) return 'No shapes';
-  const others = parts.length - MAX_NAMED_PARTS;
-  const named = parts.slice(0, MAX_NAMED_PARTS).join(', ');
-  return `3D view of ${named}${others > 0 ? ` and ${others} more` : ''}`;
+function createGround({ center, radius }: Sphere, settings: ViewSettings): Group {
+  const ground = new Group();
+  if (radius <= 0) return ground;
+  const reach = radius + center.length();
+  if (settings['display.grid']) ground.add(createGrid(reach, metresPerUnit[settings['grid.unit']]));
+  if (settings['display.axes']) ground.add(createAxes(reach));
+  return ground;
+}
+
+function disposeLines(group: Group): void {
+  group.traverse((node) => {
+    const { geometry, material } = node as Partial<LineSegments>;
+    geometry?.dispose();
+    if (material && !Array.isArray(material)) material.dispose();
+  });
 }

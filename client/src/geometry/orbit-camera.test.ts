@@ -1,29 +1,29 @@
-import { BoxGeometry, Mesh, Vector3, type Object3D } from 'three';
+import { Box3, BoxGeometry, Mesh, Vector3, type Object3D } from 'three';
 import { expect, test } from 'vitest';
 import { OrbitCamera } from './orbit-camera.ts';
 
 test('a model is seen whole, however it and the picture change', () => {
   const orbit = createOrbit();
   const plate = boxOf([80, 50, 4]);
-  orbit.follow(plate);
+  orbit.follow(boundsOf(plate));
   expect(shareInPicture(orbit, plate)).toBe(1);
   orbit.setAspect(0.4);
   expect(shareInPicture(orbit, plate)).toBe(1);
 
   const beam = boxOf([5000, 5, 5]);
-  orbit.follow(beam);
+  orbit.follow(boundsOf(beam));
   expect(shareInPicture(orbit, beam)).toBe(1);
   const screw = boxOf([3, 3, 12], [900, 0, 0]);
-  orbit.follow(screw);
+  orbit.follow(boundsOf(screw));
   expect(shareInPicture(orbit, screw)).toBe(1);
 });
 
 test('who looks at a detail goes on seeing it while the model changes', () => {
   const orbit = createOrbit();
-  orbit.follow(boxOf([80, 50, 4]));
+  orbit.follow(boundsOf(boxOf([80, 50, 4])));
   orbit.camera.position.multiplyScalar(0.2);
   const before = orbit.camera.position.clone();
-  orbit.follow(boxOf([120, 50, 4]));
+  orbit.follow(boundsOf(boxOf([120, 50, 4])));
   expect(orbit.camera.position).toEqual(before);
 });
 
@@ -31,7 +31,7 @@ test('keys look at a detail and at the whole model again, but leave the zoom of 
   const canvas = createCanvas();
   const orbit = createOrbit(canvas);
   const plate = boxOf([80, 50, 4]);
-  orbit.follow(plate);
+  orbit.follow(boundsOf(plate));
   const press = (key: string, ctrlKey = false) => {
     const event = Object.assign(new Event('keydown', { cancelable: true }), { key, ctrlKey });
     canvas.dispatchEvent(event);
@@ -47,9 +47,9 @@ test('keys look at a detail and at the whole model again, but leave the zoom of 
 
 test('a model without shapes leaves room for the next one', () => {
   const orbit = createOrbit();
-  orbit.follow(new Mesh());
+  orbit.follow(boundsOf(new Mesh()));
   const plate = boxOf([80, 50, 4]);
-  orbit.follow(plate);
+  orbit.follow(boundsOf(plate));
   expect(shareInPicture(orbit, plate)).toBe(1);
 });
 
@@ -69,6 +69,10 @@ function createOrbit(canvas = createCanvas()): OrbitCamera {
 
 function boxOf(size: [number, number, number], place: [number, number, number] = [0, 0, 0]): Mesh {
   return new Mesh(new BoxGeometry(...size).translate(...place));
+}
+
+function boundsOf(model: Object3D): Box3 {
+  return new Box3().setFromObject(model);
 }
 
 /** How many of the corners can be seen, from 0 to 1. */

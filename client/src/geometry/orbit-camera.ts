@@ -1,25 +1,49 @@
-import { Box3, PerspectiveCamera, Sphere, Vector3, type Object3D } from 'three';
+import {
+  MathUtils,
+  OrthographicCamera,
+  PerspectiveCamera,
+  Sphere,
+  Vector3,
+  type Box3,
+  type Object3D,
+} from 'three';
 import { OrbitControls } from 'three/addons/controls/OrbitControls.js';
+
+/** Where a model is looked at from, in its own frame and in metres. */
+export interface CameraPose {
+  /** The middle of the picture. */
+  readonly target: Vector3;
+  /** From the target towards the eye. */
+  readonly direction: Vector3;
+  readonly up: Vector3;
+  /** How much of the plane through the target is seen, from the lower edge to the upper one. */
+  readonly verticalSpan: number;
+}
+
+const DEFAULT_FIELD_OF_VIEW = 30;
 
 /** A camera around a model. The person turns it with the mouse, by touch or with the arrow keys. */
 export class OrbitCamera {
-  readonly camera = new PerspectiveCamera(30);
-  readonly #controls: OrbitControls;
+  readonly #camera = new PerspectiveCamera(DEFAULT_FIELD_OF_VIEW);
+  /** Shows the same without perspective. */
+  readonly #parallel = new OrthographicCamera();
+  readonly #canvas: HTMLCanvasElement;
+  readonly #onMove: () => void;
+  #controls: OrbitControls;
+  #isParallel = false;
   #bounds: Sphere | undefined;
 
   constructor(canvas: HTMLCanvasElement, onMove: () => void) {
-    this.camera.position.set(0.9, 0.75, 1.3);
-    this.#controls = new OrbitControls(this.camera, canvas);
-    this.#controls.zoomToCursor = true;
-    this.#controls.addEventListener('change', () => {
-      this.#fitDepth();
-      onMove();
-    });
-    canvas.addEventListener('dblclick', () => this.#showAll());
+    this.#canvas = canvas;
+    this.#onMove = onMove;
+    this.#camera.up.set(0, 0, 1);
+    this.#camera.position.set(0.9, -1.3, 0.75);
+    this.#controls = this.#createControls();
+    canvas.addEventListener('dblclick', () => this.showAll());
     canvas.addEventListener('pointerdown', () => this.#choosePivot());
     canvas.addEventListener('keydown', (event) => {
       if (event.ctrlKey || event.metaKey || event.altKey) return; // the browser's own, as for the zoom of the page
-      if (event.key === 'Home') this.#showAll();
+      if (event.key === 'Home') this.showAll();
       const move = moves[event.key];
       if (!move) return;
       event.preventDefault();
@@ -29,16 +53,71 @@ export class OrbitCamera {
     });
   }
 
+  /** What the picture is taken with. */
+  get camera(): PerspectiveCamera | OrthographicCamera {
+    return this.#isParallel ? this.#parallel : this.#camera;
+  }
+
+  /** What moves with the eye belongs here. */
+  get eye(): Object3D {
+    return this.#camera;
+  }
+
   /** To the middle of what the person looks at. */
   get distance(): number {
     return this.#controls.getDistance();
   }
 
+  get pose(): CameraPose {
+    const { target } = this.#controls;
+    const { position, up } = this.#camera;
+    return {
+      target: target.clone(),
+      direction: position.clone().sub(target).normalize(),
+      up: up.clone(),
+      verticalSpan: this.#spanAt(this.distance),
+    };
+  }
+
+  set pose({ target, direction, verticalSpan }: CameraPose) {
+    this.#controls.target.copy(target);
+    this.#camera.position.copy(direction).normalize().add(target);
+    this.#moveTo(verticalSpan / this.#spanAt(1));
+  }
+
+  /** The direction that stays upright while the model is turned. */
+  setUp(up: Vector3): void {
+    if (up.equals(this.#camera.up)) return;
+    const { target } = this.#controls;
+    this.#controls.dispose();
+    this.#camera.up.copy(up);
+    this.#controls = this.#createControls();
+    this.#controls.target.copy(target);
+    this.lookFrom(new Vector3(1, -1, 1));
+  }
+
+  /** In degrees; 0 shows the model without perspective. As much of it is seen as before. */
+  setFieldOfView(degrees: number): void {
+    const before = this.#spanAt(this.distance);
+    this.#isParallel = degrees === 0;
+    this.#camera.fov = degrees === 0 ? DEFAULT_FIELD_OF_VIEW : MathUtils.clamp(degrees, 1, 179);
+    this.#camera.updateProjectionMatrix();
+    this.#moveTo(before / this.#spanAt(1));
+  }
+
+  /** Looks at the whole model from there. */
+  lookFrom(direction: Vector3): void {
+    if (this.#bounds) this.#controls.target.copy(this.#bounds.center);
+    const { target } = this.#controls;
+    this.#camera.position.copy(target).add(awayFromPole(direction, this.#camera.up));
+    this.showAll();
+  }
+
   /** Turning and zooming go by this point's depth from now on. The picture stays as it is. */
   attendTo(point: Vector3 | undefined): void {
     if (!point) return;
-    const { position } = this.camera;
-    const ahead = this.camera.getWorldDirection(new Vector3());
+    const { position } = this.#camera;
+    const ahead = this.#camera.getWorldDirection(new Vector3());
     const depth = ahead.dot(point.clone().sub(position));
     if (depth > 0) this.#controls.target.copy(position).addScaledVector(ahead, depth);
   }
@@ -46,31 +125,56 @@ export class OrbitCamera {
   /** Shows as much of the model as before when the picture gets another form. */
   setAspect(aspect: number): void {
     const before = this.#fullDistance();
-    this.camera.aspect = aspect;
-    this.camera.updateProjectionMatrix();
+    this.#camera.aspect = aspect;
+    this.#camera.updateProjectionMatrix();
     if (this.#bounds) this.#moveTo((this.distance * this.#fullDistance()) / before);
   }
 
   /** Steps back from a model that outgrows the picture, unless the person looks at a detail. */
-  follow(model: Object3D): void {
+  follow(box: Box3): void {
     const before = this.#bounds;
     this.#choosePivot();
     const showsDetail = this.distance < this.#fullDistance() * 0.99;
-    const bounds = new Box3().setFromObject(model).getBoundingSphere(new Sphere());
+    const bounds = box.getBoundingSphere(new Sphere());
     if (bounds.radius <= 0) return this.leave(); // there is nothing to see
     this.#bounds = bounds;
     this.#controls.minDistance = bounds.radius / 500;
     this.#controls.maxDistance = bounds.radius * 30;
     const wouldBeLost =
       !before || bounds.radius < before.radius / 4 || !bounds.intersectsSphere(before);
-    if (wouldBeLost) this.#showAll();
+    if (!before) this.lookFrom(tellingDirection(box));
+    else if (wouldBeLost) this.showAll();
     else if (!showsDetail) this.#moveTo(Math.max(this.distance, this.#fullDistance()));
+    this.#fitDepth();
+  }
+
+  /** What moves out of its place is seen too. The picture stays as it is. */
+  include(box: Box3): void {
+    this.#bounds?.union(box.getBoundingSphere(new Sphere()));
     this.#fitDepth();
   }
 
   /** The next model is shown as a whole. */
   leave(): void {
     this.#bounds = undefined;
+  }
+
+  showAll(): void {
+    if (!this.#bounds) return;
+    const { target } = this.#controls;
+    this.#camera.position.sub(target).add(this.#bounds.center);
+    target.copy(this.#bounds.center);
+    this.#moveTo(this.#fullDistance());
+  }
+
+  #createControls(): OrbitControls {
+    const controls = new OrbitControls(this.#camera, this.#canvas);
+    controls.zoomToCursor = true;
+    controls.addEventListener('change', () => {
+      this.#fitDepth();
+      this.#onMove();
+    });
+    return controls;
   }
 
   /** A model that is in the picture turns around its middle, a detail around what is looked at. */
@@ -81,17 +185,14 @@ export class OrbitCamera {
     if (this.distance < this.#fullDistance() * 0.8) target.copy(lookedAt);
   }
 
-  #showAll(): void {
-    if (!this.#bounds) return;
-    const { target } = this.#controls;
-    this.camera.position.sub(target).add(this.#bounds.center);
-    target.copy(this.#bounds.center);
-    this.#moveTo(this.#fullDistance());
+  /** How much is seen from the lower edge to the upper one at that distance. */
+  #spanAt(distance: number): number {
+    return 2 * distance * Math.tan(MathUtils.degToRad(this.#camera.fov / 2));
   }
 
   /** From where everything is in the picture. */
   #fullDistance(): number {
-    const { fov, aspect } = this.camera;
+    const { fov, aspect } = this.#camera;
     const halfAngle = Math.atan(Math.tan((fov * Math.PI) / 360) * Math.min(1, aspect));
     return (this.#reach() * 1.05) / Math.sin(halfAngle);
   }
@@ -107,16 +208,48 @@ export class OrbitCamera {
   #fitDepth(): void {
     const reach = this.#reach() * 1.01;
     if (reach === 0) return;
-    this.camera.near = Math.max(this.distance - reach, this.distance / 20);
-    this.camera.far = this.distance + reach;
-    this.camera.updateProjectionMatrix();
+    this.#camera.near = Math.max(this.distance - reach, this.distance / 20);
+    this.#camera.far = this.distance + reach;
+    this.#camera.updateProjectionMatrix();
+    this.#fitParallel(reach);
+  }
+
+  #fitParallel(reach: number): void {
+    const { position, quaternion, aspect } = this.#camera;
+    const camera = this.#parallel;
+    const top = this.#spanAt(this.distance) / 2;
+    Object.assign(camera, { top, bottom: -top, right: top * aspect, left: -top * aspect });
+    // Without perspective, what is behind the eye can be seen too.
+    Object.assign(camera, { near: this.distance - reach, far: this.distance + reach });
+    camera.position.copy(position);
+    camera.quaternion.copy(quaternion);
+    camera.updateProjectionMatrix();
+    camera.updateMatrixWorld();
   }
 
   #moveTo(distance: number): void {
     const { target } = this.#controls;
-    this.camera.position.sub(target).setLength(distance).add(target);
+    this.#camera.position.sub(target).setLength(distance).add(target);
     this.#controls.update();
+    this.#fitDepth();
+    this.#onMove();
   }
+}
+
+/** Straight from above or below, the camera wouldn't know which way to hold the picture. */
+function awayFromPole(direction: Vector3, up: Vector3): Vector3 {
+  const away = direction.clone().normalize();
+  if (away.clone().cross(up).length() > 1e-4) return away;
+  const aside = up.y === 0 ? new Vector3(0, -1e-4, 0) : new Vector3(0, 0, 1e-4);
+  return away.add(aside);
+}
+
+/** From where a model of this size is understood at first sight: its long side across, and flat ones from above. */
+function tellingDirection(box: Box3): Vector3 {
+  const { x, y, z } = box.getSize(new Vector3());
+  const isFlat = z < 0.2 * Math.max(x, y);
+  const side = y > 2 * x ? new Vector3(1.3, -0.9, 0) : new Vector3(0.9, -1.3, 0);
+  return side.setZ(isFlat ? 1.3 : 0.75);
 }
 
 const moves: Readonly<Record<string, (controls: OrbitControls) => void>> = {

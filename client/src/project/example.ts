@@ -1,7 +1,13 @@
 import type { Project } from './project.ts';
 
 /** The models that the application brings along. */
-export const examples = [{ name: 'bracket.jscad.ts', title: 'A shelf bracket' }] as const;
+export const examples = [
+  { name: 'bracket.jscad.ts', title: 'A shelf bracket' },
+  { name: 'lamp.replicad.ts', title: 'A lamp with joints' },
+  { name: 'enclosure.scad', title: 'A box for a circuit board' },
+  { name: 'box.manifold.ts', title: 'A box with a hole for a cable' },
+  { name: 'blinker.circuit.tsx', title: 'A blinking light' },
+] as const;
 
 export const firstExample = examples[0].name;
 

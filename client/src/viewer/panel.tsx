@@ -1,11 +1,12 @@
-import type { OpenModel } from '../model/open-model.ts';
 import { Drawing } from './drawing.tsx';
 import { ExportMenu } from './export-menu.tsx';
+import { Overlay } from './overlay.tsx';
 import { Pictures } from './pictures.tsx';
 import { Problems } from './problems.tsx';
 import { Solids } from './solids.tsx';
 import type { ViewerState } from './state.ts';
 import { StatusLine } from './status-line.tsx';
+import { Toolbar } from './toolbar.tsx';
 
 export interface ViewerProps {
   readonly state: ViewerState;
@@ -17,15 +18,20 @@ export interface ViewerProps {
 
 /** A model's picture, and what can be said and done about it. */
 export function Viewer({ state, openPlace, hint = '' }: ViewerProps) {
-  const model: OpenModel | undefined = state.model.value;
+  const { value: model } = state.model;
+  const isDrawing = typeof state.look.value?.shown.value?.content === 'string';
   return (
     <main class="viewer">
       <div class="stage">
         <Solids state={state} />
         <Drawing state={state} />
-        <Pictures state={state} />
+        <div class="tools">
+          <Pictures state={state} />
+          {!isDrawing && <Toolbar state={state} />}
+        </div>
         {model && <ExportMenu model={model} status={state.status} />}
         {!model && hint && <p class="hint">{hint}</p>}
+        {!isDrawing && <Overlay state={state} />}
         <StatusLine status={state.status} />
       </div>
       {model && <Problems model={model} openPlace={openPlace} />}

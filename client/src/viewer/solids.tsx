@@ -1,9 +1,15 @@
 import { effect, untracked, useSignal } from '@preact/signals';
+import type { CutPlane } from '@zorlen/workbench';
 import { useEffect, useRef } from 'preact/hooks';
-import { createModelView } from '../geometry/model-view.ts';
+import { Plane, Vector3 } from 'three';
+import { ModelView } from '../geometry/model-view.ts';
 import type { ShownPicture } from '../model/look.ts';
 import { Scope } from '../scope.ts';
+import { describeParts, followPointer } from './parts-under-pointer.ts';
+import { highlightPart } from './highlight.ts';
+import { displacementsOf } from './motion.ts';
 import type { ViewerState } from './state.ts';
+import type { PlaneCut } from './view-options.ts';
 
 /** The 3D view. It stays, out of sight, while a drawing is shown. */
 export function Solids({ state }: { readonly state: ViewerState }) {
@@ -16,7 +22,11 @@ export function Solids({ state }: { readonly state: ViewerState }) {
   useEffect(() => {
     const scope = new Scope();
     try {
-      showSolids(state, { canvas: canvas.current!, partLabel: partLabel.current! }, scope);
+      const view = new ModelView(canvas.current!, state.options.settings.peek(), scope);
+      state.view.value = view;
+      scope.own(() => (state.view.value = undefined));
+      connect(state, view, scope);
+      followPointer(state, view, partLabel.current!, scope);
     } catch (error) {
       console.error(error);
       canvas.current!.ariaLabel = 'The 3D view doesn’t work here';
@@ -43,23 +53,43 @@ export function Solids({ state }: { readonly state: ViewerState }) {
   );
 }
 
-interface Places {
-  readonly canvas: HTMLCanvasElement;
-  readonly partLabel: HTMLElement;
+/** Has the view show what the state says. */
+function connect(state: ViewerState, view: ModelView, scope: Scope): void {
+  const { options, status, solids } = state;
+  const show = async ({ content }: ShownPicture) => {
+    if (typeof content === 'string') return status.notePicture();
+    const model = await view.show(content);
+    if (!model) return;
+    solids.value = model;
+    view.canvas.ariaLabel = describeParts(model);
+    if (model.isEmpty) status.say('The model has no shapes.');
+    else status.notePicture();
+  };
+  const follow = (work: () => void | (() => void)) => scope.own(effect(work));
+  follow(() => {
+    const { value: look } = state.look;
+    untracked(() => {
+      view.clear();
+      solids.value = undefined;
+      view.canvas.ariaLabel = 'No model';
+    });
+    return look?.shown.subscribe((shown) => void (shown && show(shown)));
+  });
+  follow(() => view.apply(options.settings.value));
+  follow(() => view.hide(options.hidden.value));
+  follow(() => view.cut(options.cuts.value.map(toPlane)));
+  follow(() => view.pose(displacementsOf(solids.value?.mechanism, options.coordinates.value)));
+  follow(() => highlightPart(view, solids.value, state.selected.value));
 }
 
-function showSolids(state: ViewerState, { canvas, partLabel }: Places, scope: Scope): void {
-  const view = createModelView(canvas, partLabel, scope);
-  const show = async ({ content }: ShownPicture) => {
-    if (typeof content === 'string') return state.status.notePicture();
-    if (await view.show(content)) state.status.notePicture();
-    else state.status.say('The model has no shapes.');
-  };
-  scope.own(
-    effect(() => {
-      const { value: look } = state.look;
-      untracked(() => view.clear());
-      return look?.shown.subscribe((shown) => void (shown && show(shown)));
-    }),
-  );
+const axes: Readonly<Record<CutPlane, Vector3>> = {
+  yz: new Vector3(1, 0, 0),
+  xz: new Vector3(0, 1, 0),
+  xy: new Vector3(0, 0, 1),
+};
+
+/** What lies on its positive side is kept. */
+function toPlane({ plane, offset, isFlipped }: PlaneCut): Plane {
+  const side = isFlipped ? 1 : -1;
+  return new Plane(axes[plane].clone().multiplyScalar(side), -side * offset);
 }

@@ -1,14 +1,27 @@
 import { signal } from '@preact/signals';
+import type { ModelView } from '../geometry/model-view.ts';
+import type { ShownModel } from '../geometry/shown-model.ts';
 import type { Look } from '../model/look.ts';
 import type { Picture } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import type { Scope } from '../scope.ts';
 import { Status } from './status.ts';
+import { ViewOptions } from './view-options.ts';
+
+export type ToolName = 'cut' | 'parts' | 'measure' | 'motion';
 
 /** One place that shows models, one after the other. */
 export class ViewerState {
   readonly model = signal<OpenModel | undefined>(undefined);
   readonly look = signal<Look | undefined>(undefined);
+  readonly options = new ViewOptions();
+  /** The 3D view, where there is one. */
+  readonly view = signal<ModelView | undefined>(undefined);
+  /** The solids that it shows; others after each build. */
+  readonly solids = signal<ShownModel | undefined>(undefined);
+  /** The id of the part that the person has chosen. */
+  readonly selected = signal<string | undefined>(undefined);
+  readonly tool = signal<ToolName | undefined>(undefined);
   readonly status = new Status({
     stop: () => this.model.value?.stop(),
     reopen: () => this.model.value?.reopen(),
@@ -22,8 +35,11 @@ export class ViewerState {
   /** Takes the place of the model before it. */
   show(model: OpenModel | undefined): void {
     this.#endModel?.();
+    this.#endModel = undefined;
     this.model.value = model;
     this.look.value = undefined;
+    this.selected.value = undefined;
+    this.options.forgetModel();
     this.status.beginModel();
     if (!model) return;
     const look = model.look();
@@ -41,5 +57,11 @@ export class ViewerState {
 
   choose(picture: Picture): void {
     this.model.value!.choose(this.look.value!, picture);
+  }
+
+  /** Opens a tool, or closes it. */
+  toggleTool(tool: ToolName): void {
+    this.tool.value = this.tool.value === tool ? undefined : tool;
+    if (this.tool.value === 'measure') this.selected.value = undefined;
   }
 }

@@ -27,6 +27,7 @@ export {
   viewCutSchema,
   viewDisplaySchema,
   viewMeasurementSchema,
+  viewPickSchema,
   workbenchViewCodec,
   workbenchViewSchema,
   type CutPlane,
@@ -35,6 +36,7 @@ export {
   type ViewCamera,
   type ViewCut,
   type ViewMeasurement,
+  type ViewPick,
   type WorkbenchView,
 } from './view-record.ts';
 export {

@@ -66,13 +66,22 @@ export const viewDisplaySchema = z.looseObject({
 export const lengthUnits = ['mm', 'cm', 'm', 'in'] as const;
 export type LengthUnit = (typeof lengthUnits)[number];
 
-/** What was measured, between places of the model. */
-export const viewMeasurementSchema = z.object({
-  kind: z.enum(['distance', 'angle', 'radius', 'length']),
-  points: z.array(vectorSchema).min(1).max(3),
-  /** In metres, or in degrees. */
-  value: z.number(),
+/** A corner, an edge or a face of a part. */
+export const viewPickSchema = z.object({
+  /** The id of the part, or its name where the kernel gives none. */
+  part: z.string(),
+  kind: z.enum(['corner', 'edge', 'face']),
+  /** Which edge or face of the part; a corner is told by one of its edges. */
+  index: z.int().min(0),
+  /** Of a corner: 0 where its edge begins, -1 where it ends. */
+  end: z.int().min(-1).max(0).optional(),
+  /** Where it was. A part whose edges and faces have no ids may have others in their places after a change. */
+  at: vectorSchema,
 });
+export type ViewPick = z.infer<typeof viewPickSchema>;
+
+/** What one pick tells, or two of them together: a length, a radius, a distance or an angle. */
+export const viewMeasurementSchema = z.object({ picks: z.array(viewPickSchema).min(1).max(2) });
 export type ViewMeasurement = z.infer<typeof viewMeasurementSchema>;
 
 export const workbenchViewSchema = z.looseObject({
@@ -102,6 +111,7 @@ export const workbenchViewSchema = z.looseObject({
   grid: z.object({ unit: z.enum(lengthUnits).optional() }).optional(),
   /** The names of parts that aren't drawn. */
   hiddenParts: z.array(z.string()).optional(),
+  /** They stay in the view, and follow the model. */
   measurements: z.array(viewMeasurementSchema).optional(),
 });
 

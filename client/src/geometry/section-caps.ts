@@ -1,0 +1,112 @@
+import {
+  BackSide,
+  DecrementWrapStencilOp,
+  DoubleSide,
+  FrontSide,
+  Group,
+  IncrementWrapStencilOp,
+  Mesh,
+  MeshBasicMaterial,
+  NotEqualStencilFunc,
+  PlaneGeometry,
+  ReplaceStencilOp,
+  Vector3,
+  type Color,
+  type LineSegments,
+  type Material,
+  type Plane,
+  type Sphere,
+  type WebGLRenderer,
+} from 'three';
+import { createSectionLines } from './section-lines.ts';
+
+const CUT_SHADE = 0.82; // of the surface's colour, by which a cut is told from a face
+
+/**
+ * Closes the faces that planes cut open. Where a line of sight leaves a solid more often than it enters it in front of
+ * a plane, the plane shows its inside: the graphics card counts that for each surface and plane, and then draws the
+ * plane there. The geometry itself is never cut, so a cut can be moved as fast as the model is drawn.
+ */
+export function createSectionCaps(
+  surfaces: readonly Mesh[],
+  planes: readonly Plane[],
+  bounds: Sphere,
+): Group {
+  const caps = new Group();
+  let order = 0;
+  for (const surface of surfaces) {
+    for (const plane of planes) {
+      order += 3; // each counts by itself
+      caps.add(
+        createCounter(surface, plane, BackSide, order),
+        createCounter(surface, plane, FrontSide, order + 1),
+        createCap(surface, plane, planes, bounds, order + 2),
+      );
+    }
+  }
+  for (const plane of planes) {
+    const others = planes.filter((other) => other !== plane);
+    caps.add(createSectionLines(surfaces, plane, others));
+  }
+  return caps;
+}
+
+export function disposeSectionCaps(caps: Group): void {
+  for (const shape of caps.children as (Mesh | LineSegments)[]) {
+    const isCounter = shape instanceof Mesh && !(shape.geometry instanceof PlaneGeometry);
+    if (!isCounter) shape.geometry.dispose(); // a counter has that of the model
+    (shape.material as Material).dispose();
+  }
+}
+
+function createCounter(
+  { geometry, matrixWorld }: Mesh,
+  plane: Plane,
+  side: typeof BackSide | typeof FrontSide,
+  order: number,
+): Mesh {
+  const operation = side === BackSide ? IncrementWrapStencilOp : DecrementWrapStencilOp;
+  const material = new MeshBasicMaterial({
+    side,
+    clippingPlanes: [plane],
+    colorWrite: false,
+    depthWrite: false,
+    depthTest: false,
+    stencilWrite: true,
+    stencilFail: operation,
+    stencilZFail: operation,
+    stencilZPass: operation,
+  });
+  const counter = new Mesh(geometry, material);
+  counter.matrixAutoUpdate = false;
+  counter.matrix.copy(matrixWorld);
+  counter.renderOrder = order;
+  return counter;
+}
+
+function createCap(
+  surface: Mesh,
+  plane: Plane,
+  planes: readonly Plane[],
+  { center, radius }: Sphere,
+  order: number,
+): Mesh {
+  const { color } = surface.material as Material & { readonly color?: Color };
+  const material = new MeshBasicMaterial({
+    color: color?.clone().multiplyScalar(CUT_SHADE) ?? '#999',
+    side: DoubleSide,
+    clippingPlanes: planes.filter((other) => other !== plane),
+    stencilWrite: true,
+    stencilRef: 0,
+    stencilFunc: NotEqualStencilFunc,
+    stencilFail: ReplaceStencilOp,
+    stencilZFail: ReplaceStencilOp,
+    stencilZPass: ReplaceStencilOp,
+  });
+  const cap = new Mesh(new PlaneGeometry(2 * radius, 2 * radius), material);
+  plane.projectPoint(center, cap.position);
+  cap.lookAt(cap.position.clone().sub(plane.normal as Vector3));
+  cap.renderOrder = order;
+  cap.onAfterRender = (renderer) => (renderer as WebGLRenderer).clearStencil();
+  return cap;
+}

@@ -1,0 +1,211 @@
+import { readCadTopology, readGlbChunks } from '@zorlen/gltf/topology';
+import {
+  Box3,
+  Color,
+  DoubleSide,
+  Group,
+  Line,
+  LineSegments,
+  Matrix4,
+  Mesh,
+  MeshStandardMaterial,
+  type LineBasicMaterial,
+  type Material,
+  type Object3D,
+  type Plane,
+} from 'three';
+import { GLTFLoader } from 'three/addons/loaders/GLTFLoader.js';
+import { joinShapes, separateShapes } from './join-shapes.ts';
+
+/** A part of a model, or a group of parts, as the model names it. */
+export interface Part {
+  /** What the kernel knows it by, or else its name. */
+  readonly id: string;
+  readonly name: string;
+  /** How many groups it is in. */
+  readonly depth: number;
+  readonly node: Object3D;
+}
+
+export interface Display {
+  readonly surfaces: boolean;
+  readonly lines: boolean;
+  /** Shows all surfaces of one clay. */
+  readonly matcap: boolean;
+}
+
+const loader = new GLTFLoader();
+
+/** What has no colour of its own. Lines in this grey could hardly be seen. */
+const plainGrey = new Color(0.7, 0.7, 0.7);
+
+const clay = new MeshStandardMaterial({
+  color: '#cfc8bd',
+  roughness: 0.9,
+  side: DoubleSide,
+  polygonOffset: true,
+  polygonOffsetFactor: 1,
+  polygonOffsetUnits: 1,
+});
+
+/** A model as it is drawn. Its frame is that in which people design: z points upwards, and lengths are in metres. */
+export class ShownModel {
+  readonly object = new Group();
+  readonly parts: readonly Part[];
+  /** How the parts move, as the kernel has told. */
+  readonly mechanism: unknown;
+  /** The file has y pointing upwards. */
+  readonly #content = new Group();
+  readonly #materials: ReadonlyMap<Mesh | Line, Material>;
+  readonly #restingPlaces: ReadonlyMap<Object3D, Matrix4>;
+  #joined = new Group();
+  #isPosed = false;
+
+  static async load(glb: Uint8Array): Promise<ShownModel> {
+    const { scene } = await loader.parseAsync(glb.buffer as ArrayBuffer, '');
+    const chunks = readGlbChunks(glb);
+    return new ShownModel(scene, chunks && readCadTopology(chunks)?.['mechanism']);
+  }
+
+  private constructor(scene: Object3D, mechanism: unknown) {
+    this.mechanism = mechanism;
+    for (const node of Array.from(scene.children)) this.#content.add(node);
+    this.#content.rotation.x = Math.PI / 2;
+    this.object.add(this.#content, this.#joined);
+    this.object.updateMatrixWorld();
+    this.parts = this.#content.children.flatMap((node) => partsIn(node, 0));
+    this.#restingPlaces = new Map(this.parts.map(({ node }) => [node, node.matrix.clone()]));
+    this.#materials = new Map(
+      shapesIn(this.#content).map((shape) => [shape, shape.material as Material]),
+    );
+    for (const [shape, material] of this.#materials) prepareMaterial(shape, material);
+    this.#join();
+  }
+
+  /** What can be pointed at: the parts by themselves, however they are drawn. */
+  get pointable(): Object3D {
+    return this.#content;
+  }
+
+  get isEmpty(): boolean {
+    return this.#materials.size === 0;
+  }
+
+  /** Of what is seen. */
+  get bounds(): Box3 {
+    return boundsOf(this.#content);
+  }
+
+  boundsOf({ node }: Part): Box3 {
+    return boundsOf(node);
+  }
+
+  /** What is drawn: the parts that are seen, several joined into one where there are many. */
+  get drawnSurfaces(): readonly Mesh[] {
+    const surfaces: Mesh[] = [];
+    this.object.traverseVisible((node) => {
+      if (node instanceof Mesh && node.layers.isEnabled(0)) surfaces.push(node);
+    });
+    return surfaces;
+  }
+
+  display({ surfaces, lines, matcap }: Display): void {
+    for (const [shape, material] of this.#materials) {
+      const isSurface = shape instanceof Mesh;
+      shape.material = isSurface && matcap ? clay : material;
+      material.visible = isSurface ? surfaces : lines;
+    }
+    clay.visible = surfaces;
+    this.#join();
+  }
+
+  hide(ids: ReadonlySet<string>): void {
+    for (const { id, node } of this.parts) node.visible = !ids.has(id);
+    this.#join();
+  }
+
+  /** Shows only what lies on the inner side of all planes. */
+  clip(planes: readonly Plane[]): void {
+    const clippingPlanes = planes.length > 0 ? [...planes] : null;
+    for (const material of [clay, ...this.#materials.values()]) {
+      material.clippingPlanes = clippingPlanes;
+    }
+  }
+
+  /** Moves parts away from where the model has them, by matrices in the frame of its file. */
+  pose(displacements: ReadonlyMap<string, Matrix4>): void {
+    for (const { id, node } of this.parts) {
+      const resting = this.#restingPlaces.get(node)!;
+      const displacement = displacements.get(id);
+      node.matrixAutoUpdate = false;
+      if (displacement) node.matrix.multiplyMatrices(displacement, resting);
+      else node.matrix.copy(resting);
+      node.matrixWorldNeedsUpdate = true;
+    }
+    const isPosed = displacements.size > 0;
+    this.#content.updateMatrixWorld(true);
+    if (isPosed === this.#isPosed) return;
+    this.#isPosed = isPosed;
+    this.#join();
+  }
+
+  /** Frees what it holds on the graphics card. */
+  dispose(): void {
+    disposeShapes(this.#joined);
+    for (const [shape, material] of this.#materials) {
+      shape.geometry.dispose();
+      material.dispose();
+    }
+  }
+
+  /** Parts that move are drawn by themselves. */
+  #join(): void {
+    disposeShapes(this.#joined);
+    this.#joined.removeFromParent();
+    separateShapes(this.#content);
+    this.#joined = this.#isPosed ? new Group() : joinShapes(this.#content);
+    this.object.add(this.#joined);
+  }
+}
+
+function shapesIn(model: Object3D): (Mesh | Line)[] {
+  const shapes: (Mesh | Line)[] = [];
+  model.traverse((node) => {
+    if (node instanceof Mesh || node instanceof Line) shapes.push(node);
+  });
+  return shapes;
+}
+
+function prepareMaterial(shape: Mesh | Line, material: Material): void {
+  if (shape instanceof Mesh) {
+    // Faces move back a little, or they would hide half of each edge.
+    Object.assign(material, { polygonOffset: true, polygonOffsetFactor: 1, polygonOffsetUnits: 1 });
+    return;
+  }
+  const { color } = material as LineBasicMaterial;
+  if (color.equals(plainGrey)) color.multiplyScalar(0.25);
+}
+
+/** The loader changes names that have spaces, and keeps them aside. What has none is no part, but belongs to one. */
+function partsIn(node: Object3D, depth: number): Part[] {
+  const { name, qivComponentId } = node.userData as Record<string, unknown>;
+  if (typeof name !== 'string') return [];
+  const id = typeof qivComponentId === 'string' ? qivComponentId : name;
+  const inner = node.children.flatMap((child) => partsIn(child, depth + 1));
+  return [{ id, name, depth, node }, ...inner];
+}
+
+function boundsOf(node: Object3D): Box3 {
+  const bounds = new Box3();
+  node.traverseVisible((shape) => {
+    if (!(shape instanceof Mesh || shape instanceof LineSegments)) return;
+    const { geometry } = shape;
+    if (!geometry.boundingBox) geometry.computeBoundingBox();
+    bounds.union(geometry.boundingBox!.clone().applyMatrix4(shape.matrixWorld));
+  });
+  return bounds;
+}
+
+function disposeShapes(group: Group): void {
+  for (const shape of shapesIn(group)) shape.geometry.dispose();
+}

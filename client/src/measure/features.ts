@@ -1,0 +1,119 @@
+import { Vector3 } from 'three';
+
+/** What a person can point at, in the frame of the model. */
+export type Feature =
+  | { readonly kind: 'corner'; readonly at: Vector3 }
+  | { readonly kind: 'straight'; readonly from: Vector3; readonly to: Vector3 }
+  | {
+      readonly kind: 'arc';
+      readonly center: Vector3;
+      readonly normal: Vector3;
+      readonly radius: number;
+    }
+  | { readonly kind: 'curve'; readonly length: number; readonly at: Vector3 }
+  | { readonly kind: 'plane'; readonly at: Vector3; readonly normal: Vector3 }
+  | {
+      readonly kind: 'cylinder';
+      readonly at: Vector3;
+      readonly axis: Vector3;
+      readonly radius: number;
+    }
+  | { readonly kind: 'surface'; readonly at: Vector3 };
+
+const STRAIGHT = 1e-4; // of its length: how far a straight edge may bend
+const ROUND = 0.01; // of the radius: curves are drawn as short lines, whose ends are exact
+const SAME_DIRECTION = 1e-3;
+
+/** An edge as a row of points, each joined to the next. */
+export function describeEdge(points: readonly Vector3[]): Feature {
+  const [from, to] = [points[0]!, points.at(-1)!];
+  const length = from.distanceTo(to);
+  const isStraight =
+    length > 0 && points.every((point) => distanceToLine(point, from, to) <= length * STRAIGHT);
+  if (isStraight) return { kind: 'straight', from, to };
+  const circle = circleThrough(points);
+  if (circle) return { kind: 'arc', ...circle };
+  const whole = points.reduce(
+    (sum, point, index) => (index === 0 ? 0 : sum + point.distanceTo(points[index - 1]!)),
+    0,
+  );
+  return { kind: 'curve', length: whole, at: points[points.length >> 1]! };
+}
+
+/** A face as triangles: three corners each. */
+export function describeFace(corners: readonly Vector3[], at: Vector3): Feature {
+  const normals = normalsOf(corners);
+  const [first] = normals;
+  if (!first) return { kind: 'surface', at };
+  const other = normals.find((normal) => normal.clone().cross(first).length() > SAME_DIRECTION);
+  if (!other) return { kind: 'plane', at, normal: first };
+  // All normals of a cylinder stand across its axis.
+  const axis = first.clone().cross(other).normalize();
+  if (normals.some((normal) => Math.abs(normal.dot(axis)) > ROUND)) return { kind: 'surface', at };
+  const flat = corners.map((corner) => corner.clone().addScaledVector(axis, -corner.dot(axis)));
+  const circle = circleThrough(distinct(flat));
+  if (!circle) return { kind: 'surface', at };
+  const center = circle.center.addScaledVector(axis, at.dot(axis));
+  return { kind: 'cylinder', at: center, axis, radius: circle.radius };
+}
+
+function circleThrough(
+  points: readonly Vector3[],
+): { center: Vector3; normal: Vector3; radius: number } | undefined {
+  if (points.length < 4) return undefined; // three points always have one
+  const [a, b, c] = farApart(points);
+  const [ab, ac] = [b.clone().sub(a), c.clone().sub(a)];
+  const normal = ab.clone().cross(ac);
+  const size = normal.lengthSq();
+  if (size === 0) return undefined;
+  const toCenter = normal
+    .clone()
+    .cross(ab)
+    .multiplyScalar(ac.lengthSq())
+    .add(ac.clone().cross(normal).multiplyScalar(ab.lengthSq()))
+    .divideScalar(2 * size);
+  const center = toCenter.clone().add(a);
+  const radius = toCenter.length();
+  const isRound = points.every(
+    (point) => Math.abs(point.distanceTo(center) - radius) <= radius * ROUND,
+  );
+  return isRound ? { center, normal: normal.normalize(), radius } : undefined;
+}
+
+/** Three points by which a circle is told most exactly. */
+function farApart(points: readonly Vector3[]): [Vector3, Vector3, Vector3] {
+  const farthest = (measure: (point: Vector3) => number) =>
+    points.reduce((best, point) => (measure(point) > measure(best) ? point : best));
+  const a = points[0]!;
+  const b = farthest((point) => point.distanceTo(a));
+  return [a, b, farthest((point) => distanceToLine(point, a, b))];
+}
+
+function distanceToLine(point: Vector3, from: Vector3, to: Vector3): number {
+  const along = to.clone().sub(from);
+  return point.clone().sub(from).cross(along).length() / (along.length() || 1);
+}
+
+function normalsOf(corners: readonly Vector3[]): Vector3[] {
+  const normals: Vector3[] = [];
+  for (let start = 0; start + 2 < corners.length; start += 3) {
+    const [a, b, c] = [corners[start]!, corners[start + 1]!, corners[start + 2]!];
+    const normal = b.clone().sub(a).cross(c.clone().sub(a));
+    if (normal.lengthSq() > 0) normals.push(normal.normalize());
+  }
+  return normals;
+}
+
+function distinct(points: readonly Vector3[]): Vector3[] {
+  return Array.from(
+    new Map(
+      points.map((point) => [
+        point
+          .toArray()
+          .map((x) => x.toFixed(7))
+          .join(),
+        point,
+      ]),
+    ).values(),
+  );
+}

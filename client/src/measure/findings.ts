@@ -1,0 +1,113 @@
+import { MathUtils, Vector3 } from 'three';
+import type { Feature } from './features.ts';
+
+/** What a measurement tells: a length in metres, or an angle in degrees. */
+export interface Finding {
+  readonly kind: 'length' | 'radius' | 'distance' | 'angle';
+  readonly value: number;
+  /** Between which points it is shown. */
+  readonly points: readonly [Vector3, Vector3];
+}
+
+const PARALLEL = 1e-4;
+
+/** What one feature tells by itself, or two of them together. */
+export function measure(one: Feature, other?: Feature): Finding[] {
+  return other ? between(one, other) : ownOf(one);
+}
+
+function ownOf(feature: Feature): Finding[] {
+  switch (feature.kind) {
+    case 'straight': {
+      const { from, to } = feature;
+      return [{ kind: 'length', value: from.distanceTo(to), points: [from, to] }];
+    }
+    case 'curve':
+      return [{ kind: 'length', value: feature.length, points: [feature.at, feature.at] }];
+    case 'arc':
+    case 'cylinder': {
+      const { radius } = feature;
+      const center = feature.kind === 'arc' ? feature.center : feature.at;
+      const axis = feature.kind === 'arc' ? feature.normal : feature.axis;
+      const rim = center.clone().addScaledVector(across(axis), radius);
+      return [{ kind: 'radius', value: radius, points: [center, rim] }];
+    }
+    default:
+      return [];
+  }
+}
+
+/** Features without the bounds that they have: distances are told to the whole line or plane. */
+type Form =
+  | { readonly kind: 'point'; readonly at: Vector3 }
+  | { readonly kind: 'line' | 'plane'; readonly at: Vector3; readonly direction: Vector3 };
+
+function formOf(feature: Feature): Form {
+  switch (feature.kind) {
+    case 'straight': {
+      const { from, to } = feature;
+      const direction = to.clone().sub(from).normalize();
+      return { kind: 'line', at: from.clone().lerp(to, 0.5), direction };
+    }
+    case 'arc':
+      return { kind: 'point', at: feature.center };
+    case 'cylinder':
+      return { kind: 'line', at: feature.at, direction: feature.axis };
+    case 'plane':
+      return { kind: 'plane', at: feature.at, direction: feature.normal };
+    default:
+      return { kind: 'point', at: feature.at };
+  }
+}
+
+const order = { point: 0, line: 1, plane: 2 };
+
+function between(one: Feature, other: Feature): Finding[] {
+  const [a, b] = [formOf(one), formOf(other)].toSorted((x, y) => order[x.kind] - order[y.kind]) as [
+    Form,
+    Form,
+  ];
+  if (b.kind === 'point') return [distance(a.at, b.at)];
+  const foot = b.kind === 'line' ? footOnLine(a.at, b) : footOnPlane(a.at, b);
+  if (a.kind === 'point') return [distance(a.at, foot)];
+
+  const cosine = MathUtils.clamp(a.direction.dot(b.direction), -1, 1);
+  const isParallel =
+    a.kind === b.kind ? 1 - Math.abs(cosine) < PARALLEL : Math.abs(cosine) < PARALLEL;
+  if (isParallel) return [distance(a.at, foot)];
+  const angle = MathUtils.radToDeg(Math.acos(a.kind === 'plane' ? -cosine : Math.abs(cosine)));
+  const value = a.kind === b.kind ? angle : 90 - angle;
+  const told: Finding = { kind: 'angle', value, points: [a.at, b.at] };
+  return a.kind === 'line' && b.kind === 'line' ? [told, ...shortest(a, b)] : [told];
+}
+
+type Directed = Extract<Form, { readonly direction: Vector3 }>;
+
+/** Lines that pass each other have a distance too. */
+function shortest(a: Directed, b: Directed): Finding[] {
+  const normal = a.direction.clone().cross(b.direction);
+  const apart = b.at.clone().sub(a.at);
+  const along = (direction: Vector3) =>
+    apart.clone().cross(direction).dot(normal) / normal.lengthSq();
+  const onA = a.at.clone().addScaledVector(a.direction, along(b.direction));
+  const onB = b.at.clone().addScaledVector(b.direction, along(a.direction));
+  const told = distance(onA, onB);
+  return told.value > 1e-9 ? [told] : [];
+}
+
+function distance(from: Vector3, to: Vector3): Finding {
+  return { kind: 'distance', value: from.distanceTo(to), points: [from, to] };
+}
+
+function footOnLine(point: Vector3, { at, direction }: Directed): Vector3 {
+  return at.clone().addScaledVector(direction, point.clone().sub(at).dot(direction));
+}
+
+function footOnPlane(point: Vector3, { at, direction }: Directed): Vector3 {
+  return point.clone().addScaledVector(direction, at.clone().sub(point).dot(direction));
+}
+
+function across(axis: Vector3): Vector3 {
+  const other = Math.abs(axis.z) < 0.9 ? new Vector3(0, 0, 1) : new Vector3(1, 0, 0);
+  return axis.clone().cross(other).normalize();
+}

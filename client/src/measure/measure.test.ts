@@ -1,0 +1,58 @@
+import { BoxGeometry, CylinderGeometry, Vector3, type BufferGeometry } from 'three';
+import { expect, test } from 'vitest';
+import { describeEdge, describeFace, type Feature } from './features.ts';
+import { measure } from './findings.ts';
+
+const at = (x: number, y: number, z: number) => new Vector3(x, y, z);
+const corner = (x: number, y: number, z: number): Feature => ({ kind: 'corner', at: at(x, y, z) });
+const edge = (from: Vector3, to: Vector3) => describeEdge([from, from.clone().lerp(to, 0.3), to]);
+const arc = (radius: number, degrees: number, z = 0) =>
+  describeEdge(
+    Array.from({ length: 13 }, (_, index) => {
+      const angle = ((index / 12) * degrees * Math.PI) / 180;
+      return at(radius * Math.cos(angle), radius * Math.sin(angle), z);
+    }),
+  );
+const face = (normal: Vector3, through = at(0, 0, 0)): Feature => ({
+  kind: 'plane',
+  at: through,
+  normal: normal.normalize(),
+});
+
+/** The triangles of a group of the geometry, as kernels tell the faces of a solid. */
+function faceOf(geometry: BufferGeometry, group: number): Feature {
+  const { start, count } = geometry.groups[group]!;
+  const { position } = geometry.attributes;
+  const corners = Array.from({ length: count }, (_, index) =>
+    new Vector3().fromBufferAttribute(position!, geometry.index!.getX(start + index)),
+  );
+  return describeFace(corners, corners[0]!);
+}
+
+test.each<[name: string, one: Feature, other: Feature | undefined, told: string]>([
+  ['an edge', edge(at(0, 0, 0), at(3, 4, 0)), undefined, 'length 5'],
+  ['a quarter of a circle', arc(2, 90), undefined, 'radius 2'],
+  ['a whole circle', arc(2, 360), undefined, 'radius 2'],
+  ['a cylinder', faceOf(new CylinderGeometry(3, 3, 5, 48), 0), undefined, 'radius 3'],
+  ['a plane', faceOf(new BoxGeometry(1, 2, 3), 0), undefined, ''],
+  ['corners', corner(0, 0, 0), corner(0, 0, 7), 'distance 7'],
+  ['a corner and an edge', corner(0, 2, 0), edge(at(-1, 0, 0), at(-3, 0, 0)), 'distance 2'],
+  ['a face and a corner', face(at(0, 0, 1)), corner(5, 5, 4), 'distance 4'],
+  ['the middles of circles', arc(2, 360), arc(1, 360, 6), 'distance 6'],
+  ['opposite faces', face(at(0, 0, -1)), face(at(0, 0, 1), at(1, 1, 4)), 'distance 4'],
+  ['faces of a box', face(at(1, 0, 0)), face(at(0, 0, 1)), 'angle 90'],
+  ['a face and its chamfer', face(at(0, 0, 1)), face(at(1, 0, 1)), 'angle 135'],
+  ['an edge and a face', edge(at(0, 0, 0), at(1, 0, 1)), face(at(0, 0, 1)), 'angle 45'],
+  ['an edge above a face', edge(at(0, 0, 2), at(1, 0, 2)), face(at(0, 0, 1)), 'distance 2'],
+  [
+    'edges that pass each other',
+    edge(at(-1, 0, 0), at(1, 0, 0)),
+    edge(at(0, -1, 3), at(0, 1, 3)),
+    'angle 90, distance 3',
+  ],
+])('%s', (_, one, other, told) => {
+  const findings = measure(one, other);
+  expect(findings.map(({ kind, value }) => `${kind} ${Number(value.toFixed(3))}`).join(', ')).toBe(
+    told,
+  );
+});

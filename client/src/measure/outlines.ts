@@ -1,0 +1,109 @@
+import type { EdgeGroup, FaceGroup } from '@zorlen/gltf/topology';
+import { Vector3, type BufferGeometry, type LineSegments, type Mesh } from 'three';
+import { growEdge } from './edges-of-lines.ts';
+
+/** An edge as the points that it goes through, or a face as three corners for each triangle; in the model's frame. */
+export interface Outline {
+  readonly id: number;
+  /** The kernel knows it by that id, also in the next build. */
+  readonly isNamed: boolean;
+  readonly points: readonly Vector3[];
+}
+
+const SCALARS_PER_LINE = 6;
+const MOST_SEARCHED = 200_000; // triangles: among more, a plane would be looked for too long
+
+interface Groups {
+  readonly edgeGroups?: readonly EdgeGroup[];
+  readonly faceGroups?: readonly FaceGroup[];
+}
+
+/** The edge that one of the short lines belongs to. */
+export function edgeAt(shape: LineSegments, line: number): Outline {
+  const start = line * SCALARS_PER_LINE;
+  const { edgeGroups } = shape.geometry.userData as Groups;
+  const group = edgeGroups?.find((edge) => edge.start <= start && start < edge.start + edge.count);
+  if (group) return namedEdge(shape, group);
+  const points = growEdge(shape.geometry.attributes['position']!, line);
+  return {
+    id: line,
+    isNamed: false,
+    points: points.map((point) => point.applyMatrix4(shape.matrixWorld)),
+  };
+}
+
+export function edgeWithId(shape: LineSegments, id: number): Outline | undefined {
+  const { edgeGroups } = shape.geometry.userData as Groups;
+  const group = edgeGroups?.find(({ edgeId }) => edgeId === id);
+  if (group) return namedEdge(shape, group);
+  const isThere = !edgeGroups && 2 * id < shape.geometry.attributes['position']!.count;
+  return isThere ? edgeAt(shape, id) : undefined;
+}
+
+function namedEdge(shape: LineSegments, { start, count, edgeId }: EdgeGroup): Outline {
+  const first = start / 3;
+  const corners = cornersOf(
+    shape,
+    Array.from({ length: count / 3 }, (_, index) => first + index),
+  );
+  // Each line begins where the one before it ends.
+  const points = [corners[0]!, ...corners.filter((_, index) => index % 2 === 1)];
+  return { id: edgeId, isNamed: true, points };
+}
+
+/** The face that a triangle belongs to. Where nobody has told the faces, that is all in its plane. */
+export function faceAt(shape: Mesh, triangle: number): Outline {
+  const { faceGroups } = shape.geometry.userData as Groups;
+  const start = 3 * triangle;
+  const group = faceGroups?.find((face) => face.start <= start && start < face.start + face.count);
+  if (group) return namedFace(shape, group);
+  return { id: triangle, isNamed: false, points: trianglesInPlane(shape, triangle) };
+}
+
+export function faceWithId(shape: Mesh, id: number): Outline | undefined {
+  const { faceGroups } = shape.geometry.userData as Groups;
+  const group = faceGroups?.find(({ faceId }) => faceId === id);
+  if (group) return namedFace(shape, group);
+  const isThere = !faceGroups && 3 * id < cornerCountOf(shape.geometry);
+  return isThere ? faceAt(shape, id) : undefined;
+}
+
+function namedFace(shape: Mesh, { start, count, faceId }: FaceGroup): Outline {
+  const corners = Array.from({ length: count }, (_, index) => start + index);
+  return { id: faceId, isNamed: true, points: cornersOf(shape, corners) };
+}
+
+function trianglesInPlane(shape: Mesh, triangle: number): Vector3[] {
+  const cornersFrom = (first: number) => cornersOf(shape, [first, first + 1, first + 2]);
+  const own = cornersFrom(3 * triangle);
+  const count = cornerCountOf(shape.geometry);
+  if (count > 3 * MOST_SEARCHED) return own;
+  const [a, b, c] = own as [Vector3, Vector3, Vector3];
+  const normal = b.clone().sub(a).cross(c.clone().sub(a)).normalize();
+  const size = Math.max(a.distanceTo(b), a.distanceTo(c));
+  const found: Vector3[] = [];
+  for (let first = 0; first < count; first += 3) {
+    const corners = cornersFrom(first);
+    const isInPlane = corners.every(
+      (corner) => Math.abs(corner.clone().sub(a).dot(normal)) < size * 1e-5,
+    );
+    if (isInPlane) found.push(...corners);
+  }
+  return found;
+}
+
+function cornerCountOf({ index, attributes }: BufferGeometry): number {
+  return (index ?? attributes['position']!).count;
+}
+
+function cornersOf(
+  { geometry, matrixWorld }: Mesh | LineSegments,
+  corners: readonly number[],
+): Vector3[] {
+  const { index, attributes } = geometry;
+  return corners.map((corner) =>
+    new Vector3()
+      .fromBufferAttribute(attributes['position']!, index ? index.getX(corner) : corner)
+      .applyMatrix4(matrixWorld),
+  );
+}

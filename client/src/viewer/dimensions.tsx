@@ -1,0 +1,51 @@
+import type { LengthUnit } from '@zorlen/workbench';
+import { useEffect, useRef } from 'preact/hooks';
+import type { ModelView } from '../geometry/model-view.ts';
+import type { Finding } from '../measure/findings.ts';
+import { showAngle, showLength } from './lengths.ts';
+
+export function showFinding({ kind, value }: Finding, unit: LengthUnit): string {
+  return kind === 'angle' ? showAngle(value) : showLength(unit, value);
+}
+
+const prefixes = { length: '', distance: '', angle: '', radius: 'R ' } as const;
+
+interface DimensionsProps {
+  readonly view: ModelView;
+  readonly findings: readonly Finding[];
+  readonly unit: LengthUnit;
+}
+
+/** Writes measurements into the picture, where they were taken. */
+export function Dimensions({ view, findings, unit }: DimensionsProps) {
+  const drawing = useRef<SVGSVGElement>(null);
+  useEffect(
+    () =>
+      view.onDraw(() => {
+        for (const [index, { points }] of findings.entries()) {
+          const group = drawing.current?.children[index];
+          const [line, label] = Array.from(group?.children ?? []);
+          const [from, to] = points.map((point) => view.placeOf(point));
+          if (!line || !label || !from || !to) continue;
+          setAll(line, { x1: from.x, y1: from.y, x2: to.x, y2: to.y });
+          setAll(label, { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 - 6 });
+        }
+      }),
+    [view, findings, unit],
+  );
+  return (
+    <svg class="dimensions" ref={drawing} aria-hidden="true">
+      {findings.map((finding, index) => (
+        <g key={index}>
+          <line />
+          <text>{prefixes[finding.kind] + showFinding(finding, unit)}</text>
+        </g>
+      ))}
+    </svg>
+  );
+}
+
+function setAll(element: Element, attributes: Readonly<Record<string, number>>): void {
+  for (const [name, value] of Object.entries(attributes))
+    element.setAttribute(name, value.toFixed(1));
+}

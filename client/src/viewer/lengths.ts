@@ -1,0 +1,18 @@
+import type { LengthUnit } from '@zorlen/workbench';
+import { metresPerUnit } from '../geometry/model-view.ts';
+
+const digits = { mm: 2, cm: 3, m: 4, in: 3 } as const; // about a hundredth of a millimetre
+
+/** A length in metres as people write it, without its unit. */
+export function lengthIn(unit: LengthUnit, metres: number): string {
+  const format = new Intl.NumberFormat(undefined, { maximumFractionDigits: digits[unit] });
+  return format.format(metres / metresPerUnit[unit]);
+}
+
+export function showLength(unit: LengthUnit, metres: number): string {
+  return `${lengthIn(unit, metres)} ${unit}`;
+}
+
+export function showAngle(degrees: number): string {
+  return `${new Intl.NumberFormat(undefined, { maximumFractionDigits: 2 }).format(degrees)}°`;
+}

@@ -1,0 +1,107 @@
+import { useEffect, useState } from 'preact/hooks';
+import { measure, type Finding } from '../measure/findings.ts';
+import { findAgain, pointAt, type Pointed } from '../measure/pointing.ts';
+import type { ToolProps } from './cut-tool.tsx';
+import { Dimensions, showFinding } from './dimensions.tsx';
+import { mark } from './marks.ts';
+
+const CLICK_PIXELS = 4; // who goes further turns the model
+
+const titles = {
+  length: 'Length',
+  radius: 'Radius',
+  distance: 'Distance',
+  angle: 'Angle',
+} as const;
+const names = { corner: 'a corner', edge: 'an edge', face: 'a face' } as const;
+
+/** Measures what the person points at: one corner, edge or face, or two of them together. */
+export function MeasureTool({ state, solids }: ToolProps) {
+  const view = state.view.value!;
+  const { options } = state;
+  const unit = options.settings.value['grid.unit'];
+  const [picked, pick] = useState<readonly Pointed[]>([]);
+  const [pointed, point] = useState<Pointed>();
+
+  useEffect(() => {
+    const { canvas } = view;
+    const end = new AbortController();
+    const { signal } = end;
+    let pressedAt = { x: 0, y: 0 };
+    let isDue = false;
+    const onMove = (event: PointerEvent) => {
+      if (isDue) return; // once a frame is enough
+      isDue = true;
+      requestAnimationFrame(() => {
+        isDue = false;
+        if (!signal.aborted) point(event.buttons === 0 ? pointAt(view, event) : undefined);
+      });
+    };
+    const onClick = (event: MouseEvent) => {
+      if (Math.hypot(event.x - pressedAt.x, event.y - pressedAt.y) > CLICK_PIXELS) return;
+      const found = pointAt(view, event);
+      pick((before) => (!found ? [] : before.length === 1 ? [...before, found] : [found]));
+    };
+    canvas.addEventListener('pointermove', onMove, { signal });
+    canvas.addEventListener('pointerdown', ({ x, y }) => (pressedAt = { x, y }), { signal });
+    canvas.addEventListener('pointerleave', () => point(undefined), { signal });
+    canvas.addEventListener('click', onClick, { signal });
+    return () => end.abort();
+  }, [view]);
+  // After another build the same places may be elsewhere, or gone.
+  useEffect(() => {
+    pick((before) => before.flatMap((place) => findAgain(solids, place.pick) ?? []));
+  }, [solids]);
+  useEffect(() => mark(view, [...picked, ...(pointed ? [pointed] : [])]), [view, picked, pointed]);
+
+  const [one, other] = picked;
+  const findings = one ? measure(one.feature, other?.feature) : [];
+  return (
+    <>
+      {!other && (
+        <p class="guide">
+          {one
+            ? `This is ${names[one.pick.kind]}. Click something else to measure from here.`
+            : 'Click a corner, an edge or a face.'}
+        </p>
+      )}
+      {findings.length > 0 && (
+        <dl aria-live="polite">
+          {findings.map((finding, index) => (
+            <div key={index}>
+              <dt>{titles[finding.kind]}</dt>
+              <dd>{showFinding(finding, unit)}</dd>
+            </div>
+          ))}
+        </dl>
+      )}
+      {findings.length > 0 && (
+        <button
+          type="button"
+          onClick={() => {
+            const measurement = { picks: picked.map((place) => place.pick) };
+            options.pinned.value = [...options.pinned.value, measurement];
+            pick([]);
+          }}
+        >
+          Pin it
+        </button>
+      )}
+      {options.pinned.value.length > 0 && (
+        <button type="button" onClick={() => (options.pinned.value = [])}>
+          Take off all pins
+        </button>
+      )}
+      <Dimensions view={view} findings={findings} unit={unit} />
+    </>
+  );
+}
+
+/** What pinned measurements tell about the model as it is now. */
+export function pinnedFindings({ state, solids }: ToolProps): Finding[] {
+  return state.options.pinned.value.flatMap(({ picks }) => {
+    const [one, other] = picks.map((pick) => findAgain(solids, pick));
+    if (!one || (picks.length === 2 && !other)) return [];
+    return measure(one.feature, other?.feature);
+  });
+}

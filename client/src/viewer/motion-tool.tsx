@@ -1,0 +1,78 @@
+import { sampleAnimation } from '@zorlen/kinematics';
+import type { MechanismAnimation } from '@zorlen/types';
+import { useEffect, useState } from 'preact/hooks';
+import { Sphere } from 'three';
+import type { ToolProps } from './cut-tool.tsx';
+import { showAngle, showLength } from './lengths.ts';
+import { motionOf, type Drive } from './motion.ts';
+
+/** Moves the joints of a mechanism, and plays its animations. */
+export function MotionTool({ state, solids }: ToolProps) {
+  const { options } = state;
+  const { value: coordinates } = options.coordinates;
+  const [playing, play] = useState<MechanismAnimation>();
+  const unit = options.settings.value['grid.unit'];
+  useEffect(() => {
+    if (!playing) return undefined;
+    const begun = performance.now();
+    let frame = requestAnimationFrame(function show(now) {
+      const time = Math.max(0, now - begun) / 1000;
+      options.coordinates.value = sampleAnimation({ animation: playing, time });
+      const isOver = (playing.loop ?? 'none') === 'none' && time >= playing.duration;
+      if (isOver) play(undefined);
+      else frame = requestAnimationFrame(show);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [playing, options]);
+
+  const { drives = [], animations = [] } =
+    motionOf(solids.mechanism, 2 * solids.bounds.getBoundingSphere(new Sphere()).radius) ?? {};
+  const show = ({ measure, scale }: Drive, value: number) =>
+    measure === 'angle' ? showAngle(value * scale) : showLength(unit, value * scale);
+  return (
+    <>
+      {drives.map((drive) => {
+        const { id, title, lower, upper } = drive;
+        const value = coordinates[id] ?? 0;
+        return (
+          <label key={id} class="drive">
+            <span>{title}</span>
+            <output>{show(drive, value)}</output>
+            <input
+              type="range"
+              min={lower}
+              max={upper}
+              step={(upper - lower) / 1000}
+              value={value}
+              onInput={({ currentTarget }) => {
+                play(undefined);
+                options.coordinates.value = { ...coordinates, [id]: currentTarget.valueAsNumber };
+              }}
+            />
+          </label>
+        );
+      })}
+      <div class="buttons">
+        {animations.map((animation) => (
+          <button
+            key={animation.id}
+            type="button"
+            aria-pressed={animation === playing}
+            onClick={() => play(animation === playing ? undefined : animation)}
+          >
+            {animation === playing ? 'Stop' : 'Play'} {animation.name ?? animation.id}
+          </button>
+        ))}
+        <button
+          type="button"
+          onClick={() => {
+            play(undefined);
+            options.coordinates.value = {};
+          }}
+        >
+          Put back
+        </button>
+      </div>
+    </>
+  );
+}

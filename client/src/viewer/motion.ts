@@ -1,0 +1,91 @@
+import { analyzeMechanism, evaluatePose } from '@zorlen/kinematics';
+import type { MechanismAnimation } from '@zorlen/types';
+import { Matrix4 } from 'three';
+
+type Plan = Extract<ReturnType<typeof analyzeMechanism>, { readonly status: 'admitted' }>['plan'];
+
+/** A joint's freedom that the person can move by a slider. The others follow one of these. */
+export interface Drive {
+  readonly id: string;
+  readonly title: string;
+  readonly measure: 'angle' | 'length';
+  /** In the mechanism's own unit, as its coordinates are. */
+  readonly lower: number;
+  readonly upper: number;
+  /** Takes a coordinate to degrees or to metres. */
+  readonly scale: number;
+}
+
+/** What a model tells about its motion, as far as it can be played. */
+export interface Motion {
+  readonly drives: readonly Drive[];
+  readonly animations: readonly MechanismAnimation[];
+}
+
+/** `reach` is how far a joint without limits may go, in metres. */
+export function motionOf(mechanism: unknown, reach: number): Motion | undefined {
+  const plan = planOf(mechanism);
+  if (!plan) return undefined;
+  const { units, animations = [] } = plan.mechanism;
+  const followers = new Set(plan.followers);
+  const scales = {
+    angle: units.angle === 'rad' ? 180 / Math.PI : 1,
+    length: units.length === 'mm' ? 0.001 : 1,
+  };
+  const drives = plan.degreesOfFreedom.flatMap(({ id, measure }, dof): Drive[] => {
+    if (followers.has(dof)) return [];
+    const scale = scales[measure];
+    const open = (measure === 'angle' ? 180 : reach) / scale;
+    const [lower, upper] = [plan.lower[dof]!, plan.upper[dof]!];
+    return [
+      {
+        id,
+        title: titleOf(id),
+        measure,
+        lower: Number.isFinite(lower) ? lower : -open,
+        upper: Number.isFinite(upper) ? upper : open,
+        scale,
+      },
+    ];
+  });
+  return drives.length > 0 ? { drives, animations } : undefined;
+}
+
+/** How far each part is from where the model has it, by its id. */
+export function displacementsOf(
+  mechanism: unknown,
+  coordinates: Readonly<Record<string, number>>,
+): ReadonlyMap<string, Matrix4> {
+  const plan = planOf(mechanism);
+  const displacements = new Map<string, Matrix4>();
+  if (!plan || Object.keys(coordinates).length === 0) return displacements;
+  // Another build of the model may have other joints.
+  const known = Object.entries(coordinates).filter(([id]) => plan.dofIndex.has(id));
+  const posed = evaluatePose({
+    mechanism: plan.mechanism,
+    coordinates: Object.fromEntries(known),
+  });
+  if (posed.status !== 'posed') return displacements;
+  for (const [link, transform] of Object.entries(posed.pose.linkTransforms)) {
+    for (const id of plan.mechanism.links[link]!.components) {
+      displacements.set(id, new Matrix4().fromArray([...transform]));
+    }
+  }
+  return displacements;
+}
+
+function planOf(mechanism: unknown): Plan | undefined {
+  if (typeof mechanism !== 'object' || mechanism === null) return undefined;
+  const analysis = analyzeMechanism(mechanism);
+  return analysis.status === 'admitted' ? analysis.plan : undefined;
+}
+
+/** "upperArm.rotation" is read as "Upper arm, rotation". */
+function titleOf(id: string): string {
+  const words = id
+    .replaceAll('.', ', ')
+    .replaceAll(/[_-]/g, ' ')
+    .replace(/(?<=[a-z\d])[A-Z](?![A-Z])/g, ' $&')
+    .toLowerCase();
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}

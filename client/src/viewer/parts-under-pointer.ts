@@ -1,0 +1,77 @@
+import type { Object3D } from 'three';
+import type { ModelView } from '../geometry/model-view.ts';
+import type { Part, ShownModel } from '../geometry/shown-model.ts';
+import type { Scope } from '../scope.ts';
+import type { ViewerState } from './state.ts';
+
+const MAX_NAMED_PARTS = 20; // nobody listens to hundreds
+const CLICK_PIXELS = 4; // the hand may tremble; who goes further turns the model
+
+/** Names the part under the pointer, and chooses it by a click. */
+export function followPointer(
+  state: ViewerState,
+  view: ModelView,
+  label: HTMLElement,
+  scope: Scope,
+): void {
+  const { canvas } = view;
+  const { signal } = scope;
+  const partAt = (event: MouseEvent) => {
+    const hit = view.hit(event);
+    return hit && partOf(hit.object, state.solids.peek()?.parts ?? []);
+  };
+  let pressedAt = { x: 0, y: 0 };
+  let isDue = false;
+  canvas.addEventListener(
+    'pointermove',
+    (event) => {
+      if (isDue) return; // once a frame is enough
+      isDue = true;
+      requestAnimationFrame(() => {
+        isDue = false;
+        const isFree = event.buttons === 0 && state.tool.peek() !== 'measure';
+        const { name = '' } = (isFree && partAt(event)) || {};
+        showLabel(canvas, label, name, event);
+      });
+    },
+    { signal },
+  );
+  canvas.addEventListener('pointerleave', () => (label.hidden = true), { signal });
+  canvas.addEventListener('pointerdown', ({ x, y }) => (pressedAt = { x, y }), { signal });
+  canvas.addEventListener(
+    'click',
+    (event) => {
+      const way = Math.hypot(event.x - pressedAt.x, event.y - pressedAt.y);
+      if (way > CLICK_PIXELS || state.tool.peek() === 'measure') return;
+      const part = partAt(event);
+      state.selected.value = part?.id === state.selected.peek() ? undefined : part?.id;
+    },
+    { signal },
+  );
+}
+
+/** For those who can't see the model. */
+export function describeParts({ parts }: ShownModel): string {
+  const names = parts.filter(({ depth }) => depth === 0).map(({ name }) => name);
+  if (names.length === 0) return 'No shapes';
+  const others = names.length - MAX_NAMED_PARTS;
+  const named = names.slice(0, MAX_NAMED_PARTS).join(', ');
+  return `3D view of ${named}${others > 0 ? ` and ${others} more` : ''}`;
+}
+
+function partOf(object: Object3D | null, parts: readonly Part[]): Part | undefined {
+  if (!object) return undefined;
+  return parts.find(({ node }) => node === object) ?? partOf(object.parent, parts);
+}
+
+function showLabel(
+  canvas: HTMLCanvasElement,
+  label: HTMLElement,
+  name: string,
+  { offsetX, offsetY }: MouseEvent,
+): void {
+  label.textContent = name;
+  label.hidden = name === '';
+  const farthest = canvas.clientWidth - label.offsetWidth - 2 * label.offsetLeft;
+  label.style.translate = `${Math.min(offsetX, farthest)}px ${offsetY}px`;
+}

@@ -1,0 +1,53 @@
+import type { ViewerState, ToolName } from './state.ts';
+import { CutTool } from './cut-tool.tsx';
+import { MeasureTool } from './measure-tool.tsx';
+import { MotionTool } from './motion-tool.tsx';
+import { motionOf } from './motion.ts';
+import { PartsTool } from './parts-tool.tsx';
+import { ViewMenu } from './view-menu.tsx';
+
+const tools = {
+  cut: { title: 'Cut', hint: 'Cut the model open', Tool: CutTool },
+  parts: { title: 'Parts', hint: 'Hide parts, or show one alone', Tool: PartsTool },
+  measure: { title: 'Measure', hint: 'Measure corners, edges and faces', Tool: MeasureTool },
+  motion: { title: 'Motion', hint: 'Move the joints', Tool: MotionTool },
+} as const;
+
+/** What can be done with the picture of a solid model. */
+export function Toolbar({ state }: { readonly state: ViewerState }) {
+  const { value: solids } = state.solids;
+  const { value: open } = state.tool;
+  if (!solids || !state.view.value) return null;
+  const hasMotion = motionOf(solids.mechanism, 1) !== undefined;
+  const names = (Object.keys(tools) as ToolName[]).filter((name) => name !== 'motion' || hasMotion);
+  const Tool = open && names.includes(open) ? tools[open].Tool : undefined;
+  return (
+    <>
+      <div class="toolbar" role="toolbar" aria-label="Tools">
+        <ViewMenu state={state} />
+        {names.map((name) => (
+          <button
+            key={name}
+            type="button"
+            title={tools[name].hint}
+            aria-pressed={name === open}
+            onClick={() => state.toggleTool(name)}
+          >
+            {tools[name].title}
+          </button>
+        ))}
+      </div>
+      {Tool && open && (
+        <section
+          class="tool"
+          aria-label={tools[open].title}
+          onKeyDown={({ key }) => {
+            if (key === 'Escape') state.toggleTool(open);
+          }}
+        >
+          <Tool state={state} solids={solids} />
+        </section>
+      )}
+    </>
+  );
+}
