@@ -18,7 +18,6 @@ export interface PageBridge {
   holdWindow(hold: boolean): void;
 }
 
-export { viewModifiers } from './web/view-protocol.ts';
 export type { OpenList, ViewInput, ViewNotice } from './web/view-protocol.ts';
 
 /** The bridge of the page in which a script of `src/preload` runs; nothing anywhere else. */

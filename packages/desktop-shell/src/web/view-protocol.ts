@@ -1,9 +1,17 @@
 // What passes on the port between a view of the web and the page that shows it. Places are in the page's own pixels,
 // from the view's top left corner.
 
+/** The keys that are held, by the names that events have for them. */
+export interface ViewModifiers {
+  readonly altKey: boolean;
+  readonly ctrlKey: boolean;
+  readonly metaKey: boolean;
+  readonly shiftKey: boolean;
+}
+
 /** What the page tells of the person. */
 export type ViewInput =
-  | {
+  | ({
       readonly type: 'mouse';
       readonly event: 'down' | 'up' | 'move';
       readonly x: number;
@@ -12,17 +20,15 @@ export type ViewInput =
       /** Those that are held, as `MouseEvent` has them. */
       readonly buttons: number;
       readonly clickCount: number;
-      readonly modifiers: number;
-    }
-  | {
+    } & ViewModifiers)
+  | ({
       readonly type: 'wheel';
       readonly x: number;
       readonly y: number;
       readonly deltaX: number;
       readonly deltaY: number;
-      readonly modifiers: number;
-    }
-  | {
+    } & ViewModifiers)
+  | ({
       readonly type: 'key';
       readonly event: 'down' | 'up';
       readonly key: string;
@@ -30,8 +36,7 @@ export type ViewInput =
       readonly keyCode: number;
       readonly location: number;
       readonly repeat: boolean;
-      readonly modifiers: number;
-    }
+    } & ViewModifiers)
   /** Pasted, or composed of several keys. */
   | { readonly type: 'text'; readonly text: string }
   /** Being composed: it may still change. */
@@ -42,12 +47,14 @@ export type ViewInput =
   /** The last frame is on the screen, and the next one may come. */
   | { readonly type: 'drawn' };
 
-/** As the debugging protocol has them. */
-export const viewModifiers = { alt: 1, ctrl: 2, meta: 4, shift: 8 } as const;
-
 /** What the page shows. */
 export type ViewNotice =
-  | { readonly type: 'frame'; readonly jpeg: Uint8Array<ArrayBuffer> }
+  | {
+      readonly type: 'frame';
+      readonly jpeg: Uint8Array<ArrayBuffer>;
+      /** In the pixels of the view, which may be fewer than those of the picture. */
+      readonly width: number;
+    }
   /** As CSS names it. */
   | { readonly type: 'cursor'; readonly cursor: string }
   | { readonly type: 'list'; readonly list: OpenList }

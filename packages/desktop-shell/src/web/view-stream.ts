@@ -1,8 +1,7 @@
 import type { ShellPort } from '../contract.ts';
 import type { BrowserSession, Fields } from '../browser/browser-pipe.ts';
 import type { HelperNotice } from './helper-protocol.ts';
-import { viewModifiers } from './view-protocol.ts';
-import type { ViewInput, ViewNotice } from './view-protocol.ts';
+import type { ViewInput, ViewModifiers, ViewNotice } from './view-protocol.ts';
 
 export interface StreamHelp {
   /** What was copied last in this browser, which has a clipboard of its own. */
@@ -72,9 +71,13 @@ export class ViewStream {
     else this.#held = frame;
   }
 
-  #sendFrame({ data, sessionId }: Fields): void {
+  #sendFrame({ data, metadata, sessionId }: Fields): void {
     this.#undrawn += 1;
-    this.tell({ type: 'frame', jpeg: new Uint8Array(Buffer.from(data, 'base64')) });
+    this.tell({
+      type: 'frame',
+      jpeg: new Uint8Array(Buffer.from(data, 'base64')),
+      width: metadata.deviceWidth,
+    });
     this.#page.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
   }
 
@@ -90,8 +93,8 @@ export class ViewStream {
       case 'mouse':
         return this.#dispatchMouse(input);
       case 'wheel': {
-        const { x, y, deltaX, deltaY, modifiers } = input;
-        const turn = { type: 'mouseWheel', x, y, deltaX, deltaY, modifiers };
+        const { x, y, deltaX, deltaY } = input;
+        const turn = { type: 'mouseWheel', x, y, deltaX, deltaY, modifiers: modifiersOf(input) };
         return void this.#dispatchJoined('wheel', turn, (earlier) => ({
           ...turn,
           deltaX: earlier['deltaX'] + deltaX,
@@ -119,9 +122,9 @@ export class ViewStream {
   }
 
   #dispatchMouse(input: ViewInput & { type: 'mouse' }): void {
-    const { event, x, y, button, buttons, clickCount, modifiers } = input;
+    const { event, x, y, button, buttons, clickCount } = input;
     const type = { down: 'mousePressed', up: 'mouseReleased', move: 'mouseMoved' }[event];
-    const mouse = { type, x, y, button, buttons, clickCount, modifiers };
+    const mouse = { type, x, y, button, buttons, clickCount, modifiers: modifiersOf(input) };
     if (event === 'move') void this.#dispatchJoined('move', mouse, () => mouse);
     else this.#send('Input.dispatchMouseEvent', mouse);
   }
@@ -147,7 +150,7 @@ export class ViewStream {
   async #copy(command: 'copy' | 'cut'): Promise<void> {
     const [key, code, windowsVirtualKeyCode] =
       command === 'copy' ? ['c', 'KeyC', 67] : ['x', 'KeyX', 88];
-    const press = { modifiers: viewModifiers.ctrl, key, code, windowsVirtualKeyCode };
+    const press = { modifiers: CTRL, key, code, windowsVirtualKeyCode };
     try {
       await this.#page.send('Input.dispatchKeyEvent', {
         type: 'rawKeyDown',
@@ -169,18 +172,11 @@ export class ViewStream {
 /** What the browser's own editing does on macOS, where the keys alone don't tell it. */
 const editingCommands: Readonly<Record<string, string>> = { a: 'selectAll', z: 'undo' };
 
-function keyEventOf({
-  event,
-  key,
-  code,
-  keyCode,
-  location,
-  repeat,
-  modifiers,
-}: ViewInput & { type: 'key' }) {
-  const isShortcut = (modifiers & (viewModifiers.ctrl | viewModifiers.meta)) !== 0;
-  const text = isShortcut ? '' : key === 'Enter' ? '\r' : Array.from(key).length === 1 ? key : '';
-  const command = (modifiers & viewModifiers.meta) !== 0 ? editingCommands[key] : undefined;
+function keyEventOf(input: ViewInput & { type: 'key' }): Fields {
+  const { event, key, code, keyCode, location, repeat, ctrlKey, metaKey } = input;
+  const isCharacter = Array.from(key).length === 1 && !ctrlKey && !metaKey;
+  const text = isCharacter ? key : key === 'Enter' ? '\r' : '';
+  const command = metaKey ? editingCommands[key] : undefined;
   return {
     type: event === 'up' ? 'keyUp' : text === '' ? 'rawKeyDown' : 'keyDown',
     key,
@@ -188,8 +184,15 @@ function keyEventOf({
     windowsVirtualKeyCode: keyCode,
     location,
     autoRepeat: repeat,
-    modifiers,
+    modifiers: modifiersOf(input),
     ...(event === 'down' && text !== '' && { text, unmodifiedText: text }),
     ...(event === 'down' && command && { commands: [command] }),
   };
+}
+
+const CTRL = 2;
+
+/** As the debugging protocol has them. */
+function modifiersOf({ altKey, ctrlKey, metaKey, shiftKey }: ViewModifiers): number {
+  return (altKey ? 1 : 0) | (ctrlKey ? CTRL : 0) | (metaKey ? 4 : 0) | (shiftKey ? 8 : 0);
 }

@@ -76,16 +76,17 @@ afterAll(async () => {
 });
 
 const tell = (input: ViewInput) => port.postMessage(input);
+const noKeys = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
 const click = (x: number, y: number) => {
-  const mouse = { type: 'mouse', x, y, button: 'left', clickCount: 1, modifiers: 0 } as const;
+  const mouse = { type: 'mouse', x, y, button: 'left', clickCount: 1, ...noKeys } as const;
   tell({ ...mouse, event: 'move', buttons: 0 });
   tell({ ...mouse, event: 'down', buttons: 1 });
   tell({ ...mouse, event: 'up', buttons: 0 });
 };
-const press = (key: string, code: string, keyCode: number, modifiers = 0) => {
-  const press = { type: 'key', key, code, keyCode, location: 0, repeat: false, modifiers } as const;
-  tell({ ...press, event: 'down' });
-  tell({ ...press, event: 'up' });
+const press = (key: string, code: string, keyCode: number, modifiers = {}) => {
+  const press = { type: 'key', key, code, keyCode, location: 0, repeat: false } as const;
+  tell({ ...press, ...noKeys, ...modifiers, event: 'down' });
+  tell({ ...press, ...noKeys, ...modifiers, event: 'up' });
 };
 const seen = <Type extends ViewNotice['type']>(type: Type) =>
   notices.filter((notice): notice is ViewNotice & { type: Type } => notice.type === type);
@@ -108,7 +109,7 @@ test('typed, composed and pasted text arrives, and can be copied', async () => {
   tell({ type: 'compose', text: 'e' });
   tell({ type: 'text', text: 'é' });
   tell({ type: 'text', text: ' 漢字' });
-  press('a', 'KeyA', 65, process.platform === 'darwin' ? 4 : 2);
+  press('a', 'KeyA', 65, { [process.platform === 'darwin' ? 'metaKey' : 'ctrlKey']: true });
   tell({ type: 'copy', cut: false });
   await eventually(() => expect(seen('copied').at(-1)?.text).toBe('aé 漢字'));
 });

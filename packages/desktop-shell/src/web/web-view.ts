@@ -71,7 +71,7 @@ export class BrowserWebView extends TypedEmitter<WebViewEvents> implements WebVi
   async load(url: string): Promise<void> {
     const { errorText, isDownload } = await this.page.send('Page.navigate', { url });
     if (errorText && !isDownload) throw new Error(errorText);
-    await this.#readHistory();
+    await this.#readHistory().catch(() => this.#update({ url })); // the page isn't ready to tell it
   }
 
   async go(steps: -1 | 1): Promise<void> {
