@@ -15,6 +15,7 @@ export interface CameraPose {
   readonly target: Vector3;
   /** From the target towards the eye. */
   readonly direction: Vector3;
+  /** Where the upper edge of the picture is. */
   readonly up: Vector3;
   /** How much of the plane through the target is seen, from the lower edge to the upper one. */
   readonly verticalSpan: number;
@@ -70,11 +71,11 @@ export class OrbitCamera {
 
   get pose(): CameraPose {
     const { target } = this.#controls;
-    const { position, up } = this.#camera;
+    const { position, quaternion } = this.#camera;
     return {
       target: target.clone(),
       direction: position.clone().sub(target).normalize(),
-      up: up.clone(),
+      up: new Vector3(0, 1, 0).applyQuaternion(quaternion),
       verticalSpan: this.#spanAt(this.distance),
     };
   }

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals';
 import type { KernelIssue } from '@zorlen/types';
-import type { Picture } from './offers.ts';
+import type { Picture, PictureChoice } from './offers.ts';
 
 export interface ShownPicture {
   readonly picture: Picture;
@@ -11,13 +11,13 @@ export interface ShownPicture {
 /** One place where a model is seen, in one of its pictures. */
 export class Look {
   /** What the person chose to see. Without a choice it is the model's first picture. */
-  readonly chosen = signal<Picture | undefined>(undefined);
+  readonly chosen = signal<PictureChoice | undefined>(undefined);
   readonly shown = signal<ShownPicture | undefined>(undefined);
   /** What is wrong with this picture alone. */
   issues: readonly KernelIssue[] = [];
   hasFailed = false;
 
-  constructor(chosen?: Picture) {
+  constructor(chosen?: PictureChoice) {
     this.chosen.value = chosen;
   }
 }

@@ -8,7 +8,7 @@ import {
 } from '@zorlen/runtime/client';
 import type { KernelIssue } from '@zorlen/types';
 import type { Look } from './look.ts';
-import { formatsOf, picturesOf, type BuiltModel, type Picture } from './offers.ts';
+import { formatsOf, isSamePicture, picturesOf, type BuiltModel, type Picture } from './offers.ts';
 import type { Model, ModelListener } from './open-models.ts';
 import { reasonOfEnd } from './reason-of-end.ts';
 
@@ -112,7 +112,8 @@ export class ModelHost {
   /** Keeps the look's picture current, which is the one that it chose if the model has it. */
   show(look: Look): void {
     const { value: chosen } = look.chosen;
-    const picture = this.#pictures.find((offered) => isEqual(offered, chosen)) ?? this.#pictures[0];
+    const picture =
+      this.#pictures.find((offered) => isSamePicture(offered, chosen)) ?? this.#pictures[0];
     const before = this.#looks.get(look);
     if (before && isEqual(before.picture, picture)) return;
     before?.view.close();

@@ -11,6 +11,12 @@ export interface Picture {
   readonly instance?: string;
 }
 
+export type PictureChoice = Pick<Picture, 'view' | 'instance'>;
+
+export function isSamePicture(one: PictureChoice, other: PictureChoice | undefined): boolean {
+  return one.view === other?.view && one.instance === other.instance;
+}
+
 /** A view that could have several drawings, and has none, is left out. */
 export function picturesOf({ views }: BuiltModel): Picture[] {
   return views.flatMap(({ id: view, title, mimeType, instances }) => {

@@ -7,7 +7,7 @@ import { showNotice } from '../notice/state.ts';
 import { ParameterState } from '../parameters/state.ts';
 import { Look } from './look.ts';
 import type { ExportResult } from './model-host.ts';
-import type { Format, Picture } from './offers.ts';
+import type { Format, PictureChoice } from './offers.ts';
 import type { Model, ModelListener, ModelState, Offers, OpenModels } from './open-models.ts';
 import { Output } from './output.ts';
 
@@ -56,13 +56,13 @@ export class OpenModel implements ModelListener {
   }
 
   /** A place that shows the model, in one of its pictures or in the first one. */
-  look(picture?: Picture): Look {
+  look(picture?: PictureChoice): Look {
     const look = new Look(picture);
     this.#builder.show(look);
     return look;
   }
 
-  choose(look: Look, picture: Picture): void {
+  choose(look: Look, picture: PictureChoice): void {
     look.chosen.value = picture;
     this.#builder.show(look);
   }

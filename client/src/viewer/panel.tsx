@@ -1,3 +1,4 @@
+import type { SavedViews } from '../workspace/saved-views.ts';
 import { Drawing } from './drawing.tsx';
 import { ExportMenu } from './export-menu.tsx';
 import { Overlay } from './overlay.tsx';
@@ -10,6 +11,8 @@ import { Toolbar } from './toolbar.tsx';
 
 export interface ViewerProps {
   readonly state: ViewerState;
+  /** Those of the project that the model lies in. */
+  readonly views?: SavedViews;
   /** Shows a place in the project's files. */
   readonly openPlace: (path: string, line: number) => void;
   /** What there is to do while no model is chosen. */
@@ -17,7 +20,7 @@ export interface ViewerProps {
 }
 
 /** A model's picture, and what can be said and done about it. */
-export function Viewer({ state, openPlace, hint = '' }: ViewerProps) {
+export function Viewer({ state, views, openPlace, hint = '' }: ViewerProps) {
   const { value: model } = state.model;
   const isDrawing = typeof state.look.value?.shown.value?.content === 'string';
   return (
@@ -27,7 +30,7 @@ export function Viewer({ state, openPlace, hint = '' }: ViewerProps) {
         <Drawing state={state} />
         <div class="tools">
           <Pictures state={state} />
-          {!isDrawing && <Toolbar state={state} />}
+          {!isDrawing && <Toolbar state={state} views={views} />}
         </div>
         {model && <ExportMenu model={model} status={state.status} />}
         {!model && hint && <p class="hint">{hint}</p>}

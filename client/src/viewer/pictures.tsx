@@ -1,4 +1,4 @@
-import { isEqual } from '@zorlen/core';
+import { isSamePicture } from '../model/offers.ts';
 import type { ViewerState } from './state.ts';
 
 /** Offers the pictures of a model to choose from, if it has several. */
@@ -11,7 +11,7 @@ export function Pictures({ state }: { readonly state: ViewerState }) {
         <button
           key={`${picture.view} ${picture.instance}`}
           type="button"
-          aria-pressed={isEqual({ ...picture }, { ...shown?.picture })}
+          aria-pressed={isSamePicture(picture, shown?.picture)}
           onClick={() => state.choose(picture)}
         >
           {picture.title}

@@ -1,8 +1,14 @@
 import { effect, untracked, useSignal } from '@preact/signals';
-import type { CutPlane } from '@zorlen/workbench';
+import {
+  isometricDirection,
+  namedDirections,
+  type CutPlane,
+  type ViewCamera,
+} from '@zorlen/workbench';
 import { useEffect, useRef } from 'preact/hooks';
 import { Plane, Vector3 } from 'three';
 import { ModelView } from '../geometry/model-view.ts';
+import type { OrbitCamera } from '../geometry/orbit-camera.ts';
 import type { ShownPicture } from '../model/look.ts';
 import { Scope } from '../scope.ts';
 import { describeParts, followPointer } from './parts-under-pointer.ts';
@@ -79,7 +85,30 @@ function connect(state: ViewerState, view: ModelView, scope: Scope): void {
   follow(() => view.hide(options.hidden.value));
   follow(() => view.cut(options.cuts.value.map(toPlane)));
   follow(() => view.pose(displacementsOf(solids.value?.mechanism, options.coordinates.value)));
+  follow(() => {
+    const { value: camera } = state.wantedCamera;
+    if (!camera || !solids.value) return;
+    lookBy(view.orbit, camera);
+    state.wantedCamera.value = undefined;
+  });
   follow(() => highlightPart(view, solids.value, state.selected.value));
+}
+
+function lookBy(orbit: OrbitCamera, camera: ViewCamera): void {
+  if (camera.kind === 'pose') {
+    const { target, direction, up, verticalSpan } = camera;
+    orbit.pose = {
+      target: new Vector3(...target),
+      direction: new Vector3(...direction),
+      up: new Vector3(...up),
+      verticalSpan,
+    };
+    return;
+  }
+  const named = (preset: string) => namedDirections.find(({ id }) => id === preset)?.direction;
+  const direction =
+    camera.kind === 'look' ? camera.direction : (named(camera.preset) ?? isometricDirection);
+  orbit.lookFrom(new Vector3(...direction));
 }
 
 const axes: Readonly<Record<CutPlane, Vector3>> = {

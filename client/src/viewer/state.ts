@@ -1,8 +1,9 @@
 import { signal } from '@preact/signals';
+import { rootFrame, type ViewCamera, type WorkbenchView } from '@zorlen/workbench';
 import type { ModelView } from '../geometry/model-view.ts';
 import type { ShownModel } from '../geometry/shown-model.ts';
 import type { Look } from '../model/look.ts';
-import type { Picture } from '../model/offers.ts';
+import type { PictureChoice } from '../model/offers.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import type { Scope } from '../scope.ts';
 import { Status } from './status.ts';
@@ -22,6 +23,8 @@ export class ViewerState {
   /** The id of the part that the person has chosen. */
   readonly selected = signal<string | undefined>(undefined);
   readonly tool = signal<ToolName | undefined>(undefined);
+  /** From where the model is to be seen, once it is there. */
+  readonly wantedCamera = signal<ViewCamera | undefined>(undefined);
   readonly status = new Status({
     stop: () => this.model.value?.stop(),
     reopen: () => this.model.value?.reopen(),
@@ -39,6 +42,7 @@ export class ViewerState {
     this.model.value = model;
     this.look.value = undefined;
     this.selected.value = undefined;
+    this.wantedCamera.value = undefined;
     this.options.forgetModel();
     this.status.beginModel();
     if (!model) return;
@@ -55,8 +59,52 @@ export class ViewerState {
     };
   }
 
-  choose(picture: Picture): void {
+  choose(picture: PictureChoice): void {
     this.model.value!.choose(this.look.value!, picture);
+  }
+
+  /** Shows the model as a saved view has it. */
+  restore(view: WorkbenchView): void {
+    const { selectedKernelView, kernelViews = [], camera } = view;
+    const kernelView = kernelViews.find(({ id }) => id === selectedKernelView);
+    if (selectedKernelView !== undefined) {
+      const instance = kernelView?.authoredInstance;
+      this.choose({ view: selectedKernelView, ...(instance !== undefined && { instance }) });
+    }
+    this.options.restore(view);
+    this.wantedCamera.value = kernelView?.camera ?? camera;
+  }
+
+  /** What a saved view keeps of all this. */
+  toRecord(title: string): WorkbenchView {
+    const { picture } = this.look.value?.shown.value ?? {};
+    const { target, direction, up, verticalSpan } = this.view.value!.orbit.pose;
+    const camera: ViewCamera = {
+      kind: 'pose',
+      frameId: rootFrame,
+      target: target.toArray(),
+      direction: direction.toArray(),
+      up: up.toArray(),
+      verticalSpan,
+      perspectiveZoom: 1,
+    };
+    return {
+      version: 1,
+      title,
+      entryPath: this.model.value?.path ?? null,
+      ...(picture && {
+        selectedKernelView: picture.view,
+        kernelViews: [
+          {
+            id: picture.view,
+            camera,
+            ...(picture.instance !== undefined && { authoredInstance: picture.instance }),
+          },
+        ],
+      }),
+      camera,
+      ...this.options.toRecord(),
+    };
   }
 
   /** Opens a tool, or closes it. */

@@ -1,10 +1,10 @@
-import type { ViewerState, ToolName } from './state.ts';
+import type { ToolName } from './state.ts';
 import { CutTool } from './cut-tool.tsx';
 import { MeasureTool } from './measure-tool.tsx';
 import { MotionTool } from './motion-tool.tsx';
 import { motionOf } from './motion.ts';
 import { PartsTool } from './parts-tool.tsx';
-import { ViewMenu } from './view-menu.tsx';
+import { ViewMenu, type ViewMenuProps } from './view-menu.tsx';
 
 const tools = {
   cut: { title: 'Cut', hint: 'Cut the model open', Tool: CutTool },
@@ -14,7 +14,7 @@ const tools = {
 } as const;
 
 /** What can be done with the picture of a solid model. */
-export function Toolbar({ state }: { readonly state: ViewerState }) {
+export function Toolbar({ state, views }: ViewMenuProps) {
   const { value: solids } = state.solids;
   const { value: open } = state.tool;
   if (!solids || !state.view.value) return null;
@@ -24,7 +24,7 @@ export function Toolbar({ state }: { readonly state: ViewerState }) {
   return (
     <>
       <div class="toolbar" role="toolbar" aria-label="Tools">
-        <ViewMenu state={state} />
+        <ViewMenu state={state} views={views} />
         {names.map((name) => (
           <button
             key={name}

@@ -7,6 +7,8 @@ import {
 } from '@zorlen/workbench';
 import { Vector3 } from 'three';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
+import type { SavedViews } from '../workspace/saved-views.ts';
+import { SavedViewEntries } from './saved-view-entries.tsx';
 import type { ViewerState } from './state.ts';
 
 const corner = { id: 'corner', label: 'Corner', direction: isometricDirection };
@@ -20,8 +22,14 @@ const displays = [
   ['gizmo', 'Axes in the corner'],
 ] as const;
 
+export interface ViewMenuProps {
+  readonly state: ViewerState;
+  /** Absent for models that lie in no project. */
+  readonly views: SavedViews | undefined;
+}
+
 /** From where the model is looked at, and what is drawn of it. */
-export function ViewMenu({ state }: { readonly state: ViewerState }) {
+export function ViewMenu({ state, views }: ViewMenuProps) {
   const { options } = state;
   const { value: settings } = options.settings;
   const lookFrom = (direction: Vector) =>
@@ -37,6 +45,7 @@ export function ViewMenu({ state }: { readonly state: ViewerState }) {
         ))}
       </div>
       <hr />
+      {views && <SavedViewEntries state={state} views={views} />}
       <MenuEntry
         isChecked={!isParallel}
         onChoose={() =>

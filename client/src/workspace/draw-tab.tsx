@@ -3,6 +3,7 @@ import type { LayoutTab } from '@zorlen/workbench';
 import type { ComponentType } from 'preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
 import { Editor } from '../editor/editor.tsx';
+import type { OpenModel } from '../model/open-model.ts';
 import { panels, type PanelProps } from '../panels.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
@@ -24,7 +25,7 @@ export function drawTab(tab: LayoutTab, workspace: Workspace, scope: Scope) {
     case 'model':
       return <ModelTab tab={tab} workspace={workspace} scope={scope} />;
     case 'view':
-      return <p class="hint">{tab.id}</p>;
+      return <ViewTab tab={tab} workspace={workspace} scope={scope} />;
     case 'panel':
       return <PanelTab tab={tab} workspace={workspace} scope={scope} />;
   }
@@ -69,8 +70,47 @@ function ModelTab({ tab, workspace, scope }: TabProps<'model'>) {
   return (
     <Viewer
       state={viewer}
+      views={workspace.views}
       openPlace={(path, line) => workspace.openFile(path, { line })}
       hint="Choose a model to see it here."
+    />
+  );
+}
+
+/** A saved view, which follows its record. */
+function ViewTab({ tab, workspace, scope }: TabProps<'view'>) {
+  const viewer = useMemo(() => new ViewerState(scope), [scope]);
+  const [problem, tell] = useState('');
+  useEffect(() => {
+    let model: OpenModel | undefined;
+    const leave = () => {
+      viewer.show(undefined);
+      if (model) workspace.models.leave(model);
+      model = undefined;
+    };
+    const unfollow = workspace.views.follow(tab.id, (view) => {
+      const path = 'record' in view ? view.record.entryPath : undefined;
+      tell('problem' in view ? view.problem : path ? '' : 'This view shows no file yet.');
+      if (path !== model?.path) leave();
+      if (!path || !('record' in view)) return;
+      if (!model) {
+        model = workspace.models.use(path);
+        viewer.show(model);
+      }
+      viewer.restore(view.record);
+    });
+    return () => {
+      unfollow();
+      leave();
+    };
+  }, [workspace, viewer, tab.id]);
+  useEffect(() => workspace.addViewer(tab, viewer), [workspace, viewer, tab]);
+  return (
+    <Viewer
+      state={viewer}
+      views={workspace.views}
+      openPlace={(path, line) => workspace.openFile(path, { line })}
+      hint={problem}
     />
   );
 }

@@ -85,8 +85,13 @@ export function labelOf(tab: LayoutTab, workspace: Workspace): ReadonlySignal<Ta
         if (path === undefined) return { title: 'Model' };
         return { title: `View of ${fileNameOf(path)}`, hint: path };
       }
-      case 'view':
-        return { title: tab.id };
+      case 'view': {
+        const view = workspace.views.all.value.find(({ id }) => id === tab.id);
+        return {
+          title: view?.title ?? tab.id,
+          ...(view?.record.entryPath && { hint: view.record.entryPath }),
+        };
+      }
       case 'panel':
         return { title: panels.find(({ id }) => id === tab.id)?.title ?? tab.id };
     }

@@ -17,6 +17,7 @@ import type { ViewerState } from '../viewer/state.ts';
 import { keepPlace, type Place } from '../window/place.ts';
 import { drawTab } from './draw-tab.tsx';
 import { KeptLayout } from './kept-layout.ts';
+import { SavedViews } from './saved-views.ts';
 import { defaultLayout, labelOf, modelTab, placeFor } from './tabs.ts';
 
 export interface OpenFileOptions {
@@ -36,6 +37,7 @@ export class Workspace {
   readonly files: FilesState;
   readonly texts: TextFiles;
   readonly models: ProjectModels;
+  readonly views: SavedViews;
   readonly dock: Dock;
   /** The path of the model that was chosen last, which the main view shows. */
   readonly chosenModel = signal<string | undefined>(undefined);
@@ -57,6 +59,7 @@ export class Workspace {
     this.files = new FilesState(this.project);
     this.texts = new TextFiles(this.project, this.scope, (path) => this.openFile(path));
     this.models = new ProjectModels(this.project, this.scope);
+    this.views = new SavedViews(this.project, this.scope);
     this.model = computed(() => {
       const viewers = this.#viewers.value;
       const active = viewers.get(this.#activeViewer.value ?? '') ?? viewers.values().next().value;

@@ -14,6 +14,7 @@ test.each([
   ['.qiv', authored],
   ['.qivx', authored],
   ['.qiv/parameters/part.json', authored],
+  ['.qiv/views/cut-open.json', authored],
   ['.qiv/artifacts/c1/part.stl', records],
   ['.qiv/workspaces/old/part.kcl', records],
   ['.qiv/chats/c1/events.jsonl', { ...records, agentAccess: 'read-only' }],

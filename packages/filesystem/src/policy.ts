@@ -36,6 +36,7 @@ const repository: PathPolicyRow = Object.freeze({
 const rows: readonly (readonly [folder: string, row: PathPolicyRow])[] = [
   ['.git', repository],
   [`${reservedQivDirectory}/parameters`, authored],
+  [`${reservedQivDirectory}/views`, authored], // of models, as somebody saved them
   [`${reservedQivDirectory}/artifacts`, reservedQivPathClassification],
   // An agent that wrote here could give itself the person's approval.
   [chatsDirectory, Object.freeze({ ...reservedQivPathClassification, agentAccess: 'read-only' })],

@@ -1,0 +1,60 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
+
+test('a view keeps what is hidden, cut and measured, and shows it again', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  const folder = join(home, 'project');
+  mkdirSync(folder);
+  const save = (width: number) =>
+    writeFileSync(
+      join(folder, 'boxes.jscad.js'),
+      `const { cuboid } = require('@jscad/modeling').primitives;
+      const part = (name, size) => Object.assign(cuboid({ size }), { name });
+      exports.main = () => [part('Long', [${width}, 10, 10]), part('Short', [20, 5, 5])];`,
+    );
+  save(50.8);
+  const app = await startApp(home, { folder });
+  onTestFinished(app.quit);
+  await app.openModel('boxes.jscad.js');
+  await app.until(`${partsShown}?.endsWith('Long, Short')`);
+  const size = `document.querySelector('.viewer .size').textContent`;
+  const choose = (buttons: string, title: string) =>
+    app.until(`{
+      const all = Array.from(document.querySelectorAll('.viewer ${buttons}'));
+      const found = all.find(({ textContent }) => textContent === '${title}');
+      found?.click();
+      found !== undefined;
+    }`);
+  await app.until(`${size}.endsWith('50.8 × 10 × 10 mm')`);
+  await choose('.menu button', 'in');
+  await app.until(`${size}.endsWith('2 × 0.394 × 0.394 in')`);
+
+  await choose('.toolbar > button', 'Parts');
+  await app.click('.viewer [aria-label="Show Long"]');
+  await app.until(`${size}.endsWith('0.787 × 0.197 × 0.197 in')`);
+  await choose('.toolbar > button', 'Cut');
+  await app.click('.viewer .cut [type=checkbox]');
+  await choose('.menu button', 'Save this view …');
+  await app.until(`document.querySelector('dialog input') !== null`);
+  await app.inPage(`document.execCommand('insertText', false, 'Only the short one')`);
+  await app.click('dialog [type=submit]');
+  const record = join(folder, '.qiv/views/only-the-short-one.json');
+  await expect.poll(() => existsSync(record)).toBe(true);
+  expect(JSON.parse(readFileSync(record, 'utf8'))).toMatchObject({
+    entryPath: 'boxes.jscad.js',
+    hiddenParts: ['Long'],
+    section: { active: true, cuts: [{ kind: 'plane', plane: 'yz' }] },
+    grid: { unit: 'in' },
+  });
+
+  await app.click('.viewer .cut [type=checkbox]');
+  await choose('.toolbar > button', 'Parts');
+  await choose('.tool button', 'Show all');
+  save(25.4); // another build leaves the view as it is
+  await app.until(`${size}.endsWith('1 × 0.394 × 0.394 in')`);
+  await choose('.menu button', 'Only the short one');
+  await app.until(`${size}.endsWith('0.787 × 0.197 × 0.197 in')`);
+});
