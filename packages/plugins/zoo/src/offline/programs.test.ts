@@ -20,6 +20,9 @@ const onAxis = (x: number) => `startSketchOn(XZ)
   |> line(end = [-2, 0])
   |> close()`;
 
+const disc = (radius: number) => `circle(startSketchOn(XY), center = [0, 0], radius = ${radius})`;
+const corner = `path = startSketchOn(XZ) |> startProfile(at = [0, 0]) |> line(end = [0, 10]) |> line(end = [10, 0])`;
+
 /** What a fillet of 1 mm takes from each millimetre of a right-angled edge. */
 const FILLET = 1 - Math.PI / 4;
 
@@ -94,6 +97,98 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
     |> chamfer(length = 1, tags = [front, getOppositeEdge(front)])`,
     1980,
   ],
+  [
+    'a sweep round a corner',
+    `${corner}
+    sweep(${disc(2)} |> subtract2d(tool = ${disc(1)}), path = path)`,
+    Math.PI * 60,
+  ],
+  [
+    'a sweep along a smooth path',
+    `path = startSketchOn(XZ)
+      |> startProfile(at = [0, 0])
+      |> line(end = [0, 10])
+      |> tangentialArc(angle = -90, radius = 10)
+    sweep(${disc(1)}, path = path)`,
+    Math.PI * (10 + 5 * Math.PI),
+  ],
+  [
+    'a spring',
+    `coil = helix(axis = Z, radius = 10, length = 20, revolutions = 2, angleStart = 0)
+    sweep(circle(startSketchOn(XZ), center = [10, 0], radius = 1), path = coil)`,
+    Math.PI * 2 * 2 * Math.PI * 10,
+  ],
+  [
+    'a loft',
+    `loft([${rectangle}, startSketchOn(offsetPlane(XY, offset = 10))
+      |> startProfile(at = [0, 0])
+      |> line(end = [20, 0])
+      |> line(end = [0, 10])
+      |> line(end = [-20, 0])
+      |> close()])`,
+    2000,
+  ],
+  [
+    'a twisted extrusion',
+    `extrude(startSketchOn(XY)
+      |> startProfile(at = [-5, -5])
+      |> line(end = [10, 0])
+      |> line(end = [0, 10])
+      |> line(end = [-10, 0])
+      |> close(), length = 10, twistAngle = 90)`,
+    1000,
+  ],
+  [
+    'a pattern of a pocket alone',
+    `${body}
+    pocket = extrude(circle(startSketchOn(body, face = top), center = [3, 5], radius = 1), length = -5)
+    patternLinear3d(pocket, instances = 3, distance = 6, axis = [1, 0, 0], useOriginal = true)`,
+    2000 - Math.PI * 15,
+  ],
+  ['a box without a lid', `${body} |> shell(faces = [top], thickness = 1)`, 704],
+  ['a hollow box', `${body} |> hollow(thickness = 1)`, 848],
+  [
+    'a rounded box that is open at a side',
+    `${body}
+    |> fillet(radius = 2, tags = [getNextAdjacentEdge(front), getPreviousAdjacentEdge(front)])
+    |> shell(faces = [front], thickness = 1)`,
+    2000 - 2 * 4 * FILLET * 10 - (18 * 8 - 2 * FILLET) * 8 - 16 * 8,
+  ],
+  [
+    'a body that was stretched',
+    `${body} |> scale(x = 2, z = 0.5)`,
+    2000,
+    [
+      [-10, 0, 2.5],
+      [30, 10, 7.5],
+    ],
+  ],
+  [
+    'a pin on a stretched body',
+    `${body}
+    |> scale(x = 2, z = 0.5)
+    extrude(circle(startSketchOn(body, face = top), center = [5, 5], radius = 1), length = 5)`,
+    2000 + Math.PI * 5,
+  ],
+  [
+    'a cube of joined surfaces',
+    `fn square(@plane, offset, isUpright) {
+      at = if isUpright { [-offset, 0] } else { [0, offset] }
+      return startSketchOn(plane)
+        |> startProfile(at)
+        |> if isUpright { yLine(length = 4) } else { xLine(length = 4) }
+        |> extrude(length = if isUpright { -4 } else { 4 }, bodyType = SURFACE)
+    }
+    joinSurfaces([
+      square(XY, offset = 0, isUpright = false),
+      square(XZ, offset = 0, isUpright = true),
+      square(YZ, offset = 0, isUpright = false),
+      square(XY, offset = 4, isUpright = false),
+      square(XZ, offset = -4, isUpright = true),
+      square(YZ, offset = 4, isUpright = false),
+    ])`,
+    64,
+  ],
 ])('%s is as large as it should be', async ([, source, volume, box]) => {
   const solids = await run(source);
   expect(solids).toMatchObject([
@@ -101,7 +196,97 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
   ]);
 });
 
+const bolt = `extrude(circle(startSketchOn(XY), center = [10, 0], radius = 1), length = 1)`;
+
+test.for<[what: string, source: string, centers: number[][]]>([
+  [
+    'a row',
+    `patternLinear3d(${bolt}, instances = 3, distance = 5, axis = [0, 1, 0])`,
+    [
+      [10, 0],
+      [10, 5],
+      [10, 10],
+    ],
+  ],
+  [
+    'a circle',
+    `patternCircular3d(${bolt}, instances = 4, axis = Z, center = [0, 0, 0])`,
+    [
+      [10, 0],
+      [0, 10],
+      [-10, 0],
+      [0, -10],
+    ],
+  ],
+  [
+    'a half circle',
+    `patternCircular3d(${bolt}, instances = 3, axis = Z, center = [0, 0, 0], arcDegrees = 180deg)`,
+    [
+      [10, 0],
+      [0, 10],
+      [-10, 0],
+    ],
+  ],
+  [
+    'a row of sketches',
+    `extrude(patternLinear2d(${disc(1)}, instances = 3, distance = 5, axis = [1, 0]), length = 1)`,
+    [
+      [0, 0],
+      [5, 0],
+      [10, 0],
+    ],
+  ],
+  [
+    'a mirror',
+    `bolt = ${bolt}
+    mirror3d(bolt, across = YZ)`,
+    [
+      [10, 0],
+      [-10, 0],
+    ],
+  ],
+  [
+    'a clone',
+    `bolt = ${bolt}
+    clone(bolt) |> translate(x = 5)`,
+    [
+      [10, 0],
+      [15, 0],
+    ],
+  ],
+])('copies in %s stand where they should', async ([, source, centers]) => {
+  const solids = await run(source);
+  expect(solids.every(({ isSound }) => isSound)).toBe(true);
+  expect(solids.map(({ volume }) => volume)).toEqual(centers.map(() => expect.closeTo(Math.PI)));
+  expect(
+    solids.map(({ box: [min, max] }) => [min, max].map((corner) => corner.slice(0, 2))),
+  ).toEqual(
+    centers.map(([x, y]) => [
+      [x! - 1, y! - 1],
+      [x! + 1, y! + 1],
+    ]),
+  );
+});
+
+test('the faces and edges of a clone have their own names', async () => {
+  const solids = await run(`${body}
+    clone(body) |> fillet(radius = 1, tags = [getNextAdjacentEdge(front)])`);
+  expect(solids).toMatchObject([{ volume: 2000 }, { volume: expect.closeTo(2000 - FILLET * 10) }]);
+});
+
+test('a body is split where another one crosses it', async () => {
+  const solids = await run(`${body}
+    split([body], tools = [${post(0, 0, 5)}])`);
+  const quarter = (Math.PI * 250) / 4;
+  expect(solids).toMatchObject([
+    { volume: expect.closeTo(quarter), isSound: true },
+    { volume: expect.closeTo(2000 - quarter), isSound: true },
+  ]);
+});
+
 test.for<[what: string, source: string, message: string]>([
+  ['a wall that is too thick', `${body} |> shell(faces = [top], thickness = 6)`, 'too thick'],
+  ['a flipped solid', `${body} |> flipSurface()`, 'Only surfaces'],
   ['a fillet that is too large', `${body} |> fillet(radius = 30, tags = [front])`, 'Try a smaller'],
   ['a fillet without a radius', `${body} |> fillet(radius = 0, tags = [front])`, 'greater than 0'],
   ['an extrusion without a length', `extrude(${rectangle}, length = 0)`, 'zero length'],

@@ -1,3 +1,4 @@
+import type { OpenCascadeInstance } from '@bitbybit-dev/occt/bitbybit-dev-occt/bitbybit-dev-occt.js';
 import type { Vector } from '@zorlen/kinematics/vectors';
 import { compileWasmStreaming } from '@zorlen/runtime/kernel-services';
 
@@ -40,34 +41,23 @@ export async function startShapeScaler(): Promise<ShapeScaler> {
     oc.FS.writeFile(source, brep);
     oc.BRepTools.Read_2(shape, source, builder, range);
     const operation = new oc.BRepBuilderAPI_GTransform_2(shape, map, true);
-    const result = operation.Shape();
-    oc.BRepTools.Write_3(result, target, range);
-    for (const object of [map, shape, operation, result]) object.delete();
+    const scaled = operation.Shape();
+    const fixer = new oc.ShapeFix_Shape_2(scaled); // seams of what was round may be out of place
+    fixer.Perform(range);
+    const fixed = fixer.Shape();
+    oc.BRepTools.Write_3(fixed, target, range);
+    for (const object of [map, shape, operation, scaled, fixer, fixed]) object.delete();
     return oc.FS.readFile(target, { encoding: 'utf8' });
   };
 }
 
-type Build = Pick<
-  typeof import('@bitbybit-dev/occt/bitbybit-dev-occt/bitbybit-dev-occt.js'),
-  | 'BRepBuilderAPI_GTransform_2'
-  | 'BRepTools'
-  | 'BRep_Builder'
-  | 'Message_ProgressRange_1'
-  | 'TopoDS_Shape'
-  | 'gp_GTrsf_1'
-> & {
-  readonly FS: {
-    writeFile(path: string, text: string): void;
-    readFile(path: string, options: { encoding: 'utf8' }): string;
-  };
-};
-
+/** The package declares no options for what starts it. */
 type BuildFactory = (options: {
   instantiateWasm(
     imports: WebAssembly.Imports,
     done: (instance: WebAssembly.Instance) => void,
   ): object;
-}) => Promise<Build>;
+}) => Promise<OpenCascadeInstance>;
 
 /** The build takes Node.js for one with CommonJS modules, and asks for its folder while it starts. */
 function withFolderName<Result>(start: () => Result): Result {

@@ -36,8 +36,8 @@ export interface EntityChange {
 
 export interface ChangedShape<Whole extends Shape> {
   readonly shape: Whole;
-  /** What a subshape of the original has become. */
-  imageOf<Subshape extends Shape>(subshape: Subshape): Subshape;
+  /** What a face or an edge of the original has become; nothing when that isn't known. */
+  imageOf<Subshape extends Shape>(subshape: Subshape): Subshape | undefined;
 }
 
 /** Moves, turns, mirrors, and scales by one factor. */
@@ -129,7 +129,13 @@ export function inSequence([first, ...others]: readonly EntityChange[]): EntityC
     shape(shape) {
       const before = first.shape(shape);
       const after = next.shape(before.shape);
-      return { shape: after.shape, imageOf: (part) => after.imageOf(before.imageOf(part)) };
+      return {
+        shape: after.shape,
+        imageOf(part) {
+          const image = before.imageOf(part);
+          return image && after.imageOf(image);
+        },
+      };
     },
   };
 }
@@ -145,15 +151,17 @@ function imagesWithin(
   oc: OpenCascadeInstance,
   original: Shape,
   copy: Shape,
-): <Part extends Shape>(part: Part) => Part {
+): <Part extends Shape>(part: Part) => Part | undefined {
   const images = new ShapeMap<Shape, Shape>(oc);
   for (const kind of ['TopAbs_FACE', 'TopAbs_EDGE'] as const) {
+    const parts = exploredShapes(oc, original, kind);
     const counterparts = exploredShapes(oc, copy, kind);
-    for (const [index, part] of exploredShapes(oc, original, kind).entries()) {
+    if (parts.length !== counterparts.length) continue; // a seam was mended
+    for (const [index, part] of parts.entries()) {
       images.getOrInsertComputed(part, () => counterparts[index]!);
     }
   }
-  return (part) => images.get(part) as typeof part;
+  return (part) => images.get(part) as typeof part | undefined;
 }
 
 /** Gives the id that a copy knows a child by: a segment, a curve, a face or an edge. */
@@ -285,9 +293,14 @@ function renameSweep(
 export function renameTable<Subshape extends Shape>(
   table: IdTable<Subshape>,
   rename: RenameChild,
-  imageOf: (subshape: Subshape) => Subshape,
+  imageOf: (subshape: Subshape) => Subshape | undefined,
 ): IdTable<Subshape> {
-  return new Map(Array.from(table, ([id, subshape]) => [rename(id), imageOf(subshape)]));
+  const renamed: IdTable<Subshape> = new Map();
+  for (const [id, subshape] of table) {
+    const image = imageOf(subshape);
+    if (image) renamed.set(rename(id), image);
+  }
+  return renamed;
 }
 
 function directionAfter({ point }: EntityChange, direction: Vector): Vector {

@@ -236,8 +236,21 @@ function referencePoint(
   if (inner?.type === 'edge') {
     return { point: edgePoint(engine.oc, edgeFromSpecifier(engine, inner), 0.5).point };
   }
-  const entity = id ? engine.scene.find(id) : undefined;
-  if (!entity) return undefined;
+  if (!id) return undefined;
+  const entity = engine.scene.find(id);
+  if (!entity) return pointOfPart(engine, id);
   const point = entityCenter(engine, entity);
   return entity.kind === 'plane' ? { point, plane: entity.frame } : { point };
+}
+
+/** The middle of a solid's face or edge. */
+function pointOfPart(
+  { oc, scene }: OfflineEngine,
+  id: string,
+): { readonly point: Vector } | undefined {
+  const owner = scene.ownerOf(id);
+  const face = owner?.faces.get(id);
+  if (face) return { point: helpersFor(oc).centroid(face) };
+  const edge = owner?.edges.get(id);
+  return edge && { point: edgePoint(oc, edge, 0.5).point };
 }

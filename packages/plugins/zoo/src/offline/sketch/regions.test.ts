@@ -51,6 +51,12 @@ describe('a profile', () => {
   });
 });
 
+test('copies of a profile have its holes', async () => {
+  const pattern = 'patternLinear2d(instances = 3, distance = 20, axis = [1, 0])';
+  const profile = without(plate, rectangle(2, 2, 2, 2));
+  expect(await volumes(`extrude(${profile} |> ${pattern}, length = 1)`)).toEqual([96, 96, 96]);
+});
+
 describe('a region of a sketch', () => {
   const line = ([x, y]: Point, [toX, toY]: Point) =>
     `line(start = [var ${x}mm, var ${y}mm], end = [var ${toX}mm, var ${toY}mm])`;

@@ -1,7 +1,8 @@
 import { badRequest } from '../errors.ts';
-import type { Edge, OpenCascadeInstance, Wire } from '../native-types.ts';
+import type { Edge, Face, OpenCascadeInstance, Wire } from '../native-types.ts';
 import { toShapeList } from '../native-values.ts';
 import { connectEdges } from '../sketch/wires.ts';
+import { exploredShapes } from '../subshapes.ts';
 
 /** The wire through the edges in their order or, where they don't follow each other so, in any. */
 export function wireFromEdges(oc: OpenCascadeInstance, edges: readonly Edge[]): Wire {
@@ -22,4 +23,10 @@ export function wireFromEdges(oc: OpenCascadeInstance, edges: readonly Edge[]): 
 /** One wire for each run of edges that follow each other. */
 export function wiresThrough(oc: OpenCascadeInstance, edges: readonly Edge[]): Wire[] {
   return connectEdges(oc, edges).map(({ wire }) => wire);
+}
+
+/** The outlines of a face's holes. */
+export function innerWires(oc: OpenCascadeInstance, face: Face): Wire[] {
+  const outline = oc.BRepTools.OuterWire(face);
+  return exploredShapes(oc, face, 'TopAbs_WIRE').filter((wire) => !wire.IsSame(outline));
 }

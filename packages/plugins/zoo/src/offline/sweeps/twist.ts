@@ -5,10 +5,10 @@ import { pointInScene, type PlanarVector } from '../frames.ts';
 import type { Native, OpenCascadeInstance, Wire } from '../native-types.ts';
 import { compose, moved, rotation, toPlace, translation } from '../native-values.ts';
 import { orientOutward } from '../orientation.ts';
-import { exploredShapes } from '../subshapes.ts';
 import { generatedFaceOf, recordSweep, type MintId } from './face-ids.ts';
 import { buildLoft } from './loft.ts';
 import { mergeFaces } from './merge-faces.ts';
+import { innerWires } from './profile-wires.ts';
 import { applyToSweep } from './sweep-sections.ts';
 
 export interface Twist {
@@ -41,8 +41,8 @@ export function twistByLofts(
   };
   const [first, ...others] = mergeFaces(oc, profile.faces).map((face) => {
     const outline = oc.BRepTools.OuterWire(face);
-    const holes = exploredShapes(oc, face, 'TopAbs_WIRE').filter((wire) => !wire.IsSame(outline));
-    return { ...loftThrough(outline), holes: holes.map((wire) => loftThrough(wire).body) };
+    const holes = innerWires(oc, face).map((wire) => loftThrough(wire).body);
+    return { ...loftThrough(outline), holes };
   });
   if (!first) throw badRequest('The sketch encloses no area to twist');
   const recorded = recordSweep(oc, {

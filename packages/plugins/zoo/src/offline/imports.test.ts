@@ -1,0 +1,64 @@
+import { readFile } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import { startPrograms } from '../fixtures/start-programs.ts';
+
+const read = (path: string) => readFile(new URL(path, import.meta.url));
+
+const { kclUtils, run } = await startPrograms({
+  'plate.step': await read('../../../brep/src/fixtures/plate.step'), // by FreeCAD
+  'bracket.obj': await read('../fixtures/bracket.obj'), // by Assimp, in metres and with Y up
+  'cut-off.step': 'ISO-10303-21;\nHEADER;\n',
+  'empty.stl': 'solid nothing\nendsolid nothing\n',
+  'doll.fbx': '',
+});
+
+test('STEP files are solids', async () => {
+  const solids = await run('import "plate.step" as plate\nplate |> translate(x = 5)');
+  expect(solids).toMatchObject([
+    {
+      faceCount: 7,
+      isSound: true,
+      box: [
+        [5, 0, 0],
+        [55, 20, 5],
+      ],
+    },
+  ]);
+});
+
+test('mesh files are solids, in the axes and the unit that the import tells', async () => {
+  const solids = await run(`@(lengthUnit = m, coords = opengl)
+    import "bracket.obj" as bracket
+    bracket`);
+  expect(solids).toMatchObject([
+    {
+      volume: expect.closeTo(5625, 0),
+      isSound: true,
+      box: [
+        [0, 0, 0],
+        [50, 20, 30],
+      ],
+    },
+  ]);
+});
+
+test('STL files come back as they were written', async () => {
+  const written = await run(`startSketchOn(XY)
+    |> startProfile(at = [0, 0])
+    |> line(end = [20, 0])
+    |> line(end = [0, 10])
+    |> close()
+    |> extrude(length = 5)`);
+  const [file] = await kclUtils.exportFromMemory({ type: 'stl', storage: 'binary' });
+  const { run: runWithFile } = await startPrograms({ 'wedge.stl': file!.contents });
+  expect(await runWithFile('import "wedge.stl" as wedge\nwedge')).toEqual(written);
+});
+
+test.for([
+  ['cut-off.step', 'Could not import cut-off.step as step'],
+  ['empty.stl', 'Could not import empty.stl as stl'],
+  ['doll.fbx', 'only STEP, STL and OBJ files'],
+  ['missing.step', 'does not exist'],
+])('%s is refused', async ([file, message]) => {
+  await expect(run(`import "${file}" as model\nmodel`)).rejects.toThrow(message);
+});
