@@ -55,7 +55,7 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Local
     onCreated: () => {
       foldsCase = undefined;
     },
-    buildIndex: indexes.refreshProject,
+    refreshIndex: indexes.refreshProject,
   });
   const refs = createRefs(store, indexes);
 

@@ -26,7 +26,7 @@ export function createStoreSetup(
   store: GitStore,
   hooks: {
     readonly onCreated: () => void;
-    readonly buildIndex: () => Promise<void>;
+    readonly refreshIndex: () => Promise<void>;
   },
 ) {
   const { repositoryPath, gitFolder } = store;
@@ -68,7 +68,7 @@ export function createStoreSetup(
         await writeFileAtomic(exclude, wanted);
       }
       if (!adopted) await installLargeObjectFilters(store);
-      if (!(await existsAt(join(gitFolder, 'index')))) await hooks.buildIndex();
+      await hooks.refreshIndex();
     },
   };
 }
@@ -112,6 +112,10 @@ async function ownsStore(store: GitStore): Promise<boolean> {
 /** Git can hold what a revision can't, and what would be lost or come to light when it was saved. */
 async function assertAdoptable(store: GitStore): Promise<void> {
   if (!(await store.textIfAny(['rev-parse', '--verify', '--quiet', 'HEAD^{commit}']))) return;
+  if ((await store.textIfAny(['config', '--type=bool', 'core.sparseCheckout'])) === 'true') {
+    // All others would look as if the person had deleted them.
+    throw unusable('only a part of its files is checked out. Run "git sparse-checkout disable".');
+  }
   const listing = await store.output(['ls-tree', '-r', '-z', '--full-tree', 'HEAD']);
   const attributes: [path: string, oid: string][] = [];
   const paths: string[] = [];

@@ -1,0 +1,125 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../fixtures/git-folder.ts';
+import { openProject, treeOf } from '../fixtures/revisions.ts';
+
+const files = { 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' };
+
+/** A project whose files are saved, with a person at work in its terminal. */
+async function openSavedProject() {
+  const project = openProject();
+  const { port, folder, git, save } = project;
+  await port.initStore({ createSetupFiles: false });
+  const write = (changes: Readonly<Record<string, string>>) => {
+    for (const [path, text] of Object.entries(changes)) writeFileSync(join(folder, path), text);
+  };
+  write(files);
+  const first = await save(treeOf(files));
+  return { ...project, write, first, status: () => git('status', '--porcelain') };
+}
+
+test('what is saved counts as saved, and what is staged stays staged', async () => {
+  const { write, git, save, status, folder } = await openSavedProject();
+  expect(status()).toBe('');
+  write({ 'a.txt': 'staged', 'new.txt': 'staged' });
+  git('add', '.');
+  git('rm', '--quiet', '--cached', 'c.txt');
+  write({ 'b.txt': 'saved' });
+  await save(treeOf({ ...files, 'b.txt': 'saved' }));
+  expect(status()).toBe('M  a.txt\nD  c.txt\nA  new.txt\n?? c.txt');
+
+  // What the person committed of their own is no longer staged.
+  git('commit', '--quiet', '--message=By hand');
+  await save(treeOf({ 'a.txt': 'staged', 'b.txt': 'saved', 'new.txt': 'staged' }));
+  expect(status()).toBe('?? c.txt');
+  expect(readdirSync(join(folder, '.git')).filter((name) => name.includes('qiv'))).toEqual([]);
+});
+
+test('files that didn’t change needn’t be read again', async () => {
+  const { git, save, folder, status } = await openSavedProject();
+  const past = new Date(Date.now() - 60_000);
+  utimesSync(join(folder, 'b.txt'), past, past);
+  status(); // notes the time in the index
+  await save(treeOf({ ...files, 'a.txt': 'other' }));
+  const timeOf = (path: string) => /mtime: (\d+)/.exec(git('ls-files', '--debug', '--', path))?.[1];
+  expect(timeOf('b.txt')).toBe(String(Math.floor(past.getTime() / 1000)));
+  expect(timeOf('a.txt')).toBe('0');
+});
+
+test('an index that was held catches up, and never takes a save back', async () => {
+  const { port, folder, write, git, save, status, first } = await openSavedProject();
+  const lock = join(folder, '.git/index.lock');
+  write({ 'b.txt': 'staged' });
+  git('add', 'b.txt');
+  writeFileSync(lock, ''); // as another program does
+  expect(await port.gitOperation()).toEqual({ kind: 'locked' });
+  write({ 'a.txt': '2' });
+  const second = await save(treeOf({ ...files, 'a.txt': '2' }));
+  rmSync(lock);
+  await expect.poll(status).toBe('M  b.txt');
+
+  // The same, but the next start finds the index behind.
+  writeFileSync(lock, '');
+  const other = openProject({ repositoryPath: folder });
+  write({ 'a.txt': '3' });
+  await other.save(treeOf({ ...files, 'a.txt': '3' }));
+  rmSync(lock);
+  await openProject({ repositoryPath: folder }).port.initStore();
+  await expect.poll(status).toBe('M  b.txt');
+  expect(git('rev-list', 'HEAD').split('\n').slice(1)).toEqual([second, first]);
+});
+
+test('a lock of ours goes with its process', async () => {
+  const { port, folder, save, write, status } = await openSavedProject();
+  const { pid } = spawnSync('true');
+  writeFileSync(join(folder, '.git/index.lock'), `qiv ${pid}\n`);
+  expect(await port.gitOperation()).toBeUndefined();
+  write({ 'a.txt': '2' });
+  await save(treeOf({ ...files, 'a.txt': '2' }));
+  expect(status()).toBe('');
+  expect(existsSync(join(folder, '.git/index.lock'))).toBe(false);
+});
+
+test('leaves the index alone while the person merges', async () => {
+  const { port, git, save, write, status, first } = await openSavedProject();
+  write({ 'a.txt': 'theirs' });
+  await save(treeOf({ ...files, 'a.txt': 'theirs' }));
+  git('checkout', '--quiet', '-b', 'side', first);
+  write({ 'a.txt': 'ours' });
+  git('commit', '--quiet', '--all', '--message=x');
+  expect(() => git('merge', 'main')).toThrow();
+  expect(await port.gitOperation()).toEqual({ kind: 'merge' });
+  await save(treeOf({ ...files, 'b.txt': 'x' }), 'side');
+  expect(status()).toContain('UU a.txt');
+});
+
+test('going to another branch brings the index along, also in its other folders', async () => {
+  const { port, git, save, status, first } = await openSavedProject();
+  await port.updateRef({ name: 'side', head: first });
+  await port.setHead('side');
+  expect(git('branch', '--show-current')).toBe('side');
+  expect(status()).toBe('');
+
+  const linked = join(temporaryFolder(), 'linked');
+  git('worktree', 'add', '--quiet', linked, 'main');
+  const inLinked = openProject({ repositoryPath: linked }).git;
+  writeFileSync(join(linked, 'a.txt'), 'linked');
+  await save(treeOf({ ...files, 'a.txt': 'linked' }), 'main');
+  expect(inLinked('status', '--porcelain')).toBe('');
+  expect(status()).toBe('');
+});
+
+test('tells what the person has under way', async () => {
+  const { port, git, write, first } = await openSavedProject();
+  expect(await port.gitOperation()).toBeUndefined();
+  git('checkout', '--quiet', '--detach');
+  expect(await port.gitOperation()).toEqual({ kind: 'detached', branch: 'main' });
+  expect(await port.readHead()).toBeUndefined();
+  git('checkout', '--quiet', 'main');
+  write({ 'a.txt': '2' });
+  git('commit', '--quiet', '--all', '--message=x');
+  expect(() => git('rebase', '--exec', 'false', first)).toThrow();
+  expect(await port.gitOperation()).toMatchObject({ kind: 'rebase' });
+});

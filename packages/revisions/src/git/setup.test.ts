@@ -1,0 +1,163 @@
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import {
+  createRepository,
+  gitIn,
+  temporaryFolder,
+  type PersonsGit,
+} from '../fixtures/git-folder.ts';
+import { openProject, treeOf } from '../fixtures/revisions.ts';
+
+const write = (folder: string, path: string, text = '') => {
+  mkdirSync(join(folder, path, '..'), { recursive: true });
+  writeFileSync(join(folder, path), text);
+};
+
+test('takes over a repository that the person made, and leaves its files alone', async () => {
+  const { folder, git } = createRepository();
+  write(folder, 'part.kcl', 'width = 1\n');
+  write(folder, '.gitignore', 'out/\n');
+  git('add', '.');
+  git('commit', '--quiet', '--message=By hand');
+  write(folder, 'staged.txt');
+  git('add', 'staged.txt');
+
+  const { port } = openProject({ repositoryPath: folder });
+  await port.initStore();
+  expect(git('status', '--porcelain')).toBe('A  staged.txt');
+  expect(git('config', '--local', '--list')).not.toContain('lfs');
+  write(folder, '.qiv/artifacts/x');
+  write(folder, '.qiv/parameters/x');
+  expect(git('status', '--porcelain')).toBe('A  staged.txt\n?? .qiv/');
+  expect(await port.ignoredPaths()).toEqual(['.qiv/artifacts/']);
+});
+
+test.each<[string, (git: PersonsGit, folder: string) => void, string]>([
+  [
+    'links',
+    (_git, folder) => symlinkSync('/etc/passwd', join(folder, 'linked')),
+    'linked is a link or a nested repository, which a revision cannot hold.',
+  ],
+  [
+    'submodules',
+    (git) => {
+      const { folder: other, git: inOther } = createRepository();
+      inOther('commit', '--quiet', '--allow-empty', '--message=x');
+      git('submodule', 'add', '--quiet', other, 'sub');
+    },
+    'sub is a link or a nested repository',
+  ],
+  [
+    'the application’s own records',
+    (_git, folder) => write(folder, '.qiv/artifacts/a.json'),
+    '.qiv/artifacts/a.json is a path Qiv reserves for its own records.',
+  ],
+  [
+    'files that a filter encrypts',
+    (git, folder) => {
+      git('config', 'filter.crypt.clean', 'rev');
+      write(folder, '.gitattributes', 'secret* filter=crypt\n');
+      write(folder, 'secrets.env', 'key=1\n');
+    },
+    'secrets.env goes through the filter "crypt", which Qiv does not run.',
+  ],
+  [
+    'a part of its files only',
+    (git, folder) => {
+      write(folder, 'a/b');
+      git('add', '.');
+      git('commit', '--quiet', '--message=x');
+      git('sparse-checkout', 'set', 'none');
+    },
+    'only a part of its files is checked out',
+  ],
+])('refuses a repository with %s, and says why', async (_name, prepare, reason) => {
+  const { folder, git } = createRepository();
+  write(folder, 'part.kcl');
+  prepare(git, folder);
+  git('add', '.');
+  git('commit', '--quiet', '--allow-empty', '--message=x');
+  const before = readFileSync(join(folder, '.git/info/exclude'), 'utf8');
+  await expect(openProject({ repositoryPath: folder }).port.initStore()).rejects.toMatchObject({
+    code: 'INVALID_REPOSITORY',
+    message: expect.stringContaining(reason),
+  });
+  expect(readFileSync(join(folder, '.git/info/exclude'), 'utf8')).toBe(before);
+});
+
+test('refuses worktrees, bare repositories and Git folders of others', async () => {
+  const { folder, git } = createRepository();
+  git('commit', '--quiet', '--allow-empty', '--message=x');
+  const worktree = join(temporaryFolder(), 'tree');
+  git('worktree', 'add', '--quiet', worktree);
+  const bare = temporaryFolder();
+  gitIn(bare)('init', '--quiet', '--bare');
+  const linked = temporaryFolder();
+  symlinkSync(join(folder, '.git'), join(linked, '.git'));
+  const broken = createRepository().folder;
+  writeFileSync(join(broken, '.git/HEAD'), 'nonsense');
+  const elsewhere = createRepository();
+  elsewhere.git('config', 'core.worktree', folder);
+  const shared = createRepository().folder;
+  writeFileSync(join(shared, '.git/commondir'), join(folder, '.git'));
+
+  for (const [repositoryPath, reason] of [
+    [worktree, 'linked Git worktree'],
+    [bare, 'bare repository'],
+    [linked, 'linked Git worktree'],
+    [broken, 'Git does not open it'],
+    [elsewhere.folder, 'another folder for its files'],
+    [shared, 'another folder as its common directory'],
+  ] as const) {
+    const { port } = openProject({ repositoryPath });
+    await expect(port.initStore()).rejects.toMatchObject({
+      code: 'INVALID_REPOSITORY',
+      message: expect.stringContaining(reason),
+    });
+  }
+});
+
+test('a project inside another repository gets its own', async () => {
+  const { folder, git } = createRepository();
+  const project = join(folder, 'models/bracket');
+  mkdirSync(project, { recursive: true });
+  const { port, save } = openProject({ repositoryPath: project });
+  await port.initStore({ additionalIgnores: ['/out/'] });
+  await save(treeOf({ a: '1' }));
+  expect(existsSync(join(project, '.git'))).toBe(true);
+  expect(readFileSync(join(project, '.gitignore'), 'utf8')).toContain('/out/');
+  expect(git('for-each-ref')).toBe('');
+});
+
+test('reading a repository starts none of its programs', async () => {
+  const { folder, git } = createRepository();
+  write(folder, 'a', '1');
+  git('add', '.');
+  git('commit', '--quiet', '--message=x');
+  const trap = join(folder, '.git/trap');
+  writeFileSync(trap, `#!/bin/sh\ntouch ${folder}/sprung\n`, { mode: 0o755 });
+  for (const hook of ['reference-transaction', 'post-index-change', 'pre-commit']) {
+    writeFileSync(join(folder, '.git/hooks', hook), readFileSync(trap), { mode: 0o755 });
+  }
+  for (const name of ['core.fsmonitor', 'core.sshCommand', 'core.pager', 'diff.external']) {
+    git('config', name, trap);
+  }
+  git('config', 'remote.origin.url', 'ssh://nowhere/x');
+  git('config', 'remote.origin.promisor', 'true');
+  git('config', 'extensions.partialClone', 'origin');
+
+  const { port, save } = openProject({ repositoryPath: folder });
+  await port.initStore();
+  const head = (await port.readHead())!.head!;
+  await port.readTree(head);
+  await port.readRevision('a'.repeat(40)); // a promise of the remote's, as far as Git knows
+  await port.ignoredPaths();
+  await save(treeOf({ a: '2' }));
+  expect(existsSync(join(folder, 'sprung'))).toBe(false);
+});
+
+test('tells when Git is not there', async () => {
+  const { port } = openProject({ gitExecutable: '/nowhere/git' });
+  await expect(port.initStore()).rejects.toMatchObject({ code: 'ENGINE_UNAVAILABLE' });
+});
