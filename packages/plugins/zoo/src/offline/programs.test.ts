@@ -23,6 +23,12 @@ const onAxis = (x: number) => `startSketchOn(XZ)
 const disc = (radius: number) => `circle(startSketchOn(XY), center = [0, 0], radius = ${radius})`;
 const corner = `path = startSketchOn(XZ) |> startProfile(at = [0, 0]) |> line(end = [0, 10]) |> line(end = [10, 0])`;
 
+const drafted = (profile: string, length: number, degrees: number) =>
+  `@settings(experimentalFeatures = allow)
+  extrude(${profile}, length = ${length}, draftAngle = ${degrees}deg)`;
+/** The radius of 5 mm after 2 mm of a draft of 30°. */
+const END = 5 - 2 * Math.tan(Math.PI / 6);
+
 /** What a fillet of 1 mm takes from each millimetre of a right-angled edge. */
 const FILLET = 1 - Math.PI / 4;
 
@@ -97,6 +103,7 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
     |> chamfer(length = 1, tags = [front, getOppositeEdge(front)])`,
     1980,
   ],
+  ['a cone', drafted(disc(5), 2, 30), (Math.PI * 2 * (25 + END ** 2 + 5 * END)) / 3],
   [
     'a sweep round a corner',
     `${corner}
@@ -285,6 +292,7 @@ test('a body is split where another one crosses it', async () => {
 });
 
 test.for<[what: string, source: string, message: string]>([
+  ['a cone beyond its tip', drafted(disc(5), 9, 30), 'draft angle is too large'],
   ['a wall that is too thick', `${body} |> shell(faces = [top], thickness = 6)`, 'too thick'],
   ['a flipped solid', `${body} |> flipSurface()`, 'Only surfaces'],
   ['a fillet that is too large', `${body} |> fillet(radius = 30, tags = [front])`, 'Try a smaller'],

@@ -19,6 +19,7 @@ import { toRadians } from '../sketch/draw-segment.ts';
 import { chordOf, edgePoint, isReversed } from '../sketch/segments.ts';
 import { isClosedChain } from '../sketch/wires.ts';
 import { subShapes } from '../subshapes.ts';
+import { leanSides } from '../sweeps/draft.ts';
 import { extrudeProfile, type Extent } from '../sweeps/extrude.ts';
 import { loftProfiles } from '../sweeps/loft.ts';
 import { sweepProfile } from '../sweeps/pipe.ts';
@@ -46,7 +47,12 @@ export function sweepCommands(engine: OfflineEngine): CommandHandlers {
       const profile = commandProfile(engine, id, command);
       const direction = extrudeDirection(engine, profile, command);
       const extent = extentOf(command, isEdgeProfile(profile));
-      const result = extrudeProfile(oc, profile, direction, extent, command.faces, mint);
+      const straight = extrudeProfile(oc, profile, direction, extent, command.faces, mint);
+      const angle = command.draft_angle ? toRadians(command.draft_angle) : 0;
+      if (angle !== 0 && extent.offset !== 0) {
+        throw badRequest("An extrusion to both sides can't have a draft angle.");
+      }
+      const result = angle === 0 ? straight : leanSides(oc, straight, profile.frame, angle);
       const merge = command.extrude_method !== 'new';
       commitSweep(engine, profile, result, { merge, cut: command.distance < 0 });
     },
