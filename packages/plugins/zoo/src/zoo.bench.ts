@@ -2,7 +2,6 @@
 // holes takes at most 1.2 times what OpenCascade needs for building and meshing it.
 import { fastestOf } from '@zorlen/core/testing';
 import { startKernel } from '@zorlen/module-vm/testing';
-import { builtInOcctBuild, initOcct } from '@zorlen/opencascade';
 import type { ZooNativeHandle } from './handle.ts';
 import { zoo } from './index.ts';
 
