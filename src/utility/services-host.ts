@@ -3,6 +3,9 @@ import { enableCompileCache, flushCompileCache } from 'node:module';
 // Only what is loaded from here on comes from the cache.
 enableCompileCache(process.env['QIV_COMPILE_CACHE_DIR']);
 
+const { prepareBundlingThread } = await import('@zorlen/desktop-services-host/bundling-thread');
+prepareBundlingThread(); // loads in the time that this process needs for itself
+
 const { createDiagnosticsLog, provideDiagnosticsLog } = await import('@zorlen/diagnostics-log');
 provideDiagnosticsLog(createDiagnosticsLog);
 

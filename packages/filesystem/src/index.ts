@@ -7,11 +7,6 @@ export { serveRuntimeFileSystem } from './bridge/host/serve.ts';
 export type { ImportGrant } from './disk/imports/import-source.ts';
 export { NodeFsProvider, type NodeFsProviderOptions } from './disk/provider.ts';
 export {
-  readAtOnce,
-  type ImmediateReads,
-  type ImmediateReadsOptions,
-} from './disk/reads/read-at-once.ts';
-export {
   deleteNodeFileCheckedWithAuthority,
   writeNodeFileCheckedWithAuthority,
 } from './disk/writes/checked.ts';

@@ -1,4 +1,3 @@
-import { Worker } from 'node:worker_threads';
 import { messageOf } from '@zorlen/core';
 import {
   wrapMessagePort,
@@ -8,7 +7,8 @@ import {
 } from '@zorlen/rpc';
 import type { RuntimeFileSystems } from '../files/runtime-file-systems.ts';
 import type { HostLog } from '../log.ts';
-import type { BundlingThreadData } from './bundling-thread.ts';
+import type { BundlingTask } from './bundling-thread.ts';
+import { takeBundlingThread } from './spare-thread.ts';
 
 export interface ModelBundlersOptions {
   readonly files: Pick<RuntimeFileSystems, 'servedRoot' | 'serveChannel'>;
@@ -36,15 +36,13 @@ export class ModelBundlers {
     }
     const [host, writes] = [new MessageChannel(), new MessageChannel()];
     files.serveChannel(wrapMessagePort(writes.port1), root);
-    const data: BundlingThreadData = {
+    const thread = takeBundlingThread();
+    const task: BundlingTask = {
       workspaceRoot: root,
       kernelHost: host.port2,
       files: writes.port2,
     };
-    const thread = new Worker(new URL('bundling-thread.ts', import.meta.url), {
-      workerData: data,
-      transferList: [data.kernelHost, data.files] as never[],
-    });
+    thread.postMessage(task, [task.kernelHost, task.files] as never[]);
     thread.on('error', (error) => log('bundler-failed', { message: messageOf(error) }, 'error'));
     thread.once('exit', () => kernelHost.close());
     kernelHost.onClose(() => void thread.terminate()); // also when it hangs

@@ -1,7 +1,6 @@
 import { codeOf } from '@zorlen/core';
 import { expect, test } from 'vitest';
 import { fill, temporaryFolder } from '../../fixtures/folders.ts';
-import { qivPathPolicy } from '../../policy.ts';
 import { readAtOnce } from './read-at-once.ts';
 
 test('reads what the consumer may see, and nothing that a link hides or that lies outside', async () => {
@@ -15,10 +14,7 @@ test('reads what the consumer may see, and nothing that a link hides or that lie
     'root/up': { link: '..' },
     'root/shown': { link: '.git/config' },
   });
-  const { stat, readFile } = readAtOnce(`${folder}/root`, {
-    consumer: 'executor',
-    policy: qivPathPolicy,
-  });
+  const { stat, readFile } = readAtOnce(`${folder}/root`, { consumer: 'executor' });
   expect(new TextDecoder().decode(readFile('same/lid.js'))).toBe('lid');
   expect([stat('parts/lid.js'), stat('parts')]).toMatchObject([
     { type: 'file', size: 3 },

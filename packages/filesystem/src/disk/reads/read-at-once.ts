@@ -11,6 +11,7 @@ import {
 import { join } from 'node:path';
 import type { FileStat, PathPolicy } from '@zorlen/types';
 import { refusal } from '../../errors.ts';
+import { qivPathPolicy } from '../../policy.ts';
 import { ViewAccess } from '../../view/access.ts';
 import { descriptorsAreReachable, O_PATH, reachOf } from '../descriptors.ts';
 import { RootFolder, stale } from '../root-folder.ts';
@@ -28,7 +29,7 @@ export interface ImmediateReads {
 export interface ImmediateReadsOptions {
   /** A short word for refusals: "executor". */
   readonly consumer: string;
-  readonly policy: PathPolicy;
+  readonly policy?: PathPolicy;
 }
 
 /**
@@ -37,7 +38,7 @@ export interface ImmediateReadsOptions {
  */
 export function readAtOnce(
   base: string,
-  { consumer, policy }: ImmediateReadsOptions,
+  { consumer, policy = qivPathPolicy }: ImmediateReadsOptions,
 ): ImmediateReads {
   const root = new RootFolder(base, policy);
   const access = new ViewAccess(consumer, policy, true);
