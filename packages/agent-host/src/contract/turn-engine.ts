@@ -8,6 +8,8 @@ import type { BillingMode, RunConfiguration } from './run-configuration.ts';
 import type { ApprovalOutcome, ChatLogRow, OpaqueRow, RowBody } from './rows.ts';
 
 export interface TurnEngine<Tools = unknown> {
+  /** Whether such a run can be started now. A refusal is thrown, with a code and what the person can do. */
+  admit?(configuration: RunConfiguration): Promise<{ readonly billingMode?: BillingMode }>;
   /** Begins a turn. When it throws, the run has failed with that error. */
   start(turn: Turn<Tools>): Promise<TurnDriver> | TurnDriver;
 }
@@ -58,6 +60,8 @@ export interface TurnDriver {
   steer(commandId: string, message: string): void;
   /** The end is reported as always. With "relinquish", nothing may be written any more. */
   abort(reason: AbortReason): void;
+  /** Ends by force what an abort didn't stop in time. */
+  kill?(): void;
   /** The person's answer to an "approvalRequested". */
   decide(resolution: ApprovalResolution): void;
 }

@@ -1,0 +1,218 @@
+import { CodedError, randomUuid } from '@zorlen/core';
+import type { TurnPlacementPort } from '@zorlen/types';
+import type { ActorOptions } from 'xstate';
+import type { ChatCommand, CommandAnswer } from '../contract/commands.ts';
+import { hasEnded } from '../contract/legality.ts';
+import type { LiveEvent } from '../contract/live-events.ts';
+import { admissionOf } from '../contract/project-row.ts';
+import type { ChatReadAnswer, ChatReadRequest } from '../contract/reads.ts';
+import type { Turn, TurnDriver } from '../contract/turn-engine.ts';
+import type { EventLog } from '../log/appender.ts';
+import type { chatRunMachine, RunDelays } from '../run/chat-run.machine.ts';
+import { ChatRunRegistry, hostClosed, type Claimed } from '../run/registry.ts';
+import type { ChatServices, DriverRequest } from '../run/services.ts';
+import type { ChatAttachments } from '../store/attachments.ts';
+import { deferredDriver } from './deferred-driver.ts';
+import { admittedRowOf } from './failed-turns.ts';
+import { HostedChat } from './hosted-chat.ts';
+import { engineFor, prepareAdmission, prepareResume, type TurnEngines } from './prepare-runs.ts';
+
+export interface QivAgentHostOptions {
+  /** Opens a chat for writing. */
+  readonly openEventLog: (chatId: string) => Promise<EventLog>;
+  readonly engines: TurnEngines;
+  readonly attachments: ChatAttachments;
+  /** Places turns on checkouts. Without it, agents work in the project folder itself. */
+  readonly placement?: TurnPlacementPort | undefined;
+  readonly publishLive?: ((event: LiveEvent) => void) | undefined;
+  readonly delays?: Partial<RunDelays & { readonly closingWait: number }> | undefined;
+  readonly clock?: ActorOptions<typeof chatRunMachine>['clock'] | undefined;
+}
+
+/** Owns the chats of one project: their logs, their runs and whoever waits for their rows. */
+export class QivAgentHost {
+  readonly #options: QivAgentHostOptions;
+  readonly #chats = new Map<string, HostedChat>();
+  readonly #registry: ChatRunRegistry;
+  readonly #relinquishing = new Map<string, Promise<void>>();
+  #isClosed = false;
+  #areLogsReleased = false;
+  #closing: Promise<void> | undefined;
+
+  constructor(options: QivAgentHostOptions) {
+    const { placement, delays, clock } = options;
+    this.#options = options;
+    const services: ChatServices = {
+      placement,
+      openLog: ({ chatId, deliver }) => this.#chatOf(chatId).open(deliver),
+      append: ({ chatId, ...request }) => this.#chatOf(chatId).append(request),
+      prepareAdmission: ({ payload }) => prepareAdmission(options.engines, payload),
+      prepareResume: ({ chatId, runId }) => this.#prepareResume(chatId, runId),
+      startDriver: (request) => this.#startDriver(request),
+    };
+    this.#registry = new ChatRunRegistry({
+      services,
+      createTerm: randomUuid,
+      // A log that nobody writes holds its writer lock and its rows in memory for nothing.
+      onEnded: (chatId) => void this.#chats.get(chatId)?.close().catch(reportCloseFailure),
+      ...(delays && { delays }),
+      ...(clock && { clock }),
+    });
+  }
+
+  async command(command: ChatCommand): Promise<CommandAnswer> {
+    if (this.#isClosed) return hostClosed(command.commandId);
+    return this.#registry.execute(command);
+  }
+
+  /** Whether the chat's log is known to hold rows of the command. */
+  hasApplied(chatId: string, commandId: string): boolean {
+    return this.#chats.get(chatId)?.knownLedger?.applied.has(commandId) ?? false;
+  }
+
+  /** This host leads the chat from now on. Rows bear the ordinal and letters, since two devices may reach the same. */
+  assumeLeadership(chatId: string, epoch: number): void {
+    this.#registry.reserveTerm(chatId, `${epoch}-${randomUuid()}`);
+  }
+
+  /** Rows from the cursor on. At the end of the log it waits for new ones as long as the chat is written here. */
+  async read(request: ChatReadRequest, signal: AbortSignal): Promise<ChatReadAnswer> {
+    this.#assertOpen();
+    signal.throwIfAborted();
+    const { chatId } = request;
+    return this.#chatOf(chatId).read(request, signal, () => this.#registry.isFenced(chatId));
+  }
+
+  /** Opens the chat, which ends a run whose host is gone and settles what was left. */
+  async claim(chatId: string): Promise<Claimed> {
+    await this.#relinquishing.get(chatId);
+    return this.#isClosed ? { refused: hostClosed('claim') } : this.#registry.claim(chatId);
+  }
+
+  /** Settles once the attempts of these runs are over, with their files, or when the signal aborts. */
+  async followRuns(chatId: string, runIds: readonly string[], signal: AbortSignal): Promise<void> {
+    const { placement } = this.#options;
+    if (!this.#registry.actorOf(chatId)) return; // then none of its runs is live
+    await this.#chatOf(chatId).until(
+      ({ runs }) =>
+        runIds.every((runId) => {
+          const run = runs.get(runId);
+          return !run || (hasEnded(run) && (!placement || run.appendState === 'settled'));
+        }),
+      signal,
+    );
+  }
+
+  /** Gives the chat to another host. Calls that overlap share one end. */
+  relinquish(chatId: string): Promise<void> {
+    if (this.#closing) return this.#closing;
+    const relinquishing = this.#relinquishing.getOrInsertComputed(chatId, async () => {
+      try {
+        await this.#registry.relinquish(chatId);
+        this.#chats.get(chatId)?.wake();
+        await this.#chats.get(chatId)?.close();
+      } finally {
+        this.#relinquishing.delete(chatId);
+      }
+    });
+    return relinquishing;
+  }
+
+  /** Ends all runs, then closes all logs. When that fails it can be tried again. */
+  close(): Promise<void> {
+    this.#closing ??= this.#close().catch((error: unknown) => {
+      this.#closing = undefined;
+      throw error;
+    });
+    return this.#closing;
+  }
+
+  async #close(): Promise<void> {
+    this.#isClosed = true;
+    const ended = await Promise.allSettled([this.#registry.close()]);
+    const chats = [...this.#chats.values()];
+    for (const chat of chats) chat.wake();
+    this.#areLogsReleased = true;
+    const closed = await Promise.allSettled(chats.map((chat) => chat.close()));
+    for (const result of [...ended, ...closed]) {
+      if (result.status === 'rejected') throw result.reason;
+    }
+  }
+
+  #chatOf(chatId: string): HostedChat {
+    return this.#chats.getOrInsertComputed(
+      chatId,
+      () =>
+        new HostedChat(chatId, async () => {
+          if (this.#areLogsReleased) throw closedHost();
+          return this.#options.openEventLog(chatId);
+        }),
+    );
+  }
+
+  async #prepareResume(chatId: string, runId: string) {
+    const chat = this.#chatOf(chatId);
+    const { message } = await this.#admissionOf(chat, runId);
+    const { runs } = await chat.ledger();
+    const run = { runId, message };
+    return prepareResume(runs.get(runId)!, await chat.history(), await chat.rows(), run);
+  }
+
+  #startDriver({ key, mode, kind, grant, leaderEpoch, report }: DriverRequest): TurnDriver {
+    const { engines, attachments, publishLive = () => undefined } = this.#options;
+    const { chatId, runId } = key;
+    const chat = this.#chatOf(chatId);
+    const opened = chat.openForDriver(key, leaderEpoch);
+    const build = async (): Promise<TurnDriver> => {
+      const { message, configuration, billingMode } = await this.#admissionOf(chat, runId);
+      const turn: Turn = {
+        key,
+        mode,
+        message,
+        configuration,
+        billingMode,
+        placement: grant,
+        leaderEpoch,
+        publishLive,
+        report,
+        chat: {
+          ...opened,
+          readAttachment: (path) => attachments.read(chatId, path),
+          writeAttachment: (path, bytes) => attachments.write(chatId, path, bytes),
+        },
+        interrupt: (interrupt) =>
+          this.command({
+            type: 'interrupt',
+            commandId: `interrupt:${interrupt.interruptId}`,
+            payload: { chatId, runId, ...interrupt },
+          }),
+      };
+      return engineFor(engines, kind).start(turn);
+    };
+    return deferredDriver(build(), report);
+  }
+
+  /** With what the run was started. */
+  async #admissionOf(chat: HostedChat, runId: string) {
+    const row = admittedRowOf(await chat.rows(), runId);
+    const admission = row && admissionOf(row);
+    if (!admission || !row.configuration) {
+      const message = `Run ${runId} cannot be continued; try the turn again.`;
+      throw new CodedError('RESUME_UNAVAILABLE', message);
+    }
+    const { configuration, billingMode } = row;
+    return { message: admission.message, configuration, billingMode };
+  }
+
+  #assertOpen(): void {
+    if (this.#isClosed) throw closedHost();
+  }
+}
+
+function closedHost(): CodedError {
+  return new CodedError('HOST_CLOSED', 'The Qiv agent host is closed.');
+}
+
+function reportCloseFailure(error: unknown): void {
+  console.warn('[agent-host] A chat could not be closed:', error);
+}

@@ -1,0 +1,108 @@
+import { CodedError, codeOf } from '@zorlen/core';
+import { createFold } from '../contract/fold.ts';
+import { gateCode, isRepeatSettlement } from '../contract/gate.ts';
+import type { ChatLedger } from '../contract/ledger.ts';
+import { chatRunState } from '../contract/legality.ts';
+import type { ChatLogRow } from '../contract/rows.ts';
+import { stampRows } from '../contract/stamp.ts';
+import { steerCommandOf } from '../contract/turn-engine.ts';
+import type { EventLog } from '../log/appender.ts';
+import type { RunRow } from '../run/events.ts';
+
+export interface ChatRows {
+  readonly chatId: string;
+  readonly log: Pick<EventLog, 'append'>;
+  readonly ledger: ChatLedger;
+  readonly leaderEpoch: string;
+  readonly recordedAt: string;
+  readonly rows: readonly RunRow[];
+  readonly onAppended?: (row: ChatLogRow, ledger: ChatLedger) => void;
+}
+
+/** A refused write, which tells whether some of its rows may be in the log. */
+export class AppendError extends CodedError {
+  readonly effect: 'not-applied' | 'unknown';
+  readonly details: Readonly<Record<string, unknown>> | undefined;
+
+  constructor(
+    code: string,
+    message: string,
+    {
+      effect,
+      details,
+      ...options
+    }: ErrorOptions & Pick<AppendError, 'effect'> & Partial<Pick<AppendError, 'details'>>,
+  ) {
+    super(code, message, options);
+    this.effect = effect;
+    this.details = details;
+  }
+}
+
+/** Writes rows behind the ledger's, all or, when they aren't legal, none. Answers the ledger after them. */
+export async function appendChatRows({ log, onAppended, ...chat }: ChatRows): Promise<ChatLedger> {
+  const stamped = stampAll(chat);
+  assertLegal(chat, stamped);
+  let { ledger } = chat;
+  let hasLanded = false;
+  for (const row of stamped) {
+    if (isRepeatSettlement(ledger, row)) continue;
+    const appended = await log.append(row).catch((error: unknown) => {
+      throw asAppendError(error, hasLanded);
+    });
+    if (!appended.appended) continue;
+    hasLanded = true;
+    const fold = createFold(ledger);
+    fold.step(row);
+    ledger = fold.draft;
+    onAppended?.(row, ledger);
+  }
+  return ledger;
+}
+
+type Stamping = Omit<ChatRows, 'log' | 'onAppended'>;
+
+/** One at a time, since each has a run and a command of its own. */
+function stampAll({ ledger, leaderEpoch, recordedAt, rows }: Stamping): ChatLogRow[] {
+  const fold = createFold(ledger);
+  return rows.map(({ runId, body, commandId = commandOf(body) }) => {
+    const input = { ledger: fold.draft, leaderEpoch, recordedAt, runId, commandId };
+    const [row] = stampRows({ ...input, bodies: [body] });
+    fold.step(row);
+    return row!;
+  });
+}
+
+/** The person's words to a running agent bear the id of their command. */
+function commandOf(body: RunRow['body']): string | undefined {
+  return body.type === 'message.appended' ? steerCommandOf(body.message.id) : undefined;
+}
+
+function assertLegal({ chatId, ledger }: Stamping, rows: readonly ChatLogRow[]): void {
+  const fold = createFold(ledger);
+  for (const row of rows) {
+    const code = gateCode(fold.draft, row);
+    if (code !== undefined) throw illegal(code, row, chatId, fold.draft);
+    fold.step(row);
+  }
+}
+
+function illegal(code: string, row: ChatLogRow, chatId: string, ledger: ChatLedger): AppendError {
+  const what = row.type === 'run.lifecycle' ? `"${row.state}"` : row.type;
+  const message =
+    code === 'CHAT_RUN_LIVE'
+      ? `Chat ${chatId} has a ${chatRunState(ledger)} run; send the command again after it ends.`
+      : `Run ${row.runId} cannot record ${what} (${code}).`;
+  const details = code === 'RUN_ID_TAKEN' ? { runId: row.runId } : undefined;
+  return new AppendError(code, message, { effect: 'not-applied', details });
+}
+
+function asAppendError(error: unknown, hasLanded: boolean): AppendError {
+  const code = codeOf(error) ?? 'EVENT_LOG_FAILED';
+  const isInDoubt = hasLanded || code === 'LOG_POISONED';
+  const message = error instanceof Error ? error.message : String(error);
+  return new AppendError(code, message, {
+    effect: isInDoubt ? 'unknown' : 'not-applied',
+    cause: error,
+  });
+}

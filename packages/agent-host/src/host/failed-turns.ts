@@ -1,0 +1,42 @@
+import type { ChatLedger } from '../contract/ledger.ts';
+import { admissionOf } from '../contract/project-row.ts';
+import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
+import { abandonedTurnOf } from '../contract/whose-words.ts';
+import type { RunRow } from '../run/events.ts';
+
+/**
+ * Keeps what the person said in a turn that fails before it joins the history: their words are added to it right
+ * before the failure.
+ */
+export function withFailedTurns(
+  rows: readonly RunRow[],
+  ledger: ChatLedger,
+  log: () => readonly (ChatLogRow | OpaqueRow)[],
+): readonly RunRow[] {
+  const saved = new Set<string>();
+  return rows.flatMap((row) => {
+    const { runId, body } = row;
+    if (body.type === 'turn.history-projection-committed') saved.add(runId);
+    const run = ledger.runs.get(runId);
+    const isFailure = body.type === 'run.lifecycle' && body.state === 'failed';
+    if (!isFailure || saved.has(runId) || run?.kind !== 'qiv' || run.committed) return [row];
+    saved.add(runId);
+    const message = admittedMessage(log(), runId);
+    if (!message) return [row];
+    return [{ runId, body: { type: 'message.appended', message: abandonedTurnOf(message) } }, row];
+  });
+}
+
+export function admittedRowOf(rows: readonly (ChatLogRow | OpaqueRow)[], runId: string) {
+  return rows.find(
+    (row): row is ChatLogRow & { readonly type: 'run.lifecycle'; readonly state: 'admitted' } =>
+      row.runId === runId &&
+      row.type === 'run.lifecycle' &&
+      (row as { readonly state?: unknown }).state === 'admitted',
+  );
+}
+
+function admittedMessage(rows: readonly (ChatLogRow | OpaqueRow)[], runId: string) {
+  const row = admittedRowOf(rows, runId);
+  return row && admissionOf(row)?.message;
+}

@@ -1,0 +1,97 @@
+import { CodedError } from '@zorlen/core';
+import type { CommandPayload } from '../contract/commands.ts';
+import type { History } from '../contract/history.ts';
+import type { RunEntry } from '../contract/ledger.ts';
+import type { UserMessage } from '../contract/messages.ts';
+import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
+import type { RunConfiguration } from '../contract/run-configuration.ts';
+import { openToolCalls } from '../contract/tool-calls.ts';
+import type { TurnEngine } from '../contract/turn-engine.ts';
+import type { PreparedAdmission, PreparedResume } from '../run/events.ts';
+
+/** Who runs turns: Qiv's own agent, and outside ones. */
+export interface TurnEngines {
+  readonly qiv?: TurnEngine | undefined;
+  readonly external?: TurnEngine | undefined;
+}
+
+export function engineFor(engines: TurnEngines, kind: 'qiv' | 'external'): TurnEngine {
+  const engine = engines[kind];
+  if (engine) return engine;
+  throw new CodedError(
+    'AGENT_UNAVAILABLE',
+    kind === 'qiv'
+      ? 'No agent is set up here, so the chat can only be read.'
+      : 'Outside agents can’t be run here. Choose a model to go on with Qiv’s own agent.',
+  );
+}
+
+export function kindOf(configuration: RunConfiguration): 'qiv' | 'external' {
+  return 'agent' in configuration ? 'external' : 'qiv';
+}
+
+export async function prepareAdmission(
+  engines: TurnEngines,
+  payload: CommandPayload<'start'>,
+): Promise<PreparedAdmission> {
+  const { message, trigger, retainedMessageIds = [], configuration, checkoutId } = payload;
+  const kind = kindOf(configuration);
+  const admitted = await engineFor(engines, kind).admit?.(configuration);
+  const rewind = trigger === 'submit' ? undefined : { retainedMessageIds };
+  const request = requestTextOf(message);
+  return {
+    kind,
+    turnId: message.id,
+    intent: [
+      {
+        type: 'run.lifecycle',
+        state: 'admitted',
+        admission: { kind, turnId: message.id, message, ...(rewind && { rewind }) },
+        configuration,
+        ...(admitted?.billingMode && { billingMode: admitted.billingMode }),
+      },
+    ],
+    start: rewind ? [{ type: 'history.rewound', ...rewind }] : [],
+    ...(checkoutId !== undefined && { checkoutId }),
+    ...(request && { request }),
+  };
+}
+
+export function prepareResume(
+  { kind = 'qiv', turnId, committed }: RunEntry,
+  history: History,
+  rows: readonly (ChatLogRow | OpaqueRow)[],
+  { runId, message }: { readonly runId: string; readonly message: UserMessage },
+): PreparedResume {
+  // Words that a failure has saved are in the history too, but the turn around them has yet to begin.
+  const hasBegun =
+    kind === 'external'
+      ? committed
+      : rows.some((row) => row.runId === runId && row.type === 'turn.history-projection-committed');
+  const isDone = hasBegun && kind === 'qiv' && isAnswered(history);
+  const request = requestTextOf(message);
+  return {
+    kind,
+    turnId: turnId ?? message.id,
+    mode: isDone ? 'complete' : hasBegun ? 'continue' : 'turn',
+    intent: [{ type: 'run.lifecycle', state: 'running' }],
+    ...(request && { request }),
+  };
+}
+
+/** The last answer came whole, and only its end wasn't written. */
+function isAnswered(history: History): boolean {
+  const last = history.at(-1);
+  return (
+    last?.role === 'assistant' &&
+    last.metadata?.stopReason === 'stop' &&
+    openToolCalls(history).size === 0
+  );
+}
+
+/** What the person asked for, as one text. */
+export function requestTextOf({ content }: UserMessage): string | undefined {
+  if (typeof content === 'string') return content.trim() || undefined;
+  const texts = content.map((block) => (block.type === 'text' ? block.text : ''));
+  return texts.join('').trim() || undefined;
+}
