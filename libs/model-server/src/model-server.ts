@@ -1,0 +1,119 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
+import { isRefusal, type Answer, type Refusal, type Reply } from './answers.ts';
+import { unpairedCallOf, type Body, type ModelRequest } from './model-request.ts';
+import { anthropicMessages } from './wires/anthropic-messages.ts';
+import { openAiCompletions } from './wires/openai-completions.ts';
+import { openAiResponses } from './wires/openai-responses.ts';
+import type { Wire } from './wires/wire.ts';
+
+/** Decides by what the request holds. The first rule that answers counts. */
+export type Rule = (request: ModelRequest) => Answer | undefined | Promise<Answer | undefined>;
+
+export interface ModelServer {
+  /** What a gateway's address would be. */
+  readonly url: string;
+  readonly requests: readonly ModelRequest[];
+  /** How many answers are still being sent. */
+  readonly open: number;
+  close(): Promise<void>;
+}
+
+const wires = [anthropicMessages, openAiResponses, openAiCompletions];
+const CHARACTERS_A_TOKEN = 4;
+
+/** Listens on this computer alone. */
+export async function startModelServer(rules: readonly Rule[], port = 0): Promise<ModelServer> {
+  const requests: ModelRequest[] = [];
+  const answering = new Set<ServerResponse>();
+  let ids = 0;
+  const newId = () => String((ids += 1));
+
+  const read = (wire: Wire, { headers }: IncomingMessage, body: Body): ModelRequest => {
+    const request = { wire: wire.name, model: body.model, headers, body, ...wire.read(body) };
+    const unpaired = unpairedCallOf(request.messages);
+    if (unpaired === undefined) return request;
+    throw new Error(`The call ${unpaired} and its result must follow each other.`);
+  };
+
+  const decide = async (request: ModelRequest): Promise<Answer> => {
+    for (const rule of rules) {
+      const answer = await rule(request);
+      if (answer) return answer;
+    }
+    return { text: 'I have no rule for that.' };
+  };
+
+  const stream = async (wire: Wire, reply: Reply, request: ModelRequest, to: ServerResponse) => {
+    const events = wire.write(reply, {
+      model: request.model,
+      newId,
+      inputTokens: tokensOf(request.body),
+      outputTokens: tokensOf(reply),
+    });
+    to.writeHead(200, { 'content-type': 'text/event-stream' });
+    let sent = 0;
+    for (const event of events) {
+      if (reply.fault?.after === sent) return breakOff(reply.fault.type, to);
+      to.write(event);
+      sent += 1;
+      if (reply.pause) await wait(reply.pause);
+      if (to.destroyed) return;
+    }
+    to.end();
+  };
+
+  const answer = async (wire: Wire, message: IncomingMessage, response: ServerResponse) => {
+    const body = (await json(message)) as Body;
+    let request: ModelRequest;
+    try {
+      request = read(wire, message, body);
+    } catch (error) {
+      return refuse({ status: 400, body: wire.refuse((error as Error).message) }, response);
+    }
+    requests.push(request);
+    const given = await decide(request);
+    if (isRefusal(given)) refuse(given, response);
+    else await stream(wire, given, request, response);
+  };
+
+  const server = createServer((message, response) => {
+    const path = new URL(message.url!, 'http://localhost').pathname;
+    const wire = wires.find((one) => one.path === path);
+    if (!wire) return refuse({ status: 404, body: `Nothing is at ${path}.` }, response);
+    answering.add(response);
+    response.once('close', () => answering.delete(response));
+    answer(wire, message, response).catch((error: unknown) => response.destroy(error as Error));
+  });
+  await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    requests,
+    get open() {
+      return answering.size;
+    },
+    async close() {
+      const closed = new Promise((resolve) => server.close(resolve));
+      server.closeAllConnections();
+      await closed;
+    },
+  };
+}
+
+function refuse({ status, headers, body }: Refusal, response: ServerResponse): void {
+  const isText = typeof body === 'string';
+  const type = isText ? 'text/html' : 'application/json';
+  response.writeHead(status, { 'content-type': type, ...headers });
+  response.end(isText ? body : JSON.stringify(body));
+}
+
+function breakOff(fault: NonNullable<Reply['fault']>['type'], response: ServerResponse): void {
+  if (fault === 'cut') response.socket?.destroySoon(); // once it has sent what was written
+  else if (fault !== 'stall') response.end(fault.event);
+}
+
+function tokensOf(value: object): number {
+  return Math.ceil(JSON.stringify(value).length / CHARACTERS_A_TOKEN);
+}
