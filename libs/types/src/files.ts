@@ -103,6 +103,10 @@ export interface FileStat {
 
 export interface NamedFileStat extends FileStat {
   readonly name: string;
+  /** Of a file, where the source knows it without another look. */
+  readonly mode?: FileMode;
+  /** The row tells of what a link leads to. */
+  readonly isLink?: true;
 }
 
 export interface DirectoryEntry {

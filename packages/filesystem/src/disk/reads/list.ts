@@ -6,7 +6,7 @@ import type { DirectoryEntry, NamedFileStat } from '@zorlen/types';
 import { refusal } from '../../errors.ts';
 import type { HeldEntry, RootFolder } from '../root-folder.ts';
 import { isTemporarySibling } from '../writes/siblings.ts';
-import { isUnreachable, statEntry, statRow } from './stat.ts';
+import { isUnreachable, modeOf, statEntry, statRow } from './stat.ts';
 
 /** Children examined at once: enough to keep the disk busy, few enough to leave others their turn. */
 const LISTING_LANES = 16;
@@ -30,8 +30,10 @@ export function listEntries(root: RootFolder, path: string): Promise<DirectoryEn
 export function listWithStats(root: RootFolder, path: string): Promise<NamedFileStat[]> {
   return listAdmitted(root, path, async (child, childPath, folder) => {
     const stats = await lstat(join(folder.reach, child.name));
-    const row = stats.isSymbolicLink() ? await statEntry(root, childPath) : statRow(stats);
-    return { name: child.name, ...row };
+    const { name } = child;
+    if (stats.isSymbolicLink())
+      return { name, ...(await statEntry(root, childPath)), isLink: true };
+    return { name, ...statRow(stats), ...(stats.isFile() && { mode: modeOf(stats) }) };
   });
 }
 

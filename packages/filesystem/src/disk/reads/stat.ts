@@ -36,7 +36,11 @@ export async function entryExists(root: RootFolder, path: string): Promise<boole
 export async function readFileMode(root: RootFolder, path: string): Promise<FileMode> {
   const stats = await statsOf(root, path);
   if (!stats.isFile()) throw refusal('EINVAL', 'not a regular file', path);
-  return (stats.mode & 0o111) === 0 ? '100644' : '100755';
+  return modeOf(stats);
+}
+
+export function modeOf({ mode }: Stats): FileMode {
+  return (mode & 0o111) === 0 ? '100644' : '100755';
 }
 
 export async function writeFileMode(root: RootFolder, path: string, mode: FileMode): Promise<void> {
