@@ -1,0 +1,22 @@
+import type { AgentTool } from './agent-tool.ts';
+import { createFileTool } from './schemas/create-file.ts';
+import { deleteFileTool } from './schemas/delete-file.ts';
+import { editFileTool } from './schemas/edit-file.ts';
+import { globSearchTool } from './schemas/glob-search.ts';
+import { grepTool } from './schemas/grep.ts';
+import { listDirectoryTool } from './schemas/list-directory.ts';
+import { readFileTool } from './schemas/read-file.ts';
+
+/**
+ * The tools that models are offered. Providers charge little for a beginning that they have seen, so the order
+ * stays as it is, and new tools join at the end.
+ */
+export const agentTools: readonly AgentTool[] = [
+  readFileTool,
+  createFileTool,
+  editFileTool,
+  deleteFileTool,
+  listDirectoryTool,
+  globSearchTool,
+  grepTool,
+];

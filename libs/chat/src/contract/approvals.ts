@@ -1,0 +1,28 @@
+/** What a tool asks the person before it acts. */
+export interface ApprovalRequest {
+  /** Names the action: equal keys stand for the same approval. */
+  readonly key: string;
+  readonly prompt: string;
+  /** JSON that describes the action. */
+  readonly payload: Readonly<Record<string, unknown>>;
+}
+
+export interface ApprovalResolution {
+  readonly interruptId: string;
+  readonly outcome: 'approved' | 'denied' | 'cancelled';
+  /** The option that the person chose. */
+  readonly optionId?: string;
+  readonly payload?: unknown;
+}
+
+export interface Approve {
+  /** Fails with "APPROVAL_UNAVAILABLE" where nobody can be asked. */
+  (request: ApprovalRequest): Promise<ApprovalResolution>;
+  /** An answer that the person gave earlier in this run and that no call has used yet. To be asked first. */
+  recall(key: string): Promise<RecalledApproval | undefined>;
+}
+
+export interface RecalledApproval {
+  readonly payload: Readonly<Record<string, unknown>>;
+  readonly resolution: ApprovalResolution;
+}

@@ -1,0 +1,41 @@
+export type { AgentTool } from './agent-tool.ts';
+export { agentTools } from './agent-tools.ts';
+export type {
+  ApprovalRequest,
+  ApprovalResolution,
+  Approve,
+  RecalledApproval,
+} from './approvals.ts';
+export { fileChangeOf, type FileChange } from './file-change.ts';
+export type {
+  AgentToolRpc,
+  ApprovalAnswer,
+  InputIssue,
+  ResultBudget,
+  RpcAnswer,
+  RpcRefusal,
+  RpcSuccess,
+  ToolErrorContent,
+  ToolInvocation,
+  ToolProgress,
+  ToolRegistry,
+  ToolResult,
+} from './invocation.ts';
+export {
+  getProviderFacingToolInputSchemas,
+  normalizeTupleItems,
+  type ProviderFacingOptions,
+  type ProviderFacingTool,
+} from './provider-schemas.ts';
+export {
+  rpcClientErrorCode,
+  rpcClientErrorCodeSchema,
+  type RpcClientErrorCode,
+} from './refusals.ts';
+export {
+  isMachineTool,
+  machineToolNames,
+  toolNames,
+  type MachineToolName,
+  type ToolName,
+} from './tool-names.ts';

@@ -1,0 +1,70 @@
+import { isPlainRecord, type JsonObject } from '@zorlen/core';
+import { z } from 'zod';
+import type { AgentTool } from './agent-tool.ts';
+import { agentTools } from './agent-tools.ts';
+import { toolNames, type ToolName } from './tool-names.ts';
+
+export interface ProviderFacingTool extends Pick<AgentTool, 'description' | 'execution'> {
+  readonly toolName: ToolName;
+  readonly toolPartType: `tool-${ToolName}`;
+  /** JSON Schema. */
+  readonly schema: JsonObject;
+}
+
+export interface ProviderFacingOptions {
+  /** A list names the only tools to offer. */
+  readonly toolChoice?: string | readonly string[] | undefined;
+  readonly testingEnabled?: boolean;
+  /** Whether the model in use can work with a tool. */
+  readonly modelSupport?: (toolName: ToolName) => boolean;
+}
+
+/** The tools to offer to a model, in the same order each time. */
+export function getProviderFacingToolInputSchemas({
+  toolChoice,
+  testingEnabled = false,
+  modelSupport = () => true,
+}: ProviderFacingOptions = {}): ProviderFacingTool[] {
+  const offered = agentTools.filter(
+    ({ name }) =>
+      (testingEnabled || name !== toolNames.testModel) &&
+      modelSupport(name) &&
+      (!Array.isArray(toolChoice) || toolChoice.includes(name)),
+  );
+  return offered.map(providerFacing);
+}
+
+function providerFacing(tool: AgentTool): ProviderFacingTool {
+  const { name, description, execution } = tool;
+  return {
+    toolName: name,
+    toolPartType: `tool-${name}`,
+    description,
+    execution,
+    schema: schemas.getOrInsertComputed(tool, inputSchemaOf),
+  };
+}
+
+const schemas = new WeakMap<AgentTool, JsonObject>();
+
+function inputSchemaOf({ input }: AgentTool): JsonObject {
+  const { $schema: _, ...schema } = z.toJSONSchema(input, { io: 'input', target: 'draft-7' });
+  normalizeTupleItems(schema);
+  return schema as JsonObject;
+}
+
+/** Some providers refuse tuples. Those whose items are all alike can be told without one. */
+export function normalizeTupleItems(schema: unknown): void {
+  if (Array.isArray(schema)) return schema.forEach(normalizeTupleItems);
+  if (!isPlainRecord(schema)) return;
+  const { items } = schema;
+  if (Array.isArray(items)) {
+    const isUniform = new Set(items.map((item) => JSON.stringify(item))).size === 1;
+    if (!isUniform || (schema.additionalItems ?? false) !== false) {
+      throw new Error('Provider tool schema has a tuple that cannot use one items schema');
+    }
+    delete schema.additionalItems;
+    Object.assign(schema, { items: items[0], minItems: items.length, maxItems: items.length });
+  }
+  Object.values(schema).forEach(normalizeTupleItems);
+}

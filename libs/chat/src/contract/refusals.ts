@@ -1,0 +1,25 @@
+import { z } from 'zod';
+
+/** Why a tool that works on the project refused a call. */
+export const rpcClientErrorCode = {
+  /** Something about the arguments, such as a path outside the project. */
+  validationError: 'validationError',
+  fileNotFound: 'fileNotFound',
+  /** A saved record of the application that can't be read. Its bytes stay as they are. */
+  invalidRecord: 'invalidRecord',
+  ioError: 'ioError',
+  /** Nobody offers the operation here. */
+  unknown: 'unknown',
+  resultTooLarge: 'resultTooLarge',
+  unsupportedTextEncoding: 'unsupportedTextEncoding',
+  invalidTextEncoding: 'invalidTextEncoding',
+  ambiguousMatch: 'ambiguousMatch',
+  contextNotFound: 'contextNotFound',
+  /** The bytes that somebody reviewed aren't there any more. */
+  editConflict: 'editConflict',
+  skillNotFound: 'skillNotFound',
+} as const;
+
+export type RpcClientErrorCode = keyof typeof rpcClientErrorCode;
+
+export const rpcClientErrorCodeSchema = z.enum(rpcClientErrorCode);

@@ -1,0 +1,17 @@
+import { z } from 'zod';
+import { defineTool } from '../agent-tool.ts';
+import { targetFile } from './paths.ts';
+
+export const createFileInputSchema = z.object({
+  targetFile,
+  content: z.string().describe('The whole text of the file.'),
+});
+
+export const createFileTool = defineTool({
+  name: 'create_file',
+  description:
+    'Write a whole text file, with the folders that it needs. A file that is there is replaced; to change a part of ' +
+    'it, use edit_file.',
+  input: createFileInputSchema,
+  execution: 'sequential',
+});

@@ -1,0 +1,12 @@
+import { z } from 'zod';
+import { defineTool } from '../agent-tool.ts';
+import { targetFile } from './paths.ts';
+
+export const deleteFileInputSchema = z.object({ targetFile });
+
+export const deleteFileTool = defineTool({
+  name: 'delete_file',
+  description: 'Delete a file of the project, or a folder with all that is in it.',
+  input: deleteFileInputSchema,
+  execution: 'sequential',
+});

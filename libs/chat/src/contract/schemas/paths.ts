@@ -1,0 +1,12 @@
+import { z } from 'zod';
+
+export const targetFile = z
+  .string()
+  .min(1)
+  .describe('The file, as a path from the project folder, such as "parts/bracket.kcl".');
+
+/** The folder itself when absent. */
+export const folder = z
+  .string()
+  .optional()
+  .describe('The folder, as a path from the project folder. Without it, the whole project.');
