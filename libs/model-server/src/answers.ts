@@ -19,6 +19,8 @@ export interface Call {
   readonly input: object | string;
   /** Without one, the server numbers all calls that it makes. */
   readonly id?: string;
+  /** What some providers sign their calls with. Only the form "openai-completions" carries it. */
+  readonly signature?: string;
 }
 
 /** What happens to the stream after a number of its events. */

@@ -30,7 +30,15 @@ export const openAiCompletions: Wire = {
     for (const piece of piecesOf(text ?? '')) yield chunk({ content: piece });
     for (const [index, call] of calls.entries()) {
       const id = call.id ?? `call_${newId()}`;
-      const start = { index, id, type: 'function', function: { name: call.name, arguments: '' } };
+      const start = {
+        index,
+        id,
+        type: 'function',
+        function: { name: call.name, arguments: '' },
+        ...(call.signature && {
+          extra_content: { google: { thought_signature: call.signature } },
+        }),
+      };
       yield chunk({ tool_calls: [start] });
       for (const piece of piecesOf(inputTextOf(call))) {
         yield chunk({ tool_calls: [{ index, function: { arguments: piece } }] });

@@ -1,0 +1,109 @@
+import type { Api, Model } from '@earendil-works/pi-ai';
+import { ANTHROPIC_MODELS } from '@earendil-works/pi-ai/providers/anthropic.models';
+import { OPENAI_MODELS } from '@earendil-works/pi-ai/providers/openai.models';
+import { getOwn } from '@zorlen/core';
+import { GatewayModelTransportError } from './errors.ts';
+import type { ModelGatewayTransport, ModelRequest } from './model-request.ts';
+
+// Providers' clients add the rest of the address, so any server with their usual ones can be the gateway.
+const anthropicGatewayPath = '';
+const openAiGatewayPath = 'v1';
+
+interface KnownModel {
+  readonly compat?: { readonly supportsMidConvoEffort?: boolean };
+}
+const knownModels = { anthropic: ANTHROPIC_MODELS, openai: OPENAI_MODELS } as unknown as Readonly<
+  Record<string, Readonly<Record<string, KnownModel>>>
+>;
+
+const DEFAULT_MAX_TOKENS = 8192;
+const free = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
+
+type SelectedModel = Pick<
+  ModelRequest,
+  'modelId' | 'providerKind' | 'contextWindow' | 'maxTokens' | 'modelCost' | 'reasoning'
+>;
+
+/** The model as the clients of its provider know it. */
+export function gatewayModelFor({
+  request,
+  transport,
+}: {
+  readonly request: SelectedModel;
+  readonly transport: ModelGatewayTransport;
+}): Model<Api> {
+  const { modelId, providerKind, reasoning } = request;
+  const { model: defaults } = transport;
+  const contextWindow = request.contextWindow ?? defaults?.contextWindow;
+  if (contextWindow === undefined) {
+    throw new GatewayModelTransportError({
+      code: 'INVALID_REQUEST',
+      message:
+        'Qiv model gateway request named no context window and this transport configures no default model.',
+    });
+  }
+  const effort = reasoning?.effort;
+  return {
+    id: modelId,
+    name: modelId,
+    provider: providerKind,
+    reasoning: true,
+    input: ['text', 'image'],
+    cost: request.modelCost ?? defaults?.cost ?? free,
+    contextWindow,
+    maxTokens: request.maxTokens ?? defaults?.maxTokens ?? DEFAULT_MAX_TOKENS,
+    // Says nothing of thinking to models that aren't asked for it, and passes every effort on as it is.
+    thinkingLevelMap: { off: null, ...(effort !== undefined && { [effort]: effort }) },
+    ...wireOf(request, transport.baseUrl),
+  };
+}
+
+function wireOf(
+  request: SelectedModel,
+  baseUrl: string,
+): Pick<Model<Api>, 'api' | 'baseUrl'> & { readonly compat?: object } {
+  const { providerKind, reasoning } = request;
+  const effortInTranscript = carriesEffortInTranscript(request) && { supportsMidConvoEffort: true };
+  if (providerKind === 'anthropic') {
+    const isAdaptive = reasoning && reasoning.budgetTokens === undefined;
+    return {
+      api: 'anthropic-messages',
+      baseUrl: baseUrlFor(baseUrl, anthropicGatewayPath),
+      ...(isAdaptive && { compat: { forceAdaptiveThinking: true, ...effortInTranscript } }),
+    };
+  }
+  const openAiUrl = baseUrlFor(baseUrl, openAiGatewayPath);
+  if (isOpenAiResponsesProviderKind(providerKind)) {
+    return {
+      api: 'openai-responses',
+      baseUrl: openAiUrl,
+      ...(effortInTranscript && { compat: effortInTranscript }),
+    };
+  }
+  const completions = { api: 'openai-completions', baseUrl: openAiUrl };
+  if (providerKind === 'vertexai') {
+    return { ...completions, compat: { supportsDeveloperRole: false } };
+  }
+  if (providerKind === 'together') return { ...completions, compat: { thinkingFormat: 'openai' } };
+  return completions;
+}
+
+export function isOpenAiResponsesProviderKind(providerKind: string): boolean {
+  return providerKind === 'openai' || providerKind === 'azure';
+}
+
+/** Some models learn of each change of their effort in place, so that it costs no new beginning of the request. */
+export function carriesEffortInTranscript({
+  providerKind,
+  modelId,
+  reasoning,
+}: Pick<SelectedModel, 'providerKind' | 'modelId' | 'reasoning'>): boolean {
+  if (reasoning?.effort === undefined || reasoning.budgetTokens !== undefined) return false;
+  const model = getOwn(getOwn(knownModels, providerKind) ?? {}, modelId);
+  return model?.compat?.supportsMidConvoEffort === true;
+}
+
+function baseUrlFor(baseUrl: string, path: string): string {
+  const base = baseUrl.replace(/\/+$/, '');
+  return path ? `${base}/${path}` : base;
+}

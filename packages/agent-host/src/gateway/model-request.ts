@@ -1,0 +1,41 @@
+// One call of a model, as a session asks for it and before any provider's form.
+
+import type { History } from '../contract/history.ts';
+import type { ModelSelection, OwnAgentConfiguration } from '../contract/run-configuration.ts';
+import type { DocumentSentinels, RequestDocuments } from '../context/documents.ts';
+
+export interface ModelRequest extends ModelSelection {
+  readonly systemPrompt: string;
+  /** Further system texts, behind the prompt. */
+  readonly systemPromptBlocks?: readonly { readonly text: string }[];
+  readonly messages: History;
+  readonly tools: readonly ToolDeclaration[];
+  readonly toolChoice?: OwnAgentConfiguration['toolChoice'];
+  readonly documents: RequestDocuments;
+  /** The texts that stand for the documents in the messages. */
+  readonly sentinels: DocumentSentinels;
+}
+
+export interface ToolDeclaration {
+  readonly name: string;
+  readonly description: string;
+  /** JSON Schema of an object. */
+  readonly inputSchema: object;
+}
+
+/** Where model calls go, and who pays. */
+export interface ModelGatewayTransport {
+  /** Of the gateway, or of any server with the usual addresses of the providers. */
+  readonly baseUrl: string;
+  readonly auth?: GatewayCredential | undefined;
+  /** For requests that don't name them. */
+  readonly model?: Pick<ModelSelection, 'maxTokens' | 'contextWindow'> & {
+    readonly cost?: ModelSelection['modelCost'];
+  };
+}
+
+export interface GatewayCredential {
+  /** An account's token for the gateway, or a key of the person's own. */
+  readonly type: 'token' | 'key';
+  readonly value: string;
+}

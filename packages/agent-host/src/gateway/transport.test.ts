@@ -1,0 +1,136 @@
+import type { Refusal, Reply } from '@zorlen/model-server';
+import { describe, expect, test } from 'vitest';
+import { ask, asked, providerKinds, startGateway } from './fixtures/ask.ts';
+
+const frame = (type: string, code: string) =>
+  `data: ${JSON.stringify({ error: { type, code, details: { limit: 3 } } })}\n\n`;
+const quoting = 'Gateways mark their frames with "qiv_gateway".';
+
+const failures: readonly [string, Refusal | Reply, object][] = [
+  [
+    'a refusal with its details',
+    {
+      status: 402,
+      body: {
+        error: { type: 'INSUFFICIENT_CREDIT', message: 'Add credit.', details: { required: '7' } },
+      },
+    },
+    {
+      error: { code: 'INSUFFICIENT_CREDIT', message: 'Add credit.' },
+      details: { status: 402, refusal: { required: '7' } },
+    },
+  ],
+  [
+    'a limit that says how long to wait',
+    { status: 429, headers: { 'retry-after': '30' }, body: { error: { message: 'Slow down.' } } },
+    {
+      error: { code: 'RATE_LIMITED', message: 'Slow down.' },
+      details: { status: 429, refusal: { retryAfterSeconds: 30 } },
+    },
+  ],
+  [
+    'a page in place of an answer',
+    { status: 500, body: '<h1>Oops</h1>' },
+    {
+      error: {
+        code: 'PROVIDER_UNAVAILABLE',
+        message: 'Qiv model gateway returned HTTP 500 Internal Server Error.',
+      },
+    },
+  ],
+  [
+    'a stream that the gateway ended, behind an answer that quotes its marker',
+    { text: quoting, fault: { after: 7, type: { event: frame('qiv_gateway', 'RATE_LIMITED') } } },
+    {
+      error: { code: 'RATE_LIMITED', message: 'The model gateway ended this stream.' },
+      details: { status: 200, refusal: { limit: 3 } },
+    },
+  ],
+  [
+    'a stream that ends in the middle',
+    { text: 'One two three', fault: { after: 3, type: { event: '' } } },
+    { error: { code: 'MALFORMED_RESPONSE' } },
+  ],
+];
+
+describe.each(providerKinds)('with the wire form of %s', (providerKind) => {
+  test.each(failures)('a call tells of %s, and is sent once', async (_, answer, diagnostic) => {
+    const { server, ask } = await startGateway(() => answer);
+    const { message } = await ask(asked({ providerKind }));
+    expect(message.stopReason).toBe('error');
+    expect(message.diagnostics?.at(-1)).toMatchObject(diagnostic);
+    expect(server.requests).toHaveLength(1);
+  });
+
+  test('a lost connection and a missing server are told with their causes', async () => {
+    const { server, ask: askServer } = await startGateway(() => {
+      return { text: 'One two three', fault: { after: 3, type: 'cut' } };
+    });
+    const lost = await askServer(asked({ providerKind }));
+    expect(lost.message.diagnostics?.at(-1)?.error?.code).toBe('PROVIDER_UNAVAILABLE');
+
+    await server.close();
+    const { message } = await ask(server.url, asked({ providerKind }));
+    expect(message.diagnostics?.at(-1)).toMatchObject({
+      error: { code: 'PROVIDER_UNAVAILABLE' },
+      details: { causes: [{ name: 'TypeError' }, { code: 'ECONNREFUSED' }] },
+    });
+  });
+
+  test('a key, a PDF and the effort reach the provider in its own form', async () => {
+    const { server, ask } = await startGateway(() => ({ thinking: 'Well.', text: 'A plan.' }));
+    const request = asked({ providerKind, reasoning: { effort: 'xhigh' } });
+    const text = request.sentinels.documentSentinel('key');
+    const document = { data: 'JVBERg==', mediaType: 'application/pdf', filename: 'plan.pdf' };
+    const messages = [
+      { id: 'plan', role: 'user', content: [{ type: 'text', text }] },
+      { id: 'said', role: 'user', content: `What is in ${text}?` },
+    ] as const;
+    const { message, metadataFor } = await ask({
+      ...request,
+      messages,
+      documents: { key: document },
+    });
+
+    expect(message.stopReason).toBe('stop');
+    expect(metadataFor(message)).toMatchObject({ responseId: expect.any(String) });
+    const [{ body, headers }] = server.requests as [(typeof server.requests)[0]];
+    expect(JSON.stringify(headers)).toContain('secret');
+    expect(JSON.stringify(headers)).not.toMatch(/claude|\bpi\b/i);
+    const sent = JSON.stringify(body);
+    expect(sent).toContain('JVBERg==');
+    expect(sent).toContain('What is in [attached document: plan.pdf]?');
+    expect(sent).toContain('xhigh');
+    expect(sent).not.toContain('qiv-document');
+  });
+});
+
+test('signatures of tool calls go back to the provider that made them', async () => {
+  const { server, ask } = await startGateway(() => {
+    return { calls: [{ name: 'look', input: {}, id: 'first', signature: 'signed' }] };
+  });
+  const { message } = await ask(asked({ providerKind: 'vertexai' }));
+  const content = message.content as never;
+  const called = (id: string, callId: string) =>
+    [
+      {
+        id,
+        role: 'assistant',
+        content:
+          callId === 'first'
+            ? content
+            : [{ ...message.content[0]!, id: callId, thoughtSignature: undefined }],
+        metadata: { api: message.api, provider: message.provider, model: message.model },
+      },
+      { id: `${id}-out`, role: 'tool-output', toolCallId: callId, toolName: 'look', content: {} },
+    ] as never[];
+  const messages = [...asked().messages, ...called('a', 'first'), ...called('b', 'second')];
+  await ask(asked({ providerKind: 'vertexai', messages }));
+  const calls = server.requests[1]!.body['messages'].flatMap(
+    ({ tool_calls: calls = [] }: any) => calls,
+  );
+  expect(calls.map((call: any) => call.extra_content?.google.thought_signature)).toEqual([
+    'signed',
+    'skip_thought_signature_validator',
+  ]);
+});

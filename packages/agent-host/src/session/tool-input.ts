@@ -1,0 +1,72 @@
+import { getOwn, isJsonObject, setOwn, type JsonValue } from '@zorlen/core';
+
+/** The argument of each tool that names a path in the project. */
+const pathArguments: Readonly<Record<string, string>> = {
+  read_file: 'targetFile',
+  create_file: 'targetFile',
+  edit_file: 'targetFile',
+  delete_file: 'targetFile',
+  evaluate_model: 'targetFile',
+  screenshot: 'targetFile',
+  export_model: 'targetFile',
+  get_parameters: 'targetFile',
+  apply_parameter_operation: 'targetFile',
+  list_directory: 'path',
+  glob_search: 'path',
+  grep: 'path',
+};
+
+/** Brings the paths that a model wrote into the one form that the project uses. What can't be repaired stays. */
+export function normalizeToolInput(toolName: string, input: JsonValue): JsonValue {
+  if (!isJsonObject(input)) return input;
+  const folded = toolName === 'test_model' ? foldBracketedKeys(input) : input;
+  if (toolName === 'test_model' && Array.isArray(folded.files)) {
+    const files = folded.files.map((file: JsonValue) => repairedPath(file) ?? file);
+    const isRepaired = files.some((file, index) => file !== (folded.files as JsonValue[])[index]);
+    return isRepaired ? { ...folded, files } : folded;
+  }
+  const argument = getOwn(pathArguments, toolName);
+  const repaired = argument !== undefined && repairedPath(getOwn(folded, argument));
+  return typeof repaired === 'string' ? { ...folded, [argument!]: repaired } : folded;
+}
+
+type Fields = { readonly [key: string]: JsonValue };
+
+/** Some models write the items of a list as members of their own, such as "files[0]" and "files[1]". */
+function foldBracketedKeys(input: Fields): Fields {
+  const lists = new Map<string, Map<number, JsonValue>>();
+  const others: Record<string, JsonValue> = {};
+  for (const [key, value] of Object.entries(input)) {
+    const [, name, index] = /^(.+)\[(0|[1-9]\d*)\]$/.exec(key) ?? [];
+    if (name === undefined) setOwn(others, key, value);
+    else lists.getOrInsertComputed(name, () => new Map()).set(Number(index), value);
+  }
+  for (const [name, items] of lists) {
+    const isWhole = Array.from(items, (_, index) => items.has(index)).every(Boolean);
+    if (Object.hasOwn(others, name) || !isWhole) return input;
+  }
+  if (lists.size === 0) return input;
+  for (const [name, items] of lists) {
+    setOwn(
+      others,
+      name,
+      Array.from(items, (_, index) => items.get(index)!),
+    );
+  }
+  return others;
+}
+
+/** Nothing when the path is fine as it is, or leads out of the project. */
+function repairedPath(path: unknown): string | undefined {
+  if (typeof path !== 'string') return undefined;
+  const rest = path.replace(/^\/(?!\/)/, '');
+  if (/^\/|\\|^[a-z][a-z\d+.-]*:|[\u0000-\u001f\u007f-\u009f]/i.test(rest)) return undefined;
+  const segments: string[] = [];
+  for (const segment of rest.split('/')) {
+    if (segment === '' || segment === '.') continue;
+    if (segment !== '..') segments.push(segment);
+    else if (segments.pop() === undefined) return undefined;
+  }
+  const repaired = segments.join('/');
+  return repaired === path ? undefined : repaired;
+}
