@@ -49,6 +49,23 @@ test('a model is shown with the parameters that a person has changed', async () 
   expect(sizesIn(wider.content)).toEqual([[40, 5, 10]]);
 });
 
+test('a changed number is read in the unit that the list shows', async () => {
+  const { describe, evaluate, render } = await start({
+    'plate.kcl': `thickness = 0.5cm\n${plate.replace('length = 5', 'length = thickness')}`,
+    'inches.kcl': '@settings(defaultLengthUnit = in)\nheight = 2\ncount = 3\ntilt = 0.1rad',
+  });
+  const unitsIn = async (file: string) => {
+    const described = await describe(file);
+    if (!described.success) throw new Error('The file has no parameters.');
+    const { defaults = {}, bindings = {} } = described.data.parameters;
+    return Object.keys(defaults as object).map((name) => bindings[`/${name}`]?.unit);
+  };
+  expect(await unitsIn('plate.kcl')).toEqual(['cm', 'mm', undefined]);
+  expect(await unitsIn('inches.kcl')).toEqual(['[in_i]', undefined, 'rad']);
+  const { content } = await render(await evaluate('plate.kcl', { thickness: 0.7 }));
+  expect(sizesIn(content)).toEqual([[20, 7, 10]]);
+});
+
 test('a model has its own colours', async () => {
   const model = `${plate}  |> appearance(color = "#ff0000", opacity = 50)`;
   const { evaluate, render } = await start({ 'plate.kcl': model });

@@ -17,7 +17,15 @@ export interface KclExecutionResult {
 export interface KclValue {
   readonly type: string;
   readonly value?: unknown;
+  /** Of a number. */
+  readonly ty?: NumberType;
 }
+
+export type NumberType =
+  | { readonly type: 'Known'; readonly value: { readonly type: string; readonly value?: string } }
+  /** Written without a unit: it is a length or an angle in the file's own units, or a mere number. */
+  | { readonly type: 'Default'; readonly value: { readonly len: string; readonly angle: string } }
+  | { readonly type: 'Unknown' | 'Any' };
 
 export interface KclDiagnostic {
   readonly message: string;

@@ -1,6 +1,7 @@
 import { getOwn, setOwn, type JsonObject, type JsonValue } from '@zorlen/core';
+import { inferenceRule } from '@zorlen/middleware-plugin/inference-rule';
 import type { KernelLogger } from '@zorlen/runtime';
-import type { KclExecutionResult } from './outcomes.ts';
+import type { KclExecutionResult, NumberType } from './outcomes.ts';
 import type { Expression, KclProgram, Literal, ProgramItem, UnaryExpression } from './program.ts';
 
 export interface KclParameters {
@@ -30,12 +31,35 @@ export function convertKclVariablesToJsonSchema(
     }
     const value = variable.value as JsonValue;
     setOwn(defaultParameters, name, value);
-    setOwn(properties, name, { type, default: value });
+    const unit = variable.ty && unitOf(name, variable.ty);
+    setOwn(properties, name, { type, default: value, ...(unit && { 'x-qiv-unit': unit }) });
   }
   return {
     defaultParameters,
     jsonSchema: { type: 'object', properties, additionalProperties: false },
   };
+}
+
+const ucumUnits: Readonly<Record<string, string>> = {
+  mm: 'mm',
+  cm: 'cm',
+  m: 'm',
+  in: '[in_i]',
+  ft: '[ft_i]',
+  yd: '[yd_i]',
+  degrees: 'deg',
+  radians: 'rad',
+};
+
+/**
+ * The unit that a changed number is read in. Other parts of the system take lengths for millimetres where they aren't
+ * told; whether a number without a unit is a length, only its name says.
+ */
+function unitOf(name: string, type: NumberType): string | undefined {
+  if (type.type === 'Known') return getOwn(ucumUnits, type.value.value ?? '');
+  if (type.type !== 'Default') return undefined;
+  const rule = inferenceRule(name, 'deg');
+  return rule && getOwn(ucumUnits, type.value[rule.family === 'length' ? 'len' : 'angle']);
 }
 
 /** Puts values in the place of the literals that top-level variables are declared with. The given program stays. */
