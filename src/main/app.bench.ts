@@ -1,7 +1,7 @@
 // Prints how long the real application takes to start, to give a page a kernel host and to show what was saved,
 // and what large files from kernel hosts cost.
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -26,6 +26,9 @@ await measureSaves('a small project', join(smallProject, 'bracket.jscad.ts'));
 fillLargeProject();
 await measureOpening();
 await measureSaves('a project of 10,000 files', join(largeProject, 'box.jscad.js'));
+await measureTyping(join(largeProject, 'box.jscad.js'));
+await measureLongText();
+await measureTurning();
 
 await app.quit();
 rmSync(home, { recursive: true, maxRetries: 5 });
@@ -87,6 +90,102 @@ async function measureSaves(where: string, path: string): Promise<void> {
     times.push((await picture) - start - (await ownTime()));
   }
   print(`from a save on the disk to the new picture, ${where}`, median(times));
+}
+
+/** From the last key in the editor to the picture, less the time that the model itself takes. */
+async function measureTyping(path: string): Promise<void> {
+  await app.click(`#files [title="${basename(path)}"]`);
+  const times: number[] = [];
+  for (let version = 101; version <= 115; version += 1) {
+    const picture = shown(version);
+    const typed = await app.inPage(`{
+      const line = Array.from(document.querySelectorAll('#code .cm-line')).find((line) =>
+        line.textContent.includes("name: 'v"));
+      const walker = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
+      while (walker.nextNode() && !walker.currentNode.data.includes("'v"));
+      const text = walker.currentNode;
+      const start = text.data.indexOf("'v") + 2;
+      getSelection().setBaseAndExtent(text, start, text, text.data.indexOf(' ', start));
+      document.querySelector('#code .cm-content').focus();
+      document.execCommand('insertText', false, '${version}');
+      Date.now();
+    }`);
+    times.push((await picture) - (typed as number) - (await ownTime()));
+    await wait(700);
+  }
+  print('from the last key in the editor to the new picture', median(times));
+}
+
+async function measureLongText(): Promise<void> {
+  const line = `${'A long text is read from its beginning. '.repeat(2)}\n`;
+  writeFileSync(join(largeProject, 'long.md'), line.repeat((5 * MEBIBYTE) / line.length));
+  await app.until(`document.querySelector('#files [title="long.md"]') !== null`);
+  await wait(1000);
+  const time = await app.inPage(`new Promise((resolve) => {
+    const start = performance.now();
+    const look = () => {
+      if (document.querySelector('#code')?.textContent.includes('A long text')) {
+        requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - start)));
+      } else requestAnimationFrame(look);
+    };
+    document.querySelector('#files [title="long.md"]').click();
+    look();
+  })`);
+  print('a text of 5 MB opens', time as number);
+}
+
+/** What the page's thread does for each frame while a large model is turned. */
+async function measureTurning(): Promise<void> {
+  writeFileSync(join(largeProject, 'ground.stl'), hillsOf(1_000_000));
+  await app.click('#files [title="ground.stl"]');
+  await app.until(`document.querySelector('.viewer .size')?.textContent.includes('1,000')`);
+  await wait(2000);
+  const [turning, idle] = (await app.inPage(`(async () => {
+    const frames = [];
+    const request = globalThis.requestAnimationFrame;
+    globalThis.requestAnimationFrame = (draw) =>
+      request((now) => {
+        const start = performance.now();
+        draw(now);
+        frames.push(performance.now() - start);
+      });
+    const canvas = document.querySelector('#view');
+    for (let step = 0; step < 60; step += 1) {
+      canvas.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true }));
+      await new Promise((resolve) => request(() => setTimeout(resolve)));
+    }
+    const times = frames.splice(0).toSorted((a, b) => a - b);
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+    globalThis.requestAnimationFrame = request;
+    return [times[times.length >> 1], frames.length];
+  })()`)) as [number, number];
+  print('a frame while 1,000,000 triangles are turned', turning);
+  console.log(`Frames drawn within two seconds in which nothing happened: ${idle}`);
+}
+
+/** A binary STL file. */
+function hillsOf(triangles: number): Uint8Array {
+  const side = Math.ceil(Math.sqrt(triangles / 2));
+  const file = new DataView(new ArrayBuffer(84 + 50 * 2 * side * side));
+  file.setUint32(80, 2 * side * side, true);
+  const height = (x: number, y: number) => 20 * Math.sin(x / 40) * Math.cos(y / 40);
+  let offset = 84;
+  const add = (...corners: (readonly [number, number])[]) => {
+    for (const [index, [x, y]] of corners.entries()) {
+      const place = offset + 12 + 12 * index;
+      for (const [axis, value] of [x, y, height(x, y)].entries()) {
+        file.setFloat32(place + 4 * axis, (value * 1000) / side, true);
+      }
+    }
+    offset += 50;
+  };
+  for (let x = 0; x < side; x += 1) {
+    for (let y = 0; y < side; y += 1) {
+      add([x, y], [x + 1, y], [x, y + 1]);
+      add([x + 1, y], [x + 1, y + 1], [x, y + 1]);
+    }
+  }
+  return new Uint8Array(file.buffer);
 }
 
 /** Tells when the page has the version's picture. Asking it again and again would hold it up. */

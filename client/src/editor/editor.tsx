@@ -4,6 +4,7 @@ import { Scope } from '../scope.ts';
 import { Conflict } from './conflict.tsx';
 import { TextEditor } from './text-editor.ts';
 import type { TextFile } from './text-file.ts';
+import { noteKey } from './typing.ts';
 
 export interface EditorProps {
   readonly file: TextFile;
@@ -50,6 +51,7 @@ function EditedText({ file, issues, place, onEdit }: EditorProps) {
       path: file.path,
       text: file.text,
       onEdit(readText) {
+        noteKey();
         file.edit(readText);
         onEdit();
       },

@@ -31,7 +31,7 @@ export type TextState =
   /** Another program has changed the file since the edit began, or deleted it. Nothing is written until the person chooses. */
   | { readonly name: 'conflict'; readonly theirs: DiskText | undefined };
 
-const PAUSE_MILLISECONDS = 500; // of typing, before it is saved
+const PAUSE_MILLISECONDS = 150; // between two keys; then it is saved, and the model follows at once
 const MAX_BYTES = 32 * 1024 * 1024; // nobody writes longer texts
 
 type Found = DiskText | { readonly problem: string } | undefined;

@@ -60,7 +60,8 @@ export class ModelView {
     observer.observe(canvas, { box: 'device-pixel-content-box' }); // on a finer screen it has more pixels
     canvas.addEventListener('webglcontextrestored', () => this.draw()); // the graphics driver had ended
     // Zooming slows down towards what is under the pointer, and never goes through it.
-    canvas.addEventListener('wheel', (event) => this.orbit.attendTo(this.hit(event)?.point), {
+    const findPoint = createPointFinder((event) => this.hit(event)?.point);
+    canvas.addEventListener('wheel', (event) => this.orbit.attendTo(findPoint(event)), {
       capture: true, // before the camera moves
       passive: true,
     });
@@ -227,4 +228,20 @@ function disposeLines(group: Group): void {
     geometry?.dispose();
     if (material && !Array.isArray(material)) material.dispose();
   });
+}
+
+const SAME_TURN_MILLISECONDS = 300; // a wheel tells of dozens of steps in a second
+
+/** Looks for the point under the pointer once for each turn of the wheel. */
+function createPointFinder(find: (event: MouseEvent) => Vector3 | undefined) {
+  let found: Vector3 | undefined;
+  let latest = { x: NaN, y: NaN, timeStamp: -Infinity };
+  return (event: MouseEvent) => {
+    const { x, y, timeStamp } = event;
+    const isSameTurn =
+      x === latest.x && y === latest.y && timeStamp - latest.timeStamp < SAME_TURN_MILLISECONDS;
+    latest = { x, y, timeStamp };
+    if (!isSameTurn) found = find(event);
+    return found;
+  };
 }

@@ -3,6 +3,7 @@ import type { JsonObject, Unsubscribe } from '@zorlen/core';
 import type { ParameterOperation } from '@zorlen/parameters';
 import type { RuntimeClientEvents } from '@zorlen/runtime/client';
 import type { KernelIssue, ParameterManifest, ParameterRecord } from '@zorlen/types';
+import { untilCalm } from '../editor/typing.ts';
 import { showNotice } from '../notice/state.ts';
 import { ParameterState } from '../parameters/state.ts';
 import { Look } from './look.ts';
@@ -39,7 +40,7 @@ export class OpenModel implements ModelListener {
   readonly #builder: OpenModels;
   readonly #saved: SavedValues | undefined;
   readonly #leaveRecord: Unsubscribe | undefined;
-  #forgetting: ReturnType<typeof setTimeout> | undefined;
+  #telling: ReturnType<typeof setTimeout> | undefined;
   #isClosed = false;
 
   constructor(path: string, model: Model, builder: OpenModels, saved?: SavedValues) {
@@ -85,21 +86,28 @@ export class OpenModel implements ModelListener {
 
   close(): void {
     this.#isClosed = true;
-    clearTimeout(this.#forgetting);
+    clearTimeout(this.#telling);
     this.#leaveRecord?.();
     this.#builder.rest();
   }
 
   readonly onState = (state: ModelState): void => {
-    this.state.value = state;
-    clearTimeout(this.#forgetting);
+    clearTimeout(this.#telling);
     if (state.name === 'building') {
+      this.state.value = state;
       this.output.beginBuild();
-      this.#forgetting = setTimeout(() => (this.issues.value = []), PATIENCE_MILLISECONDS);
+      this.#telling = setTimeout(() => (this.issues.value = []), PATIENCE_MILLISECONDS);
       return;
     }
     this.output.endBuild();
-    this.issues.value = state.name === 'stopped' ? [] : state.issues;
+    const wait = state.name === 'faulty' ? untilCalm() : 0;
+    if (wait > 0) {
+      this.state.value = { name: 'unfinished' };
+      this.#telling = setTimeout(() => this.onState(state), wait);
+      return;
+    }
+    this.state.value = state;
+    this.issues.value = 'issues' in state ? state.issues : [];
   };
 
   readonly onDescribed = (manifest: ParameterManifest): void => {

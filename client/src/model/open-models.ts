@@ -24,6 +24,8 @@ export type ModelState =
   | { readonly name: 'current'; readonly issues: readonly KernelIssue[] }
   /** The model can't be built as it is. */
   | { readonly name: 'faulty'; readonly issues: readonly KernelIssue[] }
+  /** It can't be built as it is, but the person is still typing. */
+  | { readonly name: 'unfinished' }
   /** Nothing happens until it is opened again. */
   | { readonly name: 'stopped'; readonly reason: string };
 

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'preact/hooks';
+import { watchPointer } from '../geometry/pointer-rest.ts';
 import { measure, type Finding } from '../measure/findings.ts';
 import { findAgain, pointAt, type Pointed } from '../measure/pointing.ts';
 import type { ToolProps } from './cut-tool.tsx';
@@ -28,21 +29,14 @@ export function MeasureTool({ state, solids }: ToolProps) {
     const end = new AbortController();
     const { signal } = end;
     let pressedAt = { x: 0, y: 0 };
-    let isDue = false;
-    const onMove = (event: PointerEvent) => {
-      if (isDue) return; // once a frame is enough
-      isDue = true;
-      requestAnimationFrame(() => {
-        isDue = false;
-        if (!signal.aborted) point(event.buttons === 0 ? pointAt(view, event) : undefined);
-      });
-    };
+    const look = (event: PointerEvent) =>
+      point(event.buttons === 0 ? pointAt(view, event) : undefined);
     const onClick = (event: MouseEvent) => {
       if (Math.hypot(event.x - pressedAt.x, event.y - pressedAt.y) > CLICK_PIXELS) return;
       const found = pointAt(view, event);
       pick((before) => (!found ? [] : before.length === 1 ? [...before, found] : [found]));
     };
-    canvas.addEventListener('pointermove', onMove, { signal });
+    watchPointer(canvas, look, signal);
     canvas.addEventListener('pointerdown', ({ x, y }) => (pressedAt = { x, y }), { signal });
     canvas.addEventListener('pointerleave', () => point(undefined), { signal });
     canvas.addEventListener('click', onClick, { signal });

@@ -1,10 +1,11 @@
 import type { SavedViews } from '../workspace/saved-views.ts';
 import { Drawing } from './drawing.tsx';
 import { ExportMenu } from './export-menu.tsx';
-import { Overlay } from './overlay.tsx';
+import { Pins } from './pins.tsx';
 import { Pictures } from './pictures.tsx';
 import { Problems } from './problems.tsx';
 import { Solids } from './solids.tsx';
+import { SizeReadout } from './size-readout.tsx';
 import type { ViewerState } from './state.ts';
 import { StatusLine } from './status-line.tsx';
 import { Toolbar } from './toolbar.tsx';
@@ -25,19 +26,22 @@ export function Viewer({ state, views, openPlace, hint = '' }: ViewerProps) {
   const isDrawing = typeof state.look.value?.shown.value?.content === 'string';
   return (
     <main class="viewer">
-      <div class="stage">
-        <Solids state={state} />
-        <Drawing state={state} />
-        <div class="tools">
-          <Pictures state={state} />
-          {!isDrawing && <Toolbar state={state} views={views} />}
-        </div>
-        {model && <ExportMenu model={model} status={state.status} />}
-        {!model && hint && <p class="hint">{hint}</p>}
-        {!isDrawing && <Overlay state={state} />}
-        <StatusLine status={state.status} />
+      <Solids state={state} />
+      <Drawing state={state} />
+      {!isDrawing && <Pins state={state} />}
+      {!model && hint && <p class="hint">{hint}</p>}
+      <div class="tools">
+        <Pictures state={state} />
+        {!isDrawing && <Toolbar state={state} views={views} />}
       </div>
-      {model && <Problems model={model} openPlace={openPlace} />}
+      {model && <ExportMenu model={model} status={state.status} />}
+      <div class="foot">
+        <div class="line">
+          {!isDrawing && <SizeReadout state={state} />}
+          <StatusLine status={state.status} />
+        </div>
+        {model && <Problems model={model} openPlace={openPlace} />}
+      </div>
     </main>
   );
 }

@@ -1,4 +1,5 @@
 import type { Object3D } from 'three';
+import { watchPointer } from '../geometry/pointer-rest.ts';
 import type { ModelView } from '../geometry/model-view.ts';
 import type { Part, ShownModel } from '../geometry/shown-model.ts';
 import type { Scope } from '../scope.ts';
@@ -21,21 +22,12 @@ export function followPointer(
     return hit && partOf(hit.object, state.solids.peek()?.parts ?? []);
   };
   let pressedAt = { x: 0, y: 0 };
-  let isDue = false;
-  canvas.addEventListener(
-    'pointermove',
-    (event) => {
-      if (isDue) return; // once a frame is enough
-      isDue = true;
-      requestAnimationFrame(() => {
-        isDue = false;
-        const isFree = event.buttons === 0 && state.tool.peek() !== 'measure';
-        const { name = '' } = (isFree && partAt(event)) || {};
-        showLabel(canvas, label, name, event);
-      });
-    },
-    { signal },
-  );
+  const nameAt = (event: PointerEvent) => {
+    const isFree = event.buttons === 0 && state.tool.peek() !== 'measure';
+    const { name = '' } = (isFree && partAt(event)) || {};
+    showLabel(canvas, label, name, event);
+  };
+  watchPointer(canvas, nameAt, signal);
   canvas.addEventListener('pointerleave', () => (label.hidden = true), { signal });
   canvas.addEventListener('pointerdown', ({ x, y }) => (pressedAt = { x, y }), { signal });
   canvas.addEventListener(

@@ -58,6 +58,7 @@ export class Status {
       this.#patience = setTimeout(() => this.#tellTime(begun), PATIENCE_MILLISECONDS);
       return;
     }
+    if (state.name === 'unfinished') return;
     if (this.#isOfOthersOld) this.ofOthers.value = { message: '' };
     this.ofModel.value = this.#describe(state);
     if (state.name === 'current') this.#hasRestarted = false;
@@ -73,7 +74,7 @@ export class Status {
     clearTimeout(this.#patience);
   }
 
-  #describe(state: Exclude<ModelState, { name: 'building' }>): StatusText {
+  #describe(state: Exclude<ModelState, { name: 'building' | 'unfinished' }>): StatusText {
     switch (state.name) {
       case 'current':
         return {

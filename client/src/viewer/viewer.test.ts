@@ -58,3 +58,17 @@ test('a view keeps what is hidden, cut and measured, and shows it again', async 
   await choose('.menu button', 'Only the short one');
   await app.until(`${size}.endsWith('0.787 × 0.197 × 0.197 in')`);
 });
+
+test('without 3D graphics all else works, and the person is told', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  const browser = join(home, 'browser.sh');
+  const script = readFileSync(browser, 'utf8');
+  writeFileSync(browser, script.replace('exec chromium', 'exec chromium --disable-3d-apis'));
+  const app = await startApp(home);
+  onTestFinished(app.quit);
+  await app.until(`document.querySelector('.viewer .hint')?.textContent.includes('WebGL')`);
+  await app.until(`document.querySelector('#code')?.textContent.includes('jscad')`);
+  await app.until(`document.querySelector('#parameters input') !== null`);
+  await app.until(`document.querySelectorAll('#formats button').length > 0`);
+});
