@@ -175,6 +175,8 @@ export function createFold(ledger: ChatLedger): LedgerFold {
     run.pendingInterrupts = pending;
     if (row.phase === 'requested') {
       pending.set(row.interruptId, row.payload);
+      // Agents number their questions anew in each attempt, and each must be answerable.
+      run.resolvedInterrupts = run.resolvedInterrupts.filter((id) => id !== row.interruptId);
       return;
     }
     pending.delete(row.interruptId);

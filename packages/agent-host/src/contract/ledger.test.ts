@@ -173,6 +173,7 @@ test('an interrupt is pending until it is answered, once', () => {
     lastResolution: { interruptId: 'i1', outcome: 'approved', payload: { note: 'ok' } },
   });
   expect(gate(answered, answer)).toBe('INTERRUPT_ALREADY_RESOLVED');
+  expect(gate(write([asks], { ledger: answered }).ledger, answer)).toBeUndefined();
 });
 
 test('holds back paid calls until the older ones are settled', () => {
