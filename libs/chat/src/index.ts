@@ -1,1 +1,22 @@
+export {
+  artifactsDirectory,
+  writeArtifactSet,
+  type ArtifactReference,
+  type ArtifactSet,
+} from './artifacts/write-artifact-set.ts';
 export * from './contract/index.ts';
+export { applyClientTextMutation } from './edit/apply-client-text-mutation.ts';
+export { readOptional } from './records/read-optional.ts';
+export {
+  createChatToolRegistry,
+  type ChatToolRegistryOptions,
+} from './registry/chat-tool-registry.ts';
+export type { ShellCallOutput, ShellClient, ShellRunRequest } from './registry/invoke-shell.ts';
+export { revisionMismatches, type RevisionMismatch } from './registry/revision-mismatches.ts';
+export { shellHostDescription, type ShellIdentity } from './registry/shell-host-description.ts';
+export {
+  createRpcDispatcher,
+  type RpcClients,
+  type RpcContext,
+  type RpcDispatcher,
+} from './rpc/dispatcher.ts';

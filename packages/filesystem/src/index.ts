@@ -24,8 +24,10 @@ export {
   type NodeFsServer,
   type NodeFsServerOptions,
 } from './served/server.ts';
-export type { ApplyTextEdit } from './tools/edit-file.ts';
+export type { GrepResult } from './bridge/calls.ts';
+export type { ApplyTextEdit, EditableFiles, TextEdit, TextEditResult } from './tools/edit-file.ts';
 export { createProviderRpcFileSystem, type ToolFileSystem } from './tools/tool-file-system.ts';
+export type { ToolDirectoryEntry, ToolIndexedFile, ToolSearch } from './tools/tool-files.ts';
 export { composeView, type ConsumerView, type ViewOptions } from './view/compose-view.ts';
 export type { ViewBase } from './view/layers.ts';
 export type { OverlayNode, OverlayUnit, ViewOverlay } from './view/overlay.ts';

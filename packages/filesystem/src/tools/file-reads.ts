@@ -8,6 +8,8 @@ import type {
   IndexedFacts,
   NamedFileStat,
 } from '@zorlen/types';
+import type { GrepResult } from '../bridge/calls.ts';
+import { hostGrep } from '../bridge/host/grep/grep.ts';
 import { measureContentFacts } from '../derived/content-facts.ts';
 import { ifAny } from '../errors.ts';
 import type {
@@ -15,6 +17,7 @@ import type {
   ToolDirectoryEntry,
   ToolFileStat,
   ToolIndexedFile,
+  ToolSearch,
 } from './tool-files.ts';
 
 const maximumReadBytes = 256 * 1024 * 1024;
@@ -127,6 +130,23 @@ export class FileReads {
       if (found) kinds.set(path, found.contentKind);
     }
     return kinds;
+  }
+
+  /** Finds the lines of files that match an expression, which can hold up nobody. */
+  searchLines({ expression, selectFiles, ...bounds }: ToolSearch): Promise<GrepResult> {
+    const provider = this.#provider;
+    const source = {
+      read: (path: string) => this.readBinaryFile(path),
+      stat: (path: string) => provider.stat(path),
+      readSmallFiles: provider.readSmallFiles?.bind(provider),
+      listTree: async () =>
+        (await selectFiles()).map((file) => ({ ...file, type: 'file' as const })),
+    };
+    return hostGrep(source, expression, {
+      ...bounds,
+      maxFileBytes: maximumReadBytes,
+      ...(this.#signal && { signal: this.#signal }),
+    });
   }
 
   async #indexRows(folder: string): Promise<FileIndexRow[] | undefined> {

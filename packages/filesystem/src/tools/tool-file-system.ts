@@ -18,6 +18,7 @@ export interface ToolFileSystem
       | 'readBinaryFile'
       | 'readdir'
       | 'readFile'
+      | 'searchLines'
       | 'stat'
     >,
     Pick<
@@ -43,6 +44,7 @@ export function createProviderRpcFileSystem(
     readdir: (path, options) => reads.readdir(path, options),
     indexedFiles: (path) => reads.indexedFiles(path),
     contentKinds: (paths) => reads.contentKinds(paths),
+    searchLines: (search) => reads.searchLines(search),
 
     writeFile: (path, text) => changes.writeFile(path, text),
     writeBinaryFile: (path, bytes) => changes.writeFile(path, bytes),

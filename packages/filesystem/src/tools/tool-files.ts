@@ -1,4 +1,5 @@
 import type { ContentFacts, MountProvenance } from '@zorlen/types';
+import type { GrepOptions } from '../bridge/calls.ts';
 
 export type ToolFileStat = {
   readonly size: number;
@@ -32,3 +33,15 @@ export type ToolIndexedFile = {
   readonly size: number;
   readonly modifiedAt?: string;
 } & Partial<ContentFacts>;
+
+export interface ToolSearch extends Pick<
+  GrepOptions,
+  'context' | 'limit' | 'maxLine' | 'maxMatches'
+> {
+  /** Neither global nor sticky. It may be anybody's. */
+  readonly expression: RegExp;
+  /** Called at once. Files of unknown kind are searched unless they turn out to be binary. */
+  readonly selectFiles: () => Promise<
+    readonly Pick<ToolIndexedFile, 'path' | 'size' | 'contentKind'>[]
+  >;
+}

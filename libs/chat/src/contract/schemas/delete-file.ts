@@ -6,7 +6,7 @@ export const deleteFileInputSchema = z.object({ targetFile });
 
 export const deleteFileTool = defineTool({
   name: 'delete_file',
-  description: 'Delete a file of the project, or a folder with all that is in it.',
+  description: 'Delete a file of the project, or an empty folder.',
   input: deleteFileInputSchema,
   execution: 'sequential',
 });

@@ -13,22 +13,28 @@ export interface GrepSource extends SearchSource {
   readonly openChannel?: OpenMatcherChannel | undefined;
 }
 
-/** Finds the lines that match a pattern. The pattern may be anybody's: it runs in a thread of its own. */
+/**
+ * Finds the lines that match a pattern. The pattern may be anybody's: it runs in a thread of its own. An expression
+ * comes with its own flags, neither global nor sticky.
+ */
 export async function hostGrep(
   { listTree, openChannel, ...source }: GrepSource,
-  pattern: string,
+  pattern: string | RegExp,
   options: GrepOptions = {},
 ): Promise<GrepResult> {
   const { limit = 1000, maxMatches = 100, context = 0, maxLine = 500 } = options;
   const { maxFileBytes = defaultMaxFileBytes } = options;
-  const expression = grepExpression(pattern, options);
+  const expression = typeof pattern === 'string' ? grepExpression(pattern, options) : pattern;
   // The thread starts while the files are listed, as both take their time.
   const starting = boundedLineMatcher({ expression, openChannel, context, maxLine, maxMatches });
   starting.catch(() => undefined); // its turn to fail comes below
   try {
     const { candidates, skipped } = await grepCandidates(listTree, { ...options, maxFileBytes });
     const matcher = await starting;
-    const mayMatch = fileFilter(pattern, options);
+    const mayMatch =
+      typeof pattern === 'string'
+        ? fileFilter(pattern, options)
+        : fileFilter(pattern.source, { caseSensitive: !pattern.ignoreCase });
     const search = { ...options, files: candidates, matcher, mayMatch, maxFileBytes, limit };
     const result = await searchFiles(source, search);
     return { ...result, filesSkipped: skipped + result.filesSkipped };

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { getProviderFacingToolInputSchemas, normalizeTupleItems } from './provider-schemas.ts';
+
+test('offers the tools that the choice and the model allow, with JSON Schemas', () => {
+  const all = getProviderFacingToolInputSchemas();
+  expect(all.map(({ toolName }) => toolName)).toContain('edit_file');
+  expect(all[0]).toMatchObject({
+    toolName: 'read_file',
+    toolPartType: 'tool-read_file',
+    schema: { type: 'object', required: ['targetFile'] },
+  });
+  const names = (options: object) =>
+    getProviderFacingToolInputSchemas(options).map(({ toolName }) => toolName);
+  expect(names({ toolChoice: ['grep', 'read_file'] })).toEqual(['read_file', 'grep']);
+  expect(names({ modelSupport: (name: string) => name === 'grep' })).toEqual(['grep']);
+  expect(names({ toolChoice: 'auto' })).toHaveLength(all.length);
+});
+
+test('tuples become lists of one kind of item, or are refused', () => {
+  const number = { type: 'number' };
+  const schema = { anyOf: [{ items: [number, number, number], additionalItems: false }] };
+  normalizeTupleItems(schema);
+  expect(schema).toEqual({ anyOf: [{ items: number, minItems: 3, maxItems: 3 }] });
+  for (const tuple of [
+    { items: [number, { type: 'string' }] },
+    { items: [] },
+    { items: [number], additionalItems: number },
+  ]) {
+    expect(() => normalizeTupleItems({ tuple })).toThrow(
+      'Provider tool schema has a tuple that cannot use one items schema',
+    );
+  }
+});

@@ -1,0 +1,51 @@
+import type { ToolFileSystem } from '@zorlen/filesystem';
+import {
+  isMachineTool,
+  toolNames,
+  type ToolInvocation,
+  type ToolRegistry,
+  type ToolResult,
+} from '../contract/index.ts';
+import type { RpcDispatcher } from '../rpc/dispatcher.ts';
+import { unknownTool } from './input-errors.ts';
+import { invokeRpcTool } from './invoke-rpc-tool.ts';
+import { invokeShell, type ShellClient } from './invoke-shell.ts';
+import { withResultOffload } from './offload.ts';
+
+export interface ChatToolRegistryOptions {
+  /** Reads and changes the project. */
+  readonly dispatcher: RpcDispatcher;
+  /** Where results are stored that are too long for the model. */
+  readonly recordFilesFor: (signal: AbortSignal) => Pick<ToolFileSystem, 'writeBinaryFile'>;
+  /** Asked at each call. */
+  readonly shell?: () => ShellClient | undefined;
+  readonly web?: ToolRegistry;
+  readonly machines?: ToolRegistry;
+}
+
+/** All tools of an agent that works in one folder. */
+export function createChatToolRegistry(
+  options: ChatToolRegistryOptions,
+): ToolRegistry & { readonly dispatch: ToolRegistry['invoke'] } {
+  const dispatch = (invocation: ToolInvocation) => route(options, invocation);
+  return { dispatch, invoke: withResultOffload(dispatch, options.recordFilesFor) };
+}
+
+async function route(
+  { dispatcher, shell, web, machines }: ChatToolRegistryOptions,
+  invocation: ToolInvocation,
+): Promise<ToolResult> {
+  const { toolName, signal } = invocation;
+  signal.throwIfAborted();
+  if (toolName === toolNames.shell) {
+    const client = shell?.();
+    return client ? invokeShell(client, invocation) : unknownTool(toolName);
+  }
+  if (toolName === toolNames.webSearch || toolName === toolNames.webBrowser) {
+    return web ? web.invoke(invocation) : unknownTool(toolName);
+  }
+  if (isMachineTool(toolName)) {
+    return machines ? machines.invoke(invocation) : unknownTool(toolName);
+  }
+  return invokeRpcTool(dispatcher, invocation);
+}

@@ -1,0 +1,67 @@
+import { isPlainRecord, type JsonValue } from '@zorlen/core';
+import type { ToolFileSystem } from '@zorlen/filesystem';
+import { writeArtifactSet } from '../artifacts/write-artifact-set.ts';
+import { toolNames, type ToolInvocation, type ToolResult } from '../contract/index.ts';
+import { previewOf } from './preview.ts';
+import { renderForReading } from './render-for-reading.ts';
+
+type Invoke = (invocation: ToolInvocation) => Promise<ToolResult>;
+
+/** Characters of JSON, which are some 8,000 tokens. */
+const resultLimit = 32_000;
+
+const neverOffloaded: ReadonlySet<string> = new Set([
+  toolNames.readFile, // comes in pages already
+  // People are shown the texts, and the model only how many lines have changed.
+  toolNames.createFile,
+  toolNames.editFile,
+  toolNames.deleteFile,
+]);
+
+const image = /"data:image\//;
+
+/**
+ * Keeps results that are too long for the model's context in a file of the project, and answers with their beginning
+ * in place of them.
+ */
+export function withResultOffload(
+  invoke: Invoke,
+  fileSystemFor: (signal: AbortSignal) => Pick<ToolFileSystem, 'writeBinaryFile'>,
+): Invoke {
+  return async (invocation) => {
+    const result = await invoke(invocation);
+    const { toolCallId, toolName, signal, resultBudget } = invocation;
+    const text = JSON.stringify(result.content);
+    if (result.isError || neverOffloaded.has(toolName) || image.test(text)) {
+      resultBudget?.charge(text.length);
+      return result;
+    }
+    if (text.length <= resultLimit && (resultBudget?.admit(text.length) ?? true)) return result;
+
+    const references = await writeArtifactSet(
+      {
+        toolCallId,
+        targetFile: 'tool-result',
+        format: 'txt',
+        files: [
+          {
+            name: 'result.txt',
+            mimeType: 'text/plain',
+            bytes: new TextEncoder().encode(renderForReading(result.content)),
+          },
+        ],
+      },
+      fileSystemFor(signal),
+    );
+    const content = references
+      ? shortened(result.content, references[0]!.artifactPath, text.length)
+      : result.content;
+    resultBudget?.charge(JSON.stringify(content).length);
+    return { ...result, content };
+  };
+}
+
+function shortened(content: JsonValue, path: string, characters: number): JsonValue {
+  const preview = previewOf(content, path);
+  return isPlainRecord(preview) ? { ...preview, offloadedTo: { path, characters } } : preview;
+}

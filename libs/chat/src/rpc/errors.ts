@@ -1,0 +1,31 @@
+import { codeOf, getOwn, messageOf, VirtualPathError } from '@zorlen/core';
+import { rpcClientErrorCode, type RpcClientErrorCode, type RpcRefusal } from '../contract/index.ts';
+
+/** What the codes of file systems mean to a model. */
+const errnoToRpcCode: Readonly<Record<string, RpcClientErrorCode>> = {
+  ENOENT: 'fileNotFound',
+  ENOTDIR: 'fileNotFound',
+  EISDIR: 'validationError',
+  EINVAL: 'validationError',
+  EACCES: 'validationError',
+  EROFS: 'validationError',
+  ETIMEDOUT: 'validationError', // a pattern took too long
+  EFBIG: 'resultTooLarge',
+  INVALID_TEXT_ENCODING: 'invalidTextEncoding',
+  INVALID_RECORD: 'invalidRecord',
+};
+
+export function getErrorCode(error: unknown): RpcClientErrorCode {
+  if (error instanceof VirtualPathError) return 'validationError';
+  if (!(error instanceof Error)) return 'unknown';
+  const code = codeOf(error) ?? '';
+  return getOwn(rpcClientErrorCode, code) ?? getOwn(errnoToRpcCode, code) ?? 'ioError';
+}
+
+export function toRpcError(error: unknown): RpcRefusal {
+  return refusal(getErrorCode(error), messageOf(error));
+}
+
+export function refusal(errorCode: RpcClientErrorCode, message: string): RpcRefusal {
+  return { success: false, errorCode, message };
+}

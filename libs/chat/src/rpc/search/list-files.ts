@@ -1,0 +1,31 @@
+import { isAtOrBelow, joinRootedPath } from '@zorlen/core';
+import type { ToolFileSystem, ToolIndexedFile } from '@zorlen/filesystem';
+
+const skillsFolder = '.agents/skills';
+
+/**
+ * The files below a folder, from the index if there is one. Those that don't come from the project itself, such as
+ * skills, are listed only when the folder is theirs.
+ */
+export async function listFiles(files: ToolFileSystem, folder: string): Promise<ToolIndexedFile[]> {
+  const includeExplicitOnly = isAtOrBelow(folder, skillsFolder);
+  return (await files.indexedFiles(folder)) ?? walkFiles(files, folder, includeExplicitOnly);
+}
+
+async function walkFiles(
+  files: ToolFileSystem,
+  folder: string,
+  includeExplicitOnly: boolean,
+): Promise<ToolIndexedFile[]> {
+  const found: ToolIndexedFile[] = [];
+  for (const row of await files.readdir(folder, { contentFacts: false })) {
+    const path = joinRootedPath(folder, row.name);
+    if (row.type === 'file') {
+      const { name: _name, type: _type, provenance: _provenance, ...facts } = row;
+      found.push({ ...facts, path });
+    } else if (row.traverseOnImplicitSearch !== false || includeExplicitOnly) {
+      found.push(...(await walkFiles(files, path, includeExplicitOnly)));
+    }
+  }
+  return found;
+}
