@@ -15,6 +15,7 @@ export {
   qivPathPolicy,
   reservedQivDirectory,
   reservedQivPathClassification,
+  versionedQivFolders,
 } from './policy.ts';
 export { InternalAuthority, type InternalAuthorityOptions } from './served/internal-authority.ts';
 export { repositoryLargeObjectStore } from './served/large-object-store.ts';
@@ -24,10 +25,15 @@ export {
   type NodeFsServer,
   type NodeFsServerOptions,
 } from './served/server.ts';
-export type { GrepResult } from './bridge/calls.ts';
 export type { ApplyTextEdit, EditableFiles, TextEdit, TextEditResult } from './tools/edit-file.ts';
 export { createProviderRpcFileSystem, type ToolFileSystem } from './tools/tool-file-system.ts';
-export type { ToolDirectoryEntry, ToolIndexedFile, ToolSearch } from './tools/tool-files.ts';
+export type {
+  ToolDirectoryEntry,
+  ToolIndexedFile,
+  ToolSearch,
+  ToolSearchedFile,
+  ToolSearchResult,
+} from './tools/tool-files.ts';
 export { composeView, type ConsumerView, type ViewOptions } from './view/compose-view.ts';
 export type { ViewBase } from './view/layers.ts';
 export type { OverlayNode, OverlayUnit, ViewOverlay } from './view/overlay.ts';

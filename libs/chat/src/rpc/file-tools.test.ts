@@ -214,7 +214,7 @@ test('searches what came with the application only when it is named', async () =
   });
   for (const withIndex of [true, false]) {
     const files = createProviderRpcFileSystem(
-      withIndex ? view : ({ ...view, statTree: undefined } as never),
+      withIndex ? view : ({ ...view, statTree: undefined, listTree: undefined } as never),
       { applyEdit: undefined as never },
     );
     const found = async (path: string) => {

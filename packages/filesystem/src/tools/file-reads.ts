@@ -8,16 +8,17 @@ import type {
   IndexedFacts,
   NamedFileStat,
 } from '@zorlen/types';
-import type { GrepResult } from '../bridge/calls.ts';
 import { hostGrep } from '../bridge/host/grep/grep.ts';
 import { measureContentFacts } from '../derived/content-facts.ts';
 import { ifAny } from '../errors.ts';
+import type { ConsumerView } from '../view/compose-view.ts';
 import type {
   MeasuredFacts,
   ToolDirectoryEntry,
   ToolFileStat,
   ToolIndexedFile,
   ToolSearch,
+  ToolSearchResult,
 } from './tool-files.ts';
 
 const maximumReadBytes = 256 * 1024 * 1024;
@@ -27,7 +28,8 @@ const lineCountByteCap = 4 * 1024 * 1024;
 const contentKindByteCap = 4 * 1024 * 1024;
 
 export type ToolProvider = FileSystemProvider &
-  Required<Pick<FileSystemProvider, 'readdirWithStats'>>;
+  Required<Pick<FileSystemProvider, 'readdirWithStats'>> &
+  Partial<Pick<ConsumerView, 'listTree'>>;
 
 /** Reads files on behalf of one tool call, in the forms that the tools expect. */
 export class FileReads {
@@ -132,21 +134,38 @@ export class FileReads {
     return kinds;
   }
 
+  /** The paths of a whole subtree's files, which take a fraction of the time without their stats. */
+  async filePaths(spelled: string): Promise<string[] | undefined> {
+    const folder = assertRootedPath(spelled);
+    if (!this.#provider.listTree) {
+      return (await this.indexedFiles(folder))?.map(({ path }) => path);
+    }
+    const rows = await this.#provider.listTree(folder, this.#signal && { signal: this.#signal });
+    return rows
+      .filter(({ type }) => type === 'file')
+      .map(({ path }) => joinRootedPath(folder, path));
+  }
+
   /** Finds the lines of files that match an expression, which can hold up nobody. */
-  searchLines({ expression, selectFiles, ...bounds }: ToolSearch): Promise<GrepResult> {
+  async searchLines({
+    expression,
+    selectFiles,
+    maxFileBytes = maximumReadBytes,
+    ...bounds
+  }: ToolSearch): Promise<ToolSearchResult> {
     const provider = this.#provider;
+    const oversized: string[] = [];
     const source = {
       read: (path: string) => this.readBinaryFile(path),
       stat: (path: string) => provider.stat(path),
       readSmallFiles: provider.readSmallFiles?.bind(provider),
+      onOversized: (path: string) => void oversized.push(path),
       listTree: async () =>
         (await selectFiles()).map((file) => ({ ...file, type: 'file' as const })),
     };
-    return hostGrep(source, expression, {
-      ...bounds,
-      maxFileBytes: maximumReadBytes,
-      ...(this.#signal && { signal: this.#signal }),
-    });
+    const signal = this.#signal;
+    const options = { ...bounds, maxFileBytes, ...(signal && { signal }) };
+    return { ...(await hostGrep(source, expression, options)), oversized };
   }
 
   async #indexRows(folder: string): Promise<FileIndexRow[] | undefined> {

@@ -14,6 +14,7 @@ export interface ToolFileSystem
       FileReads,
       | 'contentKinds'
       | 'exists'
+      | 'filePaths'
       | 'indexedFiles'
       | 'readBinaryFile'
       | 'readdir'
@@ -42,6 +43,7 @@ export function createProviderRpcFileSystem(
     readFile: (path) => reads.readFile(path),
     readBinaryFile: (path) => reads.readBinaryFile(path),
     readdir: (path, options) => reads.readdir(path, options),
+    filePaths: (path) => reads.filePaths(path),
     indexedFiles: (path) => reads.indexedFiles(path),
     contentKinds: (paths) => reads.contentKinds(paths),
     searchLines: (search) => reads.searchLines(search),

@@ -1,5 +1,5 @@
 import type { ContentFacts, MountProvenance } from '@zorlen/types';
-import type { GrepOptions } from '../bridge/calls.ts';
+import type { GrepOptions, GrepResult } from '../bridge/calls.ts';
 
 export type ToolFileStat = {
   readonly size: number;
@@ -36,12 +36,20 @@ export type ToolIndexedFile = {
 
 export interface ToolSearch extends Pick<
   GrepOptions,
-  'context' | 'limit' | 'maxLine' | 'maxMatches'
+  'context' | 'limit' | 'maxFileBytes' | 'maxLine' | 'maxMatches'
 > {
   /** Neither global nor sticky. It may be anybody's. */
   readonly expression: RegExp;
   /** Called at once. Files of unknown kind are searched unless they turn out to be binary. */
-  readonly selectFiles: () => Promise<
-    readonly Pick<ToolIndexedFile, 'path' | 'size' | 'contentKind'>[]
-  >;
+  readonly selectFiles: () => Promise<readonly ToolSearchedFile[]>;
+}
+
+export interface ToolSearchedFile {
+  readonly path: string;
+  readonly contentKind?: 'text';
+}
+
+export interface ToolSearchResult extends GrepResult {
+  /** The files that were too large. */
+  readonly oversized: readonly string[];
 }

@@ -1,5 +1,5 @@
 import { assertRootedPath } from '@zorlen/core';
-import type { GrepResult } from '@zorlen/filesystem';
+import type { ToolFileSystem, ToolSearchResult } from '@zorlen/filesystem';
 import type { z } from 'zod';
 import type { grepInputSchema } from '../../contract/schemas/grep.ts';
 import { resolveSearchFiles } from '../search/resolve-search-files.ts';
@@ -13,16 +13,15 @@ const maximumLine = 300;
 export const handleGrep = fileHandler<z.infer<typeof grepInputSchema>>(
   async ({ pattern, path = '', glob, caseSensitive = true, contextLines = 0 }, files) => {
     const basePath = assertRootedPath(path);
-    const selection = resolveSearchFiles(files, basePath, glob);
     const result = await files.searchLines({
+      ...(await resolveSearchFiles(files, basePath, glob)),
       expression: new RegExp(pattern, caseSensitive ? '' : 'i'),
-      selectFiles: async () => (await selection).files,
       context: contextLines,
       limit: maximumMatches,
       maxMatches: maximumMatchesOfFile,
       maxLine: maximumLine,
     });
-    const { oversized } = await selection;
+    const oversized = await textsAmong(result.oversized, files);
     return {
       files: matchesByFile(result),
       totalMatches: result.matches.length,
@@ -36,7 +35,13 @@ export const handleGrep = fileHandler<z.infer<typeof grepInputSchema>>(
   },
 );
 
-function matchesByFile({ matches }: GrepResult) {
+/** Nobody searches large models and pictures for text. */
+async function textsAmong(paths: readonly string[], files: ToolFileSystem): Promise<string[]> {
+  const kinds = paths.length > 0 ? await files.contentKinds(paths) : new Map();
+  return paths.filter((path) => kinds.get(path) !== 'binary').toSorted();
+}
+
+function matchesByFile({ matches }: ToolSearchResult) {
   const byFile = Map.groupBy(matches, ({ path }) => path);
   return Array.from(byFile, ([path, found]) => ({
     path,

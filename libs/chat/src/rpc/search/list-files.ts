@@ -8,11 +8,16 @@ const skillsFolder = '.agents/skills';
  * skills, are listed only when the folder is theirs.
  */
 export async function listFiles(files: ToolFileSystem, folder: string): Promise<ToolIndexedFile[]> {
-  const includeExplicitOnly = isAtOrBelow(folder, skillsFolder);
-  return (await files.indexedFiles(folder)) ?? walkFiles(files, folder, includeExplicitOnly);
+  return (
+    (await files.indexedFiles(folder)) ?? walkFiles(files, folder, includesExplicitOnly(folder))
+  );
 }
 
-async function walkFiles(
+export function includesExplicitOnly(folder: string): boolean {
+  return isAtOrBelow(folder, skillsFolder);
+}
+
+export async function walkFiles(
   files: ToolFileSystem,
   folder: string,
   includeExplicitOnly: boolean,

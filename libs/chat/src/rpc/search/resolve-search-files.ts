@@ -1,39 +1,40 @@
-import type { ToolFileSystem, ToolIndexedFile } from '@zorlen/filesystem';
+import type { ToolFileSystem, ToolSearchedFile } from '@zorlen/filesystem';
 import { globMatcher } from './glob-matcher.ts';
-import { listFiles } from './list-files.ts';
+import { includesExplicitOnly, walkFiles } from './list-files.ts';
 
-/** Larger files are searched only when the search names them. */
-export const maxGrepFileBytes = 4 * 1024 * 1024;
-
-export interface SearchFiles {
-  readonly files: readonly Pick<ToolIndexedFile, 'path' | 'size' | 'contentKind'>[];
-  /** The paths of files that are too large to be searched on the way. */
-  readonly oversized: readonly string[];
+/** What a search reads, and up to which size. */
+export interface SearchedFiles {
+  readonly maxFileBytes?: number;
+  readonly selectFiles: () => Promise<readonly ToolSearchedFile[]>;
 }
 
+/** Larger files are searched only when the search names them. */
+const maxGrepFileBytes = 4 * 1024 * 1024;
+
 /**
- * Chooses the files that a search reads. Whether a file of unknown kind is text shows when it is read: asking before
- * took ten times as long as the search.
+ * Chooses the files of a search by their names alone. Their sizes and kinds show when they are read: asking for them
+ * before takes several times as long as the search.
  */
 export async function resolveSearchFiles(
   files: ToolFileSystem,
   basePath: string,
   glob?: string,
-): Promise<SearchFiles> {
+): Promise<SearchedFiles> {
   const isWanted = glob === undefined ? () => true : globMatcher(glob);
-  if (basePath !== '') {
-    const { isDirectory, size } = await files.stat(basePath);
-    if (!isDirectory) {
-      const named = { path: basePath, size, contentKind: 'text' } as const;
-      return { files: isWanted(basePath) ? [named] : [], oversized: [] };
-    }
+  if (basePath !== '' && !(await files.stat(basePath)).isDirectory) {
+    const named = isWanted(basePath) ? [{ path: basePath, contentKind: 'text' } as const] : [];
+    return { selectFiles: async () => named };
   }
-  const texts = (await listFiles(files, basePath)).filter(
-    ({ path, contentKind }) => contentKind !== 'binary' && isWanted(path),
-  );
-  const isOversized = ({ size }: ToolIndexedFile) => size > maxGrepFileBytes;
   return {
-    files: texts.filter((file) => !isOversized(file)),
-    oversized: texts.filter(isOversized).map(({ path }) => path),
+    maxFileBytes: maxGrepFileBytes,
+    selectFiles: async () =>
+      (await filePathsBelow(files, basePath)).filter(isWanted).map((path) => ({ path })),
   };
+}
+
+async function filePathsBelow(files: ToolFileSystem, folder: string): Promise<string[]> {
+  const paths = await files.filePaths(folder);
+  if (paths) return paths;
+  const walked = await walkFiles(files, folder, includesExplicitOnly(folder));
+  return walked.map(({ path }) => path);
 }

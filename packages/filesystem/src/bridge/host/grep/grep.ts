@@ -29,7 +29,8 @@ export async function hostGrep(
   const starting = boundedLineMatcher({ expression, openChannel, context, maxLine, maxMatches });
   starting.catch(() => undefined); // its turn to fail comes below
   try {
-    const { candidates, skipped } = await grepCandidates(listTree, { ...options, maxFileBytes });
+    const wanted = { ...options, maxFileBytes, onOversized: source.onOversized };
+    const { candidates, skipped } = await grepCandidates(listTree, wanted);
     const matcher = await starting;
     const mayMatch =
       typeof pattern === 'string'
@@ -60,11 +61,18 @@ function grepExpression(
 /** Leaves out what the index knows to be of no use. */
 async function grepCandidates(
   listTree: ListTree,
-  { glob, maxFileBytes, ...scope }: GrepOptions & { readonly maxFileBytes: number },
+  {
+    glob,
+    maxFileBytes,
+    onOversized,
+    ...scope
+  }: GrepOptions & { readonly maxFileBytes: number } & Pick<SearchSource, 'onOversized'>,
 ): Promise<{ candidates: ListedFile[]; skipped: number }> {
   const files = await filesUnder(listTree, scope, glob);
-  const candidates = files.filter(
-    ({ size = 0, contentKind }) => contentKind !== 'binary' && size <= maxFileBytes,
-  );
+  const candidates = files.filter(({ path, size = 0, contentKind }) => {
+    if (contentKind === 'binary') return false;
+    if (size > maxFileBytes) onOversized?.(path);
+    return size <= maxFileBytes;
+  });
   return { candidates, skipped: files.length - candidates.length };
 }

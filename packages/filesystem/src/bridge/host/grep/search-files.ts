@@ -14,6 +14,8 @@ export interface SearchSource {
   /** Asked only where the sizes of files aren't known. */
   readonly stat?: FileSystemProvider['stat'] | undefined;
   readonly readSmallFiles?: FileSystemProvider['readSmallFiles'] | undefined;
+  /** Told of each file that is skipped for its size. */
+  readonly onOversized?: ((path: string) => void) | undefined;
 }
 
 export interface FileSearch extends LongCall {
@@ -82,7 +84,9 @@ export async function searchFiles(
   async function readIfWanted({ path, size }: ListedFile): Promise<Uint8Array | undefined> {
     try {
       const bytes = size ?? (await source.stat?.(path))?.size ?? 0;
-      return bytes <= maxFileBytes ? await source.read(path) : undefined;
+      if (bytes <= maxFileBytes) return await source.read(path);
+      source.onOversized?.(path);
+      return undefined;
     } catch (error) {
       if (isNotFoundError(error) || codeOf(error) === 'EOPNOTSUPP') return undefined;
       throw error;
