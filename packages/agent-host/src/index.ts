@@ -1,1 +1,10 @@
-export type * from './contract/index.ts';
+export { AgentLauncher, type AgentLauncherOptions } from './channel/launcher.ts';
+export {
+  agentWireVersion,
+  serveAgentChannel,
+  type AgentChannelOptions,
+  type ProjectRevisions,
+} from './channel/serve.ts';
+export type { TurnEngines } from './host/prepare-runs.ts';
+export { createNodeAttachmentReader, type ChatAttachments } from './store/attachments.ts';
+export { createNodeChatStore, type ChatStore } from './store/chat-store.ts';

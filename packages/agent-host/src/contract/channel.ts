@@ -47,11 +47,20 @@ export const chatCalls = {
   'resolve-interrupt': runCommand('resolve-interrupt'),
   /** At the end of the log it waits for new rows. Abort the call to leave. */
   read: { args: chatReadRequestSchema, result: z.custom<ChatReadAnswer>() },
+  /** Asks the project's history. */
+  revision: { args: z.object({ request: z.unknown() }), result: z.unknown() },
 } satisfies ProtocolSchemas['calls'];
 
+const catchUpRequestSchema = chatReadRequestSchema.omit({ sourceHealth: true });
+export type CatchUpRequest = z.input<typeof catchUpRequestSchema>;
+
 export const chatListens = {
+  /** Reads a log to its end and follows it from there, until the stream is left. */
+  catchUp: { args: catchUpRequestSchema, event: z.custom<ChatReadAnswer>() },
   liveEvents: {
     args: z.object({ chatId: z.string().min(1) }),
     event: z.custom<LiveEvent>(),
   },
+  /** What happens in the project's history. */
+  revisions: { event: z.unknown() },
 } satisfies ProtocolSchemas['listens'];

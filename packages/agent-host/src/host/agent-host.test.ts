@@ -353,7 +353,7 @@ test('readers wait at the end of the log for what is new', async () => {
   const read = (cursor: number, more: object = {}) =>
     chat.host.read({ chatId: 'chat', cursor, limit: 100, ...more }, leaving.signal);
   const all = await read(0);
-  if (all.status !== 'batch') throw new Error(all.reason);
+  if (all?.status !== 'batch') throw new Error(all?.reason);
   const { sourceHealth, nextCursor } = all;
   expect(all.events).toHaveLength(3);
   expect(await read(nextCursor)).toMatchObject({ events: [], sourceHealth }); // its health is news

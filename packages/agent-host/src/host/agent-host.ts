@@ -2,6 +2,7 @@ import { CodedError, randomUuid } from '@zorlen/core';
 import type { TurnPlacementPort } from '@zorlen/types';
 import type { ActorOptions } from 'xstate';
 import type { ChatCommand, CommandAnswer } from '../contract/commands.ts';
+import type { ChatLedger } from '../contract/ledger.ts';
 import { hasEnded } from '../contract/legality.ts';
 import type { LiveEvent } from '../contract/live-events.ts';
 import { admissionOf } from '../contract/project-row.ts';
@@ -67,7 +68,17 @@ export class QivAgentHost {
 
   /** Whether the chat's log is known to hold rows of the command. */
   hasApplied(chatId: string, commandId: string): boolean {
-    return this.#chats.get(chatId)?.knownLedger?.applied.has(commandId) ?? false;
+    return this.knownLedger(chatId)?.applied.has(commandId) ?? false;
+  }
+
+  /** Whether a run of the chat has a driver here, or is about to. */
+  isRunning(chatId: string): boolean {
+    return this.#registry.actorOf(chatId)?.getSnapshot().hasTag('slotHeld') ?? false;
+  }
+
+  /** The ledger as it was folded last, without opening the chat. */
+  knownLedger(chatId: string): ChatLedger | undefined {
+    return this.#chats.get(chatId)?.knownLedger;
   }
 
   /** This host leads the chat from now on. Rows bear the ordinal and letters, since two devices may reach the same. */
@@ -75,8 +86,8 @@ export class QivAgentHost {
     this.#registry.reserveTerm(chatId, `${epoch}-${randomUuid()}`);
   }
 
-  /** Rows from the cursor on. At the end of the log it waits for new ones as long as the chat is written here. */
-  async read(request: ChatReadRequest, signal: AbortSignal): Promise<ChatReadAnswer> {
+  /** Rows of a chat that is written here. At the end of the log it waits for new ones. */
+  async read(request: ChatReadRequest, signal: AbortSignal): Promise<ChatReadAnswer | undefined> {
     this.#assertOpen();
     signal.throwIfAborted();
     const { chatId } = request;

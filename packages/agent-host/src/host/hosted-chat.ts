@@ -26,8 +26,6 @@ export class HostedChat {
   /** The attempts whose drivers may write. */
   readonly #live = new Set<string>();
   #log: Promise<EventLog> | undefined;
-  /** Counts how often the log was closed. */
-  #closes = 0;
   #ledger: ChatLedger | undefined;
   #deliver: ((event: RunEvent) => void) | undefined;
 
@@ -120,23 +118,26 @@ export class HostedChat {
     return this.#inOrder(() => this.#foldLedger());
   }
 
-  /** A page of the log. At its end it waits until there is something new, the log is closed or the signal aborts. */
+  /**
+   * A page of the log. At its end it waits until there is something new or the signal aborts. Nothing once the log is
+   * closed: whoever only reads must not open it for writing.
+   */
   async read(
     request: ChatReadRequest,
     signal: AbortSignal,
     isFenced: () => boolean,
-  ): Promise<ChatReadAnswer> {
-    const closes = this.#closes;
+  ): Promise<ChatReadAnswer | undefined> {
     while (true) {
       const { woken, leave } = this.#wait(signal); // before the read, so that no row is missed
       try {
         if (isFenced()) {
           return { status: 'refused', chatId: this.#chatId, reason: 'owner-fenced' };
         }
-        const answer = await this.#inOrder(() => this.#readOnce(request));
-        if (isNews(answer, request.sourceHealth) || signal.aborted) return answer;
+        const answer = await this.#whileOpen((log, ledger) =>
+          readAnswerOf(this.#chatId, log, ledger, request),
+        );
+        if (!answer || isNews(answer, request.sourceHealth) || signal.aborted) return answer;
         await woken;
-        if (this.#closes !== closes) return answer;
       } finally {
         leave();
       }
@@ -145,11 +146,10 @@ export class HostedChat {
 
   /** Settles once the ledger passes, the log is closed or the signal aborts. */
   async until(test: (ledger: ChatLedger) => boolean, signal: AbortSignal): Promise<void> {
-    const closes = this.#closes;
-    while (!signal.aborted && this.#closes === closes) {
+    while (!signal.aborted) {
       const { woken, leave } = this.#wait(signal);
       try {
-        if (test(await this.ledger())) return;
+        if ((await this.#whileOpen((_, ledger) => test(ledger))) ?? true) return;
         await woken;
       } finally {
         leave();
@@ -168,7 +168,6 @@ export class HostedChat {
       this.#log = undefined;
       this.#ledger = undefined;
       this.#live.clear();
-      this.#closes += 1;
       this.wake();
       await log?.close();
     });
@@ -185,10 +184,13 @@ export class HostedChat {
     return { woken: promise, leave };
   }
 
-  async #readOnce(request: ChatReadRequest): Promise<ChatReadAnswer> {
-    const log = await this.#openLog();
-    const ledger = await this.#foldLedger();
-    return readAnswerOf(this.#chatId, log, ledger, request);
+  #whileOpen<Result>(
+    look: (log: EventLog, ledger: ChatLedger) => Result,
+  ): Promise<Result | undefined> {
+    return this.#inOrder(async () => {
+      if (!this.#log) return undefined;
+      return look(await this.#log, await this.#foldLedger());
+    });
   }
 
   async #foldLedger(): Promise<ChatLedger> {

@@ -4,7 +4,7 @@ import type { LogAnomaly } from '../contract/ledger.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
 import { readEventLogBatch, type BatchAnswer, type BatchRequest } from './batch.ts';
 import { EventLogError } from './event-log-error.ts';
-import { parseEventLogBytes, type LoggedRow } from './parse.ts';
+import { parseEventLogBytes, type LoggedRow, type ParsedLog } from './parse.ts';
 import { EventLogReducer } from './reducer.ts';
 
 /** The file of a log, as its one writer uses it. */
@@ -28,14 +28,17 @@ export interface AppendOutcome {
   readonly endCursor: number;
 }
 
-/** The log of one chat, open for writing. */
-export interface EventLog {
-  append(row: ChatLogRow): Promise<AppendOutcome>;
+export interface ReadableLog {
   read(): readonly (ChatLogRow | OpaqueRow)[];
   readBatch(request: BatchRequest): BatchAnswer;
   /** The messages that the model is shown. */
   messages(): History;
   health(): LogHealth;
+}
+
+/** The log of one chat, open for writing. */
+export interface EventLog extends ReadableLog {
+  append(row: ChatLogRow): Promise<AppendOutcome>;
   /** Waits for the appends under way. */
   close(): Promise<void>;
 }
@@ -48,18 +51,16 @@ export interface LogHealth {
   readonly isStopped: boolean;
 }
 
+/** The log as its bytes tell it, for those who don't write it. */
+export function readEventLog(bytes: Uint8Array): ReadableLog {
+  return loadLog(parseEventLogBytes(bytes)).readable;
+}
+
 /** Reads the log and opens it for appending. The file must stay as this writer leaves it, or it stops for good. */
 export async function createEventLogAppender(storage: LogStorage): Promise<EventLog> {
   const bytes = await storage.read();
   const parsed = parseEventLogBytes(bytes);
-  const reducer = new EventLogReducer();
-  const rows: LoggedRow[] = [...parsed.rows];
-  const events = rows.map(({ classified }) => classified.row);
-  for (const { classified } of rows) reducer.replay(classified);
-  const lost = parsed.quarantined.map((offset): LogAnomaly => {
-    return { kind: 'quarantined', message: `The line at byte ${offset} is no row.` };
-  });
-
+  const { rows, events, reducer, readable } = loadLog(parsed);
   const inOrder = createSerialQueue();
   let byteLength = parsed.validByteLength;
   let { needsSeparator } = parsed;
@@ -108,14 +109,8 @@ export async function createEventLogAppender(storage: LogStorage): Promise<Event
         needsSeparator = false;
         return { appended: true, endCursor: rows.length };
       }),
-    read: () => [...events],
-    readBatch: (request) => readEventLogBatch(rows, request),
-    messages: () => reducer.messages,
-    health: () => ({
-      historyIntact: reducer.historyIntact,
-      anomalies: [...lost, ...reducer.anomalies],
-      isStopped: refusal !== undefined,
-    }),
+    ...readable,
+    health: () => ({ ...readable.health(), isStopped: refusal !== undefined }),
     close: () =>
       inOrder(async () => {
         if (refusal?.code === 'LOG_CLOSED') return;
@@ -123,6 +118,27 @@ export async function createEventLogAppender(storage: LogStorage): Promise<Event
         await storage.close();
       }),
   };
+}
+
+function loadLog(parsed: ParsedLog) {
+  const reducer = new EventLogReducer();
+  const rows: LoggedRow[] = [...parsed.rows];
+  const events = rows.map(({ classified }) => classified.row);
+  for (const { classified } of rows) reducer.replay(classified);
+  const lost = parsed.quarantined.map((offset): LogAnomaly => {
+    return { kind: 'quarantined', message: `The line at byte ${offset} is no row.` };
+  });
+  const readable: ReadableLog = {
+    read: () => [...events],
+    readBatch: (request) => readEventLogBatch(rows, request),
+    messages: () => reducer.messages,
+    health: () => ({
+      historyIntact: reducer.historyIntact,
+      anomalies: [...lost, ...reducer.anomalies],
+      isStopped: false,
+    }),
+  };
+  return { rows, events, reducer, readable };
 }
 
 async function endsWith(storage: LogStorage, tail: Uint8Array): Promise<boolean> {

@@ -1,0 +1,196 @@
+import { cp, mkdtemp, readdir, realpath, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { randomUuid } from '@zorlen/core';
+import { eventually } from '@zorlen/core/testing';
+import { NodeFsProvider } from '@zorlen/filesystem';
+import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
+import { expect, onTestFinished, test } from 'vitest';
+import { chatCalls, chatListens, type AttachDetails } from '../contract/channel.ts';
+import type { LiveEvent } from '../contract/live-events.ts';
+import { createNodeChatStore } from '../store/chat-store.ts';
+import { createPlayedEngine } from '../testing/played-engine.ts';
+import { AgentLauncher, type AgentLauncherOptions } from './launcher.ts';
+import { serveAgentChannel } from './serve.ts';
+
+const refused = (code: string) => ({ status: 'refused', effect: 'not-applied', code });
+
+async function openProject() {
+  const root = await realpath(await mkdtemp(join(tmpdir(), 'qiv-launcher-')));
+  onTestFinished(() => rm(root, { recursive: true, force: true }));
+  const locks = async () =>
+    (await readdir(root, { recursive: true })).filter((path) => path.endsWith('.lock'));
+  return { root, locks };
+}
+
+function launch(root: string, options: Partial<AgentLauncherOptions> = {}) {
+  const engine = createPlayedEngine();
+  const files = new NodeFsProvider(root);
+  const store = createNodeChatStore({
+    workspaceRoot: root,
+    watch: (request, handler) => files.watch(request, handler),
+  });
+  const launcher = new AgentLauncher({ store, engines: { qiv: engine }, ...options });
+  onTestFinished(async () => {
+    await launcher.close();
+    await files.dispose();
+  });
+  const send = (type: string, payload: object) =>
+    launcher.execute({
+      type,
+      commandId: randomUuid(),
+      payload: { chatId: 'c1', runId: 'run-1', ...payload },
+    });
+  return {
+    launcher,
+    engine,
+    send,
+    start: (more: object = {}) =>
+      send('start', {
+        message: { id: 'm1', role: 'user', content: 'Thicker.' },
+        trigger: 'submit',
+        configuration: { model: { modelId: 'm', providerKind: 'anthropic' } },
+        ...more,
+      }),
+    attach: async () => (await send('attach', {})).details as AttachDetails,
+    turn: () => eventually(() => engine.turns[0] ?? expect.unreachable()),
+  };
+}
+
+test('a chat is written by one host at a time, and read by all', async () => {
+  const { root, locks } = await openProject();
+  const first = launch(root);
+  const second = launch(root);
+  expect(await second.attach()).toEqual({ takeover: false, endCursor: 0, role: 'reader' });
+  expect(await first.start()).toMatchObject({ status: 'applied', effect: 'durable' });
+  const turn = await first.turn();
+
+  expect(await second.start()).toMatchObject(refused('WRITER_LOCKED'));
+  const seen: string[] = [];
+  const leaving = new AbortController();
+  const following = (async () => {
+    const request = { chatId: 'c1', cursor: 0, limit: 2 };
+    for await (const answer of second.launcher.catchUp(request, leaving.signal)) {
+      if (answer.status === 'batch') seen.push(...answer.events.map(({ type }) => type));
+    }
+  })();
+  await turn.answer('Done.');
+  await eventually(() => expect(seen).toHaveLength(5));
+  leaving.abort();
+  await following;
+  expect(await second.attach()).toMatchObject({
+    snapshot: { runId: 'run-1', turnId: 'm1', state: 'completed', messages: [{}, {}] },
+    takeover: false,
+    endCursor: 5,
+  });
+
+  await first.launcher.close();
+  expect(await locks()).toEqual([]);
+  expect(await second.start({ runId: 'run-2' })).toMatchObject({ status: 'applied' });
+});
+
+test('leaves no lock behind a refused command', async () => {
+  const { root, locks } = await openProject();
+  const { send, start, launcher } = launch(root);
+  expect(await start({ trigger: 7 })).toMatchObject(refused('COMMAND_UNREADABLE'));
+  expect(await locks()).toEqual([]);
+  expect(await send('cancel', {})).toMatchObject(refused('NO_RUN_ADMITTED'));
+  for (const chatId of ['..', 'a/b', 7]) {
+    expect(await send('attach', { chatId })).toMatchObject(refused('STORAGE_PATH_INVALID'));
+  }
+  await launcher.close();
+  expect(await locks()).toEqual([]);
+  expect(await start()).toMatchObject(refused('HOST_CLOSED'));
+});
+
+test('starts nothing new while the project closes or without an account', async () => {
+  const { root } = await openProject();
+  let isOpen = false;
+  const closing = launch(root, { admitting: () => isOpen });
+  expect(await closing.start()).toMatchObject(refused('HOST_CLOSED'));
+  isOpen = true;
+  expect(await closing.start()).toMatchObject({ status: 'applied' });
+  await closing.launcher.close();
+
+  const unpaired = launch(root, { isPaired: () => false });
+  expect(await unpaired.start({ runId: 'run-2' })).toMatchObject(refused('HOST_NOT_PAIRED'));
+  expect(await unpaired.send('resume', {})).toMatchObject(refused('HOST_NOT_PAIRED'));
+  expect(await unpaired.attach()).toMatchObject({ snapshot: { runId: 'run-1' } });
+});
+
+test('tells of a run whose host is gone', async () => {
+  const { root } = await openProject();
+  const { start, attach, turn, launcher } = launch(root);
+  await start();
+  await turn();
+  expect(await attach()).toMatchObject({ takeover: false, role: 'leader' });
+  const copy = await openProject();
+  await cp(root, copy.root, { recursive: true }); // as a kill would leave it
+  await launcher.close();
+  const restarted = launch(copy.root);
+  expect(await restarted.attach()).toMatchObject({
+    takeover: true,
+    snapshot: { state: 'running' },
+  });
+  expect(await restarted.send('resume', {})).toMatchObject({ status: 'applied' });
+  await restarted.turn();
+  expect(await restarted.attach()).toMatchObject({ takeover: false });
+});
+
+test('a page talks with the agent over its channel', async () => {
+  const { root } = await openProject();
+  const { launcher, turn } = launch(root);
+  const { port1, port2 } = new MessageChannel();
+  const protocolSchemas = {
+    hello: chatCalls.read.result,
+    calls: chatCalls,
+    listens: chatListens,
+    notifies: {},
+  };
+  const server = serveAgentChannel(wrapMessagePort(port1), launcher, {
+    build: 'test',
+    sessionKey: 'qiv-agent',
+    protocolSchemas,
+    session: { request: () => undefined, events: async function* () {} },
+  });
+  const page = createChannelClient({ port: wrapMessagePort(port2), protocolSchemas });
+  onTestFinished(() => server.dispose('The test has ended.'));
+
+  const run = { chatId: 'c1', runId: 'run-1' };
+  const answer = await page.call('start', {
+    commandId: 'c',
+    payload: {
+      ...run,
+      message: { id: 'm1', role: 'user', content: 'Thicker.' },
+      trigger: 'submit',
+      configuration: { model: { modelId: 'm', providerKind: 'anthropic' } },
+    },
+  });
+  expect(answer).toMatchObject({ status: 'applied', effect: 'durable' });
+
+  const heard: LiveEvent[] = [];
+  const listening = (async () => {
+    for await (const event of page.listen('liveEvents', { chatId: 'c1' })) heard.push(event);
+  })().catch(() => undefined);
+  const { publishLive } = await turn();
+  const event = {
+    type: 'text-delta',
+    ...run,
+    messageId: 'a',
+    contentIndex: 0,
+    delta: 'D',
+  } as const;
+  await eventually(() => {
+    publishLive(event); // heard once the page listens
+    expect(heard).toContainEqual(event);
+  });
+  expect(await page.call('read', { chatId: 'c1', cursor: 0, limit: 1 })).toMatchObject({
+    events: [{ type: 'run.lifecycle', storageDurability: 'exclusive-append' }],
+  });
+  await expect(page.call('revision', { request: {} })).rejects.toMatchObject({
+    code: 'REVISIONS_UNAVAILABLE',
+  });
+  for await (const frame of page.listen('revisions', {})) expect.unreachable(String(frame));
+  server.dispose('The project is closed.');
+  await listening;
+});

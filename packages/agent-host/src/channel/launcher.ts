@@ -1,0 +1,313 @@
+import { codeOf, isPlainRecord, randomUuid } from '@zorlen/core';
+import type { TurnPlacementPort } from '@zorlen/types';
+import type { AttachDetails, RunSnapshot } from '../contract/channel.ts';
+import { requireChatId } from '../contract/chat-id.ts';
+import type { ChatCommand, CommandAnswer } from '../contract/commands.ts';
+import { currentRunOf } from '../contract/ledger.ts';
+import { hasEnded } from '../contract/legality.ts';
+import type { LiveEvent } from '../contract/live-events.ts';
+import type { ChatReadAnswer, ChatReadRequest } from '../contract/reads.ts';
+import { transportFailureOfRun } from '../gateway/failure-diagnostic.ts';
+import { QivAgentHost, type QivAgentHostOptions } from '../host/agent-host.ts';
+import { isNews, ledgerOf } from '../host/hosted-chat.ts';
+import { kindOf } from '../host/prepare-runs.ts';
+import type { EventLog } from '../log/appender.ts';
+import type { ChatStore } from '../store/chat-store.ts';
+import type { ChatView as LeaderView, LeadershipPort } from '../store/leadership.ts';
+import { LiveEvents } from './live-events.ts';
+import { StoredChats, type ChatView } from './stored-chats.ts';
+
+export interface AgentLauncherOptions extends Pick<
+  QivAgentHostOptions,
+  'engines' | 'placement' | 'delays' | 'clock'
+> {
+  readonly store: ChatStore;
+  /** False while the project closes: then nothing new is started. */
+  readonly admitting?: () => boolean;
+  /** Whether the host belongs to an account. That of a desktop does. */
+  readonly isPaired?: () => boolean;
+}
+
+/**
+ * The entrance to the agent of a project. It checks what comes from pages, has only one host write a chat, and reads
+ * chats without taking them from whoever writes them.
+ */
+export class AgentLauncher {
+  readonly #options: AgentLauncherOptions;
+  readonly #host: QivAgentHost;
+  readonly #leadership: LeadershipPort;
+  readonly #stored: StoredChats;
+  readonly #live = new LiveEvents();
+  /** Opened to look at a chat, and not yet taken by the host. */
+  readonly #views = new Map<string, Promise<EventLog>>();
+  /** The chats that the host writes. */
+  readonly #writers = new Map<string, EventLog>();
+  /** How many commands are under way, by chat. */
+  readonly #busy = new Map<string, number>();
+  readonly #stopped = new AbortController();
+  #closing: Promise<void> | undefined;
+
+  constructor(options: AgentLauncherOptions) {
+    const { store, admitting: _, isPaired: _paired, ...hosted } = options;
+    this.#options = options;
+    this.#stored = new StoredChats(store);
+    this.#host = new QivAgentHost({
+      ...hosted,
+      attachments: store.attachments,
+      openEventLog: (chatId) => this.#openEventLog(chatId),
+      publishLive: (event) => this.#live.publish(event),
+    });
+    this.#leadership = store.leadership({
+      openView: (chatId) => this.#openView(chatId),
+      claim: async (chatId, epoch) => {
+        if (epoch !== undefined) this.#host.assumeLeadership(chatId, epoch);
+        await this.#host.claim(chatId);
+      },
+    });
+    if (options.placement) void this.#reconcileHeld(options.placement);
+  }
+
+  async execute(command: ChatCommand): Promise<CommandAnswer> {
+    const { commandId, payload } = command;
+    if (this.#closing)
+      return refusal(commandId, 'HOST_CLOSED', 'The Qiv agent launcher is closed.');
+    let chatId: string;
+    try {
+      chatId = requireChatId(isPlainRecord(payload) ? payload.chatId : undefined);
+    } catch (error) {
+      return refusal(commandId, 'STORAGE_PATH_INVALID', (error as Error).message);
+    }
+    if (command.type === 'attach') return this.#attach(chatId, commandId);
+    if (!(this.#options.isPaired?.() ?? true) && (await this.#startsOwnAgent(chatId, command))) {
+      return refusal(commandId, 'HOST_NOT_PAIRED', notPaired);
+    }
+    this.#busy.set(chatId, (this.#busy.get(chatId) ?? 0) + 1);
+    try {
+      return await this.#leadership.execute(chatId, command, (epoch) => {
+        if (epoch !== undefined) this.#host.assumeLeadership(chatId, epoch);
+        return this.#runHere(chatId, command);
+      });
+    } finally {
+      await this.#leave(chatId);
+    }
+  }
+
+  /** Rows of a chat from the cursor on. At the end it waits for new ones, until the signal aborts. */
+  async read(request: ChatReadRequest, signal: AbortSignal): Promise<ChatReadAnswer> {
+    const { chatId } = request;
+    requireChatId(chatId);
+    const stopping = AbortSignal.any([signal, this.#stopped.signal]);
+    while (true) {
+      const source = this.#writers.has(chatId) ? this.#host : this.#stored;
+      const answer = await source.read(request, stopping);
+      // Without news, the chat has found or lost its writer, and the reader goes on there.
+      if (answer && (isNews(answer, request.sourceHealth) || stopping.aborted)) return answer;
+    }
+  }
+
+  /** All rows from the cursor on, and each new one as it comes. */
+  async *catchUp(
+    request: Omit<ChatReadRequest, 'sourceHealth'>,
+    signal: AbortSignal,
+  ): AsyncGenerator<ChatReadAnswer, void> {
+    let { cursor } = request;
+    let last = request.last;
+    let sourceHealth: ChatReadRequest['sourceHealth'];
+    while (!signal.aborted && !this.#stopped.signal.aborted) {
+      const next = {
+        ...request,
+        cursor,
+        ...(last && { last }),
+        ...(sourceHealth && { sourceHealth }),
+      };
+      const answer = await this.read(next, signal);
+      yield answer;
+      if (answer.status === 'refused') return;
+      cursor = answer.nextCursor;
+      last = answer.events.at(-1) ?? last;
+      sourceHealth = answer.sourceHealth;
+    }
+  }
+
+  liveEvents(chatId: string, signal: AbortSignal): AsyncIterable<LiveEvent> {
+    return this.#live.subscribe(chatId, AbortSignal.any([signal, this.#stopped.signal]));
+  }
+
+  followRuns(chatId: string, runIds: readonly string[], signal: AbortSignal): Promise<void> {
+    return this.#host.followRuns(chatId, runIds, signal);
+  }
+
+  /** Ends all runs and lets go of all chats. When that fails it can be tried again. */
+  close(): Promise<void> {
+    this.#closing ??= this.#close().catch((error: unknown) => {
+      this.#closing = undefined;
+      throw error;
+    });
+    return this.#closing;
+  }
+
+  async #close(): Promise<void> {
+    this.#stopped.abort();
+    const failures: unknown[] = [];
+    const views = () =>
+      Promise.all(Array.from(this.#views.keys(), (chatId) => this.#dropView(chatId)));
+    const steps = [() => this.#leadership.close(), () => this.#host.close(), views];
+    for (const step of steps) await step().catch((error: unknown) => failures.push(error));
+    this.#stored.close();
+    this.#live.close();
+    if (failures.length === 1) throw failures[0];
+    if (failures.length > 1) {
+      throw new AggregateError(failures, 'The Qiv agent launcher could not close every part.');
+    }
+  }
+
+  async #runHere(chatId: string, command: ChatCommand): Promise<CommandAnswer> {
+    const { type, commandId } = command;
+    const isNewRun = type === 'start' || type === 'resume';
+    const { admitting = () => true } = this.#options;
+    if (isNewRun && !admitting() && !this.#host.hasApplied(chatId, commandId)) {
+      return refusal(commandId, 'HOST_CLOSED', projectCloses);
+    }
+    return this.#host.command(command);
+  }
+
+  async #startsOwnAgent(chatId: string, { type, payload }: ChatCommand): Promise<boolean> {
+    if (type === 'resume')
+      return currentRunOf((await this.#view(chatId)).ledger)?.kind !== 'external';
+    if (type !== 'start') return false;
+    const { configuration } = payload as { readonly configuration?: unknown };
+    return !isPlainRecord(configuration) || kindOf(configuration as never) === 'qiv';
+  }
+
+  /** Tells how the chat stands. Nothing is written, and whoever leads the chat goes on. */
+  async #attach(chatId: string, commandId: string): Promise<CommandAnswer> {
+    const view = await this.#view(chatId);
+    const { ledger } = view;
+    const run = currentRunOf(ledger);
+    const snapshot = snapshotOf(chatId, view);
+    const details: AttachDetails = {
+      ...(snapshot && { snapshot }),
+      takeover: run?.lifecycle !== undefined && !hasEnded(run) && !this.#host.isRunning(chatId),
+      endCursor: ledger.position.cursor,
+      role: this.#leadership.role(chatId).role,
+    };
+    const generation = ledger.maxEpoch;
+    return { commandId, generation, status: 'applied', effect: 'not-applied', details };
+  }
+
+  async #view(chatId: string): Promise<ChatView> {
+    const log = this.#writers.get(chatId);
+    if (!log) return this.#stored.view(chatId);
+    return { log, ledger: this.#host.knownLedger(chatId) ?? ledgerOf(log) };
+  }
+
+  /** Looks at a chat as whoever would lead it. That takes the writer lock, which the host gets from here. */
+  async #openView(chatId: string): Promise<LeaderView> {
+    const held = this.#writers.get(chatId);
+    if (held) return { kind: 'read', epoch: ledgerOf(held).maxEpoch + 1 };
+    const opening = this.#views.getOrInsertComputed(chatId, () =>
+      this.#options.store.openWriter(chatId),
+    );
+    try {
+      return { kind: 'read', epoch: ledgerOf(await opening).maxEpoch + 1 };
+    } catch (error) {
+      if (this.#views.get(chatId) === opening) this.#views.delete(chatId);
+      if (codeOf(error) === 'WRITER_LOCKED') return { kind: 'refused', code: 'WRITER_LOCKED' };
+      throw error;
+    }
+  }
+
+  /** The chat's log for the host, which is its one writer from now on. */
+  async #openEventLog(chatId: string): Promise<EventLog> {
+    const { store } = this.#options;
+    const viewed = this.#views.get(chatId);
+    this.#views.delete(chatId);
+    const log = await (viewed ?? store.openWriter(requireChatId(chatId)));
+    const written: EventLog = {
+      ...log,
+      append: async (row) => {
+        const isAdmission = row.type === 'run.lifecycle' && row.state === 'admitted';
+        try {
+          const appended = await log.append(
+            isAdmission ? { ...row, storageDurability: store.durability } : row,
+          );
+          if (appended.appended) this.#leadership.appended(chatId, appended.endCursor);
+          return appended;
+        } catch (error) {
+          if (codeOf(error) === 'LOG_FENCED') this.#leadership.fenced(chatId);
+          throw error;
+        }
+      },
+      close: async () => {
+        this.#writers.delete(chatId);
+        this.#leadership.fenced(chatId); // another program may write the chat now
+        await log.close();
+      },
+    };
+    this.#writers.set(chatId, written);
+    this.#stored.handOver(chatId);
+    return written;
+  }
+
+  /** A refused command leaves a look at the chat behind, which keeps other programs from writing it. */
+  async #leave(chatId: string): Promise<void> {
+    const left = this.#busy.get(chatId)! - 1;
+    if (left > 0) {
+      this.#busy.set(chatId, left);
+      return;
+    }
+    this.#busy.delete(chatId);
+    await this.#dropView(chatId);
+  }
+
+  async #dropView(chatId: string): Promise<void> {
+    const view = this.#views.get(chatId);
+    if (!view) return;
+    this.#views.delete(chatId);
+    this.#leadership.fenced(chatId);
+    await (await view).close();
+  }
+
+  /** Settles the turns whose files were held when their host ended, and those that are let go of later. */
+  async #reconcileHeld(placement: TurnPlacementPort): Promise<void> {
+    try {
+      const answered = await placement.reconcile({ requestId: `reconcile:${randomUuid()}` });
+      if (answered.status !== 'refused') {
+        const chats = new Set(answered.held.map(({ key }) => key.chatId));
+        for (const chatId of chats) await this.#leadership.reconcile(chatId, { wait: true });
+      }
+      for await (const fact of placement.settlements({ signal: this.#stopped.signal })) {
+        if (fact.kind !== 'leaseHeld') continue;
+        await this.#leadership.reconcile(fact.key.chatId, { wait: true });
+      }
+    } catch (error) {
+      // The chats are settled when they are opened.
+      console.warn('[agent-host] Held turns could not be settled:', error);
+    }
+  }
+}
+
+function snapshotOf(chatId: string, { log, ledger }: ChatView): RunSnapshot | undefined {
+  const runId = ledger.currentRunId;
+  const run = currentRunOf(ledger);
+  if (runId === undefined || !run) return undefined;
+  const messages = log.messages();
+  const failure = transportFailureOfRun({ events: log.read(), messages, runId }) ?? run.failure;
+  return {
+    chatId,
+    runId,
+    ...(run.turnId !== undefined && { turnId: run.turnId }),
+    state: run.lifecycle ?? 'admitted',
+    messages,
+    ...(failure && { failure }),
+  };
+}
+
+const notPaired =
+  'This Qiv host is not paired with your account, so it cannot start a Qiv run. Pair it (the `qiv serve` terminal shows a code), then send the message again. Reading chats and external agents keep working.';
+const projectCloses =
+  'This project host is closing and starts no new run. Send the message again once the project is open.';
+
+function refusal(commandId: string, code: string, message: string): CommandAnswer {
+  return { commandId, generation: 0, status: 'refused', effect: 'not-applied', code, message };
+}
