@@ -105,6 +105,8 @@ export interface NamedFileStat extends FileStat {
   readonly name: string;
   /** Of a file, where the source knows it without another look. */
   readonly mode?: FileMode;
+  /** When anything about the entry last changed. Unlike `mtimeMs`, no program can set it. */
+  readonly ctimeMs?: number;
   /** The row tells of what a link leads to. */
   readonly isLink?: true;
 }

@@ -32,9 +32,11 @@ const repository: PathPolicyRow = Object.freeze({
   watch: 'none',
 });
 
+/** Also of repositories inside the project. Git runs what their settings name, so nothing may write there. */
+const inRepository = /(?:^|\/)\.git(?:\/|$)/i;
+
 /** The first folder that a path lies at or below decides. */
 const rows: readonly (readonly [folder: string, row: PathPolicyRow])[] = [
-  ['.git', repository],
   [`${reservedQivDirectory}/parameters`, authored],
   [`${reservedQivDirectory}/views`, authored], // of models, as somebody saved them
   [`${reservedQivDirectory}/artifacts`, reservedQivPathClassification],
@@ -42,9 +44,15 @@ const rows: readonly (readonly [folder: string, row: PathPolicyRow])[] = [
   [chatsDirectory, Object.freeze({ ...reservedQivPathClassification, agentAccess: 'read-only' })],
 ];
 
+/** Where revisions keep records of the application. */
+export const versionedQivFolders: readonly string[] = rows
+  .filter(([, { versioned }]) => versioned)
+  .map(([folder]) => folder);
+
 /** What each path of a project is. The folders of run checkouts lie beside the project, not in it. */
 export const qivPathPolicy: PathPolicy = {
   classify(path) {
+    if (inRepository.test(path)) return repository;
     const named = rows.find(([folder]) => isAtOrBelow(path, folder));
     if (named) return named[1];
     // ".qiv" itself counts as authored: leaving it out would leave out the parameters inside it.

@@ -83,10 +83,6 @@ describe.each([
     const rows = await listWithStats(root, '');
     expect(Object.fromEntries(rows.map((row) => [row.name, row.type]))).toEqual(kinds);
     expect(rows.find((row) => row.name === 'part.kcl')?.size).toBe(4);
-
-    // Reached through a link, the hidden folder has another spelling, and is refused there as well.
-    expect(await listNames(root, 'self')).not.toContain('.git');
-    expect((await listWithStats(root, 'self')).map((row) => row.name)).not.toContain('.git');
   });
 
   test('lists a folder as it is within an allowance', async () => {

@@ -33,7 +33,13 @@ export function listWithStats(root: RootFolder, path: string): Promise<NamedFile
     const { name } = child;
     if (stats.isSymbolicLink())
       return { name, ...(await statEntry(root, childPath)), isLink: true };
-    return { name, ...statRow(stats), ...(stats.isFile() && { mode: modeOf(stats) }) };
+    const { ctimeMs } = stats;
+    return {
+      name,
+      ...statRow(stats),
+      ctimeMs,
+      ...(stats.isFile() && { mode: modeOf(stats) }),
+    };
   });
 }
 
