@@ -1,14 +1,18 @@
 // The lines that the application keeps in a project's ".gitignore" and ".gitattributes", among those of the person.
 
+import { reservedQivDirectory, versionedQivFolders } from '@zorlen/filesystem';
+import { temporarySiblingIgnores } from '../capture/temporary-siblings.ts';
+
 const begin = '# Qiv keeps these lines up to date.';
 const end = '# End of the lines of Qiv.';
 
 const ignoreLines = [
-  '/.qiv/*',
-  '!/.qiv/parameters/',
+  `/${reservedQivDirectory}/*`,
+  ...versionedQivFolders.map((folder) => `!/${folder}/`),
   '!/.qiv/views/',
-  // Files that are being written
+  // Files that are being written or replaced
   '.*.????????-????-????-????-????????????.tmp',
+  ...temporarySiblingIgnores,
 ];
 
 export function hasGeneratedBlock(text: string | undefined): boolean {

@@ -76,9 +76,13 @@ export class ImmutableRevisionTree {
     return folder.files.get(path.slice(start));
   }
 
-  /** In no particular order. */
-  entries(): IterableIterator<TreeEntry> {
-    return entriesOf(this.root, '');
+  /** The file at the path and all below it, in no particular order. */
+  *entries(path = ''): Generator<TreeEntry> {
+    const file = this.file(path);
+    if (file) yield { path, ...file };
+    let folder: TreeFolder | undefined = this.root;
+    for (const name of path.split('/').filter(Boolean)) folder = folder?.folders.get(name);
+    if (folder) yield* entriesOf(folder, path && `${path}/`);
   }
 
   /** This tree with some files added, replaced or, where the map names a path without a file, removed. */
@@ -95,7 +99,10 @@ export class ImmutableRevisionTree {
   }
 }
 
-function recordOf({ content, mode = '100644', largeObject }: NewFile): RevisionFile {
+/** Records of other trees are taken as they are, so that what is known of them stays known. */
+function recordOf(file: NewFile): RevisionFile {
+  if (Object.isFrozen(file) && file.mode) return file as RevisionFile;
+  const { content, mode = '100644', largeObject } = file;
   return Object.freeze(largeObject ? { content, mode, largeObject } : { content, mode });
 }
 

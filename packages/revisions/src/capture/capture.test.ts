@@ -1,0 +1,171 @@
+import {
+  chmodSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { createRandom } from '@zorlen/core/testing';
+import { NodeFsProvider } from '@zorlen/filesystem';
+import { expect, test, vi } from 'vitest';
+import { createRepository, temporaryFolder } from '../fixtures/git-folder.ts';
+import { openProject, textsOf } from '../fixtures/revisions.ts';
+import { largeFileRule, largeObjectThresholdBytes } from '../large-objects/policy.ts';
+import { readLfsPointer } from '../large-objects/pointer.ts';
+import { revisionTreeId } from '../objects/tree-ids.ts';
+import type { ImmutableRevisionTree } from '../objects/tree.ts';
+import { captureRevisionTree, type CaptureOptions } from './capture.ts';
+import { parseTemporarySibling, temporarySiblingOf } from './temporary-siblings.ts';
+
+const exclude = (path: string) => path === '.git' || path.startsWith('ignored');
+
+function openFolder(folder = temporaryFolder()) {
+  const files = new NodeFsProvider(folder);
+  return {
+    folder,
+    files,
+    write(path: string, text: string | Uint8Array, seconds = 1_700_000_000) {
+      mkdirSync(join(folder, path, '..'), { recursive: true });
+      writeFileSync(join(folder, path), text);
+      utimesSync(join(folder, path), seconds, seconds);
+    },
+    capture: (options: Partial<CaptureOptions> = {}) =>
+      captureRevisionTree(files, { exclude, ...options }),
+  };
+}
+
+const pathsOf = (tree: ImmutableRevisionTree) =>
+  Array.from(tree.entries(), ({ path }) => path).toSorted();
+
+test.each([1, 2, 3])('captures random edits as Git does (%i)', async (seed) => {
+  const random = createRandom(seed * 7919);
+  const { folder: root, git } = createRepository();
+  const { capture, write } = openFolder(root);
+  const names = ['a', 'b', 'c.txt', 'Ö d'];
+  const pathAt = (depth: number): string =>
+    Array.from({ length: depth }, () => names[random(names.length)]).join('/');
+  const edit = (): string[] => {
+    const path = pathAt(1 + random(3));
+    try {
+      switch (random(5)) {
+        case 0:
+          rmSync(join(root, path), { recursive: true });
+          return [path];
+        case 1: {
+          const to = pathAt(1 + random(2));
+          renameSync(join(root, path), join(root, to));
+          return [path, to];
+        }
+        case 2:
+          chmodSync(join(root, path), 0o755);
+          return [path];
+        default:
+          write(path, String(random(1000)));
+          return [path];
+      }
+    } catch {
+      return []; // there is no such file, or a folder in its place
+    }
+  };
+
+  let tree = await capture();
+  for (let round = 0; round < 12; round += 1) {
+    const changedPaths = Array.from({ length: 1 + random(6) }, edit).flat();
+    // What a watch reports can lie in a folder that is gone since. Then everything is looked at.
+    tree = await capture({ previous: tree, changedPaths }).catch(() => capture({ previous: tree }));
+    rmSync(join(root, '.git/index'), { force: true }); // it takes a file of the same size and second for the same
+    git('add', '--all');
+    expect(revisionTreeId(tree, 'sha1')).toBe(git('write-tree'));
+    expect(await capture({ previous: tree })).toBe(tree);
+  }
+});
+
+test('reads only files that may have changed', async () => {
+  const { files, write, capture } = openFolder();
+  for (const path of ['old', 'edited', 'in/old', 'ignored/x']) write(path, path);
+  const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000);
+  const first = await capture();
+  later.mockRestore();
+  expect(pathsOf(first)).toEqual(['edited', 'in/old', 'old']);
+
+  write('edited', 'EDITED', 1_700_000_001);
+  const readFile = vi.spyOn(files, 'readFile');
+  const second = await capture({ previous: first });
+  expect(readFile.mock.calls.flat()).toEqual(['edited']);
+  expect(textsOf(second)).toMatchObject({ edited: 'EDITED', old: 'old' });
+  expect(second.root.folders.get('in')).toBe(first.root.folders.get('in'));
+
+  // Whoever writes right after a read may leave the times as they were.
+  readFile.mockClear();
+  await capture({ previous: second });
+  expect(readFile.mock.calls.flat()).toEqual(['edited']);
+});
+
+test('looks again only at the named paths, and refuses those that don’t fit the disk', async () => {
+  const { folder, write, capture } = openFolder();
+  for (const path of ['a/b/c', 'a/d', 'e']) write(path, path);
+  const first = await capture();
+  write('e', 'changed', 1_700_000_001);
+  rmSync(join(folder, 'a/b'), { recursive: true });
+  write('a/b', 'a file now');
+  const second = await capture({ previous: first, changedPaths: ['a/b', 'a/b/c'] });
+  expect(textsOf(second)).toEqual({ 'a/b': 'a file now', 'a/d': 'a/d', e: 'e' });
+  for (const path of ['none/x', 'E', 'a/d/x']) {
+    await expect(capture({ previous: first, changedPaths: [path] })).rejects.toThrow(
+      `The change set does not match the disk at ${path}.`,
+    );
+  }
+});
+
+test('follows links once, and leaves out what isn’t to be seen', async () => {
+  const { folder, write, capture } = openFolder();
+  write('a/b', 'b');
+  write(temporarySiblingOf('a/b', 'backup'), 'moved aside');
+  symlinkSync('..', join(folder, 'a/up'));
+  symlinkSync('/etc', join(folder, 'outside'));
+  symlinkSync('nowhere', join(folder, 'broken'));
+  writeFileSync(Buffer.concat([Buffer.from(`${folder}/`), Buffer.of(0xff)]), 'not UTF-8');
+  expect(pathsOf(await capture())).toEqual(['a/b', 'a/up/a/b']);
+});
+
+test('large files go to the large-object store, and no part of them stays in memory', async () => {
+  const { port, folder } = openProject();
+  await port.initStore({ createSetupFiles: false });
+  const { write, capture } = openFolder(folder);
+  const large = Buffer.alloc(largeObjectThresholdBytes + 1, 'x');
+  write('.gitattributes', '*.log -filter');
+  write('scan.stl', large);
+  write('all.log', large);
+  const largeFiles = {
+    ruleFor: (attributes: ReadonlyMap<string, string>) => largeFileRule(attributes, {}),
+    store: port.storeLargeObject,
+  };
+  const tree = await capture({ largeFiles });
+  const { content, largeObject } = tree.file('scan.stl')!;
+  expect(readLfsPointer(content)).toEqual(largeObject);
+  expect(Buffer.from((await port.readLargeObject(largeObject!))!).equals(large)).toBe(true);
+  expect(tree.get('all.log')?.length).toBe(large.length);
+  expect(readdirSync(join(folder, '.git/lfs/objects')).length).toBe(1);
+});
+
+test('a file that can’t be read ends the capture, and so does its signal', async () => {
+  const { files, write, capture } = openFolder();
+  for (const path of ['a', 'b']) write(path, path);
+  vi.spyOn(files, 'readSmallFiles').mockResolvedValue(new Map());
+  vi.spyOn(files, 'readFile').mockRejectedValue(new Error('EIO: a bad disk'));
+  await expect(capture()).rejects.toThrow('EIO');
+  await expect(capture({ signal: AbortSignal.abort(new Error('enough')) })).rejects.toThrow(
+    'enough',
+  );
+});
+
+test('temporary siblings name the file that they stand beside', () => {
+  const path = temporarySiblingOf('a/b.kcl', 'backup');
+  expect(parseTemporarySibling(path)).toEqual({ originalPath: 'a/b.kcl', role: 'backup' });
+  expect(parseTemporarySibling(path.replace('backup', 'other'))).toBeUndefined();
+  expect(parseTemporarySibling('a/b.kcl')).toBeUndefined();
+});

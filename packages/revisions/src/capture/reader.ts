@@ -1,0 +1,89 @@
+import { CodedError, mapInLanes } from '@zorlen/core';
+import type { FileMode, FileSystemProvider } from '@zorlen/types';
+import { pointerFileOf } from '../large-objects/pointer.ts';
+import type { RevisionFile } from '../objects/tree.ts';
+import type { CaptureOptions } from './capture.ts';
+import { emptyIfMissing, type ListedFile } from './listing.ts';
+
+export type LargeFileRule = (path: string, size: number) => boolean;
+
+type Content = Omit<RevisionFile, 'mode'>;
+
+/** Files and batches that are read side by side. */
+const readingLanes = 8;
+
+export function createReader(
+  files: FileSystemProvider,
+  { largeFiles, inheritedMode, signal }: CaptureOptions,
+) {
+  const readOne = async ({ path, size }: ListedFile, isLarge: boolean): Promise<Content> => {
+    const { readFileStream } = files;
+    if (isLarge && largeFiles && readFileStream) {
+      const open = () => readFileStream.call(files, path, signal && { signal });
+      const largeObject = await largeFiles.store(open);
+      return { content: pointerFileOf(largeObject), largeObject };
+    }
+    if (size > MAX_WHOLE_BYTES) {
+      const message = `${path} is too large to be saved. Let Git LFS keep it, or ignore it.`;
+      throw new CodedError('FILE_TOO_LARGE', message);
+    }
+    return { content: await files.readFile(path) };
+  };
+
+  return {
+    /** Files that vanish meanwhile are left out. Any other failure ends it. */
+    async readAll(
+      wanted: readonly ListedFile[],
+      isLarge: LargeFileRule = () => false,
+    ): Promise<Map<ListedFile, Content>> {
+      const contents = new Map<ListedFile, Content>();
+      await mapInLanes(batchesOf(wanted), readingLanes, async (batch) => {
+        signal?.throwIfAborted();
+        const small =
+          batch.length > 1 && (await files.readSmallFiles?.(batch.map(({ path }) => path)));
+        for (const file of batch) {
+          const bytes = small && small.get(file.path);
+          const [content] = bytes
+            ? [{ content: bytes }]
+            : await readOne(file, isLarge(file.path, file.size)).then(
+                (read) => [read],
+                emptyIfMissing,
+              );
+          if (content) contents.set(file, content);
+        }
+      });
+      return contents;
+    },
+
+    /** Disks that keep no modes leave them as they were. */
+    async modeOf({ path, mode }: ListedFile): Promise<FileMode> {
+      const found = mode ?? (await files.getFileMode?.(path).catch(emptyIfMissing));
+      return typeof found === 'string' ? found : (inheritedMode?.(path) ?? '100644');
+    },
+  };
+}
+
+/** Node.js reads no larger file at once. */
+const MAX_WHOLE_BYTES = 2 ** 31 - 1;
+
+// The contents of a batch arrive all at once, which holds up the thread for a moment.
+const maximumBatchFiles = 200;
+const maximumBatchBytes = 2 * 1024 * 1024;
+
+/** Small files in groups, and each larger one by itself. */
+function batchesOf(files: readonly ListedFile[]): ListedFile[][] {
+  const batches: ListedFile[][] = [];
+  let batch: ListedFile[] = [];
+  let bytes = 0;
+  for (const file of files) {
+    const isFull = batch.length === maximumBatchFiles || bytes + file.size > maximumBatchBytes;
+    if (batch.length === 0 || isFull) {
+      batch = [];
+      bytes = 0;
+      batches.push(batch);
+    }
+    batch.push(file);
+    bytes += file.size;
+  }
+  return batches;
+}
