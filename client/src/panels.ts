@@ -7,8 +7,8 @@ export interface PanelKind {
   readonly id: string;
   /** On its tab. */
   readonly title: string;
-  /** Where it opens: beside the model, or below it, as suits what is wide. The person may move it. */
-  readonly place?: 'beside' | 'below';
+  /** Where it opens: beside the model, below it, as suits what is wide, or over it. The person may move it. */
+  readonly place?: 'beside' | 'below' | 'over';
   /** Called when it is first opened. */
   load(): Promise<{ readonly Panel: ComponentType<PanelProps> }>;
 }
@@ -23,4 +23,5 @@ export interface PanelProps {
 export const panels: readonly PanelKind[] = [
   { id: 'files', title: 'Files', load: () => import('./files/panel.tsx') },
   { id: 'parameters', title: 'Parameters', load: () => import('./parameters/panel.tsx') },
+  { id: 'browser', title: 'Web', place: 'over', load: () => import('./browser/panel.tsx') },
 ];

@@ -7,6 +7,8 @@ import {
 } from './browser-channels.ts';
 import type { BrowserRequest, BrowserSnapshot } from './browser-channels.ts';
 
+export type { OpenList, ViewInput, ViewNotice } from '@zorlen/desktop-shell/page';
+
 /** The in-app browser, as the global `qivBrowser`. */
 export interface QivBrowser {
   command(command: BrowserRequest['command']): Promise<BrowserSnapshot>;

@@ -32,6 +32,7 @@ export function placeFor(tab: LayoutTab, open: readonly LayoutTab[]): TabPlace |
     other.kind === 'panel' && !isFiles(other) && placeOfPanel(other.id) === 'beside';
   const isBelow = (other: LayoutTab) =>
     other.kind === 'panel' && placeOfPanel(other.id) === 'below';
+  const isOver = (other: LayoutTab) => other.kind === 'panel' && placeOfPanel(other.id) === 'over';
   const firstOf = (
     ...places: readonly [
       beside: LayoutTab | undefined,
@@ -65,10 +66,11 @@ export function placeFor(tab: LayoutTab, open: readonly LayoutTab[]): TabPlace |
       [last(() => true), 'left'],
     );
   if (isBelow(tab)) return firstOf([last(isBelow), 'within'], [last(isPicture), 'below', 0.35]);
+  if (isOver(tab)) return firstOf([last(isPicture), 'within']);
   return firstOf([last(isSide), 'within']);
 }
 
-function placeOfPanel(id: string): 'beside' | 'below' {
+function placeOfPanel(id: string): 'beside' | 'below' | 'over' {
   return panels.find((panel) => panel.id === id)?.place ?? 'beside';
 }
 

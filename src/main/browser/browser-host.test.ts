@@ -284,9 +284,9 @@ describe('a tab', () => {
     await ask('confirm'); // hidden
     await viewport(tabId, randomUuid());
     for (const kind of ['prompt', 'confirm', 'alert', 'alert']) await ask(kind);
-    expect(boxes.map(({ title, buttons }) => [title, buttons])).toEqual([
-      ['example.com says', ['OK', 'Cancel']],
-      ['example.com says', ['OK', 'Silence this tab']],
+    expect(boxes.map(({ message, buttons }) => [message, buttons])).toEqual([
+      ['example.com says:', ['OK', 'Cancel']],
+      ['example.com says:', ['OK', 'Silence this tab']],
     ]);
   });
 

@@ -18,8 +18,13 @@ export async function askForPage(
   const cancel = buttons.length - 1;
   if (haveAsked.has(tab)) buttons.push('Silence this tab');
   haveAsked.add(tab);
-  const title = `${new URL(tab.state.url).host} says`;
-  const pressed = await dialogs.message({ title, message, buttons, cancel, window });
+  const pressed = await dialogs.message({
+    message: `${new URL(tab.state.url).host} says:`, // or it could speak as if it were this program
+    detail: message,
+    buttons,
+    cancel,
+    window,
+  });
   if (pressed > cancel) silenced.add(tab);
   answer(pressed === 0);
 }

@@ -16,6 +16,7 @@ export type ViewInput =
       readonly event: 'down' | 'up' | 'move';
       readonly x: number;
       readonly y: number;
+      /** Pressed or released. */
       readonly button: 'none' | 'left' | 'middle' | 'right' | 'back' | 'forward';
       /** Those that are held, as `MouseEvent` has them. */
       readonly buttons: number;

@@ -125,8 +125,16 @@ export class ViewStream {
     const { event, x, y, button, buttons, clickCount } = input;
     const type = { down: 'mousePressed', up: 'mouseReleased', move: 'mouseMoved' }[event];
     const mouse = { type, x, y, button, buttons, clickCount, modifiers: modifiersOf(input) };
-    if (event === 'move') void this.#dispatchJoined('move', mouse, () => mouse);
-    else this.#send('Input.dispatchMouseEvent', mouse);
+    // Text is selected only if moves have a button too.
+    const held = (['left', 'right', 'middle'] as const).find((_, bit) => buttons & (1 << bit));
+    const move = { ...mouse, button: held ?? 'none' };
+    if (event === 'move') return void this.#dispatchJoined('move', move, () => move);
+    const waiting = this.#busy.get('move');
+    if (waiting) {
+      this.#busy.set('move', undefined);
+      this.#send('Input.dispatchMouseEvent', waiting); // the button is pressed or released only there
+    }
+    this.#send('Input.dispatchMouseEvent', mouse);
   }
 
   async #dispatchJoined(

@@ -114,6 +114,15 @@ test('typed, composed and pasted text arrives, and can be copied', async () => {
   await eventually(() => expect(seen('copied').at(-1)?.text).toBe('aé 漢字'));
 });
 
+test('text is selected up to where the button is released, however fast that is', async () => {
+  const mouse = { type: 'mouse', button: 'left', clickCount: 1, y: 20, ...noKeys } as const;
+  tell({ ...mouse, event: 'down', buttons: 1, x: 1 });
+  for (const x of [50, 100, 390]) tell({ ...mouse, event: 'move', buttons: 1, x });
+  tell({ ...mouse, event: 'up', buttons: 0, x: 390 });
+  tell({ type: 'copy', cut: false });
+  await eventually(() => expect(seen('copied').at(-1)?.text.trim()).toBe('Supply voltage 12 V'));
+});
+
 test('an option is chosen from a list', async () => {
   click(50, 100);
   await eventually(() => {

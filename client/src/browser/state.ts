@@ -1,0 +1,92 @@
+import { computed, signal } from '@preact/signals';
+import type { QivBrowser } from '../../../src/preload/browser-bridge.ts';
+import type { BrowserSnapshot } from '../../../src/preload/browser-channels.ts';
+import { reasonOf } from '../reason-of.ts';
+import type { Scope } from '../scope.ts';
+
+export type BrowserCommand = Parameters<QivBrowser['command']>[0];
+type PageAction = (BrowserCommand & { kind: 'action' })['action'];
+
+const zoomSteps = [0.25, 0.33, 0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
+
+/** What the in-app browser shows, and what the person has it do. The main process decides. */
+export class BrowserState {
+  readonly snapshot = signal<BrowserSnapshot>({
+    tabs: [],
+    downloads: [],
+    settings: { searchEngine: '' },
+    history: [],
+  });
+  readonly tab = computed(() => {
+    const { tabs, activeTabId } = this.snapshot.value;
+    return tabs.find(({ id }) => id === activeTabId);
+  });
+  /** Why the last command was refused. */
+  readonly problem = signal('');
+  /** What is looked for in the page, while that is open. */
+  readonly wanted = signal<string | undefined>(undefined);
+  readonly browser: QivBrowser;
+
+  constructor(browser: QivBrowser, scope: Scope) {
+    this.browser = browser;
+    scope.own(browser.subscribe((snapshot) => (this.snapshot.value = snapshot)));
+    scope.own(() => {
+      // The browser behind it ends with its last tab.
+      for (const { id: tabId } of this.snapshot.value.tabs)
+        void this.run({ kind: 'close-tab', tabId });
+    });
+    void this.#readFirst();
+  }
+
+  /** Changes come as snapshots, so nobody needs the answer. */
+  async run(command: BrowserCommand): Promise<void> {
+    try {
+      await this.browser.command(command);
+      if (command.kind !== 'viewport') this.problem.value = '';
+    } catch (error) {
+      this.problem.value = reasonOf(error);
+    }
+  }
+
+  /** Opens an address, or looks for the words. */
+  async go(input: string): Promise<void> {
+    const tabId = this.tab.value?.id;
+    if (tabId === undefined) await this.run({ kind: 'new-tab', input });
+    else await this.run({ kind: 'navigate', tabId, input });
+  }
+
+  async act(action: PageAction): Promise<void> {
+    const tabId = this.tab.value?.id;
+    if (tabId !== undefined) await this.run({ kind: 'action', tabId, action });
+  }
+
+  /** To the next step up or down, or back to 1. */
+  async zoom(step: 1 | -1 | 0): Promise<void> {
+    const { value: tab } = this.tab;
+    if (!tab) return;
+    const factor =
+      step === 0
+        ? 1
+        : step > 0
+          ? zoomSteps.find((factor) => factor > tab.zoom)
+          : zoomSteps.findLast((factor) => factor < tab.zoom);
+    if (factor !== undefined) await this.run({ kind: 'zoom', tabId: tab.id, factor });
+  }
+
+  async find(text: string, step?: 1 | -1): Promise<void> {
+    this.wanted.value = text;
+    const tabId = this.tab.value?.id;
+    if (tabId === undefined) return;
+    const next = step !== undefined;
+    await this.run({ kind: 'find', tabId, text, forward: step !== -1, next });
+  }
+
+  async endFinding(): Promise<void> {
+    await this.find('');
+    this.wanted.value = undefined;
+  }
+
+  async #readFirst(): Promise<void> {
+    this.snapshot.value = await this.browser.command({ kind: 'snapshot' });
+  }
+}
