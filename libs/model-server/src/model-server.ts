@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
-import { isRefusal, type Answer, type Refusal, type Reply } from './answers.ts';
+import { isRefusal, type Answer, type Fault, type Refusal, type Reply } from './answers.ts';
 import { unpairedCallOf, type Body, type ModelRequest } from './model-request.ts';
 import { anthropicMessages } from './wires/anthropic-messages.ts';
 import { openAiCompletions } from './wires/openai-completions.ts';
@@ -109,8 +109,8 @@ function refuse({ status, headers, body }: Refusal, response: ServerResponse): v
   response.end(isText ? body : JSON.stringify(body));
 }
 
-function breakOff(fault: NonNullable<Reply['fault']>['type'], response: ServerResponse): void {
-  if (fault === 'cut') response.socket?.destroySoon(); // once it has sent what was written
+function breakOff(fault: Fault['type'], response: ServerResponse): void {
+  if (fault === 'cut') response.write(':\n\n', () => response.destroy()); // once all before it is sent
   else if (fault !== 'stall') response.end(fault.event);
 }
 

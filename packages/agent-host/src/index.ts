@@ -5,6 +5,8 @@ export {
   type AgentChannelOptions,
   type ProjectRevisions,
 } from './channel/serve.ts';
+export type { ModelGatewayTransport } from './gateway/model-request.ts';
 export type { TurnEngines } from './host/prepare-runs.ts';
 export { createNodeAttachmentReader, type ChatAttachments } from './store/attachments.ts';
 export { createNodeChatStore, type ChatStore } from './store/chat-store.ts';
+export { createAgentEngine, type AgentEngineOptions } from './session/agent-engine.ts';

@@ -1,4 +1,4 @@
-import { createSerialQueue, randomUuid } from '@zorlen/core';
+import { CodedError, createSerialQueue, randomUuid } from '@zorlen/core';
 import type { History } from '../contract/history.ts';
 import type { ProviderMessage } from '../contract/messages.ts';
 import type { ChatLogRow, OpaqueRow, RowBody } from '../contract/rows.ts';
@@ -14,6 +14,8 @@ export interface SessionRecord {
   events(): Promise<readonly (ChatLogRow | OpaqueRow)[]>;
   /** Fails with "HISTORY_INVALID" when rows can't be applied. */
   history(): Promise<History>;
+  /** Nothing is written from now on, not even what waits: the chat belongs to another host. */
+  close(): void;
 }
 
 export function createSessionRecord(
@@ -21,6 +23,7 @@ export function createSessionRecord(
   createId: () => string = randomUuid,
 ): SessionRecord {
   const inOrder = createSerialQueue();
+  let isClosed = false;
   const storeImages = (message: ProviderMessage) =>
     storeScreenshotImages(message, (path, bytes) => chat.writeAttachment(path, bytes));
 
@@ -36,8 +39,16 @@ export function createSessionRecord(
 
   return {
     messages: new MessageIdentities(createId),
-    append: (body) => inOrder(async () => chat.append([await withStoredImages(body)])),
+    append: (body) =>
+      inOrder(async () => {
+        const stored = await withStoredImages(body);
+        if (isClosed) throw new CodedError('TURN_ENDED', 'Another host goes on with this chat.');
+        await chat.append([stored]);
+      }),
     events: () => inOrder(() => chat.rows()),
     history: () => inOrder(() => chat.history()),
+    close() {
+      isClosed = true;
+    },
   };
 }

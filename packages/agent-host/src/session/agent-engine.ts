@@ -1,0 +1,60 @@
+import type { ProviderFacingTool, ToolRegistry } from '@zorlen/chat/contract';
+import { CodedError } from '@zorlen/core';
+import type { Turn, TurnEngine } from '../contract/turn-engine.ts';
+import type { ModelGatewayTransport } from '../gateway/model-request.ts';
+import type { AgentSeams } from './session.ts';
+import { systemPrompt } from './texts/system-prompt.ts';
+
+export interface AgentEngineOptions {
+  /** Looked up for each turn. Nothing when no gateway is set. */
+  readonly transport: () => ModelGatewayTransport | undefined;
+  /** Of the application. */
+  readonly release: string;
+  /** All tools that there are, in the order in which models are told of them. */
+  readonly definitions: readonly ProviderFacingTool[];
+  /** Runs them for turns that work in the project folder itself. */
+  readonly tools: ToolRegistry;
+  readonly seams?: AgentSeams;
+}
+
+/** Runs turns with Qiv's own agent. */
+export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolRegistry> {
+  const { transport: currentTransport, release, definitions, tools, seams } = options;
+  const requireTransport = (): ModelGatewayTransport => {
+    const transport = currentTransport();
+    if (transport) return transport;
+    const message =
+      'No model can be asked yet. Set QIV_MODEL_GATEWAY to the address of a model server and QIV_MODEL_KEY to your key, then start Qiv again.';
+    throw new CodedError('MODEL_GATEWAY_MISSING', message);
+  };
+  return {
+    async admit() {
+      requireTransport();
+      return { billingMode: 'unfunded' };
+    },
+    async start(turn: Turn<ToolRegistry>) {
+      const transport = requireTransport();
+      const { AgentSession } = await import('./session.ts'); // the agent loop loads slowly
+      const session = new AgentSession({
+        turn,
+        transport,
+        release,
+        systemPrompt,
+        registry: turn.placement?.tools ?? tools,
+        definitions: definitions.map(({ toolName: name, schema: inputSchema, ...tool }) => {
+          return { name, inputSchema, ...tool };
+        }),
+        ...(seams && { seams }),
+      });
+      const run = async (): Promise<void> => {
+        turn.report({ type: 'agentEnded', ...(await session.run()) });
+      };
+      void run();
+      return {
+        steer: (commandId, message) => session.steer(commandId, message),
+        abort: (reason) => session.abort(reason),
+        decide: () => undefined, // approvals pause the run, and are answered when it is resumed
+      };
+    },
+  };
+}

@@ -1,0 +1,52 @@
+import type { History } from '../contract/history.ts';
+import type { ProviderMessage, ToolOutputMessage } from '../contract/messages.ts';
+import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
+import { callsOf, openToolCalls } from '../contract/tool-calls.ts';
+import { isCheckpoint } from './conversion.ts';
+
+/** The ids of all calls that the chat ever had, also of those that the model no longer sees. */
+export function callIdsIn(rows: readonly (ChatLogRow | OpaqueRow)[]): Set<string> {
+  const ids = new Set<string>();
+  for (const row of rows) {
+    const { message, replacement = message } = row as {
+      readonly message?: ProviderMessage;
+      readonly replacement?: ProviderMessage;
+    };
+    if (!replacement) continue;
+    if ('toolCallId' in replacement) ids.add(replacement.toolCallId);
+    if (!Array.isArray(replacement.content)) continue;
+    for (const { toolCallId } of callsOf(replacement)) ids.add(toolCallId);
+  }
+  return ids;
+}
+
+/**
+ * Results for the calls that ran when the host was lost. Nobody knows what became of them, and the model has to be
+ * told so: providers take no call without a result.
+ */
+export function lostResults(
+  history: History,
+  createId: () => string,
+  timestamp: number,
+): ToolOutputMessage[] {
+  const answer = history.findLast(({ role }) => role === 'assistant');
+  const { stopReason } = answer?.metadata ?? {};
+  // Only the answered calls of an answer that was cut off are sent again.
+  if (!answer || isCheckpoint(answer) || stopReason === 'aborted' || stopReason === 'error') {
+    return [];
+  }
+  const open = openToolCalls(history.slice(history.indexOf(answer)));
+  return callsOf(answer)
+    .filter(({ toolCallId }) => open.has(toolCallId))
+    .map((call) => ({
+      id: createId(),
+      role: 'tool-output',
+      ...call,
+      content: {
+        errorCode: 'CLIENT_DISCONNECTED',
+        message: 'Qiv stopped during this call. Look at what it has done before you repeat it.',
+      },
+      isError: true,
+      metadata: { timestamp },
+    }));
+}

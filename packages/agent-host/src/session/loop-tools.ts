@@ -1,0 +1,82 @@
+import type { AgentTool as LoopTool, AgentToolResult } from '@earendil-works/pi-agent-core';
+import type { JsonObject, JsonValue } from '@zorlen/core';
+import type { ToolInvocation, ToolRegistry, ToolResult } from '@zorlen/chat/contract';
+import type { ToolDeclaration } from '../gateway/model-request.ts';
+import { toolContent, type ResultDetails } from './conversion.ts';
+
+export interface SessionTool extends ToolDeclaration {
+  /** A "sequential" tool waits for the calls before it, and those behind it wait for it. */
+  readonly execution: 'sequential' | 'parallel';
+}
+
+export interface AgentToolsOptions {
+  readonly definitions: readonly SessionTool[];
+  readonly registry: ToolRegistry;
+  readonly runId: string;
+  readonly approve?: ToolInvocation['approve'];
+  /** A result that stands for a run of the tool. */
+  readonly substitute?: (invocation: ToolInvocation) => Promise<ToolResult | undefined>;
+}
+
+/** The tools in the form of the agent loop. */
+export function createAgentTools(options: AgentToolsOptions): LoopTool[] {
+  return options.definitions.map((definition) => ({
+    name: definition.name,
+    label: definition.name,
+    description: definition.description,
+    parameters: definition.inputSchema,
+    executionMode: definition.execution,
+    execute: (toolCallId, input, signal = new AbortController().signal, onUpdate) => {
+      const { runId, approve } = options;
+      return execute(options, {
+        toolCallId,
+        toolName: definition.name,
+        input: input as JsonValue,
+        signal,
+        runId,
+        ...(approve && { approve }),
+        ...(onUpdate && { onUpdate: (progress) => onUpdate(loopResultOf(progress, false)) }),
+      });
+    },
+  }));
+}
+
+async function execute(
+  { registry, substitute }: AgentToolsOptions,
+  invocation: ToolInvocation,
+): Promise<AgentToolResult<ResultDetails>> {
+  try {
+    const substituted = await substitute?.(invocation);
+    if (substituted) return loopResultOf(substituted, true);
+    return loopResultOf(await registry.invoke(invocation), false);
+  } catch (error) {
+    if (invocation.signal.aborted) return loopResultOf(interrupted, false);
+    throw error;
+  }
+}
+
+export function loopResultOf(
+  result: ToolResult,
+  substituted: boolean,
+): AgentToolResult<ResultDetails> {
+  const { content, isError } = result;
+  return { content: toolContent(content), details: { ...result, substituted }, isError };
+}
+
+/** Results of calls that no tool answered. */
+export function refusedResult(errorCode: string, message: string): ToolResult {
+  const content: JsonObject = { errorCode, message };
+  return { content, isError: true };
+}
+
+export const interrupted = refusedResult('USER_INTERRUPTED', 'Interrupted by user.');
+
+/** Answers for a tool that the model wasn't offered. */
+export function unofferedResult(toolName: string, knownTools: ReadonlySet<string>): ToolResult {
+  if (!knownTools.has(toolName)) {
+    return refusedResult('TOOL_NOT_FOUND', `Unknown tool: ${toolName}`);
+  }
+  const advice =
+    'Do not call it again; continue without it, or tell the person what it would have done.';
+  return refusedResult('TOOL_DISABLED', `${toolName} is turned off for this chat. ${advice}`);
+}

@@ -1,0 +1,121 @@
+import type { Answer, Rule } from '@zorlen/model-server';
+import { eventually } from '@zorlen/core/testing';
+import { expect, test } from 'vitest';
+import type { ToolOutputMessage } from '../contract/messages.ts';
+import { isCheckpoint } from './conversion.ts';
+import { fileTools, openAgent } from './fixtures/open-agent.ts';
+
+/** Answers in order, then ends the turn. */
+const answers =
+  (...list: readonly Answer[]): Rule =>
+  () =>
+    (list as Answer[]).shift() ?? { text: 'Done.' };
+
+const read = (targetFile: string, id?: string) => ({
+  name: 'read_file',
+  input: { targetFile },
+  ...(id && { id }),
+});
+
+test('calls that a server numbers anew in each answer keep their own results', async () => {
+  const agent = await openAgent({
+    rules: [
+      answers(
+        { calls: [read('a', 'call_0')] },
+        { calls: [read('b', 'call_0'), read('c', 'call_1')] },
+      ),
+    ],
+    files: { a: 'text of a', b: 'text of b', c: 'text of c' },
+    providerKind: 'local',
+  });
+  await agent.say('run', 'Read all');
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
+  const outputs = (await agent.history()).filter(
+    ({ role }) => role === 'tool-output',
+  ) as ToolOutputMessage[];
+  expect(new Set(outputs.map(({ toolCallId }) => toolCallId)).size).toBe(3);
+  const { messages } = agent.server.requests.at(-1)!;
+  for (const letter of ['a', 'b', 'c']) {
+    expect(JSON.stringify(messages)).toContain(`text of ${letter}`);
+  }
+});
+
+test.each([
+  ['a tool that is turned off', { name: 'edit_file', input: {} }, 'edit_file is turned off'],
+  ['a tool that there isn’t', { name: 'fly', input: {} }, 'Unknown tool: fly'],
+  [
+    'arguments that are no JSON',
+    { name: 'read_file', input: '{"targetFile": ' },
+    'Invalid arguments',
+  ],
+  ['arguments that don’t fit', { name: 'read_file', input: { path: 'a' } }, 'targetFile'],
+])('the model hears of %s, and no tool runs', async (_, call, told) => {
+  let calls = 0;
+  const agent = await openAgent({
+    rules: [answers({ calls: [call] })],
+    tools: {
+      async invoke() {
+        calls += 1;
+        return { content: null, isError: false };
+      },
+    },
+  });
+  await agent.say('run', 'Go', { allowedTools: ['read_file', 'grep'] });
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
+  expect(agent.server.requests[1]!.messages.at(-1)).toMatchObject({
+    role: 'tool',
+    text: expect.stringContaining(told),
+  });
+  expect(calls).toBe(0);
+  expect(agent.server.requests[0]!.tools.map(({ name }) => name)).toEqual(['read_file', 'grep']);
+});
+
+test('a call that only looks starts while the answer comes, unless a change stands before it', async () => {
+  const files = { a: '1' };
+  const tools = fileTools(files);
+  const startedEarly: string[] = [];
+  const edit = { targetFile: 'a', oldString: '1', newString: '2' };
+  const agent = await openAgent({
+    rules: [
+      answers({
+        calls: [read('a', 'early'), { name: 'edit_file', input: edit }, read('a', 'late')],
+      }),
+    ],
+    tools: {
+      async invoke(invocation) {
+        const answer = (await agent.history()).findLast(({ role }) => role === 'assistant')!;
+        if (isCheckpoint(answer)) startedEarly.push(invocation.toolCallId);
+        return tools.invoke(invocation);
+      },
+    },
+  });
+  await agent.say('run', 'Change a');
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
+  expect(startedEarly).toEqual(['early']);
+  const results = agent.server.requests[1]!.messages.flatMap((message) =>
+    message.role === 'tool' ? [JSON.parse(message.text).content] : [],
+  );
+  expect(results).toEqual(['1', undefined, '2']);
+});
+
+test('the result of a call that started early outlives an answer that broke off', async () => {
+  const agent = await openAgent({
+    rules: [
+      answers({ calls: [read('a', 'early'), read('a', 'cut')], fault: { after: 5, type: 'cut' } }),
+    ],
+    files: { a: 'text of a' },
+  });
+  await agent.say('run', 'Read a');
+  expect(await agent.ended('run')).toMatchObject({
+    state: 'failed',
+    detail: { code: 'PROVIDER_UNAVAILABLE' },
+  });
+  await agent.send('resume', { runId: 'run' });
+  await eventually(async () => expect((await agent.ended('run')).state).toBe('completed'));
+  const { messages } = agent.server.requests[1]!;
+  expect(messages).toMatchObject([
+    { role: 'user' },
+    { role: 'assistant', calls: [{ id: 'early' }] },
+    { role: 'tool', callId: 'early', text: expect.stringContaining('text of a') },
+  ]);
+});
