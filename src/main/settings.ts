@@ -13,10 +13,14 @@ export interface Settings {
   /** The maker's services. Without an address the application works for itself. */
   readonly apiOrigin?: string;
   readonly downloadPage?: string;
+  /** Answers the agent's model calls: a provider, a proxy or a program on this computer. */
+  readonly modelGateway?: string;
+  readonly modelKey?: string;
   /** The folder that is chosen whenever a page has the person choose one. */
   readonly seededPick?: string;
 }
 
+/** Takes the key out of the environment, which all programs get that the application starts. */
 export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
   const {
     QIV_USER_DATA: userData = join(dataFolderOf(env), 'Qiv'),
@@ -25,8 +29,11 @@ export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
     QIV_SHELL_DEBUG: debug,
     QIV_API_ORIGIN: apiOrigin,
     QIV_DOWNLOAD_PAGE: downloadPage,
+    QIV_MODEL_GATEWAY: modelGateway,
+    QIV_MODEL_KEY: modelKey,
     QIV_CHOSEN_FOLDER: seededPick,
   } = env;
+  delete env['QIV_MODEL_KEY'];
   return {
     userData: resolve(userData),
     headless: headless === '1',
@@ -34,6 +41,8 @@ export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
     ...(browserProgram && { browserProgram }),
     ...(apiOrigin && { apiOrigin }),
     ...(downloadPage && { downloadPage }),
+    ...(modelGateway && { modelGateway }),
+    ...(modelKey && { modelKey }),
     ...(seededPick && { seededPick }),
   };
 }

@@ -17,6 +17,7 @@ import {
   generatedImageChannel,
   hostHandOffChannel,
   machineBindingChannel,
+  modelsChannel,
   navigateChannel,
   openedFilesChannel,
   permissionsChannel,
@@ -33,6 +34,7 @@ import type {
   GeneratedImage,
   HostHandOff,
   ImportChoice,
+  ModelList,
   QuickLookAnswer,
   QuickLookRequest,
   RendererServicesConcern,
@@ -57,6 +59,7 @@ export interface PageRequests {
   completeMachineBinding(binding: MachineBinding): Promise<unknown>;
   /** Answers the mode that holds now. */
   askPermissions(request: PermissionRequest): Promise<string | undefined>;
+  listModels(): Promise<ModelList>;
   controlComputeStore<Operation extends keyof ComputeStoreControl>(
     request: ComputeControlRequest<Operation>,
   ): Promise<Awaited<ReturnType<ComputeStoreControl[Operation]>>>;
@@ -92,6 +95,7 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     detachAgentHost: asking(agentHostDetachChannel),
     completeMachineBinding: asking(machineBindingChannel),
     askPermissions: asking(permissionsChannel),
+    listModels: asking(modelsChannel),
     controlComputeStore: asking<never>(computeControlChannel),
     chooseFolder: asking(chooseDirectoryChannel),
     onFoldersGranted: hearing(directoryGrantsChannel),

@@ -1,5 +1,6 @@
 // What pages may ask the main process to do for them, and what it tells them by itself.
 
+import type { ModelSelection } from '@zorlen/agent-host/contract';
 import type { ComputeStoreControl } from '@zorlen/runtime/compute';
 import type { ServicesConcern } from '@zorlen/services-frames';
 
@@ -80,6 +81,18 @@ export interface GeneratedImage {
   /** For people: the file's name with that of its folder. */
   readonly path: string;
   readonly bytes: Uint8Array;
+}
+
+/** Which models the agent can be asked to use. */
+export const modelsChannel = 'qiv:models';
+export interface ModelList {
+  readonly models: readonly ModelSelection[];
+  /** The file in which the person lists them. */
+  readonly path: string;
+  /** Why the file can't be used, for people. */
+  readonly problem?: string;
+  /** Whether there is a server that answers for them. */
+  readonly hasGateway: boolean;
 }
 
 export const quickLookChannel = 'qiv:quick-look';

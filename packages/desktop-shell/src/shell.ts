@@ -29,6 +29,7 @@ export function openShell(options: ShellOptions): Shell {
     copyText: (text) => windows.copyText(text),
     workAreas: () => windows.workAreas(),
     warn,
+    restartEnvironment: options.restartEnvironment,
   });
   windows.channels.on('~open-external', (_page, url) => {
     system.openExternal(String(url)).catch((error: Error) => warn(error.message));

@@ -21,6 +21,8 @@ export interface ShellOptions {
   /** The person's choice; without it, or when it doesn't work, any browser that can be driven. */
   browserProgram?: string;
   headless?: boolean;
+  /** Variables that no other program gets than this one, when it starts again. */
+  restartEnvironment?: Readonly<Record<string, string>>;
   /** Told what this computer can't do. */
   warn?(message: string): void;
 }

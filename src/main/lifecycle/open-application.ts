@@ -18,6 +18,7 @@ import { contentSecurityPolicy } from '../interface/content-security-policy.ts';
 import { packageRegistryOrigin } from '../interface/package-registry.ts';
 import { installQivHeaderInjection } from '../interface/request-headers.ts';
 import { answerPages } from '../requests/answer-pages.ts';
+import type { Settings } from '../settings.ts';
 import { createSignIn } from '../sign-in.ts';
 import type { SignIn } from '../sign-in.ts';
 import { version } from '../version.ts';
@@ -39,7 +40,7 @@ export async function openApplication(app: Foundation): Promise<void> {
   atStep('start-hosts');
   const hosts = startHosts(app, roots); // first, so that a host starts while the browser does
   publishRoots(hosts, roots);
-  void publishConfiguration(hosts, signIn, settings.apiOrigin);
+  void publishConfiguration(hosts, signIn, settings);
   void shareLoginEnvironment(hosts.services, log);
   keepAwakeWhileStreaming({
     streamingMachines: () => hosts.services.askStreaming(5000),
@@ -84,11 +85,24 @@ function publishRoots({ services }: Hosts, { registry }: ProjectRoots): void {
 async function publishConfiguration(
   { services }: Hosts,
   signIn: SignIn,
-  gateway = '',
+  { apiOrigin = '', modelGateway, modelKey }: Settings,
 ): Promise<void> {
   await signIn.ready;
-  const credential = signIn.token();
-  services.post({ type: 'agent-host-configuration', gateway, ...(credential && { credential }) });
+  const token = signIn.token();
+  services.post({
+    type: 'agent-host-configuration',
+    ...(modelGateway
+      ? {
+          gateway: modelGateway,
+          funding: 'unfunded',
+          ...(modelKey && { credential: { type: 'key', value: modelKey } }),
+        }
+      : {
+          gateway: apiOrigin,
+          funding: 'funded',
+          ...(token && { credential: { type: 'token', value: token } }),
+        }),
+  });
 }
 
 /** Gives the script that runs in every page before the page's own. */
@@ -155,6 +169,7 @@ async function openMainWindow(
     ...roots,
     ...imports,
     authorityDirectory: settings.userData,
+    hasGateway: settings.modelGateway !== undefined,
     publishRoots: () => publishRoots(hosts, roots),
     pages: () => mainWindow.pagesThatCanSave(),
     ...(settings.seededPick && { seededPick: settings.seededPick }),

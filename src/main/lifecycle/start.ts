@@ -121,13 +121,14 @@ async function openUnlessClosed(app: Foundation): Promise<void> {
 /** What a start that fails needs as well. */
 function layFoundation(
   dataFolder: string,
-  { headless, browserProgram }: Settings,
+  { headless, browserProgram, modelKey }: Settings,
 ): Pick<Foundation, 'exit' | 'log' | 'report' | 'shell'> {
   const log = createDiagnosticsLog({ directory: join(dataFolder, 'logs'), producer: 'main' });
   const shell = openShell({
     dataFolder,
     headless,
     ...(browserProgram && { browserProgram }),
+    ...(modelKey && { restartEnvironment: { QIV_MODEL_KEY: modelKey } }),
     warn: (message) => log.log('warn', 'main.shell', { message }),
   });
   return {

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Shell } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
-import { generatedImageChannel } from '../../preload/request-channels.ts';
+import { generatedImageChannel, modelsChannel } from '../../preload/request-channels.ts';
 import { readGeneratedImage } from '../admission/generated-images.ts';
 import type { ImportGrants } from '../admission/import-grants.ts';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
@@ -15,6 +15,7 @@ import { answerComputeControl } from './compute-control.ts';
 import type { ComputeControlOptions } from './compute-control.ts';
 import { answerImportRequests } from './imports.ts';
 import type { ImportRequestOptions } from './imports.ts';
+import { listModels } from './list-models.ts';
 import { answerMachineBindings } from './machine-binding.ts';
 import { answerPermissionRequests } from './permissions.ts';
 import { answerQuickLook } from './quick-look.ts';
@@ -29,6 +30,8 @@ export interface PageRequestOptions
   readonly registry: ProjectRootRegistry;
   readonly services: ServicesBroker;
   readonly importGrants: ImportGrants;
+  /** Whether there is a server that answers the agent's model calls. */
+  readonly hasGateway: boolean;
 }
 
 /** The machines' host comes with a later version. */
@@ -48,5 +51,6 @@ export function answerPages(options: PageRequestOptions): void {
   answerQuickLook(options);
   const profilePath = join(options.authorityDirectory, 'in-app-browser.json');
   installBrowserHost({ ...options, profilePath });
+  shell.handle(modelsChannel, () => listModels(options.authorityDirectory, options.hasGateway));
   shell.handle(generatedImageChannel, (_page, path) => readGeneratedImage(path, homedir()));
 }

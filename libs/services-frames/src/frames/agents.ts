@@ -4,8 +4,12 @@ import type { PermissionRequest } from '../page-requests.ts';
 /** Comes also when nobody is signed in, then without a credential. */
 export interface AgentHostConfiguration {
   readonly type: 'agent-host-configuration';
+  /** Where the agents' model calls go. "" when there is nowhere. */
   readonly gateway: string;
-  readonly credential?: string;
+  /** A token of the maker's account, or a key of the person's own. */
+  readonly credential?: { readonly type: 'token' | 'key'; readonly value: string };
+  /** "funded" calls are charged to the account. */
+  readonly funding?: 'funded' | 'unfunded';
 }
 
 export type AgentFramesToHost =

@@ -90,6 +90,7 @@ export {
   type RunState,
 } from './rows.ts';
 export {
+  modelSelectionSchema,
   runConfigurationSchema,
   type BillingMode,
   type ModelSelection,

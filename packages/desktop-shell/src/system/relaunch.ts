@@ -4,10 +4,14 @@ import { spawn } from 'node:child_process';
  * Starts the program again once this process has ended. Before that, the new one would only hand its
  * arguments to this one.
  */
-export function relaunch(args: readonly string[]): void {
+export function relaunch(
+  args: readonly string[],
+  environment: Readonly<Record<string, string>> = {},
+): void {
   const program = [process.execPath, ...process.execArgv, process.argv[1]!, ...args];
   const waiter = spawn(process.execPath, ['-e', `(${startLater.toString()})()`, '--', ...program], {
     detached: true,
+    env: { ...process.env, ...environment },
     stdio: ['pipe', 'inherit', 'inherit'],
   });
   waiter.unref();

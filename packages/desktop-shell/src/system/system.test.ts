@@ -11,11 +11,16 @@ const system = createSystem({
   warn: () => {},
 });
 
-test('a relaunched program starts with its arguments after the old one has ended', async () => {
+test('a relaunched program starts with its arguments and variables after the old one has ended', async () => {
   const program = fileURLToPath(new URL('../fixtures/relaunching.ts', import.meta.url));
   const child = spawn(process.execPath, [program], { stdio: ['ignore', 'pipe', 'inherit'] });
   const lines = (await text(child.stdout)).trim().split('\n');
-  assert.deepEqual(lines, ['first', 'first ends', '--second', '--second ends']);
+  assert.deepEqual(lines, [
+    'first undefined',
+    'first ends',
+    '--second for the second',
+    '--second ends',
+  ]);
 });
 
 test('resident memory is told of living processes only', async () => {

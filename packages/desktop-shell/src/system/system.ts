@@ -8,9 +8,15 @@ import { relaunch } from './relaunch.ts';
 /** What the system needs the pages or their browser for. */
 export interface PageHelp extends Pick<System, 'copyText' | 'workAreas'> {
   warn(message: string): void;
+  readonly restartEnvironment?: Readonly<Record<string, string>> | undefined;
 }
 
-export function createSystem({ copyText, workAreas, warn }: PageHelp): System {
+export function createSystem({
+  copyText,
+  workAreas,
+  warn,
+  restartEnvironment = {},
+}: PageHelp): System {
   return {
     copyText: (text) => copyText(text).catch(() => runFirst(platform.copyText, text)),
     openExternal,
@@ -19,7 +25,7 @@ export function createSystem({ copyText, workAreas, warn }: PageHelp): System {
     keepAwake: () => keepAwake(warn),
     workAreas,
     residentBytes: platform.residentBytes,
-    relaunch,
+    relaunch: (args) => relaunch(args, restartEnvironment),
   };
 }
 
