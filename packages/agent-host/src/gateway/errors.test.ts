@@ -1,0 +1,67 @@
+import { describe, expect, test } from 'vitest';
+import { gatewayFailureFrame, gatewayResponseError, streamFailureError } from './errors.ts';
+
+const json = (status: number, body: object, headers: Record<string, string> = {}) =>
+  new Response(JSON.stringify(body), { status, headers });
+
+describe('a refusal', () => {
+  test.each([
+    ['without a body', new Response(null, { status: 403 }), { code: 'UNKNOWN_GATEWAY_ERROR' }],
+    [
+      'without a known type',
+      json(401, { error: { type: 'odd', message: 'No.' } }),
+      {
+        code: 'UNKNOWN_GATEWAY_ERROR',
+        rawType: 'odd',
+        message: 'No.',
+        status: 401,
+      },
+    ],
+    [
+      'in the flat form',
+      json(400, { code: 'REQUEST_TOO_LARGE' }),
+      {
+        code: 'REQUEST_TOO_LARGE',
+        message: 'REQUEST_TOO_LARGE',
+      },
+    ],
+    [
+      'of another form',
+      json(413, { code: 'odd' }),
+      {
+        code: 'REQUEST_TOO_LARGE',
+        message: 'Qiv model gateway returned HTTP 413.',
+      },
+    ],
+    [
+      'that names a date to wait for',
+      json(429, { type: 'error' }, { 'retry-after': 'Sat, 1 Jan' }),
+      {
+        code: 'UNKNOWN_GATEWAY_ERROR',
+        details: undefined,
+      },
+    ],
+  ])('%s has a code all the same', async (_, response, expected) => {
+    expect(await gatewayResponseError(response)).toMatchObject(expected);
+  });
+});
+
+test.each([
+  ['Your prompt is too long: 9 tokens > 8 maximum', 'INVALID_REQUEST'],
+  ['STREAM ENDED early', 'MALFORMED_RESPONSE'],
+  ['read ECONNRESET', 'PROVIDER_UNAVAILABLE'],
+])('"%s" from a provider’s client means %s', (message, code) => {
+  expect(streamFailureError(message)).toMatchObject({ code, message });
+});
+
+test('only a frame of the gateway itself ends a stream with its failure', () => {
+  const event = (error: object) => `event: end\ndata: ${JSON.stringify({ error })}\n\n`;
+  const others = event({ type: 'other', code: 'qiv_gateway' }) + 'data: "qiv_gateway"\n\n';
+  expect(gatewayFailureFrame(others, 200)).toBeUndefined();
+  const ours = event({ type: 'qiv_gateway', code: 'odd', message: 'Ended.' });
+  expect(gatewayFailureFrame(others + ours, 200)).toMatchObject({
+    code: 'UNKNOWN_GATEWAY_ERROR',
+    rawType: 'odd',
+    message: 'Ended.',
+  });
+});

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { gatewayModelFor } from './model-record.ts';
+
+const transport = { baseUrl: 'https://gateway.example/' };
+const request = { modelId: 'm', providerKind: 'anthropic', contextWindow: 1000 };
+
+test.each([
+  [{}, { api: 'anthropic-messages', baseUrl: 'https://gateway.example', maxTokens: 8192 }],
+  [{ reasoning: { effort: 'high' } }, { compat: { forceAdaptiveThinking: true } }],
+  [{ reasoning: { budgetTokens: 5 } }, { compat: undefined }],
+  [
+    { modelId: 'claude-opus-5', reasoning: { effort: 'high' } },
+    { compat: { forceAdaptiveThinking: true, supportsMidConvoEffort: true } },
+  ],
+  [
+    { providerKind: 'openai', maxTokens: 5 },
+    { api: 'openai-responses', baseUrl: 'https://gateway.example/v1', maxTokens: 5 },
+  ],
+  [{ providerKind: 'vertexai' }, { compat: { supportsDeveloperRole: false } }],
+  [{ providerKind: 'together' }, { compat: { thinkingFormat: 'openai' } }],
+  [{ providerKind: 'constructor' }, { api: 'openai-completions', compat: undefined }],
+])('a request with %o goes to a model with %o', (change, expected) => {
+  expect({
+    compat: undefined,
+    ...gatewayModelFor({ request: { ...request, ...change }, transport }),
+  }).toMatchObject(expected);
+});
+
+test('a request must name a context window, unless the gateway has one for it', () => {
+  const { contextWindow: _, ...unbounded } = request;
+  expect(() => gatewayModelFor({ request: unbounded, transport })).toThrow(/no context window/);
+  const model = { contextWindow: 7, maxTokens: 3 };
+  expect(gatewayModelFor({ request: unbounded, transport: { ...transport, model } })).toMatchObject(
+    model,
+  );
+});

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { normalizeToolInput } from './tool-input.ts';
+
+test.each([
+  ['/src/part.scad', 'src/part.scad'],
+  ['a//b/./c', 'a/b/c'],
+  ['a/../b', 'b'],
+  ['/', ''],
+  ['.', ''],
+  ['../x', '../x'],
+  ['//share/x', '//share/x'],
+  ['C:\\x', 'C:\\x'],
+  ['file:x', 'file:x'],
+  ['a\nb', 'a\nb'],
+])('the path "%s" is read as "%s"', (targetFile, repaired) => {
+  expect(normalizeToolInput('read_file', { targetFile })).toEqual({ targetFile: repaired });
+});
+
+test.each([
+  [
+    { 'files[1]': '/b', 'files[0]': 'a', name: 'n' },
+    { name: 'n', files: ['a', 'b'] },
+  ],
+  [{ 'files[0]': 'a', 'files[2]': 'c' }, undefined],
+  [
+    { 'files[0]': 'a', 'files[00]': 'c' },
+    { 'files[00]': 'c', files: ['a'] },
+  ],
+  [{ 'files[0]': 'a', files: ['b'] }, undefined],
+  [{ '__proto__[0]': 'a' }, JSON.parse('{"__proto__":["a"]}')],
+])('files of a test given as %o are read as a list', (input, expected = input) => {
+  expect(normalizeToolInput('test_model', input as never)).toEqual(expected);
+});
+
+test('other tools and values stay as they are', () => {
+  const input = { targetFile: '/a' };
+  expect(normalizeToolInput('constructor', input)).toBe(input);
+  expect(normalizeToolInput('read_file', 'text')).toBe('text');
+});
