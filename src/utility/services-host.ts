@@ -9,11 +9,15 @@ prepareBundlingThread(); // loads in the time that this process needs for itself
 const { createDiagnosticsLog, provideDiagnosticsLog } = await import('@zorlen/diagnostics-log');
 provideDiagnosticsLog(createDiagnosticsLog);
 
-const [{ parentPort }, { startServicesHost }, { version }] = await Promise.all([
+const [{ parentPort }, { openProjectAgent, startServicesHost }, { version }] = await Promise.all([
   import('@zorlen/desktop-shell/utility'),
   import('@zorlen/desktop-services-host'),
   import('../main/version.ts'),
 ]);
-startServicesHost({ parentPort, build: version });
+startServicesHost({
+  parentPort,
+  build: version,
+  parts: () => ({ openAgentHost: (project) => openProjectAgent(project, {}) }),
+});
 
 flushCompileCache(); // a host is killed in the end, and then writes nothing

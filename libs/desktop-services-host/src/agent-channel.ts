@@ -1,6 +1,6 @@
 // What a page and a project host tell each other. Pages load this file, so it loads no `node:` module.
 
-import { chatCalls, chatListens } from '@zorlen/agent-host/contract';
+import { agentWireVersion, chatCalls, chatListens } from '@zorlen/agent-host/contract';
 import { assertRootedPath } from '@zorlen/core';
 import type { ParameterCommand, ParameterSetReport } from '@zorlen/parameters';
 import type { ProtocolSchemas } from '@zorlen/rpc';
@@ -8,7 +8,6 @@ import { z } from 'zod';
 
 /** The label of every dispatch on the channel. */
 export const agentSessionKey = 'qiv-agent';
-export const agentWireVersion = 3;
 
 /** What a project host tells of the saved parameters of a model entry. */
 export interface EntryReport {

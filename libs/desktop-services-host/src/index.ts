@@ -1,11 +1,10 @@
+export { openProjectAgent } from './agent/open-project-agent.ts';
 export { agentSessionKey, type EntryReport, type ParameterCall } from './agent-channel.ts';
 export type {
   AgentChannel,
   AgentConfiguration,
   AgentHost,
   AgentProject,
-  ChatCommand,
-  CommandAnswer,
   HostServices,
   MachinesPart,
   PermissionsPart,

@@ -1,6 +1,7 @@
 // What other subsystems add to the services host. Whoever starts the host gives them, and what is not given is
 // refused.
 
+import type { ChatCommand, CommandAnswer } from '@zorlen/agent-host/contract';
 import type { InternalAuthority, NodeFsProviderClient } from '@zorlen/filesystem';
 import type { ChannelPort, ChannelServer, MainMessagePort } from '@zorlen/rpc';
 import type { RuntimeClient } from '@zorlen/runtime/client';
@@ -124,20 +125,4 @@ export interface AgentChannel {
   readonly build: string;
   readonly session: ParameterSession;
   readonly execute: (command: ChatCommand) => Promise<CommandAnswer>;
-}
-
-export interface ChatCommand {
-  readonly type: string;
-  readonly commandId: string;
-  readonly payload: unknown;
-}
-
-export interface CommandAnswer {
-  readonly commandId: string;
-  readonly generation: number;
-  readonly status: 'applied' | 'replayed' | 'refused';
-  readonly effect: string;
-  readonly code?: string;
-  readonly message?: string;
-  readonly details?: unknown;
 }

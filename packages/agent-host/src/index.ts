@@ -1,6 +1,5 @@
 export { AgentLauncher, type AgentLauncherOptions } from './channel/launcher.ts';
 export {
-  agentWireVersion,
   serveAgentChannel,
   type AgentChannelOptions,
   type ProjectRevisions,

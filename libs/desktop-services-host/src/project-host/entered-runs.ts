@@ -1,5 +1,6 @@
+import { isChatId, type ChatCommand, type CommandAnswer } from '@zorlen/agent-host/contract';
 import { isPlainRecord } from '@zorlen/core';
-import type { AgentHost, ChatCommand, CommandAnswer } from '../parts.ts';
+import type { AgentHost } from '../parts.ts';
 
 /** Knows which runs were started or resumed here, so that a project host can wait for their ends. */
 export class EnteredRuns {
@@ -17,8 +18,10 @@ export class EnteredRuns {
     const { launcher } = this.#agent;
     if (command.type !== 'start' && command.type !== 'resume') return launcher.execute(command);
     const { chatId, runId } = isPlainRecord(command.payload) ? command.payload : {};
-    if (!isStorageSegment(chatId)) return refusedChatId(command);
-    if (!this.#admitting() || typeof runId !== 'string') return launcher.execute(command);
+    // The launcher refuses these with the reason.
+    if (!isChatId(chatId) || typeof runId !== 'string' || !this.#admitting()) {
+      return launcher.execute(command);
+    }
 
     // Counted before the launcher answers, so that a drain that begins meanwhile waits for the run.
     const runs = this.#entered.getOrInsertComputed(chatId, () => new Set());
@@ -59,20 +62,4 @@ export class EnteredRuns {
     runs.delete(runId);
     if (runs.size === 0 && this.#entered.get(chatId) === runs) this.#entered.delete(chatId);
   }
-}
-
-/** Chats are stored in folders of their own, which bear their ids. */
-function isStorageSegment(chatId: unknown): chatId is string {
-  return typeof chatId === 'string' && /^(?!\.{1,2}$)[^/\\\u0000-\u001f\u007f]+$/.test(chatId);
-}
-
-function refusedChatId({ commandId }: ChatCommand): CommandAnswer {
-  return {
-    commandId,
-    generation: 0,
-    status: 'refused',
-    effect: 'not-applied',
-    code: 'STORAGE_PATH_INVALID',
-    message: 'chatId must be one storage path segment.',
-  };
 }

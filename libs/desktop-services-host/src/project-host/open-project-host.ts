@@ -1,10 +1,11 @@
 import { join } from 'node:path';
+import type { ChatCommand, CommandAnswer } from '@zorlen/agent-host/contract';
 import { CodedError } from '@zorlen/core';
 import type { InternalAuthority } from '@zorlen/filesystem';
 import { wrapMessagePortMain, type ChannelServer, type MainMessagePort } from '@zorlen/rpc';
 import type { ServicesToMainFrame } from '@zorlen/services-frames';
 import { agentSessionKey } from '../agent-channel.ts';
-import type { ChatCommand, CommandAnswer, ServicesHostParts, UseFileSystem } from '../parts.ts';
+import type { ServicesHostParts, UseFileSystem } from '../parts.ts';
 import type { RuntimeClients } from '../runtime-clients.ts';
 import { EnteredRuns } from './entered-runs.ts';
 import { ParameterActors } from './parameter-actors.ts';

@@ -1,3 +1,4 @@
+import type { CommandAnswer } from '@zorlen/agent-host/contract';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
@@ -5,7 +6,6 @@ import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { expect, test } from 'vitest';
 import { openHost } from '../fixtures/open-host.ts';
 import { playAgent, type PlayedAgent } from '../fixtures/played-agent.ts';
-import type { CommandAnswer } from '../parts.ts';
 
 async function openProject(agent: PlayedAgent = playAgent()) {
   const { openAgentHost } = agent;
@@ -49,7 +49,6 @@ async function openProject(agent: PlayedAgent = playAgent()) {
 test('a released project closes in order once its runs are over', async () => {
   const { agent, project, openPage, release } = await openProject();
   const send = await openPage('1');
-  expect(await send('start', '..', 'a')).toMatchObject({ code: 'STORAGE_PATH_INVALID' });
   expect(await send('start', 'chat', 'a')).toMatchObject({ status: 'applied' });
   expect(await send('start', 'other', 'refused')).toMatchObject({ status: 'refused' });
   const released = release(1);

@@ -1,11 +1,7 @@
+import { agentWireVersion } from '@zorlen/agent-host/contract';
 import { CodedError } from '@zorlen/core';
 import { createChannelServer, type ChannelPort, type ChannelServer } from '@zorlen/rpc';
-import {
-  agentProtocol,
-  agentSessionKey,
-  agentWireVersion,
-  type ParameterCall,
-} from '../agent-channel.ts';
+import { agentProtocol, agentSessionKey, type ParameterCall } from '../agent-channel.ts';
 import type { ParameterSession } from './parameter-session.ts';
 
 /** Serves the channel of a project host that has no agent. */

@@ -5,7 +5,7 @@ import {
   type ChannelServer,
   type ProtocolSchemas,
 } from '@zorlen/rpc';
-import type { CatchUpRequest } from '../contract/channel.ts';
+import { agentWireVersion, type CatchUpRequest } from '../contract/channel.ts';
 import type { ChatCommand, CommandAnswer } from '../contract/commands.ts';
 import type { ChatReadRequest } from '../contract/reads.ts';
 import type { AgentLauncher } from './launcher.ts';
@@ -28,8 +28,6 @@ export interface ProjectRevisions {
   request(request: unknown): Promise<unknown>;
   events(signal: AbortSignal): AsyncIterable<unknown>;
 }
-
-export const agentWireVersion = 3;
 
 /** Connects one page with the agent of a project. */
 export function serveAgentChannel(

@@ -8,6 +8,9 @@ import type { ProviderMessage } from './messages.ts';
 import { chatReadRequestSchema, type ChatReadAnswer } from './reads.ts';
 import type { FailureDetail, RunState } from './rows.ts';
 
+/** Stands in the hello. Pages of another version are turned away. */
+export const agentWireVersion = 3;
+
 /** The chat's current run, and what was said until now. */
 export interface RunSnapshot {
   readonly chatId: string;

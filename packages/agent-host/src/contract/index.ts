@@ -4,7 +4,14 @@ export {
   isAttachmentMediaType,
   isAttachmentPath,
 } from './attachments.ts';
-export { chatCalls, chatListens, type AttachDetails, type RunSnapshot } from './channel.ts';
+export {
+  agentWireVersion,
+  chatCalls,
+  chatListens,
+  type AttachDetails,
+  type CatchUpRequest,
+  type RunSnapshot,
+} from './channel.ts';
 export { isChatId, requireChatId } from './chat-id.ts';
 export { classifyLogJson, classifyLogRow, type ClassifiedRow } from './classify.ts';
 export {

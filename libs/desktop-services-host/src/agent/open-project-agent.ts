@@ -1,0 +1,28 @@
+import type { TurnEngines } from '@zorlen/agent-host';
+import { agentProtocol } from '../agent-channel.ts';
+import type { AgentHost, AgentProject } from '../parts.ts';
+
+/** Opens the chats of a project, and answers them with these engines. */
+export async function openProjectAgent(
+  { workspaceRoot, fileSystem, admitting }: AgentProject,
+  engines: TurnEngines,
+): Promise<AgentHost> {
+  // The first picture of a model waits for this process to load, and needs no agent.
+  const { AgentLauncher, createNodeChatStore, serveAgentChannel } =
+    await import('@zorlen/agent-host');
+  const files = fileSystem.open(workspaceRoot);
+  const store = createNodeChatStore({
+    workspaceRoot,
+    watch: (request, handler) => files.watch(request, handler),
+  });
+  const launcher = new AgentLauncher({ store, engines, admitting });
+  return {
+    launcher,
+    // The agent works in the project folder itself, and nobody else uses its tools yet.
+    revisions: { release: async () => undefined },
+    toolEndpoint: { close: async () => undefined },
+    followRuns: (...runs) => launcher.followRuns(...runs),
+    serve: (port, channel) =>
+      serveAgentChannel(port, launcher, { ...channel, protocolSchemas: agentProtocol }),
+  };
+}
