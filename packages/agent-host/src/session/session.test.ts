@@ -7,7 +7,8 @@ import type { AssistantMessage, ToolOutputMessage } from '../contract/messages.t
 import { readPrefixStamp } from '../contract/prefix-stamp.ts';
 import { providerKinds } from '../gateway/fixtures/ask.ts';
 import { createMemoryLogStorage } from '../testing/memory-log-storage.ts';
-import { fileTools, openAgent } from './fixtures/open-agent.ts';
+import { fileTools } from './fixtures/file-tools.ts';
+import { openAgent } from './fixtures/open-agent.ts';
 
 const answers =
   (...list: readonly Answer[]): Rule =>

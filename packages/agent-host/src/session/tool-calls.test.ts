@@ -3,7 +3,8 @@ import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import type { ToolOutputMessage } from '../contract/messages.ts';
 import { isCheckpoint } from './conversion.ts';
-import { fileTools, openAgent } from './fixtures/open-agent.ts';
+import { fileTools } from './fixtures/file-tools.ts';
+import { openAgent } from './fixtures/open-agent.ts';
 
 /** Answers in order, then ends the turn. */
 const answers =
