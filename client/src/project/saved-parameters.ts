@@ -9,7 +9,7 @@ import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorle
 import { holdWindow, saveBeforeLeaving } from '../leaving.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
-import { keepProjectId } from './project-id.ts';
+import { requestAgentPort } from './agent-port.ts';
 import type { Project } from './project.ts';
 import { ServiceConnection } from './service-connection.ts';
 
@@ -36,17 +36,13 @@ interface Save {
 
 /** Has the values of a project's models saved, by the one service that edits them. */
 export class SavedParameters {
-  readonly #project: Project;
-  readonly #scope: Scope;
   readonly #connection: ServiceConnection<Connection>;
   /** By request, in the order in which the changes were made. */
   readonly #saves = new Map<string, Save>();
 
   constructor(project: Project, scope: Scope) {
-    this.#project = project;
-    this.#scope = scope;
     this.#connection = new ServiceConnection({
-      connect: () => this.#requestPort(),
+      connect: () => requestAgentPort(project, scope),
       clientOf: (port) => this.#open(port),
       scope,
     });
@@ -89,17 +85,6 @@ export class SavedParameters {
       }
     }
     return 'Qiv’s services had to start again.';
-  }
-
-  async #requestPort(): Promise<MessagePort> {
-    const workspaceRoot = this.#project.root;
-    // Written first: pages that told other ids would end each other's services.
-    const projectId = await keepProjectId(this.#project);
-    const hold = { workspaceRoot, projectId, attachmentId: randomUuid() };
-    await qivPage.attachAgentHost(hold);
-    this.#scope.own(() => void qivPage.detachAgentHost(hold));
-    const context = { workspaceRoot, projectId, computeMode: 'durable' };
-    return qivPage.connectService('agentHost', context);
   }
 
   #open(port: MessagePort): Connection {

@@ -1,0 +1,272 @@
+import { batch, computed, signal, type ReadonlySignal } from '@preact/signals';
+import {
+  canResume,
+  classifyLogRow,
+  currentRunOf,
+  emptyChatLedger,
+  endsRun,
+  foldReadAnswer,
+  type AttachDetails,
+  type ChatLedger,
+  type CommandAnswer,
+  type CommandPayload,
+  type LiveEvent,
+  type ModelSelection,
+  type RunCommandType,
+  type ToolOutputMessage,
+} from '@zorlen/agent-host/contract';
+import { codeOf, onAbort, randomUuid, type JsonValue } from '@zorlen/core';
+import type { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
+import type { ChannelClient } from '@zorlen/rpc';
+import { reasonOf } from '../reason-of.ts';
+import type { Scope } from '../scope.ts';
+import { liveAnswerAfter, type LiveAnswer } from './live-answer.ts';
+import { Transcript, type Entry } from './transcript.ts';
+
+export type AgentChannel = ChannelClient<typeof agentProtocol>;
+
+/** What the last run of a chat does. */
+export type RunView =
+  | { readonly name: 'none' }
+  | { readonly name: 'working' | 'stopping'; readonly runId: string }
+  /** Its host ended without a word, and nobody works on it. */
+  | { readonly name: 'abandoned'; readonly runId: string }
+  /** It waits for the person's answers. */
+  | { readonly name: 'paused'; readonly runId: string }
+  | { readonly name: 'over'; readonly runId: string; readonly canResume: boolean };
+
+/** Words that the agent was given while it works, and hasn't read yet. */
+export interface WaitingWords {
+  readonly id: string;
+  readonly text: string;
+}
+
+const ROWS_AT_ONCE = 500;
+const BYTES_AT_ONCE = 1024 * 1024;
+const RETRY_MILLISECONDS = 1000;
+const MOST_ATTEMPTS = 3; // services that end over a command each time aren't asked for ever
+
+/** One chat: it is read as its log grows, and its runs begin, stop and go on from here. */
+export class Chat {
+  readonly id: string;
+  /** Nothing until the log was read to its end. */
+  readonly entries = signal<readonly Entry[] | undefined>(undefined);
+  /** What the tools answered, by the ids of their calls. */
+  readonly results = signal<ReadonlyMap<string, ToolOutputMessage>>(new Map());
+  /** What they tell while they run. */
+  readonly progress = signal<ReadonlyMap<string, JsonValue>>(new Map());
+  readonly live = signal<LiveAnswer | undefined>(undefined);
+  readonly run: ReadonlySignal<RunView>;
+  readonly waitingWords = signal<readonly WaitingWords[]>([]);
+  /** Why the chat can't be read. */
+  readonly problem = signal<string | undefined>(undefined);
+  readonly #connect: () => Promise<AgentChannel>;
+  readonly #scope: Scope;
+  /** What is shown. */
+  readonly #ledger = signal(emptyChatLedger);
+  /** The attempt of a run that its host left. */
+  readonly #abandoned = signal<string | undefined>(undefined);
+  readonly #stopped = signal<string | undefined>(undefined);
+  #folded = emptyChatLedger;
+  #transcript = new Transcript();
+
+  constructor(id: string, connect: () => Promise<AgentChannel>, scope: Scope) {
+    this.id = id;
+    this.#connect = connect;
+    this.#scope = scope;
+    this.run = computed(() =>
+      runViewOf(this.#ledger.value, this.#abandoned.value, this.#stopped.value),
+    );
+    void this.#follow();
+  }
+
+  /** Tells the running agent, or begins a run. Answers with the reason why the agent doesn't hear it. */
+  async say(text: string, model: ModelSelection): Promise<string | undefined> {
+    const { value: run } = this.run;
+    if (run.name !== 'working') return this.#start(text, model);
+    const answer = await this.#steer(run.runId, text);
+    if (answer.status !== 'refused') return undefined;
+    // The agent was done before it read the words, so they begin the next run.
+    const isOver = answer.code === 'STEER_NOT_DELIVERED' || answer.code === 'RUN_NOT_LIVE';
+    return isOver ? this.#start(text, model) : problemOf(answer);
+  }
+
+  async stop(): Promise<string | undefined> {
+    const { value: run } = this.run;
+    if (run.name === 'none') return undefined;
+    this.#stopped.value = run.runId;
+    const problem = problemOf(await this.#command('cancel', { runId: run.runId }));
+    this.#stopped.value = undefined;
+    return problem;
+  }
+
+  async resume(): Promise<string | undefined> {
+    const { value: run } = this.run;
+    if (run.name === 'none') return undefined;
+    return problemOf(await this.#command('resume', { runId: run.runId }));
+  }
+
+  async #start(text: string, model: ModelSelection): Promise<string | undefined> {
+    const message = { id: randomUuid(), role: 'user', content: text } as const;
+    const configuration = { model };
+    const run = { runId: randomUuid(), message, trigger: 'submit', configuration };
+    return problemOf(await this.#command('start', run));
+  }
+
+  async #steer(runId: string, message: string): Promise<CommandAnswer> {
+    const words = { id: randomUuid(), text: message };
+    this.waitingWords.value = [...this.waitingWords.value, words];
+    const answer = await this.#command('steer', { runId, message });
+    this.waitingWords.value = this.waitingWords.value.filter(({ id }) => id !== words.id);
+    return answer;
+  }
+
+  /** Under one id, however often it is sent: what has taken effect takes none again. */
+  async #command<Type extends RunCommandType>(
+    type: Type,
+    payload: Omit<CommandPayload<Type>, 'chatId'>,
+  ): Promise<CommandAnswer> {
+    const commandId = randomUuid();
+    const command = { commandId, payload: { chatId: this.id, ...payload } };
+    let message = 'Qiv’s services had to start again.';
+    for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt += 1) {
+      try {
+        const channel = await this.#connect();
+        const answer = await channel.call(type, command as never);
+        if (answer.effect !== 'unknown') return answer;
+        message = answer.message ?? message;
+      } catch (error) {
+        if (codeOf(error) === 'CHANNEL_CLOSED') continue;
+        message = reasonOf(error);
+        break;
+      }
+    }
+    return { commandId, generation: 0, status: 'refused', effect: 'unknown', message };
+  }
+
+  async #follow(): Promise<void> {
+    while (!this.#scope.isClosed) {
+      const visit = this.#scope.open();
+      let isOtherLog = false;
+      try {
+        const channel = await this.#connect();
+        void this.#hear(channel, visit.signal);
+        isOtherLog = (await this.#read(channel, visit.signal)) === 'other log';
+      } catch (error) {
+        // When the services end, they are back soon.
+        if (codeOf(error) !== 'CHANNEL_CLOSED') this.problem.value = reasonOf(error);
+      }
+      visit.close();
+      if (!isOtherLog) await pause(RETRY_MILLISECONDS, this.#scope.signal);
+    }
+  }
+
+  /** Reads the log from where it was left, and follows it until the services end. */
+  async #read(channel: AgentChannel, signal: AbortSignal): Promise<'other log' | 'ended'> {
+    const { cursor, last } = this.#folded.position;
+    const request = {
+      chatId: this.id,
+      cursor,
+      ...(last && { last }),
+      limit: ROWS_AT_ONCE,
+      maxBytes: BYTES_AT_ONCE,
+    };
+    let isNew = true;
+    for await (const answer of channel.listen('catchUp', request, { signal })) {
+      const folded = foldReadAnswer(this.#folded, answer);
+      if (folded.kind === 'reset') {
+        // What is shown stays until the other log is read.
+        this.#folded = emptyChatLedger;
+        this.#transcript = new Transcript();
+        return 'other log';
+      }
+      if (folded.kind === 'refused') throw new Error('This chat can’t be read now.');
+      if (folded.kind === 'stale' || answer.status === 'refused') return 'ended';
+      this.#folded = folded.ledger;
+      for (const index of folded.semanticRowIndices) {
+        const classified = classifyLogRow(answer.events[index]);
+        if (classified.kind === 'known') this.#transcript.take(classified.row);
+      }
+      if (answer.nextCursor < answer.endCursor) continue;
+      if (isNew) this.#abandoned.value = await this.#findAbandoned(channel);
+      isNew = false;
+      this.#show();
+    }
+    return 'ended';
+  }
+
+  #show(): void {
+    const { entries, results } = this.#transcript;
+    batch(() => {
+      this.problem.value = undefined;
+      this.#ledger.value = this.#folded;
+      this.entries.value = entries;
+      this.results.value = new Map(results);
+      const { value: live } = this.live;
+      if (!live) return;
+      const stored = entries.find(({ id }) => id === live.messageId);
+      const isWhole = stored?.kind === 'answer' && stored.message.metadata?.stopReason;
+      if (isWhole || this.run.value.name === 'over') this.live.value = undefined;
+    });
+  }
+
+  /** A run may stand in the log as running when its host was killed. */
+  async #findAbandoned(channel: AgentChannel): Promise<string | undefined> {
+    const run = currentRunOf(this.#folded);
+    if (run?.lifecycle === undefined || endsRun(run.lifecycle)) return undefined;
+    const attach = { commandId: randomUuid(), payload: { chatId: this.id } };
+    const { details } = await channel.call('attach', attach);
+    return (details as AttachDetails | undefined)?.takeover ? attemptOf(this.#folded) : undefined;
+  }
+
+  async #hear(channel: AgentChannel, signal: AbortSignal): Promise<void> {
+    try {
+      const events = channel.listen('liveEvents', { chatId: this.id }, { signal });
+      for await (const event of events) this.#takeLive(event);
+    } catch {
+      // Whoever falls behind reads the log. The next visit listens again.
+    }
+  }
+
+  #takeLive(event: LiveEvent): void {
+    if (event.type === 'tool-output-update') {
+      const { toolCallId, output } = event;
+      this.progress.value = new Map(this.progress.value).set(toolCallId, output);
+    } else {
+      this.live.value = liveAnswerAfter(this.live.value, event);
+    }
+  }
+}
+
+function runViewOf(
+  ledger: ChatLedger,
+  abandoned: string | undefined,
+  stoppedRun: string | undefined,
+): RunView {
+  const { currentRunId: runId } = ledger;
+  const run = currentRunOf(ledger);
+  if (runId === undefined || run?.lifecycle === undefined) return { name: 'none' };
+  if (run.lifecycle === 'paused') return { name: 'paused', runId };
+  if (endsRun(run.lifecycle)) return { name: 'over', runId, canResume: canResume(run) };
+  if (attemptOf(ledger) === abandoned) return { name: 'abandoned', runId };
+  return { name: runId === stoppedRun ? 'stopping' : 'working', runId };
+}
+
+function attemptOf(ledger: ChatLedger): string {
+  return `${ledger.currentRunId}:${currentRunOf(ledger)?.attempt}`;
+}
+
+/** Why a command had no effect. */
+function problemOf({ status, message }: CommandAnswer): string | undefined {
+  return status === 'refused' ? reasonOf(message) : undefined;
+}
+
+function pause(milliseconds: number, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const timer = setTimeout(resolve, milliseconds);
+    onAbort(signal, () => {
+      clearTimeout(timer);
+      resolve();
+    });
+  });
+}

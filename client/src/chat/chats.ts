@@ -1,0 +1,142 @@
+import { signal } from '@preact/signals';
+import { isPlainRecord, randomUuid } from '@zorlen/core';
+import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
+import { isNotFoundError } from '@zorlen/filesystem/client';
+import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
+import { chatFiles, chatsDirectory, type ChatRecord } from '@zorlen/types';
+import { requestAgentPort } from '../project/agent-port.ts';
+import type { Project } from '../project/project.ts';
+import { ServiceConnection } from '../project/service-connection.ts';
+import type { Scope } from '../scope.ts';
+import { Chat, type AgentChannel } from './chat.ts';
+
+export interface ChatInfo {
+  readonly id: string;
+  /** Empty until somebody has given one. */
+  readonly title: string;
+  /** When something was last said, in milliseconds since the epoch. */
+  readonly changedAt: number;
+}
+
+const MAX_TITLE_CHARACTERS = 60;
+const MOST_ATTEMPTS = 5; // to change a record that others change too
+
+/** The chats of a project. Their logs belong to the agent's host, and their records to the pages. */
+export class ProjectChats {
+  /** The latest first. Nothing until they are known. */
+  readonly all = signal<readonly ChatInfo[] | undefined>(undefined);
+  readonly #project: Project;
+  readonly #channel: ServiceConnection<AgentChannel>;
+
+  constructor(project: Project, scope: Scope) {
+    this.#project = project;
+    this.#channel = new ServiceConnection<AgentChannel>({
+      connect: () => requestAgentPort(project, scope),
+      clientOf: (port) =>
+        createChannelClient({ port: wrapMessagePort(port), protocolSchemas: agentProtocol }),
+      scope,
+    });
+    scope.own(project.follow(chatsDirectory, () => this.read()));
+  }
+
+  /** Follows a chat until the scope ends. An id that no chat has begins one. */
+  open(scope: Scope, id: string = randomUuid()): Chat {
+    return new Chat(id, () => this.#channel.client, scope);
+  }
+
+  async read(): Promise<void> {
+    const files = await this.#project.files;
+    try {
+      const folders = await files.readdirEntries(chatsDirectory);
+      const chats = await Promise.all(folders.map(({ name }) => this.#look(name)));
+      this.all.value = chats.flat().toSorted((a, b) => b.changedAt - a.changedAt);
+    } catch (error) {
+      if (!isNotFoundError(error)) throw error;
+      this.all.value = []; // the first chat makes the folder
+    }
+  }
+
+  /** Names a chat after its first words, unless it has a name. */
+  nameAfter(id: string, words: string): Promise<void> {
+    const [line = ''] = words.trim().split('\n');
+    const isLong = line.length > MAX_TITLE_CHARACTERS;
+    const title = isLong ? `${line.slice(0, MAX_TITLE_CHARACTERS - 1).trimEnd()}…` : line;
+    return this.#change(id, (record) =>
+      record.title === undefined ? { ...record, title } : record,
+    );
+  }
+
+  rename(id: string, title: string): Promise<void> {
+    return this.#change(id, (record) => ({ ...record, title }));
+  }
+
+  /** For good: only its record stays, so that no other device brings it back. */
+  async delete(id: string): Promise<void> {
+    await this.#change(id, () => ({ purged: true }));
+    const files = await this.#project.files;
+    const folder = `${chatsDirectory}/${id}`;
+    const names = (await files.readdir(folder)).filter((name) => name !== chatFiles.record);
+    await files.applyBatch(
+      names.map((name) => ({ op: 'delete', path: `${folder}/${name}`, recursive: true })),
+    );
+    await this.read();
+  }
+
+  /** Nothing when the chat was deleted, or has yet to begin. */
+  async #look(id: string): Promise<ChatInfo | []> {
+    try {
+      const files = await this.#project.files;
+      const [{ mtimeMs: changedAt, size }, bytes] = await Promise.all([
+        files.stat(logOf(id)),
+        this.#readRecord(id),
+      ]);
+      const { title, purged } = recordIn(bytes) ?? {};
+      return purged || size === 0
+        ? []
+        : { id, title: typeof title === 'string' ? title : '', changedAt };
+    } catch {
+      return [];
+    }
+  }
+
+  async #readRecord(id: string): Promise<Uint8Array | null> {
+    try {
+      return await (await this.#project.files).readFile(recordOf(id));
+    } catch (error) {
+      if (isNotFoundError(error)) return null;
+      throw error;
+    }
+  }
+
+  async #change(id: string, change: (record: ChatRecord) => ChatRecord): Promise<void> {
+    const files = await this.#project.files;
+    const path = recordOf(id);
+    for (let attempt = 1; ; attempt += 1) {
+      const bytes = await this.#readRecord(id);
+      const before = recordIn(bytes);
+      if (!before) throw new Error(`${path} isn’t a JSON object, so it is left as it is.`);
+      const after = change(before);
+      if (after === before) return;
+      const data = new TextEncoder().encode(`${JSON.stringify(after, null, 2)}\n`);
+      const preconditions = [{ path, expected: bytes }];
+      const { status } = await files.writeFileChecked({ path, data, preconditions });
+      if (status !== 'conflict') break;
+      if (attempt === MOST_ATTEMPTS) throw new Error('Another program keeps changing this chat.');
+    }
+    await this.read(); // changes below the folder of chats aren't heard of
+  }
+}
+
+const recordOf = (id: string) => `${chatsDirectory}/${id}/${chatFiles.record}`;
+const logOf = (id: string) => `${chatsDirectory}/${id}/${chatFiles.log}`;
+
+/** Nothing when the bytes are no record. */
+function recordIn(bytes: Uint8Array | null): ChatRecord | undefined {
+  if (!bytes) return {};
+  try {
+    const record: unknown = JSON.parse(new TextDecoder().decode(bytes));
+    return isPlainRecord(record) ? record : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,204 @@
+import type { AssistantBlock, UserMessage } from '@zorlen/agent-host/contract';
+import type { JsonValue } from '@zorlen/core';
+import { useSignal } from '@preact/signals';
+import { useEffect, useMemo, useRef } from 'preact/hooks';
+import { reasonOf } from '../reason-of.ts';
+import type { Workspace } from '../workspace/workspace.ts';
+import type { Chat } from './chat.ts';
+import { laidOver } from './live-answer.ts';
+import { isWebAddress, Markdown } from './markdown.tsx';
+import { ToolCall } from './tool-call.tsx';
+import type { Entry } from './transcript.ts';
+
+const SHOWN_AT_ONCE = 80; // entries; who wants to see more asks for them
+const NEAR_PIXELS = 40;
+
+interface MessagesProps {
+  readonly chat: Chat;
+  readonly workspace: Workspace;
+  readonly onResume: () => void;
+}
+
+/** What was said, with the newest in view as long as the person hasn't scrolled away from it. */
+export function Messages({ chat, workspace, onResume }: MessagesProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const isAtEnd = useRef(true);
+  const shown = useSignal(SHOWN_AT_ONCE);
+  useEffect(() => {
+    const { current: list } = place;
+    const observer = new ResizeObserver(() => {
+      if (isAtEnd.current) list!.scrollTop = list!.scrollHeight;
+    });
+    for (const part of [list!, list!.firstElementChild!]) observer.observe(part);
+    return () => observer.disconnect();
+  }, [chat]);
+
+  const { value: entries = [] } = chat.entries;
+  const { value: run } = chat.run;
+  const earlier = Math.max(0, entries.length - shown.value);
+  const isRunning = run.name === 'working' || run.name === 'stopping';
+  return (
+    <div
+      class="messages"
+      ref={place}
+      role="log"
+      aria-label="Messages"
+      tabIndex={0}
+      onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+        isAtEnd.current = scrollHeight - scrollTop - clientHeight < NEAR_PIXELS;
+      }}
+    >
+      <div class="all">
+        {earlier > 0 && (
+          <button type="button" onClick={() => (shown.value += SHOWN_AT_ONCE)}>
+            Show earlier messages
+          </button>
+        )}
+        {entries.slice(earlier).map((entry, index, { length }) => (
+          <Message
+            key={entry.id}
+            entry={entry}
+            chat={chat}
+            workspace={workspace}
+            isRunning={isRunning}
+            onResume={index === length - 1 ? onResume : undefined}
+          />
+        ))}
+        <LiveAnswer chat={chat} workspace={workspace} />
+        {chat.waitingWords.value.map(({ id, text }) => (
+          <p key={id} class="words waiting" title="The agent reads this before its next answer.">
+            {text}
+          </p>
+        ))}
+        <Doing chat={chat} onResume={onResume} />
+      </div>
+    </div>
+  );
+}
+
+interface MessageProps {
+  readonly entry: Entry;
+  readonly chat: Chat;
+  readonly workspace: Workspace;
+  readonly isRunning: boolean;
+  /** Of the last entry. */
+  readonly onResume: (() => void) | undefined;
+}
+
+function Message({ entry, chat, workspace, isRunning, onResume }: MessageProps) {
+  if (entry.kind === 'words') return <p class="words">{textOfWords(entry.message)}</p>;
+  if (entry.kind === 'answer') {
+    // The rest of it is still being written.
+    if (chat.live.value?.messageId === entry.id) return null;
+    const { content } = entry.message;
+    return <Answer blocks={content} chat={chat} workspace={workspace} isRunning={isRunning} />;
+  }
+  const { state, failure } = entry;
+  const { value: run } = chat.run;
+  const canResume = onResume && run.name === 'over' && run.canResume;
+  return (
+    <div class={`end ${state}`}>
+      <p>{failure ? reasonOf(failure.message) : 'You stopped this turn.'}</p>
+      {canResume && (
+        <button type="button" onClick={onResume}>
+          Resume
+        </button>
+      )}
+    </div>
+  );
+}
+
+/** Redrawn with each word, while the messages above stay as they are. */
+function LiveAnswer({ chat, workspace }: Pick<MessageProps, 'chat' | 'workspace'>) {
+  const { value: live } = chat.live;
+  if (!live) return null;
+  const stored = chat.entries.value?.find(({ id }) => id === live.messageId);
+  const blocks = laidOver(stored?.kind === 'answer' ? stored.message : undefined, live);
+  return <Answer blocks={blocks} chat={chat} workspace={workspace} isRunning />;
+}
+
+interface AnswerProps extends Pick<MessageProps, 'chat' | 'workspace' | 'isRunning'> {
+  readonly blocks: readonly AssistantBlock[];
+}
+
+function Answer({ blocks, chat, workspace, isRunning }: AnswerProps) {
+  const { value: results } = chat.results;
+  const { value: progress } = chat.progress;
+  const openFile = useMemo(() => (path: string) => workspace.openFile(path), [workspace]);
+  const openLink = useMemo(
+    () => (target: string) => {
+      if (isWebAddress(target)) {
+        workspace.openPanel('browser');
+        void qivBrowser.command({ kind: 'new-tab', input: target });
+      } else {
+        workspace.openFile(target.replace(/^\.?\//, ''));
+      }
+    },
+    [workspace],
+  );
+  return (
+    <div class="answer">
+      {blocks.map((block, index) => {
+        switch (block.type) {
+          case 'text':
+            return <Markdown key={index} text={block.text} onLink={openLink} />;
+          case 'thinking':
+            return block.thinking.trim() && <Thought key={index} text={block.thinking} />;
+          case 'toolCall':
+            return (
+              <ToolCall
+                key={index}
+                call={block}
+                result={results.get(block.id)}
+                progress={progress.get(block.id)}
+                isRunning={isRunning}
+                openFile={openFile}
+              />
+            );
+          default:
+            return null; // of a newer version
+        }
+      })}
+    </div>
+  );
+}
+
+function Thought({ text }: { readonly text: string }) {
+  return (
+    <details class="thought">
+      <summary>Thoughts</summary>
+      <p>{text.trim()}</p>
+    </details>
+  );
+}
+
+/** What goes on when no words come. */
+function Doing({ chat, onResume }: { readonly chat: Chat; readonly onResume: () => void }) {
+  const { value: run } = chat.run;
+  if (run.name === 'abandoned') {
+    return (
+      <div class="end failed">
+        <p>Qiv ended while the agent worked.</p>
+        <button type="button" onClick={onResume}>
+          Resume
+        </button>
+      </div>
+    );
+  }
+  if (run.name !== 'working' && run.name !== 'stopping') return null;
+  return (
+    <p class="doing" role="status">
+      {run.name === 'working' ? 'Working' : 'Stopping'}
+    </p>
+  );
+}
+
+function textOfWords({ content }: UserMessage): string {
+  if (typeof content === 'string') return content;
+  const texts = content.map((block) => (block.type === 'text' ? block.text : nameOfFile(block)));
+  return texts.join('\n');
+}
+
+function nameOfFile(block: { readonly type: string; readonly filename?: JsonValue }): string {
+  return typeof block.filename === 'string' ? `[${block.filename}]` : '[a picture]';
+}

@@ -1,0 +1,33 @@
+import { computed, signal } from '@preact/signals';
+import type { ModelSelection } from '@zorlen/agent-host/contract';
+import type { ModelList } from '../../../src/preload/request-channels.ts';
+
+const chosenKey = 'qiv.model';
+
+/** The models that the person has listed, and the one that answers next. */
+export class Models {
+  /** Nothing until it is known. */
+  readonly list = signal<ModelList | undefined>(undefined);
+  readonly chosen = computed(() => {
+    const models = this.list.value?.models ?? [];
+    return models.find((model) => nameOfModel(model) === this.#name.value) ?? models[0];
+  });
+  readonly #name = signal(localStorage.getItem(chosenKey));
+
+  /** The list may have been changed since it was read. */
+  async read(): Promise<void> {
+    this.list.value = await qivPage.listModels();
+  }
+
+  choose(name: string): void {
+    localStorage.setItem(chosenKey, name);
+    this.#name.value = name;
+  }
+}
+
+/** Tells apart entries of the same model that think more or less. */
+export function nameOfModel({ modelId, reasoning }: ModelSelection): string {
+  const { effort, budgetTokens } = reasoning ?? {};
+  const thought = effort ?? (budgetTokens && `${budgetTokens} tokens of thought`);
+  return thought ? `${modelId} · ${thought}` : modelId;
+}

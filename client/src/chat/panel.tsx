@@ -1,0 +1,107 @@
+import { useEffect } from 'preact/hooks';
+import { askForText, askToConfirm } from '../dialog/ask.tsx';
+import { Menu, MenuEntry } from '../menu/menu.tsx';
+import { showNotice } from '../notice/state.ts';
+import type { PanelProps } from '../panels.ts';
+import { reasonOf } from '../reason-of.ts';
+import type { Workspace } from '../workspace/workspace.ts';
+import { ProjectChats } from './chats.ts';
+import { Composer } from './composer.tsx';
+import { Messages } from './messages.tsx';
+import { Setup } from './setup.tsx';
+import { ChatState } from './state.ts';
+
+/** Runs go on without the panel, and what was typed is there when it opens again. */
+const states = new WeakMap<Workspace, ChatState>();
+
+function stateOf(workspace: Workspace): ChatState {
+  return states.getOrInsertComputed(workspace, ({ project, scope }) => {
+    return new ChatState(new ProjectChats(project, scope), scope);
+  });
+}
+
+/** The chats of the project with the agent. */
+export function Panel({ workspace, scope }: PanelProps) {
+  const state = stateOf(workspace);
+  const { value: chat } = state.chat;
+  const { value: models } = state.models.list;
+  useEffect(() => {
+    const read = () => void state.models.read();
+    read();
+    addEventListener('focus', read, { signal: scope.signal }); // the person may have listed more
+  }, [state, scope]);
+  return (
+    <section id="chat" aria-label="Chat">
+      <Heading state={state} />
+      {chat && (
+        <Messages
+          key={chat.id}
+          chat={chat}
+          workspace={workspace}
+          onResume={() => void state.resume()}
+        />
+      )}
+      {models && <Setup list={models} />}
+      <p class="problem" role="alert">
+        {state.problem.value ?? chat?.problem.value}
+      </p>
+      <Composer state={state} />
+    </section>
+  );
+}
+
+function Heading({ state }: { readonly state: ChatState }) {
+  const { chats } = state;
+  const { value: all = [] } = chats.all;
+  const shown = all.find(({ id }) => id === state.chat.value?.id);
+  const attempt = (failure: string, work: () => Promise<void>) =>
+    void work().catch((error: unknown) => showNotice(`${failure} ${reasonOf(error)}`));
+  const rename = async (id: string, title: string) => {
+    const next = await askForText({ title: 'Rename this chat', value: title, action: 'Rename' });
+    if (next !== undefined) await chats.rename(id, next);
+  };
+  const remove = async (id: string, title: string) => {
+    const isAgreed = await askToConfirm({
+      title: `Delete “${title}”?`,
+      detail: 'What was said in it can’t be read any more. The files of the project stay.',
+      action: 'Delete',
+    });
+    if (!isAgreed) return;
+    await state.stop();
+    state.show();
+    await chats.delete(id);
+  };
+  return (
+    <header class="heading">
+      <Menu label={state.title.value} buttonProps={{ class: 'title', title: 'Chats' }}>
+        {all.map(({ id, title }) => (
+          <MenuEntry key={id} isChecked={id === shown?.id} onChoose={() => state.show(id)}>
+            {title || 'Untitled chat'}
+          </MenuEntry>
+        ))}
+        {shown && (
+          <>
+            <hr />
+            <MenuEntry
+              onChoose={() =>
+                attempt('The chat wasn’t renamed.', () => rename(shown.id, shown.title))
+              }
+            >
+              Rename …
+            </MenuEntry>
+            <MenuEntry
+              onChoose={() =>
+                attempt('The chat wasn’t deleted.', () => remove(shown.id, shown.title))
+              }
+            >
+              Delete …
+            </MenuEntry>
+          </>
+        )}
+      </Menu>
+      <button type="button" disabled={!shown} onClick={() => state.show()}>
+        New chat
+      </button>
+    </header>
+  );
+}

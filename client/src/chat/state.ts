@@ -1,0 +1,80 @@
+import { computed, signal } from '@preact/signals';
+import type { Scope } from '../scope.ts';
+import type { Chat } from './chat.ts';
+import type { ProjectChats } from './chats.ts';
+import { Models } from './models.ts';
+
+/** What the panel shows: one chat of the project, and what the person has yet to send. */
+export class ChatState {
+  readonly chats: ProjectChats;
+  readonly models = new Models();
+  /** Nothing until the chats of the project are known. */
+  readonly chat = signal<Chat | undefined>(undefined);
+  readonly title = computed(() => {
+    const known = this.chats.all.value?.find(({ id }) => id === this.chat.value?.id);
+    return known ? known.title || 'Untitled chat' : 'New chat';
+  });
+  readonly draft = signal('');
+  /** Why the last thing that the person asked for wasn't done. */
+  readonly problem = signal<string | undefined>(undefined);
+  readonly isSending = signal(false);
+  readonly #scope: Scope;
+  readonly #drafts = new Map<string, string>();
+  #shown: Scope;
+
+  constructor(chats: ProjectChats, scope: Scope) {
+    this.chats = chats;
+    this.#scope = scope;
+    this.#shown = scope.open();
+    const forget = chats.all.subscribe((all) => {
+      if (all && !this.chat.value) this.show(all[0]?.id);
+    });
+    scope.own(forget);
+  }
+
+  /** Without an id, a new chat. */
+  show(id?: string): void {
+    const { value: before } = this.chat;
+    if (before && before.id === id) return;
+    if (before) this.#drafts.set(before.id, this.draft.value);
+    this.#shown.close();
+    this.#shown = this.#scope.open();
+    this.chat.value = this.chats.open(this.#shown, id);
+    this.draft.value = this.#drafts.get(this.chat.value.id) ?? '';
+    this.problem.value = undefined;
+  }
+
+  async send(): Promise<void> {
+    const { value: chat } = this.chat;
+    const { value: model } = this.models.chosen;
+    const text = this.draft.value.trim();
+    if (!chat || !model || !text || this.isSending.value) return;
+    const isFirst = chat.run.value.name === 'none';
+    this.draft.value = ''; // at once, so that the next words can be typed
+    this.problem.value = undefined;
+    this.isSending.value = chat.run.value.name !== 'working';
+    const problem = await chat.say(text, model);
+    this.isSending.value = false;
+    if (problem) this.#giveBack(chat, text, problem);
+    else if (isFirst) await this.chats.nameAfter(chat.id, text).catch(() => undefined); // a name can wait
+  }
+
+  async stop(): Promise<void> {
+    this.problem.value = await this.chat.value?.stop();
+  }
+
+  async resume(): Promise<void> {
+    this.problem.value = await this.chat.value?.resume();
+  }
+
+  /** Words that nobody got can be sent again. */
+  #giveBack(chat: Chat, text: string, problem: string): void {
+    const withText = (draft = '') => [text, draft].filter(Boolean).join('\n\n');
+    if (this.chat.value !== chat) {
+      this.#drafts.set(chat.id, withText(this.#drafts.get(chat.id)));
+      return;
+    }
+    this.draft.value = withText(this.draft.value);
+    this.problem.value = problem;
+  }
+}

@@ -1,0 +1,84 @@
+import { useSignal } from '@preact/signals';
+import type { ToolCallBlock, ToolOutputMessage } from '@zorlen/agent-host/contract';
+import { fileChangeOf } from '@zorlen/chat/contract';
+import { isPlainRecord, type JsonValue } from '@zorlen/core';
+import { FileDiff } from './file-diff.tsx';
+import { textOfValue, wordsOfCall } from './tool-words.ts';
+
+export interface ToolCallProps {
+  readonly call: ToolCallBlock;
+  readonly result: ToolOutputMessage | undefined;
+  readonly progress: JsonValue | undefined;
+  /** The run goes on, so that a call without a result has still to end. */
+  readonly isRunning: boolean;
+  readonly openFile: (path: string) => void;
+}
+
+/** One line, which opens to tell what the call has changed, or what came out of it. */
+export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCallProps) {
+  const isOpen = useSignal(false);
+  const { doing, done, object } = wordsOfCall(call.name, call.arguments);
+  const change = result && !result.isError ? fileChangeOf(result.content) : undefined;
+  const state = result ? (hasFailed(result) ? 'failed' : 'done') : isRunning ? 'running' : 'cut';
+  return (
+    <details
+      class={`call ${state}`}
+      open={isOpen.value}
+      onToggle={({ currentTarget }) => (isOpen.value = currentTarget.open)}
+    >
+      <summary title={object}>
+        <span class="verb">{state === 'done' ? done : doing}</span>
+        <span class="object">{object}</span>
+        {change?.lines && (
+          <span class="lines">
+            <ins aria-label={`${change.lines.added} lines added`}>+{change.lines.added}</ins>{' '}
+            <del aria-label={`${change.lines.removed} lines removed`}>−{change.lines.removed}</del>
+          </span>
+        )}
+        {state === 'failed' && <span class="outcome">failed</span>}
+        {state === 'cut' && <span class="outcome">interrupted</span>}
+        {state === 'running' && <span class="outcome">{messageIn(progress)}</span>}
+      </summary>
+      {isOpen.value && (
+        <div class="inside">
+          {change?.lines ? (
+            <>
+              <FileDiff path={change.path} {...change.lines} />
+              {change.kind === 'written' && (
+                <button type="button" onClick={() => openFile(change.path)}>
+                  Open the file
+                </button>
+              )}
+            </>
+          ) : (
+            <>
+              {state === 'failed' && <p class="problem">{messageIn(result?.content)}</p>}
+              <Text title="Given" value={call.arguments} />
+              {state === 'done' && <Text title="Answered" value={result!.content} />}
+            </>
+          )}
+        </div>
+      )}
+    </details>
+  );
+}
+
+function Text({ title, value }: { readonly title: string; readonly value: JsonValue }) {
+  return (
+    <section>
+      <h3>{title}</h3>
+      <pre tabIndex={0}>{textOfValue(value)}</pre>
+    </section>
+  );
+}
+
+/** Tools that work on files tell of a refusal in their answer. */
+function hasFailed({ isError, content }: ToolOutputMessage): boolean {
+  return isError === true || (isPlainRecord(content) && content.success === false);
+}
+
+function messageIn(value: JsonValue | undefined): string {
+  if (typeof value === 'string') return value;
+  const message = isPlainRecord(value) ? value.message : undefined;
+  return typeof message === 'string' ? message : '';
+}

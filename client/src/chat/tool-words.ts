@@ -1,0 +1,53 @@
+// How people are told of what the agent's tools do.
+
+import { toolNames } from '@zorlen/chat/contract';
+import { isPlainRecord, type JsonValue } from '@zorlen/core';
+
+export interface CallWords {
+  /** While it runs. */
+  readonly doing: string;
+  readonly done: string;
+  /** What it is done with or to. */
+  readonly object: string;
+}
+
+const words: Readonly<Record<string, readonly [doing: string, done: string, field: string]>> = {
+  [toolNames.readFile]: ['Reading', 'Read', 'targetFile'],
+  [toolNames.createFile]: ['Writing', 'Wrote', 'targetFile'],
+  [toolNames.editFile]: ['Editing', 'Edited', 'targetFile'],
+  [toolNames.deleteFile]: ['Deleting', 'Deleted', 'targetFile'],
+  [toolNames.listDirectory]: ['Listing', 'Listed', 'path'],
+  [toolNames.globSearch]: ['Looking for', 'Looked for', 'pattern'],
+  [toolNames.grep]: ['Searching for', 'Searched for', 'pattern'],
+};
+
+export function wordsOfCall(toolName: string, input: JsonValue): CallWords {
+  if (!Object.hasOwn(words, toolName)) {
+    return { doing: 'Calling', done: 'Called', object: toolName.replaceAll('_', ' ') };
+  }
+  const [doing, done, field] = words[toolName]!;
+  const value = isPlainRecord(input) ? input[field] : undefined;
+  const object = typeof value === 'string' && value !== '' ? value : '';
+  return { doing, done, object: object || (field === 'path' ? 'the project' : '') };
+}
+
+const MAX_CHARACTERS = 20_000; // of one text; longer ones nobody reads here
+
+/** What a tool was given or answered, for those who want to know exactly. */
+export function textOfValue(value: JsonValue): string {
+  const text = typeof value === 'string' ? value : (contentOf(value) ?? asLines(value));
+  const more = text.length - MAX_CHARACTERS;
+  return more > 0 ? `${text.slice(0, MAX_CHARACTERS)}\n… ${more} more characters` : text;
+}
+
+/** The text of a file that was read, without what surrounds it. */
+function contentOf(value: JsonValue): string | undefined {
+  return isPlainRecord(value) && typeof value.content === 'string' ? value.content : undefined;
+}
+
+/** JSON, less what only machines read, with the line breaks of its texts. */
+function asLines(value: JsonValue): string {
+  const isNoise = (key: string) => key === 'success' || key === 'revision';
+  const json = JSON.stringify(value, (key, member) => (isNoise(key) ? undefined : member), 2);
+  return json.replaceAll('\\n', '\n').replaceAll('\\"', '"');
+}

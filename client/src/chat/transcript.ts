@@ -1,0 +1,85 @@
+// What was said in a chat, as people read it. Compaction and cleared results concern the model alone.
+
+import {
+  admissionOf,
+  HistoryFold,
+  isHostReminder,
+  type AssistantMessage,
+  type ChatLogRow,
+  type FailureDetail,
+  type ProviderMessage,
+  type ToolOutputMessage,
+  type UserMessage,
+} from '@zorlen/agent-host/contract';
+
+export type Entry =
+  | { readonly kind: 'words'; readonly id: string; readonly message: UserMessage }
+  | { readonly kind: 'answer'; readonly id: string; readonly message: AssistantMessage }
+  /** A run ended before its work was done. */
+  | {
+      readonly kind: 'end';
+      readonly id: string;
+      readonly runId: string;
+      readonly state: 'failed' | 'cancelled';
+      readonly failure?: FailureDetail;
+    };
+
+/** Folds the rows of a chat's log. */
+export class Transcript {
+  readonly #history = new HistoryFold();
+  /** By id, in the order in which they are read. */
+  readonly #entries = new Map<string, Entry>();
+  readonly #results = new Map<string, ToolOutputMessage>();
+
+  get entries(): readonly Entry[] {
+    return [...this.#entries.values()];
+  }
+
+  /** What the tools answered, by the ids of their calls. */
+  get results(): ReadonlyMap<string, ToolOutputMessage> {
+    return this.#results;
+  }
+
+  take(row: ChatLogRow): void {
+    const isRewind =
+      row.type === 'history.rewound' || row.type === 'turn.history-projection-committed';
+    const before = isRewind ? this.#history.messages : [];
+    this.#history.apply(row);
+    if (isRewind) {
+      const kept = new Set(this.#history.messages.map(({ id }) => id));
+      for (const { id } of before) if (!kept.has(id)) this.#entries.delete(id);
+    }
+    switch (row.type) {
+      case 'run.lifecycle':
+        return this.#takeLifecycle(row);
+      case 'message.appended':
+      case 'turn.history-projection-committed':
+        return this.#show(row.message);
+      case 'message.envelope-replaced':
+        if (!row.details) this.#show(row.replacement);
+    }
+  }
+
+  #takeLifecycle(row: ChatLogRow & { readonly type: 'run.lifecycle' }): void {
+    const { runId, state } = row;
+    const id = `end of ${runId}`;
+    if (state === 'admitted') {
+      const admission = admissionOf(row);
+      if (admission) this.#show(admission.message); // long before the agent has read it
+    } else if (state === 'failed' || state === 'cancelled') {
+      const { detail: failure } = row;
+      this.#entries.set(id, { kind: 'end', id, runId, state, ...(failure && { failure }) });
+    } else {
+      this.#entries.delete(id); // the run was taken up again
+    }
+  }
+
+  #show(message: ProviderMessage): void {
+    const { id, role } = message;
+    if (role === 'tool-output') this.#results.set(message.toolCallId, message);
+    if (role === 'assistant') this.#entries.set(id, { kind: 'answer', id, message });
+    if (role === 'user' && !isHostReminder(message)) {
+      this.#entries.set(id, { kind: 'words', id, message });
+    }
+  }
+}
