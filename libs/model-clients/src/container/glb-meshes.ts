@@ -1,0 +1,61 @@
+import type { PlainRecord } from '@zorlen/core';
+import { readGlbChunks, TRIANGLES, type GlbChunks, type MeshPart } from '@zorlen/gltf';
+import { accessorReader, type AccessorReader } from './accessor-reader.ts';
+import { recordsIn } from './glb-records.ts';
+
+/** The triangles of one glTF mesh or of one STL file. */
+export type Mesh = readonly MeshPart[];
+
+/**
+ * The meshes that have triangles, each in its own coordinates. Answers nothing when any of them can't be read: what
+ * is known of the others says too little about the file.
+ */
+export function glbMeshes(glb: Uint8Array): Mesh[] | undefined {
+  const chunks = readGlbChunks(glb);
+  if (!chunks?.bin) return undefined;
+  const meshes: Mesh[] = [];
+  for (const mesh of recordsIn(chunks.json['meshes'])) {
+    const parts = recordsIn(mesh?.['primitives']).map((primitive) =>
+      primitive ? trianglesOf(chunks, primitive) : undefined,
+    );
+    if (!parts.every((part) => part !== undefined)) return undefined;
+    const drawn = parts.filter(({ indices }) => indices.length > 0);
+    if (drawn.length > 0) meshes.push(drawn);
+  }
+  return meshes;
+}
+
+type Triangles = Required<MeshPart> & { readonly indices: Uint32Array };
+
+/** Points and lines have no triangles. Strips and fans can't be read. */
+function trianglesOf(chunks: GlbChunks, primitive: PlainRecord): Triangles | undefined {
+  const { mode = TRIANGLES, attributes, indices } = primitive;
+  if (typeof mode === 'number' && mode < TRIANGLES) {
+    return { positions: new Float32Array(), indices: new Uint32Array() };
+  }
+  const position = (attributes as PlainRecord | undefined)?.['POSITION'];
+  const vertices = accessorReader(chunks, position, 3);
+  const corners = indices === undefined ? undefined : accessorReader(chunks, indices, 1);
+  if (mode !== TRIANGLES || !vertices || (indices !== undefined && !corners)) return undefined;
+
+  const drawn = wholeTriangles(corners?.count ?? vertices.count);
+  const triangles = Uint32Array.from({ length: drawn }, (_, corner) =>
+    corners ? corners.read(corner, 0) : corner,
+  );
+  const isComplete = triangles.every((vertex) => vertex < vertices.count);
+  return isComplete ? { positions: vectorsOf(vertices), indices: triangles } : undefined;
+}
+
+function wholeTriangles(corners: number): number {
+  return corners - (corners % 3);
+}
+
+function vectorsOf({ count, read }: AccessorReader): Float32Array {
+  const vectors = new Float32Array(count * 3);
+  for (let element = 0; element < count; element += 1) {
+    for (let component = 0; component < 3; component += 1) {
+      vectors[element * 3 + component] = read(element, component);
+    }
+  }
+  return vectors;
+}

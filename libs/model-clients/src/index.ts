@@ -1,0 +1,1 @@
+export { validateExport, type ExportValidation } from './container/validate-export.ts';
