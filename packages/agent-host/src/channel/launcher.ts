@@ -14,7 +14,7 @@ import { kindOf } from '../host/prepare-runs.ts';
 import type { EventLog } from '../log/appender.ts';
 import type { ChatStore } from '../store/chat-store.ts';
 import type { ChatView as LeaderView, LeadershipPort } from '../store/leadership.ts';
-import { LiveEvents } from './live-events.ts';
+import { FanOut } from './fan-out.ts';
 import { StoredChats, type ChatView } from './stored-chats.ts';
 
 export interface AgentLauncherOptions extends Pick<
@@ -37,7 +37,7 @@ export class AgentLauncher {
   readonly #host: QivAgentHost;
   readonly #leadership: LeadershipPort;
   readonly #stored: StoredChats;
-  readonly #live = new LiveEvents();
+  readonly #live = new FanOut<LiveEvent>((chatId) => this.#stored.own(chatId));
   /** Opened to look at a chat, and not yet taken by the host. */
   readonly #views = new Map<string, Promise<EventLog>>();
   /** The chats that the host writes. */
@@ -98,11 +98,23 @@ export class AgentLauncher {
     requireChatId(chatId);
     const stopping = AbortSignal.any([signal, this.#stopped.signal]);
     while (true) {
-      const source = this.#writers.has(chatId) ? this.#host : this.#stored;
-      const answer = await source.read(request, stopping);
-      // Without news, the chat has found or lost its writer, and the reader goes on there.
-      if (answer && (isNews(answer, request.sourceHealth) || stopping.aborted)) return answer;
+      // Without an answer, the chat has found or lost its writer, and the reader goes on there.
+      const answer = this.#writers.has(chatId)
+        ? await this.#readHosted(request, stopping)
+        : await this.#stored.read(request, stopping);
+      if (answer) return answer;
     }
+  }
+
+  async #readHosted(
+    request: ChatReadRequest,
+    signal: AbortSignal,
+  ): Promise<ChatReadAnswer | undefined> {
+    const { chatId, sourceHealth } = request;
+    const answer = await this.#host.read(request, signal);
+    if (answer?.status !== 'batch') return answer;
+    if (!isNews(answer, sourceHealth) && !signal.aborted) return undefined;
+    return { ...answer, sourceGeneration: this.#stored.nameOf(chatId, await this.#view(chatId)) };
   }
 
   /** All rows from the cursor on, and each new one as it comes. */
@@ -113,14 +125,18 @@ export class AgentLauncher {
     let { cursor } = request;
     let last = request.last;
     let sourceHealth: ChatReadRequest['sourceHealth'];
-    while (!signal.aborted && !this.#stopped.signal.aborted) {
+    const isOver = () => signal.aborted || this.#stopped.signal.aborted;
+    while (!isOver()) {
       const next = {
         ...request,
         cursor,
         ...(last && { last }),
         ...(sourceHealth && { sourceHealth }),
       };
-      const answer = await this.read(next, signal);
+      const answer = await this.read(next, signal).catch((error: unknown) => {
+        if (!isOver()) throw error;
+      });
+      if (!answer) return;
       yield answer;
       if (answer.status === 'refused') return;
       cursor = answer.nextCursor;

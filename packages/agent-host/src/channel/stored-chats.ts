@@ -1,74 +1,263 @@
-import { onAbort } from '@zorlen/core';
+import { after, onAbort, randomUuid, untilAborted } from '@zorlen/core';
 import type { ChatLedger } from '../contract/ledger.ts';
 import type { ChatReadAnswer, ChatReadRequest } from '../contract/reads.ts';
-import { isNews, ledgerOf, readAnswerOf } from '../host/hosted-chat.ts';
-import { readEventLog, type ReadableLog } from '../log/appender.ts';
+import { isNews, readAnswerOf } from '../host/hosted-chat.ts';
+import type { ReadableLog } from '../log/appender.ts';
 import type { ChatStore } from '../store/chat-store.ts';
+import { ReplayView } from './replay-view.ts';
+import { SourceWatch } from './source-watch.ts';
 
 export interface ChatView {
-  readonly log: ReadableLog;
+  readonly log: Pick<ReadableLog, 'read' | 'readBatch' | 'messages' | 'health'>;
   readonly ledger: ChatLedger;
+}
+
+/** How much of chats that nobody reads stays in memory. */
+export interface ReplayLimits {
+  readonly chats: number;
+  /** Of their logs together. One log that is larger stays too, for a while. */
+  readonly bytes: number;
+  readonly oversizedMilliseconds: number;
+}
+
+const defaultLimits: ReplayLimits = {
+  chats: 16,
+  bytes: 32 * 1024 * 1024,
+  oversizedMilliseconds: 60_000,
+};
+
+interface ReadChat {
+  /** Reads and live subscriptions under way. */
+  users: number;
+  view: ReplayView | undefined;
+  /** Its log is being read, and nobody has heard of a change since. */
+  acquiring: Promise<ReplayView> | undefined;
+  watch: SourceWatch | undefined;
+  /** Aborts when this host begins to write the chat. */
+  handOver: AbortController;
+  /** They wait at the end of the log. */
+  readonly parked: Set<() => void>;
+  /** Calls off the end of a large view. */
+  keep: () => void;
 }
 
 /** Chats that this host doesn't write: they are read from their files, and nobody is kept from writing them. */
 export class StoredChats {
   readonly #store: ChatStore;
-  readonly #handOvers = new Map<string, Set<() => void>>();
+  readonly #limits: ReplayLimits;
+  /** Those used last stand at the end. */
+  readonly #chats = new Map<string, ReadChat>();
+  readonly #names = new LogNames();
 
-  constructor(store: ChatStore) {
+  constructor(store: ChatStore, limits: ReplayLimits = defaultLimits) {
     this.#store = store;
+    this.#limits = limits;
   }
 
-  async view(chatId: string): Promise<ChatView> {
-    const log = readEventLog((await this.#store.readBytes(chatId)) ?? new Uint8Array());
-    return { log, ledger: ledgerOf(log) };
-  }
-
-  /** At the end of the log it waits until the file changes, this host writes the chat or the signal aborts. */
-  async read(request: ChatReadRequest, signal: AbortSignal): Promise<ChatReadAnswer> {
-    const { chatId } = request;
-    let changed = Promise.withResolvers<void>();
-    const wake = (): void => changed.resolve();
-    const handOver = new AbortController();
-    const leave = this.#waitForHandOver(chatId, () => handOver.abort());
-    const ended = AbortSignal.any([signal, handOver.signal]);
-    const forgetEnd = onAbort(ended, wake);
-    let observation: (() => void) | undefined;
+  /** The chat as its log tells it now. */
+  async view(chatId: string): Promise<ReplayView> {
+    const release = this.own(chatId);
     try {
-      observation = await this.#store.observeBytes?.(chatId, {
-        signal: ended,
-        onChange: wake,
-        onError: wake,
-      });
-      while (true) {
-        const { log, ledger } = await this.view(chatId);
-        const answer = readAnswerOf(chatId, log, ledger, request);
-        if (isNews(answer, request.sourceHealth) || ended.aborted) return answer;
-        await changed.promise;
-        changed = Promise.withResolvers<void>();
-      }
-    } catch (error) {
-      if (ended.aborted) throw error;
-      return { status: 'refused', chatId, reason: 'unreadable' };
+      return await this.#acquire(chatId);
     } finally {
-      observation?.();
-      forgetEnd();
-      leave();
+      release();
     }
   }
 
-  /** This host writes the chat from now on, and readers go on there. */
+  /**
+   * Rows from the cursor on. At the end of the log it waits until that changes. Nothing when this host writes the
+   * chat from now on: readers go on there.
+   */
+  async read(request: ChatReadRequest, signal: AbortSignal): Promise<ChatReadAnswer | undefined> {
+    if (signal.aborted) throw aborted('The read was aborted.');
+    const { chatId } = request;
+    const release = this.own(chatId);
+    const chat = this.#chatOf(chatId);
+    const handOver = chat.handOver.signal;
+    const watch = this.#watch(chatId);
+    const ending = new AbortController();
+    const reasons = [signal, handOver, ending.signal, ...(watch ? [watch.failure] : [])];
+    const ended = AbortSignal.any(reasons);
+    try {
+      await untilAborted(watch?.ready ?? Promise.resolve(), ended);
+      return await untilAborted(this.#readOn(request, ended), ended);
+    } catch {
+      if (signal.aborted) {
+        throw aborted('The read was aborted before an authoritative observation.');
+      }
+      if (handOver.aborted) return undefined;
+      chat.view = undefined; // the next read begins with fresh bytes
+      return { status: 'refused', chatId, reason: 'unreadable' };
+    } finally {
+      ending.abort();
+      release();
+    }
+  }
+
+  /** Keeps the chat in memory until the returned function is called. */
+  own(chatId: string): () => void {
+    const chat = this.#chatOf(chatId);
+    chat.users += 1;
+    chat.keep();
+    this.#chats.delete(chatId);
+    this.#chats.set(chatId, chat);
+    return () => {
+      chat.users -= 1;
+      if (chat.users === 0) this.#prune();
+    };
+  }
+
+  /** This host writes the chat from now on. */
   handOver(chatId: string): void {
-    for (const leave of this.#handOvers.get(chatId) ?? []) leave();
+    const chat = this.#chats.get(chatId);
+    if (!chat) return;
+    forget(chat);
+    chat.handOver.abort();
+    chat.handOver = new AbortController();
+  }
+
+  /** Names the log for its readers: another name tells that it isn't the one that they know. */
+  nameOf(chatId: string, view: ChatView): string {
+    return this.#names.nameOf(chatId, view);
   }
 
   close(): void {
-    for (const chatId of this.#handOvers.keys()) this.handOver(chatId);
+    for (const chatId of this.#chats.keys()) this.handOver(chatId);
+    this.#chats.clear();
   }
 
-  #waitForHandOver(chatId: string, leave: () => void): () => void {
-    const waiting = this.#handOvers.getOrInsertComputed(chatId, () => new Set());
-    waiting.add(leave);
-    return () => void waiting.delete(leave);
+  async #readOn(request: ChatReadRequest, ended: AbortSignal): Promise<ChatReadAnswer> {
+    const { chatId, sourceHealth } = request;
+    const { parked } = this.#chatOf(chatId);
+    while (true) {
+      const { promise: changed, resolve: wake } = Promise.withResolvers<void>();
+      parked.add(wake); // before the look, so that no change is missed
+      const forgetEnd = onAbort(ended, () => wake());
+      try {
+        const view = await this.#acquire(chatId);
+        const answer = readAnswerOf(chatId, view.log, view.ledger, request);
+        if (answer.status === 'refused') return answer;
+        if (isNews(answer, sourceHealth) || ended.aborted) {
+          return { ...answer, sourceGeneration: this.nameOf(chatId, view) };
+        }
+        await changed;
+      } finally {
+        forgetEnd();
+        parked.delete(wake);
+      }
+    }
   }
+
+  /** Everybody who asks meanwhile gets the same view, unless the log has changed since. */
+  #acquire(chatId: string): Promise<ReplayView> {
+    const chat = this.#chatOf(chatId);
+    if (chat.acquiring) return chat.acquiring;
+    const acquire = async (): Promise<ReplayView> => {
+      const bytes = (await this.#store.readBytes(chatId)) ?? new Uint8Array();
+      if (chat.acquiring !== acquiring) return new ReplayView(bytes);
+      chat.acquiring = undefined;
+      if (chat.view?.extend(bytes)) return chat.view;
+      if (chat.view) this.#names.forget(chatId);
+      chat.view = new ReplayView(bytes);
+      return chat.view;
+    };
+    const acquiring = acquire();
+    chat.acquiring = acquiring;
+    acquiring.catch(() => {
+      if (chat.acquiring === acquiring) chat.acquiring = undefined;
+    });
+    return acquiring;
+  }
+
+  /** Lasts as long as the chat is in memory. Nothing where logs can't be watched. */
+  #watch(chatId: string): SourceWatch | undefined {
+    const { observeBytes } = this.#store;
+    if (!observeBytes) return undefined;
+    const chat = this.#chatOf(chatId);
+    chat.watch ??= new SourceWatch(observeBytes, chatId, {
+      onChange() {
+        chat.acquiring = undefined;
+        for (const wake of chat.parked) wake();
+      },
+      onFailure: () => forget(chat),
+    });
+    return chat.watch;
+  }
+
+  #chatOf(chatId: string): ReadChat {
+    return this.#chats.getOrInsertComputed(chatId, () => ({
+      users: 0,
+      view: undefined,
+      acquiring: undefined,
+      watch: undefined,
+      handOver: new AbortController(),
+      parked: new Set(),
+      keep: () => undefined,
+    }));
+  }
+
+  /** Lets go of what nobody uses and there is no room for, the longest unused first. */
+  #prune(): void {
+    const idle = Array.from(this.#chats).filter(([, { users }]) => users === 0);
+    const sizeOf = ({ view }: ReadChat) => view?.size ?? 0;
+    const isOversized = ([, chat]: (typeof idle)[number]) => sizeOf(chat) > this.#limits.bytes;
+    const oversized = idle.filter(isOversized);
+    const latest = oversized.pop();
+    for (const [chatId] of oversized) this.#drop(chatId);
+    if (latest) this.#retire(...latest);
+
+    const small = idle.filter((entry) => !isOversized(entry));
+    let bytes = small.reduce((sum, [, chat]) => sum + sizeOf(chat), 0);
+    let count = small.length;
+    for (const [chatId, chat] of small) {
+      const isKept = count <= this.#limits.chats && bytes <= this.#limits.bytes;
+      if (isKept && chat.view) continue;
+      this.#drop(chatId);
+      bytes -= sizeOf(chat);
+      count -= 1;
+    }
+  }
+
+  /** A view that is larger than all others may be lasts a while, since people go back and forth. */
+  #retire(chatId: string, chat: ReadChat): void {
+    chat.keep();
+    chat.keep = after(this.#limits.oversizedMilliseconds, () => this.#drop(chatId));
+  }
+
+  #drop(chatId: string): void {
+    const chat = this.#chats.get(chatId);
+    if (!chat) return;
+    forget(chat);
+    this.#chats.delete(chatId);
+  }
+}
+
+/** What was known of the log. Whoever reads the chat next looks anew. */
+function forget(chat: ReadChat): void {
+  chat.keep();
+  chat.watch?.close();
+  chat.view = undefined;
+  chat.acquiring = undefined;
+  chat.watch = undefined;
+}
+
+/** A log keeps its name while it only grows, also when it goes from its file to a writer here and back. */
+class LogNames {
+  readonly #known = new Map<string, { readonly name: string } & ChatLedger['position']>();
+
+  nameOf(chatId: string, { log, ledger }: ChatView): string {
+    const known = this.#known.get(chatId);
+    const isSame = known && log.readBatch({ ...known, limit: 1 }).status === 'batch';
+    const name = isSame ? known.name : randomUuid();
+    this.#known.set(chatId, { ...ledger.position, name });
+    return name;
+  }
+
+  forget(chatId: string): void {
+    this.#known.delete(chatId);
+  }
+}
+
+function aborted(message: string): DOMException {
+  return new DOMException(message, 'AbortError');
 }

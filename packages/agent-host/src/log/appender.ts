@@ -51,11 +51,6 @@ export interface LogHealth {
   readonly isStopped: boolean;
 }
 
-/** The log as its bytes tell it, for those who don't write it. */
-export function readEventLog(bytes: Uint8Array): ReadableLog {
-  return loadLog(parseEventLogBytes(bytes)).readable;
-}
-
 /** Reads the log and opens it for appending. The file must stay as this writer leaves it, or it stops for good. */
 export async function createEventLogAppender(storage: LogStorage): Promise<EventLog> {
   const bytes = await storage.read();
@@ -120,14 +115,24 @@ export async function createEventLogAppender(storage: LogStorage): Promise<Event
   };
 }
 
-function loadLog(parsed: ParsedLog) {
+/** A log in memory, to which further rows can be added. */
+export function loadLog(parsed: ParsedLog) {
   const reducer = new EventLogReducer();
-  const rows: LoggedRow[] = [...parsed.rows];
-  const events = rows.map(({ classified }) => classified.row);
-  for (const { classified } of rows) reducer.replay(classified);
-  const lost = parsed.quarantined.map((offset): LogAnomaly => {
-    return { kind: 'quarantined', message: `The line at byte ${offset} is no row.` };
-  });
+  const rows: LoggedRow[] = [];
+  const events: (ChatLogRow | OpaqueRow)[] = [];
+  const lost: LogAnomaly[] = [];
+  const add = (more: ParsedLog): void => {
+    for (const row of more.rows) {
+      const { classified } = row;
+      rows.push(row);
+      events.push(classified.row);
+      reducer.replay(classified);
+    }
+    for (const offset of more.quarantined) {
+      lost.push({ kind: 'quarantined', message: `The line at byte ${offset} is no row.` });
+    }
+  };
+  add(parsed);
   const readable: ReadableLog = {
     read: () => [...events],
     readBatch: (request) => readEventLogBatch(rows, request),
@@ -138,7 +143,7 @@ function loadLog(parsed: ParsedLog) {
       isStopped: false,
     }),
   };
-  return { rows, events, reducer, readable };
+  return { rows, events, reducer, readable, add };
 }
 
 async function endsWith(storage: LogStorage, tail: Uint8Array): Promise<boolean> {
