@@ -9,15 +9,19 @@ prepareBundlingThread(); // loads in the time that this process needs for itself
 const { createDiagnosticsLog, provideDiagnosticsLog } = await import('@zorlen/diagnostics-log');
 provideDiagnosticsLog(createDiagnosticsLog);
 
-const [{ parentPort }, { openProjectAgent, startServicesHost }, { version }] = await Promise.all([
-  import('@zorlen/desktop-shell/utility'),
-  import('@zorlen/desktop-services-host'),
-  import('../main/version.ts'),
-]);
+const [{ parentPort }, { openProjectAgent, ownAgent, startServicesHost }, { version }] =
+  await Promise.all([
+    import('@zorlen/desktop-shell/utility'),
+    import('@zorlen/desktop-services-host'),
+    import('../main/version.ts'),
+  ]);
 startServicesHost({
   parentPort,
   build: version,
-  parts: () => ({ openAgentHost: (project) => openProjectAgent(project, {}) }),
+  parts: (services) => ({
+    openAgentHost: (project) =>
+      openProjectAgent(project, { qiv: ownAgent({ project, services, release: version }) }),
+  }),
 });
 
 flushCompileCache(); // a host is killed in the end, and then writes nothing

@@ -1,4 +1,5 @@
 export { openProjectAgent } from './agent/open-project-agent.ts';
+export { ownAgent } from './agent/own-agent.ts';
 export { agentSessionKey, type EntryReport, type ParameterCall } from './agent-channel.ts';
 export type {
   AgentChannel,

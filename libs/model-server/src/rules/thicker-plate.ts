@@ -11,13 +11,17 @@ export const thickerPlate: Rule = (request) => {
   if (!wish) return undefined;
 
   const found = resultOf(request, 'grep');
-  if (!found) return { text: 'I look for the thickness.', calls: [call('grep', { pattern })] };
+  if (!found) {
+    const pattern = 'thickness *[=:]';
+    const search = call('grep', { pattern, caseSensitive: false });
+    return { text: 'I look for the thickness.', calls: [search] };
+  }
   const targetFile = firstPathIn(found);
   if (!targetFile) return { text: 'No model here has a thickness.' };
 
   const read = resultOf(request, 'read_file');
   if (!read) return { calls: [call('read_file', { targetFile })] };
-  const [oldString, name, before] = new RegExp(pattern).exec(textIn(read)) ?? [];
+  const [oldString, name, before] = thickness.exec(textIn(read)) ?? [];
   if (!oldString) return { text: `I see no thickness in ${targetFile}.` };
   const after = Number(before) + Number(wish[1]);
 
@@ -30,7 +34,7 @@ export const thickerPlate: Rule = (request) => {
   return { text: `The plate is ${after} mm thick now: I changed \`${name}\` in ${targetFile}.` };
 };
 
-const pattern = String.raw`(\w*[tT]hickness) *[=:] *(\d+(?:\.\d+)?)`;
+const thickness = /(\w*thickness) *[=:] *(\d+(?:\.\d+)?)/i;
 
 function call(name: string, input: object): Call {
   return { name, input };

@@ -1,0 +1,44 @@
+import type { ModelGatewayTransport } from '@zorlen/agent-host';
+import type { TurnEngine } from '@zorlen/agent-host/contract';
+import type { AgentConfiguration, AgentProject, HostServices } from '../parts.ts';
+
+export interface OwnAgentOptions {
+  readonly project: AgentProject;
+  readonly services: Pick<HostServices, 'agentConfiguration' | 'prepareNativeKernel'>;
+  /** Of the application. */
+  readonly release: string;
+}
+
+/** Qiv's own agent for the chats of a project. It is loaded when it is first asked for something. */
+export function ownAgent(options: OwnAgentOptions): TurnEngine {
+  let loading: Promise<TurnEngine> | undefined;
+  const engine = () => (loading ??= loadAgent(options));
+  return {
+    admit: async (configuration) => (await engine()).admit!(configuration),
+    start: async (turn) => (await engine()).start(turn),
+  };
+}
+
+async function loadAgent({ project, services, release }: OwnAgentOptions): Promise<TurnEngine> {
+  const [{ createAgentEngine }, { getProviderFacingToolInputSchemas }, { createHostToolRegistry }] =
+    await Promise.all([
+      import('@zorlen/agent-host'),
+      import('@zorlen/chat'),
+      import('../tools/host-tool-registry.ts'),
+    ]);
+  const { prepareNativeKernel: prepareKernel, agentConfiguration } = services;
+  return createAgentEngine({
+    transport: () => transportOf(agentConfiguration()),
+    release,
+    definitions: getProviderFacingToolInputSchemas(),
+    tools: createHostToolRegistry({ ...project, prepareKernel }),
+  }) as TurnEngine;
+}
+
+/** Calls that an account pays for must be recorded, which no agent does yet. */
+function transportOf(
+  configuration: AgentConfiguration | undefined,
+): ModelGatewayTransport | undefined {
+  if (!configuration?.gateway || configuration.funding !== 'unfunded') return undefined;
+  return { baseUrl: configuration.gateway, auth: configuration.credential };
+}
