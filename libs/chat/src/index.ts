@@ -14,9 +14,17 @@ export {
 export type { ShellCallOutput, ShellClient, ShellRunRequest } from './registry/invoke-shell.ts';
 export { revisionMismatches, type RevisionMismatch } from './registry/revision-mismatches.ts';
 export { shellHostDescription, type ShellIdentity } from './registry/shell-host-description.ts';
-export {
-  createRpcDispatcher,
-  type RpcClients,
-  type RpcContext,
-  type RpcDispatcher,
-} from './rpc/dispatcher.ts';
+export { createRpcDispatcher, type RpcClients, type RpcDispatcher } from './rpc/dispatcher.ts';
+export { toRpcError } from './rpc/errors.ts';
+export type {
+  CapturedView,
+  CaptureRequest,
+  EvaluateModelInput,
+  GraphicsClient,
+  ImagesClient,
+  KernelClient,
+  ModelClients,
+  ModelExport,
+  ModelExportRequest,
+  RpcContext,
+} from './rpc/model-clients.ts';

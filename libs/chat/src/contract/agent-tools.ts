@@ -2,10 +2,13 @@ import type { AgentTool } from './agent-tool.ts';
 import { createFileTool } from './schemas/create-file.ts';
 import { deleteFileTool } from './schemas/delete-file.ts';
 import { editFileTool } from './schemas/edit-file.ts';
+import { evaluateModelTool } from './schemas/evaluate-model.ts';
+import { exportModelTool } from './schemas/export-model.ts';
 import { globSearchTool } from './schemas/glob-search.ts';
 import { grepTool } from './schemas/grep.ts';
 import { listDirectoryTool } from './schemas/list-directory.ts';
 import { readFileTool } from './schemas/read-file.ts';
+import { screenshotTool } from './schemas/screenshot.ts';
 
 /**
  * The tools that models are offered. Providers charge little for a beginning that they have seen, so the order
@@ -19,4 +22,7 @@ export const agentTools: readonly AgentTool[] = [
   listDirectoryTool,
   globSearchTool,
   grepTool,
+  evaluateModelTool,
+  screenshotTool,
+  exportModelTool,
 ];

@@ -20,6 +20,9 @@ const rpcNames: { readonly [Name in ToolName]?: RpcName } = {
   list_directory: 'listDirectory',
   glob_search: 'globSearch',
   grep: 'grep',
+  evaluate_model: 'evaluateModel',
+  screenshot: 'captureImages',
+  export_model: 'exportModel',
 };
 
 /** These name what they store after the call. */

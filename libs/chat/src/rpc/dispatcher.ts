@@ -1,25 +1,30 @@
 import type { ToolFileSystem } from '@zorlen/filesystem';
-import type { AgentToolRpc, RpcAnswer, ToolProgress } from '../contract/index.ts';
-import { refusal } from './errors.ts';
+import type { AgentToolRpc, RpcAnswer } from '../contract/index.ts';
+import { refusal, toRpcError } from './errors.ts';
 import type { FileHandler } from './handlers/file-handler.ts';
 import { handleAppendFile } from './handlers/handle-append-file.ts';
+import { handleCaptureImages } from './handlers/handle-capture-images.ts';
 import { handleCreateFile } from './handlers/handle-create-file.ts';
 import { handleDeleteFile } from './handlers/handle-delete-file.ts';
 import { handleEditFile } from './handlers/handle-edit-file.ts';
+import { handleExportModel, type ExportModelInput } from './handlers/handle-export-model.ts';
 import { handleGlobSearch } from './handlers/handle-glob-search.ts';
 import { handleGrep } from './handlers/handle-grep.ts';
 import { handleListDirectory } from './handlers/handle-list-directory.ts';
 import { handleReadFile } from './handlers/handle-read-file.ts';
+import type {
+  EvaluateModelInput,
+  ModelClients,
+  RpcContext,
+  ScreenshotInput,
+} from './model-clients.ts';
 
 /** What the procedures work with. Those whose client is missing refuse their calls. */
-export interface RpcClients {
+export interface RpcClients extends ModelClients {
   /** The project's files for one call, which ends with the signal. */
   readonly fileSystemFor: (signal: AbortSignal) => ToolFileSystem;
-}
-
-export interface RpcContext {
-  readonly signal: AbortSignal;
-  readonly onProgress?: (progress: ToolProgress) => void;
+  /** The same where the application keeps what the tools have made. */
+  readonly recordFilesFor: (signal: AbortSignal) => Pick<ToolFileSystem, 'writeBinaryFile'>;
 }
 
 export interface RpcDispatcher {
@@ -42,6 +47,22 @@ const procedures = {
   listDirectory: onFiles(handleListDirectory),
   globSearch: onFiles(handleGlobSearch),
   grep: onFiles(handleGrep),
+  async evaluateModel(args, { kernelClient }, context) {
+    if (!kernelClient) return refusal('unknown', 'Models cannot be evaluated here.');
+    return kernelClient.evaluateModel(args as EvaluateModelInput, context);
+  },
+  async captureImages(args, { images, fileSystemFor }, context) {
+    const fileSystem = fileSystemFor(context.signal);
+    return handleCaptureImages(args as ScreenshotInput, { images, fileSystem }, context);
+  },
+  async exportModel(args, { graphics, recordFilesFor }, context) {
+    const recordFiles = recordFilesFor(context.signal);
+    return handleExportModel(
+      args as unknown as ExportModelInput,
+      { graphics, recordFiles },
+      context,
+    );
+  },
 } satisfies Record<string, Procedure>;
 
 export type RpcName = keyof typeof procedures;
@@ -60,7 +81,12 @@ export function createRpcDispatcher(clients: RpcClients): RpcDispatcher {
       if (!Object.hasOwn(procedures, rpcName)) {
         return refusal('unknown', `Nothing here offers "${rpcName}".`);
       }
-      return procedures[rpcName as RpcName](args, clients, context);
+      try {
+        return await procedures[rpcName as RpcName](args, clients, context);
+      } catch (error) {
+        if (context.signal.aborted) throw error;
+        return toRpcError(error);
+      }
     },
   };
 }

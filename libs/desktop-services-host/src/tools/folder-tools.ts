@@ -2,10 +2,13 @@ import {
   applyClientTextMutation,
   createChatToolRegistry,
   createRpcDispatcher,
+  toRpcError,
   type ChatToolRegistryOptions,
   type ToolRegistry,
 } from '@zorlen/chat';
 import { composeView, createProviderRpcFileSystem, qivPathPolicy } from '@zorlen/filesystem';
+import { createRuntimeAgentClients } from '@zorlen/model-clients';
+import type { RuntimeClient } from '@zorlen/runtime/client';
 import type { AgentProject } from '../parts.ts';
 import { withArtifactsOf } from './shared-artifacts.ts';
 
@@ -15,6 +18,8 @@ export interface FolderToolsOptions {
   /** Where the tools work: the workspace root, or the checkout of a run. */
   readonly folder: string;
   readonly projectId: string | undefined;
+  /** Builds the models of a folder. Without it, the agent can only read and write them. */
+  readonly runtimeClientFor?: (folder: string) => Promise<RuntimeClient>;
   readonly openMachineTools?: (project: {
     readonly root: string;
     readonly projectId: string | undefined;
@@ -29,7 +34,8 @@ export interface FolderTools extends ToolRegistry {
 
 /** The tools of an agent that works in one folder. */
 export function openFolderTools(options: FolderToolsOptions): FolderTools {
-  const { workspaceRoot, folder, projectId, fileSystem, openMachineTools, shell, web } = options;
+  const { workspaceRoot, folder, projectId, fileSystem, shell, web } = options;
+  const { runtimeClientFor, openMachineTools } = options;
   const agentView = composeView({
     base: fileSystem.open(folder),
     consumer: 'agent',
@@ -46,6 +52,12 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
   const machines = openMachineTools?.({ root: folder, projectId });
   const { invoke } = createChatToolRegistry({
     dispatcher: createRpcDispatcher({
+      ...(runtimeClientFor &&
+        createRuntimeAgentClients({
+          runtime: () => runtimeClientFor(folder),
+          mapRuntimeError: toRpcError,
+        })),
+      recordFilesFor,
       fileSystemFor: (signal) =>
         folder === workspaceRoot
           ? agentFilesFor(signal)

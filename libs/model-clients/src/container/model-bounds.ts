@@ -1,0 +1,62 @@
+import type { PlainRecord } from '@zorlen/core';
+import type { GlbChunks } from '@zorlen/gltf';
+import type { Vector } from '@zorlen/kinematics/vectors';
+import { recordAt, recordsIn } from './glb-records.ts';
+import { identity, localMatrix, multiply, transformed } from './matrices.ts';
+import { walkScene } from './walk-scene.ts';
+
+export interface ModelBounds {
+  readonly min: Vector;
+  readonly max: Vector;
+}
+
+/** The box around a model in metres with Y up, as glTF has it. Turned parts make it larger than the model. */
+export function modelBoundsOf(chunks: GlbChunks): ModelBounds | undefined {
+  const { json } = chunks;
+  const corners: Vector[] = [];
+  walkScene(chunks, identity, (node, _, parent) => {
+    const placement = multiply(parent, localMatrix(node));
+    for (const primitive of recordsIn(recordAt(json['meshes'], node['mesh'])?.['primitives'])) {
+      const attributes = primitive?.['attributes'] as PlainRecord | undefined;
+      const accessor = recordAt(json['accessors'], attributes?.['POSITION']);
+      if (accessor) {
+        corners.push(...positionCorners(accessor).map((corner) => transformed(placement, corner)));
+      }
+    }
+    return placement;
+  });
+  if (corners.length === 0) return undefined;
+  const extreme = (choose: typeof Math.min): Vector => {
+    const along = (axis: 0 | 1 | 2) =>
+      corners.reduce((value, corner) => choose(value, corner[axis]), corners[0]![axis]);
+    return [along(0), along(1), along(2)];
+  };
+  return { min: extreme(Math.min), max: extreme(Math.max) };
+}
+
+/** The corners of the box around a mesh's positions, in the mesh's own coordinates. */
+export function positionCorners(accessor: PlainRecord): Vector[] {
+  const [low, high] = [accessor['min'], accessor['max']].map((bound) => boundOf(accessor, bound));
+  if (!low || !high) return [];
+  return [0, 1, 2, 3, 4, 5, 6, 7].map((corner) => [
+    (corner & 1 ? high : low)[0],
+    (corner & 2 ? high : low)[1],
+    (corner & 4 ? high : low)[2],
+  ]);
+}
+
+/** By which glTF divides normalized integers. */
+const divisors = new Map<unknown, number>([
+  [5120, 127],
+  [5121, 255],
+  [5122, 32_767],
+  [5123, 65_535],
+]);
+
+function boundOf({ normalized, componentType }: PlainRecord, bound: unknown): Vector | undefined {
+  if (!Array.isArray(bound) || bound.length < 3) return undefined;
+  if (!bound.every((component) => typeof component === 'number')) return undefined;
+  const divisor = normalized === true ? divisors.get(componentType) : undefined;
+  const [x, y, z] = divisor ? bound.map((value) => Math.max(value / divisor, -1)) : bound;
+  return [x!, y!, z!];
+}

@@ -1,0 +1,121 @@
+import type { KernelClient, RpcSuccess } from '@zorlen/chat';
+import { assertRootedPath } from '@zorlen/core';
+import { readGlbChunks, type GlbChunks } from '@zorlen/gltf';
+import type { Vector } from '@zorlen/kinematics/vectors';
+import type { RuntimeArtifact, TessellationReport } from '@zorlen/runtime';
+import type { RenderingOutcome, RuntimeClient, RuntimeDocument } from '@zorlen/runtime/client';
+import type { KernelIssue } from '@zorlen/types';
+import { modelBoundsOf } from '../container/model-bounds.ts';
+import { reportModelMechanism } from '../mechanism/report-model-mechanism.ts';
+import { resolveRuntime, type RuntimeOptions } from '../runtime-options.ts';
+import { useDocument } from '../use-document.ts';
+import { admissionOf, type AdmissionLimits } from './admission.ts';
+
+export interface EvaluateOptions extends RuntimeOptions {
+  /** What the engine of geometric tests takes, if there is one. */
+  readonly admissionLimits?: () => Promise<AdmissionLimits | undefined>;
+}
+
+type Rendering = Extract<RenderingOutcome, { readonly superseded: false }>['rendering'];
+
+export function createEvaluateModel(options: EvaluateOptions): KernelClient['evaluateModel'] {
+  return async ({ targetFile, parameters, includeCapabilities = false }, { signal }) => {
+    const path = assertRootedPath(targetFile);
+    try {
+      const client = await resolveRuntime(options);
+      const report = await useDocument(client, { path, parameters, signal }, async (document) => {
+        const { evaluation, rendering } = await buildAndRender(document, signal);
+        const issues = [...evaluation.issues, ...(rendering?.issues ?? [])];
+        const isReady = evaluation.success && rendering?.success;
+        return {
+          status: isReady ? 'ready' : 'error',
+          targetFile: path,
+          kernelIssues: issues.map(forAgent),
+          ...(evaluation.success && offersOf(client, evaluation, includeCapabilities)),
+          ...(rendering?.success && { defaultView: rendering.view }),
+          ...(rendering?.success && (await geometryOf(rendering.artifact, issues, options))),
+          ...(evaluation.sourceRevision && { sourceRevision: evaluation.sourceRevision }),
+        };
+      });
+      return { success: true, ...report } as unknown as RpcSuccess;
+    } catch (error) {
+      return options.mapRuntimeError(error, path);
+    }
+  };
+}
+
+/** Where the fault went through the application itself is of no help. */
+function forAgent({ stack: _stack, stackFrames, ...issue }: KernelIssue): KernelIssue {
+  const own = stackFrames?.filter(({ context }) => context === 'user') ?? [];
+  return { ...issue, ...(own.length > 0 && { stackFrames: own }) };
+}
+
+type Evaluation = Awaited<ReturnType<typeof buildAndRender>>['evaluation'];
+
+async function buildAndRender(document: RuntimeDocument, signal: AbortSignal) {
+  const evaluated = await document.evaluation({ signal });
+  if (evaluated.superseded) throw new Error('The model was built again meanwhile.');
+  const { evaluation } = evaluated;
+  if (!evaluation.success) return { evaluation };
+  const rendered = await document.view().read({ signal });
+  if (rendered.superseded) throw new Error('The model was shown again meanwhile.');
+  return { evaluation, rendering: rendered.rendering };
+}
+
+/** The views and exports that the model has. */
+function offersOf(
+  { capabilities }: RuntimeClient,
+  evaluation: Extract<Evaluation, { readonly success: true }>,
+  isComplete: boolean,
+) {
+  const { views, exports, kernelId } = evaluation;
+  const withoutOptions = <Offer extends { readonly options?: unknown }>({
+    options,
+    ...offer
+  }: Offer) => ({ ...offer, ...(isComplete && options !== undefined && { options }) });
+  const reachable = (capabilities?.routes ?? []).filter((route) => route.kernelId === kernelId);
+  return {
+    views: views.map(withoutOptions),
+    exports: exports.map(withoutOptions),
+    ...(isComplete && {
+      reachableFormats: Array.from(
+        new Set(reachable.map(({ targetFormat }) => targetFormat)),
+      ).toSorted(),
+    }),
+  };
+}
+
+async function geometryOf(
+  artifact: RuntimeArtifact,
+  issues: Rendering['issues'],
+  { admissionLimits }: EvaluateOptions,
+) {
+  const chunks =
+    artifact.content instanceof Uint8Array ? readGlbChunks(artifact.content) : undefined;
+  const mechanism = reportModelMechanism(chunks, issues);
+  const mesh = artifact['tessellation'] as TessellationReport | undefined;
+  const limits = mesh && (await admissionLimits?.());
+  return {
+    ...(chunks && sizeOf(chunks)),
+    ...(mesh && { mesh: { triangles: mesh.triangles, vertices: mesh.vertices } }),
+    ...(mechanism && { mechanism }),
+    ...(limits && { admission: admissionOf(mesh, limits) }),
+  };
+}
+
+/** In millimetres with Z up, as models are written. */
+function sizeOf(chunks: GlbChunks) {
+  const bounds = modelBoundsOf(chunks);
+  if (!bounds) return {};
+  const { min, max } = bounds;
+  const rounded = (vector: Vector) =>
+    vector.map((meters) => Number((meters * 1000).toPrecision(6)));
+  return {
+    bounds: {
+      unit: 'mm',
+      min: rounded([min[0], -max[2], min[1]]),
+      max: rounded([max[0], -min[2], max[1]]),
+      size: rounded([max[0] - min[0], max[2] - min[2], max[1] - min[1]]),
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import type { GraphicsClient, ModelExport, RpcRefusal } from '@zorlen/chat';
+import { assertRootedPath } from '@zorlen/core';
+import type { RuntimeContentKey } from '@zorlen/runtime';
+import { validateExport } from '../container/validate-export.ts';
+import { refusalOf } from '../issues.ts';
+import { resolveRuntime, type RuntimeOptions } from '../runtime-options.ts';
+import { useDocument } from '../use-document.ts';
+import { contentRemedy } from './content-remedy.ts';
+
+export function createExportModel(options: RuntimeOptions): GraphicsClient['exportModel'] {
+  return async (
+    { targetFile, to, options: exportOptions, content = {}, parameters },
+    { signal },
+  ) => {
+    const path = assertRootedPath(targetFile);
+    try {
+      const client = await resolveRuntime(options);
+      return await useDocument(client, { path, parameters, signal }, async (document) => {
+        const keys = (Object.keys(content) as RuntimeContentKey[]).filter((key) => content[key]);
+        const result = await document.export(to, {
+          ...(exportOptions && { options: exportOptions as never }),
+          ...(keys.length > 0 && { content: Object.fromEntries(keys.map((key) => [key, true])) }),
+          signal,
+        });
+        signal.throwIfAborted();
+        if (result.success) return successOf(result);
+
+        const refusal = refusalOf(result.issues, 'Model export failed');
+        const isContentAtFault = result.issues.some(
+          ({ code }) => code === 'RUNTIME_CONTENT_UNSUPPORTED',
+        );
+        if (!isContentAtFault || keys.length === 0) return refusal;
+        const remedy = await contentRemedy(client, { path, to, keys, signal });
+        signal.throwIfAborted();
+        return remedy ? { ...refusal, message: `${refusal.message} ${remedy}` } : refusal;
+      });
+    } catch (error) {
+      return options.mapRuntimeError(error, path);
+    }
+  };
+}
+
+type Exported = Pick<ModelExport, 'exportId' | 'files' | 'issues'> & {
+  readonly sourceRevision?: ModelExport['sourceRevision'] | undefined;
+};
+
+function successOf(exported: Exported): ModelExport | RpcRefusal {
+  const { exportId, files, issues, sourceRevision } = exported;
+  const validation = validateExport(files);
+  return {
+    success: true,
+    exportId,
+    files,
+    ...(validation && { validation }),
+    issues,
+    ...(sourceRevision && { sourceRevision }),
+  };
+}
