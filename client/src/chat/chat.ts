@@ -6,6 +6,7 @@ import {
   emptyChatLedger,
   endsRun,
   foldReadAnswer,
+  steerMessageId,
   type AttachDetails,
   type ChatLedger,
   type CommandAnswer,
@@ -35,8 +36,9 @@ export type RunView =
   | { readonly name: 'paused'; readonly runId: string }
   | { readonly name: 'over'; readonly runId: string; readonly canResume: boolean };
 
-/** Words that the agent was given while it works, and hasn't read yet. */
+/** Words that aren't in the log yet: the agent has still to read them. */
 export interface WaitingWords {
+  /** Of their message in the log. */
   readonly id: string;
   readonly text: string;
 }
@@ -66,6 +68,7 @@ export class Chat {
   readonly #ledger = signal(emptyChatLedger);
   /** The attempt of a run that its host left. */
   readonly #abandoned = signal<string | undefined>(undefined);
+  /** The run that the person has stopped here. */
   readonly #stopped = signal<string | undefined>(undefined);
   #folded = emptyChatLedger;
   #transcript = new Transcript();
@@ -83,12 +86,13 @@ export class Chat {
   /** Tells the running agent, or begins a run. Answers with the reason why the agent doesn't hear it. */
   async say(text: string, model: ModelSelection): Promise<string | undefined> {
     const { value: run } = this.run;
-    if (run.name !== 'working') return this.#start(text, model);
+    if (run.name !== 'working') return problemOf(await this.#start(text, model));
     const answer = await this.#steer(run.runId, text);
     if (answer.status !== 'refused') return undefined;
-    // The agent was done before it read the words, so they begin the next run.
+    if (this.#stopped.value === run.runId) return 'The agent was stopped before it read this.';
+    // It was done before, so the words begin the next run.
     const isOver = answer.code === 'STEER_NOT_DELIVERED' || answer.code === 'RUN_NOT_LIVE';
-    return isOver ? this.#start(text, model) : problemOf(answer);
+    return problemOf(isOver ? await this.#start(text, model) : answer);
   }
 
   async stop(): Promise<string | undefined> {
@@ -96,28 +100,37 @@ export class Chat {
     if (run.name === 'none') return undefined;
     this.#stopped.value = run.runId;
     const problem = problemOf(await this.#command('cancel', { runId: run.runId }));
-    this.#stopped.value = undefined;
+    if (problem) this.#stopped.value = undefined;
     return problem;
   }
 
   async resume(): Promise<string | undefined> {
     const { value: run } = this.run;
     if (run.name === 'none') return undefined;
+    this.#stopped.value = undefined;
     return problemOf(await this.#command('resume', { runId: run.runId }));
   }
 
-  async #start(text: string, model: ModelSelection): Promise<string | undefined> {
+  #start(text: string, model: ModelSelection): Promise<CommandAnswer> {
     const message = { id: randomUuid(), role: 'user', content: text } as const;
     const configuration = { model };
     const run = { runId: randomUuid(), message, trigger: 'submit', configuration };
-    return problemOf(await this.#command('start', run));
+    return this.#saying({ id: message.id, text }, this.#command('start', run));
   }
 
-  async #steer(runId: string, message: string): Promise<CommandAnswer> {
-    const words = { id: randomUuid(), text: message };
+  #steer(runId: string, message: string): Promise<CommandAnswer> {
+    const commandId = randomUuid();
+    const answering = this.#command('steer', { runId, message }, commandId);
+    return this.#saying({ id: steerMessageId(commandId), text: message }, answering);
+  }
+
+  /** Shows the words at once. They give way to their message, or are taken back when nobody gets them. */
+  async #saying(words: WaitingWords, answering: Promise<CommandAnswer>): Promise<CommandAnswer> {
     this.waitingWords.value = [...this.waitingWords.value, words];
-    const answer = await this.#command('steer', { runId, message });
-    this.waitingWords.value = this.waitingWords.value.filter(({ id }) => id !== words.id);
+    const answer = await answering;
+    if (answer.status === 'refused') {
+      this.waitingWords.value = this.waitingWords.value.filter(({ id }) => id !== words.id);
+    }
     return answer;
   }
 
@@ -125,8 +138,8 @@ export class Chat {
   async #command<Type extends RunCommandType>(
     type: Type,
     payload: Omit<CommandPayload<Type>, 'chatId'>,
+    commandId: string = randomUuid(),
   ): Promise<CommandAnswer> {
-    const commandId = randomUuid();
     const command = { commandId, payload: { chatId: this.id, ...payload } };
     let message = 'Qiv’s services had to start again.';
     for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt += 1) {
@@ -201,6 +214,9 @@ export class Chat {
       this.problem.value = undefined;
       this.#ledger.value = this.#folded;
       this.entries.value = entries;
+      this.waitingWords.value = this.waitingWords.value.filter(
+        (words) => !entries.some(({ id }) => id === words.id),
+      );
       this.results.value = new Map(results);
       const { value: live } = this.live;
       if (!live) return;
@@ -220,11 +236,14 @@ export class Chat {
   }
 
   async #hear(channel: AgentChannel, signal: AbortSignal): Promise<void> {
-    try {
-      const events = channel.listen('liveEvents', { chatId: this.id }, { signal });
-      for await (const event of events) this.#takeLive(event);
-    } catch {
-      // Whoever falls behind reads the log. The next visit listens again.
+    while (!signal.aborted) {
+      try {
+        const events = channel.listen('liveEvents', { chatId: this.id }, { signal });
+        for await (const event of events) this.#takeLive(event);
+      } catch {
+        // Whoever falls behind is dropped, and finds in the log what was missed.
+      }
+      await pause(RETRY_MILLISECONDS, signal);
     }
   }
 

@@ -95,10 +95,14 @@ function Message({ entry, chat, workspace, isRunning, onResume }: MessageProps) 
   }
   const { state, failure } = entry;
   const { value: run } = chat.run;
+  const wait = failure?.details?.['retryAfterSeconds'];
   const canResume = onResume && run.name === 'over' && run.canResume;
   return (
     <div class={`end ${state}`}>
-      <p>{failure ? reasonOf(failure.message) : 'You stopped this turn.'}</p>
+      <p>
+        {failure ? reasonOf(failure.message) : 'You stopped this turn.'}
+        {typeof wait === 'number' && ` Wait ${wait} s before you go on.`}
+      </p>
       {canResume && (
         <button type="button" onClick={onResume}>
           Resume
@@ -185,10 +189,11 @@ function Doing({ chat, onResume }: { readonly chat: Chat; readonly onResume: () 
       </div>
     );
   }
-  if (run.name !== 'working' && run.name !== 'stopping') return null;
+  const isBeginning = chat.waitingWords.value.length > 0;
+  if (run.name !== 'working' && run.name !== 'stopping' && !isBeginning) return null;
   return (
     <p class="doing" role="status">
-      {run.name === 'working' ? 'Working' : 'Stopping'}
+      {run.name === 'stopping' ? 'Stopping' : 'Working'}
     </p>
   );
 }

@@ -1,4 +1,5 @@
-import { useEffect } from 'preact/hooks';
+import { useSignal } from '@preact/signals';
+import { useEffect, useRef } from 'preact/hooks';
 import { askForText, askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { showNotice } from '../notice/state.ts';
@@ -20,8 +21,27 @@ function stateOf(workspace: Workspace): ChatState {
   });
 }
 
-/** The chats of the project with the agent. */
-export function Panel({ workspace, scope }: PanelProps) {
+/** The chats of the project with the agent, who isn't started before somebody looks. */
+export function Panel(props: PanelProps) {
+  const place = useRef<HTMLElement>(null);
+  const isSeen = useSignal(false);
+  useEffect(() => {
+    const observer = new IntersectionObserver((entries) => {
+      if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
+      isSeen.value = true;
+      observer.disconnect();
+    });
+    observer.observe(place.current!);
+    return () => observer.disconnect();
+  }, [isSeen]);
+  return (
+    <section id="chat" aria-label="Chat" ref={place}>
+      {isSeen.value && <Chats {...props} />}
+    </section>
+  );
+}
+
+function Chats({ workspace, scope }: PanelProps) {
   const state = stateOf(workspace);
   const { value: chat } = state.chat;
   const { value: models } = state.models.list;
@@ -31,7 +51,7 @@ export function Panel({ workspace, scope }: PanelProps) {
     addEventListener('focus', read, { signal: scope.signal }); // the person may have listed more
   }, [state, scope]);
   return (
-    <section id="chat" aria-label="Chat">
+    <>
       <Heading state={state} />
       {chat && (
         <Messages
@@ -46,7 +66,7 @@ export function Panel({ workspace, scope }: PanelProps) {
         {state.problem.value ?? chat?.problem.value}
       </p>
       <Composer state={state} />
-    </section>
+    </>
   );
 }
 
@@ -73,7 +93,10 @@ function Heading({ state }: { readonly state: ChatState }) {
   };
   return (
     <header class="heading">
-      <Menu label={state.title.value} buttonProps={{ class: 'title', title: 'Chats' }}>
+      <Menu
+        label={<span>{state.title.value}</span>}
+        buttonProps={{ class: 'title', title: 'Chats' }}
+      >
         {all.map(({ id, title }) => (
           <MenuEntry key={id} isChecked={id === shown?.id} onChoose={() => state.show(id)}>
             {title || 'Untitled chat'}

@@ -2,6 +2,7 @@ import { useSignal } from '@preact/signals';
 import type { ToolCallBlock, ToolOutputMessage } from '@zorlen/agent-host/contract';
 import { fileChangeOf } from '@zorlen/chat/contract';
 import { isPlainRecord, type JsonValue } from '@zorlen/core';
+import { reasonOf } from '../reason-of.ts';
 import { FileDiff } from './file-diff.tsx';
 import { textOfValue, wordsOfCall } from './tool-words.ts';
 
@@ -52,7 +53,7 @@ export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCa
             </>
           ) : (
             <>
-              {state === 'failed' && <p class="problem">{messageIn(result?.content)}</p>}
+              {state === 'failed' && <p class="problem">{reasonOf(messageIn(result?.content))}</p>}
               <Text title="Given" value={call.arguments} />
               {state === 'done' && <Text title="Answered" value={result!.content} />}
             </>

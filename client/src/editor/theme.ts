@@ -36,6 +36,7 @@ const surface = EditorView.theme({
     color: 'var(--text)',
     backgroundColor: 'var(--chosen)',
   },
+  '.cm-collapsedLines': { color: 'var(--quiet)', background: 'var(--hover)' },
   '.cm-foldPlaceholder': { color: 'var(--quiet)', backgroundColor: 'var(--hover)', border: '0' },
 });
 

@@ -10,14 +10,15 @@ import type { Workspace } from './workspace.ts';
 export const modelTab = { kind: 'model' } as const;
 const filesTab = { kind: 'panel', id: 'files' } as const;
 const parametersTab = { kind: 'panel', id: 'parameters' } as const;
+const chatTab = { kind: 'panel', id: 'chat' } as const;
 
-/** Before anybody has arranged it: the files above the code, the model beside them, its parameters at the edge. */
+/** Before anybody has arranged it: the files above the code, the model beside them, what changes it at the edge. */
 export const defaultLayout: LayoutNode = {
   direction: 'row',
   children: [
-    { tabs: [filesTab], size: 0.34 },
-    { tabs: [modelTab], size: 0.45 },
-    { tabs: [parametersTab], size: 0.21 },
+    { tabs: [filesTab], size: 0.31 },
+    { tabs: [modelTab], size: 0.43 },
+    { tabs: [parametersTab, chatTab], size: 0.26 },
   ],
 };
 
