@@ -15,6 +15,7 @@ export type { ShellCallOutput, ShellClient, ShellRunRequest } from './registry/i
 export { revisionMismatches, type RevisionMismatch } from './registry/revision-mismatches.ts';
 export { shellHostDescription, type ShellIdentity } from './registry/shell-host-description.ts';
 export { createRpcDispatcher, type RpcClients, type RpcDispatcher } from './rpc/dispatcher.ts';
+export type { ModelParameters, ParametersClient } from './rpc/handlers/handle-parameters.ts';
 export { toRpcError } from './rpc/errors.ts';
 export type {
   CapturedView,

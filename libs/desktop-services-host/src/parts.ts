@@ -40,7 +40,7 @@ export interface HostServices extends Pick<
   readonly agentConfiguration: () => AgentConfiguration | undefined;
   /** The files of a folder that the host serves. */
   readonly providerForAgentRoot: (root: string) => NodeFsProviderClient;
-  /** The kernel host for a folder's models. */
+  /** The kernel host that builds a folder's models for the parts. */
   readonly runtimeClientFor: (root: string) => Promise<RuntimeClient>;
   /** Meanwhile nothing is opened that the person would have to be asked about. */
   readonly isReviewingQuit: () => boolean;

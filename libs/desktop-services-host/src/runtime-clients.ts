@@ -1,3 +1,4 @@
+import { after } from '@zorlen/core';
 import {
   createRuntimeClient,
   utilityMainTransport,
@@ -5,20 +6,41 @@ import {
 } from '@zorlen/runtime/client';
 import type { RuntimeLease } from './main-requests.ts';
 
-/** A model that takes longer to describe hangs, and its kernel host with it. */
-const describeMilliseconds = 60_000;
+export interface RuntimeLimits {
+  /** Milliseconds for one operation. A model that takes longer hangs, and its kernel host with it. */
+  readonly operation: number;
+  /** Milliseconds after which a host ends that nobody has asked for; longer than any operation takes. */
+  readonly idle?: number;
+}
 
-/** One kernel host for each folder whose models this process has to know. */
+/** For looking at a model's parameters. */
+export const describingLimits: RuntimeLimits = { operation: 60_000 };
+
+/** For building models, which may take minutes. */
+export const evaluatingLimits: RuntimeLimits = { operation: 10 * 60_000, idle: 15 * 60_000 };
+
+/** One kernel host for each folder whose models this process works with. */
 export class RuntimeClients {
   readonly #requestPort: (root: string) => Promise<RuntimeLease>;
+  readonly #limits: RuntimeLimits;
   readonly #clients = new Map<string, Promise<RuntimeClient>>();
+  readonly #idleEnds = new Map<string, () => void>();
 
-  constructor(requestPort: (root: string) => Promise<RuntimeLease>) {
+  constructor(requestPort: (root: string) => Promise<RuntimeLease>, limits: RuntimeLimits) {
     this.#requestPort = requestPort;
+    this.#limits = limits;
   }
 
   /** Returns one client for each root, and another one once its host has ended. */
   clientFor(root: string): Promise<RuntimeClient> {
+    const { idle } = this.#limits;
+    if (idle !== undefined) {
+      this.#idleEnds.get(root)?.();
+      this.#idleEnds.set(
+        root,
+        after(idle, () => this.close(root)),
+      );
+    }
     const known = this.#clients.get(root);
     if (known) return known;
     const client = this.#connect(root, () => {
@@ -32,6 +54,8 @@ export class RuntimeClients {
   close(root: string): void {
     const client = this.#clients.get(root);
     this.#clients.delete(root);
+    this.#idleEnds.get(root)?.();
+    this.#idleEnds.delete(root);
     client?.then((connected) => connected.terminate()).catch(() => undefined);
   }
 
@@ -44,7 +68,7 @@ export class RuntimeClients {
       const transport = utilityMainTransport(await this.#requestPort(root));
       void transport.closed.then(forget);
       const client = createRuntimeClient({ transport });
-      client.setOperationTimeout(describeMilliseconds);
+      client.setOperationTimeout(this.#limits.operation);
       return client;
     } catch (error) {
       forget();

@@ -19,7 +19,7 @@ import { RuntimeFileSystems } from './files/runtime-file-systems.ts';
 import type { HostLog } from './log.ts';
 import { MainRequests } from './main-requests.ts';
 import type { HostServices, ServicesHostParts } from './parts.ts';
-import { RuntimeClients } from './runtime-clients.ts';
+import { describingLimits, evaluatingLimits, RuntimeClients } from './runtime-clients.ts';
 import { ToolEndpoints } from './tool-endpoints.ts';
 
 export interface ServicesHostOptions {
@@ -49,7 +49,10 @@ class ServicesHost {
   readonly #trustedRoots = new TrustedRoots();
   readonly #importGrants = new ImportGrants();
   readonly #authority: InternalAuthority | undefined;
+  /** For looking at models' parameters. */
   readonly #runtimes: RuntimeClients;
+  /** For the parts, which build models: a long build must not hold up the person's parameters. */
+  readonly #evaluators: RuntimeClients;
   readonly #toolEndpoints: ToolEndpoints;
   readonly #parts: HostParts;
   readonly #agentHosts: AgentHosts;
@@ -90,7 +93,9 @@ class ServicesHost {
     if (!expectsLoginEnvironment) this.#programs.resolve();
     this.#log = log;
     this.#main = new MainRequests(post);
-    this.#runtimes = new RuntimeClients((root) => this.#main.requestRuntimePort(root));
+    const requestPort = (root: string) => this.#main.requestRuntimePort(root);
+    this.#runtimes = new RuntimeClients(requestPort, describingLimits);
+    this.#evaluators = new RuntimeClients(requestPort, evaluatingLimits);
     this.#toolEndpoints = new ToolEndpoints(log);
     if (authorityDirectory) {
       this.#authority = new InternalAuthority({
@@ -206,6 +211,7 @@ class ServicesHost {
     ];
     this.#toolEndpoints.close();
     this.#runtimes.closeAll();
+    this.#evaluators.closeAll();
     await Promise.allSettled(endings);
     try {
       await this.#authority?.close(); // the projects write until the end
@@ -228,7 +234,7 @@ class ServicesHost {
         const message = `The desktop services host refused an unadmitted filesystem root: ${root}`;
         throw new FileSystemError('EACCES', message);
       },
-      runtimeClientFor: (root) => this.#runtimes.clientFor(root),
+      runtimeClientFor: (root) => this.#evaluators.clientFor(root),
       requestGeometryPort: (root) => this.#main.requestGeometryPort(root),
       prepareNativeKernel: (request, options) => this.#main.prepareNativeKernel(request, options),
       isReviewingQuit: () => this.#quitAttempt !== undefined,

@@ -16,11 +16,15 @@ export function tabGroupsOf(node: LayoutNode): TabGroup[] {
   return 'tabs' in node ? [node] : node.children.flatMap(tabGroupsOf);
 }
 
-/** Shows a tab where it is already, or else as the last one of the first group. */
-export function openTab(layout: LayoutNode, tab: LayoutTab): LayoutNode {
+/** Shows a tab where it is already, or else as the last one of the group, which is the first unless one is given. */
+export function openTab(
+  layout: LayoutNode,
+  tab: LayoutTab,
+  home: TabGroup | undefined = tabGroupsOf(layout)[0],
+): LayoutNode {
   const key = tabKey(tab);
   const groups = tabGroupsOf(layout);
-  const place = groups.find(({ tabs }) => tabs.some((other) => tabKey(other) === key)) ?? groups[0];
+  const place = groups.find(({ tabs }) => tabs.some((other) => tabKey(other) === key)) ?? home;
   return mapGroups(layout, (group) => {
     if (group !== place) return group;
     const index = group.tabs.findIndex((other) => tabKey(other) === key);

@@ -1,9 +1,12 @@
 import type { AgentTool } from './agent-tool.ts';
+import { applyParameterOperationTool } from './schemas/apply-parameter-operation.ts';
+import { arrangeWorkbenchTool } from './schemas/arrange-workbench.ts';
 import { createFileTool } from './schemas/create-file.ts';
 import { deleteFileTool } from './schemas/delete-file.ts';
 import { editFileTool } from './schemas/edit-file.ts';
 import { evaluateModelTool } from './schemas/evaluate-model.ts';
 import { exportModelTool } from './schemas/export-model.ts';
+import { getParametersTool } from './schemas/get-parameters.ts';
 import { globSearchTool } from './schemas/glob-search.ts';
 import { grepTool } from './schemas/grep.ts';
 import { listDirectoryTool } from './schemas/list-directory.ts';
@@ -25,4 +28,7 @@ export const agentTools: readonly AgentTool[] = [
   evaluateModelTool,
   screenshotTool,
   exportModelTool,
+  getParametersTool,
+  applyParameterOperationTool,
+  arrangeWorkbenchTool,
 ];

@@ -16,6 +16,13 @@ test('offers the tools that the choice and the model allow, with JSON Schemas', 
   expect(names({ toolChoice: 'auto' })).toHaveLength(all.length);
 });
 
+test('schemas hold nothing that providers stumble over', () => {
+  const text = JSON.stringify(getProviderFacingToolInputSchemas());
+  for (const keyword of ['oneOf', 'readOnly', '$ref', 'propertyNames', 'prefixItems']) {
+    expect(text).not.toContain(`"${keyword}"`);
+  }
+});
+
 test('tuples become lists of one kind of item, or are refused', () => {
   const number = { type: 'number' };
   const schema = { anyOf: [{ items: [number, number, number], additionalItems: false }] };

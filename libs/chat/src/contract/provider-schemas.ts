@@ -48,7 +48,17 @@ function providerFacing(tool: AgentTool): ProviderFacingTool {
 const schemas = new WeakMap<AgentTool, JsonObject>();
 
 function inputSchemaOf({ input }: AgentTool): JsonObject {
-  const { $schema: _, ...schema } = z.toJSONSchema(input, { io: 'input', target: 'draft-7' });
+  const { $schema: _, ...schema } = z.toJSONSchema(input, {
+    io: 'input',
+    target: 'draft-7',
+    override: ({ jsonSchema }) => {
+      delete jsonSchema.readOnly; // that is said of TypeScript's types
+      const { oneOf, ...others } = jsonSchema;
+      if (!oneOf) return;
+      delete jsonSchema.oneOf; // not every provider knows it, and these choices exclude each other anyway
+      Object.assign(jsonSchema, { ...others, anyOf: oneOf });
+    },
+  });
   normalizeTupleItems(schema);
   return schema as JsonObject;
 }

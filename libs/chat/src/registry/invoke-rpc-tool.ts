@@ -23,6 +23,9 @@ const rpcNames: { readonly [Name in ToolName]?: RpcName } = {
   evaluate_model: 'evaluateModel',
   screenshot: 'captureImages',
   export_model: 'exportModel',
+  get_parameters: 'getParameters',
+  apply_parameter_operation: 'applyParameterOperation',
+  arrange_workbench: 'arrangeWorkbench',
 };
 
 /** These name what they store after the call. */

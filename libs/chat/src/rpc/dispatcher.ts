@@ -3,6 +3,7 @@ import type { AgentToolRpc, RpcAnswer } from '../contract/index.ts';
 import { refusal, toRpcError } from './errors.ts';
 import type { FileHandler } from './handlers/file-handler.ts';
 import { handleAppendFile } from './handlers/handle-append-file.ts';
+import { handleArrangeWorkbench } from './handlers/handle-arrange-workbench.ts';
 import { handleCaptureImages } from './handlers/handle-capture-images.ts';
 import { handleCreateFile } from './handlers/handle-create-file.ts';
 import { handleDeleteFile } from './handlers/handle-delete-file.ts';
@@ -11,6 +12,11 @@ import { handleExportModel, type ExportModelInput } from './handlers/handle-expo
 import { handleGlobSearch } from './handlers/handle-glob-search.ts';
 import { handleGrep } from './handlers/handle-grep.ts';
 import { handleListDirectory } from './handlers/handle-list-directory.ts';
+import {
+  handleApplyParameterOperation,
+  handleGetParameters,
+  type ParametersClient,
+} from './handlers/handle-parameters.ts';
 import { handleReadFile } from './handlers/handle-read-file.ts';
 import type {
   EvaluateModelInput,
@@ -23,8 +29,9 @@ import type {
 export interface RpcClients extends ModelClients {
   /** The project's files for one call, which ends with the signal. */
   readonly fileSystemFor: (signal: AbortSignal) => ToolFileSystem;
-  /** The same where the application keeps what the tools have made. */
-  readonly recordFilesFor: (signal: AbortSignal) => Pick<ToolFileSystem, 'writeBinaryFile'>;
+  /** The same where the application keeps its own records, and what the tools have made. */
+  readonly recordFilesFor: (signal: AbortSignal) => ToolFileSystem;
+  readonly parameters?: ParametersClient | undefined;
 }
 
 export interface RpcDispatcher {
@@ -63,6 +70,15 @@ const procedures = {
       context,
     );
   },
+  getParameters: (args, { parameters }, context) =>
+    handleGetParameters(args as never, parameters, context),
+  applyParameterOperation: (args, { parameters }, context) =>
+    handleApplyParameterOperation(args as never, parameters, context),
+  arrangeWorkbench: (args, { fileSystemFor, recordFilesFor }, { signal }) =>
+    handleArrangeWorkbench(args as never, {
+      files: fileSystemFor(signal),
+      recordFiles: recordFilesFor(signal),
+    }),
 } satisfies Record<string, Procedure>;
 
 export type RpcName = keyof typeof procedures;
@@ -73,6 +89,8 @@ export const mutatingRpcNames: ReadonlySet<string> = new Set<RpcName>([
   'appendFile',
   'editFile',
   'deleteFile',
+  'applyParameterOperation',
+  'arrangeWorkbench',
 ]);
 
 export function createRpcDispatcher(clients: RpcClients): RpcDispatcher {

@@ -4,7 +4,10 @@ import type { AgentConfiguration, AgentProject, HostServices } from '../parts.ts
 
 export interface OwnAgentOptions {
   readonly project: AgentProject;
-  readonly services: Pick<HostServices, 'agentConfiguration' | 'prepareNativeKernel'>;
+  readonly services: Pick<
+    HostServices,
+    'agentConfiguration' | 'prepareNativeKernel' | 'runtimeClientFor'
+  >;
   /** Of the application. */
   readonly release: string;
 }
@@ -26,12 +29,12 @@ async function loadAgent({ project, services, release }: OwnAgentOptions): Promi
       import('@zorlen/chat'),
       import('../tools/host-tool-registry.ts'),
     ]);
-  const { prepareNativeKernel: prepareKernel, agentConfiguration } = services;
+  const { prepareNativeKernel: prepareKernel, agentConfiguration, runtimeClientFor } = services;
   return createAgentEngine({
     transport: () => transportOf(agentConfiguration()),
     release,
     definitions: getProviderFacingToolInputSchemas(),
-    tools: createHostToolRegistry({ ...project, prepareKernel }),
+    tools: createHostToolRegistry({ ...project, prepareKernel, runtimeClientFor }),
   }) as TurnEngine;
 }
 

@@ -10,6 +10,7 @@ import { composeView, createProviderRpcFileSystem, qivPathPolicy } from '@zorlen
 import { createRuntimeAgentClients } from '@zorlen/model-clients';
 import type { RuntimeClient } from '@zorlen/runtime/client';
 import type { AgentProject } from '../parts.ts';
+import { createParametersClient } from './parameters-client.ts';
 import { withArtifactsOf } from './shared-artifacts.ts';
 
 export interface FolderToolsOptions {
@@ -20,6 +21,7 @@ export interface FolderToolsOptions {
   readonly projectId: string | undefined;
   /** Builds the models of a folder. Without it, the agent can only read and write them. */
   readonly runtimeClientFor?: (folder: string) => Promise<RuntimeClient>;
+  readonly parameters: AgentProject['parameters'];
   readonly openMachineTools?: (project: {
     readonly root: string;
     readonly projectId: string | undefined;
@@ -35,7 +37,7 @@ export interface FolderTools extends ToolRegistry {
 /** The tools of an agent that works in one folder. */
 export function openFolderTools(options: FolderToolsOptions): FolderTools {
   const { workspaceRoot, folder, projectId, fileSystem, shell, web } = options;
-  const { runtimeClientFor, openMachineTools } = options;
+  const { runtimeClientFor, parameters, openMachineTools } = options;
   const agentView = composeView({
     base: fileSystem.open(folder),
     consumer: 'agent',
@@ -52,11 +54,18 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
   const machines = openMachineTools?.({ root: folder, projectId });
   const { invoke } = createChatToolRegistry({
     dispatcher: createRpcDispatcher({
-      ...(runtimeClientFor &&
-        createRuntimeAgentClients({
+      ...(runtimeClientFor && {
+        ...createRuntimeAgentClients({
           runtime: () => runtimeClientFor(folder),
           mapRuntimeError: toRpcError,
-        })),
+        }),
+        parameters: createParametersClient({
+          folder,
+          filesFor: agentFilesFor,
+          runtimeClientFor,
+          parameters,
+        }),
+      }),
       recordFilesFor,
       fileSystemFor: (signal) =>
         folder === workspaceRoot

@@ -28,6 +28,7 @@ async function openTools(more: Partial<HostToolRegistryOptions> = {}) {
     projectId: 'p',
     fileSystem: authority,
     checkouts,
+    parameters: undefined as never, // only models have some
     ...more,
   });
   const call = async (

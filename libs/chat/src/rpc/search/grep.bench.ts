@@ -30,7 +30,7 @@ authority.admit(root);
 const base = authority.open(root);
 const view = composeView({ base, consumer: 'agent', policy: qivPathPolicy, masked: true });
 const { dispatch } = createRpcDispatcher({
-  recordFilesFor: () => ({ writeBinaryFile: async () => undefined }),
+  recordFilesFor: undefined as never,
   fileSystemFor: (signal) =>
     createProviderRpcFileSystem(view, { applyEdit: undefined as never, signal }),
 });
