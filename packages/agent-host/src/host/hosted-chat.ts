@@ -27,6 +27,7 @@ export class HostedChat {
   readonly #live = new Set<string>();
   #log: Promise<EventLog> | undefined;
   #ledger: ChatLedger | undefined;
+  #glance: Promise<{ readonly log: EventLog; readonly ledger: ChatLedger } | undefined> | undefined;
   #deliver: ((event: RunEvent) => void) | undefined;
 
   constructor(chatId: string, openEventLog: (chatId: string) => Promise<EventLog>) {
@@ -184,13 +185,17 @@ export class HostedChat {
     return { woken: promise, leave };
   }
 
-  #whileOpen<Result>(
+  /** All who look at the chat between two writes do so at once: the next write waits for one of them, not for each. */
+  async #whileOpen<Result>(
     look: (log: EventLog, ledger: ChatLedger) => Result,
   ): Promise<Result | undefined> {
-    return this.#inOrder(async () => {
+    this.#glance ??= this.#inOrder(async () => {
+      this.#glance = undefined;
       if (!this.#log) return undefined;
-      return look(await this.#log, await this.#foldLedger());
+      return { log: await this.#log, ledger: await this.#foldLedger() };
     });
+    const opened = await this.#glance;
+    return opened && look(opened.log, opened.ledger);
   }
 
   async #foldLedger(): Promise<ChatLedger> {

@@ -51,7 +51,7 @@ test('sets aside whole lines that are no rows', () => {
   expect(parsed).toMatchObject({
     quarantined: [start, start + 8, start + 11],
     validByteLength: bytes.length,
-    discardedTail: false,
+    tornTail: undefined,
   });
 });
 

@@ -1,15 +1,16 @@
-import { createSerialQueue, sameBytes } from '@zorlen/core';
+import { concatBytes, createSerialQueue, sameBytes } from '@zorlen/core';
 import type { History } from '../contract/history.ts';
 import type { LogAnomaly } from '../contract/ledger.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
 import { readEventLogBatch, type BatchAnswer, type BatchRequest } from './batch.ts';
 import { EventLogError } from './event-log-error.ts';
-import { parseEventLogBytes, type LoggedRow, type ParsedLog } from './parse.ts';
+import { EventLogParser, type LoggedRow, type ParsedLog } from './parse.ts';
 import { EventLogReducer } from './reducer.ts';
 
 /** The file of a log, as its one writer uses it. */
 export interface LogStorage {
-  read(): Promise<Uint8Array>;
+  /** The bytes from there on, in pieces that hold until the next one is asked for. */
+  read(from: number): AsyncIterable<Uint8Array>;
   /** Settles once the bytes are durable. A refusal with "LOG_FENCED" tells that another writer has the log. */
   append(bytes: Uint8Array, expectedLength: number): Promise<void>;
   truncate(length: number): Promise<void>;
@@ -53,14 +54,13 @@ export interface LogHealth {
 
 /** Reads the log and opens it for appending. The file must stay as this writer leaves it, or it stops for good. */
 export async function createEventLogAppender(storage: LogStorage): Promise<EventLog> {
-  const bytes = await storage.read();
-  const parsed = parseEventLogBytes(bytes);
+  const parser = new EventLogParser();
+  for await (const piece of storage.read(0)) parser.push(piece);
+  const parsed = parser.finish();
   const { rows, events, reducer, readable } = loadLog(parsed);
   const inOrder = createSerialQueue();
   let byteLength = parsed.validByteLength;
-  let { needsSeparator } = parsed;
-  // Copied, so that the tail doesn't keep the whole file in memory.
-  let tornTail = parsed.discardedTail ? bytes.slice(byteLength) : undefined;
+  let { needsSeparator, tornTail } = parsed;
   let refusal: EventLogError | undefined;
 
   const end = (error: EventLogError): EventLogError => {
@@ -70,7 +70,11 @@ export async function createEventLogAppender(storage: LogStorage): Promise<Event
 
   const write = async (line: Uint8Array): Promise<void> => {
     const size = await storage.size();
-    if (tornTail && size === byteLength + tornTail.length && (await endsWith(storage, tornTail))) {
+    if (
+      tornTail &&
+      size === byteLength + tornTail.length &&
+      (await holds(storage, tornTail, byteLength))
+    ) {
       await storage.truncate(byteLength);
     } else if (size !== byteLength) {
       throw end(fenced());
@@ -146,9 +150,10 @@ export function loadLog(parsed: ParsedLog) {
   return { rows, events, reducer, readable, add };
 }
 
-async function endsWith(storage: LogStorage, tail: Uint8Array): Promise<boolean> {
-  const bytes = await storage.read();
-  return sameBytes(bytes.subarray(-tail.length), tail);
+async function holds(storage: LogStorage, tail: Uint8Array, from: number): Promise<boolean> {
+  const pieces: Uint8Array[] = [];
+  for await (const piece of storage.read(from)) pieces.push(piece.slice());
+  return sameBytes(concatBytes(pieces), tail);
 }
 
 function fenced(): EventLogError {

@@ -7,6 +7,8 @@ import { createEventLogAppender, type EventLog, type LogStorage } from '../log/a
 import { EventLogError } from '../log/event-log-error.ts';
 import { acquireWriterLock, writerLocked } from './writer-lock.ts';
 
+const PIECE_BYTES = 1024 * 1024; // a log is read in such pieces
+
 /** Opens a log for writing. Nobody else writes it until it is closed. */
 export async function openWriter(logPath: string): Promise<EventLog> {
   await mkdir(dirname(logPath), { recursive: true });
@@ -44,14 +46,15 @@ function storageOf(path: string, file: FileHandle, close: () => Promise<void>): 
     size,
     close,
     exclusive: (section) => section(), // the lock keeps all others off
-    async read() {
-      const bytes = new Uint8Array(await size());
-      for (let position = 0; position < bytes.length;) {
-        const { bytesRead } = await file.read(bytes, position, bytes.length - position, position);
-        if (bytesRead === 0) throw shortRead(path, position, bytes.length);
+    async *read(from) {
+      const end = await size();
+      const piece = Buffer.allocUnsafeSlow(PIECE_BYTES);
+      for (let position = from; position < end;) {
+        const { bytesRead } = await file.read(piece, 0, piece.length, position);
+        if (bytesRead === 0) throw shortRead(path, position, end);
         position += bytesRead;
+        yield piece.subarray(0, bytesRead);
       }
-      return bytes;
     },
     async append(bytes) {
       try {

@@ -33,7 +33,10 @@ export function createMemoryLogStorage(
       return isClosed;
     },
     failNext: (operation, error) => void failures.set(operation, error),
-    read: async () => bytes,
+    async *read(from) {
+      // Lines must come whole, wherever the pieces end.
+      for (let at = from; at < bytes.length; at += 1000) yield bytes.subarray(at, at + 1000);
+    },
     size: async () => bytes.length,
     exclusive: (section) => section(),
     async append(added) {
