@@ -13,6 +13,7 @@ export function assertRootedPath(path: string): string {
   if (typeof path !== 'string' || /[\\\u0000-\u001f\u007f]/.test(path)) {
     throw new VirtualPathError('INVALID_PATH', `Not a project path: ${JSON.stringify(path)}`);
   }
+  if (!oddSegment.test(path)) return path;
   const segments: string[] = [];
   let leaves = path.startsWith('/');
   for (const segment of path.split('/')) {
@@ -28,6 +29,9 @@ export function assertRootedPath(path: string): string {
   }
   return segments.join('/');
 }
+
+/** Nearly every path is canonical already. */
+const oddSegment = /(?:^|\/)\.{0,2}(?:\/|$)/;
 
 // The helpers below take canonical paths.
 

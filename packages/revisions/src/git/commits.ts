@@ -3,11 +3,26 @@ import { decodeCommit, type CommitObject } from '../objects/commit.ts';
 import { parseRevisionCommitMessage } from '../objects/trailer.ts';
 import type { GitStore } from './store.ts';
 
+const maximumCommits = 5000;
+
+/** Commits never change, so each store's are read once. */
+const remembered = new WeakMap<GitStore, Map<string, CommitObject>>();
+
+export function rememberCommit(store: GitStore, id: string, commit: CommitObject): void {
+  const commits = remembered.getOrInsertComputed(store, () => new Map<string, CommitObject>());
+  commits.set(id, commit);
+  if (commits.size > maximumCommits) commits.delete(commits.keys().next().value!);
+}
+
 /** Nothing when the store has no commit of this id. */
 export async function readCommit(store: GitStore, id: string): Promise<CommitObject | undefined> {
-  if (!isRevisionId(id)) return undefined;
+  const known = remembered.get(store)?.get(id);
+  if (known || !isRevisionId(id)) return known;
   const { exitCode, stdout } = await store.run(['cat-file', 'commit', id]);
-  return exitCode === 0 ? decodeCommit(stdout) : undefined;
+  if (exitCode !== 0) return undefined;
+  const commit = decodeCommit(stdout);
+  rememberCommit(store, id, commit);
+  return commit;
 }
 
 /** Callers may have got ids from anywhere, and Git takes other texts for options or other revisions. */

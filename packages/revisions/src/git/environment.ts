@@ -20,6 +20,12 @@ export const pinnedConfiguration: readonly string[] = [
 const withoutTransports = { GIT_ALLOW_PROTOCOL: 'none', GIT_NO_LAZY_FETCH: '1' };
 
 /**
+ * Git takes and returns memory for each object that it compresses. By default the C library of Linux hands it back to the
+ * system every time, which made a save of 50,000 files take 40 times as long.
+ */
+const keptMemory = { MALLOC_TRIM_THRESHOLD_: String(64 * 1024 * 1024) };
+
+/**
  * What Git commands on these folders get to know. They find repositories in the folders themselves and never above, they
  * ask nobody for passwords, and they say in English what is wrong.
  */
@@ -28,6 +34,7 @@ export function gitEnvironment(folders: readonly string[]): NodeJS.ProcessEnv {
   return {
     ...Object.fromEntries(inherited),
     ...withoutTransports,
+    ...keptMemory,
     LC_ALL: 'C',
     LANGUAGE: '',
     GIT_CEILING_DIRECTORIES: folders.map(dirname).join(delimiter),

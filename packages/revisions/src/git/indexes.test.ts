@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../fixtures/git-folder.ts';
 import { openProject, treeOf } from '../fixtures/revisions.ts';
@@ -51,9 +52,10 @@ test('files that didn’t change needn’t be read again', async () => {
 test('an index that was held catches up, and never takes a save back', async () => {
   const { port, folder, write, git, save, status, first } = await openSavedProject();
   const lock = join(folder, '.git/index.lock');
+  const holdIndex = () => eventually(() => writeFileSync(lock, '', { flag: 'wx' }));
   write({ 'b.txt': 'staged' });
   git('add', 'b.txt');
-  writeFileSync(lock, ''); // as another program does
+  await holdIndex(); // as another program does
   expect(await port.gitOperation()).toEqual({ kind: 'locked' });
   write({ 'a.txt': '2' });
   const second = await save(treeOf({ ...files, 'a.txt': '2' }));
@@ -61,7 +63,7 @@ test('an index that was held catches up, and never takes a save back', async () 
   await expect.poll(status).toBe('M  b.txt');
 
   // The same, but the next start finds the index behind.
-  writeFileSync(lock, '');
+  await holdIndex();
   const other = openProject({ repositoryPath: folder });
   write({ 'a.txt': '3' });
   await other.save(treeOf({ ...files, 'a.txt': '3' }));

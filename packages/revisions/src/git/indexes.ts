@@ -8,7 +8,7 @@ import { zeroObjectId } from '../objects/object-format.ts';
 import { takeIndexLock } from './index-lock.ts';
 import { recordsOf } from './output.ts';
 import { existsAt, type GitStore } from './store.ts';
-import { adminFolderOf, listGitWorktrees, placeOf, type Worktree } from './worktrees.ts';
+import { checkoutsOn, projectCheckout, type Checkout } from './worktrees.ts';
 
 /** An index that another program was writing is tried again after this long, and then after twice as long each time. */
 const firstRetryWait = 500; // milliseconds
@@ -30,48 +30,33 @@ export function createIndexRefresh(store: GitStore) {
     after(wait, () => void queue(() => refreshAll(late, nextWait)));
   };
 
-  /** This process may end at any moment, so the index is known to be behind before it is. */
-  const moveWithIndexes = (
-    isAffected: (worktree: Worktree) => boolean,
+  /** This process may end at any moment, so it is noted that the indexes are behind before they are. */
+  const moveWith = async (
+    checkouts: readonly Checkout[],
+    head: string | undefined,
     move: () => Promise<void>,
-  ) =>
-    queue(async () => {
-      const worktrees = await listGitWorktrees(store).catch(() => []);
-      const checkouts: Checkout[] = [];
-      for (const worktree of worktrees.filter(isAffected)) {
-        const checkout = await checkoutOf(store, worktree);
-        if (!checkout) continue;
-        await noteBase(store, checkout, worktree.head);
-        checkouts.push(checkout);
-      }
-      await move();
-      await refreshAll(checkouts);
-    });
+  ) => {
+    for (const checkout of checkouts) await noteBase(store, checkout, head);
+    await move();
+    await refreshAll(checkouts);
+  };
 
   return {
-    /** Runs what moves the branch, and brings the indexes of its checkouts along. */
-    moveBranch: (branchRef: string, move: () => Promise<void>) =>
-      moveWithIndexes((worktree) => worktree.branchRef === branchRef, move),
+    /** Runs what moves the branch from its head, and brings the indexes of its checkouts along. */
+    moveBranch: (branchRef: string, head: string | undefined, move: () => Promise<void>) =>
+      queue(async () => moveWith(await checkoutsOn(store, branchRef), head, move)),
 
     /** Runs what takes the project folder to another branch. */
-    moveProject: (move: () => Promise<void>) => moveWithIndexes(({ isProject }) => isProject, move),
+    moveProject: (move: () => Promise<void>) =>
+      queue(async () => moveWith([projectCheckout(store)], await headOf(store), move)),
 
     /** Makes the first index of the project folder, or ends what was left undone. */
-    refreshProject: () => queue(() => refreshAll([{ admin: store.gitFolder, place: [] }])),
+    refreshProject: () => queue(() => refreshAll([projectCheckout(store)])),
   };
 }
 
-interface Checkout {
-  /** Git's own folder of the checkout, with its index. */
-  readonly admin: string;
-  /** What commands on it begin with. */
-  readonly place: readonly string[];
-}
-
-async function checkoutOf(store: GitStore, worktree: Worktree): Promise<Checkout | undefined> {
-  const root = worktree.isProject ? undefined : worktree.root;
-  const admin = await adminFolderOf(store, root);
-  return admin === undefined ? undefined : { admin, place: placeOf(root) };
+function headOf(store: GitStore, place: readonly string[] = []): Promise<string | undefined> {
+  return store.textIfAny([...place, 'rev-parse', '--verify', '--quiet', 'HEAD^{commit}']);
 }
 
 /** Beside the index, while it is behind: the revisions that it may stand at. */
@@ -106,21 +91,17 @@ async function refreshIndex(store: GitStore, { admin, place }: Checkout): Promis
   if (!release) return false;
   const draft = `${index}.qiv-${randomUuid()}`;
   try {
-    const head = await store.textIfAny([
-      ...place,
-      'rev-parse',
-      '--verify',
-      '--quiet',
-      'HEAD^{commit}',
-    ]);
-    const staged = hasIndex ? await stagedEntries(store, place, [...bases, head]) : [];
+    const staged = hasIndex ? await stagedEntries(store, place, [...bases, 'HEAD']) : [];
     if (!staged) return true; // the person is merging
     if (hasIndex) await copyFile(index, draft, constants.COPYFILE_FICLONE);
     const env = { GIT_INDEX_FILE: draft };
     const command = [...place, '-c', 'core.splitIndex=false'];
     // With "-m", unchanged entries keep the times of their files. Without, Git would read all files again.
-    const tree = head === undefined ? ['--empty'] : ['-i', '-m', head];
-    await store.output([...command, 'read-tree', ...tree], { env });
+    const { exitCode } = await store.run([...command, 'read-tree', '-i', '-m', 'HEAD'], { env });
+    if (exitCode !== 0) {
+      if (await headOf(store, place)) return true;
+      await store.output([...command, 'read-tree', '--empty'], { env });
+    }
     if (staged.length > 0) {
       await store.output([...command, 'update-index', '-z', '--index-info'], {
         env,
@@ -143,15 +124,17 @@ async function refreshIndex(store: GitStore, { admin, place }: Checkout): Promis
 async function stagedEntries(
   store: GitStore,
   place: readonly string[],
-  bases: readonly (string | undefined)[],
+  bases: readonly string[],
 ): Promise<Line[] | undefined> {
-  const zero = zeroObjectId(await store.format());
   let fewest: Line[] | undefined;
-  for (const base of new Set(bases.map((base) => base ?? zero))) {
-    const entries =
-      base === zero ? await allEntries(store, place) : await entriesSince(store, place, base);
-    if (!entries) return undefined;
-    if (!fewest || entries.length < fewest.length) fewest = entries;
+  for (const base of new Set(bases)) {
+    const isNone = /^0+$/.test(base);
+    const entries = isNone
+      ? await allEntries(store, place)
+      : await entriesSince(store, place, base);
+    if (entries === 'unmerged') return undefined;
+    if (entries && (!fewest || entries.length < fewest.length)) fewest = entries;
+    if (fewest?.length === 0) break;
   }
   return fewest;
 }
@@ -159,46 +142,41 @@ async function stagedEntries(
 /** For looks at an index that somebody else may be writing. */
 const env = { GIT_OPTIONAL_LOCKS: '0' };
 
-async function allEntries(store: GitStore, place: readonly string[]): Promise<Line[] | undefined> {
+async function allEntries(store: GitStore, place: readonly string[]): Promise<Line[] | 'unmerged'> {
   const lines: Line[] = [];
   for (const record of recordsOf(
     await store.output([...place, 'ls-files', '--stage', '-z'], { env }),
   )) {
     const tab = record.indexOf('\t');
-    const [mode, oid, stage] = record.toString('latin1', 0, tab).split(' ') as [
-      string,
-      string,
-      string,
-    ];
-    if (stage !== '0') return undefined;
+    const [mode, oid, stage] = fieldsOf(record.subarray(0, tab));
+    if (stage !== '0') return 'unmerged';
     lines.push(lineOf(mode, oid, record.subarray(tab + 1)));
   }
   return lines;
 }
 
+/** Nothing when there is no such revision. */
 async function entriesSince(
   store: GitStore,
   place: readonly string[],
   base: string,
-): Promise<Line[] | undefined> {
+): Promise<Line[] | 'unmerged' | undefined> {
   const command = [...place, 'diff-index', '--cached', '--raw', '-z', '--no-renames', base, '--'];
   const { exitCode, stdout } = await store.run(command, { env });
   if (exitCode !== 0) return undefined;
   const lines: Line[] = [];
   const records = recordsOf(stdout);
   for (const header of records) {
-    const [, mode, , oid, status] = header.toString('latin1').split(' ') as [
-      string,
-      string,
-      string,
-      string,
-      string,
-    ];
+    const [, mode, , oid, status] = fieldsOf(header);
     const path = records.next().value as Buffer;
-    if (status.startsWith('U')) return undefined;
+    if (status.startsWith('U')) return 'unmerged';
     lines.push(lineOf(status.startsWith('D') ? '0' : mode, oid, path));
   }
   return lines;
+}
+
+function fieldsOf(header: Buffer): [string, string, string, string, string] {
+  return header.toString('latin1').split(' ') as [string, string, string, string, string];
 }
 
 /** A line for "update-index --index-info". Names needn't be UTF-8. */

@@ -55,7 +55,7 @@ export function createRefs(store: GitStore, indexes: IndexRefresh): RefOperation
       isMoved = await swap(update);
     };
     const ref = fullRefOf(name);
-    await (branchOfRef(ref) === undefined ? move() : indexes.moveBranch(ref, move));
+    await (branchOfRef(ref) === undefined ? move() : indexes.moveBranch(ref, expectedHead, move));
     return isMoved
       ? { status: 'updated', name, previousHead: expectedHead, head }
       : {

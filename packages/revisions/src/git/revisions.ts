@@ -1,6 +1,5 @@
 import { mapInLanes } from '@zorlen/core';
 import type {
-  NewRevision,
   ReadTreeOptions,
   RecordedConflict,
   RevisionPort,
@@ -21,9 +20,10 @@ import { authorOf, committerOf, signatureOf } from '../objects/signature.ts';
 import { changeIdOf, revisionCommitMessage } from '../objects/trailer.ts';
 import { treeObject } from '../objects/tree-ids.ts';
 import { ImmutableRevisionTree, type LfsPointer, type RevisionFile } from '../objects/tree.ts';
-import { entryOf, readCommit, receiptOf } from './commits.ts';
+import { entryOf, readCommit, receiptOf, rememberCommit } from './commits.ts';
+import { writeLooseObject } from './loose-objects.ts';
 import { readObjects } from './object-batch.ts';
-import { engineFailure, type GitStore } from './store.ts';
+import { type GitStore } from './store.ts';
 import { createTreeWriter, listTreeOf } from './trees.ts';
 
 export interface RevisionStoreParts {
@@ -44,23 +44,19 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
   const trees = createTreeWriter(store);
   const basisOf = createBasisMemo(store);
 
-  /** The tree as it is recorded, and its id. */
-  const writeTree = async ({
-    tree,
-    parents,
-    largeObjects: hasLargeObjects = true,
-  }: NewRevision): Promise<string> => {
-    const format = await store.format();
-    let recorded = tree;
-    if (hasLargeObjects) {
-      const ignoreCase = await parts.ignoresCase();
-      const basis = parents.length > 0 ? await basisOf(parents) : undefined;
-      const cleaned = cleanLargeObjects(tree, { basis, ignoreCase, format });
-      if (cleaned.hasLargeObjects) await parts.onLargeObjects();
-      await storeAll(cleaned.objects, largeObjects);
-      recorded = cleaned.tree;
+  /** The files as they are recorded. What the parents have matters only to files that could be large objects. */
+  const recordLargeObjects = async (
+    tree: ImmutableRevisionTree,
+    parents: readonly string[],
+  ): Promise<ImmutableRevisionTree> => {
+    const options = { ignoreCase: await parts.ignoresCase(), format: await store.format() };
+    let recorded = cleanLargeObjects(tree, options);
+    if (recorded.objects.size > 0 && parents.length > 0) {
+      recorded = cleanLargeObjects(tree, { ...options, basis: await basisOf(parents) });
     }
-    return trees.store(await treeObject(recorded, format));
+    if (recorded.hasLargeObjects) await parts.onLargeObjects();
+    await storeAll(recorded.objects, largeObjects);
+    return recorded.tree;
   };
 
   return {
@@ -96,12 +92,14 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
     },
 
     async writeRevision(revision): Promise<RevisionReceipt> {
-      const { parents, provenance, summary, conflict, commitAuthor } = revision;
-      const treeId = await writeTree(revision);
+      const { tree, parents, provenance, summary, conflict, commitAuthor } = revision;
+      const recorded =
+        revision.largeObjects === false ? tree : await recordLargeObjects(tree, parents);
       const objectFormat = await store.format();
+      const treeId = await trees.store(await treeObject(recorded, objectFormat));
       const trailer: RevisionTrailer = { parents, provenance, summary };
       const { actor, createdAt } = provenance;
-      const { body } = encodeCommit({
+      const { oid, body } = encodeCommit({
         objectFormat,
         tree: treeId,
         parents,
@@ -111,19 +109,10 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
         changeId: changeIdOf(objectFormat, treeId, trailer),
         ...(conflict && { conflictedTrees: conflict.trees, conflictLabels: conflict.labels }),
       });
-      try {
-        const { exitCode, stdout, stderr } = await store.run(
-          ['hash-object', '-t', 'commit', '-w', '--stdin'],
-          { input: [body] },
-        );
-        if (exitCode !== 0) {
-          throw engineFailure('Native Git refused the revision commit object.', stderr);
-        }
-        return receiptOf(stdout.toString().trim(), decodeCommit(body));
-      } catch (error) {
-        trees.forget();
-        throw error;
-      }
+      await writeLooseObject(store.gitFolder, { type: 'commit', oid, body });
+      const commit = decodeCommit(body);
+      rememberCommit(store, oid, commit);
+      return receiptOf(oid, commit);
     },
 
     async conflicts(revisionId): Promise<RecordedConflict | undefined> {

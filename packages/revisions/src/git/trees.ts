@@ -1,7 +1,9 @@
+import { mapInLanes } from '@zorlen/core';
 import type { FileMode } from '@zorlen/types';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { TreeListingEntry } from '../contract/port.ts';
-import type { TreeObjectNode } from '../objects/tree-ids.ts';
+import { treeBody, type TreeObjectNode } from '../objects/tree-ids.ts';
+import { writeLooseObject } from './loose-objects.ts';
 import { presentObjects } from './object-batch.ts';
 import { decodePath, recordsOf } from './output.ts';
 import type { GitStore } from './store.ts';
@@ -38,6 +40,10 @@ export async function listTreeOf(store: GitStore, id: string): Promise<TreeListi
 /** Other programs may clean the store up, so it is asked again after this long. */
 const heldObjectsLifetime = 10 * 60 * 1000; // milliseconds
 
+/** More are written into one file, with one wait for the disk. */
+const maximumLooseObjects = 64;
+const writingLanes = 8;
+
 /** Writes trees and the contents that they name. What is in the store is neither sent nor asked for again. */
 export function createTreeWriter(store: GitStore) {
   const held = new Set<string>();
@@ -49,35 +55,39 @@ export function createTreeWriter(store: GitStore) {
 
   const writeTrees = async (root: TreeObjectNode): Promise<void> => {
     if (performance.now() - heldSince > heldObjectsLifetime) forget();
-    if (root.entries.length === 0) {
-      assertRecorded(await store.text(['mktree', '-z']), [root]);
-      return;
-    }
-    if (held.has(root.oid)) {
-      if ((await presentObjects(store, [root.oid])).has(root.oid)) return;
-      forget();
-    }
-    const { blobs, trees } = newObjectsOf(root, held);
-    const ids = [...trees.keys(), ...blobs.keys()];
-    const present = await presentObjects(store, ids);
-    await writeBlobs(
-      Array.from(blobs)
-        .filter(([oid]) => !present.has(oid))
-        .map(([, content]) => content),
-    );
-    const missing = [...trees.values()].filter(({ oid }) => !present.has(oid));
-    if (missing.length > 0) {
-      const recorded = await store.text(['mktree', '-z', '--batch'], {
-        input: missing.map(textOf),
-      });
-      assertRecorded(recorded, missing);
-    }
-    for (const id of ids) held.add(id);
+    if (held.has(root.oid) && !(await presentObjects(store, [root.oid])).has(root.oid)) forget();
+    const fresh = newObjectsOf(root, held);
+    await (fresh.length > maximumLooseObjects ? writePacked(fresh) : writeLoose(fresh));
+    for (const { oid } of fresh) held.add(oid);
   };
 
-  const writeBlobs = async (contents: readonly Uint8Array[]): Promise<void> => {
-    if (contents.length === 0) return;
-    await store.output(['fast-import', '--quiet', '--done'], { input: importOf(contents) });
+  const writeLoose = async (objects: readonly NewObject[]): Promise<void> => {
+    await mapInLanes(objects, writingLanes, async (object) => {
+      const body = 'content' in object ? object.content : treeBody(object.entries);
+      const type = 'content' in object ? 'blob' : 'tree';
+      await writeLooseObject(store.gitFolder, { type, oid: object.oid, body });
+    });
+  };
+
+  const writePacked = async (objects: readonly NewObject[]): Promise<void> => {
+    const present = await presentObjects(
+      store,
+      objects.map(({ oid }) => oid),
+    );
+    const missing = objects.filter(({ oid }) => !present.has(oid));
+    const blobs = missing.filter((object) => 'content' in object);
+    if (blobs.length > 0) {
+      await store.output(['fast-import', '--quiet', '--done'], { input: importOf(blobs) });
+    }
+    const trees = missing.filter((object) => 'entries' in object);
+    if (trees.length === 0) return;
+    const recorded = await store.text(['mktree', '-z', '--batch'], { input: trees.map(textOf) });
+    if (recorded !== trees.map(({ oid }) => oid).join('\n')) {
+      throw new RevisionPortError(
+        'ENGINE_FAILED',
+        'Native Git recorded a tree under an unexpected id.',
+      );
+    }
   };
 
   return {
@@ -97,24 +107,27 @@ export function createTreeWriter(store: GitStore) {
   };
 }
 
+type NewObject = TreeObjectNode | { readonly oid: string; readonly content: Uint8Array };
+
 /** What may have to be written. Trees come behind those that they name. */
-function newObjectsOf(root: TreeObjectNode, held: ReadonlySet<string>) {
-  const blobs = new Map<string, Uint8Array>();
-  const trees = new Map<string, TreeObjectNode>();
+function newObjectsOf(root: TreeObjectNode, held: ReadonlySet<string>): NewObject[] {
+  const objects = new Map<string, NewObject>();
   const visit = (node: TreeObjectNode) => {
-    if (held.has(node.oid) || trees.has(node.oid)) return;
+    if (held.has(node.oid) || objects.has(node.oid)) return;
     for (const entry of node.entries) {
       if (entry.type === 'tree') visit(entry.tree);
-      else if (!held.has(entry.oid)) blobs.set(entry.oid, entry.content);
+      else if (!held.has(entry.oid)) objects.set(entry.oid, entry);
     }
-    trees.set(node.oid, node);
+    objects.set(node.oid, node);
   };
   visit(root);
-  return { blobs, trees };
+  return [...objects.values()];
 }
 
-function* importOf(contents: readonly Uint8Array[]): Generator<string | Uint8Array> {
-  for (const content of contents) {
+function* importOf(
+  blobs: readonly { readonly content: Uint8Array }[],
+): Generator<string | Uint8Array> {
+  for (const { content } of blobs) {
     yield `blob\ndata ${content.length}\n`;
     yield content;
     yield '\n';
@@ -127,13 +140,4 @@ function textOf({ entries }: TreeObjectNode): string {
     type === 'tree' ? `040000 tree ${oid}\t${name}\0` : `${mode} blob ${oid}\t${name}\0`,
   );
   return `${lines.join('')}\0`;
-}
-
-function assertRecorded(printed: string, trees: readonly TreeObjectNode[]): void {
-  if (printed !== trees.map(({ oid }) => oid).join('\n')) {
-    throw new RevisionPortError(
-      'ENGINE_FAILED',
-      'Native Git recorded a tree under an unexpected id.',
-    );
-  }
 }

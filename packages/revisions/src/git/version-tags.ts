@@ -13,8 +13,9 @@ import { zeroObjectId } from '../objects/object-format.ts';
 import { authorOf, signatureOf } from '../objects/signature.ts';
 import { decodeTag, encodeTag } from '../objects/tag.ts';
 import { readCommit } from './commits.ts';
+import { writeLooseObject } from './loose-objects.ts';
 import { listRefsBelow } from './refs.ts';
-import { engineFailure, type GitStore } from './store.ts';
+import type { GitStore } from './store.ts';
 
 /** How often a version is written anew because another program wrote one meanwhile. */
 const tagWriteAttempts = 5;
@@ -93,18 +94,14 @@ async function writeVersion(
 ): Promise<boolean> {
   const objectFormat = await store.format();
   const tag = versionTagName(version.number);
-  const { body } = encodeTag({
+  const { oid, body } = encodeTag({
     objectFormat,
     object: version.revisionId,
     tag,
     tagger: signatureOf(authorOf(version.actor), version.createdAt),
     message: revisionTagMessage(version),
   });
-  const written = await store.run(['hash-object', '-t', 'tag', '-w', '--stdin'], { input: [body] });
-  if (written.exitCode !== 0) {
-    throw engineFailure('Native Git refused the version tag object.', written.stderr);
-  }
-  const oid = written.stdout.toString().trim();
+  await writeLooseObject(store.gitFolder, { type: 'tag', oid, body });
   const expected = replaced ?? zeroObjectId(objectFormat);
   return (await store.run(['update-ref', `refs/tags/${tag}`, oid, expected])).exitCode === 0;
 }

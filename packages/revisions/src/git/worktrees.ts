@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
-import type { GitStore } from './store.ts';
+import { readdir } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+import { textAt, type GitStore } from './store.ts';
 
 /** A folder with files of the repository, as Git lists it. */
 export interface Worktree {
@@ -32,10 +32,39 @@ function fieldOf(block: string, name: string): string | undefined {
   return new RegExp(`^${name} (.*)$`, 'm').exec(block)?.[1];
 }
 
+/** A checkout by what Git keeps of it. */
+export interface Checkout {
+  /** Git's own folder of the checkout, with its index. */
+  readonly admin: string;
+  /** What commands on it begin with. */
+  readonly place: readonly string[];
+}
+
+export function projectCheckout(store: GitStore): Checkout {
+  return { admin: store.gitFolder, place: [] };
+}
+
+/** Those that are on the branch. Looking at Git's files takes less time than starting it. */
+export async function checkoutsOn(store: GitStore, branchRef: string): Promise<Checkout[]> {
+  const linked = join(store.gitFolder, 'worktrees');
+  const names = await readdir(linked).catch(() => []);
+  const checkouts = [
+    projectCheckout(store),
+    ...(await Promise.all(names.map((name) => linkedCheckout(join(linked, name))))),
+  ];
+  const heads = await Promise.all(checkouts.map((one) => textAt(join(one.admin, 'HEAD'))));
+  return checkouts.filter((_one, index) => heads[index]?.trim() === `ref: ${branchRef}`);
+}
+
+async function linkedCheckout(admin: string): Promise<Checkout> {
+  const gitFile = (await textAt(join(admin, 'gitdir'))) ?? '';
+  return { admin, place: ['-C', dirname(gitFile.trim())] };
+}
+
 /** Where Git keeps the index and the state of a checkout. */
 export async function adminFolderOf(store: GitStore, root?: string): Promise<string | undefined> {
   if (root === undefined) return store.gitFolder;
-  const pointer = await readFile(join(root, '.git'), 'utf8').catch(() => '');
+  const pointer = (await textAt(join(root, '.git'))) ?? '';
   const named = /^gitdir: (.*)$/m.exec(pointer)?.[1];
   return named === undefined ? undefined : resolve(root, named.trim());
 }

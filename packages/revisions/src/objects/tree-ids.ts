@@ -65,14 +65,19 @@ function objectOf(folder: TreeFolder, format: ObjectFormat): TreeObjectNode {
       entries.push({ type: 'tree', name, mode: '40000', oid: tree.oid, tree });
     }
     const sorted = inGitOrder(entries);
-    const body = Buffer.concat(
-      sorted.flatMap(({ mode, name, oid }) => [
-        Buffer.from(`${mode} ${name}\0`),
-        Buffer.from(oid, 'hex'),
-      ]),
-    );
+    const body = treeBody(sorted);
     return { oid: encodeObject('tree', body, format).oid, entries: sorted };
   });
+}
+
+/** The content of a tree object. */
+export function treeBody(entries: readonly TreeObjectEntry[]): Buffer {
+  return Buffer.concat(
+    entries.flatMap(({ mode, name, oid }) => [
+      Buffer.from(`${mode} ${name}\0`),
+      Buffer.from(oid, 'hex'),
+    ]),
+  );
 }
 
 /** By the bytes of the names, those of folders as if they ended with a slash. */

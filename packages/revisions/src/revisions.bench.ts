@@ -1,0 +1,112 @@
+// How long saves take beside "git add -A && git commit", and the log beside "git log".
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { captureRevisionTree } from './capture/capture.ts';
+import type { NewRevision } from './contract/port.ts';
+import { createNativeGitRevisionPort } from './git/port.ts';
+import { ImmutableRevisionTree } from './objects/tree.ts';
+
+async function report<Result>(name: string, run: () => Promise<Result> | Result): Promise<Result> {
+  const delays = monitorEventLoopDelay({ resolution: 5 });
+  delays.enable();
+  const since = performance.now();
+  const result = await run();
+  const milliseconds = performance.now() - since;
+  delays.disable();
+  const pause = Math.round(delays.max / 1e6);
+  console.log(`${name}: ${Math.round(milliseconds)} ms, longest pause ${pause} ms`);
+  return result;
+}
+
+const revisionOf = (tree: ImmutableRevisionTree, parents: readonly string[]): NewRevision => ({
+  tree,
+  parents,
+  provenance: {
+    source: 'user',
+    actor: { kind: 'person', id: 'ada', name: 'Ada' },
+    capture: 'save',
+    via: 'bench',
+    createdAt: Date.now(),
+  },
+  summary: { generated: 'Saved' },
+});
+
+function createProject(count: number): string {
+  const folder = mkdtempSync(join(tmpdir(), 'qiv-bench-'));
+  for (let index = 0; index < count; index += 1) {
+    const parent = join(folder, `part-${Math.floor(index / 50)}`);
+    if (index % 50 === 0) mkdirSync(parent);
+    writeFileSync(join(parent, `file-${index}.kcl`), `width = ${index}\n`.repeat(100));
+  }
+  return folder;
+}
+
+const git = (folder: string, ...args: readonly string[]) =>
+  execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b.c', ...args], {
+    cwd: folder,
+    maxBuffer: Infinity,
+  });
+
+const exclude = (path: string) => !qivPathPolicy.classify(path).versioned;
+
+for (const count of [1000, 10_000, 50_000]) {
+  console.log(`\n${count} files`);
+  const folder = createProject(count);
+  const theirs = createProject(count);
+  try {
+    git(theirs, 'init', '--quiet');
+    await report('git add -A && git commit, first', () => {
+      git(theirs, 'add', '--all');
+      git(theirs, 'commit', '--quiet', '--message=x');
+    });
+    writeFileSync(join(theirs, 'part-0/file-0.kcl'), 'changed');
+    await report('git add -A && git commit, one file', () => {
+      git(theirs, 'add', '--all');
+      git(theirs, 'commit', '--quiet', '--message=x');
+    });
+
+    const port = createNativeGitRevisionPort({ repositoryPath: folder });
+    const files = new NodeFsProvider(folder);
+    await port.initStore();
+    const save = async (tree: ImmutableRevisionTree, head?: string) => {
+      const { commitId } = await port.writeRevision(revisionOf(tree, head ? [head] : []));
+      await port.updateRef({ name: 'main', expectedHead: head, head: commitId });
+      return commitId;
+    };
+    const first = await report('first capture', () => captureRevisionTree(files, { exclude }));
+    const head = await report('first save', () => save(first));
+    writeFileSync(join(folder, 'part-0/file-0.kcl'), 'changed');
+    const changedPaths = ['part-0/file-0.kcl'];
+    const second = await report('capture of one file', () =>
+      captureRevisionTree(files, { exclude, previous: first, changedPaths }),
+    );
+    await report('save of one file', () => save(second, head));
+    await report('capture of everything again', () =>
+      captureRevisionTree(files, { exclude, previous: second }),
+    );
+  } finally {
+    for (const one of [folder, theirs]) rmSync(one, { recursive: true, force: true });
+  }
+}
+
+console.log('\n20000 revisions');
+const folder = mkdtempSync(join(tmpdir(), 'qiv-bench-'));
+try {
+  const port = createNativeGitRevisionPort({ repositoryPath: folder });
+  await port.initStore();
+  const commits = Array.from(
+    { length: 20_000 },
+    (_, index) =>
+      `commit refs/heads/main\ncommitter a <a@b.c> ${index} +0000\ndata 1\nx\nM 644 inline a\ndata 1\n${index % 10}\n`,
+  );
+  execFileSync('git', ['fast-import', '--quiet'], { cwd: folder, input: commits.join('') });
+  await report('git log', () => git(folder, 'log', '--format=%H %P %an %s'));
+  await report('log', () => port.log());
+  await report('log of 100', () => port.log({ limit: 100 }));
+} finally {
+  rmSync(folder, { recursive: true, force: true });
+}
