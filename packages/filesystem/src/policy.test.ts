@@ -20,7 +20,7 @@ test.each([
   ['.qiv/views/cut-open.json', authored],
   ['.qiv/artifacts/c1/part.stl', records],
   ['.qiv/workspaces/old/part.kcl', records],
-  ['.qiv/chats/c1/events.jsonl', { ...records, agentAccess: 'read-only' }],
+  ['.qiv/chats/c1/events.jsonl', { ...records, agentAccess: 'hidden' }],
 ])('classifies "%s"', (path, row) => {
   expect(qivPathPolicy.classify(path)).toEqual(row);
 });

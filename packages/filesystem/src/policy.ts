@@ -40,8 +40,8 @@ const rows: readonly (readonly [folder: string, row: PathPolicyRow])[] = [
   [`${reservedQivDirectory}/parameters`, authored],
   [`${reservedQivDirectory}/views`, authored], // of models, as somebody saved them
   [`${reservedQivDirectory}/artifacts`, reservedQivPathClassification],
-  // An agent that wrote here could give itself the person's approval.
-  [chatsDirectory, Object.freeze({ ...reservedQivPathClassification, agentAccess: 'read-only' })],
+  // An agent that wrote here could give itself the person's approval, and its searches would find themselves.
+  [chatsDirectory, Object.freeze({ ...reservedQivPathClassification, agentAccess: 'hidden' })],
 ];
 
 /** Where revisions keep records of the application. */

@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { foldReadAnswer, emptyChatLedger, currentRunOf } from '@zorlen/agent-host/contract';
+import { foldReadAnswer, emptyChatLedger } from '@zorlen/agent-host/contract';
 import { eventually } from '@zorlen/core/testing';
 import { startModelServer, thickerPlate } from '@zorlen/model-server';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
@@ -47,12 +47,17 @@ test('the agent changes a model of the project when a page asks for it', async (
 
   const gateway = { gateway: server.url, funding: 'unfunded' } as const;
   host.receive({ type: 'agent-host-configuration', ...gateway }, []);
-  expect(await start('run')).toMatchObject({ status: 'applied' });
-  await eventually(async () => {
-    const answer = await page.call('read', { chatId: 'chat', cursor: 0, limit: 1000 });
-    const folded = foldReadAnswer(emptyChatLedger, answer);
-    const run = folded.kind === 'folded' ? currentRunOf(folded.ledger) : undefined;
-    expect(run).toMatchObject({ lifecycle: 'completed' });
-  });
-  expect(await readFile(plate, 'utf8')).toBe('thickness = 10;\r\ncube([20, 30, thickness]);\r\n');
+  // The second search must not find the first one, which stands in the chat's log.
+  for (const [runId, thickness] of Object.entries({ once: 10, again: 15 })) {
+    expect(await start(runId)).toMatchObject({ status: 'applied' });
+    await eventually(async () => {
+      const answer = await page.call('read', { chatId: 'chat', cursor: 0, limit: 1000 });
+      const folded = foldReadAnswer(emptyChatLedger, answer);
+      const run = folded.kind === 'folded' ? folded.ledger.runs.get(runId) : undefined;
+      expect(run).toMatchObject({ lifecycle: 'completed' });
+    });
+    expect(await readFile(plate, 'utf8')).toBe(
+      `thickness = ${thickness};\r\ncube([20, 30, thickness]);\r\n`,
+    );
+  }
 });
