@@ -7,6 +7,11 @@ import { isComposing, keyInput, mouseInput, wheelInput } from './page-input.ts';
 import { Screen } from './screen.ts';
 import type { BrowserState } from './state.ts';
 
+/** What takes the focus for the page that a panel shows. */
+export function keysOfPageIn(panel: HTMLElement): HTMLElement | null {
+  return panel.querySelector('.page > textarea');
+}
+
 /** The page of a tab. A text field that nobody sees takes the keys, since only such a one can compose characters. */
 export function Page({ state, tabId }: { readonly state: BrowserState; readonly tabId: string }) {
   const canvas = useRef<HTMLCanvasElement>(null);
@@ -15,6 +20,7 @@ export function Page({ state, tabId }: { readonly state: BrowserState; readonly 
   useEffect(() => {
     const scope = new Scope();
     shown.value = new Screen(state, tabId, canvas.current!, scope);
+    if (document.activeElement?.contains(keys.current)) keys.current!.focus(); // it has waited for a page
     return () => scope.close();
   }, [state, tabId, shown]);
   const { value: screen } = shown;

@@ -5,17 +5,25 @@ import type { PanelProps } from '../panels.ts';
 import { BrowserMenu } from './browser-menu.tsx';
 import { Downloads } from './downloads.tsx';
 import { FindBar } from './find-bar.tsx';
-import { Page } from './page.tsx';
+import { keysOfPageIn, Page } from './page.tsx';
 import { BrowserState } from './state.ts';
 
 /** The web, for data sheets and manuals. */
 export function Panel({ scope }: PanelProps) {
   const state = useMemo(() => new BrowserState(qivBrowser, scope), [scope]);
+  const panel = useRef<HTMLDivElement>(null);
   const address = useRef<HTMLInputElement>(null);
   const { value: tab } = state.tab;
+  const hasPage = Boolean(tab?.url && !tab.error);
+  useEffect(() => {
+    // With its page, the focus would be gone, and the keys of the panel with it.
+    if (!hasPage && document.activeElement === document.body) panel.current!.focus();
+  }, [hasPage]);
   return (
     <div
       id="browser"
+      ref={panel}
+      tabIndex={-1}
       onKeyDownCapture={(event) => {
         const run = shortcuts[nameOf(event)];
         if (!run) return;
@@ -45,7 +53,12 @@ export function Panel({ scope }: PanelProps) {
             ↻
           </Button>
         )}
-        <Address key={tab?.id} state={state} field={address} />
+        <Address
+          key={tab?.id}
+          state={state}
+          field={address}
+          onGo={() => (keysOfPageIn(panel.current!) ?? panel.current!).focus()}
+        />
         <BrowserMenu state={state} />
       </div>
       {state.problem.value && (
@@ -55,7 +68,7 @@ export function Panel({ scope }: PanelProps) {
       )}
       {state.wanted.value !== undefined && <FindBar state={state} />}
       {tab?.isLoading && <progress aria-label="Loading" />}
-      {tab?.url && !tab.error ? (
+      {tab && hasPage ? (
         <Page key={tab.id} state={state} tabId={tab.id} />
       ) : (
         <Start state={state} />
@@ -68,7 +81,10 @@ export function Panel({ scope }: PanelProps) {
 const shortcuts: Readonly<
   Record<string, (state: BrowserState, address: HTMLInputElement) => void>
 > = {
-  'Ctrl+l': (_state, address) => address.focus(),
+  'Ctrl+l': (_state, address) => {
+    address.focus();
+    address.select();
+  },
   'Ctrl+t': (state) => void state.run({ kind: 'new-tab' }),
   'Ctrl+f': (state) => (state.wanted.value ??= ''),
   'Ctrl+p': (state) => void state.act('print'),
@@ -137,9 +153,10 @@ function titleOf({ title, url }: TabState): string {
 interface AddressProps {
   readonly state: BrowserState;
   readonly field: { readonly current: HTMLInputElement | null };
+  readonly onGo: () => void;
 }
 
-function Address({ state, field }: AddressProps) {
+function Address({ state, field, onGo }: AddressProps) {
   const typed = useSignal<string | undefined>(undefined);
   const { value: tab } = state.tab;
   const isEmpty = !tab?.url;
@@ -148,12 +165,10 @@ function Address({ state, field }: AddressProps) {
   }, [isEmpty, field]);
   return (
     <form
-      onSubmit={(event) => {
+      onSubmit={async (event) => {
         event.preventDefault();
         const { value: input } = field.current!;
-        if (!input.trim()) return;
-        field.current!.blur();
-        void state.go(input);
+        if (input.trim() && (await state.go(input))) onGo();
       }}
     >
       <input

@@ -38,21 +38,24 @@ export class BrowserState {
     void this.#readFirst();
   }
 
-  /** Changes come as snapshots, so nobody needs the answer. */
-  async run(command: BrowserCommand): Promise<void> {
+  /** Answers whether it was done. What changes by it comes as a snapshot. */
+  async run(command: BrowserCommand): Promise<boolean> {
     try {
       await this.browser.command(command);
       if (command.kind !== 'viewport') this.problem.value = '';
+      return true;
     } catch (error) {
       this.problem.value = reasonOf(error);
+      return false;
     }
   }
 
   /** Opens an address, or looks for the words. */
-  async go(input: string): Promise<void> {
+  async go(input: string): Promise<boolean> {
     const tabId = this.tab.value?.id;
-    if (tabId === undefined) await this.run({ kind: 'new-tab', input });
-    else await this.run({ kind: 'navigate', tabId, input });
+    return this.run(
+      tabId === undefined ? { kind: 'new-tab', input } : { kind: 'navigate', tabId, input },
+    );
   }
 
   async act(action: PageAction): Promise<void> {
