@@ -308,7 +308,12 @@ function snapshotOf(chatId: string, { log, ledger }: ChatView): RunSnapshot | un
   const run = currentRunOf(ledger);
   if (runId === undefined || !run) return undefined;
   const messages = log.messages();
-  const failure = transportFailureOfRun({ events: log.read(), messages, runId }) ?? run.failure;
+  // Answers that failed stay in the history, also when the run went on after them.
+  const transportFailure =
+    run.lifecycle === 'failed'
+      ? transportFailureOfRun({ events: log.read(), messages, runId })
+      : undefined;
+  const failure = transportFailure ?? run.failure;
   return {
     chatId,
     runId,

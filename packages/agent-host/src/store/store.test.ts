@@ -61,6 +61,13 @@ test('goes on behind a writer that was killed, with all that was durable', async
   expect(await readdir(folder)).toEqual(['events.jsonl']);
 });
 
+test('leaves no lock behind a chat that cannot be opened', async () => {
+  const { folder, logPath } = await openProject();
+  await mkdir(logPath, { recursive: true });
+  await expect(openWriter(logPath)).rejects.toMatchObject({ code: 'EISDIR' });
+  expect(await readdir(folder)).toEqual(['events.jsonl']);
+});
+
 test('tells locks whose writers are gone', async () => {
   const { logPath } = await openProject();
   const lockPath = `${logPath}.lock`;
