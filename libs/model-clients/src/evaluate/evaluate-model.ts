@@ -108,8 +108,8 @@ function sizeOf(chunks: GlbChunks) {
   const bounds = modelBoundsOf(chunks);
   if (!bounds) return {};
   const { min, max } = bounds;
-  const rounded = (vector: Vector) =>
-    vector.map((meters) => Number((meters * 1000).toPrecision(6)));
+  // Meshes are some hundred-thousandths off.
+  const rounded = (vector: Vector) => vector.map((meters) => Math.round(meters * 1e6) / 1000 + 0);
   return {
     bounds: {
       unit: 'mm',

@@ -1,0 +1,158 @@
+import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { JsonObject, JsonValue } from '@zorlen/core';
+import { probeImage } from '@zorlen/core/images';
+import { InternalAuthority } from '@zorlen/filesystem';
+import { parameterEntryPath } from '@zorlen/parameters';
+import { expect, onTestFinished, test } from 'vitest';
+import { startKernelHost } from '../fixtures/start-kernel-host.ts';
+import { ParameterActors } from '../project-host/parameter-actors.ts';
+import { createHostToolRegistry } from './host-tool-registry.ts';
+
+const plate = `
+  const { cuboid } = require('@jscad/modeling').primitives;
+  const main = ({ width = 20 }) => cuboid({ size: [width, 10, 2], center: [width / 2, 0, 1] });
+  const getParameterDefinitions = () => [{ name: 'width', type: 'float', initial: 20 }];
+  module.exports = { main, getParameterDefinitions };`;
+
+/** A project with a kernel host, and its tools as a model calls them. */
+async function openProject(files: Readonly<Record<string, string>>) {
+  const folder = await realpath(await mkdtemp(join(tmpdir(), 'qiv-model-tools-')));
+  const workspaceRoot = join(folder, 'project');
+  await mkdir(workspaceRoot);
+  for (const [path, text] of Object.entries(files))
+    await writeFile(join(workspaceRoot, path), text);
+  const authority = new InternalAuthority({ directory: join(folder, 'authority') });
+  authority.admit(workspaceRoot);
+  const client = startKernelHost(authority, workspaceRoot);
+  const clientFor = async () => client;
+  const parameters = new ParameterActors(authority, {
+    clientFor,
+    close: () => undefined,
+  } as never);
+  onTestFinished(async () => {
+    await parameters.closeAll();
+    await authority.close();
+    await rm(folder, { recursive: true });
+  });
+  const registry = createHostToolRegistry({
+    workspaceRoot,
+    projectId: 'p',
+    fileSystem: authority,
+    checkouts: new Map(),
+    parameters,
+    runtimeClientFor: clientFor,
+  });
+  const call = async (toolName: string, input: JsonValue): Promise<Record<string, any>> => {
+    const { signal } = new AbortController();
+    const { content, isError } = await registry.invoke({
+      toolCallId: 'c',
+      toolName,
+      input,
+      signal,
+    });
+    return { ...(content as JsonObject), isError };
+  };
+  return { workspaceRoot, call };
+}
+
+test('a model is evaluated, looked at, changed by a parameter and exported', async () => {
+  const { workspaceRoot, call } = await openProject({ 'plate.js': plate });
+  const targetFile = 'plate.js';
+  expect(await call('evaluate_model', { targetFile })).toMatchObject({
+    status: 'ready',
+    kernelIssues: [],
+    bounds: { unit: 'mm', min: [0, -5, 0], max: [20, 5, 2], size: [20, 10, 2] },
+    sourceRevision: { entry: targetFile },
+  });
+  const wider = await call('evaluate_model', { targetFile, parameters: { width: 30 } });
+  expect(wider['bounds'].size).toEqual([30, 10, 2]);
+
+  expect(await call('get_parameters', { targetFile })).toMatchObject({
+    activeGroup: 'default',
+    parameters: { '/width': { value: 20 } },
+  });
+  const edits = [{ pointer: '/width', value: 40 }];
+  expect(
+    await call('apply_parameter_operation', { targetFile, operation: 'set', edits }),
+  ).toMatchObject({
+    parameters: { '/width': { value: 40 } },
+  });
+  const record = await readFile(join(workspaceRoot, parameterEntryPath(targetFile)), 'utf8');
+  expect(JSON.parse(record)).toMatchObject({ groups: { default: { values: { width: 40 } } } });
+  const unknown = [{ pointer: '/depth', value: 1 }];
+  expect(
+    await call('apply_parameter_operation', { targetFile, operation: 'set', edits: unknown }),
+  ).toMatchObject({ isError: true, errorCode: 'validationError' });
+
+  const { images } = await call('screenshot', { targetFile, section: { plane: 'xz', offset: 0 } });
+  const bytes = Buffer.from(images[0].dataUrl.split(',')[1], 'base64');
+  expect(probeImage(bytes)).toMatchObject({ format: 'webp', width: 1024, height: 1024 });
+
+  const exported = await call('export_model', { targetFile, to: 'stl' });
+  expect(exported).toMatchObject({
+    files: [{ artifactPath: expect.stringMatching(/^\.qiv\/artifacts\/c__plate\.js-stl\//) }],
+    validation: { meshes: 1, triangles: 12, closed: true },
+  });
+  const { artifactPath, byteLength } = exported['files'][0];
+  expect(await readFile(join(workspaceRoot, artifactPath))).toHaveLength(byteLength);
+});
+
+test('what is wrong with a model is told with its place, and the next one works', async () => {
+  const { call } = await openProject({ 'broken.js': 'module.exports = {\n', 'plate.js': plate });
+  expect(await call('evaluate_model', { targetFile: 'broken.js' })).toMatchObject({
+    isError: false,
+    status: 'error',
+    kernelIssues: [{ severity: 'error', location: { fileName: 'broken.js' } }],
+  });
+  for (const tool of ['screenshot', 'export_model', 'get_parameters']) {
+    expect(await call(tool, { targetFile: 'broken.js', to: 'stl' })).toMatchObject({
+      isError: true,
+    });
+  }
+  expect(await call('export_model', { targetFile: 'plate.js', to: 'nonsense' })).toMatchObject({
+    errorCode: 'validationError',
+  });
+  expect(await call('evaluate_model', { targetFile: 'plate.js' })).toMatchObject({
+    status: 'ready',
+  });
+});
+
+test('a saved view is found in the window, and can be captured', async () => {
+  const { workspaceRoot, call } = await openProject({ 'plate.js': plate });
+  expect(await call('screenshot', { workbenchView: 'side' })).toMatchObject({
+    errorCode: 'fileNotFound',
+    message: expect.stringContaining('Saved views: none.'),
+  });
+  const view = { id: 'side', entryPath: 'plate.js', camera: { kind: 'preset', preset: 'front' } };
+  const arranged = await call('arrange_workbench', {
+    views: [{ ...view, fieldOfView: 0 }],
+    open: [{ kind: 'view', target: 'side' }],
+  });
+  expect(arranged).toMatchObject({ views: [{ id: 'side', settings: { fieldOfView: 0 } }] });
+  const layout = JSON.parse(await readFile(join(workspaceRoot, '.qiv/layout.json'), 'utf8'));
+  expect(layout.root.children[1]).toMatchObject({
+    tabs: [{ kind: 'model' }, { kind: 'view', id: 'side' }],
+    active: 1,
+  });
+  expect(await call('screenshot', { workbenchView: 'side' })).toMatchObject({
+    images: [{ angle: 'front' }],
+    message: expect.stringMatching(/^Workbench view side: front preset, orthographic\. /),
+  });
+  expect(await call('screenshot', { workbenchView: 'side', targetFile: 'a.js' })).toMatchObject({
+    errorCode: 'validationError',
+  });
+
+  const broken = { views: [{ id: 'side', camera: { kind: 'look', direction: [1, 2] } }] };
+  expect(await call('arrange_workbench', broken)).toMatchObject({
+    message: 'views[0].camera.direction: expected 3 numbers, received 2. Nothing was written.',
+  });
+  const missing = { views: [{ id: 'other', entryPath: 'none.js' }] };
+  expect(await call('arrange_workbench', missing)).toMatchObject({ errorCode: 'fileNotFound' });
+  await call('arrange_workbench', {
+    deleteViews: ['side'],
+    close: [{ kind: 'view', target: 'side' }],
+  });
+  expect(await call('screenshot', { workbenchView: 'side' })).toMatchObject({ isError: true });
+});
