@@ -6,9 +6,6 @@ export default function Blinker({ pulse, color }: typeof defaultParams) {
   const discharge = Math.round(pulse / (Math.LN2 * capacitance) / 1000);
   return (
     <board width="32mm" height="22mm">
-      <schematicsheet name="Timer" sheetWidth="130mm" sheetHeight="90mm" />
-      <schematicsheet name="Power and light" sheetWidth="130mm" sheetHeight="90mm" />
-
       <chip
         name="U1"
         manufacturerPartNumber="NE555"
@@ -28,7 +25,6 @@ export default function Blinker({ pulse, color }: typeof defaultParams) {
           rightSide: { pins: ['VCC', 'RESET', 'OUT', 'CTRL', 'GND'], direction: 'top-to-bottom' },
         }}
         schWidth={1.4}
-        schSheetName="Timer"
         pinAttributes={{ VCC: { requiresPower: true }, GND: { requiresGround: true } }}
         connections={{
           VCC: 'net.VCC',
@@ -49,7 +45,6 @@ export default function Blinker({ pulse, color }: typeof defaultParams) {
         schX={-2.6}
         schY={2}
         schRotation={90}
-        schSheetName="Timer"
         connections={{ pin1: 'net.DISCHARGE', pin2: 'net.VCC' }}
       />
       <resistor
@@ -61,7 +56,6 @@ export default function Blinker({ pulse, color }: typeof defaultParams) {
         schX={-2.6}
         schY={0}
         schRotation={90}
-        schSheetName="Timer"
         connections={{ pin1: 'net.LEVEL', pin2: 'net.DISCHARGE' }}
       />
       <capacitor
@@ -73,7 +67,6 @@ export default function Blinker({ pulse, color }: typeof defaultParams) {
         schX={-2.6}
         schY={-2}
         schRotation={270}
-        schSheetName="Timer"
         connections={{ pin1: 'net.LEVEL', pin2: 'net.GND' }}
       />
 
@@ -84,8 +77,7 @@ export default function Blinker({ pulse, color }: typeof defaultParams) {
         footprint="pinrow2"
         pcbX={-12.5}
         pcbRotation={90}
-        schX={-3}
-        schSheetName="Power and light"
+        schX={-5.5}
         connections={{ pin1: 'net.VCC', pin2: 'net.GND' }}
       />
       <resistor
@@ -94,8 +86,7 @@ export default function Blinker({ pulse, color }: typeof defaultParams) {
         footprint="0603"
         pcbX={7.5}
         pcbY={3}
-        schX={0}
-        schSheetName="Power and light"
+        schX={3.4}
         connections={{ pin1: 'net.OUT', pin2: 'net.LIGHT' }}
       />
       <led
@@ -104,8 +95,7 @@ export default function Blinker({ pulse, color }: typeof defaultParams) {
         color={color}
         footprint="0805"
         pcbX={12}
-        schX={2.4}
-        schSheetName="Power and light"
+        schX={5.4}
         connections={{ anode: 'net.LIGHT', cathode: 'net.GND' }}
       />
     </board>

@@ -21,6 +21,9 @@ import { ShownModel } from './shown-model.ts';
 
 export const metresPerUnit = { mm: 0.001, cm: 0.01, m: 1, in: 0.0254 } as const;
 
+/** From the upper edge to the lower end of the tools that lie over the model. */
+const TOOLS_PIXELS = 45;
+
 const upVectors = { x: new Vector3(1, 0, 0), y: new Vector3(0, 1, 0), z: new Vector3(0, 0, 1) };
 
 /** Draws a model into a canvas. What was chosen for one build of it holds for the next one too. */
@@ -177,7 +180,8 @@ export class ModelView {
     if (clientWidth === 0 || clientHeight === 0) return; // a drawing has its place
     this.#renderer.setPixelRatio(devicePixelRatio);
     this.#renderer.setSize(clientWidth, clientHeight, false);
-    this.orbit.setAspect(clientWidth / clientHeight);
+    const free = Math.max(0.5, 1 - (2 * TOOLS_PIXELS) / clientHeight);
+    this.orbit.setAspect(clientWidth / clientHeight, free);
     this.#drawNow(); // the new size has emptied the canvas
   }
 

@@ -32,6 +32,7 @@ export class OrbitCamera {
   readonly #onMove: () => void;
   #controls: OrbitControls;
   #isParallel = false;
+  #freeHeight = 1;
   #bounds: Sphere | undefined;
 
   constructor(canvas: HTMLCanvasElement, onMove: () => void) {
@@ -123,9 +124,10 @@ export class OrbitCamera {
     if (depth > 0) this.#controls.target.copy(position).addScaledVector(ahead, depth);
   }
 
-  /** Shows as much of the model as before when the picture gets another form. */
-  setAspect(aspect: number): void {
+  /** Shows as much of the model as before when the picture gets another form. Tools cover the part of its height that isn't free. */
+  setAspect(aspect: number, freeHeight = 1): void {
     const before = this.#fullDistance();
+    this.#freeHeight = freeHeight;
     this.#camera.aspect = aspect;
     this.#camera.updateProjectionMatrix();
     if (this.#bounds) this.#moveTo((this.distance * this.#fullDistance()) / before);
@@ -194,7 +196,9 @@ export class OrbitCamera {
   /** From where everything is in the picture. */
   #fullDistance(): number {
     const { fov, aspect } = this.#camera;
-    const halfAngle = Math.atan(Math.tan((fov * Math.PI) / 360) * Math.min(1, aspect));
+    const halfAngle = Math.atan(
+      Math.tan((fov * Math.PI) / 360) * Math.min(this.#freeHeight, aspect),
+    );
     return (this.#reach() * 1.05) / Math.sin(halfAngle);
   }
 

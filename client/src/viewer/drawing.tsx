@@ -17,6 +17,7 @@ export function Drawing({ state }: { readonly state: ViewerState }) {
   const { picture, content } = state.look.value?.shown.value ?? {};
   const svg = typeof content === 'string' ? content : undefined;
   const [address, setAddress] = useState<string>();
+  const [ratio, setRatio] = useState(1);
   const [place, move] = useState(whole);
   useEffect(() => {
     if (svg === undefined) return undefined;
@@ -63,14 +64,19 @@ export function Drawing({ state }: { readonly state: ViewerState }) {
         run();
       }}
     >
-      <img
-        id="drawing"
-        alt={picture ? `Drawing “${picture.title}”` : ''}
-        hidden={svg === undefined}
-        src={address}
-        draggable={false}
-        style={{ transform: `translate(${place.x}px, ${place.y}px) scale(${place.scale})` }}
-      />
+      <div style={{ transform: `translate(${place.x}px, ${place.y}px) scale(${place.scale})` }}>
+        <img
+          id="drawing"
+          alt={picture ? `Drawing “${picture.title}”` : ''}
+          hidden={svg === undefined}
+          src={address}
+          draggable={false}
+          style={{ width: `min(100cqw, ${100 * ratio}cqh)` }}
+          onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
+            setRatio(naturalWidth / naturalHeight || 1)
+          }
+        />
+      </div>
     </div>
   );
 }

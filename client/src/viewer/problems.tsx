@@ -1,4 +1,5 @@
 import type { KernelIssue } from '@zorlen/types';
+import { useState } from 'preact/hooks';
 import type { OpenModel } from '../model/open-model.ts';
 
 interface ProblemsProps {
@@ -8,7 +9,9 @@ interface ProblemsProps {
 
 /** What is wrong with a model, and what it has printed. */
 export function Problems({ model, openPlace }: ProblemsProps) {
-  const { value: issues } = model.issues;
+  const [passedOver, setPassedOver] = useState<readonly string[]>([]);
+  const nameOf = ({ message }: KernelIssue) => `${model.path}: ${message}`;
+  const issues = model.issues.value.filter((issue) => !passedOver.includes(nameOf(issue)));
   const { value: lines } = model.output.lines;
   return (
     <div class="problems" hidden={issues.length === 0 && lines.length === 0}>
@@ -16,6 +19,17 @@ export function Problems({ model, openPlace }: ProblemsProps) {
         {issues.map((issue, index) => (
           <li key={index} class={issue.severity}>
             <Problem issue={issue} openPlace={openPlace} />
+            {issue.severity === 'warning' && (
+              <button
+                type="button"
+                class="hide"
+                aria-label="Hide this warning"
+                title="Hide"
+                onClick={() => setPassedOver([...passedOver, nameOf(issue)])}
+              >
+                ×
+              </button>
+            )}
           </li>
         ))}
       </ul>
