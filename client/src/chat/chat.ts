@@ -68,6 +68,7 @@ export class Chat {
   readonly #ledger = signal(emptyChatLedger);
   /** The attempt of a run that its host left. */
   readonly #abandoned = signal<string | undefined>(undefined);
+  readonly #isResuming = signal(false);
   /** The run that the person has stopped here. */
   readonly #stopped = signal<string | undefined>(undefined);
   #folded = emptyChatLedger;
@@ -77,9 +78,11 @@ export class Chat {
     this.id = id;
     this.#connect = connect;
     this.#scope = scope;
-    this.run = computed(() =>
-      runViewOf(this.#ledger.value, this.#abandoned.value, this.#stopped.value),
-    );
+    this.run = computed(() => {
+      const run = runViewOf(this.#ledger.value, this.#abandoned.value, this.#stopped.value);
+      const isResuming = this.#isResuming.value && run.name !== 'none';
+      return isResuming ? { name: 'working', runId: run.runId } : run;
+    });
     void this.#follow();
   }
 
@@ -108,7 +111,10 @@ export class Chat {
     const { value: run } = this.run;
     if (run.name === 'none') return undefined;
     this.#stopped.value = undefined;
-    return problemOf(await this.#command('resume', { runId: run.runId }));
+    this.#isResuming.value = true;
+    const answer = await this.#command('resume', { runId: run.runId });
+    this.#isResuming.value = false;
+    return problemOf(answer);
   }
 
   #start(text: string, model: ModelSelection): Promise<CommandAnswer> {

@@ -8,13 +8,18 @@ export interface MarkdownProps {
   readonly onLink: (target: string) => void;
 }
 
-/**
- * A text that an agent wrote, which may repeat what it read anywhere. So it becomes elements one by one and never
- * HTML: tags in it are shown as they are written, and pictures aren't fetched.
- */
+/** Draws a text anew only when it has changed. */
 export function Markdown({ text, onLink }: MarkdownProps) {
-  const drawn = useMemo(() => drawAll(lexer(text), onLink), [text, onLink]);
+  const drawn = useMemo(() => drawMarkdown({ text, onLink }), [text, onLink]);
   return <div class="markdown">{drawn}</div>;
+}
+
+/**
+ * An agent may repeat what it read anywhere. So its text becomes elements one by one and never HTML: tags in it are
+ * shown as they are written, and pictures aren't fetched.
+ */
+export function drawMarkdown({ text, onLink }: MarkdownProps): ComponentChildren {
+  return drawAll(lexer(text), onLink);
 }
 
 type Draw = (token: any, onLink: MarkdownProps['onLink']) => ComponentChildren;
@@ -27,6 +32,7 @@ const drawings: Readonly<Record<string, Draw>> = {
   def: () => null,
   br: () => <br />,
   hr: () => <hr />,
+  html: ({ raw, block }: Tokens.HTML) => (block ? <p>{raw}</p> : raw),
   paragraph: (token, onLink) => <p>{inside(token, onLink)}</p>,
   blockquote: (token, onLink) => <blockquote>{inside(token, onLink)}</blockquote>,
   strong: (token, onLink) => <strong>{inside(token, onLink)}</strong>,
@@ -94,7 +100,7 @@ function drawAll(tokens: readonly Token[], onLink: MarkdownProps['onLink']): Com
     const draw = Object.hasOwn(drawings, token.type) ? drawings[token.type] : undefined;
     if (draw) return draw(token, onLink);
     if ('tokens' in token && token.tokens) return drawAll(token.tokens, onLink);
-    return 'text' in token && token.type !== 'html' ? withCharacters(token.text) : token.raw;
+    return 'text' in token ? withCharacters(token.text) : token.raw;
   });
 }
 

@@ -60,10 +60,11 @@ export class ChatState {
   }
 
   async stop(): Promise<void> {
-    this.problem.value = await this.chat.value?.stop();
+    this.problem.value = (await this.chat.value?.stop()) ?? this.problem.value;
   }
 
   async resume(): Promise<void> {
+    this.problem.value = undefined;
     this.problem.value = await this.chat.value?.resume();
   }
 

@@ -47,7 +47,7 @@ export class Transcript {
     this.#history.apply(row);
     if (isRewind) {
       const kept = new Set(this.#history.messages.map(({ id }) => id));
-      for (const { id } of before) if (!kept.has(id)) this.#entries.delete(id);
+      this.#takeBack(new Set(before.map(({ id }) => id).filter((id) => !kept.has(id))));
     }
     switch (row.type) {
       case 'run.lifecycle':
@@ -57,6 +57,15 @@ export class Transcript {
         return this.#show(row.message);
       case 'message.envelope-replaced':
         if (!row.details) this.#show(row.replacement);
+    }
+  }
+
+  /** With how the runs ended that wrote it. */
+  #takeBack(messageIds: ReadonlySet<string>): void {
+    let isAfter = false;
+    for (const { id, kind } of this.entries) {
+      isAfter ||= messageIds.has(id);
+      if (messageIds.has(id) || (isAfter && kind === 'end')) this.#entries.delete(id);
     }
   }
 

@@ -1,0 +1,143 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import {
+  AgentLauncher,
+  createNodeChatStore,
+  serveAgentChannel,
+  type AgentLauncherOptions,
+} from '@zorlen/agent-host';
+import { createPlayedEngine } from '@zorlen/agent-host/testing';
+import { eventually } from '@zorlen/core/testing';
+import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
+import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
+import { expect, onTestFinished, test } from 'vitest';
+import { Scope } from '../scope.ts';
+import { Chat } from './chat.ts';
+
+const model = { modelId: 'm', providerKind: 'anthropic' };
+
+/** A chat on the channel of a real host, whose agent answers as the test says. */
+async function openChat() {
+  const root = await mkdtemp(join(tmpdir(), 'qiv-chat-'));
+  const engine = createPlayedEngine();
+  const launch = (options: Partial<AgentLauncherOptions> = {}) => {
+    const store = createNodeChatStore({ workspaceRoot: root });
+    const launcher = new AgentLauncher({ store, engines: { qiv: engine }, ...options });
+    onTestFinished(() => launcher.close());
+    return launcher;
+  };
+  let launcher = launch();
+  let served: { readonly port: MessagePort; readonly page: Promise<any> } | undefined;
+  const connect = () => {
+    if (served) return served.page;
+    const { port1, port2 } = new MessageChannel();
+    const session = { request: () => undefined, events: async function* () {} };
+    const options = { build: 'test', sessionKey: 'test', protocolSchemas: agentProtocol, session };
+    serveAgentChannel(wrapMessagePort(port1), launcher, options);
+    const port = wrapMessagePort(port2);
+    const page = createChannelClient({ port, protocolSchemas: agentProtocol });
+    page.onClose(() => (served = undefined));
+    served = { port: port1, page: Promise.resolve(page) };
+    return served.page;
+  };
+  const scope = new Scope();
+  const chat = new Chat('c1', connect, scope);
+  onTestFinished(async () => {
+    scope.close();
+    served?.port.close();
+    await launcher.close();
+    await rm(root, { recursive: true, force: true });
+  });
+  await eventually(() => expect(chat.entries.value).toEqual([]));
+  return {
+    chat,
+    engine,
+    turn: (index: number) => eventually(() => engine.turns[index] ?? expect.unreachable()),
+    is: (name: string) => eventually(() => expect(chat.run.value.name).toBe(name)),
+    said: () =>
+      (chat.entries.value ?? []).map((entry) => {
+        if (entry.kind === 'end') return entry.state;
+        const { content } = entry.message;
+        return typeof content === 'string' ? content : content.map((block) => block.type).join();
+      }),
+    async restartServices() {
+      const { port } = served!;
+      await launcher.close();
+      launcher = launch();
+      port.close();
+    },
+  };
+}
+
+test('an answer is seen while it comes, and once when it is whole', async () => {
+  const { chat, turn, is, said } = await openChat();
+  const sending = chat.say('Thicker.', model);
+  expect(chat.waitingWords.value).toMatchObject([{ text: 'Thicker.' }]);
+  expect(await sending).toBeUndefined();
+  const { key, publishLive, answer } = await turn(0);
+  await is('working');
+  expect(said()).toEqual(['Thicker.']);
+  expect(chat.waitingWords.value).toEqual([]);
+  const delta = {
+    type: 'text-delta',
+    chatId: 'c1',
+    runId: key.runId,
+    messageId: `answer of ${key.runId}:${key.attempt}`,
+    contentIndex: 0,
+    delta: 'Done',
+  } as const;
+  await eventually(() => {
+    publishLive(delta); // heard once the page listens
+    expect(chat.live.value?.blocks[0]).toMatchObject({ type: 'text' });
+  });
+  await answer('Done.');
+  await is('over');
+  expect(said()).toEqual(['Thicker.', 'text']);
+  expect(chat.live.value).toBeUndefined();
+});
+
+test('words for a running agent reach it, begin the next run, or come back', async () => {
+  const { chat, engine, turn, is, said } = await openChat();
+  await chat.say('Thicker.', model);
+  const first = await turn(0);
+  await first.commit();
+  await is('working');
+  expect(await chat.say('And wider.', model)).toBeUndefined();
+  await eventually(() => expect(said()).toEqual(['Thicker.', 'And wider.']));
+  await first.answer('Done.');
+  await is('over');
+  await chat.say('Now the holes.', model);
+  await turn(1);
+  await is('working');
+  expect(await chat.stop()).toBeUndefined();
+  await eventually(() => expect(said().at(-1)).toBe('cancelled'));
+  expect(chat.run.value).toMatchObject({ name: 'over', canResume: true });
+  expect(await chat.resume()).toBeUndefined();
+  await (await turn(2)).answer('Done.');
+  await eventually(() =>
+    expect(said()).toEqual(['Thicker.', 'And wider.', 'text', 'Now the holes.', 'text']),
+  );
+  expect(engine.turns).toHaveLength(3);
+});
+
+test('services that start again end the run, which can be resumed', async () => {
+  const { chat, turn, is, said, restartServices } = await openChat();
+  await chat.say('Thicker.', model);
+  await (await turn(0)).commit();
+  await is('working');
+  await restartServices();
+  await is('over');
+  expect(said()).toEqual(['Thicker.', 'failed']);
+  expect(await chat.resume()).toBeUndefined();
+  await (await turn(1)).answer('Done.');
+  await eventually(() => expect(said()).toEqual(['Thicker.', 'text']));
+});
+
+test('tells why a run doesn’t start', async () => {
+  const { chat } = await openChat();
+  const problem = await chat.say('Thicker.', { modelId: '' } as never);
+  expect(problem).toMatch(/\.$/);
+  expect(chat.waitingWords.value).toEqual([]);
+  expect(chat.run.value).toEqual({ name: 'none' });
+});

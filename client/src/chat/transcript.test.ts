@@ -1,0 +1,60 @@
+import type { ChatLogRow, RowBody, UserMessage } from '@zorlen/agent-host/contract';
+import { expect, test } from 'vitest';
+import { Transcript } from './transcript.ts';
+
+const words = (id: string, metadata?: object) =>
+  ({ id, role: 'user', content: id, ...(metadata && { metadata }) }) as UserMessage;
+const answer = (id: string) => ({ id, role: 'assistant', content: [] }) as const;
+const output = (content: string) =>
+  ({ id: 'o', role: 'tool-output', toolCallId: 'c', toolName: 'grep', content }) as const;
+const appended = (message: any): RowBody => ({ type: 'message.appended', message });
+const admitted = (id: string): RowBody => ({
+  type: 'run.lifecycle',
+  state: 'admitted',
+  admission: { kind: 'qiv', turnId: id, message: words(id) },
+});
+const state = (name: 'running' | 'failed'): RowBody => ({ type: 'run.lifecycle', state: name });
+
+function read(...bodies: readonly RowBody[]) {
+  const transcript = new Transcript();
+  for (const body of bodies) transcript.take({ ...body, runId: 'r' } as ChatLogRow);
+  return transcript;
+}
+const idsOf = ({ entries }: Transcript) => entries.map(({ id }) => id);
+
+test('words stand there once, from when the run was admitted', () => {
+  const begun: RowBody = {
+    type: 'turn.history-projection-committed',
+    retainedMessageIds: [],
+    message: words('a'),
+    context: {},
+  };
+  expect(idsOf(read(admitted('a')))).toEqual(['a']);
+  expect(idsOf(read(admitted('a'), begun, appended(answer('b'))))).toEqual(['a', 'b']);
+});
+
+test('shows what is no longer sent to the model, and hides what only the model is told', () => {
+  const transcript = read(
+    appended(words('a')),
+    appended(output('found')),
+    {
+      type: 'message.envelope-replaced',
+      messageId: 'o',
+      replacement: output('cleared'),
+      details: { lane: 'l', tier: 't' },
+    },
+    appended(words('reminder', { qivInternal: { kind: 'safeguard' } })),
+    { type: 'history.compacted', evictedMessageIds: ['a'], summary: words('summary') },
+    appended(answer('b')),
+  );
+  expect(idsOf(transcript)).toEqual(['a', 'b']);
+  expect(transcript.results.get('c')?.content).toBe('found');
+});
+
+test('what was taken back is gone, and a run that goes on hasn’t ended', () => {
+  const rewound: RowBody = { type: 'history.rewound', retainedMessageIds: ['a'] };
+  const rows = [appended(words('a')), appended(answer('b')), state('failed')];
+  expect(idsOf(read(...rows))).toEqual(['a', 'b', 'end of r']);
+  expect(idsOf(read(...rows, state('running')))).toEqual(['a', 'b']);
+  expect(idsOf(read(...rows, admitted('c'), rewound))).toEqual(['a', 'c']);
+});
