@@ -1,0 +1,59 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { startModelServer, thickerPlate } from '@zorlen/model-server';
+import { expect, onTestFinished, test } from 'vitest';
+import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
+
+const said = `document.querySelector('#chat .messages')?.innerText`;
+
+test('a person asks, sees what the agent does, and the model follows', async () => {
+  const server = await startModelServer([thickerPlate]);
+  onTestFinished(server.close);
+  const home = createHomeFolder();
+  onTestFinished(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  const folder = join(home, 'project');
+  mkdirSync(folder);
+  mkdirSync(join(home, 'data'));
+  const path = join(folder, 'plate.jscad.js');
+  writeFileSync(
+    path,
+    `import { primitives } from '@jscad/modeling';
+    const thickness = 4;
+    export const main = () =>
+      Object.assign(primitives.cuboid({ size: [9, 9, thickness] }), { name: thickness + ' mm' });`,
+  );
+  const models = [{ modelId: 'played', providerKind: 'anthropic', contextWindow: 100_000 }];
+  writeFileSync(join(home, 'data/models.json'), JSON.stringify(models));
+  const env = { QIV_MODEL_GATEWAY: server.url, QIV_MODEL_KEY: 'any' };
+  const start = async () => {
+    const app = await startApp(home, { folder, env });
+    onTestFinished(app.quit);
+    return app;
+  };
+
+  const app = await start();
+  await app.openModel('plate.jscad.js');
+  await app.until(`${partsShown}?.endsWith('4 mm')`);
+  const openChat = `Array.from(document.querySelectorAll('.menu button'))
+    .find(({ textContent }) => textContent === 'Chat')
+    .click()`;
+  await app.inPage(openChat);
+  await app.until(`document.querySelector('#chat select')?.value === 'played'`);
+  await app.inPage(`document.querySelector('#chat textarea').focus()`);
+  await app.inPage(`document.execCommand('insertText', false, 'Make the plate 5 mm thicker')`);
+  await app.click('#chat [type=submit]:enabled');
+  await app.until(`${partsShown}.endsWith('9 mm')`);
+  await app.until(`${said}.includes('The plate is 9 mm thick now')`);
+  expect(readFileSync(path, 'utf8')).toContain('thickness = 9;');
+
+  await app.click('#chat .call:has(ins) summary');
+  await app.until(`document.querySelector('#chat .cm-deletedChunk')?.innerText.includes('= 4;')`);
+  await app.quit();
+
+  const again = await start();
+  await again.until(partsShown);
+  await again.inPage(openChat);
+  await again.until(`${said}?.includes('The plate is 9 mm thick now')`);
+  const title = `document.querySelector('#chat .title').textContent`;
+  expect(await again.inPage(title)).toBe('Make the plate 5 mm thicker');
+});
