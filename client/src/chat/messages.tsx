@@ -49,6 +49,12 @@ export function Messages({ chat, workspace, onResume }: MessagesProps) {
       }}
     >
       <div class="all">
+        {chat.entries.value?.length === 0 && chat.waitingWords.value.length === 0 && (
+          <p class="hint">
+            Ask for a change of the model, for a new part, or how something works. The agent reads
+            and edits the files of this project.
+          </p>
+        )}
         {earlier > 0 && (
           <button type="button" onClick={() => (shown.value += SHOWN_AT_ONCE)}>
             Show earlier messages

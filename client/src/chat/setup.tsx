@@ -1,12 +1,10 @@
 import type { ModelList } from '../../../src/preload/request-channels.ts';
 
-const example = `[
-  {
-    "modelId": "name-of-the-model",
-    "providerKind": "anthropic",
-    "contextWindow": 200000
-  }
-]`;
+const example = `[{
+  "modelId": "its-name",
+  "providerKind": "anthropic",
+  "contextWindow": 200000
+}]`;
 
 /** What is missing before anybody can answer. */
 export function Setup({ list }: { readonly list: ModelList }) {
