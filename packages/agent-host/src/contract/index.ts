@@ -1,3 +1,4 @@
+export { answeredApprovals, askedApprovalOf, type AskedApproval } from './approvals.ts';
 export {
   attachmentExtensionOf,
   attachmentMedia,

@@ -1,5 +1,6 @@
 // What runs the turns of a chat. The agent host decides when a turn runs, stops and has ended; an engine runs it.
 
+import type { ApprovalAnswer } from '@zorlen/chat/contract';
 import type { TurnKey, TurnPlacement } from '@zorlen/types';
 import type { CommandAnswer, CommandPayload } from './commands.ts';
 import type { LiveEvent } from './live-events.ts';
@@ -12,6 +13,8 @@ export interface TurnEngine<Tools = unknown> {
   admit?(configuration: RunConfiguration): Promise<{ readonly billingMode?: BillingMode }>;
   /** Begins a turn. When it throws, the run has failed with that error. */
   start(turn: Turn<Tools>): Promise<TurnDriver> | TurnDriver;
+  /** Hears of each answer to a tool, also when the run that has asked is over. */
+  answerApproval?(answer: ApprovalAnswer): Promise<void>;
 }
 
 export interface Turn<Tools = unknown> {

@@ -1,7 +1,8 @@
 import { CodedError, randomUuid } from '@zorlen/core';
 import type { TurnPlacementPort } from '@zorlen/types';
 import type { ActorOptions } from 'xstate';
-import type { ChatCommand, CommandAnswer } from '../contract/commands.ts';
+import { answeredApprovals } from '../contract/approvals.ts';
+import type { ChatCommand, CommandAnswer, CommandPayload } from '../contract/commands.ts';
 import type { ChatLedger } from '../contract/ledger.ts';
 import { hasEnded } from '../contract/legality.ts';
 import type { LiveEvent } from '../contract/live-events.ts';
@@ -36,6 +37,8 @@ export class QivAgentHost {
   readonly #chats = new Map<string, HostedChat>();
   readonly #registry: ChatRunRegistry;
   readonly #relinquishing = new Map<string, Promise<void>>();
+  /** Tools that hear of the person's answers. */
+  readonly #tellings = new Set<Promise<void>>();
   #isClosed = false;
   #areLogsReleased = false;
   #closing: Promise<void> | undefined;
@@ -63,7 +66,28 @@ export class QivAgentHost {
 
   async command(command: ChatCommand): Promise<CommandAnswer> {
     if (this.#isClosed) return hostClosed(command.commandId);
-    return this.#registry.execute(command);
+    const answer = await this.#registry.execute(command);
+    if (command.type === 'resolve-interrupt' && answer.status === 'applied') {
+      const telling = this.#tellTools(command);
+      this.#tellings.add(telling);
+      void telling.finally(() => this.#tellings.delete(telling));
+    }
+    return answer;
+  }
+
+  /** Some tools act on an answer by themselves. */
+  async #tellTools({ commandId, payload }: ChatCommand): Promise<void> {
+    const { chatId, runId } = payload as CommandPayload<'resolve-interrupt'>;
+    try {
+      for (const answered of answeredApprovals(await this.#chatOf(chatId).rows(), runId)) {
+        const { asked, resolution, commandId: answeredBy } = answered;
+        const { toolName, payload } = asked;
+        if (answeredBy !== commandId || !resolution || toolName === undefined) continue;
+        await this.#options.engines.qiv?.answerApproval?.({ toolName, payload, resolution });
+      }
+    } catch (error) {
+      console.warn('[agent-host] A tool could not be told of an answer:', error);
+    }
   }
 
   /** Whether the chat's log is known to hold rows of the command. */
@@ -141,6 +165,7 @@ export class QivAgentHost {
   async #close(): Promise<void> {
     this.#isClosed = true;
     const ended = await Promise.allSettled([this.#registry.close()]);
+    await Promise.all(this.#tellings); // they read the logs
     const chats = [...this.#chats.values()];
     for (const chat of chats) chat.wake();
     this.#areLogsReleased = true;

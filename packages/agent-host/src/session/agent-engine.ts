@@ -2,6 +2,8 @@ import type { ProviderFacingTool, ToolRegistry } from '@zorlen/chat/contract';
 import { CodedError } from '@zorlen/core';
 import type { Turn, TurnEngine } from '../contract/turn-engine.ts';
 import type { ModelGatewayTransport } from '../gateway/model-request.ts';
+import type { RecalledApprovals } from './approving-tools.ts';
+import type { SessionClock } from './next-within.ts';
 import type { AgentSeams } from './session.ts';
 import { systemPrompt } from './texts/system-prompt.ts';
 
@@ -15,11 +17,12 @@ export interface AgentEngineOptions {
   /** Runs them for turns that work in the project folder itself. */
   readonly tools: ToolRegistry;
   readonly seams?: AgentSeams;
+  readonly clock?: SessionClock;
 }
 
 /** Runs turns with Qiv's own agent. */
 export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolRegistry> {
-  const { transport: currentTransport, release, definitions, tools, seams } = options;
+  const { transport: currentTransport, release, definitions, tools, seams, clock } = options;
   const requireTransport = (): ModelGatewayTransport => {
     const transport = currentTransport();
     if (transport) return transport;
@@ -27,7 +30,9 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
       'No model can be asked yet. Set QIV_MODEL_GATEWAY to the address of a model server and QIV_MODEL_KEY to your key, then start Qiv again.';
     throw new CodedError('MODEL_GATEWAY_MISSING', message);
   };
+  const recalled: RecalledApprovals = new Set();
   return {
+    answerApproval: async (answer) => tools.answerApproval?.(answer),
     async admit() {
       requireTransport();
       return { billingMode: 'unfunded' };
@@ -44,7 +49,9 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
         definitions: definitions.map(({ toolName: name, schema: inputSchema, ...tool }) => {
           return { name, inputSchema, ...tool };
         }),
+        recalled,
         ...(seams && { seams }),
+        ...(clock && { clock }),
       });
       const run = async (): Promise<void> => {
         turn.report({ type: 'agentEnded', ...(await session.run()) });

@@ -36,6 +36,7 @@ import type { ModelGatewayTransport, ModelRequest } from '../gateway/model-reque
 import { callModel } from '../gateway/transport.ts';
 import { codedFailureDetail } from '../host/deferred-driver.ts';
 import { fromProviderMessage, resultDetailsOf, toProviderMessage } from './conversion.ts';
+import { approvingTools, type RecalledApprovals } from './approving-tools.ts';
 import { EarlyTools } from './early-tools.ts';
 import { EventRows } from './event-rows.ts';
 import { HistoryView } from './history-view.ts';
@@ -51,6 +52,7 @@ import type { SessionClock } from './next-within.ts';
 import { createSessionRecord, type SessionRecord } from './record.ts';
 import { createResultBudget } from './result-budget.ts';
 import { pumpAnswer, type LiveDelta } from './stream-pump.ts';
+import { answersSincePause } from './texts/approval-answers.ts';
 import { committedSystemPrompt, turnContextRow } from './turn-context.ts';
 
 export interface SessionOptions {
@@ -63,6 +65,7 @@ export interface SessionOptions {
   /** All tools that there are, in the order in which models are told of them. */
   readonly definitions: readonly SessionTool[];
   readonly seams?: AgentSeams;
+  readonly recalled?: RecalledApprovals;
   readonly clock?: SessionClock;
 }
 
@@ -176,8 +179,11 @@ export class AgentSession {
     for (const lost of lostResults(await this.#record.history(), randomUuid, Date.now())) {
       await this.#rows.write(lost);
     }
-    const reminder = await this.#reminder();
-    if (reminder) await this.#rows.write(reminder);
+    const { runId } = turn.key;
+    const answers = answersSincePause(rows, { runId, isNewRun: turn.mode === 'turn' });
+    for (const reminder of [answers, await this.#reminder()]) {
+      if (reminder) await this.#rows.write(reminder);
+    }
     let { systemPrompt } = this.#options;
     if (turn.mode === 'continue') {
       systemPrompt = committedSystemPrompt(rows, turn.message.id) ?? systemPrompt;
@@ -324,8 +330,9 @@ export class AgentSession {
   }
 
   #registry(): ToolRegistry {
-    const { registry, seams } = this.#options;
-    const wrapped = (seams?.toolWrappers ?? []).reduce((tools, wrap) => wrap(tools), registry);
+    const { registry, seams, turn, recalled = new Set() } = this.#options;
+    const approving = approvingTools(registry, turn, recalled);
+    const wrapped = (seams?.toolWrappers ?? []).reduce((tools, wrap) => wrap(tools), approving);
     return {
       invoke: (invocation) => wrapped.invoke({ ...invocation, resultBudget: this.#resultBudget }),
     };

@@ -1,0 +1,90 @@
+// What the rows of a chat tell of the approvals that tools have asked for, and of the person's answers.
+
+import { isPlainRecord, type PlainRecord } from '@zorlen/core';
+import { resolutionOf } from './resolution.ts';
+import type { ChatLogRow, ChatLogRowOf, OpaqueRow } from './rows.ts';
+import type { ApprovalResolution } from './turn-engine.ts';
+
+type Rows = readonly (ChatLogRow | OpaqueRow)[];
+
+export interface AskedApproval {
+  readonly interruptId: string;
+  readonly prompt: string;
+  /** Equal keys stand for the same approval. */
+  readonly key: string | undefined;
+  /** Absent when an outside agent asked for something of its own. */
+  readonly toolName: string | undefined;
+  readonly toolCallId: string;
+  /** Describes the action to the person. */
+  readonly payload: PlainRecord;
+}
+
+export interface AnsweredApproval {
+  readonly asked: AskedApproval;
+  readonly outcome: string;
+  /** Absent when the outcome is none that this version knows. */
+  readonly resolution: ApprovalResolution | undefined;
+  /** The command that brought the answer. */
+  readonly commandId: string | undefined;
+}
+
+/** The approval in the payload of a requested interrupt, if it is one. */
+export function askedApprovalOf(interruptId: string, request: unknown): AskedApproval | undefined {
+  if (!isPlainRecord(request) || !isPlainRecord(request.context)) return undefined;
+  const { approvalKey, approvalTool, approvalCall, ...payload } = request.context;
+  return {
+    interruptId,
+    prompt: textOf(request.prompt) ?? '',
+    key: textOf(approvalKey),
+    toolName: textOf(approvalTool),
+    toolCallId: textOf(approvalCall) ?? '',
+    payload,
+  };
+}
+
+/** The person's answers in a run, in their order. */
+export function answeredApprovals(rows: Rows, runId: string): AnsweredApproval[] {
+  const asked = new Map<string, AskedApproval>();
+  const answered: AnsweredApproval[] = [];
+  for (const row of rows) {
+    if (row.runId !== runId || row.type !== 'interrupt.recorded') continue;
+    const { interruptId, phase, payload, commandId } = row as ChatLogRowOf<'interrupt.recorded'>;
+    if (phase === 'requested') {
+      const request = askedApprovalOf(interruptId, payload);
+      if (request) asked.set(request.interruptId, request);
+      continue;
+    }
+    const request = asked.get(interruptId);
+    const outcome = isPlainRecord(payload) ? textOf(payload.outcome) : undefined;
+    if (!request || outcome === undefined) continue;
+    const resolution = resolutionOf(interruptId, payload);
+    answered.push({ asked: request, outcome, resolution, commandId });
+  }
+  return answered;
+}
+
+/** The answers that a call has used. */
+export function spentApprovals(rows: Rows, runId: string): ReadonlySet<string> {
+  const spent = new Set<string>();
+  for (const row of rows) {
+    if (row.runId !== runId) continue;
+    if (row.type === 'approval.spent') {
+      const { interruptId, phase } = row as {
+        readonly interruptId: string;
+        readonly phase: string;
+      };
+      if (phase === 'spent') spent.add(interruptId);
+      else spent.delete(interruptId);
+    }
+    const message = row.type === 'message.appended' ? row.message : undefined;
+    const metadata = isPlainRecord(message) && message.role === 'tool-output' && message.metadata;
+    const approval = isPlainRecord(metadata) && metadata.approval;
+    const used = isPlainRecord(approval) && textOf(approval.interruptId);
+    if (used) spent.add(used);
+  }
+  return spent;
+}
+
+function textOf(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined;
+}

@@ -1,0 +1,100 @@
+import type { ApprovalAnswer, ToolRegistry } from '@zorlen/chat/contract';
+import { eventually } from '@zorlen/core/testing';
+import { resultOf, wishOf, type Rule } from '@zorlen/model-server';
+import { expect, test } from 'vitest';
+import { openAgent } from './fixtures/open-agent.ts';
+
+const deleteIt = { name: 'delete_file', input: { targetFile: 'a.ts' } };
+
+/** The model deletes a file, and again whenever it is told of an answer. */
+const persistent: Rule = (request) => {
+  const { content, errorCode = undefined } = resultOf(request, 'delete_file') ?? {};
+  const isDone = content !== undefined || errorCode !== undefined;
+  return isDone ? { text: `It says: ${content ?? errorCode}` } : { calls: [deleteIt] };
+};
+
+/** A tool that asks first, as the shell does. */
+function askingTool(fail = false) {
+  const acts: string[] = [];
+  const told: ApprovalAnswer[] = [];
+  const tools: ToolRegistry = {
+    answerApproval: async (answer) => void told.push(answer),
+    async invoke({ toolCallId, approve }) {
+      const request = { key: 'delete a.ts', prompt: 'Delete a.ts?', payload: { path: 'a.ts' } };
+      const answer = await approve!.recall(request.key);
+      const resolution = answer?.resolution ?? (await approve!(request));
+      if (resolution.outcome !== 'approved')
+        return { content: { content: 'denied' }, isError: false };
+      acts.push(toolCallId);
+      if (fail) throw new Error('The tool broke.');
+      return { content: { content: 'deleted' }, isError: false };
+    },
+  };
+  return { acts, told, tools };
+}
+
+async function pause(fail?: boolean) {
+  const { acts, told, tools } = askingTool(fail);
+  const agent = await openAgent({ rules: [persistent], tools });
+  await agent.say('r', 'Delete a.ts');
+  const asked = await eventually(() => {
+    const row = agent.rows().findLast(({ type }) => type === 'interrupt.recorded');
+    expect(agent.rows().at(-1)).toMatchObject({ type: 'run.lifecycle', state: 'paused' });
+    return row as typeof row & { readonly interruptId: string; readonly payload: object };
+  });
+  const answer = (outcome: string) =>
+    agent.send('resolve-interrupt', { runId: 'r', interruptId: asked.interruptId, outcome });
+  const resume = () => agent.send('resume', { runId: 'r' });
+  return { ...agent, acts, told, asked, answer, resume };
+}
+
+test('a tool that asks has its run wait, and acts once when the person agrees', async () => {
+  const { acts, told, asked, answer, resume, ended, history, rows, server } = await pause();
+  expect(asked.payload).toMatchObject({
+    kind: 'approval',
+    prompt: 'Delete a.ts?',
+    context: { path: 'a.ts', approvalKey: 'delete a.ts', approvalTool: 'delete_file' },
+  });
+  expect(await resume()).toMatchObject({ status: 'refused', code: 'INTERRUPT_PENDING' });
+  expect(acts).toEqual([]);
+
+  expect(await answer('approved')).toMatchObject({ status: 'applied' });
+  expect(await answer('denied')).toMatchObject({ code: 'INTERRUPT_NOT_PENDING' });
+  await eventually(() =>
+    expect(told).toMatchObject([
+      { toolName: 'delete_file', payload: { path: 'a.ts' }, resolution: { outcome: 'approved' } },
+    ]),
+  );
+  expect(await resume()).toMatchObject({ status: 'applied' });
+  await ended('r');
+  expect(acts).toHaveLength(1);
+  const messages = await history();
+  expect(messages.at(-1)?.content).toMatchObject([{ text: 'It says: deleted' }]);
+  expect(messages.at(-2)?.metadata?.['approval']).toEqual({ interruptId: asked.interruptId });
+  expect(wishOf(server.requests.at(-1)!)).toContain('- approved: "Delete a.ts?" (your call ');
+  const spent = rows().findIndex(({ type }) => type === 'approval.spent');
+  expect(rows()[spent]).toMatchObject({ phase: 'spent', interruptId: asked.interruptId });
+});
+
+test('a denial ends the run, and the next one is told of it', async () => {
+  const { acts, answer, ended, say, server } = await pause();
+  await answer('denied');
+  expect(await ended('r')).toMatchObject({ state: 'cancelled' });
+  await say('next', 'What now?');
+  await eventually(() =>
+    expect(server.requests.at(-1)!.messages).toContainEqual(
+      expect.objectContaining({ text: expect.stringContaining('That run has ended') }),
+    ),
+  );
+  expect(acts).toEqual([]);
+});
+
+test('a tool that breaks lets go of the answer', async () => {
+  const { answer, resume, rows } = await pause(true);
+  await answer('approved');
+  await resume();
+  await eventually(() => {
+    const phases = rows().flatMap((row) => (row.type === 'approval.spent' ? row.phase : []));
+    expect(phases).toEqual(['spent', 'released']);
+  });
+});

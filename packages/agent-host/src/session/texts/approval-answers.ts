@@ -1,0 +1,76 @@
+// Tells the model what the person has answered while its run was paused.
+
+import { answeredApprovals } from '../../contract/approvals.ts';
+import type { UserMessage } from '../../contract/messages.ts';
+import type { ChatLogRow, OpaqueRow } from '../../contract/rows.ts';
+
+export interface ApprovalAnswersOptions {
+  readonly timestamp: number;
+  /** The run won't go on: its answers are told at the beginning of the next one. */
+  readonly ended?: boolean;
+}
+
+/** What an attempt has to tell when it begins: the answers of its run, or of the one before a new run. */
+export function answersSincePause(
+  rows: readonly (ChatLogRow | OpaqueRow)[],
+  { runId, isNewRun }: { readonly runId: string; readonly isNewRun: boolean },
+): UserMessage | undefined {
+  const timestamp = Date.now();
+  if (!isNewRun) {
+    // The row with which the run goes on has been written already.
+    const resumed = rows.findLastIndex(({ type }) => type === 'run.lifecycle');
+    return approvalAnswers(rows.slice(0, resumed), runId, { timestamp });
+  }
+  const before = rows.slice(
+    0,
+    rows.findIndex((row) => row.runId === runId),
+  );
+  const last = before.at(-1);
+  return last && approvalAnswers(before, last.runId, { timestamp, ended: true });
+}
+
+/** Of the answers since the run was last going. Nothing when there are none. */
+export function approvalAnswers(
+  rows: readonly (ChatLogRow | OpaqueRow)[],
+  runId: string,
+  { timestamp, ended = false }: ApprovalAnswersOptions,
+): UserMessage | undefined {
+  const lastStart = rows.findLastIndex(
+    (row) => row.runId === runId && row.type === 'run.lifecycle' && row.state === 'running',
+  );
+  const before = answeredApprovals(rows.slice(0, lastStart + 1), runId).length;
+  const answers = answeredApprovals(rows, runId)
+    .slice(before)
+    .filter(({ asked }) => asked.toolName !== undefined);
+  if (answers.length === 0) return undefined;
+
+  const ids = answers.map(({ asked }) => asked.interruptId).join(':');
+  const anchorId = `qiv:approval-answer:${ids}`;
+  const lines = answers.map(({ asked: { prompt, toolCallId, toolName }, outcome }) => {
+    return `- ${outcome}: "${prompt}" (your call ${toolCallId} to ${toolName})`;
+  });
+  const [header, footer] = ended ? ofEndedRun : ofPausedRun;
+  return {
+    id: anchorId,
+    role: 'user',
+    content: ['<system-reminder>', header, ...lines, footer, '</system-reminder>'].join('\n'),
+    metadata: {
+      qivInternal: {
+        kind: 'approval-answer',
+        anchorId,
+        pruning: 'preserve-until-compaction',
+        ...(ended && { opensTurn: true }),
+      },
+      timestamp,
+    },
+  };
+}
+
+const ofPausedRun = [
+  "The run paused for the person's approval, and they answered:",
+  'The tool has their answer: call it again with the same input to continue from it; it does not ask again.',
+] as const;
+const ofEndedRun = [
+  "The last run paused for the person's approval, and they answered:",
+  'That run has ended, so its answers do not carry into this one: a call that needs approval asks again.',
+] as const;
