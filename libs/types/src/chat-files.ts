@@ -10,6 +10,8 @@ export const chatFiles = {
   /** The folder of files that messages name, by their digests. */
   attachments: 'attachments',
   record: 'chat.json',
+  /** What the agents have asked the person. */
+  questions: 'questions.yaml',
 } as const;
 
 /** The chat's record. Pages write it, and the agent host only reads it. */

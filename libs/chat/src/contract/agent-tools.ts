@@ -1,6 +1,7 @@
 import type { AgentTool } from './agent-tool.ts';
 import { applyParameterOperationTool } from './schemas/apply-parameter-operation.ts';
 import { arrangeWorkbenchTool } from './schemas/arrange-workbench.ts';
+import { askQuestionsTool } from './schemas/ask-questions.ts';
 import { createFileTool } from './schemas/create-file.ts';
 import { deleteFileTool } from './schemas/delete-file.ts';
 import { editFileTool } from './schemas/edit-file.ts';
@@ -9,9 +10,11 @@ import { exportModelTool } from './schemas/export-model.ts';
 import { getParametersTool } from './schemas/get-parameters.ts';
 import { globSearchTool } from './schemas/glob-search.ts';
 import { grepTool } from './schemas/grep.ts';
+import { historyTool } from './schemas/history.ts';
 import { listDirectoryTool } from './schemas/list-directory.ts';
 import { readFileTool } from './schemas/read-file.ts';
 import { screenshotTool } from './schemas/screenshot.ts';
+import { updateTodosTool } from './schemas/update-todos.ts';
 
 /**
  * The tools that models are offered. Providers charge little for a beginning that they have seen, so the order
@@ -31,4 +34,7 @@ export const agentTools: readonly AgentTool[] = [
   getParametersTool,
   applyParameterOperationTool,
   arrangeWorkbenchTool,
+  askQuestionsTool,
+  updateTodosTool,
+  historyTool,
 ];

@@ -32,6 +32,7 @@ export {
   rpcClientErrorCodeSchema,
   type RpcClientErrorCode,
 } from './refusals.ts';
+export type { Todo } from './schemas/update-todos.ts';
 export {
   isMachineTool,
   machineToolNames,

@@ -21,6 +21,8 @@ export interface ToolInvocation {
   readonly signal: AbortSignal;
   /** The tools work in this run's checkout, or in the project folder when it has none. */
   readonly runId?: string;
+  /** The chat of the run. */
+  readonly chatId?: string;
   /** Present only where a person can answer. */
   readonly approve?: Approve;
   /** Hears of progress: `content` is a `ToolProgress`. */

@@ -26,6 +26,9 @@ const rpcNames: { readonly [Name in ToolName]?: RpcName } = {
   get_parameters: 'getParameters',
   apply_parameter_operation: 'applyParameterOperation',
   arrange_workbench: 'arrangeWorkbench',
+  ask_questions: 'askQuestions',
+  update_todos: 'updateTodos',
+  history: 'readRevisions',
 };
 
 /** These name what they store after the call. */
@@ -58,10 +61,11 @@ export async function invokeRpcTool(
 function dispatchOnce(
   dispatcher: RpcDispatcher,
   rpc: AgentToolRpc,
-  { signal, onUpdate }: ToolInvocation,
+  { signal, chatId, onUpdate }: ToolInvocation,
 ) {
   const answer = dispatcher.dispatch(rpc, {
     signal,
+    ...(chatId !== undefined && { chatId }),
     ...(onUpdate && {
       onProgress: (progress) => onUpdate({ content: { ...progress }, isError: false }),
     }),

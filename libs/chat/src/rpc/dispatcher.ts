@@ -4,6 +4,7 @@ import { refusal, toRpcError } from './errors.ts';
 import type { FileHandler } from './handlers/file-handler.ts';
 import { handleAppendFile } from './handlers/handle-append-file.ts';
 import { handleArrangeWorkbench } from './handlers/handle-arrange-workbench.ts';
+import { handleAskQuestions, type AskQuestionsInput } from './handlers/handle-ask-questions.ts';
 import { handleCaptureImages } from './handlers/handle-capture-images.ts';
 import { handleCreateFile } from './handlers/handle-create-file.ts';
 import { handleDeleteFile } from './handlers/handle-delete-file.ts';
@@ -18,6 +19,11 @@ import {
   type ParametersClient,
 } from './handlers/handle-parameters.ts';
 import { handleReadFile } from './handlers/handle-read-file.ts';
+import {
+  handleReadRevisions,
+  type HistoryClient,
+  type HistoryInput,
+} from './handlers/handle-read-revisions.ts';
 import type {
   EvaluateModelInput,
   ModelClients,
@@ -32,6 +38,7 @@ export interface RpcClients extends ModelClients {
   /** The same where the application keeps its own records, and what the tools have made. */
   readonly recordFilesFor: (signal: AbortSignal) => ToolFileSystem;
   readonly parameters?: ParametersClient | undefined;
+  readonly history?: HistoryClient | undefined;
 }
 
 export interface RpcDispatcher {
@@ -79,6 +86,22 @@ const procedures = {
       files: fileSystemFor(signal),
       recordFiles: recordFilesFor(signal),
     }),
+  askQuestions: (args, { recordFilesFor }, context) =>
+    handleAskQuestions(
+      args as unknown as AskQuestionsInput,
+      // A question that is called off is still marked so.
+      recordFilesFor(new AbortController().signal),
+      context,
+    ),
+  /** People see the list in the call itself. */
+  async updateTodos({ todos }) {
+    const open = (todos as readonly { readonly state: string }[]).filter(
+      ({ state }) => state !== 'done',
+    );
+    return { success: true, open: open.length };
+  },
+  readRevisions: (args, { history }) =>
+    handleReadRevisions(args as unknown as HistoryInput, history),
 } satisfies Record<string, Procedure>;
 
 export type RpcName = keyof typeof procedures;

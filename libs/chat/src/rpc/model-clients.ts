@@ -8,6 +8,8 @@ import type { screenshotInputSchema } from '../contract/schemas/screenshot.ts';
 
 export interface RpcContext {
   readonly signal: AbortSignal;
+  /** Where the person can be asked. */
+  readonly chatId?: string;
   readonly onProgress?: (progress: ToolProgress) => void;
 }
 

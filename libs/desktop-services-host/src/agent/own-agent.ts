@@ -23,17 +23,22 @@ export function ownAgent(options: OwnAgentOptions): TurnEngine {
 }
 
 async function loadAgent({ project, services, release }: OwnAgentOptions): Promise<TurnEngine> {
-  const [{ createAgentEngine }, { getProviderFacingToolInputSchemas }, { createHostToolRegistry }] =
-    await Promise.all([
-      import('@zorlen/agent-host'),
-      import('@zorlen/chat'),
-      import('../tools/host-tool-registry.ts'),
-    ]);
+  const [
+    { createAgentEngine },
+    { getProviderFacingToolInputSchemas, toolNames },
+    { createHostToolRegistry },
+  ] = await Promise.all([
+    import('@zorlen/agent-host'),
+    import('@zorlen/chat'),
+    import('../tools/host-tool-registry.ts'),
+  ]);
   const { prepareNativeKernel: prepareKernel, agentConfiguration, runtimeClientFor } = services;
   return createAgentEngine({
     transport: () => transportOf(agentConfiguration()),
     release,
-    definitions: getProviderFacingToolInputSchemas(),
+    definitions: getProviderFacingToolInputSchemas({
+      modelSupport: (name) => name !== toolNames.history, // nobody keeps a history here yet
+    }),
     tools: createHostToolRegistry({ ...project, prepareKernel, runtimeClientFor }),
   }) as TurnEngine;
 }

@@ -13,6 +13,7 @@ export interface AgentToolsOptions {
   readonly definitions: readonly SessionTool[];
   readonly registry: ToolRegistry;
   readonly runId: string;
+  readonly chatId?: string;
   readonly approve?: ToolInvocation['approve'];
   /** A result that stands for a run of the tool. */
   readonly substitute?: (invocation: ToolInvocation) => Promise<ToolResult | undefined>;
@@ -27,13 +28,14 @@ export function createAgentTools(options: AgentToolsOptions): LoopTool[] {
     parameters: definition.inputSchema,
     executionMode: definition.execution,
     execute: (toolCallId, input, signal = new AbortController().signal, onUpdate) => {
-      const { runId, approve } = options;
+      const { runId, chatId, approve } = options;
       return execute(options, {
         toolCallId,
         toolName: definition.name,
         input: input as JsonValue,
         signal,
         runId,
+        ...(chatId !== undefined && { chatId }),
         ...(approve && { approve }),
         ...(onUpdate && { onUpdate: (progress) => onUpdate(loopResultOf(progress, false)) }),
       });

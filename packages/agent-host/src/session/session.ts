@@ -130,6 +130,7 @@ export class AgentSession {
         definitions: this.#offered,
         registry: this.#registry(),
         runId: turn.key.runId,
+        chatId: turn.key.chatId,
       }),
       record: this.#record,
       rows: this.#rows,

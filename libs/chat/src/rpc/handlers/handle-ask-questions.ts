@@ -1,0 +1,67 @@
+import { isNotFoundError, type ToolFileSystem } from '@zorlen/filesystem';
+import type { z } from 'zod';
+import type { RpcAnswer, RpcSuccess } from '../../contract/index.ts';
+import type { askQuestionsInputSchema } from '../../contract/schemas/ask-questions.ts';
+import type { Ask, AskOutcome } from '../../questions/ask.ts';
+import { recordAsk, settleAsk, type QuestionsStore } from '../../questions/record.ts';
+import { askOutcomeOf, resolveAnswers } from '../../questions/resolve-answers.ts';
+import { waitForAnswers } from '../../questions/wait-for-answers.ts';
+import { refusal, toRpcError } from '../errors.ts';
+import type { RpcContext } from '../model-clients.ts';
+
+export type AskQuestionsInput = z.infer<typeof askQuestionsInputSchema> & {
+  readonly toolCallId: string;
+};
+
+/** Asks the person in their window, and waits for what they answer there. */
+export async function handleAskQuestions(
+  { toolCallId, questions }: AskQuestionsInput,
+  recordFiles: ToolFileSystem,
+  { chatId, signal }: RpcContext,
+): Promise<RpcAnswer> {
+  if (chatId === undefined) return refusal('unknown', 'Nobody can be asked here.');
+  const store = questionsStoreOf(recordFiles);
+  const ask: Ask = {
+    id: toolCallId,
+    questions: questions.map(({ question, options = [], recommended }, index) => ({
+      id: `q${index + 1}`,
+      question,
+      options: options.map((label) => ({ label })),
+      ...(recommended !== undefined && { recommended }),
+    })),
+  };
+  const settle = (outcome: AskOutcome) => settleAsk(store, { chatId, askId: ask.id, outcome });
+  try {
+    await recordAsk(store, chatId, ask);
+    const answers = await waitForAnswers(store, { chatId, ask, signal });
+    const outcome = askOutcomeOf(ask, answers);
+    await settle(outcome);
+    return {
+      success: true,
+      outcome,
+      answers: resolveAnswers(ask, answers).map(({ id, answer, source }) => ({
+        question: ask.questions.find((question) => question.id === id)!.question,
+        answer,
+        source,
+      })),
+    } as RpcSuccess;
+  } catch (error) {
+    await settle('cancelled').catch(() => undefined); // the first failure is the one to tell
+    if (signal.aborted) throw error;
+    return toRpcError(error);
+  }
+}
+
+export function questionsStoreOf(files: ToolFileSystem): QuestionsStore {
+  return {
+    async read(path) {
+      try {
+        return await files.readBinaryFile(path);
+      } catch (error) {
+        if (isNotFoundError(error)) return null;
+        throw error;
+      }
+    },
+    write: (write) => files.writeFileChecked(write),
+  };
+}
