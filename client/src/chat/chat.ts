@@ -1,5 +1,6 @@
 import { batch, computed, signal, type ReadonlySignal } from '@preact/signals';
 import {
+  askedApprovalOf,
   canResume,
   classifyLogRow,
   currentRunOf,
@@ -7,6 +8,7 @@ import {
   endsRun,
   foldReadAnswer,
   steerMessageId,
+  type AskedApproval,
   type AttachDetails,
   type ChatLedger,
   type CommandAnswer,
@@ -60,6 +62,8 @@ export class Chat {
   readonly live = signal<LiveAnswer | undefined>(undefined);
   readonly run: ReadonlySignal<RunView>;
   readonly waitingWords = signal<readonly WaitingWords[]>([]);
+  /** What the run waits for, before it does something. */
+  readonly approvals: ReadonlySignal<readonly AskedApproval[]>;
   /** Why the chat can't be read. */
   readonly problem = signal<string | undefined>(undefined);
   readonly #connect: () => Promise<AgentChannel>;
@@ -83,12 +87,29 @@ export class Chat {
       const isResuming = this.#isResuming.value && run.name !== 'none';
       return isResuming ? { name: 'working', runId: run.runId } : run;
     });
+    this.approvals = computed(() => {
+      const { pendingInterrupts = new Map() } = currentRunOf(this.#ledger.value) ?? {};
+      return Array.from(
+        pendingInterrupts,
+        ([id, request]): AskedApproval =>
+          askedApprovalOf(id, request) ?? {
+            interruptId: id,
+            prompt: request.prompt ?? request.kind,
+            key: undefined,
+            toolName: undefined,
+            toolCallId: '',
+            payload: {},
+          },
+      );
+    });
     void this.#follow();
   }
 
   /** Tells the running agent, or begins a run. Answers with the reason why the agent doesn't hear it. */
   async say(text: string, model: ModelSelection): Promise<string | undefined> {
     const { value: run } = this.run;
+    // Who says something else doesn't agree to what was asked.
+    if (run.name === 'paused') await this.stop();
     if (run.name !== 'working') return problemOf(await this.#start(text, model));
     const answer = await this.#steer(run.runId, text);
     if (answer.status !== 'refused') return undefined;
@@ -115,6 +136,22 @@ export class Chat {
     const answer = await this.#command('resume', { runId: run.runId });
     this.#isResuming.value = false;
     return problemOf(answer);
+  }
+
+  /** The run goes on once nothing else is open. */
+  async decide(interruptId: string, outcome: 'approved' | 'denied'): Promise<string | undefined> {
+    const { value: run } = this.run;
+    if (run.name === 'none') return undefined;
+    const isLast = this.approvals.value.length === 1;
+    const answer = await this.#command('resolve-interrupt', {
+      runId: run.runId,
+      interruptId,
+      outcome,
+    });
+    // Another window may have been quicker, and its answer counts.
+    if (answer.code === 'INTERRUPT_NOT_PENDING') return undefined;
+    if (answer.status === 'refused') return problemOf(answer);
+    return outcome === 'approved' && isLast && run.name === 'paused' ? this.resume() : undefined;
   }
 
   #start(text: string, model: ModelSelection): Promise<CommandAnswer> {

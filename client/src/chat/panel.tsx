@@ -6,11 +6,14 @@ import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { Approvals } from './approvals.tsx';
 import { ProjectChats } from './chats.ts';
 import { Composer } from './composer.tsx';
 import { Messages } from './messages.tsx';
+import { Questions } from './questions.tsx';
 import { Setup } from './setup.tsx';
 import { ChatState } from './state.ts';
+import { Todos } from './todos.tsx';
 
 /** Runs go on without the panel, and what was typed is there when it opens again. */
 const states = new WeakMap<Workspace, ChatState>();
@@ -60,6 +63,11 @@ function Chats({ workspace, scope }: PanelProps) {
           workspace={workspace}
           onResume={() => void state.resume()}
         />
+      )}
+      {chat && <Todos chat={chat} />}
+      <Approvals state={state} />
+      {chat && (
+        <Questions key={`questions of ${chat.id}`} chat={chat} project={workspace.project} />
       )}
       {models && <Setup list={models} />}
       <p class="problem" role="alert">

@@ -68,6 +68,10 @@ export class ChatState {
     this.problem.value = await this.chat.value?.resume();
   }
 
+  async decide(interruptId: string, outcome: 'approved' | 'denied'): Promise<void> {
+    this.problem.value = await this.chat.value?.decide(interruptId, outcome);
+  }
+
   /** Words that nobody got can be sent again. */
   #giveBack(chat: Chat, text: string, problem: string): void {
     const withText = (draft = '') => [text, draft].filter(Boolean).join('\n\n');

@@ -20,7 +20,7 @@ export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCa
   const isOpen = useSignal(false);
   const { doing, done, object } = wordsOfCall(call.name, call.arguments);
   const change = result && !result.isError ? fileChangeOf(result.content) : undefined;
-  const state = result ? (hasFailed(result) ? 'failed' : 'done') : isRunning ? 'running' : 'cut';
+  const state = stateOf(result, isRunning);
   return (
     <details
       class={`call ${state}`}
@@ -37,6 +37,7 @@ export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCa
           </span>
         )}
         {state === 'failed' && <span class="outcome">failed</span>}
+        {state === 'asked' && <span class="outcome">asked you first</span>}
         {state === 'cut' && <span class="outcome">interrupted</span>}
         {state === 'running' && <span class="outcome">{messageIn(progress)}</span>}
       </summary>
@@ -71,6 +72,14 @@ function Text({ title, value }: { readonly title: string; readonly value: JsonVa
       <pre tabIndex={0}>{textOfValue(value)}</pre>
     </section>
   );
+}
+
+function stateOf(result: ToolOutputMessage | undefined, isRunning: boolean) {
+  if (!result) return isRunning ? 'running' : 'cut';
+  if (!hasFailed(result)) return 'done';
+  const { content } = result;
+  const isAsking = isPlainRecord(content) && content.errorCode === 'APPROVAL_PENDING';
+  return isAsking ? 'asked' : 'failed';
 }
 
 /** Tools that work on files tell of a refusal in their answer. */

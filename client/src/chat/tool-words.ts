@@ -19,6 +19,11 @@ const words: Readonly<Record<string, readonly [doing: string, done: string, fiel
   [toolNames.listDirectory]: ['Listing', 'Listed', 'path'],
   [toolNames.globSearch]: ['Looking for', 'Looked for', 'pattern'],
   [toolNames.grep]: ['Searching for', 'Searched for', 'pattern'],
+  [toolNames.evaluateModel]: ['Building', 'Built', 'targetFile'],
+  [toolNames.screenshot]: ['Looking at', 'Looked at', 'targetFile'],
+  [toolNames.exportModel]: ['Exporting', 'Exported', 'targetFile'],
+  [toolNames.getParameters]: ['Reading the values of', 'Read the values of', 'targetFile'],
+  [toolNames.applyParameterOperation]: ['Changing a value of', 'Changed a value of', 'targetFile'],
 };
 
 export function wordsOfCall(toolName: string, input: JsonValue): CallWords {

@@ -1,0 +1,145 @@
+import { useSignal } from '@preact/signals';
+import { isNotFoundError } from '@zorlen/filesystem/client';
+import type { Answer, Ask, Question, QuestionsStore } from '@zorlen/chat/questions';
+import { chatFiles, chatsDirectory } from '@zorlen/types';
+import { useEffect } from 'preact/hooks';
+import type { Project } from '../project/project.ts';
+import { reasonOf } from '../reason-of.ts';
+import type { Chat } from './chat.ts';
+
+interface QuestionsProps {
+  readonly chat: Chat;
+  readonly project: Project;
+}
+
+/** What the agent wants to know, for as long as it waits for the answers. */
+export function Questions({ chat, project }: QuestionsProps) {
+  const asks = useSignal<readonly Ask[]>([]);
+  const { value: run } = chat.run;
+  const isWorking = run.name === 'working';
+  useEffect(() => {
+    if (!isWorking) return undefined;
+    const file = `${chatsDirectory}/${chat.id}/${chatFiles.questions}`;
+    return project.follow(file, async () => {
+      const { readQuestions } = await import('@zorlen/chat/questions');
+      // A record that can't be read is told to the agent, which has to go on without it.
+      asks.value = await readQuestions(storeOf(project), chat.id).then(
+        (record) => record.asks,
+        () => [],
+      );
+    });
+  }, [chat, project, isWorking, asks]);
+  if (!isWorking) return null;
+  const { value: results } = chat.results;
+  const open = asks.value.filter((ask) => !ask.resolution && !ask.answers && !results.has(ask.id));
+  return open.map((ask) => <AskForm key={ask.id} ask={ask} chat={chat} project={project} />);
+}
+
+function AskForm({ ask, chat, project }: QuestionsProps & { readonly ask: Ask }) {
+  const answers = useSignal<Readonly<Record<string, Answer>>>({});
+  const problem = useSignal('');
+  const isSending = useSignal(false);
+  const send = async (declined: boolean) => {
+    isSending.value = true;
+    try {
+      const { answerAsk } = await import('@zorlen/chat/questions');
+      const skipped = Object.fromEntries(
+        ask.questions.map(({ id }) => [id, { skipped: true } as const]),
+      );
+      const given = declined
+        ? { questions: {}, declined }
+        : { questions: { ...skipped, ...answers.value } };
+      await answerAsk(storeOf(project), { chatId: chat.id, askId: ask.id, answers: given });
+    } catch (error) {
+      problem.value = reasonOf(error);
+      isSending.value = false;
+    }
+  };
+  return (
+    <form
+      class="ask"
+      aria-label="The agent asks"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void send(false);
+      }}
+    >
+      {ask.questions.map((question) => (
+        <QuestionField
+          key={question.id}
+          question={question}
+          answer={answers.value[question.id]}
+          onAnswer={(answer) => {
+            const { [question.id]: _, ...others } = answers.value;
+            answers.value = answer ? { ...others, [question.id]: answer } : others;
+          }}
+        />
+      ))}
+      <p class="problem" role="alert">
+        {problem.value}
+      </p>
+      <footer>
+        <button type="button" disabled={isSending.value} onClick={() => void send(true)}>
+          Don’t answer
+        </button>
+        <button
+          type="submit"
+          class="main"
+          disabled={isSending.value || Object.keys(answers.value).length === 0}
+        >
+          Answer
+        </button>
+      </footer>
+    </form>
+  );
+}
+
+interface FieldProps {
+  readonly question: Question;
+  readonly answer: Answer | undefined;
+  readonly onAnswer: (answer: Answer | undefined) => void;
+}
+
+function QuestionField({ question, answer, onAnswer }: FieldProps) {
+  const { id, question: text, options, recommended } = question;
+  return (
+    <fieldset>
+      <legend>{text}</legend>
+      {options.map(({ label }, index) => (
+        <label key={label}>
+          <input
+            type="radio"
+            name={id}
+            checked={answer !== undefined && 'choice' in answer && answer.choice === label}
+            onChange={() => onAnswer({ choice: label })}
+          />
+          {label}
+          {index === recommended && <small>recommended</small>}
+        </label>
+      ))}
+      <input
+        type="text"
+        aria-label={text}
+        placeholder={options.length > 0 ? 'Something else' : 'Your answer'}
+        value={answer && 'text' in answer ? answer.text : ''}
+        onInput={({ currentTarget: { value } }) =>
+          onAnswer(value.trim() ? { text: value } : undefined)
+        }
+      />
+    </fieldset>
+  );
+}
+
+function storeOf(project: Project): QuestionsStore {
+  return {
+    async read(path) {
+      try {
+        return await (await project.files).readFile(path);
+      } catch (error) {
+        if (isNotFoundError(error)) return null;
+        throw error;
+      }
+    },
+    write: async (write) => (await project.files).writeFileChecked(write),
+  };
+}
