@@ -87,6 +87,7 @@ export async function startModelServer(rules: readonly Rule[], port = 0): Promis
     response.once('close', () => answering.delete(response));
     answer(wire, message, response).catch((error: unknown) => response.destroy(error as Error));
   });
+  server.keepAliveTimeout = 0; // else a slow client may send on a connection that is just being closed
   await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
