@@ -1,3 +1,4 @@
+import { steerCommandOf } from '@zorlen/agent-host/contract';
 import { toolNames, type Todo } from '@zorlen/chat/contract';
 import { isPlainRecord } from '@zorlen/core';
 import type { Chat } from './chat.ts';
@@ -28,9 +29,10 @@ export function Todos({ chat }: { readonly chat: Chat }) {
   );
 }
 
-/** The last list that the agent has given. */
+/** The last list that the agent has given since the person asked for something. */
 function todosIn(entries: readonly Entry[]): readonly Todo[] {
   for (const entry of entries.toReversed()) {
+    if (entry.kind === 'words' && steerCommandOf(entry.id) === undefined) return [];
     if (entry.kind !== 'answer') continue;
     const call = entry.message.content.findLast(
       (block) => block.type === 'toolCall' && block.name === toolNames.updateTodos,

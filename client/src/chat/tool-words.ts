@@ -24,6 +24,9 @@ const words: Readonly<Record<string, readonly [doing: string, done: string, fiel
   [toolNames.exportModel]: ['Exporting', 'Exported', 'targetFile'],
   [toolNames.getParameters]: ['Reading the values of', 'Read the values of', 'targetFile'],
   [toolNames.applyParameterOperation]: ['Changing a value of', 'Changed a value of', 'targetFile'],
+  [toolNames.arrangeWorkbench]: ['Arranging the window', 'Arranged the window', ''],
+  [toolNames.askQuestions]: ['Asking you', 'Asked you', ''],
+  [toolNames.updateTodos]: ['Planning', 'Planned the steps', ''],
 };
 
 export function wordsOfCall(toolName: string, input: JsonValue): CallWords {
