@@ -39,7 +39,7 @@ function statusOf(stderr: string): number | undefined {
     /(?:The requested URL returned error|RPC failed; HTTP|error: HTTP)[: ]\s*(\d{3})/.exec(stderr);
   if (match) return Number(match[1]);
   if (/could not read (?:Username|Password) for|Authentication failed/.test(stderr)) return 401;
-  if (/repository .* not found/i.test(stderr)) return 404;
+  if (/repository (?:.* )?not found/i.test(stderr)) return 404;
   return undefined;
 }
 
