@@ -1,0 +1,388 @@
+// Saves one checkout: one cut at a time, one answer for each asker, and the word on whether its files are saved.
+
+import type { GitOperationInProgress } from '../contract/port.ts';
+import {
+  answersTo,
+  cancelCut,
+  isLeavingCut,
+  queueCut,
+  queuedCutOf,
+  type CutOutcome,
+  type QueuedCut,
+} from './cut-queue.ts';
+import type { CheckoutEffects, CheckoutHead } from './effects.ts';
+import type { CheckoutStatus, CheckoutStatusChanged, CutAnswer, CutRequest } from './facts.ts';
+
+type Step = keyof CheckoutEffects;
+type OutputOf<Name extends Step> = Awaited<ReturnType<CheckoutEffects[Name]>>;
+
+export type CheckoutEvent =
+  | CutRequest
+  | { readonly type: 'cancelCut'; readonly requestId: string }
+  /** Files were written. Without paths, any of them may have been. */
+  | { readonly type: 'changed'; readonly paths?: readonly string[]; readonly generation: number }
+  /** Somebody else moved the head or the branch. */
+  | { readonly type: 'headMoved' }
+  | { readonly type: 'waited' }
+  | {
+      readonly type: 'failed';
+      readonly step: Step;
+      readonly reason: string;
+      readonly code?: string | undefined;
+    }
+  | {
+      [Name in Step]: {
+        readonly type: 'done';
+        readonly step: Name;
+        readonly output: OutputOf<Name>;
+      };
+    }[Step];
+
+export type CheckoutEffect =
+  | { readonly type: 'tell'; readonly fact: CutAnswer | CheckoutStatusChanged }
+  | { readonly type: 'wait'; readonly milliseconds: number }
+  | {
+      [Name in Step]: {
+        readonly type: 'run';
+        readonly step: Name;
+        readonly input: Parameters<CheckoutEffects[Name]>[0];
+      };
+    }[Step];
+
+/** A cut that runs, with what is known of it so far. */
+interface RunningCut {
+  readonly cut: QueuedCut;
+  /** The last reported change when its files were captured. */
+  readonly generation: number;
+  readonly paths: readonly string[] | undefined;
+  readonly cutId?: string;
+  readonly treeId?: string;
+  readonly revisionId?: string;
+}
+
+type Activity =
+  | { readonly type: 'idle' | 'rereading' | 'checking' | 'holding' }
+  | { readonly type: 'comparing'; readonly generation: number }
+  | ({ readonly type: 'cutting' } & RunningCut);
+
+export interface CheckoutState {
+  readonly checkoutId: string;
+  readonly head: CheckoutHead;
+  readonly activity: Activity;
+  readonly queue: readonly QueuedCut[];
+  /** Whether the files equal the head, as far as is known. */
+  readonly files: 'clean' | 'dirty' | 'stale' | 'failed';
+  /** Whether the files have to be compared with the head. */
+  readonly isComparisonDue: boolean;
+  /** The paths that may differ from the head. Absent: any path may. */
+  readonly changedPaths: readonly string[] | undefined;
+  /** The last reported change. */
+  readonly generation: number;
+  readonly hasMoved: boolean;
+  readonly waitFor: GitOperationInProgress | undefined;
+}
+
+export interface CheckoutDecision {
+  readonly state: CheckoutState;
+  readonly effects: readonly CheckoutEffect[];
+}
+
+const operationCheckInterval = 1000; // milliseconds
+
+/** It begins by reading its head. */
+export function openCheckout(checkoutId: string): CheckoutDecision {
+  return proceed({
+    checkoutId,
+    head: {},
+    activity: { type: 'idle' },
+    queue: [],
+    files: 'dirty',
+    isComparisonDue: true,
+    changedPaths: undefined,
+    generation: 0,
+    hasMoved: true,
+    waitFor: undefined,
+  });
+}
+
+export function decideCheckout(state: CheckoutState, event: CheckoutEvent): CheckoutDecision {
+  const decision = react(state, event);
+  const next = decision.state.activity.type === 'idle' ? proceed(decision.state) : decision;
+  const effects = next === decision ? decision.effects : [...decision.effects, ...next.effects];
+  const before = statusOf(state);
+  const after = statusOf(next.state);
+  const isNews = JSON.stringify(before) !== JSON.stringify(after);
+  return {
+    state: next.state,
+    effects: isNews ? [...effects, { type: 'tell', fact: after }] : effects,
+  };
+}
+
+/** What pages are to know of the checkout. */
+export function statusOf(state: CheckoutState): CheckoutStatusChanged {
+  const { checkoutId, head, waitFor } = state;
+  const status = statusNameOf(state);
+  return {
+    type: 'checkoutStatusChanged',
+    checkoutId,
+    status,
+    branch: head.branch,
+    headRevisionId: head.revisionId,
+    headTreeId: head.treeId,
+    waitFor: status === 'waiting' ? waitFor : undefined,
+  };
+}
+
+function statusNameOf({ activity, files, waitFor }: CheckoutState): CheckoutStatus {
+  if (waitFor) return 'waiting';
+  return activity.type === 'cutting' ? 'minting' : files;
+}
+
+const stay = (state: CheckoutState, effects: readonly CheckoutEffect[] = []): CheckoutDecision => ({
+  state,
+  effects,
+});
+
+const idle = { type: 'idle' } as const;
+
+function react(state: CheckoutState, event: CheckoutEvent): CheckoutDecision {
+  switch (event.type) {
+    case 'cut':
+      return accept(state, queuedCutOf(event));
+    case 'cancelCut':
+      return cancel(state, event.requestId);
+    case 'changed':
+      return stay({
+        ...state,
+        files: state.files === 'clean' ? 'dirty' : state.files,
+        isComparisonDue: true,
+        changedPaths: union(state.changedPaths, event.paths),
+        generation: event.generation,
+      });
+    case 'headMoved':
+      return stay({ ...state, hasMoved: true });
+    case 'waited':
+      return state.activity.type === 'holding'
+        ? stay({ ...state, activity: { type: 'checking' } }, [checkOperation(state)])
+        : stay(state);
+    case 'failed':
+      return fail(state, event);
+    case 'done':
+      return finish(state, event);
+  }
+}
+
+/** Starts what is due next. */
+function proceed(state: CheckoutState): CheckoutDecision {
+  const { checkoutId, head, queue, generation, changedPaths } = state;
+  if (state.waitFor)
+    return stay({ ...state, activity: { type: 'checking' } }, [checkOperation(state)]);
+  if (state.hasMoved) {
+    const reading = { ...state, hasMoved: false, activity: { type: 'rereading' } } as const;
+    return stay(reading, [{ type: 'run', step: 'readHead', input: { checkoutId } }]);
+  }
+  const input = { checkoutId, generation, changedPaths };
+  const [cut, ...rest] = queue;
+  if (cut) {
+    const activity = { type: 'cutting', cut, generation, paths: changedPaths } as const;
+    return stay({ ...state, activity, queue: rest, changedPaths: [] }, [
+      { type: 'run', step: 'prepareCut', input },
+    ]);
+  }
+  if (state.isComparisonDue && head.treeId !== undefined) {
+    const activity = { type: 'comparing', generation } as const;
+    return stay({ ...state, activity, isComparisonDue: false }, [
+      { type: 'run', step: 'compareCheckout', input },
+    ]);
+  }
+  return stay(state);
+}
+
+function checkOperation({ checkoutId }: CheckoutState): CheckoutEffect {
+  return { type: 'run', step: 'checkOperation', input: { checkoutId } };
+}
+
+function accept(state: CheckoutState, cut: QueuedCut): CheckoutDecision {
+  const { waitFor } = state;
+  if (waitFor && isLeavingCut(cut)) return answer(state, cut, { type: 'nothingToSave', waitFor });
+  const queue = queueCut(state.queue, cut);
+  return queue
+    ? stay({ ...state, queue })
+    : answer(state, cut, { type: 'cutFailed', reason: 'queue-full' });
+}
+
+function cancel(state: CheckoutState, requestId: string): CheckoutDecision {
+  const cancelled = cancelCut(state.queue, requestId);
+  if (!cancelled) return stay(state);
+  const { checkoutId } = state;
+  const { turn } = cancelled.cut;
+  const fact = { type: 'cutCancelled', checkoutId, requestId, ...(turn && { turn }) } as const;
+  return stay({ ...state, queue: cancelled.queue }, [{ type: 'tell', fact }]);
+}
+
+function answer(state: CheckoutState, cut: QueuedCut, outcome: CutOutcome): CheckoutDecision {
+  const answers = answersTo(cut, state.checkoutId, outcome);
+  return stay(
+    state,
+    answers.map((fact) => ({ type: 'tell', fact })),
+  );
+}
+
+function finish(
+  state: CheckoutState,
+  event: Extract<CheckoutEvent, { readonly type: 'done' }>,
+): CheckoutDecision {
+  switch (event.step) {
+    case 'readHead':
+      return stay(withHead({ ...state, activity: idle, isComparisonDue: true }, event.output));
+    case 'compareCheckout':
+      return compared(state, event.output.treeId);
+    case 'checkOperation':
+      return checked(state, event.output);
+    default:
+      return state.activity.type === 'cutting'
+        ? advanceCut(state, state.activity, event)
+        : stay(state);
+  }
+}
+
+/** At another revision, every path may differ. */
+function withHead(
+  state: CheckoutState,
+  { branch, revisionId, treeId }: CheckoutHead,
+): CheckoutState {
+  const head = { branch, revisionId, treeId };
+  return revisionId === state.head.revisionId
+    ? { ...state, head }
+    : { ...state, head, changedPaths: undefined };
+}
+
+function compared(state: CheckoutState, treeId: string): CheckoutDecision {
+  const { activity, generation, head } = state;
+  const isCurrent = activity.type === 'comparing' && activity.generation === generation;
+  if (!isCurrent) return stay({ ...state, activity: idle, isComparisonDue: true });
+  return treeId === head.treeId
+    ? stay({ ...state, activity: idle, files: 'clean', changedPaths: [] })
+    : stay({ ...state, activity: idle, files: 'dirty' });
+}
+
+function checked(state: CheckoutState, found: OutputOf<'checkOperation'>): CheckoutDecision {
+  const { waitFor } = found;
+  if (!waitFor) {
+    const free = { ...state, activity: idle, waitFor: undefined, isComparisonDue: true };
+    return stay(withHead(free, found));
+  }
+  const holding = { ...state, waitFor, activity: { type: 'holding' } } as const;
+  return stay(holding, [{ type: 'wait', milliseconds: operationCheckInterval }]);
+}
+
+type CutStep = Extract<
+  CheckoutEvent,
+  { readonly type: 'done'; readonly step: 'prepareCut' | 'writeCut' | 'publishHead' }
+>;
+
+function advanceCut(state: CheckoutState, running: RunningCut, event: CutStep): CheckoutDecision {
+  const { checkoutId, head } = state;
+  const { cut } = running;
+  switch (event.step) {
+    case 'prepareCut': {
+      const { waitFor, cutId, treeId, nothingToSave } = event.output;
+      if (waitFor) return holdCut(state, running, waitFor);
+      if (nothingToSave || treeId === head.treeId) {
+        return endCut(state, running, { type: 'nothingToSave' }, true);
+      }
+      const { trigger, leaseIds, turn, restoredFrom } = cut;
+      const parents = head.revisionId === undefined ? [] : [head.revisionId];
+      const input = { cutId, treeId, checkoutId, trigger, leaseIds, parents, turn, restoredFrom };
+      const activity = { ...running, type: 'cutting', cutId, treeId } as const;
+      return stay({ ...state, activity }, [{ type: 'run', step: 'writeCut', input }]);
+    }
+    case 'writeCut': {
+      const { output } = event;
+      if (output.status === 'held') {
+        return endCut(state, running, { type: 'nothingToSave', heldBy: output.heldBy }, false);
+      }
+      const { revisionId } = output;
+      const input = {
+        checkoutId,
+        branch: head.branch ?? '',
+        expectedHead: head.revisionId,
+        revisionId,
+      };
+      const activity = { ...running, type: 'cutting', revisionId } as const;
+      return stay({ ...state, activity }, [{ type: 'run', step: 'publishHead', input }]);
+    }
+    case 'publishHead': {
+      if (event.output.status === 'conflicted') {
+        const ended = endCut(state, running, { type: 'casLost' }, false);
+        return stay({ ...ended.state, files: 'stale', hasMoved: true }, ended.effects);
+      }
+      const { revisionId = '', treeId } = running;
+      const { branch = '' } = head;
+      const saved = { ...state, head: { branch, revisionId, treeId } };
+      return endCut(saved, running, { type: 'revisionMinted', revisionId, branch }, true);
+    }
+  }
+}
+
+/** The cut goes back to the head of the queue. Those who are leaving don't wait with it. */
+function holdCut(
+  state: CheckoutState,
+  { cut, paths }: RunningCut,
+  waitFor: GitOperationInProgress,
+): CheckoutDecision {
+  const queue = [cut, ...state.queue];
+  const leaving = queue.filter(isLeavingCut);
+  const holding: CheckoutState = {
+    ...state,
+    waitFor,
+    queue: queue.filter((one) => !isLeavingCut(one)),
+    changedPaths: union(paths, state.changedPaths),
+    activity: { type: 'holding' },
+  };
+  const answers = leaving.flatMap(
+    (one) => answer(state, one, { type: 'nothingToSave', waitFor }).effects,
+  );
+  return stay(holding, [...answers, { type: 'wait', milliseconds: operationCheckInterval }]);
+}
+
+function endCut(
+  state: CheckoutState,
+  { cut, generation, paths }: RunningCut,
+  outcome: CutOutcome,
+  equalsHead: boolean,
+): CheckoutDecision {
+  // What was written while the cut ran may be in the revision or not.
+  const isClean = equalsHead && generation === state.generation;
+  const ended: CheckoutState = {
+    ...state,
+    activity: idle,
+    files: isClean ? 'clean' : 'dirty',
+    isComparisonDue: !isClean,
+    changedPaths: equalsHead ? state.changedPaths : union(paths, state.changedPaths),
+  };
+  return answer(ended, cut, outcome);
+}
+
+function fail(
+  state: CheckoutState,
+  { step, reason, code }: Extract<CheckoutEvent, { readonly type: 'failed' }>,
+): CheckoutDecision {
+  if (step === 'checkOperation' || step === 'readHead') {
+    // Without the head nothing can be saved, so it is looked for again.
+    const holding = { ...state, files: 'failed', activity: { type: 'holding' } } as const;
+    return stay(holding, [{ type: 'wait', milliseconds: operationCheckInterval }]);
+  }
+  const failed = { ...state, activity: idle, files: 'failed' } as const;
+  if (state.activity.type !== 'cutting') return stay({ ...failed, isComparisonDue: false });
+  const ended = endCut(state, state.activity, { type: 'cutFailed', reason, code }, false);
+  return stay({ ...ended.state, files: 'failed', isComparisonDue: false }, ended.effects);
+}
+
+/** Nothing stands for all paths. */
+function union(
+  one: readonly string[] | undefined,
+  other: readonly string[] | undefined,
+): readonly string[] | undefined {
+  return one && other && [...new Set([...one, ...other])];
+}
