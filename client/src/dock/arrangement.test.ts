@@ -78,4 +78,6 @@ test('a narrow window has pictures above and texts below', () => {
       { tabs: texts, active: 0 },
     ],
   });
+  const shown = fold({ tabs: [model, { kind: 'view', id: 'cut' }], active: 1 });
+  expect(keep(shown)).toMatchObject({ tabs: [model, { id: 'cut' }], active: 1 });
 });

@@ -90,6 +90,9 @@ export function fold(layout: LayoutNode): LayoutNode {
     foldedPlaceOf,
   );
   const groupAt = (place: FoldedPlace, size: number) => ({ tabs: places.get(place) ?? [], size });
+  const seen = new Set(tabGroupsOf(layout).map(({ tabs, active = 0 }) => tabs[active]));
+  const pictures = groupAt('pictures', 0.62);
+  const seenPicture = pictures.tabs.findIndex((tab) => seen.has(tab));
   const texts = groupAt('texts', 0.67);
   const firstText = texts.tabs.findIndex(({ kind }) => kind === 'file');
   return {
@@ -98,7 +101,7 @@ export function fold(layout: LayoutNode): LayoutNode {
       {
         direction: 'row',
         size: 0.55,
-        children: [groupAt('pictures', 0.62), groupAt('parameters', 0.38)],
+        children: [{ ...pictures, active: Math.max(0, seenPicture) }, groupAt('parameters', 0.38)],
       },
       {
         direction: 'row',

@@ -1,6 +1,6 @@
 import { computed, type ReadonlySignal } from '@preact/signals';
 import { fileNameOf } from '@zorlen/core';
-import type { LayoutNode, LayoutTab } from '@zorlen/workbench';
+import type { LayoutTab } from '@zorlen/workbench';
 import type { TabPlace } from '../dock/arrangement.ts';
 import type { TabLabel } from '../dock/tab-label.tsx';
 import { panels } from '../panels.ts';
@@ -9,18 +9,6 @@ import type { Workspace } from './workspace.ts';
 /** The picture of whichever model was chosen last. */
 export const modelTab = { kind: 'model' } as const;
 const filesTab = { kind: 'panel', id: 'files' } as const;
-const parametersTab = { kind: 'panel', id: 'parameters' } as const;
-const chatTab = { kind: 'panel', id: 'chat' } as const;
-
-/** Before anybody has arranged it: the files above the code, the model beside them, what changes it at the edge. */
-export const defaultLayout: LayoutNode = {
-  direction: 'row',
-  children: [
-    { tabs: [filesTab], size: 0.31 },
-    { tabs: [modelTab], size: 0.43 },
-    { tabs: [parametersTab, chatTab], size: 0.26 },
-  ],
-};
 
 const FILES_SHARE = 0.32; // of the height, once there is code below them
 

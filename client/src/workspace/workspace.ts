@@ -1,6 +1,6 @@
 import { computed, effect, signal, type ReadonlySignal } from '@preact/signals';
 import { createSerialQueue, isAtOrBelow } from '@zorlen/core';
-import { tabGroupsOf, tabKey, type LayoutTab } from '@zorlen/workbench';
+import { defaultLayout, tabGroupsOf, tabKey, type LayoutTab } from '@zorlen/workbench';
 import { Dock } from '../dock/dock.tsx';
 import { TextFiles } from '../editor/text-files.ts';
 import { FilesState } from '../files/state.ts';
@@ -18,7 +18,7 @@ import { keepPlace, type Place } from '../window/place.ts';
 import { drawTab } from './draw-tab.tsx';
 import { KeptLayout } from './kept-layout.ts';
 import { SavedViews } from './saved-views.ts';
-import { defaultLayout, labelOf, modelTab, placeFor } from './tabs.ts';
+import { labelOf, modelTab, placeFor } from './tabs.ts';
 
 export interface OpenFileOptions {
   /** The tab gives way to the next file that is opened so. */
