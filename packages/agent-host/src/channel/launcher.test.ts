@@ -1,4 +1,6 @@
-import { cp, mkdtemp, readdir, realpath, rm } from 'node:fs/promises';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, readdir, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { randomUuid } from '@zorlen/core';
@@ -118,23 +120,21 @@ test('starts nothing new while the project closes or without an account', async 
   expect(await unpaired.attach()).toMatchObject({ snapshot: { runId: 'run-1' } });
 });
 
-test('tells of a run whose host is gone', async () => {
+test('a run whose host was killed is told of, and goes on', async () => {
   const { root } = await openProject();
-  const { start, attach, turn, launcher } = launch(root);
-  await start();
-  await turn();
+  const program = join(import.meta.dirname, 'fixtures/endless-run.ts');
+  const killed = spawn(process.execPath, [program, root], { stdio: ['ignore', 'pipe', 'inherit'] });
+  onTestFinished(() => void killed.kill('SIGKILL'));
+  await once(killed.stdout, 'data');
+  const { attach, send, turn } = launch(root);
+  expect(await send('resume', {})).toMatchObject(refused('WRITER_LOCKED'));
+
+  killed.kill('SIGKILL');
+  await once(killed, 'close');
+  expect(await attach()).toMatchObject({ takeover: true, snapshot: { state: 'running' } });
+  expect(await send('resume', {})).toMatchObject({ status: 'applied', effect: 'durable' });
+  expect(await turn()).toMatchObject({ mode: 'continue', key: { attempt: 2 } });
   expect(await attach()).toMatchObject({ takeover: false, role: 'leader' });
-  const copy = await openProject();
-  await cp(root, copy.root, { recursive: true }); // as a kill would leave it
-  await launcher.close();
-  const restarted = launch(copy.root);
-  expect(await restarted.attach()).toMatchObject({
-    takeover: true,
-    snapshot: { state: 'running' },
-  });
-  expect(await restarted.send('resume', {})).toMatchObject({ status: 'applied' });
-  await restarted.turn();
-  expect(await restarted.attach()).toMatchObject({ takeover: false });
 });
 
 test('a page talks with the agent over its channel', async () => {
