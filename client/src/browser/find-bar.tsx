@@ -6,7 +6,7 @@ export function FindBar({ state }: { readonly state: BrowserState }) {
   useEffect(() => field.current!.focus(), []);
   const { value: wanted = '' } = state.wanted;
   const matches = state.tab.value?.matches;
-  const step = (direction: 1 | -1) => void state.find(wanted, direction);
+  const step = (direction: 1 | -1) => void state.findNext(direction);
   return (
     <form
       class="find"

@@ -26,6 +26,7 @@ export class BrowserState {
   /** What is looked for in the page, while that is open. */
   readonly wanted = signal<string | undefined>(undefined);
   readonly browser: QivBrowser;
+  #isFinding = false;
 
   constructor(browser: QivBrowser, scope: Scope) {
     this.browser = browser;
@@ -76,17 +77,32 @@ export class BrowserState {
     if (factor !== undefined) await this.run({ kind: 'zoom', tabId: tab.id, factor });
   }
 
-  async find(text: string, step?: 1 | -1): Promise<void> {
+  /** In a long PDF it takes a while. Only the last text matters of those that were typed meanwhile. */
+  async find(text: string): Promise<void> {
     this.wanted.value = text;
-    const tabId = this.tab.value?.id;
-    if (tabId === undefined) return;
-    const next = step !== undefined;
-    await this.run({ kind: 'find', tabId, text, forward: step !== -1, next });
+    if (this.#isFinding) return;
+    this.#isFinding = true;
+    let found: string | undefined;
+    while (this.wanted.value !== undefined && found !== this.wanted.value) {
+      found = this.wanted.value;
+      await this.#find(found);
+    }
+    this.#isFinding = false;
+  }
+
+  /** Goes to the next place, or to the one before. */
+  async findNext(step: 1 | -1): Promise<void> {
+    await this.#find(this.wanted.value ?? '', { forward: step === 1, next: true });
   }
 
   async endFinding(): Promise<void> {
-    await this.find('');
     this.wanted.value = undefined;
+    await this.#find('');
+  }
+
+  async #find(text: string, how = {}): Promise<void> {
+    const tabId = this.tab.value?.id;
+    if (tabId !== undefined) await this.run({ kind: 'find', tabId, text, ...how });
   }
 
   async #readFirst(): Promise<void> {

@@ -22,6 +22,7 @@ export class OpenWebBrowser {
   readonly #options: OpenWebBrowserOptions;
   readonly #views = new Map<string, BrowserWebView>(); // by target, as the protocol calls them
   readonly #downloads = new Map<string, BrowserDownload>();
+  readonly #pdfViewers = new Map<string, Promise<BrowserSession>>();
   #opening = 0;
   #clipboardPage: Promise<BrowserSession> | undefined;
 
@@ -38,6 +39,7 @@ export class OpenWebBrowser {
       this.#views.get(targetInfo.targetId)?.infoChanged(targetInfo);
     });
     browser.on('Target.targetDestroyed', ({ targetId }) => {
+      this.#pdfViewers.delete(targetId);
       this.#views.get(targetId)?.ended();
       if (this.#views.delete(targetId)) this.#endIfIdle();
     });
@@ -128,7 +130,10 @@ export class OpenWebBrowser {
     const viewer = targetInfos.find(
       ({ parentId, url }: Fields) => parentId === page && url.startsWith('chrome-extension://'),
     );
-    return viewer && pipe.attach(viewer.targetId);
+    if (!viewer) return undefined;
+    const session = this.#pdfViewers.get(viewer.targetId) ?? pipe.attach(viewer.targetId);
+    this.#pdfViewers.set(viewer.targetId, session);
+    return session;
   }
 
   async #readClipboard(): Promise<string> {
