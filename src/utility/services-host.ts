@@ -1,4 +1,5 @@
 import { enableCompileCache, flushCompileCache } from 'node:module';
+import { join } from 'node:path';
 
 // Only what is loaded from here on comes from the cache.
 enableCompileCache(process.env['QIV_COMPILE_CACHE_DIR']);
@@ -9,16 +10,23 @@ prepareBundlingThread(); // loads in the time that this process needs for itself
 const { createDiagnosticsLog, provideDiagnosticsLog } = await import('@zorlen/diagnostics-log');
 provideDiagnosticsLog(createDiagnosticsLog);
 
-const [{ parentPort }, { openProjectAgent, ownAgent, startServicesHost }, { version }] =
-  await Promise.all([
-    import('@zorlen/desktop-shell/utility'),
-    import('@zorlen/desktop-services-host'),
-    import('../main/version.ts'),
-  ]);
-startServicesHost({
+const [{ parentPort }, host, { version }] = await Promise.all([
+  import('@zorlen/desktop-shell/utility'),
+  import('@zorlen/desktop-services-host'),
+  import('../main/version.ts'),
+]);
+const { createPermissionHost, createPermissionStore, openProjectAgent, ownAgent } = host;
+const { QIV_AUTHORITY_DIR: authorityDirectory } = process.env;
+host.startServicesHost({
   parentPort,
   build: version,
   parts: (services) => ({
+    ...(authorityDirectory && {
+      permissions: createPermissionHost({
+        ...services,
+        store: createPermissionStore(join(authorityDirectory, 'permissions')),
+      }),
+    }),
     openAgentHost: (project) =>
       openProjectAgent(project, { qiv: ownAgent({ project, services, release: version }) }),
   }),

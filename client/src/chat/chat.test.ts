@@ -134,6 +134,28 @@ test('services that start again end the run, which can be resumed', async () => 
   await eventually(() => expect(said()).toEqual(['Thicker.', 'text']));
 });
 
+test('a run waits until the person allows what it asks for, or says something else', async () => {
+  const { chat, engine, turn, is } = await openChat();
+  const ask = async (index: number, interruptId: string) => {
+    const { interrupt, commit } = await turn(index);
+    await commit();
+    const question = { kind: 'approval', prompt: 'Delete it?', payload: { path: 'a.ts' } };
+    void interrupt({ interruptId, ...question });
+    const asked = [{ interruptId, payload: { path: 'a.ts' } }];
+    await eventually(() => expect(chat.approvals.value).toMatchObject(asked));
+    await is('paused');
+  };
+  await chat.say('Thicker.', model);
+  await ask(0, 'first');
+  expect(await chat.decide('first', 'approved')).toBeUndefined();
+  await ask(1, 'second');
+  expect(await chat.decide('first', 'approved')).toBeUndefined(); // answered in another window
+  expect(await chat.say('No, leave it.', model)).toBeUndefined();
+  expect((await turn(2)).message.content).toBe('No, leave it.');
+  await eventually(() => expect(chat.approvals.value).toEqual([]));
+  expect(engine.turns).toHaveLength(3);
+});
+
 test('tells why a run doesn’t start', async () => {
   const { chat } = await openChat();
   const problem = await chat.say('Thicker.', { modelId: '' } as never);

@@ -70,9 +70,18 @@ export class ProjectChats {
     return this.#change(id, (record) => ({ ...record, title }));
   }
 
+  /** Answers the mode that holds now. */
+  askPermissions(
+    operation: 'chat-mode' | 'set-chat-mode' | 'seed-chat' | 'remove-chat',
+    chat: { readonly chatId: string; readonly mode?: string },
+  ): Promise<string | undefined> {
+    return qivPage.askPermissions({ operation, projectRoot: this.#project.root, ...chat });
+  }
+
   /** For good: only its record stays, so that no other device brings it back. */
   async delete(id: string): Promise<void> {
     await this.#change(id, () => ({ purged: true }));
+    await this.askPermissions('remove-chat', { chatId: id }).catch(() => undefined);
     const files = await this.#project.files;
     const folder = `${chatsDirectory}/${id}`;
     const names = (await files.readdir(folder)).filter((name) => name !== chatFiles.record);

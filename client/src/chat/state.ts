@@ -18,6 +18,8 @@ export class ChatState {
   /** Why the last thing that the person asked for wasn't done. */
   readonly problem = signal<string | undefined>(undefined);
   readonly isSending = signal(false);
+  /** Whether the agent asks before it runs what needs the person's word. */
+  readonly mode = signal<string | undefined>(undefined);
   readonly #scope: Scope;
   readonly #drafts = new Map<string, string>();
   #shown: Scope;
@@ -42,6 +44,7 @@ export class ChatState {
     this.chat.value = this.chats.open(this.#shown, id);
     this.draft.value = this.#drafts.get(this.chat.value.id) ?? '';
     this.problem.value = undefined;
+    void this.#readMode(this.chat.value.id);
   }
 
   async send(): Promise<void> {
@@ -56,7 +59,13 @@ export class ChatState {
     const problem = await chat.say(text, model);
     this.isSending.value = false;
     if (problem) this.#giveBack(chat, text, problem);
-    else if (isFirst) await this.chats.nameAfter(chat.id, text).catch(() => undefined); // a name can wait
+    else if (isFirst) {
+      // Neither keeps the agent from working when it fails.
+      await Promise.allSettled([
+        this.chats.nameAfter(chat.id, text),
+        this.chats.askPermissions('seed-chat', { chatId: chat.id }),
+      ]);
+    }
   }
 
   async stop(): Promise<void> {
@@ -70,6 +79,17 @@ export class ChatState {
 
   async decide(interruptId: string, outcome: 'approved' | 'denied'): Promise<void> {
     this.problem.value = await this.chat.value?.decide(interruptId, outcome);
+  }
+
+  async toggleMode(chatId: string): Promise<void> {
+    const mode = this.mode.value === 'bypass' ? 'ask' : 'bypass';
+    this.mode.value = await this.chats.askPermissions('set-chat-mode', { chatId, mode });
+  }
+
+  async #readMode(chatId: string): Promise<void> {
+    this.mode.value = undefined;
+    const mode = await this.chats.askPermissions('chat-mode', { chatId }).catch(() => undefined);
+    if (this.chat.value?.id === chatId) this.mode.value = mode;
   }
 
   /** Words that nobody got can be sent again. */

@@ -1,0 +1,149 @@
+// How far the agent may go in each chat without asking. It lies outside of all projects, where no agent writes.
+
+import { appendFile, mkdir, readFile, rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import { CodedError, codeOf, createSerialQueue, isPlainRecord } from '@zorlen/core';
+import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+
+/** "ask" has the person approve what needs it, "bypass" runs it without asking. */
+export type PermissionMode = 'ask' | 'bypass';
+
+export interface PermissionStore {
+  modeOf(root: string, chatId: string): Promise<PermissionMode>;
+  setChatMode(root: string, chatId: string, mode: PermissionMode): Promise<PermissionMode>;
+  /** Gives a new chat the default of now, so that it keeps it when the default changes. */
+  seed(root: string, chatId: string): Promise<PermissionMode>;
+  /** Forgets the chat, for which the default holds then. */
+  remove(root: string, chatId: string): Promise<PermissionMode>;
+  defaultMode(): Promise<PermissionMode>;
+  setDefaultMode(mode: PermissionMode): Promise<PermissionMode>;
+  /** Keeps a line about what was run. */
+  record(row: object): Promise<void>;
+}
+
+export interface PermissionModes {
+  readonly defaultMode: PermissionMode;
+  /** By project folder, then by chat. */
+  readonly chats: ReadonlyMap<string, ReadonlyMap<string, PermissionMode>>;
+}
+
+const storeVersion = 1;
+const none: PermissionModes = { defaultMode: 'ask', chats: new Map() };
+
+export function isPermissionMode(value: unknown): value is PermissionMode {
+  return value === 'ask' || value === 'bypass';
+}
+
+export function createPermissionStore(directory: string): PermissionStore {
+  const path = join(directory, 'modes.json');
+  const inOrder = createSerialQueue();
+
+  const read = async (): Promise<PermissionModes> => {
+    const text = await textAt(path);
+    try {
+      return (text !== undefined && parseStore(text)) || none;
+    } catch {
+      return none; // then everything is asked for
+    }
+  };
+  const change = (edit: (modes: PermissionModes) => PermissionModes): Promise<PermissionModes> =>
+    inOrder(async () => {
+      await mkdir(directory, { recursive: true });
+      await makeRoom(path);
+      const after = edit(await read());
+      await writeFileAtomic(path, formatStore(after), 0o600);
+      return after;
+    });
+  const modeIn = ({ chats, defaultMode }: PermissionModes, root: string, chatId: string) =>
+    chats.get(root)?.get(chatId) ?? defaultMode;
+
+  return {
+    modeOf: async (root, chatId) => modeIn(await inOrder(read), root, chatId),
+    async setChatMode(root, chatId, mode) {
+      return modeIn(await change((modes) => withChat(modes, root, chatId, mode)), root, chatId);
+    },
+    async seed(root, chatId) {
+      const seeded = await change((modes) =>
+        withChat(modes, root, chatId, modeIn(modes, root, chatId)),
+      );
+      return modeIn(seeded, root, chatId);
+    },
+    async remove(root, chatId) {
+      const isKnown = (await inOrder(read)).chats.get(root)?.has(chatId);
+      const modes = isKnown ? await change((all) => withChat(all, root, chatId)) : await read();
+      return modes.defaultMode;
+    },
+    defaultMode: async () => (await inOrder(read)).defaultMode,
+    async setDefaultMode(defaultMode) {
+      return (await change((modes) => ({ ...modes, defaultMode }))).defaultMode;
+    },
+    record: (row) =>
+      inOrder(async () => {
+        await mkdir(directory, { recursive: true });
+        const line = `${JSON.stringify(row)}\n`;
+        await appendFile(join(directory, 'shell-calls.jsonl'), line, { mode: 0o600 });
+      }),
+  };
+}
+
+/** Nothing when another version wrote the text. It fails when the text is no JSON. */
+export function parseStore(text: string): PermissionModes | undefined {
+  const store: unknown = JSON.parse(text);
+  if (!isPlainRecord(store) || store.version !== storeVersion) return undefined;
+  const chats = new Map<string, ReadonlyMap<string, PermissionMode>>();
+  for (const [root, entries] of Object.entries(isPlainRecord(store.chats) ? store.chats : {})) {
+    const modes = Object.entries(isPlainRecord(entries) ? entries : {}).filter(
+      (entry): entry is [string, PermissionMode] => isPermissionMode(entry[1]),
+    );
+    if (modes.length > 0) chats.set(root, new Map(modes));
+  }
+  return { defaultMode: isPermissionMode(store.defaultMode) ? store.defaultMode : 'ask', chats };
+}
+
+function formatStore({ defaultMode, chats }: PermissionModes): string {
+  const entries = Array.from(chats, ([root, modes]) => [root, Object.fromEntries(modes)] as const);
+  const store = { version: storeVersion, defaultMode, chats: Object.fromEntries(entries) };
+  return `${JSON.stringify(store, null, 2)}\n`;
+}
+
+function withChat(
+  modes: PermissionModes,
+  root: string,
+  chatId: string,
+  mode?: PermissionMode,
+): PermissionModes {
+  const ofRoot = new Map(modes.chats.get(root));
+  if (mode) ofRoot.set(chatId, mode);
+  else ofRoot.delete(chatId);
+  const chats = new Map(modes.chats).set(root, ofRoot);
+  if (ofRoot.size === 0) chats.delete(root);
+  return { ...modes, chats };
+}
+
+/** A newer version's file stays in place, and an unreadable one is kept beside the new one. */
+async function makeRoom(path: string): Promise<void> {
+  const text = await textAt(path);
+  if (text === undefined) return;
+  let version: unknown;
+  try {
+    const store: unknown = JSON.parse(text);
+    version = isPlainRecord(store) ? store.version : undefined;
+  } catch {
+    // Nobody can read it.
+  }
+  if (version === storeVersion) return;
+  if (typeof version === 'number' && version > storeVersion) {
+    const message = `A newer version of Qiv wrote ${path}. Update Qiv to change permissions.`;
+    throw new CodedError('NEWER_RECORD', message);
+  }
+  await rename(path, `${path}.unreadable-${Date.now()}`);
+}
+
+async function textAt(path: string): Promise<string | undefined> {
+  try {
+    return await readFile(path, 'utf8');
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}
