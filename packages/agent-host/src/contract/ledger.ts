@@ -2,7 +2,6 @@
 
 import type {
   ApprovalOutcome,
-  ChatLogRow,
   ChatLogRowOf,
   FailureDetail,
   InterruptRequest,
@@ -168,5 +167,3 @@ export function unresolvedInvocations(ledger: ChatLedger): [string, InvocationEn
 export function settlementOf(entry: RunEntry, attempt: number): Settlement | undefined {
   return entry.settlements.find((settlement) => settlement.attempt === attempt);
 }
-
-export type { ChatLogRow };
