@@ -2,15 +2,20 @@ import { desktopModelExtensions } from '@zorlen/desktop-runtime/kernel-ids';
 
 /** Scripts with no other ending may be models, or only help them. */
 const scriptExtensions = ['js', 'ts'];
+const sureExtensions = desktopModelExtensions.filter((one) => !scriptExtensions.includes(one));
 
 /** Whether some kernel shows files of this name. */
 export function isModelName(path: string): boolean {
-  return desktopModelExtensions.some((extension) => path.endsWith(`.${extension}`));
+  return endsWithOneOf(path, desktopModelExtensions);
 }
 
 /** Whether the name alone says that the file is a model. */
 export function isSurelyModelName(path: string): boolean {
-  return desktopModelExtensions.some(
-    (extension) => path.endsWith(`.${extension}`) && !scriptExtensions.includes(extension),
-  );
+  return endsWithOneOf(path, sureExtensions);
+}
+
+/** Other programs also write "PART.STL". */
+function endsWithOneOf(path: string, extensions: readonly string[]): boolean {
+  const name = path.toLowerCase();
+  return extensions.some((extension) => name.endsWith(`.${extension}`));
 }

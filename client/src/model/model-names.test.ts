@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { isModelName, isSurelyModelName } from './model-names.ts';
+
+test.for([
+  ['meshes/PART.STL', 'surely'],
+  ['Bracket.Step', 'surely'],
+  ['box.manifold.ts', 'surely'],
+  ['gear.ts', 'maybe'],
+  ['TOOLS.JS', 'maybe'],
+  ['step', 'no'],
+  ['notes.md', 'no'],
+] as const)('%s is a model: %s', ([path, answer]) => {
+  expect([isModelName(path), isSurelyModelName(path)]).toEqual([
+    answer !== 'no',
+    answer === 'surely',
+  ]);
+});
