@@ -215,10 +215,7 @@ function createImports({ services }: Hosts): Imports {
   return { importGrants, openFiles };
 }
 
-/** Models, and geometry that they read. */
-const importExtensions = [...desktopModelExtensions, '3mf', 'glb', 'step', 'stl', 'stp'].map(
-  (extension) => `.${extension}`,
-);
+const importExtensions = desktopModelExtensions.map((extension) => `.${extension}`);
 
 const safeModeReasons = {
   normal: undefined,
