@@ -141,7 +141,7 @@ test('large files go to the large-object store, and no part of them stays in mem
   write('scan.stl', large);
   write('all.log', large);
   const largeFiles = {
-    ruleFor: (attributes: ReadonlyMap<string, string>) => largeFileRule(attributes, {}),
+    ruleFor: async (attributes: ReadonlyMap<string, string>) => largeFileRule(attributes, {}),
     store: port.storeLargeObject,
   };
   const tree = await capture({ largeFiles });

@@ -1,7 +1,7 @@
 import { fileNameOf, parentPathOf, sameBytes } from '@zorlen/core';
 import type { FileMode, FileSystemProvider } from '@zorlen/types';
 import { attributesFileName, type AttributesFiles } from '../large-objects/attributes.ts';
-import { attributesIn } from '../large-objects/policy.ts';
+import { attributesIn, largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { ImmutableRevisionTree, type LfsPointer, type RevisionFile } from '../objects/tree.ts';
 import { createListing, type ListedFile } from './listing.ts';
 import { createReader, type LargeFileRule } from './reader.ts';
@@ -21,8 +21,8 @@ export interface CaptureOptions {
 
 /** How a capture keeps large files out of memory. */
 export interface LargeFileCapture {
-  /** Tells them by path and size, as the attributes of the folder have it. */
-  readonly ruleFor: (attributes: AttributesFiles) => LargeFileRule;
+  /** Tells them by path and size, as the attributes of the folder have it. Asked only when a file could be one. */
+  readonly ruleFor: (attributes: AttributesFiles) => Promise<LargeFileRule>;
   readonly store: (open: () => AsyncIterable<Uint8Array>) => Promise<LfsPointer>;
 }
 
@@ -75,11 +75,11 @@ export async function captureRevisionTree(
   // The attributes say which of the others are large objects.
   const isAttributes = ({ path }: ListedFile) => fileNameOf(path) === attributesFileName;
   await read(toRead.filter(isAttributes));
-  const isLarge = options.largeFiles?.ruleFor(attributesIn(treeWith(previous, changes)));
-  await read(
-    toRead.filter((file) => !isAttributes(file)),
-    isLarge,
-  );
+  const others = toRead.filter((file) => !isAttributes(file));
+  const isLarge = others.some(({ size }) => size > largeObjectThresholdBytes)
+    ? await options.largeFiles?.ruleFor(attributesIn(treeWith(previous, changes)))
+    : undefined;
+  await read(others, isLarge);
   return treeWith(previous, changes);
 }
 

@@ -1,6 +1,7 @@
 import { CodedError, mapInLanes } from '@zorlen/core';
 import type { FileMode, FileSystemProvider } from '@zorlen/types';
 import { pointerFileOf } from '../large-objects/pointer.ts';
+import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import type { RevisionFile } from '../objects/tree.ts';
 import type { CaptureOptions } from './capture.ts';
 import { emptyIfMissing, type ListedFile } from './listing.ts';
@@ -18,7 +19,8 @@ export function createReader(
 ) {
   const readOne = async ({ path, size }: ListedFile, isLarge: boolean): Promise<Content> => {
     const { readFileStream } = files;
-    if (isLarge && largeFiles && readFileStream) {
+    const isByReference = isLarge && size > largeObjectThresholdBytes;
+    if (isByReference && largeFiles && readFileStream) {
       const open = () => readFileStream.call(files, path, signal && { signal });
       const largeObject = await largeFiles.store(open);
       return { content: pointerFileOf(largeObject), largeObject };

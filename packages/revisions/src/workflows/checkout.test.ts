@@ -53,15 +53,17 @@ test('a change is compared with the head, saved when asked, and clean then', () 
     done('publishHead', { status: 'updated' }),
   );
   expect(told).toEqual([
-    ...['run compareCheckout', 'dirty', 'clean', 'run compareCheckout', 'dirty'],
-    ...[
-      'run prepareCut',
-      'minting',
-      'run writeCut',
-      'run publishHead',
-      'one revisionMinted',
-      'clean',
-    ],
+    'run compareCheckout',
+    'dirty',
+    'clean',
+    'run compareCheckout',
+    'dirty',
+    'run prepareCut',
+    'minting',
+    'run writeCut',
+    'run publishHead',
+    'one revisionMinted',
+    'clean',
   ]);
   expect(state.head).toEqual({ branch: 'main', revisionId: 'r2', treeId: 't2' });
 });
@@ -120,8 +122,16 @@ test('waits for what the person does with Git, but lets those go who leave', () 
     done('checkOperation', { ...head, revisionId: 'rebased' }),
   );
   expect(told.slice(4)).toEqual([
-    ...['minting', 'close nothingToSave', 'wait', 'waiting', 'switch nothingToSave'],
-    ...['run checkOperation', 'wait', 'run checkOperation', 'run prepareCut', 'minting'],
+    'minting',
+    'close nothingToSave',
+    'wait',
+    'waiting',
+    'switch nothingToSave',
+    'run checkOperation',
+    'wait',
+    'run checkOperation',
+    'run prepareCut',
+    'minting',
   ]);
   expect(state.activity).toMatchObject({ paths: undefined }); // at another revision, any path may differ
 });

@@ -1,0 +1,75 @@
+import type { RevisionPort, RevisionPortDescription } from '../contract/port.ts';
+import type { LargeFileCapture } from '../capture/capture.ts';
+import { attributesFileName } from '../large-objects/attributes.ts';
+import {
+  cleanLargeObjects,
+  largeFileRule,
+  withOwedAttributes,
+  type LargeObjectBasis,
+} from '../large-objects/policy.ts';
+import { treeObject } from '../objects/tree-ids.ts';
+import type { ImmutableRevisionTree } from '../objects/tree.ts';
+
+export type RecordingPort = Pick<RevisionPort, 'describe' | 'listTree' | 'storeLargeObject'>;
+
+export interface Recordable {
+  /** The captured files, with a line in the attributes for each large file that had none. */
+  readonly tree: ImmutableRevisionTree;
+  /** Set when the disk lacks such a line: what its attributes are, or null where it has none. */
+  readonly attributesOnDisk?: Uint8Array | null;
+  /** The id that the port will give the tree. */
+  readonly treeId: string;
+}
+
+const maximumBases = 8;
+
+/** Tells how files will be recorded over a revision, without writing anything. */
+export function createRecording(port: RecordingPort) {
+  let description: Promise<RevisionPortDescription> | undefined;
+  const describe = () =>
+    (description ??= port.describe().catch((error: unknown) => {
+      description = undefined;
+      throw error;
+    }));
+  const bases = new Map<string, Promise<LargeObjectBasis>>();
+
+  const basisOf = async (head: string | undefined): Promise<LargeObjectBasis> => {
+    if (head === undefined) return [];
+    const known = bases.get(head);
+    if (known) return known;
+    const basis = port
+      .listTree(head)
+      .then((files) => [new Map(files.map((file) => [file.path, file] as const))]);
+    basis.catch(() => bases.delete(head));
+    bases.set(head, basis);
+    if (bases.size > maximumBases) bases.delete(bases.keys().next().value!);
+    return basis;
+  };
+
+  return {
+    async recordable(tree: ImmutableRevisionTree, head: string | undefined): Promise<Recordable> {
+      const { ignoreCase = false, objectFormat: format } = await describe();
+      // Most projects have no large files, and need no look at what the head has of them.
+      let cleaned = cleanLargeObjects(tree, { ignoreCase, format });
+      let owing: ImmutableRevisionTree | undefined;
+      if (cleaned.hasLargeObjects) {
+        const basis = await basisOf(head);
+        owing = withOwedAttributes(tree, { basis, ignoreCase });
+        cleaned = cleanLargeObjects(owing ?? tree, { basis, ignoreCase, format });
+      }
+      const { oid } = await treeObject(cleaned.tree, format);
+      if (!owing) return { tree, treeId: oid };
+      return { tree: owing, treeId: oid, attributesOnDisk: tree.get(attributesFileName) ?? null };
+    },
+
+    largeFilesOver: (head: string | undefined): LargeFileCapture => ({
+      store: port.storeLargeObject,
+      async ruleFor(attributes) {
+        const { ignoreCase = false } = await describe();
+        return largeFileRule(attributes, { basis: await basisOf(head), ignoreCase });
+      },
+    }),
+  };
+}
+
+export type Recording = ReturnType<typeof createRecording>;

@@ -1,0 +1,100 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
+import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
+import { openProjectRevisions } from './service.ts';
+
+async function openProject(folder: string, quietMilliseconds = 50) {
+  vi.stubEnv('QIV_CONFIG_DIR', join(folder, '.git/config-of-this-test'));
+  const files = new NodeFsProvider(folder, { policy: qivPathPolicy });
+  const authority = new InternalAuthority({
+    directory: temporaryFolder(),
+    isTrustedRoot: (root) => root === folder,
+  });
+  onTestFinished(() => authority.close());
+  const revisions = await openProjectRevisions({
+    workspaceRoot: folder,
+    projectId: 'project',
+    files,
+    writer: authority.open(folder),
+    warn: (message, error) => expect.fail(`${message} ${String(error)}`),
+    quietMilliseconds,
+  });
+  const git = gitIn(folder);
+  return { revisions, git, saved: () => git('log', '--format=%s', '--name-only') };
+}
+
+test('a folder that is edited with any program saves itself, and Git finds nothing left', async () => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, 'part.kcl'), 'width = 1');
+  const { revisions, git } = await openProject(folder);
+  onTestFinished(() => revisions.close());
+  await expect.poll(() => revisions.status?.status).toBe('clean');
+  expect(git('ls-files')).toBe('.gitignore\npart.kcl');
+
+  writeFileSync(join(folder, 'part.kcl'), 'width = 2');
+  mkdirSync(join(folder, 'in'));
+  writeFileSync(join(folder, 'in/new.kcl'), 'x');
+  await expect.poll(() => git('status', '--porcelain')).toBe('');
+  expect(git('show', 'HEAD:part.kcl')).toBe('width = 2');
+  expect((await revisions.history()).at(0)).toMatchObject({ summary: 'Saved changes (idle)' });
+});
+
+test('saves what is left when it closes, and finds what changed while it was closed', async () => {
+  const { folder, git } = createRepository();
+  writeFileSync(join(folder, '.gitignore'), 'out\n');
+  git('add', '.');
+  git('commit', '--quiet', '--message=By hand');
+  const never = 1_000_000;
+  const first = await openProject(folder, never);
+  await expect.poll(() => first.revisions.status?.status).toBe('clean');
+  writeFileSync(join(folder, 'late'), '1');
+  writeFileSync(join(folder, 'out'), 'built');
+  await first.revisions.close();
+  expect(git('log', '--format=%s')).toBe('Saved changes (close)\nBy hand');
+  expect(git('ls-files')).toBe('.gitignore\nlate');
+
+  rmSync(join(folder, 'late'));
+  const second = await openProject(folder, never);
+  await expect.poll(() => second.revisions.status?.status).toBe('dirty');
+  expect(await second.revisions.save()).toMatchObject({ status: 'saved' });
+  expect(await second.revisions.save()).toEqual({ status: 'nothingToSave' });
+  expect(git('ls-files')).toBe('.gitignore');
+  await second.revisions.close();
+});
+
+test('waits while the person merges, and saves beside their own commits', async () => {
+  const { folder, git } = createRepository();
+  const write = (text: string) => writeFileSync(join(folder, 'a'), text);
+  write('1');
+  git('add', '.');
+  git('commit', '--quiet', '--message=1');
+  git('checkout', '--quiet', '-b', 'side');
+  write('side');
+  git('commit', '--quiet', '--all', '--message=side');
+  git('checkout', '--quiet', 'main');
+  write('main');
+  git('commit', '--quiet', '--all', '--message=main');
+  const { revisions } = await openProject(folder);
+  await expect.poll(() => revisions.status?.status).toBe('clean');
+
+  expect(() => git('merge', 'side')).toThrow();
+  await expect.poll(() => revisions.status?.waitFor).toEqual({ kind: 'merge' });
+  write('both');
+  git('commit', '--quiet', '--all', '--message=merged');
+  await expect.poll(() => revisions.status?.status).toBe('clean');
+  expect(git('log', '-1', '--format=%s')).toBe('merged');
+  await revisions.close();
+});
+
+test('a large file becomes a large object that Git takes for saved', async () => {
+  const folder = temporaryFolder();
+  const { revisions, git } = await openProject(folder);
+  writeFileSync(join(folder, 'scan.stl'), Buffer.alloc(largeObjectThresholdBytes + 1, 'x'));
+  await expect.poll(() => git('ls-files')).toContain('scan.stl');
+  await expect.poll(() => git('status', '--porcelain')).toBe('');
+  expect(git('show', 'HEAD:scan.stl')).toContain('oid sha256:');
+  await revisions.close();
+});
