@@ -108,7 +108,7 @@ class ServicesHost {
 
     const files = { authority: this.#authority, trustedRoots: this.#trustedRoots, log };
     this.#runtimeFiles = new RuntimeFileSystems(files);
-    this.#bundlers = new ModelBundlers({ files: this.#runtimeFiles, log });
+    this.#bundlers = new ModelBundlers(this.#runtimeFiles);
     this.#pageFiles = new PageFileSystems({ ...files, importGrants: this.#importGrants });
     this.#agentHosts = new AgentHosts({
       ...files,
@@ -116,6 +116,7 @@ class ServicesHost {
       build,
       runtimes: this.#runtimes,
       openAgentHost: this.#parts.openAgentHost,
+      openRevisions: this.#parts.openRevisions,
     });
   }
 

@@ -52,12 +52,13 @@ async function endWaitingHost(): Promise<void> {
   });
 }
 
-/** The names of what a process holds open. Each socket and pipe has one of its own. */
+/** The names of what a process holds open. Each socket has one of its own. */
 function openFiles(pid: number): string[] {
   const folder = `/proc/${pid}/fd`;
   return readdirSync(folder).flatMap((descriptor) => {
     try {
-      return readlinkSync(join(folder, descriptor));
+      // Threads have pipes, and one may have taken the place of another.
+      return readlinkSync(join(folder, descriptor)).replace(/^pipe:.*/, 'pipe');
     } catch {
       return []; // closed meanwhile
     }
@@ -87,6 +88,7 @@ test.runIf(canSeeOpenFiles)(
     await endWaitingHost();
     await expect.poll(() => openedSince(before, longLived())).toEqual([]);
   },
+  600_000, // it starts eight hosts, one after the other
 );
 
 test('a kernel host that was started while its project was away makes room for one that works', async () => {

@@ -1,12 +1,13 @@
-// Bundles the models of one project for one kernel host. Whatever a model makes of that, it holds up nobody else.
+// Bundles the models of one project at a time, for one kernel host. Whatever a model makes of that, it holds up nobody else.
 import { flushCompileCache } from 'node:module';
 import { parentPort } from 'node:worker_threads';
+import { after } from '@zorlen/core';
 import type { FileSystemBridge } from '@zorlen/filesystem/client';
 import { readAtOnce } from '@zorlen/filesystem/read-at-once';
-import { serveBundler } from '@zorlen/module-vm/remote';
+import { discardBundlerEngine, serveBundler } from '@zorlen/module-vm/remote';
 import { wrapMessagePort } from '@zorlen/rpc';
 
-/** What the thread waits for. */
+/** It is answered by "done" when the kernel host has gone. */
 export interface BundlingTask {
   readonly workspaceRoot: string;
   readonly kernelHost: MessagePort;
@@ -14,10 +15,14 @@ export interface BundlingTask {
   readonly files: MessagePort;
 }
 
-let bridge: FileSystemBridge | undefined;
+parentPort!.on('message', (request: BundlingTask | 'end') => {
+  if (request === 'end') void end();
+  else bundleFor(request);
+});
 
-parentPort!.once('message', ({ workspaceRoot, kernelHost, files }: BundlingTask) => {
-  serveBundler(wrapMessagePort(kernelHost), {
+function bundleFor({ workspaceRoot, kernelHost, files }: BundlingTask): void {
+  let bridge: FileSystemBridge | undefined;
+  const server = serveBundler(wrapMessagePort(kernelHost), {
     ...readAtOnce(workspaceRoot, { consumer: 'executor' }),
     async writeFile(path, data) {
       // Few models need packages that have to be downloaded.
@@ -26,6 +31,17 @@ parentPort!.once('message', ({ workspaceRoot, kernelHost, files }: BundlingTask)
       await bridge.writeFile(path, data);
     },
   });
-});
+  server.onClose(() => {
+    bridge?.dispose();
+    files.close();
+    parentPort!.postMessage('done', []);
+  });
+}
 
-flushCompileCache(); // it is ended at any moment, and then writes nothing
+/** The system keeps an entry for the engine's process until this loop has heard of its end. */
+async function end(): Promise<void> {
+  await discardBundlerEngine();
+  after(1000, () => process.exit());
+}
+
+flushCompileCache(); // it may be ended at any moment, and then writes nothing

@@ -1,4 +1,4 @@
-import { messageOf } from '@zorlen/core';
+import { after } from '@zorlen/core';
 import {
   wrapMessagePort,
   wrapMessagePortMain,
@@ -6,36 +6,32 @@ import {
   type MainMessagePort,
 } from '@zorlen/rpc';
 import type { RuntimeFileSystems } from '../files/runtime-file-systems.ts';
-import type { HostLog } from '../log.ts';
 import type { BundlingTask } from './bundling-thread.ts';
-import { takeBundlingThread } from './spare-thread.ts';
+import { returnBundlingThread, takeBundlingThread } from './threads.ts';
 
-export interface ModelBundlersOptions {
-  readonly files: Pick<RuntimeFileSystems, 'servedRoot' | 'serveChannel'>;
-  readonly log: HostLog;
-}
+/** A thread that still bundles then hangs, over a file that some pattern can't cope with. */
+const MOST_MILLISECONDS_TO_END = 5000;
 
 /**
  * Bundles models where their files are: kernel hosts may start no bundler, and would have to ask for each file. Each host
- * has a thread for that, which ends with it.
+ * has a thread to itself for that.
  */
 export class ModelBundlers {
-  readonly #options: ModelBundlersOptions;
+  readonly #files: Pick<RuntimeFileSystems, 'servedRoot' | 'serveChannel'>;
 
-  constructor(options: ModelBundlersOptions) {
-    this.#options = options;
+  constructor(files: Pick<RuntimeFileSystems, 'servedRoot' | 'serveChannel'>) {
+    this.#files = files;
   }
 
   async serve(port: MainMessagePort, workspaceRoot: string | undefined): Promise<void> {
-    const { files, log } = this.#options;
     const kernelHost = wrapMessagePortMain(port, { label: 'bundler' });
-    const root = await files.servedRoot(workspaceRoot);
+    const root = await this.#files.servedRoot(workspaceRoot);
     if (root === undefined) {
       kernelHost.close();
       return;
     }
     const [host, writes] = [new MessageChannel(), new MessageChannel()];
-    files.serveChannel(wrapMessagePort(writes.port1), root);
+    this.#files.serveChannel(wrapMessagePort(writes.port1), root);
     const thread = takeBundlingThread();
     const task: BundlingTask = {
       workspaceRoot: root,
@@ -43,10 +39,18 @@ export class ModelBundlers {
       files: writes.port2,
     };
     thread.postMessage(task, [task.kernelHost, task.files] as never[]);
-    thread.on('error', (error) => log('bundler-failed', { message: messageOf(error) }, 'error'));
-    thread.once('exit', () => kernelHost.close());
-    kernelHost.onClose(() => void thread.terminate()); // also when it hangs
     connect(kernelHost, wrapMessagePort(host.port1));
+    const onExit = () => kernelHost.close();
+    thread.once('exit', onExit);
+    kernelHost.onClose(() => {
+      host.port1.close();
+      const giveUp = after(MOST_MILLISECONDS_TO_END, () => void thread.terminate());
+      thread.once('message', () => {
+        giveUp();
+        thread.off('exit', onExit);
+        returnBundlingThread(thread);
+      });
+    });
   }
 }
 
