@@ -79,6 +79,27 @@ test('a model has its own colours', async () => {
   );
 });
 
+test.for([
+  ['clone(body) |> translate(x = 30)', ['body', 'more']],
+  [
+    'patternLinear3d(body, instances = 3, distance = 30, axis = X)',
+    ['more[0]', 'more[1]', 'more[2]'],
+  ],
+  [
+    'split(body, tools = extrude(circle(startSketchOn(XY), center = [3, 0], radius = 4), length = 9))',
+    ['more[0]', 'more[1]'],
+  ],
+] as const)('what %s makes of a cut body has names of its own', async ([copies, names]) => {
+  const model = `${plate}
+drill = startSketchOn(XY) |> circle(center = [15, 3], radius = 1) |> extrude(length = 9)
+body = subtract(plate, tools = drill)
+more = ${copies}`;
+  const { evaluate, render } = await start({ 'plate.kcl': model });
+  const { content } = await render(await evaluate('plate.kcl'));
+  const { nodes = [] } = readGlbJson(content as Uint8Array);
+  expect(nodes.map(({ name }) => name)).toEqual(names);
+});
+
 test('a model is saved as STEP, STL, GLB and glTF', async () => {
   const { evaluate, export: save } = await start({ 'plate.kcl': plate });
   const handle = await evaluate('plate.kcl');

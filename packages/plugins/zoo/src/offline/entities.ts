@@ -79,8 +79,6 @@ export interface SolidEntity extends EntityFacts {
   look?: SurfaceLook;
   /** The oldest first. */
   readonly features: MergedFeature[];
-  /** The id that the program knows it by since a Boolean has changed it. */
-  knownAs?: string;
 }
 
 /** Subshapes by the ids that later commands name them by. One subshape may have several. */

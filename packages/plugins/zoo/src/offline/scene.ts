@@ -10,6 +10,8 @@ export class OfflineScene {
   /** Faces on which sketches are turned half a turn about the normal. */
   readonly halfTurnFaces = new Set<string>();
   onClaim: (solid: SolidEntity) => void = () => undefined;
+  /** By the solids' own ids. They aren't part of the solids, since copies of these have other names. */
+  readonly #knownIds = new Map<string, string>();
 
   add(entity: OfflineEntity): void {
     this.aliases.delete(entity.id);
@@ -18,11 +20,23 @@ export class OfflineScene {
 
   remove(id: string): void {
     this.entities.delete(id);
+    this.#knownIds.delete(id);
   }
 
   /** Lets commands that name the id reach the entity that took it over. */
   alias(id: string, survivorId: string): void {
     if (id !== survivorId) this.aliases.set(id, survivorId);
+  }
+
+  /** A program knows what a Boolean gives by the id of that command, not by that of the solid it changed. */
+  makeKnownAs(solidId: string, commandId: string): void {
+    this.alias(commandId, solidId);
+    this.#knownIds.set(solidId, commandId);
+  }
+
+  /** The id that the program knows an entity by. */
+  knownIdOf({ id }: OfflineEntity): string {
+    return this.#knownIds.get(id) ?? id;
   }
 
   find(id: string): OfflineEntity | undefined {
@@ -65,6 +79,7 @@ export class OfflineScene {
     this.entities.clear();
     this.aliases.clear();
     this.halfTurnFaces.clear();
+    this.#knownIds.clear();
   }
 
   survivorOf(id: string): string {

@@ -84,8 +84,7 @@ function combine(
     scene.alias(id, result.id);
   }
   if (!keepTools) for (const { id } of tools) scene.remove(id);
-  scene.alias(resultId, result.id);
-  result.knownAs = resultId;
+  scene.makeKnownAs(result.id, resultId);
   const extraIds = isSeparate ? separatePieces(engine, result) : [];
   scene.claim(result);
   return { any_intersections: doMeet, extra_solid_ids: extraIds };
@@ -146,6 +145,8 @@ function separatePieces({ oc, mint, scene }: OfflineEngine, solid: SolidEntity):
   const pieces = [first!, ...others].map((shape, index) => ({
     ...solid,
     id: index === 0 ? solid.id : mint(),
+    sweeps: [...solid.sweeps],
+    features: [...solid.features],
     ...tablesWithin(oc, solid, shape),
   }));
   for (const piece of pieces.slice(1)) scene.add(piece);

@@ -6,10 +6,10 @@ import type { Answer, Command, CommandHandlers } from './command-types.ts';
 export function exportCommands({ oc, scene }: OfflineEngine): CommandHandlers {
   const files = (_id: string, { format }: Command<'export' | 'export3d'>) => {
     // The command's declared answer holds texts. The library reads bytes, as its session sends them.
-    const solids = scene.visibleSolids().map(({ id, knownAs, shape, look }) => ({
-      id: knownAs ?? id,
-      shape,
-      ...(look && { look }),
+    const solids = scene.visibleSolids().map((solid) => ({
+      id: scene.knownIdOf(solid),
+      shape: solid.shape,
+      ...(solid.look && { look: solid.look }),
     }));
     const exported: unknown = { files: exportScene(oc, solids, format) };
     return exported as Answer<'export'>;

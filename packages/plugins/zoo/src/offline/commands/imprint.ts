@@ -56,8 +56,7 @@ function imprint(
     scene.alias(id, first.id);
   }
   if (!command.keep_tools) for (const { id } of tools) scene.remove(id);
-  scene.alias(commandId, first.id);
-  scene.getSolid(first.id).knownAs = commandId;
+  scene.makeKnownAs(first.id, commandId);
   return { extra_solid_ids: extraIds };
 }
 

@@ -91,8 +91,7 @@ export function queryCommands(engine: OfflineEngine): CommandHandlers {
       const ids = scene.entities
         .values()
         .filter((entity) => filter.length === 0 || filter.includes(entityTypes[entity.kind]))
-        // The name of a Boolean's variable has that command's id, not the id of the solid that it changed.
-        .map((entity) => (entity.kind === 'solid' && entity.knownAs) || entity.id);
+        .map((entity) => scene.knownIdOf(entity));
       return { entity_ids: [Array.from(ids).slice(skip, skip + take)] };
     },
     bounding_box(_id, { entity_ids: ids, output_unit: unit = 'mm' }) {
