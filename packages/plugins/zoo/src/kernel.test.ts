@@ -124,6 +124,7 @@ test('a model is saved as STEP, STL, GLB and glTF', async () => {
 
 test.for<[name: string, files: Readonly<Record<string, string>>, location: object]>([
   ['a missing operand', { 'main.kcl': '\n\nx = 3 +\n' }, { startLineNumber: 3 }],
+  ['an unknown letter', { 'main.kcl': '\nx = §\n' }, { startLineNumber: 2, startColumn: 5 }],
   [
     'a wrong type below blank lines and letters of several bytes',
     { 'main.kcl': '\n\n// äöü 🙂\nx = "ü" + 1\n' },

@@ -100,7 +100,7 @@ export class KclUtilities {
       ];
       return { program, ...splitErrors(diagnostics) };
     } catch (error) {
-      throw KclError.simple('syntax', `Failed to parse KCL code: ${messageOf(error)}`);
+      throw parseError(error);
     }
   }
 
@@ -215,6 +215,16 @@ export class KclUtilities {
     });
     return untilAborted(inTurn, signal);
   }
+}
+
+/** The library tells most faults of a text, but throws letters that it doesn't know. */
+function parseError(error: unknown): KclError {
+  const what = 'Failed to parse KCL code';
+  const found = extractWasmKclErrorDetails(error)?.error;
+  if (!found) return KclError.simple('syntax', `${what}: ${messageOf(error)}`);
+  const { details } = found;
+  const msg = `${what}: ${details.msg}`;
+  return new KclWasmError({ ...found, kind: 'syntax', details: { ...details, msg } });
 }
 
 function executionError(what: string, error: unknown): KclError {
