@@ -7,10 +7,10 @@ import { currentRunOf } from '../contract/ledger.ts';
 import { hasEnded } from '../contract/legality.ts';
 import type { LiveEvent } from '../contract/live-events.ts';
 import type { ChatReadAnswer, ChatReadRequest } from '../contract/reads.ts';
-import { transportFailureOfRun } from '../gateway/failure-diagnostic.ts';
 import { QivAgentHost, type QivAgentHostOptions } from '../host/agent-host.ts';
 import { isNews, ledgerOf } from '../host/hosted-chat.ts';
 import { kindOf } from '../host/prepare-runs.ts';
+import { withFailureOf } from '../host/run-snapshot.ts';
 import type { EventLog } from '../log/appender.ts';
 import type { ChatStore } from '../store/chat-store.ts';
 import type { ChatView as LeaderView, LeadershipPort } from '../store/leadership.ts';
@@ -307,21 +307,14 @@ function snapshotOf(chatId: string, { log, ledger }: ChatView): RunSnapshot | un
   const runId = ledger.currentRunId;
   const run = currentRunOf(ledger);
   if (runId === undefined || !run) return undefined;
-  const messages = log.messages();
-  // Answers that failed stay in the history, also when the run went on after them.
-  const transportFailure =
-    run.lifecycle === 'failed'
-      ? transportFailureOfRun({ events: log.read(), messages, runId })
-      : undefined;
-  const failure = transportFailure ?? run.failure;
-  return {
+  const snapshot: RunSnapshot = {
     chatId,
     runId,
     ...(run.turnId !== undefined && { turnId: run.turnId }),
     state: run.lifecycle ?? 'admitted',
-    messages,
-    ...(failure && { failure }),
+    messages: log.messages(),
   };
+  return withFailureOf(snapshot, run, log.read());
 }
 
 const notPaired =

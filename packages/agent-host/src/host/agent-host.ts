@@ -17,6 +17,7 @@ import type { ChatAttachments } from '../store/attachments.ts';
 import { deferredDriver } from './deferred-driver.ts';
 import { admittedRowOf } from './failed-turns.ts';
 import { HostedChat } from './hosted-chat.ts';
+import { RunOperations } from './run-operations.ts';
 import { engineFor, prepareAdmission, prepareResume, type TurnEngines } from './prepare-runs.ts';
 
 export interface QivAgentHostOptions {
@@ -39,7 +40,9 @@ export class QivAgentHost {
   readonly #relinquishing = new Map<string, Promise<void>>();
   /** Tools that hear of the person's answers. */
   readonly #tellings = new Set<Promise<void>>();
-  #isClosed = false;
+  readonly #closed = new AbortController();
+  /** The runs of all chats, for callers that wait for them. */
+  readonly runs: RunOperations;
   #areLogsReleased = false;
   #closing: Promise<void> | undefined;
 
@@ -48,7 +51,11 @@ export class QivAgentHost {
     this.#options = options;
     const services: ChatServices = {
       placement,
-      openLog: ({ chatId, deliver }) => this.#chatOf(chatId).open(deliver),
+      openLog: async ({ chatId, deliver }) => {
+        const opened = await this.#chatOf(chatId).open(deliver);
+        this.runs.noteRuns(chatId, opened.ledger.runs.keys());
+        return opened;
+      },
       append: ({ chatId, ...request }) => this.#chatOf(chatId).append(request),
       prepareAdmission: ({ payload }) => prepareAdmission(options.engines, payload),
       prepareResume: ({ chatId, runId }) => this.#prepareResume(chatId, runId),
@@ -62,11 +69,25 @@ export class QivAgentHost {
       ...(delays && { delays }),
       ...(clock && { clock }),
     });
+    this.runs = new RunOperations({
+      command: (command) => this.command(command),
+      claim: (chatId) => this.claim(chatId),
+      chatOf: (chatId) => this.#chatOf(chatId),
+      actorOf: (chatId) => this.#registry.actorOf(chatId),
+      isFenced: (chatId) => this.#registry.isFenced(chatId),
+      closing: this.#closed.signal,
+    });
+  }
+
+  get #isClosed(): boolean {
+    return this.#closed.signal.aborted;
   }
 
   async command(command: ChatCommand): Promise<CommandAnswer> {
     if (this.#isClosed) return hostClosed(command.commandId);
-    const answer = await this.#registry.execute(command);
+    const answering = this.#registry.execute(command);
+    void this.runs.note(command, answering);
+    const answer = await answering;
     if (command.type === 'resolve-interrupt' && answer.status === 'applied') {
       const telling = this.#tellTools(command);
       this.#tellings.add(telling);
@@ -163,7 +184,7 @@ export class QivAgentHost {
   }
 
   async #close(): Promise<void> {
-    this.#isClosed = true;
+    this.#closed.abort();
     const ended = await Promise.allSettled([this.#registry.close()]);
     await Promise.all(this.#tellings); // they read the logs
     const chats = [...this.#chats.values()];
