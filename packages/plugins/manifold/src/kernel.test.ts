@@ -159,6 +159,7 @@ test('a model without geometry is empty, and warns when it returned nothing', as
 
 test.for<[fault: string, text: string, message: string, line?: number]>([
   ['returns a number', 'export default () => 5;', 'The model must return solids'],
+  ['lists several other things', 'export default [[null, false], 5];', 'The model must return'],
   [
     'leaves out a size',
     'export const size = {};\nexport default () => Manifold.cube([1, size.width, 1]);',

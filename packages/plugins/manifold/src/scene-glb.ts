@@ -46,12 +46,18 @@ async function toNodes(
   output: unknown,
   { nodes }: ManifoldLibrary,
 ): Promise<readonly BaseGLTFNode[]> {
-  const list = await nodes.anyToGLTFNodeList(output as Manifold).catch((error: unknown) => {
+  const list: BaseGLTFNode[] = [];
+  try {
+    // One by one: of a list, the library leaves all failures but the first to whoever hears of them, and nobody does.
+    for (const item of [output].flat(Infinity)) {
+      list.push(...(await nodes.anyToGLTFNodeList(item as Manifold)));
+    }
+  } catch (cause) {
     throw new TypeError(
       'The model must return solids, cross-sections or scene nodes, or a list of them.',
-      { cause: error },
+      { cause },
     );
-  });
+  }
   if (list.length === 0) throw new Error('No geometry was returned from the Manifold model.');
   for (const node of list) if (node instanceof nodes.GLTFNode) refuseBrokenSolid(node);
   return list;
