@@ -1,7 +1,7 @@
 import { CodedError } from '@zorlen/core';
 import type { HostServices, ServicesHostParts } from './parts.ts';
 
-type RequiredParts = Required<Omit<ServicesHostParts, 'openAgentHost'>>;
+type RequiredParts = Required<Omit<ServicesHostParts, 'openAgentHost' | 'openRevisions'>>;
 
 /** Answers in place of the parts that a host was not given. */
 export function absentParts({ log }: Pick<HostServices, 'log'>): RequiredParts {

@@ -16,6 +16,7 @@ export type {
   TerminalsPart,
   UseFileSystem,
 } from './parts.ts';
+export { openRevisions } from './project-host/open-revisions.ts';
 export { ProjectCheckouts } from './project-host/project-checkouts.ts';
 export { createShellCheckouts } from './project-host/shell-checkouts.ts';
 export { createServicesHost, type ServicesHostOptions } from './services-host.ts';

@@ -23,6 +23,18 @@ export interface ServicesHostParts {
   readonly permissions?: PermissionsPart;
   /** Opens the agent of a project. Without it, project hosts serve the saved parameters only. */
   readonly openAgentHost?: ((project: AgentProject) => Promise<AgentHost>) | undefined;
+  /** Begins to keep the history of a project. Without it, projects have none. */
+  readonly openRevisions?: ((project: RevisionsProject) => RevisionsHost) | undefined;
+}
+
+export type RevisionsProject = Pick<AgentProject, 'workspaceRoot' | 'projectId' | 'fileSystem'>;
+
+/** The history of one project. Pages are served while it still opens. */
+export interface RevisionsHost {
+  request(request: unknown): Promise<unknown>;
+  events(signal: AbortSignal): AsyncIterable<unknown>;
+  /** Saves what is left. */
+  close(): Promise<void>;
 }
 
 /** What the parts have from the host. */
@@ -125,4 +137,5 @@ export interface AgentChannel {
   readonly build: string;
   readonly session: ParameterSession;
   readonly execute: (command: ChatCommand) => Promise<CommandAnswer>;
+  readonly revisions?: Pick<RevisionsHost, 'request' | 'events'> | undefined;
 }

@@ -9,3 +9,9 @@ export {
   type RevisionFile,
   type TreeEntry,
 } from './objects/tree.ts';
+export { serveRevisions, type RevisionChannel } from './service/channel.ts';
+export {
+  openProjectRevisions,
+  type ProjectRevisions,
+  type ProjectRevisionsOptions,
+} from './service/service.ts';

@@ -25,6 +25,7 @@ export interface ProjectHostOptions {
   /** Sends a frame to the main process. */
   readonly post: (frame: ServicesToMainFrame) => void;
   readonly openAgentHost: ServicesHostParts['openAgentHost'];
+  readonly openRevisions: ServicesHostParts['openRevisions'];
 }
 
 /** The host of a project from an opening to a close. */
@@ -65,6 +66,7 @@ export async function openProjectHost(
     closeFolders();
     throw error;
   });
+  const revisions = options.openRevisions?.({ workspaceRoot, projectId, fileSystem: authority });
   const runs = agent && new EnteredRuns(agent, admitting);
   const channels = new Set<ChannelServer>();
 
@@ -82,8 +84,14 @@ export async function openProjectHost(
       const session = new ParameterSession((entry) => parameters.open(workspaceRoot, entry));
       const channelPort = wrapMessagePortMain(port, { label: 'agent-host' });
       const channel = agent
-        ? agent.serve(channelPort, { sessionKey: agentSessionKey, build, session, execute })
-        : serveParameters(channelPort, { build, session });
+        ? agent.serve(channelPort, {
+            sessionKey: agentSessionKey,
+            build,
+            session,
+            execute,
+            revisions,
+          })
+        : serveParameters(channelPort, { build, session, revisions });
       channels.add(channel);
       channel.onClose(() => {
         channels.delete(channel);
@@ -97,6 +105,7 @@ export async function openProjectHost(
         () => agent?.launcher.close(),
         () => agent?.revisions.release(),
         () => parameters.closeAll(),
+        () => revisions?.close(), // with everything that the others have just written
         () => agent?.toolEndpoint.close(),
       ]) {
         results.push(...(await Promise.allSettled([Promise.try(step)])));

@@ -2,12 +2,12 @@ import { agentWireVersion } from '@zorlen/agent-host/contract';
 import { CodedError } from '@zorlen/core';
 import { createChannelServer, type ChannelPort, type ChannelServer } from '@zorlen/rpc';
 import { agentProtocol, agentSessionKey, type ParameterCall } from '../agent-channel.ts';
-import type { ParameterSession } from './parameter-session.ts';
+import type { AgentChannel } from '../parts.ts';
 
 /** Serves the channel of a project host that has no agent. */
 export function serveParameters(
   port: ChannelPort,
-  { build, session }: { readonly build: string; readonly session: ParameterSession },
+  { build, session, revisions }: Pick<AgentChannel, 'build' | 'session' | 'revisions'>,
 ): ChannelServer {
   return createChannelServer({
     port,
@@ -16,10 +16,14 @@ export function serveParameters(
     protocolSchemas: agentProtocol,
     impl: {
       call(_, name, args) {
+        if (name === 'revision' && revisions) {
+          return revisions.request((args as { readonly request: unknown }).request);
+        }
         if (name !== 'request') throw notServed(name);
-        session.request(args as ParameterCall);
+        return session.request(args as ParameterCall);
       },
-      listen(_, name) {
+      listen(_, name, _args, signal) {
+        if (name === 'revisions' && revisions) return revisions.events(signal);
         if (name !== 'events') throw notServed(name);
         return session.events();
       },

@@ -1,0 +1,63 @@
+import { execFileSync } from 'node:child_process';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
+import { expect, test, vi } from 'vitest';
+import { agentProtocol } from '../agent-channel.ts';
+import { openHost } from '../fixtures/open-host.ts';
+import { openRevisions } from './open-revisions.ts';
+
+async function openPage() {
+  const stage = await openHost({
+    parts: ({ log }) => ({ openRevisions: (project) => openRevisions(project, log) }),
+  });
+  vi.stubEnv('QIV_CONFIG_DIR', join(stage.folder, 'config'));
+  return {
+    ...stage,
+    openPage() {
+      stage.configure();
+      const { farEnd } = stage.connect('agentHost', {
+        workspaceRoot: stage.project,
+        projectId: 'p',
+      });
+      const port = wrapMessagePort(farEnd);
+      return createChannelClient({ port, protocolSchemas: agentProtocol });
+    },
+  };
+}
+
+test('a page saves its project and reads the history, and what is left is saved at the close', async () => {
+  const stage = await openPage();
+  await writeFile(join(stage.project, 'part.kcl'), 'width = 1');
+  const page = stage.openPage();
+  const save = await page.call('revision', { request: { type: 'save' } });
+  expect(save).toMatchObject({ status: 'saved' });
+  for await (const frame of page.listen('revisions', undefined)) {
+    expect(frame).toMatchObject({ kind: 'status', value: { projectId: 'p' } });
+    break;
+  }
+  const { revisionId } = save as { readonly revisionId: string };
+  const files = { type: 'files', revisionId, paths: ['part.kcl', 'none'] };
+  expect(await page.call('revision', { request: files })).toEqual([
+    { path: 'part.kcl', text: 'width = 1', bytes: 9 },
+  ]);
+  await expect(page.call('revision', { request: { type: 'save', other: 1 } })).rejects.toThrow();
+
+  await writeFile(join(stage.project, 'part.kcl'), 'width = 2');
+  await stage.host.dispose();
+  const log = execFileSync('git', ['log', '--format=%s'], { cwd: stage.project, encoding: 'utf8' });
+  expect(log).toBe('Saved changes (close)\nSaved changes (save)\n');
+});
+
+test('a folder whose repository can’t keep revisions opens all the same, and the page hears why', async () => {
+  const stage = await openPage();
+  await writeFile(join(stage.project, '.git'), 'gitdir: /elsewhere');
+  const page = stage.openPage();
+  for await (const frame of page.listen('revisions', undefined)) {
+    expect(frame).toMatchObject({
+      value: { message: expect.stringContaining('linked Git worktree') },
+    });
+    break;
+  }
+  await page.call('request', { entry: 'plate.ts' });
+});

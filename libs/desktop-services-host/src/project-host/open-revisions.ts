@@ -1,0 +1,36 @@
+import { messageOf } from '@zorlen/core';
+import { NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import type { HostLog } from '../log.ts';
+import type { RevisionsHost, RevisionsProject } from '../parts.ts';
+
+/** Keeps the history of a project that this computer's Git can keep. All others open without one. */
+export function openRevisions(
+  { workspaceRoot, projectId, fileSystem }: RevisionsProject,
+  log: HostLog,
+): RevisionsHost {
+  const warn = (message: string, error: unknown) =>
+    log('revisions.warning', { message, cause: messageOf(error) }, 'warn');
+  // The first picture of a model waits for this process to load, and needs no history.
+  const loading = import('@zorlen/revisions');
+  const opening = loading.then(({ openProjectRevisions }) =>
+    openProjectRevisions({
+      workspaceRoot,
+      projectId,
+      files: new NodeFsProvider(workspaceRoot, { policy: qivPathPolicy }),
+      writer: fileSystem.open(workspaceRoot),
+      warn,
+    }),
+  );
+  opening.catch((error: unknown) => warn('This project has no history.', error));
+  const channel = loading.then(({ serveRevisions }) => serveRevisions(projectId, opening));
+  return {
+    request: async (request) => (await channel).request(request),
+    async *events(signal) {
+      yield* (await channel).events(signal);
+    },
+    async close() {
+      const revisions = await opening.catch(() => undefined);
+      await revisions?.close();
+    },
+  };
+}

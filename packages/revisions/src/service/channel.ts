@@ -1,0 +1,104 @@
+import { CodedError, messageOf, onAbort } from '@zorlen/core';
+import { createPushQueue } from '@zorlen/rpc';
+import {
+  revisionRequestSchema,
+  type RevisionFileText,
+  type RevisionRequest,
+} from '../channel/requests.ts';
+import type { RevisionChannelFrame } from '../channel/status.ts';
+import type { FileChange } from '../contract/history.ts';
+import { readRevisionGraph, readHistory } from '../history/listings.ts';
+import { readRevisionPlace } from '../history/place.ts';
+import type { ProjectRevisions } from './service.ts';
+import { revisionStatusOf } from './status.ts';
+
+/** How pages reach the revisions of a project. */
+export interface RevisionChannel {
+  request(request: unknown): Promise<unknown>;
+  /** Begins with what holds now. */
+  events(signal: AbortSignal): AsyncIterable<RevisionChannelFrame>;
+}
+
+/** Serves pages from the start on, while the revisions still open. */
+export function serveRevisions(
+  projectId: string,
+  opening: Promise<ProjectRevisions>,
+): RevisionChannel {
+  return {
+    async request(request) {
+      return answer(await opening, revisionRequestSchema.parse(request));
+    },
+    events(signal) {
+      const queue = createPushQueue<RevisionChannelFrame>();
+      onAbort(signal, () => queue.close());
+      const follow = async () => {
+        const { onStatus } = await opening;
+        const stop = onStatus((status) =>
+          queue.push({ kind: 'status', value: revisionStatusOf(projectId, status) }),
+        );
+        onAbort(signal, stop);
+      };
+      follow().catch((error: unknown) => {
+        const value = { type: 'revisions.unavailable', message: messageOf(error) };
+        queue.push({ kind: 'event', value });
+      });
+      return queue.iterable;
+    },
+  };
+}
+
+async function answer(revisions: ProjectRevisions, request: RevisionRequest): Promise<unknown> {
+  const { port } = revisions;
+  switch (request.type) {
+    case 'save':
+      return revisions.save();
+    case 'place':
+      return readRevisionPlace(port);
+    case 'history':
+      return readHistory(port, request);
+    case 'graph':
+      return readRevisionGraph(port, request.limit === undefined ? {} : { limit: request.limit });
+    case 'changes':
+      return port.diff(
+        request.from === undefined ? { to: request.to } : { from: request.from, to: request.to },
+      );
+    case 'compareFile':
+      return compareFile(revisions, request);
+    case 'files':
+      return filesOf(revisions, request.revisionId, request.paths);
+    default:
+      throw new CodedError('UNSUPPORTED_OPERATION', `This project can't do "${request.type}" yet.`);
+  }
+}
+
+/** The files that the revision has, in the order asked. */
+async function filesOf(
+  { port }: ProjectRevisions,
+  revisionId: string,
+  paths: readonly string[],
+): Promise<RevisionFileText[]> {
+  const tree = await port.readTree(revisionId, { paths, largeObjects: 'local' });
+  return paths.flatMap((path) => {
+    const content = tree?.get(path);
+    return content ? [{ path, text: Buffer.from(content).toString(), bytes: content.length }] : [];
+  });
+}
+
+async function compareFile(
+  revisions: ProjectRevisions,
+  { from, to, path }: Extract<RevisionRequest, { readonly type: 'compareFile' }>,
+): Promise<FileChange> {
+  const [before] = from === undefined ? [] : await filesOf(revisions, from, [path]);
+  const [after] = await filesOf(revisions, to, [path]);
+  const kind = before ? (after ? 'modified' : 'deleted') : 'added';
+  return {
+    path,
+    kind,
+    ...(before && isText(before) && { original: before.text }),
+    ...(after && isText(after) && { modified: after.text }),
+  };
+}
+
+function isText({ text }: RevisionFileText): boolean {
+  return !text.slice(0, 512).includes('\0');
+}
