@@ -122,6 +122,7 @@ function placesOf(text: string): Range[] {
 }
 
 function zoom(factor: number): void {
+  if (document.contentType === 'application/pdf') return; // its viewer does it
   document.documentElement.style.zoom = String(factor);
 }
 

@@ -9,7 +9,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ShellPort, WebDownload, WebView } from '../contract.ts';
 import { createMemoryShell } from '../memory/memory-shell.ts';
 import { platform } from '../system/platform.ts';
-import { placesOf } from './pdf-search.ts';
+import { placesOf } from './pdf-viewer.ts';
 import type { ViewInput, ViewNotice } from './view-protocol.ts';
 import { WebBrowser } from './web-browser.ts';
 
@@ -32,11 +32,15 @@ const server = createServer((request, response) => {
   if (request.url === '/drawing') {
     response.setHeader('content-disposition', 'attachment; filename="../../drawing.dxf"');
     response.end('lines');
+  } else if (request.url === '/sheet.pdf') {
+    response.setHeader('content-type', 'application/pdf');
+    response.end(printed);
   } else {
     response.setHeader('content-type', 'text/html');
     response.end(sheet);
   }
 });
+let printed: Uint8Array;
 const own = createServer((_request, response) => response.end('secret'));
 const portOf = (of: Server) => (of.address() as AddressInfo).port;
 const originOf = (of: Server) => `http://127.0.0.1:${portOf(of)}`;
@@ -159,6 +163,16 @@ test('what a page opens is told, and the page itself stays in sight', async () =
   await eventually(() => expect(seen('frame').length).toBeGreaterThan(frames));
 });
 
+test('text is found in a PDF too', async () => {
+  printed = await view.print();
+  await view.load(`${originOf(server)}/sheet.pdf`);
+  await eventually(async () => {
+    const found = await view.find('VOLTAGE', { forward: true, next: false });
+    expect(found).toEqual({ current: 1, total: 2 });
+  });
+  await view.zoom(1.2);
+});
+
 test('a download goes where the person wants it', async () => {
   const downloads: WebDownload[] = [];
   view.on('download', (download) => downloads.push(download));
@@ -181,7 +195,6 @@ test('no site reaches the pages of the program', async () => {
 test('the browser ends with its last view, and another one starts after it', async () => {
   await view.load(`${originOf(server)}/`);
   expect(await view.capture({ format: 'jpeg', maxSide: 100 })).toHaveProperty([0], 0xff);
-  expect(Buffer.from(await view.print()).toString('latin1', 0, 5)).toBe('%PDF-');
   await view.close();
   const next = await browser.open({ pixelRatio: 1 });
   await next.load(`${originOf(server)}/`);

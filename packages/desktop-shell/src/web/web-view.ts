@@ -3,7 +3,7 @@ import type { BrowserSession, Fields } from '../browser/browser-pipe.ts';
 import { TypedEmitter } from '../emitter.ts';
 import { joinScripts } from '../pages/page-script.ts';
 import type { FoundText, HelperNotice, WebHelper } from './helper-protocol.ts';
-import { PdfSearch } from './pdf-search.ts';
+import { PdfViewer } from './pdf-viewer.ts';
 import { ViewStream } from './view-stream.ts';
 
 /** What a view needs of its browser. */
@@ -24,7 +24,7 @@ export class BrowserWebView extends TypedEmitter<WebViewEvents> implements WebVi
   readonly #browser: ViewSurroundings;
   readonly #frames: Set<string>;
   readonly #stream: ViewStream;
-  readonly #pdfSearch: PdfSearch;
+  readonly #pdfViewer: PdfViewer;
   #place: WebPlace = {
     url: '',
     title: '',
@@ -41,7 +41,7 @@ export class BrowserWebView extends TypedEmitter<WebViewEvents> implements WebVi
     this.page = page;
     this.#browser = browser;
     this.#frames = new Set([page.targetId]);
-    this.#pdfSearch = new PdfSearch(page);
+    this.#pdfViewer = new PdfViewer(page);
     this.#stream = new ViewStream(page, {
       readClipboard: () => browser.readClipboard(),
       choose: (option) => void this.#help('choose', option).catch(() => {}), // the page has moved on
@@ -95,7 +95,8 @@ export class BrowserWebView extends TypedEmitter<WebViewEvents> implements WebVi
 
   async zoom(factor: number): Promise<void> {
     this.#zoom = factor;
-    await this.#help('zoom', factor);
+    const viewer = await this.#browser.pdfViewerIn(this.page.targetId);
+    await (viewer ? this.#pdfViewer.zoom(viewer, factor) : this.#help('zoom', factor));
   }
 
   show(port: ShellPort): void {
@@ -108,7 +109,7 @@ export class BrowserWebView extends TypedEmitter<WebViewEvents> implements WebVi
   ): Promise<FoundText> {
     const viewer = await this.#browser.pdfViewerIn(this.page.targetId);
     return viewer
-      ? this.#pdfSearch.find(viewer, text, { forward, next })
+      ? this.#pdfViewer.find(viewer, text, { forward, next })
       : ((await this.#help('find', text, forward, next)) as FoundText);
   }
 

@@ -1,11 +1,8 @@
 import type { BrowserSession } from '../browser/browser-pipe.ts';
 import type { FoundText } from './helper-protocol.ts';
 
-/**
- * Finds text in a PDF. The browser's viewer has no search of its own, but it can give all of the text, and go to a
- * place that is told by its words.
- */
-export class PdfSearch {
+/** Drives the browser's viewer of PDF files, as its own scripts do. */
+export class PdfViewer {
   readonly #page: BrowserSession;
   #places: string[] = [];
   #current = 0;
@@ -14,6 +11,11 @@ export class PdfSearch {
     this.#page = page;
   }
 
+  async zoom(viewer: BrowserSession, factor: number): Promise<void> {
+    await evaluate(viewer, `${VIEWER}.viewport.setZoom(${factor})`);
+  }
+
+  /** The viewer has no search of its own, but it can give all of the text, and go to a place by its words. */
   async find(
     viewer: BrowserSession,
     text: string,
@@ -38,7 +40,7 @@ export class PdfSearch {
       `(async () => {
         ${CONTROLLER}.selectAll();
         const { selectedText } = await ${CONTROLLER}.getSelectedText();
-        const { left, top } = document.querySelector('pdf-viewer').plugin_.getBoundingClientRect();
+        const { left, top } = ${VIEWER}.plugin_.getBoundingClientRect();
         return { selectedText, left, top };
       })()`,
     );
@@ -53,7 +55,8 @@ export class PdfSearch {
   }
 }
 
-const CONTROLLER = "document.querySelector('pdf-viewer').pluginController_";
+const VIEWER = "document.querySelector('pdf-viewer')";
+const CONTROLLER = `${VIEWER}.pluginController_`;
 
 async function evaluate(viewer: BrowserSession, expression: string): Promise<unknown> {
   const { result, exceptionDetails } = await viewer.send('Runtime.evaluate', {
@@ -61,7 +64,7 @@ async function evaluate(viewer: BrowserSession, expression: string): Promise<unk
     awaitPromise: true,
     returnByValue: true,
   });
-  if (exceptionDetails) throw new Error('This browser can’t search in PDF files.');
+  if (exceptionDetails) throw new Error('This browser can’t do that in a PDF file.');
   return result.value;
 }
 
