@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { getBounds } from '@gltf-transform/core';
 import { readGlbChunks, readGlbJson } from '@zorlen/gltf';
 import { readGltfDocument } from '@zorlen/gltf/extensions';
+import { cross, dot, type Vector } from '@zorlen/kinematics/vectors';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AssimpBackend } from './backend/contract.ts';
@@ -222,6 +223,23 @@ test('a 3MF has its objects in their places, names, colours and unit', async () 
     [0, 0, 0],
     [1, 1, 1],
   ]);
+});
+
+test('a shape that is placed leaning and in a mirror still faces outwards', async () => {
+  const item = '<item objectid="1" transform="1 0.5 0 0 -1 0 0 0 1 0 0 0"/>';
+  const { document } = await openModel({
+    'part.3mf': packed3mf(`<object id="1">${mesh3mf()}</object>`, item),
+  });
+  const primitive = document.getRoot().listMeshes()[0]!.listPrimitives()[0]!;
+  const positions = primitive.getAttribute('POSITION')!;
+  const corners = Array.from(primitive.getIndices()!.getArray()!, (index) =>
+    positions.getElement(index, []),
+  ) as unknown as Vector[];
+  let volume = 0;
+  for (let at = 0; at < corners.length; at += 3) {
+    volume += dot(corners[at]!, cross(corners[at + 1]!, corners[at + 2]!)) / 6;
+  }
+  expect(volume).toBeCloseTo(5000); // below zero when seen from inside
 });
 
 const endless = packed3mf(

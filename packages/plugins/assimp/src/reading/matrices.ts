@@ -1,3 +1,5 @@
+import { cross, dot, type Vector } from '@zorlen/kinematics/vectors';
+
 /** Column-major, as glTF has them. */
 export type Matrix = readonly number[];
 
@@ -26,13 +28,22 @@ export function transformPoints(points: Float32Array, m: Matrix): Float32Array<A
 
 /** Whether the matrix only turns, stretches along the axes and moves, as the nodes of a glTF can. */
 export function isPlacement(m: Matrix): boolean {
-  const [x, y, z] = [0, 4, 8].map((at) => [m[at]!, m[at + 1]!, m[at + 2]!]) as [
-    number[],
-    number[],
-    number[],
-  ];
-  const cosine = (a: number[], b: number[]) =>
-    (a[0]! * b[0]! + a[1]! * b[1]! + a[2]! * b[2]!) / (Math.hypot(...a) * Math.hypot(...b));
+  const [x, y, z] = axesOf(m);
+  const cosine = (a: Vector, b: Vector) => dot(a, b) / (Math.hypot(...a) * Math.hypot(...b));
   // An axis of no length gives NaN, which is no placement either.
   return [cosine(x, y), cosine(x, z), cosine(y, z)].every((lean) => Math.abs(lean) < 1e-7);
+}
+
+/** Whether the matrix shows things as in a mirror, which turns triangles over. */
+export function isMirror(m: Matrix): boolean {
+  const [x, y, z] = axesOf(m);
+  return dot(cross(x, y), z) < 0;
+}
+
+export function axesOf(m: Matrix): readonly [x: Vector, y: Vector, z: Vector] {
+  return [
+    [m[0]!, m[1]!, m[2]!],
+    [m[4]!, m[5]!, m[6]!],
+    [m[8]!, m[9]!, m[10]!],
+  ];
 }

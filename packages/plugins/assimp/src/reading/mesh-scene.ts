@@ -14,7 +14,8 @@ import {
   type LinearColor,
 } from '@zorlen/gltf';
 import type { ReadModel } from './contract.ts';
-import { isPlacement, multiply, transformPoints, type Matrix } from './matrices.ts';
+import { isMirror, isPlacement, multiply, transformPoints, type Matrix } from './matrices.ts';
+import { turnOver } from './polygons.ts';
 
 type Floats = Float32Array<ArrayBuffer>;
 
@@ -128,7 +129,11 @@ function joined(surface: GlbScenePrimitive): GlbScenePrimitive {
 
 /** glTF nodes don't shear, so the vertices themselves have to. */
 function deform(surface: GlbScenePrimitive, matrix: Matrix): GlbScenePrimitive {
-  const { normals, ...others } = surface; // which would lean the wrong way, and are made anew
-  const positions = transformPoints(surface.positions, matrix);
-  return normals ? { ...others, positions } : { ...surface, positions };
+  const { normals: _, ...others } = surface; // they would lean the wrong way, and are made anew
+  const deformed = { ...others, positions: transformPoints(surface.positions, matrix) };
+  if (surface.mode !== TRIANGLES || !isMirror(matrix)) return deformed;
+  const count = surface.positions.length / 3;
+  const indices = Uint32Array.from(surface.indices ?? Array(count).keys());
+  turnOver(indices);
+  return { ...deformed, indices };
 }

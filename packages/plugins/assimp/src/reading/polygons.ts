@@ -43,3 +43,12 @@ function planeOf(corners: readonly Vector[]): readonly [u: number, v: number] {
   const v = (axis + 2) % 3;
   return area[axis]! < 0 ? [v, u] : [u, v];
 }
+
+/** Makes the back of each triangle its front. */
+export function turnOver(triangles: Uint32Array): void {
+  for (let corner = 0; corner < triangles.length; corner += 3) {
+    const second = triangles[corner + 1]!;
+    triangles[corner + 1] = triangles[corner + 2]!;
+    triangles[corner + 2] = second;
+  }
+}

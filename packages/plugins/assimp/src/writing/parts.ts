@@ -1,7 +1,8 @@
 import type { Accessor, Document, Material, Node, Primitive } from '@gltf-transform/core';
 import { gltfFrame, modelingFrame, resolveCoordinateTransform } from '@zorlen/gltf';
-import { cross, dot, type Vector } from '@zorlen/kinematics/vectors';
-import { multiply, transformPoints, type Matrix } from '../reading/matrices.ts';
+import { cross } from '@zorlen/kinematics/vectors';
+import { axesOf, isMirror, multiply, transformPoints, type Matrix } from '../reading/matrices.ts';
+import { turnOver } from '../reading/polygons.ts';
 
 type Floats = Float32Array<ArrayBuffer>;
 
@@ -123,25 +124,4 @@ export function floatsOf(accessor: Accessor): Floats {
     floats.set(accessor.getElement(index, element), index * size);
   }
   return floats;
-}
-
-function turnOver(triangles: Uint32Array): void {
-  for (let corner = 0; corner < triangles.length; corner += 3) {
-    const second = triangles[corner + 1]!;
-    triangles[corner + 1] = triangles[corner + 2]!;
-    triangles[corner + 2] = second;
-  }
-}
-
-function isMirror(placement: Matrix): boolean {
-  const [x, y, z] = axesOf(placement);
-  return dot(cross(x, y), z) < 0;
-}
-
-function axesOf(m: Matrix): readonly [x: Vector, y: Vector, z: Vector] {
-  return [
-    [m[0]!, m[1]!, m[2]!],
-    [m[4]!, m[5]!, m[6]!],
-    [m[8]!, m[9]!, m[10]!],
-  ];
 }
