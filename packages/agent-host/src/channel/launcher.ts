@@ -241,11 +241,13 @@ export class AgentLauncher {
     const log = await (viewed ?? store.openWriter(requireChatId(chatId)));
     const written: EventLog = {
       ...log,
-      append: async (row) => {
-        const isAdmission = row.type === 'run.lifecycle' && row.state === 'admitted';
+      append: async (...rows) => {
         try {
           const appended = await log.append(
-            isAdmission ? { ...row, storageDurability: store.durability } : row,
+            ...rows.map((row) => {
+              const isAdmission = row.type === 'run.lifecycle' && row.state === 'admitted';
+              return isAdmission ? { ...row, storageDurability: store.durability } : row;
+            }),
           );
           if (appended.appended) this.#leadership.appended(chatId, appended.endCursor);
           return appended;

@@ -28,10 +28,15 @@ export class HistoryFold {
     return this.#shown;
   }
 
-  /** Fails with "HISTORY_INVALID" when the body would make another message of one that is there. */
-  check(body: RowBody): void {
+  /**
+   * Fails with "HISTORY_INVALID" when the body would make another message of one that is there, or that the bodies
+   * before it bring.
+   */
+  check(body: RowBody, before: readonly RowBody[] = []): void {
     if (body.type !== 'message.envelope-replaced') return;
-    const prior = this.#messages[this.#places.get(body.messageId) ?? -1];
+    const prior =
+      this.#messages[this.#places.get(body.messageId) ?? -1] ??
+      before.flatMap(broughtMessage).find(({ id }) => id === body.messageId);
     if (prior) assertSameEnvelopeIdentity(prior, body.replacement, body.messageId);
   }
 
@@ -93,6 +98,10 @@ export class HistoryFold {
     this.#messages = [...history];
     this.#places = new Map(history.map(({ id }, place) => [id, place]));
   }
+}
+
+function broughtMessage(body: RowBody): readonly ProviderMessage[] {
+  return body.type === 'message.appended' ? [body.message] : [];
 }
 
 export function assertSameEnvelopeIdentity(

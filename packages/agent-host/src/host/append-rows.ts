@@ -16,7 +16,6 @@ export interface ChatRows {
   readonly leaderEpoch: string;
   readonly recordedAt: string;
   readonly rows: readonly RunRow[];
-  readonly onAppended?: (row: ChatLogRow, ledger: ChatLedger) => void;
 }
 
 /** A refused write, which tells whether some of its rows may be in the log. */
@@ -39,28 +38,27 @@ export class AppendError extends CodedError {
   }
 }
 
-/** Writes rows behind the ledger's, all or, when they aren't legal, none. Answers the ledger after them. */
-export async function appendChatRows({ log, onAppended, ...chat }: ChatRows): Promise<ChatLedger> {
+/** Writes rows behind the ledger's, all or none. Returns what was written, and the ledger after it. */
+export async function appendChatRows({ log, ...chat }: ChatRows): Promise<{
+  readonly written: readonly ChatLogRow[];
+  readonly ledger: ChatLedger;
+}> {
   const stamped = stampAll(chat);
   assertLegal(chat, stamped);
-  let { ledger } = chat;
-  let hasLanded = false;
-  for (const row of stamped) {
-    if (isRepeatSettlement(ledger, row)) continue;
-    const appended = await log.append(row).catch((error: unknown) => {
-      throw asAppendError(error, hasLanded);
-    });
-    if (!appended.appended) continue;
-    hasLanded = true;
-    const fold = createFold(ledger);
+  const fold = createFold(chat.ledger);
+  const written = stamped.filter((row) => {
+    if (isRepeatSettlement(fold.draft, row)) return false;
     fold.step(row);
-    ledger = fold.draft;
-    onAppended?.(row, ledger);
-  }
-  return ledger;
+    return true;
+  });
+  if (written.length === 0) return { written, ledger: chat.ledger };
+  await log.append(...written).catch((error: unknown) => {
+    throw asAppendError(error);
+  });
+  return { written, ledger: fold.draft };
 }
 
-type Stamping = Omit<ChatRows, 'log' | 'onAppended'>;
+type Stamping = Omit<ChatRows, 'log'>;
 
 /** One at a time, since each has a run and a command of its own. */
 function stampAll({ ledger, leaderEpoch, recordedAt, rows }: Stamping): ChatLogRow[] {
@@ -97,12 +95,11 @@ function illegal(code: string, row: ChatLogRow, chatId: string, ledger: ChatLedg
   return new AppendError(code, message, { effect: 'not-applied', details });
 }
 
-function asAppendError(error: unknown, hasLanded: boolean): AppendError {
+function asAppendError(error: unknown): AppendError {
   const code = codeOf(error) ?? 'EVENT_LOG_FAILED';
-  const isInDoubt = hasLanded || code === 'LOG_POISONED';
   const message = error instanceof Error ? error.message : String(error);
   return new AppendError(code, message, {
-    effect: isInDoubt ? 'unknown' : 'not-applied',
+    effect: code === 'LOG_POISONED' ? 'unknown' : 'not-applied',
     cause: error,
   });
 }

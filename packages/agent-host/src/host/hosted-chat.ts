@@ -60,20 +60,19 @@ export class HostedChat {
     return this.#inOrder(async () => {
       const log = await this.#openLog();
       const ledger = await this.#foldLedger();
-      const messageIds: string[] = [];
-      const after = await appendChatRows({
+      const { written, ledger: after } = await appendChatRows({
         chatId: this.#chatId,
         log,
         ledger,
         leaderEpoch,
         recordedAt: new Date().toISOString(),
         rows: withFailedTurns(rows, ledger, () => log.read()),
-        onAppended: (row, ledger) => {
-          this.#ledger = ledger;
-          if (row.type === 'message.appended') messageIds.push(row.message.id);
-          this.wake();
-        },
       });
+      this.#ledger = after;
+      this.wake();
+      const messageIds = written.flatMap((row) =>
+        row.type === 'message.appended' ? [row.message.id] : [],
+      );
       return { ledger: after, messageIds };
     });
   }

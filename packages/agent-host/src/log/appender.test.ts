@@ -75,6 +75,24 @@ test('takes back what a full disk left of a row, and goes on', async () => {
   expect(await log.append(second)).toEqual({ appended: true, endCursor: 2 });
 });
 
+test('writes the rows of one step together, or none of them', async () => {
+  const { storage, log } = await openLog(lines[0]!);
+  const replaces = (id: string) =>
+    write([
+      ...rows.slice(0, 2),
+      { type: 'message.envelope-replaced', messageId: 'm2', replacement: says(id, 'new') },
+    ]).rows[2]!;
+  await expect(log.append(second, replaces('m9'))).rejects.toMatchObject({
+    code: 'HISTORY_INVALID',
+  });
+  storage.failNext('append', new Error('disk full'));
+  await expect(log.append(second, third)).rejects.toThrow('disk full');
+  expect(storage.text).toBe(lines[0]);
+  expect(await log.append(first, second, replaces('m2'))).toEqual({ appended: true, endCursor: 3 });
+  expect(storage.text.split('\n')).toHaveLength(4);
+  expect(log.messages()).toEqual([says('m1', 'Grüße'), says('m2', 'new')]);
+});
+
 test('stops when nobody knows what a failed write left', async () => {
   const { storage, log } = await openLog(ended(lines[0]!));
   storage.failNext('append', new Error('disk full'));

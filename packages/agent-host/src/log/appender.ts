@@ -23,7 +23,7 @@ export interface LogStorage {
 }
 
 export interface AppendOutcome {
-  /** False when the log held the row already. */
+  /** False when the log held all of the rows already. */
   readonly appended: boolean;
   /** The number of rows. */
   readonly endCursor: number;
@@ -39,7 +39,8 @@ export interface ReadableLog {
 
 /** The log of one chat, open for writing. */
 export interface EventLog extends ReadableLog {
-  append(row: ChatLogRow): Promise<AppendOutcome>;
+  /** Writes all of the rows or, when one is refused or the disk fails, none. They are durable together. */
+  append(...rows: readonly ChatLogRow[]): Promise<AppendOutcome>;
   /** Waits for the appends under way. */
   close(): Promise<void>;
 }
@@ -68,7 +69,7 @@ export async function createEventLogAppender(storage: LogStorage): Promise<Event
     return error;
   };
 
-  const write = async (line: Uint8Array): Promise<void> => {
+  const write = async (lines: Uint8Array): Promise<void> => {
     const size = await storage.size();
     if (
       tornTail &&
@@ -81,7 +82,7 @@ export async function createEventLogAppender(storage: LogStorage): Promise<Event
     }
     tornTail = undefined;
     try {
-      await storage.append(line, byteLength);
+      await storage.append(lines, byteLength);
     } catch (error) {
       if (error instanceof EventLogError && error.code === 'LOG_FENCED') throw end(error);
       if (storage.fencesAppends) throw end(unknownOutcome(error));
@@ -93,18 +94,20 @@ export async function createEventLogAppender(storage: LogStorage): Promise<Event
   };
 
   return {
-    append: (candidate) =>
+    append: (...candidates) =>
       inOrder(async () => {
         if (refusal) throw refusal;
-        const prepared = reducer.prepare(candidate);
-        if (prepared.duplicate) return { appended: false, endCursor: rows.length };
-        const { event, commit } = prepared;
-        const line = Buffer.from(`${needsSeparator ? '\n' : ''}${JSON.stringify(event)}\n`);
-        await storage.exclusive(() => write(line));
+        const { events: added, commit } = reducer.prepare(candidates);
+        if (added.length === 0) return { appended: false, endCursor: rows.length };
+        const lines = added.map((row) => Buffer.from(`${JSON.stringify(row)}\n`));
+        const bytes = Buffer.concat(needsSeparator ? [Buffer.from('\n'), ...lines] : lines);
+        await storage.exclusive(() => write(bytes));
         commit();
-        rows.push({ classified: { kind: 'known', row: event }, byteLength: line.length });
-        events.push(event);
-        byteLength += line.length;
+        for (const [index, row] of added.entries()) {
+          rows.push({ classified: { kind: 'known', row }, byteLength: lines[index]!.length });
+          events.push(row);
+        }
+        byteLength += bytes.length;
         needsSeparator = false;
         return { appended: true, endCursor: rows.length };
       }),

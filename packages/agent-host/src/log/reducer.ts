@@ -6,11 +6,6 @@ import { keyOf, type LogAnomaly } from '../contract/ledger.ts';
 import { isHistoryType, type ChatLogRow, type OpaqueRow, type RowKey } from '../contract/rows.ts';
 import { EventLogError } from './event-log-error.ts';
 
-export type PreparedRow =
-  /** The log holds the row already. */
-  | { readonly duplicate: true }
-  | { readonly duplicate: false; readonly event: ChatLogRow; readonly commit: () => void };
-
 /** Tells new rows from repeated ones, and keeps the messages that the rows make up. */
 export class EventLogReducer {
   readonly anomalies: LogAnomaly[] = [];
@@ -27,22 +22,36 @@ export class EventLogReducer {
     return this.#history.messages;
   }
 
-  /** Fails where the row may not be written. Nothing changes before the commit. */
-  prepare(candidate: unknown): PreparedRow {
+  /** The rows that the log doesn't hold yet. Fails where one may not be written. Nothing changes before the commit. */
+  prepare(candidates: readonly unknown[]): {
+    readonly events: readonly ChatLogRow[];
+    readonly commit: () => void;
+  } {
+    const events = new Map<string, ChatLogRow>();
+    for (const candidate of candidates) {
+      const row = this.#read(candidate);
+      const held = this.#rows.get(nameOf(row)) ?? events.get(nameOf(row));
+      if (held && !isSameRow(held, row)) {
+        throw invalid(`the log holds another row as number ${row.sequence} of this leader.`);
+      }
+      if (held) continue;
+      this.#history.check(row, [...events.values()]);
+      events.set(nameOf(row), row);
+    }
+    return {
+      events: [...events.values()],
+      commit: () => events.forEach((row) => this.#take({ kind: 'known', row })),
+    };
+  }
+
+  #read(candidate: unknown): ChatLogRow {
     const classified = classifyLogRow(candidate);
     // This version would write what it can't read itself, and the chat could never be run again.
     if (classified.kind !== 'known') {
       const hasEnvelope = classified.kind === 'opaque';
       throw invalid(hasEnvelope ? describeInvalidRow(candidate) : 'it has no row envelope.');
     }
-    const { row } = classified;
-    const held = this.#rows.get(nameOf(row));
-    if (held) {
-      if (isSameRow(held, row)) return { duplicate: true };
-      throw invalid(`the log holds another row as number ${row.sequence} of this leader.`);
-    }
-    this.#history.check(row);
-    return { duplicate: false, event: row, commit: () => this.#take({ kind: 'known', row }) };
+    return classified.row;
   }
 
   /** Applies a row that stands in the log. Whatever is wrong with it is noted. */

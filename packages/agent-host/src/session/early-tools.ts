@@ -55,6 +55,11 @@ export class EarlyTools {
     }));
   }
 
+  /** Its input stands in the chat already. */
+  isStarted(toolCallId: string): boolean {
+    return this.#started.has(toolCallId);
+  }
+
   /** Starts a call of the answer that still comes, once its input stands in the chat. */
   async prestartTool(call: CompletedCall): Promise<void> {
     const { toolCall, contentIndex, messageId, partial, signal } = call;
@@ -70,8 +75,9 @@ export class EarlyTools {
     // The rest may have come already, but nothing of it counts until the whole answer is written.
     const { stopReason: _, ...metadata } = answer.metadata ?? {};
     const qivInternal = { ...checkpointMark, ...metadata.qivInternal };
-    await rows.write({ ...answer, metadata: { ...metadata, qivInternal } });
-    await rows.writeToolInput(toolCallId, toolName, input);
+    rows.write({ ...answer, metadata: { ...metadata, qivInternal } });
+    rows.writeToolInput(toolCallId, toolName, input);
+    await record.saved();
 
     const onUpdate = ({ details }: LoopResult): void => {
       const { content: output, isError } = details;
@@ -87,16 +93,18 @@ export class EarlyTools {
 
   /** Writes what the loop didn't ask for, since its answer broke off. */
   async settlePrestartedTools(): Promise<void> {
+    const { rows, record } = this.#options;
+    if (this.#started.size === 0) return;
     for (const [toolCallId, { toolName, result }] of this.#started) {
-      const message = resultMessageOf(toolCallId, toolName, await result);
-      try {
-        await this.#options.rows.writeToolOutput(message);
-      } catch (cause) {
-        const text =
-          'Qiv could not save a tool result. Resume to check the current project before continuing.';
-        throw new CodedError('TOOL_RESULT_PERSISTENCE_FAILED', text, { cause });
-      }
+      rows.writeToolOutput(resultMessageOf(toolCallId, toolName, await result));
       this.#started.delete(toolCallId);
+    }
+    try {
+      await record.saved();
+    } catch (cause) {
+      const text =
+        'Qiv could not save a tool result. Resume to check the current project before continuing.';
+      throw new CodedError('TOOL_RESULT_PERSISTENCE_FAILED', text, { cause });
     }
   }
 

@@ -24,7 +24,7 @@ export class EventRows {
   }
 
   /** Events of other kinds leave nothing in the chat. */
-  async appendAgentEvent(event: AgentEvent): Promise<void> {
+  appendAgentEvent(event: AgentEvent): void {
     switch (event.type) {
       case 'tool_execution_start':
         return this.writeToolInput(event.toolCallId, event.toolName, event.args);
@@ -49,17 +49,17 @@ export class EventRows {
   }
 
   /** Appends the message, or replaces it when it was written before. */
-  async write(message: ProviderMessage): Promise<void> {
+  write(message: ProviderMessage): void {
     const isReplacement = this.#committedMessageIds.has(message.id);
     this.#committedMessageIds.add(message.id);
-    await this.#record.append(
+    this.#record.append(
       isReplacement
         ? { type: 'message.envelope-replaced', messageId: message.id, replacement: message }
         : { type: 'message.appended', message },
     );
   }
 
-  writeToolInput(toolCallId: string, toolName: string, input: JsonValue): Promise<void> {
+  writeToolInput(toolCallId: string, toolName: string, input: JsonValue): void {
     const message: ToolInputMessage = {
       id: this.#toolInputIds.getOrInsertComputed(toolCallId, this.#createId),
       role: 'tool-input',
@@ -67,12 +67,12 @@ export class EventRows {
       toolName,
       content: normalizeToolInput(toolName, input),
     };
-    return this.write(message);
+    this.write(message);
   }
 
-  async writeToolOutput(result: ToolResultMessage): Promise<void> {
+  writeToolOutput(result: ToolResultMessage): void {
     const stored = toProviderMessage(result, this.#record.messages) as ToolOutputMessage;
-    await this.write(stored);
+    this.write(stored);
     this.#toolOutputs.set(result.toolCallId, stored);
   }
 }

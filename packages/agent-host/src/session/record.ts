@@ -6,10 +6,13 @@ import type { TurnChat } from '../contract/turn-engine.ts';
 import { MessageIdentities } from './identities.ts';
 import { storeScreenshotImages } from './screenshots.ts';
 
-/** The chat as a session writes it: row after row, in the order of the calls. */
+/** The chat as a session writes it: row after row, in the order of the calls. Rows that wait share one disk sync. */
 export interface SessionRecord {
   readonly messages: MessageIdentities;
-  append(body: RowBody): Promise<void>;
+  /** Begins to write the row. Nothing may rely on it before `saved` has settled. */
+  append(body: RowBody): void;
+  /** Settles once all rows until now are on disk. Those that the disk refused are tried again. */
+  saved(): Promise<void>;
   /** All rows, with those that are being written. */
   events(): Promise<readonly (ChatLogRow | OpaqueRow)[]>;
   /** Fails with "HISTORY_INVALID" when rows can't be applied. */
@@ -37,16 +40,38 @@ export function createSessionRecord(
     return body;
   };
 
+  const unsaved: RowBody[] = [];
+  const save = async (): Promise<void> => {
+    if (unsaved.length === 0) return;
+    const bodies = await Promise.all(unsaved.map(withStoredImages));
+    if (isClosed) throw new CodedError('TURN_ENDED', 'Another host goes on with this chat.');
+    try {
+      await chat.append(bodies);
+      unsaved.splice(0, bodies.length);
+    } catch (error) {
+      if (bodies.length === 1) throw error;
+      // One row that is refused must not take those before it along.
+      for (const body of bodies) {
+        await chat.append([body]);
+        unsaved.shift();
+      }
+    }
+  };
+  const afterSaving = <Result>(read: () => Promise<Result>): Promise<Result> =>
+    inOrder(async () => {
+      await save();
+      return read();
+    });
+
   return {
     messages: new MessageIdentities(createId),
-    append: (body) =>
-      inOrder(async () => {
-        const stored = await withStoredImages(body);
-        if (isClosed) throw new CodedError('TURN_ENDED', 'Another host goes on with this chat.');
-        await chat.append([stored]);
-      }),
-    events: () => inOrder(() => chat.rows()),
-    history: () => inOrder(() => chat.history()),
+    append(body) {
+      unsaved.push(body);
+      inOrder(save).catch(() => undefined); // whoever relies on the row hears of it from `saved`
+    },
+    saved: () => inOrder(save),
+    events: () => afterSaving(() => chat.rows()),
+    history: () => afterSaving(() => chat.history()),
     close() {
       isClosed = true;
     },

@@ -148,6 +148,7 @@ export class AgentSession {
       } finally {
         await this.#early.settlePrestartedTools();
       }
+      await this.#record.saved();
       return await this.#end();
     } catch (error) {
       if (this.#signal.aborted) return { outcome: 'aborted' };
@@ -178,18 +179,18 @@ export class AgentSession {
     const rows = await this.#record.events();
     this.#knownCallIds = callIdsIn(rows);
     for (const lost of lostResults(await this.#record.history(), randomUuid, Date.now())) {
-      await this.#rows.write(lost);
+      this.#rows.write(lost);
     }
     const { runId } = turn.key;
     const answers = answersSincePause(rows, { runId, isNewRun: turn.mode === 'turn' });
     for (const reminder of [answers, await this.#reminder()]) {
-      if (reminder) await this.#rows.write(reminder);
+      if (reminder) this.#rows.write(reminder);
     }
     let { systemPrompt } = this.#options;
     if (turn.mode === 'continue') {
       systemPrompt = committedSystemPrompt(rows, turn.message.id) ?? systemPrompt;
     } else {
-      await this.#record.append({
+      this.#record.append({
         type: 'turn.history-projection-committed',
         retainedMessageIds: (await this.#record.history()).map(({ id }) => id),
         message: turn.message,
@@ -241,7 +242,10 @@ export class AgentSession {
 
   async #take(event: AgentEvent): Promise<void> {
     if (event.type === 'tool_execution_end') this.#answerForLoop(event);
-    await this.#rows.appendAgentEvent(event);
+    this.#rows.appendAgentEvent(event);
+    if (event.type === 'tool_execution_start' && !this.#early.isStarted(event.toolCallId)) {
+      await this.#record.saved(); // no tool runs before its input stands in the chat
+    }
     if (event.type !== 'message_end' || event.message.role !== 'assistant') return;
     this.#lastAnswer = event.message;
     this.#resultBudget = this.#newResultBudget();
@@ -301,7 +305,7 @@ export class AgentSession {
     const reminder = await this.#reminder();
     const messages = [...current.messages];
     if (reminder) {
-      await this.#rows.write(reminder);
+      this.#rows.write(reminder);
       messages.push(fromProviderMessage(reminder, this.#model, this.#record.messages)!);
     }
     let context: ModelContext = {

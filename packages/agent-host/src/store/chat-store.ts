@@ -87,9 +87,9 @@ export function fencePurged(store: ChatStore): ChatStore {
       const log = await store.openWriter(chatId);
       return {
         ...log,
-        async append(row) {
+        async append(...rows) {
           await assertKept(chatId);
-          return log.append(row);
+          return log.append(...rows);
         },
       };
     },
