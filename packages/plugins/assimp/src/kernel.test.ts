@@ -265,6 +265,11 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>, message: stri
   ['endless.3mf', endless, 'made of more objects than can be shown'],
   ['huge.3mf', huge, 'unpacks to more than 1024 MB'],
   ['cut.glb', 'glTF', 'cut.glb is no GLB file'],
+  [
+    'old.gltf',
+    '{"asset":{"version":"1.0"},"buffers":{}}',
+    'old.gltf is damaged, or no glTF 2.0 file',
+  ],
   ['cut.fbx', fixture('part.fbx').subarray(0, 3000), 'cut.fbx is damaged'],
   ['cut.dae', '<COLLADA>', 'cut.dae is damaged'],
 ])('%s tells what is wrong with it', async ([name, content, message]) => {
