@@ -141,14 +141,14 @@ export class AgentSession {
   /** Settles once everything that the turn did stands in the chat. */
   async run(): Promise<TurnEnd> {
     try {
-      const messages = await this.#begin();
-      if (!messages) return { outcome: 'aborted' };
       try {
+        const messages = await this.#begin();
+        if (!messages) return { outcome: 'aborted' };
         await this.#loop(messages);
       } finally {
         await this.#early.settlePrestartedTools();
+        await this.#record.saved();
       }
-      await this.#record.saved();
       return await this.#end();
     } catch (error) {
       if (this.#signal.aborted) return { outcome: 'aborted' };
