@@ -77,6 +77,17 @@ describe.each(providerKinds)('with the wire form of %s', (providerKind) => {
     });
   });
 
+  test('a key that is refused stays out of the failure', async () => {
+    const { server } = await startGateway(({ headers }) => {
+      return { status: 401, body: { error: { message: `Wrong: ${JSON.stringify(headers)}` } } };
+    });
+    for (const key of ['sk-123456789', 'sk-1234\n56789']) {
+      const { message } = await ask(server.url, asked({ providerKind }), key);
+      expect(message.errorMessage).toContain('[key]');
+      expect(JSON.stringify(message)).not.toMatch(/sk-1234/);
+    }
+  });
+
   test('a key, a PDF and the effort reach the provider in its own form', async () => {
     const { server, ask } = await startGateway(() => ({ thinking: 'Well.', text: 'A plan.' }));
     const request = asked({ providerKind, reasoning: { effort: 'xhigh' } });

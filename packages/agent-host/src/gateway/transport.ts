@@ -54,7 +54,7 @@ export async function callModel(call: ModelCall): Promise<ModelAnswer> {
   });
   return {
     model,
-    events: observed(stream, watch, signatures.sign),
+    events: observed(stream, watch, signatures.sign, transport.auth?.value),
     metadataFor: (answer) => metadataFor(answer, prefix),
   };
 }
@@ -135,15 +135,29 @@ async function* observed(
   stream: AssistantMessageEventStream,
   watch: AnswerWatch,
   sign: (event: AssistantMessageEvent) => void,
+  secret: string | undefined,
 ): AsyncGenerator<AssistantMessageEvent> {
   for await (const event of stream) {
     sign(event);
     if (event.type === 'error' && event.reason === 'error') {
       const failure = watch.failureOf(event.error.errorMessage ?? '');
       addFailure(event.error, failure);
+      hideSecret(event.error, secret);
     }
     yield event;
   }
+}
+
+/** Shorter ones are made up for servers that want none, and may be words of the failure. */
+const SHORTEST_SECRET = 8;
+
+/** Clients and servers quote the key that they refuse, and the failure is kept in the chat. */
+function hideSecret(answer: LoopAnswer, secret = ''): void {
+  if (secret.length < SHORTEST_SECRET) return;
+  const { errorMessage, diagnostics } = answer;
+  const quoted = JSON.stringify(secret).slice(1, -1);
+  const text = JSON.stringify({ errorMessage, diagnostics }).replaceAll(quoted, '[key]');
+  Object.assign(answer, JSON.parse(text));
 }
 
 /** Keeps the failure with the answer, for whoever tells of the run later. */
