@@ -8,28 +8,28 @@ export interface ZooContext {
   readonly kclUtils: KclUtilities;
   /** How many evaluations have begun. The engine has the scene of the last one. */
   generation: number;
-  releaseEngine(): Promise<void>;
+  releaseEngine(): void;
 }
 
 export function initialize(_options: unknown, runtime: KernelRuntime): ZooContext {
   const fileSystemManager = new FileSystemManager(runtime.filesystem);
-  let hold: Promise<RealmHold<OfflineOcct>> | undefined;
+  let hold: RealmHold<OfflineOcct> | undefined;
   const kclUtils = new KclUtilities({
     fileSystemManager,
     runtime,
     async createEngineManager(library) {
       const { OfflineEngine, OfflineEngineConnection } = await import('./offline/index.ts');
-      const createEngine = async () =>
-        new OfflineEngine((await (hold ??= holdOcct(runtime))).value);
+      const createEngine = async () => {
+        hold ??= await holdOcct(runtime); // when that fails, the next model tries again
+        return new OfflineEngine(hold.value);
+      };
       return new OfflineEngineConnection({ library, fileSystemManager, createEngine });
     },
   });
   return {
     kclUtils,
     generation: 0,
-    async releaseEngine() {
-      (await hold)?.release();
-    },
+    releaseEngine: () => hold?.release(),
   };
 }
 

@@ -7,6 +7,7 @@ import {
   evaluate as evaluateModel,
   initialize,
   isHandleValid,
+  onDispose,
   resolve as resolveSources,
 } from './kernel.ts';
 
@@ -206,6 +207,22 @@ test('a model that was stopped leaves nothing to the next one', async () => {
   await evaluateModel(request, kernel.runtime, context);
   const [file] = await context.kclUtils.exportFromMemory({ type: 'gltf', storage: 'binary' });
   expect(sizesIn(file!.contents)).toEqual([[20, 5, 10]]);
+});
+
+test('a geometry engine that failed to start is started again for the next model', async () => {
+  const { runtime } = await start({ 'plate.kcl': plate });
+  let failures = 1;
+  const realm: typeof runtime.realm = {
+    hold(request) {
+      failures -= 1;
+      return failures < 0 ? runtime.realm.hold(request) : Promise.reject(new Error('No memory.'));
+    },
+  };
+  const context = initialize({}, { ...runtime, realm });
+  const build = () => evaluateModel({ entryPath: 'plate.kcl', parameters: {} }, runtime, context);
+  await expect(build()).rejects.toThrow('No memory.');
+  expect((await build()).handle.hasGeometry).toBe(true);
+  await onDispose(context);
 });
 
 test('a model is built anew when any file that it imports has changed', async () => {
