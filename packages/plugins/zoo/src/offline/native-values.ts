@@ -117,6 +117,16 @@ export function scaling(oc: OpenCascadeInstance, center: Vector, factor: number)
   return transformation;
 }
 
+export function planeMirror(
+  oc: OpenCascadeInstance,
+  origin: Vector,
+  normal: Vector,
+): Transformation {
+  const mirror = new oc.gp_Trsf();
+  mirror.SetMirror(new oc.gp_Ax2(toPoint(oc, origin), toDirection(oc, normal)));
+  return mirror;
+}
+
 /** One transformation that does all steps, the first one first. */
 export function compose(oc: OpenCascadeInstance, steps: readonly Transformation[]): Transformation {
   const whole = new oc.gp_Trsf();

@@ -4,7 +4,7 @@ import type { OfflineEngine } from './engine.ts';
 import { badRequest } from './errors.ts';
 import type { OfflineFrame, SpatialVector } from './frames.ts';
 import type { Transformation } from './native-types.ts';
-import { compose, scaling } from './native-values.ts';
+import { compose, planeMirror, scaling } from './native-values.ts';
 import { inSequence, placing, scalingAlong, type EntityChange } from './transforms.ts';
 
 /** One step of a placement. */
@@ -22,13 +22,18 @@ export function scaleStep(
   { x, y, z }: SpatialVector,
 ): PlacementStep {
   if (x * y * z === 0) throw badRequest("A scale can't be 0.");
-  return isOneFactor({ x, y, z })
-    ? scaling(oc, axes.origin, (x + y + z) / 3)
-    : { axes, factors: [x, y, z] };
+  if (!isOneSize({ x, y, z })) return { axes, factors: [x, y, z] };
+  const mirrored = [x < 0 && axes.x, y < 0 && axes.y, z < 0 && axes.z].filter((axis) => !!axis);
+  return compose(oc, [
+    scaling(oc, axes.origin, Math.abs(x)),
+    ...mirrored.map((normal) => planeMirror(oc, axes.origin, normal)),
+  ]);
 }
 
-export function isOneFactor({ x, y, z }: SpatialVector): boolean {
-  return Math.max(x, y, z) - Math.min(x, y, z) <= 1e-12;
+/** Whether all lengths change alike; some of the axes may also be mirrored. */
+function isOneSize({ x, y, z }: SpatialVector): boolean {
+  const sizes = [x, y, z].map(Math.abs);
+  return Math.max(...sizes) - Math.min(...sizes) <= 1e-12;
 }
 
 /** What the steps do together, the first one first. */
@@ -53,7 +58,7 @@ export function changeOf(engine: OfflineEngine, steps: readonly PlacementStep[])
 }
 
 export function hasUnequalScale(command: ModelingCommand): boolean {
-  const isUnequal = (factors: SpatialVector | undefined) => factors && !isOneFactor(factors);
+  const isUnequal = (factors: SpatialVector | undefined) => factors && !isOneSize(factors);
   switch (command.type) {
     case 'set_object_transform':
       return command.transforms.some(({ scale }) => isUnequal(scale?.property));

@@ -170,6 +170,7 @@ test.for<[what: string, source: string, volume: number, box?: number[][]]>([
       [30, 10, 7.5],
     ],
   ],
+  ['a body that a scale has mirrored', `${body} |> scale(x = -1)`, 2000],
   [
     'a pin on a stretched body',
     `${body}

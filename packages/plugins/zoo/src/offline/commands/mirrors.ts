@@ -1,4 +1,4 @@
-import { cross, normalize, type Vector } from '@zorlen/kinematics/vectors';
+import { cross, normalize } from '@zorlen/kinematics/vectors';
 import type { OfflineEngine } from '../engine.ts';
 import { sketchFrameOf, type OfflineSegment, type PathEntity } from '../entities.ts';
 import { badRequest } from '../errors.ts';
@@ -10,8 +10,8 @@ import {
   type OfflineFrame,
 } from '../frames.ts';
 import { anyEdge, commandEdge, edgeFromSpecifier } from '../lookups.ts';
-import type { Edge, OpenCascadeInstance, Transformation } from '../native-types.ts';
-import { toAxis, toDirection, toPoint, typed, type Axis } from '../native-values.ts';
+import type { Edge, Transformation } from '../native-types.ts';
+import { planeMirror, toAxis, typed, type Axis } from '../native-values.ts';
 import { orientOutward } from '../orientation.ts';
 import { chordOf, edgePoint, tangentAtEnd } from '../sketch/segments.ts';
 import { placing, planarPlacing, transformEntity, type EntityChange } from '../transforms.ts';
@@ -122,10 +122,4 @@ function lineOf(engine: OfflineEngine, across: Exclude<MirrorAcross, { plane: ob
       : edgeFromSpecifier(engine, across.edge_reference.reference);
   const { point, tangent } = edgePoint(engine.oc, edge, 0);
   return { origin: point, direction: normalize(tangent) };
-}
-
-function planeMirror(oc: OpenCascadeInstance, origin: Vector, normal: Vector): Transformation {
-  const mirror = new oc.gp_Trsf();
-  mirror.SetMirror(new oc.gp_Ax2(toPoint(oc, origin), toDirection(oc, normal)));
-  return mirror;
 }
