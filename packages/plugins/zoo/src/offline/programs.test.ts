@@ -302,6 +302,11 @@ test.for<[what: string, source: string, message: string]>([
   ['a circle without a radius', `x = ${post(0, 0, 0)}`, 'greater than 0'],
   ['a cut that leaves nothing', `subtract([${post(0, 0, 1)}], tools = [${post(0, 0, 2)}])`, 'left'],
   ['a revolution across its axis', `revolve(${onAxis(-1)}, axis = Y)`, 'one side of the axis'],
+  [
+    'a pattern of 100,000 bodies',
+    `patternLinear3d(${post(0, 0, 1)}, instances = 100000, distance = 5, axis = X)`,
+    'at most 20000 copies',
+  ],
   ['an endless recursion', 'fn f(@x) { return f(x) }\nf(1)', 'Call depth limit'],
 ])('%s is refused', async ([, source, message]) => {
   await expect(run(source)).rejects.toThrow(message);

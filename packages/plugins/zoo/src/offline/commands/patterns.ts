@@ -7,6 +7,7 @@ import {
   type PathEntity,
   type SolidEntity,
 } from '../entities.ts';
+import { badRequest } from '../errors.ts';
 import {
   directionInScene,
   globalFrame,
@@ -77,7 +78,9 @@ export function patternCommands(engine: OfflineEngine): CommandHandlers {
     },
     entity_linear_pattern_transform(_id, command) {
       const source = sourceOf(engine, command.entity_id);
-      const steps = patternTransforms(command)
+      const copies = patternTransforms(command);
+      refuseTooMany(copies.length);
+      const steps = copies
         .filter((transforms) => transforms.every(({ replicate }) => replicate !== false))
         .map((transforms) =>
           transforms.flatMap((transform) => patternSteps(engine, source.entity, transform)),
@@ -87,7 +90,16 @@ export function patternCommands(engine: OfflineEngine): CommandHandlers {
   };
 }
 
-const copyNumbers = (count: number) => Array.from({ length: count }, (_, index) => index + 1);
+const MOST_COPIES = 20_000; // take 10 s and 700 MB; five times as many would end the process
+
+function refuseTooMany(count: number): void {
+  if (count > MOST_COPIES) throw badRequest(`A pattern can have at most ${MOST_COPIES} copies.`);
+}
+
+function copyNumbers(count: number): number[] {
+  refuseTooMany(count);
+  return Array.from({ length: count }, (_, index) => index + 1);
+}
 
 /** Gives each child of a copy an id of its own, which is the same wherever the child is named. */
 export function freshIds({ mint }: OfflineEngine): RenameChild {
