@@ -1,7 +1,7 @@
 import type { Manifold } from 'manifold-3d';
 import type { GeometryKernel, Point2, Point3 } from './kernel.ts';
 
-/** Faces that enclose no volume, with the end of a sentence that begins with what has them. */
+/** Faces that enclose no volume. Whoever catches it says first whose they are. */
 export class OpenMeshError extends Error {}
 
 /** A solid from its faces, which are wound counter-clockwise as seen from outside. */
@@ -27,7 +27,7 @@ export function createTriangleMesh(
   { Manifold, Mesh }: GeometryKernel,
   { positions, triangles }: TriangleMesh,
 ): Manifold {
-  if (triangles.length === 0) throw new OpenMeshError('enclose nothing.');
+  if (triangles.length === 0) throw new OpenMeshError('Its faces enclose nothing.');
   const mesh = new Mesh({
     numProp: 3,
     vertProperties: positions,
@@ -41,7 +41,7 @@ export function createTriangleMesh(
       // It is told below.
     }
   }
-  throw new OpenMeshError('leave gaps or overlap, so they enclose no solid.');
+  throw new OpenMeshError('Its faces leave gaps or overlap, so they enclose no solid.');
 }
 
 function facesOutward(positions: Float32Array, triangles: Uint32Array): boolean {

@@ -163,7 +163,7 @@ function makePolyhedron(request: ModuleRequest) {
         return solid(createMesh(kernel, points as Point3[], outward));
       } catch (error) {
         if (!(error instanceof OpenMeshError)) throw error;
-        throw new ModelFault(`The faces of this polyhedron ${error.message}`, at);
+        throw new ModelFault(`This polyhedron can't be built: ${error.message}`, at);
       }
     },
   );
