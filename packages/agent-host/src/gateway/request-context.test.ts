@@ -47,3 +47,23 @@ test('thoughts of another model are told as words, and sealed ones are left out'
     { type: 'text', text: 'Yes.' },
   ]);
 });
+
+test('the model is told how much a file has changed, and not its whole texts', () => {
+  const revision = { path: 'a.ts', digest: 'sha256:1' };
+  const diffStats = {
+    linesAdded: 2,
+    linesRemoved: 1,
+    originalContent: 'old',
+    modifiedContent: 'new',
+  };
+  const content = { success: true, message: 'Done', revision, diffStats };
+  const counts = { linesAdded: 2, linesRemoved: 1 };
+  for (const [toolName, told] of [
+    ['create_file', { message: 'Done', diffStats: counts, revision }],
+    ['edit_file', { diffStats: counts, revision }],
+    ['look', content],
+  ] as const) {
+    const [result] = sent([{ ...output('a', toolName), content } as ProviderMessage]);
+    expect(result!.content).toEqual([{ type: 'text', text: JSON.stringify(told) }]);
+  }
+});
