@@ -136,6 +136,15 @@ test.for([
   ['for (i = [0 : 1e9]) cube();', '1000000001 steps'],
   ['x = [for (i = [0 : 1e9]) i];', '1000000001 steps'],
   [
+    `function twice(l, times) = times == 0 ? l : twice(concat(l, l), times - 1);
+    l = twice([0], 20); x = concat(l, l, l, l, l, l, l, l, l, l);`,
+    'A list of 10485760 values is too long',
+  ],
+  [
+    'function twice(t, times) = times == 0 ? t : twice(str(t, t), times - 1); x = twice("a", 24);',
+    'A text of 16777216 characters is too long',
+  ],
+  [
     'include <a.scad>',
     'includes itself',
     { 'a.scad': 'include <b.scad>', 'b.scad': 'include <a.scad>' },

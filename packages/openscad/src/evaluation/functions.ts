@@ -3,6 +3,7 @@ import { crossingInDxf, measureDxf, type DxfQuery } from '../imports/dxf-measure
 import { arcDegrees, cosDegrees, sinDegrees, tanDegrees } from './degrees.ts';
 import { compare } from './operators.ts';
 import { randomNumbers } from './random.ts';
+import { MOST_STEPS } from './run.ts';
 import { callEntry, type Dynamics } from './scope.ts';
 import { search } from './search.ts';
 import {
@@ -63,9 +64,24 @@ export const builtInFunctions: Readonly<Record<string, BuiltInFunction>> = {
     if (typeof value === 'string') return charactersOf(value).length;
     return refuse(warn, 'takes a list or a text', value);
   },
-  concat: (values) => values.flatMap((value) => (isList(value) ? value : [value])),
+  concat(values, { warn }) {
+    const length = values.reduce<number>(
+      (sum, value) => sum + (isList(value) ? value.length : 1),
+      0,
+    );
+    if (length > MOST_STEPS) {
+      warn(`A list of ${length} values is too long.`);
+      return undefined;
+    }
+    return values.flatMap((value) => (isList(value) ? value : [value]));
+  },
   search,
-  str: (values) => values.map(formatValue).join(''),
+  str(values, { warn }) {
+    const text = values.map(formatValue).join('');
+    if (text.length <= MOST_STEPS) return text;
+    warn(`A text of ${text.length} characters is too long.`);
+    return undefined;
+  },
   chr: (values) => values.flatMap(codesOf).map(characterOf).join(''),
   ord([text], { warn }) {
     if (typeof text === 'string') return text.codePointAt(0);
