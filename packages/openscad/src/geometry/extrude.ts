@@ -40,7 +40,7 @@ export function extrude(
   return leaning;
 }
 
-const MOST_LAYERS = 100_000;
+const MOST_LAYERS = 10_000; // finer than machines are, and a square then has 240,000 triangles
 const MOST_PARTS = 1000;
 
 /**
