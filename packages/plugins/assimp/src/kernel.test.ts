@@ -262,6 +262,7 @@ test.for<[name: string, content: string | Uint8Array<ArrayBuffer>, message: stri
   ['other.ply', 'solid', 'other.ply is no PLY file'],
   ['lost.obj', 'v 0 0 0\nf 1 2 3', 'a face at vertex 2, which it lacks'],
   ['cut.3mf', endless.subarray(0, 200), 'cut.3mf is damaged'],
+  ['open.3mf', packed3mf('<!--', ''), 'its model has no end'],
   ['endless.3mf', endless, 'made of more objects than can be shown'],
   ['huge.3mf', huge, 'unpacks to more than 1024 MB'],
   ['cut.glb', 'glTF', 'cut.glb is no GLB file'],

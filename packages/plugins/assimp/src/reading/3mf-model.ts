@@ -107,12 +107,15 @@ export function parsePackagedModel(bytes: Uint8Array): PackagedModel {
     }
   };
 
+  let isWhole = false;
   scanXml(bytes, {
     open,
     close(name) {
       if (name === 'object') model.objects.set(object.id, object);
+      if (name === 'model') isWhole = true;
     },
   });
+  if (!isWhole) throw new Error('The 3MF file is damaged: its model has no end');
   return model;
 }
 
