@@ -48,7 +48,7 @@ function storageOf(path: string, file: FileHandle, close: () => Promise<void>): 
     exclusive: (section) => section(), // the lock keeps all others off
     async *read(from) {
       const end = await size();
-      const piece = Buffer.allocUnsafeSlow(PIECE_BYTES);
+      const piece = Buffer.allocUnsafeSlow(Math.min(PIECE_BYTES, end - from));
       for (let position = from; position < end;) {
         const { bytesRead } = await file.read(piece, 0, piece.length, position);
         if (bytesRead === 0) throw shortRead(path, position, end);
