@@ -4,7 +4,7 @@ import type { RowBody, RowBodyOf } from '../contract/rows.ts';
 import { durable, liveRefusal, notLive, notPending, refused } from './answers.ts';
 import { sameAttempt, type RunContext, type RunEnding, type RunSlot } from './context.ts';
 import type { EventOf, RunEffect } from './events.ts';
-import { takeLedger } from './resting.ts';
+import { refuseUnwritten, takeLedger } from './resting.ts';
 import {
   always,
   append,
@@ -162,25 +162,7 @@ const journaling = {
   id: 'journaling',
   on: {
     ...on('rowsCommitted', { when: isAwaited, step: admit, to: 'placing' }),
-    ...on(
-      'appendRefused',
-      {
-        when: isFence,
-        step: (context, event) => ({
-          context: { slot: undefined, pending: undefined, cause: 'fenced' },
-          effects: [refused(context, context.slot!.commandId, event)],
-        }),
-        to: 'closing',
-      },
-      {
-        when: isAwaited,
-        step: (context, event) => ({
-          context: { slot: undefined, pending: undefined },
-          effects: [refused(context, context.slot!.commandId, event)],
-        }),
-        to: 'idle',
-      },
-    ),
+    ...refuseUnwritten('slot'),
   },
 };
 

@@ -121,6 +121,26 @@ const orphaned = {
   on: beforeServing,
 };
 
+/** The log didn't take the rows of a command, which is told so. The field holds the command. */
+export const refuseUnwritten = (field: 'write' | 'slot') => {
+  const refuse = (context: RunContext, event: EventOf<'appendRefused'>): Step => ({
+    context: { pending: undefined, [field]: undefined },
+    effects: [refused(context, context[field]!.commandId, event)],
+  });
+  return on(
+    'appendRefused',
+    {
+      when: isFence,
+      step: (context, event) => {
+        const { context: changes, effects = [] } = refuse(context, event);
+        return { context: { ...changes, cause: 'fenced' }, effects };
+      },
+      to: 'closing',
+    },
+    { when: isAwaited, step: refuse, to: 'idle' },
+  );
+};
+
 export const writing = {
   id: 'writing',
   on: {
@@ -144,35 +164,22 @@ export const writing = {
       },
       { step: takeRows },
     ),
-    ...on(
-      'appendRefused',
-      {
-        when: isFence,
-        step: (context, event) => ({
-          context: { pending: undefined, write: undefined, cause: 'fenced' },
-          effects: [refused(context, context.write!.commandId, event)],
-        }),
-        to: 'closing',
-      },
-      {
-        when: isAwaited,
-        step: (context, event) => ({
-          context: { pending: undefined, write: undefined },
-          effects: [refused(context, context.write!.commandId, event)],
-        }),
-        to: 'idle',
-      },
-    ),
+    ...refuseUnwritten('write'),
   },
 };
 
-const paused = {
-  id: 'paused',
+/** Nobody needs the chat for now, so it is closed after a while. */
+const atRest = {
   tags: ['quiescent'],
   entry: redeliverWaiting,
   after: {
     idleEviction: { target: '#closing', actions: act(() => ({ context: { cause: 'evicted' } })) },
   },
+};
+
+const paused = {
+  id: 'paused',
+  ...atRest,
   on: {
     ...takeLedger,
     ...closeAtOnce,
@@ -226,11 +233,7 @@ const paused = {
 
 const free = {
   id: 'free',
-  tags: ['quiescent'],
-  entry: redeliverWaiting,
-  after: {
-    idleEviction: { target: '#closing', actions: act(() => ({ context: { cause: 'evicted' } })) },
-  },
+  ...atRest,
   on: {
     ...takeLedger,
     ...closeAtOnce,
