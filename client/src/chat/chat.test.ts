@@ -18,7 +18,7 @@ import { Chat } from './chat.ts';
 const model = { modelId: 'm', providerKind: 'anthropic' };
 
 /** A chat on the channel of a real host, whose agent answers as the test says. */
-async function openChat() {
+async function openChat({ isNew = false } = {}) {
   const root = await mkdtemp(join(tmpdir(), 'qiv-chat-'));
   const engine = createPlayedEngine();
   const launch = (options: Partial<AgentLauncherOptions> = {}) => {
@@ -42,7 +42,7 @@ async function openChat() {
     return served.page;
   };
   const scope = new Scope();
-  const chat = new Chat('c1', connect, scope);
+  const chat = new Chat('c1', connect, scope, { isNew });
   onTestFinished(async () => {
     scope.close();
     served?.port.close();
@@ -53,6 +53,7 @@ async function openChat() {
   return {
     chat,
     engine,
+    isConnected: () => served !== undefined,
     turn: (index: number) => eventually(() => engine.turns[index] ?? expect.unreachable()),
     is: (name: string) => eventually(() => expect(chat.run.value.name).toBe(name)),
     said: () =>
@@ -95,6 +96,15 @@ test('an answer is seen while it comes, and once when it is whole', async () => 
   await is('over');
   expect(said()).toEqual(['Thicker.', 'text']);
   expect(chat.live.value).toBeUndefined();
+});
+
+test('a new chat connects once something is said in it', async () => {
+  const { chat, turn, is, said, isConnected } = await openChat({ isNew: true });
+  expect(isConnected()).toBe(false);
+  expect(await chat.say('Thicker.', model)).toBeUndefined();
+  await (await turn(0)).answer('Done.');
+  await is('over');
+  expect(said()).toEqual(['Thicker.', 'text']);
 });
 
 test('words for a running agent reach it, begin the next run, or come back', async () => {

@@ -75,10 +75,17 @@ export class Chat {
   readonly #isResuming = signal(false);
   /** The run that the person has stopped here. */
   readonly #stopped = signal<string | undefined>(undefined);
+  #isFollowed = false;
   #folded = emptyChatLedger;
   #transcript = new Transcript();
 
-  constructor(id: string, connect: () => Promise<AgentChannel>, scope: Scope) {
+  /** Nothing is connected, and nothing written into the project, before something is said in a new chat. */
+  constructor(
+    id: string,
+    connect: () => Promise<AgentChannel>,
+    scope: Scope,
+    { isNew = false }: { readonly isNew?: boolean } = {},
+  ) {
     this.id = id;
     this.#connect = connect;
     this.#scope = scope;
@@ -102,7 +109,8 @@ export class Chat {
           },
       );
     });
-    void this.#follow();
+    if (isNew) this.entries.value = [];
+    else this.#beginToFollow();
   }
 
   /** Tells the running agent, or begins a run. Answers with the reason why the agent doesn't hear it. */
@@ -154,7 +162,14 @@ export class Chat {
     return outcome === 'approved' && isLast && run.name === 'paused' ? this.resume() : undefined;
   }
 
+  #beginToFollow(): void {
+    if (this.#isFollowed) return;
+    this.#isFollowed = true;
+    void this.#follow();
+  }
+
   #start(text: string, model: ModelSelection): Promise<CommandAnswer> {
+    this.#beginToFollow(); // first, so that no word of the answer is missed
     const message = { id: randomUuid(), role: 'user', content: text } as const;
     const configuration = { model };
     const run = { runId: randomUuid(), message, trigger: 'submit', configuration };

@@ -39,9 +39,10 @@ export class ProjectChats {
     scope.own(project.follow(chatsDirectory, () => this.read()));
   }
 
-  /** Follows a chat until the scope ends. An id that no chat has begins one. */
-  open(scope: Scope, id: string = randomUuid()): Chat {
-    return new Chat(id, () => this.#channel.client, scope);
+  /** Follows a chat until the scope ends. Without an id, a new one. */
+  open(scope: Scope, id?: string): Chat {
+    const connect = () => this.#channel.client;
+    return new Chat(id ?? randomUuid(), connect, scope, { isNew: id === undefined });
   }
 
   async read(): Promise<void> {

@@ -44,7 +44,8 @@ export class ChatState {
     this.chat.value = this.chats.open(this.#shown, id);
     this.draft.value = this.#drafts.get(this.chat.value.id) ?? '';
     this.problem.value = undefined;
-    void this.#readMode(this.chat.value.id);
+    if (id !== undefined) void this.#readMode(id);
+    else this.mode.value = undefined;
   }
 
   async send(): Promise<void> {
@@ -65,6 +66,7 @@ export class ChatState {
         this.chats.nameAfter(chat.id, text),
         this.chats.askPermissions('seed-chat', { chatId: chat.id }),
       ]);
+      await this.#readMode(chat.id);
     }
   }
 
