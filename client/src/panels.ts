@@ -23,6 +23,7 @@ export interface PanelProps {
 export const panels: readonly PanelKind[] = [
   { id: 'files', title: 'Files', load: () => import('./files/panel.tsx') },
   { id: 'parameters', title: 'Parameters', load: () => import('./parameters/panel.tsx') },
+  { id: 'history', title: 'History', load: () => import('./history/panel.tsx') },
   { id: 'chat', title: 'Chat', load: () => import('./chat/panel.tsx') },
   { id: 'browser', title: 'Web', place: 'over', load: () => import('./browser/panel.tsx') },
 ];

@@ -154,5 +154,6 @@ test('a file that is opened with the application is shown, and copied into the h
   };
   expect(await open(saveModel(home, 'wheel'), 'wheel')).toMatch(/“wheel.jscad.js” was copied into/);
   expect(await open(saveModel(project, 'axle'), 'axle')).toBe('');
-  expect(readdirSync(project).toSorted()).toEqual(['axle.jscad.js', 'wheel.jscad.js']);
+  const models = readdirSync(project).filter((name) => name.endsWith('.jscad.js'));
+  expect(models.toSorted()).toEqual(['axle.jscad.js', 'wheel.jscad.js']);
 });

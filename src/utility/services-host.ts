@@ -27,6 +27,7 @@ host.startServicesHost({
         store: createPermissionStore(join(authorityDirectory, 'permissions')),
       }),
     }),
+    openRevisions: (project) => host.openRevisions(project, services.log),
     openAgentHost: (project) =>
       openProjectAgent(project, { qiv: ownAgent({ project, services, release: version }) }),
   }),

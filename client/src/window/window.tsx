@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef } from 'preact/hooks';
 import { createEntry } from '../files/file-actions.ts';
+import { SavedState } from '../history/saved-state.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { NoticeBar } from '../notice/notice.tsx';
 import { panels } from '../panels.ts';
@@ -51,6 +52,7 @@ function ProjectWindow({ place }: { readonly place: Place }) {
         </button>
         <ImportMenu project={project} />
         <span class="rest" />
+        <SavedState workspace={workspace} />
         <Menu label="Panels">
           {panels.map(({ id, title }) => (
             <MenuEntry key={id} onChoose={() => workspace.openPanel(id)}>

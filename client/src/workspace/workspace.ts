@@ -4,6 +4,7 @@ import { defaultLayout, tabGroupsOf, tabKey, type LayoutTab } from '@zorlen/work
 import { Dock } from '../dock/dock.tsx';
 import { TextFiles } from '../editor/text-files.ts';
 import { FilesState } from '../files/state.ts';
+import { ProjectHistory } from '../history/state.ts';
 import { isModelName, isSurelyModelName } from '../model/model-names.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { showNotice } from '../notice/state.ts';
@@ -38,6 +39,7 @@ export class Workspace {
   readonly texts: TextFiles;
   readonly models: ProjectModels;
   readonly views: SavedViews;
+  readonly history: ProjectHistory;
   readonly dock: Dock;
   /** The path of the model that was chosen last, which the main view shows. */
   readonly chosenModel = signal<string | undefined>(undefined);
@@ -60,6 +62,7 @@ export class Workspace {
     this.texts = new TextFiles(this.project, this.scope, (path) => this.openFile(path));
     this.models = new ProjectModels(this.project, this.scope);
     this.views = new SavedViews(this.project, this.scope);
+    this.history = new ProjectHistory(this.project, this.scope);
     this.model = computed(() => {
       const viewers = this.#viewers.value;
       const active = viewers.get(this.#activeViewer.value ?? '') ?? viewers.values().next().value;

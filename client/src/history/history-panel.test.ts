@@ -1,0 +1,33 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
+import { expect, onTestFinished, test } from 'vitest';
+import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
+
+test('a project is saved as it is edited, and its history tells what changed', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+  const folder = join(home, 'project');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'notes.md'), 'one');
+  const git = (...args: readonly string[]) =>
+    execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
+
+  const app = await startApp(home, { folder });
+  onTestFinished(app.quit);
+  await app.click('#open-folder');
+  await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
+  writeFileSync(join(folder, 'notes.md'), 'two');
+  await expect.poll(() => git('show', 'HEAD:notes.md')).toBe('two');
+
+  await app.click('#saved-state');
+  await app.until(`document.querySelectorAll('#history .revision').length === 2`);
+  await app.click('#history .revision');
+  await app.until(`document.querySelector('#history li li')?.textContent.includes('notes.md')`);
+
+  writeFileSync(join(folder, 'notes.md'), 'three');
+  await app.quit();
+  expect(git('show', 'HEAD:notes.md')).toBe('three');
+  expect(git('status', '--porcelain')).toBe('');
+});

@@ -1,0 +1,75 @@
+import type { RevisionRow } from '@zorlen/revisions/channel';
+import type { PanelProps } from '../panels.ts';
+import type { ProjectHistory } from './state.ts';
+
+const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+
+const signs = { added: '+', modified: '·', deleted: '−' } as const;
+
+export function Panel({ workspace }: PanelProps) {
+  const { history } = workspace;
+  const { value: rows } = history.rows;
+  return (
+    <div id="history">
+      <header>
+        <span class="state">{history.words.value.long}</span>
+        <button type="button" onClick={() => void history.save()}>
+          Save now
+        </button>
+      </header>
+      <ol>
+        {rows?.map((row) => (
+          <Revision key={row.revisionId} row={row} history={history} />
+        ))}
+      </ol>
+      {history.hasMore.value && (
+        <button type="button" onClick={() => void history.readMore()}>
+          Show more
+        </button>
+      )}
+    </div>
+  );
+}
+
+function Revision({
+  row,
+  history,
+}: {
+  readonly row: RevisionRow;
+  readonly history: ProjectHistory;
+}) {
+  const { value: shown } = history.shown;
+  const isShown = shown?.row.revisionId === row.revisionId;
+  return (
+    <li>
+      <button
+        type="button"
+        class="revision"
+        aria-expanded={isShown}
+        onClick={() => void history.show(row)}
+      >
+        <span class="title">{row.summary}</span>
+        <span class="made">
+          {authorOf(row)}, {times.format(row.createdAt)}
+        </span>
+      </button>
+      {isShown && (
+        <ul>
+          {shown.changes?.map(({ path, kind }) => (
+            <li key={path} class={kind}>
+              {signs[kind]} {path}
+            </li>
+          ))}
+        </ul>
+      )}
+    </li>
+  );
+}
+
+function authorOf({ who }: RevisionRow): string {
+  if (who.kind === 'unrecorded') return who.authorName ?? 'Somebody';
+  const { identity } = who;
+  return identity.kind === 'agent'
+    ? `${identity.id} for ${identity.onBehalfOf.name}`
+    : identity.name;
+}

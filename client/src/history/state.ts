@@ -1,0 +1,147 @@
+import { computed, signal } from '@preact/signals';
+import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
+import type {
+  FileChange,
+  RevisionAnswer,
+  RevisionChannelFrame,
+  RevisionRequest,
+  RevisionRow,
+  RevisionStatus,
+} from '@zorlen/revisions/channel';
+import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
+import { requestAgentPort } from '../project/agent-port.ts';
+import type { Project } from '../project/project.ts';
+import { ServiceConnection } from '../project/service-connection.ts';
+import { reasonOf } from '../reason-of.ts';
+import type { Scope } from '../scope.ts';
+
+/** More are read when the person asks for them. */
+const PAGE_ROWS = 100;
+
+const RETRY_MILLISECONDS = 2000; // the services may be starting again
+
+const operations = {
+  rebase: 'a rebase',
+  merge: 'a merge',
+  cherryPick: 'a cherry-pick',
+  revert: 'a revert',
+  detached: 'a commit that is checked out without a branch',
+  locked: 'another program',
+} as const;
+
+export interface ShownRevision {
+  readonly row: RevisionRow;
+  /** Nothing until they are read. */
+  readonly changes: readonly Pick<FileChange, 'path' | 'kind'>[] | undefined;
+}
+
+/** The history of a project. While this is connected, the project is saved as it is edited. */
+export class ProjectHistory {
+  /** The latest first. Nothing until they are read. */
+  readonly rows = signal<readonly RevisionRow[] | undefined>(undefined);
+  readonly hasMore = signal(false);
+  /** The one that the person looks at. */
+  readonly shown = signal<ShownRevision | undefined>(undefined);
+  /** Whether the files are saved, in a few words, and why not. */
+  readonly words = computed(() => this.#wordsOf(this.#status.value, this.#problem.value));
+  readonly #status = signal<RevisionStatus | undefined>(undefined);
+  readonly #problem = signal<string | undefined>(undefined);
+  readonly #scope: Scope;
+  readonly #channel: ServiceConnection<ChannelClient<typeof agentProtocol>>;
+
+  constructor(project: Project, scope: Scope) {
+    this.#scope = scope;
+    this.#channel = new ServiceConnection({
+      connect: () => requestAgentPort(project, scope),
+      clientOf: (port) =>
+        createChannelClient({ port: wrapMessagePort(port), protocolSchemas: agentProtocol }),
+      scope,
+    });
+    void this.#follow();
+  }
+
+  async save(): Promise<void> {
+    const answer = await this.#ask({ type: 'save' });
+    if (answer.status === 'failed') this.#problem.value = answer.reason;
+  }
+
+  async read(count = Math.max(PAGE_ROWS, this.rows.value?.length ?? 0)): Promise<void> {
+    const rows = await this.#ask({ type: 'history', limit: count + 1 });
+    this.hasMore.value = rows.length > count;
+    this.rows.value = rows.slice(0, count);
+  }
+
+  readMore(): Promise<void> {
+    return this.read((this.rows.value?.length ?? 0) + PAGE_ROWS);
+  }
+
+  /** Shows what changed in a revision, or hides it again. */
+  async show(row: RevisionRow): Promise<void> {
+    if (this.shown.value?.row.revisionId === row.revisionId) {
+      this.shown.value = undefined;
+      return;
+    }
+    this.shown.value = { row, changes: undefined };
+    const rows = this.rows.value ?? [];
+    const before = rows[rows.findIndex(({ revisionId }) => revisionId === row.revisionId) + 1];
+    const changes = await this.#ask({
+      type: 'changes',
+      to: row.revisionId,
+      ...(before && { from: before.revisionId }),
+    });
+    if (this.shown.value.row === row) this.shown.value = { row, changes };
+  }
+
+  async #ask<Request extends RevisionRequest>(
+    request: Request,
+  ): Promise<RevisionAnswer<Request['type']>> {
+    const channel = await this.#channel.client;
+    return (await channel.call('revision', { request })) as RevisionAnswer<Request['type']>;
+  }
+
+  /** Listens until the project is closed, also when the services start again. */
+  async #follow(): Promise<void> {
+    while (!this.#scope.isClosed) {
+      try {
+        const channel = await this.#channel.client;
+        for await (const frame of channel.listen('revisions', undefined)) {
+          await this.#hear(frame as RevisionChannelFrame);
+        }
+      } catch (error) {
+        if (!this.#scope.isClosed) this.#problem.value = reasonOf(error);
+      }
+      await new Promise((resolve) => {
+        setTimeout(resolve, RETRY_MILLISECONDS);
+      });
+    }
+  }
+
+  async #hear(frame: RevisionChannelFrame): Promise<void> {
+    if (frame.kind === 'event') {
+      if (frame.value.type === 'revisions.unavailable') {
+        this.#problem.value = String(frame.value['message']);
+      }
+      return;
+    }
+    const before = this.#status.value?.headRevisionId;
+    this.#status.value = frame.value;
+    this.#problem.value = undefined;
+    if (!this.rows.value || frame.value.headRevisionId !== before) await this.read();
+  }
+
+  #wordsOf(status: RevisionStatus | undefined, problem: string | undefined) {
+    if (problem !== undefined) return { short: 'Not saved', long: problem };
+    if (!status) return { short: '', long: '' };
+    if (status.waiting) {
+      const long = `Saving goes on after ${operations[status.waiting.kind]}.`;
+      return { short: 'Waiting', long };
+    }
+    if (status.minting) return { short: 'Saving …', long: 'The files are being saved.' };
+    if (status.attention > 0) {
+      return { short: 'Not saved', long: 'The files could not be saved. Qiv tries again soon.' };
+    }
+    return status.dirty
+      ? { short: 'Edited', long: 'The files are saved when you pause.' }
+      : { short: 'Saved', long: 'All files are in the history.' };
+  }
+}
