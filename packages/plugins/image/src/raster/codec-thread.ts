@@ -64,7 +64,9 @@ async function run(call: CodecCall): Promise<CodecResults[CodecCall['type']]> {
     }
     case 'encode': {
       const { image, to, quality } = call;
-      const encoded = ofPixels(image).toFormat(to, quality === undefined ? {} : { quality });
+      // The library takes whole numbers from 1 on.
+      const options = quality === undefined ? {} : { quality: Math.max(1, Math.round(quality)) };
+      const encoded = ofPixels(image).toFormat(to, options);
       return asBuffer(await encoded.toBuffer());
     }
   }

@@ -108,6 +108,14 @@ test('a picture is scaled down, laid onto a colour, and squeezed below a limit',
   expect(dominant).toMatchObject({ r: expect.closeTo(8, -1), g: expect.closeTo(248, -1) });
 });
 
+test.for([0, 0.57 * 100, 85.5])('a picture is written in a quality of %d', async (quality) => {
+  const files = fileOf(await bytesOf(picture().png()));
+  for (const to of ['jpeg', 'webp']) {
+    const [file] = filesOf(await transcode({ from: 'png', to, files, options: { quality } }));
+    expect(probeImage(file!.bytes)).toMatchObject({ format: to });
+  }
+});
+
 const claimsHugeSize = async () => {
   const bytes = await bytesOf(picture().png());
   new DataView(bytes.buffer, bytes.byteOffset).setUint32(16, 2 ** 30);
