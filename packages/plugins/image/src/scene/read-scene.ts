@@ -81,6 +81,13 @@ function joinSurfaces(pieces: readonly Piece[]): Pick<Scene, 'surfaces' | 'mater
   } satisfies Surfaces;
 
   const materials: SurfaceMaterial[] = [];
+  const numbers = new Map<string, number>();
+  const numberOf = (material: SurfaceMaterial) => {
+    const key = JSON.stringify(material);
+    const number = numbers.get(key) ?? materials.push(material) - 1;
+    numbers.set(key, number);
+    return number;
+  };
   let coordinate = 0;
   let corner = 0;
   for (const [index, piece] of drawn.entries()) {
@@ -92,7 +99,7 @@ function joinSurfaces(pieces: readonly Piece[]): Pick<Scene, 'surfaces' | 'mater
     coordinate += positions.length;
     const start = corner / 3;
     corner += triangles.length;
-    surfaces.materials.fill(numberOf(materialOf(primitive), materials), start, corner / 3);
+    fillMaterials(surfaces.materials.subarray(start, corner / 3), piece, numberOf);
     if (node !== drawn[index + 1]?.node) {
       surfaces.bodies.push({ name: node.getName(), end: corner / 3 });
     }
@@ -125,10 +132,40 @@ function materialOf(primitive: Primitive): SurfaceMaterial {
   };
 }
 
-function numberOf(material: SurfaceMaterial, materials: SurfaceMaterial[]): number {
-  const key = JSON.stringify(material);
-  const known = materials.findIndex((other) => JSON.stringify(other) === key);
-  return known >= 0 ? known : materials.push(material) - 1;
+/** Colours of vertices tint the material. Each triangle gets their mean, and much the same ones share a material. */
+function fillMaterials(
+  target: Uint16Array,
+  { primitive, triangles }: Piece,
+  numberOf: (material: SurfaceMaterial) => number,
+): void {
+  const material = materialOf(primitive);
+  const tints = primitive.getAttribute('COLOR_0');
+  if (!tints) {
+    target.fill(numberOf(material));
+    return;
+  }
+  const numbers = new Map<number, number>();
+  const tint: number[] = [];
+  for (let triangle = 0; triangle < target.length; triangle += 1) {
+    const mean: [number, number, number] = [0, 0, 0];
+    for (let corner = triangle * 3; corner < triangle * 3 + 3; corner += 1) {
+      tints.getElement(triangles[corner]!, tint);
+      for (const axis of [0, 1, 2] as const) mean[axis] += tint[axis]! / 3;
+    }
+    // 32 steps of each colour, finer where it is dark
+    const shade = mean.reduce(
+      (sum, part) => sum * 32 + Math.round(Math.sqrt(Math.min(1, Math.max(0, part))) * 31),
+      0,
+    );
+    let number = numbers.get(shade);
+    if (number === undefined) {
+      const [red, green, blue] = material.color;
+      const color = [red * mean[0], green * mean[1], blue * mean[2]] as const;
+      number = numberOf({ ...material, color });
+      numbers.set(shade, number);
+    }
+    target[triangle] = number;
+  }
 }
 
 function linesOf(pieces: readonly Piece[]): LineGroup[] {

@@ -154,6 +154,22 @@ test('what is nearer hides what is behind it, also in a mirrored part', async ()
   expect((await take([far, near], { camera: look([0, 1, 0]) })).row(50)).toBe('.b.');
 });
 
+test('faces of one surface show the colours of their vertices', async () => {
+  const square = (left: number) =>
+    [0, 0, 1, 0, 1, 1, 0, 0, 1, 1, 0, 1].flatMap((value, index) =>
+      index % 2 === 0 ? [value + left] : [value, 0],
+    );
+  const plate: GlbScenePrimitive = {
+    mode: TRIANGLES,
+    positions: new Float32Array([...square(-1), ...square(0)]),
+    colors: new Float32Array(
+      [red, blue].flatMap((color) => Array.from({ length: 6 }, () => color.slice(0, 3)).flat()),
+    ),
+    material: createSurfaceMaterial({ color: [1, 1, 1, 1], isClosed: false }),
+  };
+  expect((await take([placed('plate', [plate])])).row(50)).toBe('.rb.');
+});
+
 test('edges are drawn on their surfaces, and hidden behind others', async () => {
   const line = (x: number): GlbScenePrimitive => ({
     mode: LINES,
