@@ -1,3 +1,5 @@
+import { dot } from '@zorlen/kinematics/vectors';
+import { difference } from '../camera/camera-state.ts';
 import { unitVector } from '../camera/checks.ts';
 import { boundsDiagonal } from '../camera/scene-bounds.ts';
 import { RenderError } from '../render-error.ts';
@@ -7,11 +9,13 @@ import type { Body, LineGroup, Scene, Surfaces } from './scene.ts';
 
 /** Cuts the scene open, and closes each body where it was cut. */
 export function cutScene(scene: Scene, sections: readonly Plane[]): Scene {
-  const planes = sections.map(({ point, normal }) => ({
-    point,
-    normal: unitVector(normal, 'section.normal'),
-  }));
   const tolerance = boundsDiagonal(scene.bounds) * 1e-6; // positions are no more exact
+  const planes = sections
+    .map(({ point, normal }) => ({ point, normal: unitVector(normal, 'section.normal') }))
+    // Of two planes in one place, each would cut off the faces of the other.
+    .filter(
+      (plane, index, all) => !all.slice(0, index).some((other) => areSame(plane, other, tolerance)),
+    );
   const clipBy = (by: readonly Plane[], surfaces: Surfaces) =>
     by.reduce((rest, plane) => clipSurfaces(rest, plane, tolerance).surfaces, surfaces);
   const clipLinesBy = (by: readonly Plane[], lines: readonly LineGroup[]) =>
@@ -43,6 +47,13 @@ export function cutScene(scene: Scene, sections: readonly Plane[]): Scene {
     lines: lines.flat(),
     materials: [...scene.materials, ...faceMaterials],
   };
+}
+
+function areSame(plane: Plane, other: Plane, tolerance: number): boolean {
+  const isParallel = dot(plane.normal, other.normal) > 1 - 1e-12;
+  return (
+    isParallel && Math.abs(dot(difference(plane.point, other.point), plane.normal)) <= tolerance
+  );
 }
 
 /** Their materials stand behind those of the scene. */

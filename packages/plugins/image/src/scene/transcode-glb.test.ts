@@ -213,6 +213,9 @@ test('a section shows solid parts as solid and hollow ones as hollow', async () 
   const { row, column } = await take([hollow, core], options);
   expect(row(50)).toBe('.#r#r#b#r#r#.');
   expect(column(50)).toBe(row(50));
+  const { planes } = options.sections!;
+  const twice = { ...options, sections: { planes: [...planes, ...planes] } };
+  expect((await take([hollow, core], twice)).row(50)).toBe(row(50));
   // A plane in a face of a part leaves all of the part, or nothing.
   expect(
     (
