@@ -30,6 +30,8 @@ test('a page saves its project and reads the history, and what is left is saved 
   const stage = await openPage();
   await writeFile(join(stage.project, 'part.kcl'), 'width = 1');
   const page = stage.openPage();
+  await page.call('revision', { request: { type: 'save' } }); // the files that were there
+  await writeFile(join(stage.project, 'part.kcl'), 'width = 10');
   const save = await page.call('revision', { request: { type: 'save' } });
   expect(save).toMatchObject({ status: 'saved' });
   for await (const frame of page.listen('revisions', undefined)) {
@@ -39,14 +41,16 @@ test('a page saves its project and reads the history, and what is left is saved 
   const { revisionId } = save as { readonly revisionId: string };
   const files = { type: 'files', revisionId, paths: ['part.kcl', 'none'] };
   expect(await page.call('revision', { request: files })).toEqual([
-    { path: 'part.kcl', text: 'width = 1', bytes: 9 },
+    { path: 'part.kcl', text: 'width = 10', bytes: 10 },
   ]);
   await expect(page.call('revision', { request: { type: 'save', other: 1 } })).rejects.toThrow();
 
   await writeFile(join(stage.project, 'part.kcl'), 'width = 2');
   await stage.host.dispose();
   const log = execFileSync('git', ['log', '--format=%s'], { cwd: stage.project, encoding: 'utf8' });
-  expect(log).toBe('Saved changes (close)\nSaved changes (save)\n');
+  expect(log).toBe(
+    'Saved changes (close)\nSaved changes (save)\nStart with the files that were there\n',
+  );
 });
 
 test('a folder whose repository can’t keep revisions opens all the same, and the page hears why', async () => {

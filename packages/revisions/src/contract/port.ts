@@ -19,6 +19,8 @@ export interface RevisionPort {
   describe(): Promise<RevisionPortDescription>;
   /** Creates the repository, or gets an existing one ready. It can be called again at any time. */
   initStore(options?: InitStoreOptions): Promise<void>;
+  /** Packs what many saves have left, if there is enough of it. Best when nobody works. */
+  tidyStore(): Promise<void>;
 
   readRevision(revisionId: string): Promise<RevisionRecord | undefined>;
   readTree(

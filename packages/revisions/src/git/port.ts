@@ -61,6 +61,9 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Local
 
   return {
     initStore,
+    async tidyStore() {
+      await store.output(['maintenance', 'run', '--auto', '--quiet']);
+    },
     async describe(): Promise<RevisionPortDescription> {
       const version = await store.text(['--version']);
       return {

@@ -32,7 +32,8 @@ test('a folder that is edited with any program saves itself, and Git finds nothi
   const { revisions, git } = await openProject(folder);
   onTestFinished(() => revisions.close());
   await expect.poll(() => revisions.status?.status).toBe('clean');
-  expect(git('ls-files')).toBe('.gitignore\npart.kcl');
+  expect(git('ls-files')).toBe('.gitattributes\n.gitignore\npart.kcl');
+  expect(git('log', '--format=%s')).toBe('Start with the files that were there');
 
   writeFileSync(join(folder, 'part.kcl'), 'width = 2');
   mkdirSync(join(folder, 'in'));

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, randomUuid } from '@zorlen/core';
 import type { FileSystemProvider } from '@zorlen/types';
@@ -5,6 +6,7 @@ import { createCaptures } from '../actors/captures.ts';
 import { createCheckoutEffects } from '../actors/checkouts.ts';
 import { createLeases } from '../actors/leases.ts';
 import { createRecording } from '../actors/recording.ts';
+import { mintStart, noteStart } from '../actors/start-revision.ts';
 import type { SaveAnswer } from '../channel/requests.ts';
 import type { RevisionRow } from '../contract/history.ts';
 import type { CutTrigger } from '../contract/provenance.ts';
@@ -23,7 +25,7 @@ export interface ProjectRevisionsOptions {
   /** Reads and watches the folder. */
   readonly files: FileSystemProvider;
   /** Writes into it. */
-  readonly writer: Required<Pick<FileSystemProvider, 'writeFileChecked'>>;
+  readonly writer: FileSystemProvider & Required<Pick<FileSystemProvider, 'writeFileChecked'>>;
   readonly warn: (message: string, error: unknown) => void;
   /** How long nobody may have written anything before it is saved. */
   readonly quietMilliseconds?: number;
@@ -43,6 +45,9 @@ export interface ProjectRevisions {
 /** Long enough for a thought between two edits. */
 const defaultQuietMilliseconds = 5000;
 
+/** Git looks by itself whether there is enough to pack. */
+const savesBetweenTidying = 100;
+
 /** A full disk or a missing program may be mended meanwhile. */
 const retryMilliseconds = 60_000;
 
@@ -56,16 +61,20 @@ export async function openProjectRevisions(
     // Beside the project, so that no checkout lies in another.
     checkouts: { projectId, directory: join(workspaceRoot, '..', '.qiv', 'checkouts', projectId) },
   });
+  if (!existsSync(join(workspaceRoot, '.git'))) await noteStart(writer);
   await port.initStore();
   const person = await readGitPerson({ repositoryPath: workspaceRoot });
 
   const recording = createRecording(port);
+  const captures = createCaptures({ port, recording, filesOf: () => files });
+  const identity = { resolve: async () => person, via: 'desktop' };
+  await mintStart({ port, captures, recording, identity, files: writer });
   const effects = createCheckoutEffects({
     port,
     recording,
-    captures: createCaptures({ port, recording, filesOf: () => files }),
+    captures,
     leases: createLeases(join(workspaceRoot, '.git', 'qiv', 'leases')),
-    identity: { resolve: async () => person, via: 'desktop' },
+    identity,
     writerOf: () => writer,
     warn,
   });
@@ -74,6 +83,7 @@ export async function openProjectRevisions(
   const asked = new Map<string, (answer: SaveAnswer) => void>();
   let status: CheckoutStatusChanged | undefined;
   let generation = 0;
+  let savesToTidy = savesBetweenTidying;
   let callOffSave: (() => void) | undefined;
 
   const saveAfter = (milliseconds: number) => {
@@ -88,6 +98,13 @@ export async function openProjectRevisions(
     for (const listener of listeners) listener(fact);
   };
   const answerAsker = (fact: CutAnswer) => {
+    if (fact.type === 'revisionMinted') {
+      savesToTidy -= 1;
+      if (savesToTidy === 0) {
+        savesToTidy = savesBetweenTidying;
+        port.tidyStore().catch((error: unknown) => warn('The history could not be packed.', error));
+      }
+    }
     asked.get(fact.requestId ?? '')?.(saveAnswerOf(fact));
     asked.delete(fact.requestId ?? '');
   };
@@ -122,8 +139,6 @@ export async function openProjectRevisions(
     async close() {
       callOffSave?.();
       await endWatch();
-      generation += 1;
-      checkout.send({ type: 'changed', generation }); // the last writes may not have been reported yet
       const answer = await save('close');
       checkout.stop();
       callOffSave?.();

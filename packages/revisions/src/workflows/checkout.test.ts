@@ -68,6 +68,19 @@ test('a change is compared with the head, saved when asked, and clean then', () 
   expect(state.head).toEqual({ branch: 'main', revisionId: 'r2', treeId: 't2' });
 });
 
+test('only a save that nobody asked for relies on what the watch has told', () => {
+  const pathsOf = (trigger: CutRequest['trigger']) =>
+    play(...opened, { type: 'changed', paths: ['a'], generation: 1 }, cut('one', { trigger }), {
+      type: 'failed',
+      step: 'compareCheckout',
+      reason: 'x',
+    }).state.activity;
+  expect(pathsOf('idle')).toMatchObject({ type: 'cutting', paths: ['a'] });
+  for (const trigger of ['save', 'close', 'switch', 'turn'] as const) {
+    expect(pathsOf(trigger)).toMatchObject({ type: 'cutting', paths: undefined });
+  }
+});
+
 test('what is written while a cut runs is not taken for saved', () => {
   const { told, state } = play(
     ...opened,

@@ -206,8 +206,10 @@ function accept(state: CheckoutState, cut: QueuedCut): CheckoutDecision {
   const { waitFor } = state;
   if (waitFor && isLeavingCut(cut)) return answer(state, cut, { type: 'nothingToSave', waitFor });
   const queue = queueCut(state.queue, cut);
+  // The watch may not have told of the latest edits yet, and here nobody may miss them.
+  const changedPaths = cut.trigger === 'idle' ? state.changedPaths : undefined;
   return queue
-    ? stay({ ...state, queue })
+    ? stay({ ...state, queue, changedPaths })
     : answer(state, cut, { type: 'cutFailed', reason: 'queue-full' });
 }
 
