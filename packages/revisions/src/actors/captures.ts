@@ -23,6 +23,9 @@ export interface CapturesOptions {
   readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
 }
 
+/** For more, as after the install of a package, one look at the whole folder is faster. */
+const mostAskedPaths = 500;
+
 export type Captures = ReturnType<typeof createCaptures>;
 
 /** Captures checkouts, each over its last capture. */
@@ -53,9 +56,10 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
       };
 
       const isSameRules = memo && memo.context === context && memo.head === head;
-      if (isSameRules && changedPaths && !changedPaths.some(isIgnoreRules)) {
-        // Only new files can be ignored ones.
-        const fresh = changedPaths.filter((path) => !memo.tree.has(path));
+      // Only new files can be ignored ones.
+      const fresh = changedPaths?.filter((path) => !memo?.tree.has(path)) ?? [];
+      const isSmall = changedPaths && fresh.length <= mostAskedPaths;
+      if (isSameRules && isSmall && !changedPaths.some(isIgnoreRules)) {
         const found = fresh.length > 0 ? await port.ignoredPaths(root, fresh) : [];
         try {
           return await take(new Set([...memo.ignored, ...found]), changedPaths);

@@ -4,9 +4,9 @@ import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesy
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
-import { openProjectRevisions } from './service.ts';
+import { openProjectRevisions, type ProjectRevisionsOptions } from './service.ts';
 
-async function openProject(folder: string, quietMilliseconds = 50) {
+async function openProject(folder: string, options: Partial<ProjectRevisionsOptions> = {}) {
   vi.stubEnv('QIV_CONFIG_DIR', join(folder, '.git/config-of-this-test'));
   const files = new NodeFsProvider(folder, { policy: qivPathPolicy });
   const authority = new InternalAuthority({
@@ -20,7 +20,8 @@ async function openProject(folder: string, quietMilliseconds = 50) {
     files,
     writer: authority.open(folder),
     warn: (message, error) => expect.fail(`${message} ${String(error)}`),
-    quietMilliseconds,
+    quietMilliseconds: 50,
+    ...options,
   });
   const git = gitIn(folder);
   return { revisions, git, saved: () => git('log', '--format=%s', '--name-only') };
@@ -48,7 +49,7 @@ test('saves what is left when it closes, and finds what changed while it was clo
   writeFileSync(join(folder, '.gitignore'), 'out\n');
   git('add', '.');
   git('commit', '--quiet', '--message=By hand');
-  const never = 1_000_000;
+  const never = { quietMilliseconds: 1_000_000 };
   const first = await openProject(folder, never);
   await expect.poll(() => first.revisions.status?.status).toBe('clean');
   writeFileSync(join(folder, 'late'), '1');
@@ -97,5 +98,17 @@ test('a large file becomes a large object that Git takes for saved', async () =>
   await expect.poll(() => git('ls-files')).toContain('scan.stl');
   await expect.poll(() => git('status', '--porcelain')).toBe('');
   expect(git('show', 'HEAD:scan.stl')).toContain('oid sha256:');
+  await revisions.close();
+});
+
+test('a folder that can’t be watched is saved all the same, and many new files at once are too', async () => {
+  const folder = temporaryFolder();
+  const watch = vi.spyOn(NodeFsProvider.prototype, 'watch').mockRejectedValue(new Error('ENOSPC'));
+  onTestFinished(() => watch.mockRestore());
+  const { revisions, git } = await openProject(folder, { warn: () => undefined });
+  mkdirSync(join(folder, 'many'));
+  for (let index = 0; index < 700; index += 1) writeFileSync(join(folder, `many/${index}`), '');
+  expect(await revisions.save()).toMatchObject({ status: 'saved' });
+  expect(git('ls-files', 'many').split('\n')).toHaveLength(700);
   await revisions.close();
 });

@@ -117,12 +117,13 @@ export async function openProjectRevisions(
     checkout.send({ type: 'cut', requestId, trigger, leaseIds: [] });
     return answer.promise;
   };
-  const endWatch = await watchCheckout(files, (paths) => {
+  const changed = (paths?: readonly string[]) => {
     generation += 1;
     checkout.send({ type: 'changed', generation, ...(paths && { paths }) });
     if (status?.status === 'dirty')
       saveAfter(options.quietMilliseconds ?? defaultQuietMilliseconds);
-  });
+  };
+  const endWatch = await watchCheckout(files, changed, warn);
 
   return {
     port,

@@ -1,12 +1,28 @@
-import { after } from '@zorlen/core';
+import { after, every } from '@zorlen/core';
 import { qivPathPolicy } from '@zorlen/filesystem';
 import type { EndWatch, FileSystemProvider, WatchEvent } from '@zorlen/types';
 
 /** Programs write several files at once, and editors write one several times. */
 const deliveryMilliseconds = 100;
 
+/** How often a folder is looked through that the system can't watch, such as one on some network disks. */
+const lookMilliseconds = 60_000;
+
 /** Settles once the watch is open. Without paths, any file may have changed. */
 export async function watchCheckout(
+  files: Pick<FileSystemProvider, 'watch'>,
+  changed: (paths?: readonly string[]) => void,
+  warn: (message: string, error: unknown) => void,
+): Promise<EndWatch> {
+  try {
+    return await follow(files, changed);
+  } catch (error) {
+    warn('This folder cannot be watched, so it is looked through every minute.', error);
+    return every(lookMilliseconds, changed);
+  }
+}
+
+async function follow(
   files: Pick<FileSystemProvider, 'watch'>,
   changed: (paths?: readonly string[]) => void,
 ): Promise<EndWatch> {
