@@ -49,11 +49,17 @@ function createRasterizer(Engine: typeof Resvg, options: ResvgRenderOptions): Ra
     svg: string,
     use: (drawing: InstanceType<typeof Engine>) => Result,
   ): Result => {
-    const drawing = new Engine(svg, options);
+    let drawing: InstanceType<typeof Engine> | undefined;
     try {
+      drawing = new Engine(svg, options);
       return use(drawing);
+    } catch (error) {
+      const hasCrashed = error instanceof Error && error.name === 'RuntimeError';
+      if (!hasCrashed) throw error;
+      drawing = undefined; // To the library, it is still in use.
+      throw new Error('The drawing asks for more than can be drawn', { cause: error });
     } finally {
-      drawing.free();
+      drawing?.free();
     }
   };
   return {

@@ -130,6 +130,12 @@ test.for<
     { label: 'A'.repeat(200) },
   ],
   ['a drawing that is cut off', 'SVG data parsing failed', 1, '<path d="M0'],
+  [
+    'a filter without end',
+    'The drawing asks for more than can be drawn',
+    1,
+    '<filter id="f" width="1e9" height="1e9"><feGaussianBlur stdDeviation="1e9"/></filter><path filter="url(#f)" d="M0 0H9V9Z"/>',
+  ],
   ['two drawings', 'SVG transcoding expected exactly one source artifact, received 2', 2, ''],
 ])('%s is refused', async ([, message, count, content, options = {}]) => {
   const files = Array.from({ length: count }, () => svgFile(content));
