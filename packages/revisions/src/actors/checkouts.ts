@@ -8,6 +8,7 @@ import type { RevisionRow } from '../contract/history.ts';
 import type { Captures } from './captures.ts';
 import { createHandles } from './handles.ts';
 import type { Leases } from './leases.ts';
+import type { Operations } from './operations.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recordable, Recording } from './recording.ts';
 import { titleOf } from './titles.ts';
@@ -29,6 +30,7 @@ export interface CheckoutEffectsOptions {
   readonly captures: Captures;
   readonly recording: Recording;
   readonly leases: Leases;
+  readonly operations: Operations;
   readonly identity: RevisionIdentity;
   readonly writerOf: (
     place: CheckoutPlace,
@@ -38,7 +40,7 @@ export interface CheckoutEffectsOptions {
 
 /** Saves the files of checkouts. */
 export function createCheckoutEffects(options: CheckoutEffectsOptions): CheckoutEffects {
-  const { port, captures, recording, leases, identity, writerOf, warn } = options;
+  const { port, captures, recording, leases, operations, identity, writerOf, warn } = options;
   const cuts = createHandles<Recordable>('cut');
 
   const placeOf = async (checkoutId: string): Promise<CheckoutPlace> => {
@@ -75,12 +77,15 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
           return { status: 'held', heldBy: { chatId, turnId, runId, attempt } };
         }
       }
+      const provenance = await provenanceOf(identity, cut);
       const receipt = await port.writeRevision({
         tree,
         parents,
-        provenance: await provenanceOf(identity, cut),
+        provenance,
         summary: { generated: await titleOf(cut, (revisionId) => rowOnLine(port, revisionId)) },
       });
+      const { actor } = provenance;
+      operations.noteMinted(receipt.commitId, { kind: cut.trigger, actor });
       if (receipt.treeId !== treeId) {
         throw new RevisionPortError(
           'ENGINE_FAILED',
@@ -105,7 +110,10 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
 
     async publishHead({ checkoutId, branch, expectedHead, revisionId }) {
       const { status } = await port.updateRef({ name: branch, expectedHead, head: revisionId });
-      if (status === 'updated') captures.headSaved(checkoutId, revisionId);
+      if (status === 'updated') {
+        captures.headSaved(checkoutId, revisionId);
+        void operations.recordOperation(branch, expectedHead, revisionId);
+      }
       return { status };
     },
 

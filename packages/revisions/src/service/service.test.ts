@@ -56,6 +56,7 @@ test('saves what is left when it closes, and finds what changed while it was clo
   writeFileSync(join(folder, 'out'), 'built');
   await first.revisions.close();
   expect(git('log', '--format=%s')).toBe('Saved changes (close)\nBy hand');
+  expect(git('log', '--all', '--format=%s')).toContain('Operation log');
   expect(git('ls-files')).toBe('.gitignore\nlate');
 
   rmSync(join(folder, 'late'));

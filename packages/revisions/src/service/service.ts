@@ -5,6 +5,7 @@ import type { FileSystemProvider } from '@zorlen/types';
 import { createCaptures } from '../actors/captures.ts';
 import { createCheckoutEffects } from '../actors/checkouts.ts';
 import { createLeases } from '../actors/leases.ts';
+import { createOperations } from '../actors/operations.ts';
 import { createRecording } from '../actors/recording.ts';
 import { mintStart, noteStart } from '../actors/start-revision.ts';
 import type { SaveAnswer } from '../channel/requests.ts';
@@ -14,6 +15,8 @@ import { liveCheckoutId } from '../git/checkouts.ts';
 import { readGitPerson } from '../git/person.ts';
 import { createNativeGitRevisionPort, type LocalRevisionPort } from '../git/port.ts';
 import { readHistory } from '../history/listings.ts';
+import { openControlRecord } from '../records/control-record.ts';
+import { createOperationLog, recordDevicesOf } from '../records/operation-log.ts';
 import type { CheckoutStatusChanged, CutAnswer } from '../workflows/facts.ts';
 import { runCheckout } from '../workflows/run-checkout.ts';
 import { watchCheckout } from './watching.ts';
@@ -69,8 +72,14 @@ export async function openProjectRevisions(
   const captures = createCaptures({ port, recording, filesOf: () => files });
   const identity = { resolve: async () => person, via: 'desktop' };
   await mintStart({ port, captures, recording, identity, files: writer });
+  const devices = openControlRecord(
+    join(workspaceRoot, '.git', 'qiv', 'devices.json'),
+    recordDevicesOf,
+  );
+  const operations = createOperations(createOperationLog(port, devices), identity, warn);
   const effects = createCheckoutEffects({
     port,
+    operations,
     recording,
     captures,
     leases: createLeases(join(workspaceRoot, '.git', 'qiv', 'leases')),
@@ -142,6 +151,7 @@ export async function openProjectRevisions(
       await endWatch();
       const answer = await save('close');
       checkout.stop();
+      await operations.settled();
       callOffSave?.();
       if (answer.status === 'failed') throw new Error(answer.reason);
     },

@@ -1,0 +1,63 @@
+import type { CutTrigger, RevisionActor } from '../contract/provenance.ts';
+import { fullRefOf } from '../git/refs.ts';
+import type { OperationLog } from '../records/operation-log.ts';
+import type { RevisionIdentity } from './provenance.ts';
+
+/** What is known of a revision that was written here, until a branch moves to it. */
+export interface MintedOperation {
+  readonly kind: CutTrigger;
+  readonly undoes?: string | undefined;
+  readonly actor: RevisionActor;
+}
+
+export type Operations = ReturnType<typeof createOperations>;
+
+/** Notes each move of a branch. */
+export function createOperations(
+  log: OperationLog,
+  identity: RevisionIdentity,
+  warn: (message: string, error: unknown) => void,
+) {
+  const minted = new Map<string, MintedOperation>();
+  const pending = new Set<Promise<void>>();
+
+  const record = async (ref: string, from?: string, to?: string): Promise<void> => {
+    const operation = to === undefined ? undefined : minted.get(to);
+    if (to !== undefined) minted.delete(to);
+    try {
+      const actor = operation?.actor ?? (await identity.resolve({ trigger: 'save' }));
+      await log.append(actor, {
+        v: 1,
+        ref,
+        ...(from !== undefined && { from }),
+        ...(to !== undefined && { to }),
+        kind: operation?.kind ?? 'move',
+        ...(operation?.undoes !== undefined && { undoes: operation.undoes }),
+        actor: actor.id,
+        at: Date.now(),
+      });
+    } catch (error) {
+      warn('A move of a branch was not noted.', error);
+    }
+  };
+
+  return {
+    noteMinted(revisionId: string, operation: MintedOperation): void {
+      minted.set(revisionId, operation);
+    },
+
+    /** Nobody has to wait: the branch has moved already, and a line that is lost harms nothing else. */
+    async recordOperation(name: string, from?: string, to?: string): Promise<void> {
+      const ref = fullRefOf(name);
+      if (!ref.startsWith('refs/heads/')) return;
+      const recorded = record(ref, from, to);
+      pending.add(recorded);
+      await recorded;
+      pending.delete(recorded);
+    },
+
+    async settled(): Promise<void> {
+      await Promise.all(pending);
+    },
+  };
+}

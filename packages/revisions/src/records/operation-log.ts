@@ -1,0 +1,164 @@
+// Each device notes how it moved branches, so that a person's last change can be found and taken back. The notes are
+// revisions of a ref of their own, and travel with it.
+
+import { createSerialQueue, isPlainRecord, randomUuid } from '@zorlen/core';
+import type { RevisionPort } from '../contract/port.ts';
+import type { Person, RevisionActor } from '../contract/provenance.ts';
+import { ImmutableRevisionTree } from '../objects/tree.ts';
+import type { ControlRecord } from './control-record.ts';
+
+export interface OpsEntry {
+  readonly v: 1;
+  /** The full ref of the branch. */
+  readonly ref: string;
+  readonly from?: string;
+  readonly to?: string;
+  /** Why the revision was saved, or "move". */
+  readonly kind: string;
+  /** The revision that this one took back. */
+  readonly undoes?: string;
+  /** The id of whoever did it. */
+  readonly actor: string;
+  readonly at: number;
+}
+
+/** By person, the name under which this computer writes. */
+export interface RecordDevices {
+  readonly devices: Readonly<Record<string, string>>;
+  readonly retired: readonly string[];
+}
+
+const devicePattern = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
+
+export function recordDevicesOf(json: unknown): RecordDevices {
+  const { devices, retired } = isPlainRecord(json) ? json : {};
+  const isDevice = (id: unknown): id is string => typeof id === 'string' && devicePattern.test(id);
+  const known = Object.entries(isPlainRecord(devices) ? devices : {}).filter(
+    (entry): entry is [string, string] => isDevice(entry[1]),
+  );
+  return {
+    devices: Object.fromEntries(known),
+    retired: Array.isArray(retired) ? retired.filter(isDevice) : [],
+  };
+}
+
+export function opsRefName(deviceId: string): string {
+  return `refs/qiv/ops/${deviceId}`;
+}
+
+/** A full segment is never written again, so a long log costs no more than a short one. */
+const sealedBytes = 64 * 1024;
+
+/** How often lines are added anew because another host of this computer was faster. */
+const appendAttempts = 5;
+
+type LogPort = Pick<RevisionPort, 'readRef' | 'readTree' | 'writeRevision' | 'updateRef'>;
+
+export type OperationLog = ReturnType<typeof createOperationLog>;
+
+export function createOperationLog(port: LogPort, record: ControlRecord<RecordDevices>) {
+  const inOrder = createSerialQueue();
+
+  const deviceOf = async (person: Person): Promise<string> => {
+    const { devices, retired } = await record.read();
+    const known = devices[person.id];
+    if (known) return known;
+    const deviceId = randomUuid();
+    await record.write({ devices: { ...devices, [person.id]: deviceId }, retired });
+    return deviceId;
+  };
+
+  /** Answers whether the log was still as it was read. */
+  const appendOnce = async (deviceId: string, person: Person, entry: OpsEntry) => {
+    const name = opsRefName(deviceId);
+    const head = await port.readRef(name);
+    const before = head === undefined ? undefined : await port.readTree(head);
+    const tree = before ?? new ImmutableRevisionTree();
+    const last = Math.max(0, tree.size - 1);
+    const isSealed = (tree.get(segmentPath(last))?.length ?? 0) >= sealedBytes;
+    const path = segmentPath(isSealed ? last + 1 : last);
+    const line = Buffer.from(`${JSON.stringify(entry)}\n`);
+    const content = Buffer.concat([tree.get(path) ?? new Uint8Array(), line]);
+    const { commitId } = await port.writeRevision({
+      tree: tree.with(new Map([[path, { content }]])),
+      parents: head === undefined ? [] : [head],
+      provenance: {
+        source: 'user',
+        actor: person,
+        capture: 'save',
+        via: 'log',
+        createdAt: entry.at,
+      },
+      summary: { generated: 'Operation log' },
+      largeObjects: false,
+    });
+    const { status } = await port.updateRef({ name, expectedHead: head, head: commitId });
+    return status === 'updated';
+  };
+
+  return {
+    append: (actor: RevisionActor, entry: OpsEntry): Promise<void> =>
+      inOrder(async () => {
+        const person = personOf(actor);
+        const deviceId = await deviceOf(person);
+        for (let attempt = 0; attempt < appendAttempts; attempt += 1) {
+          if (await appendOnce(deviceId, person, entry)) return;
+        }
+        throw new Error('Another host kept writing this device’s operation log.');
+      }),
+
+    /** In the order they were noted. */
+    read: (actor: RevisionActor): Promise<OpsEntry[]> =>
+      inOrder(async () => {
+        const head = await port.readRef(opsRefName(await deviceOf(personOf(actor))));
+        const tree = head === undefined ? undefined : await port.readTree(head);
+        const segments = Array.from({ length: tree?.size ?? 0 }, (_, index) =>
+          Buffer.from(tree!.get(segmentPath(index)) ?? new Uint8Array()).toString(),
+        );
+        return segments.join('').split('\n').flatMap(entryOf);
+      }),
+
+    /** A remote has another log under this name. Answers the device that goes on in its place. */
+    retire: (deviceId: string): Promise<string | undefined> =>
+      inOrder(async () => {
+        const { devices, retired } = await record.read();
+        const owner = Object.keys(devices).find((person) => devices[person] === deviceId);
+        if (owner === undefined) return undefined;
+        const successor = randomUuid();
+        const renamed = { ...devices, [owner]: successor };
+        const head = await port.readRef(opsRefName(deviceId));
+        await record.write({ devices: renamed, retired: [...retired, deviceId] });
+        if (head !== undefined) await port.updateRef({ name: opsRefName(successor), head });
+        return successor;
+      }),
+  };
+}
+
+function personOf(actor: RevisionActor): Person {
+  return actor.kind === 'agent' ? actor.onBehalfOf : actor;
+}
+
+function segmentPath(number: number): string {
+  return `segments/${number}.jsonl`;
+}
+
+function entryOf(line: string): OpsEntry[] {
+  try {
+    const value: unknown = JSON.parse(line);
+    return isOpsEntry(value) ? [value] : [];
+  } catch {
+    return [];
+  }
+}
+
+export function isOpsEntry(value: unknown): value is OpsEntry {
+  if (!isPlainRecord(value)) return false;
+  const { v, ref, from, to, kind, undoes, actor, at } = value;
+  const isText = (field: unknown) => typeof field === 'string';
+  return (
+    v === 1 &&
+    [ref, kind, actor].every(isText) &&
+    [from, to, undoes].every((field) => field === undefined || isText(field)) &&
+    typeof at === 'number'
+  );
+}
