@@ -1,0 +1,55 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { temporaryFolder } from '../fixtures/git-folder.ts';
+import { createTurnExecutions } from './executions.ts';
+import { createLeases } from './leases.ts';
+import { takeRunMark } from './run-marks.ts';
+
+const key = { chatId: 'c', turnId: 't', runId: 'r', attempt: 1 };
+
+async function openLease() {
+  const folder = temporaryFolder();
+  const leases = createLeases(join(folder, 'leases'));
+  const marks = await takeRunMark(join(folder, 'marks'));
+  onTestFinished(() => marks.release());
+  await leases.writeLease({ ...key, checkoutId: 'live', startedAt: 1, holder: marks.mark });
+  return { folder, leases, marks, executions: createTurnExecutions(leases, marks, folder) };
+}
+
+test('a turn closes once its commands have let go, and starts none after that', async () => {
+  const { executions } = await openLease();
+  const one = { key, executionId: 'one' };
+  expect(await executions.hold(one)).toEqual({ status: 'applied' });
+  expect(await executions.hold(one)).toEqual({ status: 'replayed' });
+  expect(await executions.close(key)).toBe('held');
+  expect(await executions.release(one)).toEqual({ status: 'applied' });
+  expect(await executions.leases()).toMatchObject([{ executionIds: [] }]);
+
+  const [closed, late] = await Promise.all([executions.close(key), executions.hold(one)]);
+  expect([closed, late]).toMatchObject(['closed', { code: 'REVISIONS_BUSY' }]);
+  expect(await executions.release(one)).toEqual({ status: 'replayed' });
+});
+
+test('refuses other attempts, runs of other hosts, and what it can’t read', async () => {
+  const { executions, folder, leases } = await openLease();
+  const stale = { key: { ...key, attempt: 2 }, executionId: 'x' };
+  expect(await executions.hold(stale)).toMatchObject({ code: 'TURN_UNKNOWN' });
+  expect(await executions.hold({ key, executionId: '' })).toMatchObject({ code: 'TURN_UNKNOWN' });
+
+  const other = await takeRunMark(join(folder, 'marks'));
+  await leases.writeLease({ ...key, checkoutId: 'live', startedAt: 1, holder: other.mark });
+  const mine = { key, executionId: 'x' };
+  expect(await executions.hold(mine)).toMatchObject({
+    message: 'Another session still owns this run.',
+  });
+  await other.release();
+  expect(await executions.hold(mine)).toEqual({ status: 'applied' });
+
+  await writeFile(join(folder, 'leases/broken.json'), '{');
+  expect(await executions.hold(mine)).toMatchObject({
+    code: 'REVISIONS_UNAVAILABLE',
+    message: 'The saved run record broken.json cannot be read safely.',
+  });
+  expect(await executions.close(key)).toBe('unavailable');
+});

@@ -1,0 +1,93 @@
+// The commands of agents that may still write into a checkout. As long as one does, its turn isn't saved.
+
+import { createKeyedQueue, messageOf } from '@zorlen/core';
+import type { TurnKey } from '@zorlen/types';
+import type { LeaseRecord } from '../records/lease.ts';
+import type { Leases } from './leases.ts';
+import type { RunMarks } from './run-marks.ts';
+
+export interface ExecutionAnswer {
+  readonly status: 'applied' | 'replayed' | 'refused';
+  readonly code?: string;
+  readonly message?: string;
+}
+
+interface Execution {
+  readonly key: TurnKey;
+  readonly executionId: string;
+}
+
+export interface TurnExecutions {
+  hold(execution: Execution): Promise<ExecutionAnswer>;
+  release(execution: Execution): Promise<ExecutionAnswer>;
+  /** From "closed" on, the attempt starts no further command. */
+  close(key: TurnKey): Promise<'held' | 'closed' | 'unavailable'>;
+  leases(): Promise<readonly LeaseRecord[]>;
+  readonly checkoutsDirectory: string;
+}
+
+export function createTurnExecutions(
+  leases: Leases,
+  marks: Pick<RunMarks, 'isFree'>,
+  checkoutsDirectory: string,
+): TurnExecutions {
+  const sectionOf = createKeyedQueue();
+  const closing = new Set<string>();
+
+  const leaseOf = async ({ chatId, turnId, runId, attempt }: TurnKey) => {
+    const lease = (await leases.readLeases()).find((one) => one.runId === runId);
+    const isSame = lease?.chatId === chatId && lease.turnId === turnId && lease.attempt === attempt;
+    return isSame ? lease : undefined;
+  };
+
+  const change = ({ key, executionId }: Execution, isHold: boolean): Promise<ExecutionAnswer> =>
+    sectionOf(key.runId, async () => {
+      try {
+        if (isHold && closing.has(attemptIdOf(key))) {
+          return refused('REVISIONS_BUSY', 'This turn is closing; no command can start.');
+        }
+        const lease = await leaseOf(key);
+        if (!lease || executionId === '') {
+          return refused('TURN_UNKNOWN', 'That run attempt is no longer current.');
+        }
+        if (!(await marks.isFree(lease.holder))) {
+          return refused('REVISIONS_BUSY', 'Another session still owns this run.');
+        }
+        const { executionIds = [] } = lease;
+        if (executionIds.includes(executionId) === isHold) return { status: 'replayed' };
+        const next = isHold
+          ? [...executionIds, executionId]
+          : executionIds.filter((id) => id !== executionId);
+        await leases.writeLease({ ...lease, executionIds: next });
+        return { status: 'applied' };
+      } catch (error) {
+        return refused('REVISIONS_UNAVAILABLE', messageOf(error));
+      }
+    });
+
+  return {
+    checkoutsDirectory,
+    leases: () => leases.readLeases(),
+    hold: (execution) => change(execution, true),
+    release: (execution) => change(execution, false),
+    // In the section of the run, so that a hold is either written before or refused.
+    close: (key) =>
+      sectionOf(key.runId, async () => {
+        try {
+          if ((await leaseOf(key))?.executionIds?.length) return 'held';
+          closing.add(attemptIdOf(key));
+          return 'closed';
+        } catch {
+          return 'unavailable';
+        }
+      }),
+  };
+}
+
+export function attemptIdOf({ chatId, turnId, runId, attempt }: TurnKey): string {
+  return JSON.stringify([chatId, turnId, runId, attempt]);
+}
+
+function refused(code: string, message: string): ExecutionAnswer {
+  return { status: 'refused', code, message };
+}

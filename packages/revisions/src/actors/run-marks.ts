@@ -1,0 +1,33 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { codeOf, randomUuid } from '@zorlen/core';
+import { FileLock } from '@zorlen/filesystem';
+
+/** Tells whether the host that owns a run is still there. Each host of a project holds one mark as long as it runs. */
+export interface RunMarks {
+  /** This host's own. */
+  readonly mark: string;
+  isFree(holder: string | undefined): Promise<boolean>;
+  release(): Promise<void>;
+}
+
+export async function takeRunMark(folder: string): Promise<RunMarks> {
+  await mkdir(folder, { recursive: true });
+  const mark = randomUuid();
+  const fileOf = (name: string) => join(folder, `${encodeURIComponent(name)}.lock`);
+  const lock = await FileLock.take(fileOf(mark));
+  return {
+    mark,
+    async isFree(holder) {
+      if (holder === undefined || holder === mark) return true;
+      try {
+        await (await FileLock.take(fileOf(holder))).release();
+        return true;
+      } catch (error) {
+        if (codeOf(error) === 'AUTHORITY_ALREADY_OWNED') return false;
+        throw error;
+      }
+    },
+    release: () => lock.release(),
+  };
+}
