@@ -102,7 +102,9 @@ export class Dock {
     const { clientWidth: width, clientHeight: height } = this.element;
     const shown = this.#form === 'narrow' ? fold(layout) : layout;
     const state = toDockview(shown, { width, height }, (tab) => this.#register(tab));
+    const focused = document.activeElement;
     this.#api.fromJSON(state, { reuseExistingPanels: true });
+    if (focused instanceof HTMLElement) focused.focus(); // it may have moved with its tab
     this.#noteActive();
   }
 

@@ -23,6 +23,7 @@ export function Menu({ label, buttonProps = {}, id, children }: MenuProps) {
         class="menu"
         popover="auto"
         role="menu"
+        aria-label={buttonProps['aria-label'] ?? (typeof label === 'string' ? label : undefined)}
         onToggle={({ newState, currentTarget }) => {
           if (newState === 'open') entriesOf(currentTarget)[0]?.focus();
         }}

@@ -38,7 +38,12 @@ export function PartsTool({ state, solids: { parts } }: ToolProps) {
             >
               {part.name}
             </button>
-            <button type="button" class="row alone" onClick={() => showAlone(part)}>
+            <button
+              type="button"
+              class="row alone"
+              aria-label={`Show only ${part.name}`}
+              onClick={() => showAlone(part)}
+            >
               only
             </button>
           </li>

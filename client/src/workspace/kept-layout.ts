@@ -1,6 +1,6 @@
-import { workbenchLayoutCodec, workbenchPaths, type LayoutNode } from '@zorlen/workbench';
-import { sameBytes } from '@zorlen/core';
+import { createSerialQueue, sameBytes } from '@zorlen/core';
 import { isNotFoundError } from '@zorlen/filesystem/client';
+import { workbenchLayoutCodec, workbenchPaths, type LayoutNode } from '@zorlen/workbench';
 import type { Dock } from '../dock/dock.tsx';
 import { showNotice } from '../notice/state.ts';
 import type { Project } from '../project/project.ts';
@@ -16,6 +16,8 @@ export class KeptLayout {
   #bytes: Uint8Array | null = null;
   /** A record that this version can't read is left as it is. */
   #mayWrite = true;
+  /** One access after the other, or we would hear of our own write before we know that it is done. */
+  readonly #inOrder = createSerialQueue();
 
   constructor(project: Project, scope: Scope) {
     this.#project = project;
@@ -55,18 +57,19 @@ export class KeptLayout {
         if (kept === undefined || kept === JSON.stringify(layout)) return;
         pause = setTimeout(() => {
           kept = JSON.stringify(layout);
-          void this.#write(layout);
+          void this.#inOrder(() => this.#write(layout));
         }, PAUSE_MILLISECONDS);
       }),
     );
     this.#scope.own(() => clearTimeout(pause));
-    this.#project.follow(workbenchPaths.layout, async () => {
+    const readAgain = async () => {
       const before = this.#bytes;
       const layout = await this.read();
       if (!layout || isSame(before, this.#bytes)) return;
       kept = JSON.stringify(layout);
       dock.arrange(layout);
-    });
+    };
+    this.#project.follow(workbenchPaths.layout, () => this.#inOrder(readAgain));
   }
 
   async #write(root: LayoutNode): Promise<void> {
