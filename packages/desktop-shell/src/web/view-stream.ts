@@ -14,14 +14,22 @@ const JPEG_QUALITY = 90;
 /** Frames that are on their way to the screen. With one alone, the browser would stand still until it is drawn. */
 const MAX_FRAMES_UNDRAWN = 2;
 
+/** After so long without a frame, the page stands still. */
+const REST_MILLISECONDS = 100;
+
 /** Sends pictures of a page to whoever shows it, and what the person does there to the page. */
 export class ViewStream {
   readonly #page: BrowserSession;
   readonly #help: StreamHelp;
   #port: ShellPort | undefined;
   #undrawn = 0;
-  /** Sent by the browser, which waits until it is taken. */
+  /** The latest frame, until there is room for it. */
   #held: Fields | undefined;
+  /** Frames whose receipt the browser has not noted yet. */
+  #unnoted = 0;
+  #notedAt = 0;
+  #mayLackFrame = false;
+  #rest: NodeJS.Timeout | undefined;
   /** Moves and turns of the wheel come faster than pages answer; those of one kind join while one is under way. */
   readonly #busy = new Map<string, Fields | undefined>();
 
@@ -36,6 +44,7 @@ export class ViewStream {
     this.#port?.close();
     this.#port = port;
     this.#undrawn = 0;
+    this.#sendHeld();
     port.on('message', ({ data }) => this.#receive(data as ViewInput));
     port.once('close', () => {
       if (this.#port === port) this.close();
@@ -47,6 +56,7 @@ export class ViewStream {
   close(): void {
     this.#port?.close();
     this.#port = undefined;
+    clearTimeout(this.#rest);
     this.#page.send('Page.stopScreencast').catch(() => {}); // the page is gone
   }
 
@@ -67,28 +77,52 @@ export class ViewStream {
   }
 
   #takeFrame(frame: Fields): void {
-    if (this.#undrawn < MAX_FRAMES_UNDRAWN) this.#sendFrame(frame);
-    else this.#held = frame;
+    clearTimeout(this.#rest);
+    // With two on their way, the browser drops further ones, even the last before a page stands still.
+    const drawnAt = frame['metadata'].timestamp * 1000;
+    if (this.#unnoted > 0 || drawnAt < this.#notedAt) this.#mayLackFrame = true;
+    this.#unnoted += 1;
+    const former = this.#held;
+    this.#held = frame;
+    if (former) void this.#noteReceipt(former);
+    this.#sendHeld();
   }
 
-  #sendFrame({ data, metadata, sessionId }: Fields): void {
+  #sendHeld(): void {
+    const frame = this.#held;
+    if (!frame || this.#undrawn >= MAX_FRAMES_UNDRAWN) return;
+    this.#held = undefined;
     this.#undrawn += 1;
     this.tell({
       type: 'frame',
-      jpeg: new Uint8Array(Buffer.from(data, 'base64')),
-      width: metadata.deviceWidth,
+      jpeg: new Uint8Array(Buffer.from(frame['data'], 'base64')),
+      width: frame['metadata'].deviceWidth,
     });
-    this.#page.send('Page.screencastFrameAck', { sessionId }).catch(() => {});
+    void this.#noteReceipt(frame);
+  }
+
+  async #noteReceipt({ sessionId }: Fields): Promise<void> {
+    await this.#page.send('Page.screencastFrameAck', { sessionId }).catch(() => {}); // it has stopped
+    this.#unnoted -= 1;
+    this.#notedAt = Date.now();
+    if (this.#unnoted > 0 || !this.#mayLackFrame) return;
+    clearTimeout(this.#rest);
+    this.#rest = setTimeout(() => void this.#restartFrames(), REST_MILLISECONDS);
+  }
+
+  /** Frames begin with one of what is there now. */
+  async #restartFrames(): Promise<void> {
+    this.#mayLackFrame = false;
+    if (!this.#port) return;
+    await this.#page.send('Page.stopScreencast').catch(() => {}); // the page is gone
+    if (this.#port) await this.#startFrames(this.#port);
   }
 
   #receive(input: ViewInput): void {
     switch (input.type) {
       case 'drawn': {
         this.#undrawn = Math.max(0, this.#undrawn - 1);
-        const held = this.#held;
-        this.#held = undefined;
-        if (held) this.#sendFrame(held);
-        return;
+        return this.#sendHeld();
       }
       case 'mouse':
         return this.#dispatchMouse(input);

@@ -106,6 +106,29 @@ test('a page is drawn as finely as the screen', async () => {
   await eventually(() => expect(sizeOf(seen('frame').at(-1)!.jpeg)).toEqual([800, 600]));
 });
 
+test('the last picture is of the page as it stays, however fast it has changed', async () => {
+  const moving = `<!doctype html><title>Moving</title><script>
+    let steps = 0;
+    addEventListener('mousedown', function step() {
+      document.body.textContent = ++steps % 12 ? 'many words '.repeat(300) : '';
+      if (steps % 12) requestAnimationFrame(step);
+    });</script>`;
+  await view.load(`data:text/html,${encodeURIComponent(moving)}`);
+  await eventually(() => expect(view.place.title).toBe('Moving'));
+  const lastBytes = () => seen('frame').at(-1)!.jpeg.length;
+  await eventually(() => expect(lastBytes()).toBeLessThan(10_000));
+  for (let round = 0; round < 5; round += 1) {
+    const frames = seen('frame').length;
+    click(10, 10);
+    await eventually(() => expect(seen('frame').length).toBeGreaterThan(frames));
+    await eventually(() => expect(lastBytes()).toBeLessThan(10_000));
+  }
+  await view.load(`${originOf(server)}/`);
+  await eventually(() =>
+    expect(view.place).toMatchObject({ title: 'Data sheet', isLoading: false }),
+  );
+});
+
 test('typed, composed and pasted text arrives, and can be copied', async () => {
   click(50, 60);
   await eventually(() => expect(seen('cursor').at(-1)?.cursor).toBe('text'));
