@@ -4,7 +4,11 @@ import { parentPort } from 'node:worker_threads';
 import { after } from '@zorlen/core';
 import type { FileSystemBridge } from '@zorlen/filesystem/client';
 import { readAtOnce } from '@zorlen/filesystem/read-at-once';
-import { discardBundlerEngine, serveBundler } from '@zorlen/module-vm/remote';
+import {
+  discardBundlerEngine,
+  initializeBundlerEngine,
+  serveBundler,
+} from '@zorlen/module-vm/remote';
 import { wrapMessagePort } from '@zorlen/rpc';
 
 /** It is answered by "done" when the kernel host has gone. */
@@ -16,12 +20,14 @@ export interface BundlingTask {
 }
 
 parentPort!.on('message', (request: BundlingTask | 'end') => {
-  if (request === 'end') void end();
+  // The system keeps an entry for the engine's process until this loop has heard of its end.
+  if (request === 'end') after(1000, () => process.exit());
   else bundleFor(request);
 });
 
 function bundleFor({ workspaceRoot, kernelHost, files }: BundlingTask): void {
   let bridge: FileSystemBridge | undefined;
+  initializeBundlerEngine().catch(() => undefined); // ready for the first bundle, which tries again
   const server = serveBundler(wrapMessagePort(kernelHost), {
     ...readAtOnce(workspaceRoot, { consumer: 'executor' }),
     async writeFile(path, data) {
@@ -31,17 +37,12 @@ function bundleFor({ workspaceRoot, kernelHost, files }: BundlingTask): void {
       await bridge.writeFile(path, data);
     },
   });
-  server.onClose(() => {
+  server.onClose(async () => {
     bridge?.dispose();
     files.close();
+    await discardBundlerEngine(); // it takes memory, and starts quickly
     parentPort!.postMessage('done', []);
   });
-}
-
-/** The system keeps an entry for the engine's process until this loop has heard of its end. */
-async function end(): Promise<void> {
-  await discardBundlerEngine();
-  after(1000, () => process.exit());
 }
 
 flushCompileCache(); // it may be ended at any moment, and then writes nothing

@@ -1,5 +1,5 @@
 // Bundling for a kernel host in the process that has the model's files.
 
-export { discardBundlerEngine } from '../engine/engine.ts';
+export { discardBundlerEngine, initializeBundlerEngine } from '../engine/engine.ts';
 export { createRemoteBundler } from './remote-bundler.ts';
 export { serveBundler } from './serve-bundler.ts';
