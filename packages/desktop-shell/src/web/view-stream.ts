@@ -15,7 +15,7 @@ const JPEG_QUALITY = 90;
 const MAX_FRAMES_UNDRAWN = 2;
 
 /** After so long without a frame, the page stands still. */
-const REST_MILLISECONDS = 100;
+const REST_MILLISECONDS = 250;
 
 /** Sends pictures of a page to whoever shows it, and what the person does there to the page. */
 export class ViewStream {
