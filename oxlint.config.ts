@@ -4,7 +4,7 @@ import { defineConfig } from 'oxlint';
 
 // The layers from the ground up: code imports what stands in its own row or below, never above.
 const layers: string[][] = [
-  ['core'],
+  ['core', 'voxels'],
   ['types'],
   [
     'json-schema',
@@ -15,11 +15,22 @@ const layers: string[][] = [
     'services-frames',
     'workbench',
     'model-server',
+    'contained-processes',
+    'verified-download',
   ],
   ['parameters', 'kinematics', 'filesystem'],
   ['runtime', 'revisions', 'chat'],
-  ['gltf', 'module-vm', 'compute-store', 'opencascade', 'agent-host'],
-  ['openscad', 'model-clients'],
+  [
+    'gltf',
+    'module-vm',
+    'compute-store',
+    'opencascade',
+    'agent-host',
+    'machine-host',
+    'native-kernels',
+  ],
+  ['openscad', 'model-clients', 'nurbs-kernel', 'metrova'],
+  ['kestrelio', 'metrova-runs', 'cad-tool-server', 'shell-service', 'external-agents'],
   ['*-plugin'],
   ['desktop-runtime', 'desktop-services-host'],
 ];
