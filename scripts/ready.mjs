@@ -29,6 +29,12 @@ function installTestPrograms() {
   const missing = [
     { names: ['chromium', 'google-chrome', 'microsoft-edge', 'brave-browser'], debian: 'chromium' },
     { names: ['git-lfs'], debian: 'git-lfs' },
+    { names: ['bwrap'], debian: 'bubblewrap' },
+    { names: ['socat'], debian: 'socat' },
+    { names: ['rg'], debian: 'ripgrep' },
+    { names: ['vsftpd'], debian: 'vsftpd' },
+    { names: ['ffmpeg'], debian: 'ffmpeg' },
+    { names: ['mosquitto'], debian: 'mosquitto' },
   ].filter(({ names }) => !names.some(isOnPath));
   if (missing.length === 0) return;
 
