@@ -1,0 +1,30 @@
+export {
+  assembleLinkRefusal,
+  linkRefusalProgram,
+  refuseLinkCreation,
+  type LinkCalls,
+  type LinkRefusalOptions,
+} from './link-refusal.ts';
+export { createOutputTail } from './output-tail.ts';
+export {
+  boundedTable,
+  ownedProcesses,
+  terminateOwnedProcesses,
+  type TerminationRequest,
+} from './owned-processes.ts';
+export {
+  coalesceReads,
+  parseStat,
+  readProcessTable,
+  type ProcessRow,
+  type ProcessTable,
+  type ReadProcessTable,
+} from './process-table.ts';
+export {
+  findSeatbeltProfile,
+  isSandboxVector,
+  seatbeltMarker,
+  type SandboxVector,
+  type SeatbeltProfile,
+} from './sandbox-vector.ts';
+export { trackDescendants, type DescendantTracker } from './track-descendants.ts';
