@@ -27,7 +27,7 @@ export interface RevisionPort {
     revisionId: string,
     options?: ReadTreeOptions,
   ): Promise<ImmutableRevisionTree | undefined>;
-  /** The files of a revision without their contents. */
+  /** The files of a revision without their contents. Links and nested repositories are left out. */
   listTree(revisionId: string): Promise<TreeListingEntry[]>;
   /** Writes the revision. No branch moves yet. */
   writeRevision(revision: NewRevision): Promise<RevisionReceipt>;

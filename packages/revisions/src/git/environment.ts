@@ -35,6 +35,7 @@ export function gitEnvironment(folders: readonly string[]): NodeJS.ProcessEnv {
     ...Object.fromEntries(inherited),
     ...withoutTransports,
     ...keptMemory,
+    GIT_NO_REPLACE_OBJECTS: '1', // an id always names the same bytes
     LC_ALL: 'C',
     LANGUAGE: '',
     GIT_CEILING_DIRECTORIES: folders.map(dirname).join(delimiter),

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createRepository } from '../fixtures/git-folder.ts';
@@ -140,6 +140,35 @@ test('versions are tags that Git shows, and can be renamed', async () => {
   await expect(port.tag({ revisionId: first, name: 'x', number: 3, actor: ada })).rejects.toThrow(
     'v3 is held by a tag that is not a version.',
   );
+});
+
+test('what other programs left in a repository neither hides its history nor ends saving', async () => {
+  const { port, git, folder, save } = openProject();
+  await port.initStore();
+  const first = await save(treeOf({ a: 'one' }));
+  const tree = git('rev-parse', 'main^{tree}');
+  const people = ['Ada <a@b> 12 +051800', 'Ada <a@b>12 +0000', '<a@b> 12 +0000', 'Ada <a@b>'];
+  for (const person of people) {
+    const input = `tree ${tree}\nparent ${first}\nauthor ${person}\ncommitter ${person}\n\nOld\n`;
+    const old = git('hash-object', '-t', 'commit', '-w', '--literally', '--stdin', { input });
+    expect((await port.log({ heads: [old] })).map(({ id }) => id)).toEqual([old, first]);
+  }
+
+  const input = `object ${first}\ntype commit\ntag v2\n\nWithout a tagger\n`;
+  const tag = git('hash-object', '-t', 'tag', '-w', '--literally', '--stdin', { input });
+  git('update-ref', 'refs/tags/v2', tag);
+  expect(await port.listTags()).toEqual([]);
+
+  git('replace', git('rev-parse', 'main:a'), git('hash-object', '-w', '--stdin', { input: 'two' }));
+  expect(textsOf(await port.readTree(first))).toEqual({ a: 'one' });
+
+  symlinkSync('a', join(folder, 'link'));
+  git('add', 'link');
+  git('commit', '--quiet', '--message=A link');
+  const large = Buffer.alloc(5 * 1024 * 1024, 'x');
+  const saved = await save(treeOf({ a: 'one', link: 'one', 'scan.stl': large }));
+  expect(await port.listTree(saved)).toHaveLength(3);
+  await expect(port.readTree(git('rev-parse', 'main~1'))).rejects.toThrow('non-file entry');
 });
 
 test('large files lie beside the commits, and the person’s own Git puts them in place', async () => {

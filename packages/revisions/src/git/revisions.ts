@@ -73,7 +73,7 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
 
     async readTree(revisionId, options = {}) {
       if (!(await readCommit(store, revisionId))) return undefined;
-      const listing = await listTreeOf(store, revisionId);
+      const listing = await listTreeOf(store, revisionId, { isComplete: !options.paths });
       const entries = options.paths
         ? [...new Set(options.paths)].flatMap((path) => listing.get(path) ?? [])
         : [...listing.values()];

@@ -10,8 +10,15 @@ import type { GitStore } from './store.ts';
 
 export type TreeListing = ReadonlyMap<string, TreeListingEntry>;
 
-/** The files of a commit or tree by their paths. */
-export async function listTreeOf(store: GitStore, id: string): Promise<TreeListing> {
+/**
+ * The files of a commit or tree by their paths. Links and nested repositories, which the person's own Git may have put
+ * there, are left out unless the listing has to be complete. Then it fails.
+ */
+export async function listTreeOf(
+  store: GitStore,
+  id: string,
+  { isComplete = false } = {},
+): Promise<TreeListing> {
   const output = await store.output(['ls-tree', '-rlz', '--full-tree', id]);
   const listing = new Map<string, TreeListingEntry>();
   for (const record of recordsOf(output)) {
@@ -23,6 +30,7 @@ export async function listTreeOf(store: GitStore, id: string): Promise<TreeListi
       string,
     ];
     if (type !== 'blob' || (mode !== '100644' && mode !== '100755')) {
+      if (!isComplete) continue;
       throw new RevisionPortError('ENGINE_FAILED', 'A revision tree holds a non-file entry.');
     }
     const path = decodePath(record.subarray(tab + 1));

@@ -81,9 +81,10 @@ async function readVersion(
 ): Promise<VersionTag | undefined> {
   const { exitCode, stdout } = await store.run(['cat-file', 'tag', oid]);
   if (exitCode !== 0) return undefined; // it names a commit directly
-  const { object, tagger, message } = decodeTag(stdout);
-  const record = parseRevisionTagMessage(message);
-  return record && { ...record, number, revisionId: object, createdAt: tagger.seconds * 1000 };
+  const record = parseRevisionTagMessage(stdout.toString());
+  if (!record) return undefined; // another program's, which may lack what ours have
+  const { object, tagger } = decodeTag(stdout);
+  return { ...record, number, revisionId: object, createdAt: tagger.seconds * 1000 };
 }
 
 /** Answers whether the tag still was what it replaces. */

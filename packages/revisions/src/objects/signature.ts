@@ -32,18 +32,19 @@ function zoneOf(offsetMinutes: number): string {
   return `${offsetMinutes < 0 ? '-' : '+'}${String(digits).padStart(4, '0')}`;
 }
 
+/** Old programs left out parts of the time or wrote odd zones. Such a commit must not hide the history behind it. */
 export function parseSignature(text: string): GitSignature {
-  const match = /^(.*) <([^<>]*)> (-?\d+) ([+-])(\d\d)(\d\d)$/s.exec(text);
+  const match = /^(.*?) ?<([^<>]*)> ?(?:(-?\d+)(?: ([+-])(\d+))?)?$/s.exec(text);
   if (!match) throw new GitObjectError('Invalid Git signature line.');
-  const [name, email, seconds, sign, hours, minutes] = match.slice(1) as [
+  const [, name, email, seconds = '0', sign, zone = '0'] = match as unknown as [
     string,
     string,
     string,
-    string,
-    string,
-    string,
+    string?,
+    string?,
+    string?,
   ];
-  const offset = Number(hours) * 60 + Number(minutes);
+  const offset = Math.floor(Number(zone) / 100) * 60 + (Number(zone) % 100);
   return {
     name: name === EMPTY ? '' : name,
     email: email === EMPTY ? '' : email,
