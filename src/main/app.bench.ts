@@ -11,7 +11,7 @@ const MEBIBYTE = 1024 * 1024;
 const home = createHomeFolder();
 const smallProject = join(home, 'Documents', 'Qiv');
 const largeProject = join(home, 'large');
-const partName = `(document.querySelector('#view')?.ariaLabel ?? '')`; // the name of the model's last part
+const partName = `(document.querySelector('.view')?.ariaLabel ?? '')`; // the name of the model's last part
 
 await (await startToPicture('cold')).quit();
 const app = await startToPicture('warm');
@@ -36,7 +36,7 @@ rmSync(home, { recursive: true, maxRetries: 5 });
 async function startToPicture(cache: string): Promise<DrivenApp> {
   const start = performance.now();
   const app = await startApp(home, { folder: largeProject });
-  await app.until(`document.querySelector('#view')?.ariaLabel != null`);
+  await app.until(`document.querySelector('.view')?.ariaLabel != null`);
   print(`start to the first picture, ${cache} compile cache`, performance.now() - start);
   await wait(6000); // by then the cache is written, and a kernel host is ready for the next page
   return app;
@@ -99,14 +99,14 @@ async function measureTyping(path: string): Promise<void> {
   for (let version = 101; version <= 115; version += 1) {
     const picture = shown(version);
     const typed = await app.inPage(`{
-      const line = Array.from(document.querySelectorAll('#code .cm-line')).find((line) =>
+      const line = Array.from(document.querySelectorAll('.code .cm-line')).find((line) =>
         line.textContent.includes("name: 'v"));
       const walker = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
       while (walker.nextNode() && !walker.currentNode.data.includes("'v"));
       const text = walker.currentNode;
       const start = text.data.indexOf("'v") + 2;
       getSelection().setBaseAndExtent(text, start, text, text.data.indexOf(' ', start));
-      document.querySelector('#code .cm-content').focus();
+      document.querySelector('.code .cm-content').focus();
       document.execCommand('insertText', false, '${version}');
       Date.now();
     }`);
@@ -124,7 +124,7 @@ async function measureLongText(): Promise<void> {
   const time = await app.inPage(`new Promise((resolve) => {
     const start = performance.now();
     const look = () => {
-      if (document.querySelector('#code')?.textContent.includes('A long text')) {
+      if (document.querySelector('.code')?.textContent.includes('A long text')) {
         requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - start)));
       } else requestAnimationFrame(look);
     };
@@ -149,7 +149,7 @@ async function measureTurning(): Promise<void> {
         draw(now);
         frames.push(performance.now() - start);
       });
-    const canvas = document.querySelector('#view');
+    const canvas = document.querySelector('.view');
     for (let step = 0; step < 60; step += 1) {
       canvas.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true }));
       await new Promise((resolve) => request(() => setTimeout(resolve)));
@@ -192,7 +192,7 @@ function hillsOf(triangles: number): Uint8Array {
 async function shown(version: number): Promise<number> {
   const time = await app.inPage(`new Promise((resolve) => {
     const look = () => ${partName}.includes('v${version} ') && resolve(Date.now());
-    new MutationObserver(look).observe(document.querySelector('#view'), { attributes: true });
+    new MutationObserver(look).observe(document.querySelector('.view'), { attributes: true });
     look();
   })`);
   return time as number;

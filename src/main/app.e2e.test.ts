@@ -20,7 +20,7 @@ function killKernelHosts({ pid }: DrivenApp): void {
   spawnSync('pkill', ['-9', '-P', String(pid), '-f', 'qiv-runtime-host']);
 }
 
-const status = `document.querySelector('#status').textContent`;
+const status = `document.querySelector('.status').textContent`;
 
 test('a model is built and shown, and again after its kernel host was killed', async () => {
   const app = await startApp(newHome());
@@ -35,7 +35,7 @@ test('a model is built and shown, and again after its kernel host was killed', a
 
   // A model that ends every host before it is seen must not start them for ever.
   while (!(await app.inPage(`${status}.includes('isn’t being built')`))) killKernelHosts(app);
-  await app.click('#status button');
+  await app.click('.status button');
   await app.until(`${status}.includes('built again')`);
 });
 
@@ -104,12 +104,12 @@ test('a project’s drawings, typed values, problems and exports can be worked w
   await app.openModel('tray.replicad.ts');
   await app.until(`${partsShown}?.includes('Tray40')`);
 
-  await app.click('#pictures [aria-pressed=false]');
-  await app.until(`document.querySelector('#drawing').naturalWidth > 0`);
+  await app.click('.pictures [aria-pressed=false]');
+  await app.until(`document.querySelector('.drawing').naturalWidth > 0`);
   killKernelHosts(app);
   await app.until(`${status}.includes('built again')`);
-  expect(await app.inPage(`document.querySelector('#drawing').hidden`)).toBe(false);
-  await app.click('#pictures [aria-pressed=false]');
+  expect(await app.inPage(`document.querySelector('.drawing').hidden`)).toBe(false);
+  await app.click('.pictures [aria-pressed=false]');
 
   const width = `document.querySelector('#parameters fieldset [type=text]')`;
   const type = async (text: string) => {
@@ -122,12 +122,12 @@ test('a project’s drawings, typed values, problems and exports can be worked w
   await app.until(`${partsShown}.includes('Tray50.8') && ${width}.value === '50.8'`);
 
   save('parts/sizes.ts', 'export const wall = 5;\nthrow new Error("Nobody knows the wall.");');
-  await app.click('#problems button');
-  await app.until(`document.querySelector('#code .error')?.textContent.includes('Nobody knows')`);
+  await app.click('.issues button');
+  await app.until(`document.querySelector('.code .error')?.textContent.includes('Nobody knows')`);
   save('parts/sizes.ts', 'export const wall = 3;');
-  await app.until(`!document.querySelector('#problems li')`);
+  await app.until(`!document.querySelector('.issues li')`);
 
-  await app.inPage(`Array.from(document.querySelectorAll('#formats button'))
+  await app.inPage(`Array.from(document.querySelectorAll('.formats button'))
     .find(({ textContent }) => textContent === 'STEP')
     .click()`);
   await app.until(`${status} === 'Saved tray.step.'`);

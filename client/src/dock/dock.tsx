@@ -95,8 +95,9 @@ export class Dock {
     this.#api.onDidLayoutChange(() => this.#noteLayout());
   }
 
-  /** Puts the tabs in other places, opens those that are new and closes the others. */
-  arrange(layout: LayoutNode): void {
+  /** Puts the tabs in other places, opens those that are new and closes the others, except for those that stay. */
+  arrange(wanted: LayoutNode, staying: readonly LayoutTab[] = []): void {
+    const layout = staying.reduce((layout, tab) => this.#withTab(layout, tab), wanted);
     this.layout.value = layout;
     if (!this.#form) return;
     const { clientWidth: width, clientHeight: height } = this.element;
@@ -113,12 +114,7 @@ export class Dock {
     const staysPassing = isPassing && (!known || known.value['isPassing'] === true);
     const opened = { ...known?.value, ...tab, isPassing: staysPassing || undefined } as LayoutTab;
     if (!this.#form) {
-      const { value: layout } = this.layout;
-      const open = tabsOf(layout);
-      const isThere = open.some((other) => tabKey(other) === tabKey(tab));
-      this.layout.value = isThere
-        ? openTab(layout, opened)
-        : insertTab(layout, opened, this.#options.placeFor(opened, open));
+      this.layout.value = this.#withTab(this.layout.value, opened);
       return;
     }
     const focused = document.activeElement as HTMLElement | null;
@@ -132,6 +128,11 @@ export class Dock {
   keep(tab: LayoutTab): void {
     const known = this.#tabs.get(tabKey(tab));
     if (known?.value['isPassing']) known.value = { ...known.value, isPassing: undefined };
+  }
+
+  /** All that are open. */
+  get tabs(): readonly LayoutTab[] {
+    return tabsOf(this.layout.value);
   }
 
   close(tab: LayoutTab): void {
@@ -209,6 +210,14 @@ export class Dock {
     if (JSON.stringify(layout) !== JSON.stringify(this.layout.value)) this.layout.value = layout;
   }
 
+  /** The layout with a tab shown, where it is or where it belongs. */
+  #withTab(layout: LayoutNode, tab: LayoutTab): LayoutNode {
+    const open = tabsOf(layout);
+    return open.some((other) => tabKey(other) === tabKey(tab))
+      ? openTab(layout, tab)
+      : insertTab(layout, tab, this.#options.placeFor(tab, open));
+  }
+
   /** The wide layout with exactly the tabs that the narrow one has. */
   #withTabsOf(shown: LayoutNode): LayoutNode {
     const wanted = tabsOf(shown);
@@ -216,9 +225,7 @@ export class Dock {
     const isIn = (tab: LayoutTab, tabs: readonly LayoutTab[]) =>
       tabs.some((other) => tabKey(other) === tabKey(tab));
     for (const tab of wanted) {
-      const open = tabsOf(layout);
-      if (isIn(tab, open)) continue;
-      layout = insertTab(layout, tab, this.#options.placeFor(tab, open));
+      if (!isIn(tab, tabsOf(layout))) layout = this.#withTab(layout, tab);
     }
     for (const tab of tabsOf(layout)) if (!isIn(tab, wanted)) layout = removeTab(layout, tab)!;
     return layout;

@@ -70,5 +70,5 @@ function EditedText({ file, issues, place, onEdit }: EditorProps) {
   useEffect(() => {
     if (place) editor.current!.goToLine(place.line);
   }, [place]);
-  return <div id="code" ref={element} />;
+  return <div class="code" ref={element} />;
 }

@@ -6,8 +6,8 @@ import {
   type Material,
   type Mesh,
   type Object3D,
-  type Plane,
 } from 'three';
+import { isCutAway, type Cut } from './cuts.ts';
 import { JOINED_LAYER } from './join-shapes.ts';
 import type { OrbitCamera } from './orbit-camera.ts';
 
@@ -17,14 +17,13 @@ export interface HitTestOptions {
   readonly canvas: HTMLCanvasElement;
   readonly orbit: OrbitCamera;
   readonly model: Object3D;
-  /** What lies on their outer side is cut away. */
-  readonly planes: readonly Plane[];
+  readonly cuts: readonly Cut[];
 }
 
 /** Gives what is under the pointer, the nearest first, but nothing that can't be seen. */
 export function hitTest(
   { offsetX, offsetY }: MouseEvent,
-  { canvas, orbit, model, planes }: HitTestOptions,
+  { canvas, orbit, model, cuts }: HitTestOptions,
 ): Intersection[] {
   const { clientWidth, clientHeight } = canvas;
   const place = new Vector2((offsetX / clientWidth) * 2 - 1, 1 - (offsetY / clientHeight) * 2);
@@ -34,10 +33,7 @@ export function hitTest(
   raycaster.params.Line.threshold = (orbit.pose.verticalSpan / clientHeight) * LINE_PIXELS;
   return raycaster
     .intersectObject(model)
-    .filter(
-      ({ object, point }) =>
-        isSeen(object) && planes.every((plane) => plane.distanceToPoint(point) >= 0),
-    );
+    .filter(({ object, point }) => isSeen(object) && !isCutAway(point, cuts));
 }
 
 function isSeen(object: Object3D): boolean {

@@ -10,9 +10,9 @@ import {
   type Intersection,
   type LineSegments,
   type Matrix4,
-  type Plane,
 } from 'three';
 import type { Scope } from '../scope.ts';
+import type { Cut } from './cuts.ts';
 import { createAxes, createGrid } from './ground.ts';
 import { hitTest } from './hit-test.ts';
 import { OrbitCamera } from './orbit-camera.ts';
@@ -39,7 +39,7 @@ export class ModelView {
   #latest: Uint8Array | undefined;
   #settings: ViewSettings;
   #hidden: ReadonlySet<string> = new Set();
-  #planes: readonly Plane[] = [];
+  #cuts: readonly Cut[] = [];
   #displacements: ReadonlyMap<string, Matrix4> = new Map();
   #caps = new Group();
   #ground = new Group();
@@ -118,10 +118,9 @@ export class ModelView {
     this.#dress();
   }
 
-  /** Cuts away what lies on the outer side of each plane. */
-  cut(planes: readonly Plane[]): void {
-    if (planes.length === 0 && this.#planes.length === 0) return;
-    this.#planes = planes;
+  cut(cuts: readonly Cut[]): void {
+    if (cuts.length === 0 && this.#cuts.length === 0) return;
+    this.#cuts = cuts;
     this.#dress();
   }
 
@@ -132,7 +131,7 @@ export class ModelView {
     if (!this.#model) return;
     this.#model.pose(displacements);
     this.orbit.include(this.#model.bounds);
-    if (this.#planes.length > 0) this.#dress();
+    if (this.#cuts.length > 0) this.#dress();
     else this.draw();
   }
 
@@ -167,7 +166,7 @@ export class ModelView {
   hits(event: MouseEvent): Intersection[] {
     const { canvas, orbit } = this;
     const model = this.#model?.pointable;
-    return model ? hitTest(event, { canvas, orbit, model, planes: this.#planes }) : [];
+    return model ? hitTest(event, { canvas, orbit, model, cuts: this.#cuts }) : [];
   }
 
   #drawNow(): void {
@@ -199,10 +198,10 @@ export class ModelView {
         lines: settings['display.lines'],
         matcap: settings['display.matcap'],
       });
-      model.clip(this.#planes);
+      model.cut(this.#cuts);
       const bounds = model.bounds.getBoundingSphere(new Sphere());
       const surfaces = settings['display.surfaces'] ? model.drawnSurfaces : [];
-      this.#caps = createSectionCaps(surfaces, this.#planes, bounds);
+      this.#caps = createSectionCaps(surfaces, this.#cuts, bounds);
       this.#ground = createGround(bounds, settings);
       this.#scene.add(this.#caps, this.#ground);
     }

@@ -18,7 +18,8 @@ import {
   type Sphere,
   type WebGLRenderer,
 } from 'three';
-import { createSectionLines } from './section-lines.ts';
+import { clippingPlanesOf, type Cut } from './cuts.ts';
+import { createSectionLines, type CutFace } from './section-lines.ts';
 
 const CUT_SHADE = 0.82; // of the surface's colour, by which a cut is told from a face
 
@@ -29,26 +30,35 @@ const CUT_SHADE = 0.82; // of the surface's colour, by which a cut is told from 
  */
 export function createSectionCaps(
   surfaces: readonly Mesh[],
-  planes: readonly Plane[],
+  cuts: readonly Cut[],
   bounds: Sphere,
 ): Group {
   const caps = new Group();
+  const faces = cuts.flatMap((cut) => facesOf(cut, cuts));
   let order = 0;
   for (const surface of surfaces) {
-    for (const plane of planes) {
+    for (const face of faces) {
       order += 3; // each counts by itself
       caps.add(
-        createCounter(surface, plane, BackSide, order),
-        createCounter(surface, plane, FrontSide, order + 1),
-        createCap(surface, plane, planes, bounds, order + 2),
+        createCounter(surface, face.plane, BackSide, order),
+        createCounter(surface, face.plane, FrontSide, order + 1),
+        createCap(surface, face, bounds, order + 2),
       );
     }
   }
-  for (const plane of planes) {
-    const others = planes.filter((other) => other !== plane);
-    caps.add(createSectionLines(surfaces, plane, others));
-  }
+  for (const face of faces) caps.add(createSectionLines(surfaces, face));
   return caps;
+}
+
+/** A wedge opens each of its planes only as far as the other one. */
+function facesOf(cut: Cut, cuts: readonly Cut[]): CutFace[] {
+  const others = cuts.filter((other) => other !== cut);
+  const [one, other] = cut;
+  if (!other) return [{ plane: one, others }];
+  return [
+    { plane: one, others: [...others, [other.clone().negate()]] },
+    { plane: other, others: [...others, [one.clone().negate()]] },
+  ];
 }
 
 export function disposeSectionCaps(caps: Group): void {
@@ -68,7 +78,7 @@ function createCounter(
   const operation = side === BackSide ? IncrementWrapStencilOp : DecrementWrapStencilOp;
   const material = new MeshBasicMaterial({
     side,
-    clippingPlanes: [plane],
+    clippingPlanes: clippingPlanesOf([[plane]]),
     colorWrite: false,
     depthWrite: false,
     depthTest: false,
@@ -86,8 +96,7 @@ function createCounter(
 
 function createCap(
   surface: Mesh,
-  plane: Plane,
-  planes: readonly Plane[],
+  { plane, others }: CutFace,
   { center, radius }: Sphere,
   order: number,
 ): Mesh {
@@ -95,7 +104,7 @@ function createCap(
   const material = new MeshBasicMaterial({
     color: color?.clone().multiplyScalar(CUT_SHADE) ?? '#999',
     side: DoubleSide,
-    clippingPlanes: planes.filter((other) => other !== plane),
+    clippingPlanes: clippingPlanesOf(others),
     stencilWrite: true,
     stencilRef: 0,
     stencilFunc: NotEqualStencilFunc,

@@ -7,21 +7,30 @@ import {
   type Mesh,
   type Plane,
 } from 'three';
+import { clippingPlanesOf, type Cut } from './cuts.ts';
 
 const MOST_TRIANGLES = 500_000; // more would hold up the page while the cut moves
 
-/** The outline of what a plane cuts open. */
+/** What a plane cuts open, as far as the other cuts leave it there. */
+export interface CutFace {
+  readonly plane: Plane;
+  readonly others: readonly Cut[];
+}
+
+/** The outline of what is cut open. */
 export function createSectionLines(
   surfaces: readonly Mesh[],
-  plane: Plane,
-  others: readonly Plane[],
+  { plane, others }: CutFace,
 ): LineSegments {
   const ends: number[] = [];
   const count = surfaces.reduce((sum, { geometry }) => sum + cornerCountOf(geometry) / 3, 0);
   if (count <= MOST_TRIANGLES) for (const surface of surfaces) addOutline(surface, plane, ends);
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(new Float32Array(ends), 3));
-  const material = new LineBasicMaterial({ color: '#000', clippingPlanes: [...others] });
+  const material = new LineBasicMaterial({
+    color: '#000',
+    clippingPlanes: clippingPlanesOf(others),
+  });
   return new LineSegments(geometry, material);
 }
 

@@ -12,9 +12,9 @@ import {
   type LineBasicMaterial,
   type Material,
   type Object3D,
-  type Plane,
 } from 'three';
 import { GLTFLoader } from 'three/addons/loaders/GLTFLoader.js';
+import { clippingPlanesOf, type Cut } from './cuts.ts';
 import { joinShapes, separateShapes } from './join-shapes.ts';
 
 /** A part of a model, or a group of parts, as the model names it. */
@@ -124,9 +124,8 @@ export class ShownModel {
     this.#join();
   }
 
-  /** Shows only what lies on the inner side of all planes. */
-  clip(planes: readonly Plane[]): void {
-    const clippingPlanes = planes.length > 0 ? [...planes] : null;
+  cut(cuts: readonly Cut[]): void {
+    const clippingPlanes = clippingPlanesOf(cuts);
     for (const material of [clay, ...this.#materials.values()]) {
       material.clippingPlanes = clippingPlanes;
     }

@@ -5,14 +5,14 @@ export interface MenuProps {
   /** On the button that opens it. */
   readonly label: ComponentChildren;
   readonly buttonProps?: ButtonHTMLAttributes;
-  readonly id?: string;
+  /** For a menu with a place or a look of its own. */
+  readonly class?: string;
   readonly children: ComponentChildren;
 }
 
 /** A button with a menu below it. The arrow keys lead through its entries, and each click closes it. */
-export function Menu({ label, buttonProps = {}, id, children }: MenuProps) {
-  const ownId = useId();
-  const menuId = id ?? ownId;
+export function Menu({ label, buttonProps = {}, class: ownClass, children }: MenuProps) {
+  const menuId = useId();
   return (
     <>
       <button type="button" aria-haspopup="menu" popovertarget={menuId} {...buttonProps}>
@@ -20,7 +20,7 @@ export function Menu({ label, buttonProps = {}, id, children }: MenuProps) {
       </button>
       <div
         id={menuId}
-        class="menu"
+        class={ownClass ? `menu ${ownClass}` : 'menu'}
         popover="auto"
         role="menu"
         aria-label={buttonProps['aria-label'] ?? (typeof label === 'string' ? label : undefined)}

@@ -6,6 +6,7 @@ import type { KernelIssue, ParameterManifest, ParameterRecord } from '@zorlen/ty
 import { untilCalm } from '../editor/typing.ts';
 import { showNotice } from '../notice/state.ts';
 import { ParameterState } from '../parameters/state.ts';
+import { listIssues } from './issue-list.ts';
 import { Look } from './look.ts';
 import type { ExportResult } from './model-host.ts';
 import type { Format, PictureChoice } from './offers.ts';
@@ -107,7 +108,7 @@ export class OpenModel implements ModelListener {
       return;
     }
     this.state.value = state;
-    this.issues.value = 'issues' in state ? state.issues : [];
+    this.issues.value = 'issues' in state ? listIssues(state.issues) : [];
   };
 
   readonly onDescribed = (manifest: ParameterManifest): void => {

@@ -24,7 +24,7 @@ test('a model that is stuck goes on once a helper file or a value is mended', as
   );
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
-  const status = `document.querySelector('#status').textContent`;
+  const status = `document.querySelector('.status').textContent`;
   const isStuck = `/^Building for (?!1 s)/.test(${status})`; // too long to have heard of the next change
   const height = `document.querySelector('#parameters [type=text]')`;
   const setHeight = (value: number) =>

@@ -92,7 +92,7 @@ test('saved values are shown as the model gets them, and what is typed is in the
     const field = document.querySelector('#parameters input');
     field.value = '2 cm';
     field.dispatchEvent(new Event('change'));
-    Array.from(document.querySelectorAll('#formats button'))
+    Array.from(document.querySelectorAll('.formats button'))
       .find(({ textContent }) => textContent === 'GLB')
       .click(); // before the value can be saved
   }`);

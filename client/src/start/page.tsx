@@ -122,7 +122,7 @@ function ExampleText({ name, text }: { readonly name: string; readonly text: str
   }, [name, text]);
   return (
     <section class="editor" aria-label="Its code">
-      <div id="code" ref={place} />
+      <div class="code" ref={place} />
     </section>
   );
 }

@@ -1,9 +1,13 @@
-import type { CutPlane } from '@zorlen/workbench';
+import type { CutPlane, ViewCut } from '@zorlen/workbench';
 import { metresPerUnit } from '../geometry/model-view.ts';
 import type { ShownModel } from '../geometry/shown-model.ts';
 import { readNumber } from '../parameters/typed-number.ts';
 import { lengthIn } from './lengths.ts';
 import type { ViewerState } from './state.ts';
+import type { ViewOptions } from './view-options.ts';
+
+type PlaneCut = Extract<ViewCut, { readonly kind: 'plane' }>;
+type WedgeCut = Extract<ViewCut, { readonly kind: 'revolution' }>;
 
 export interface ToolProps {
   readonly state: ViewerState;
@@ -16,64 +20,102 @@ const planes: readonly (readonly [plane: CutPlane, axis: 'x' | 'y' | 'z', title:
   ['xy', 'z', 'Bottom to top'],
 ];
 
-/** Cuts the model open by up to three planes. */
-export function CutTool({ state, solids }: ToolProps) {
-  const { options } = state;
-  const { value: cuts } = options.cuts;
-  const unit = options.settings.value['grid.unit'];
-  const { min, max } = solids.bounds;
+/** Cuts the model open by planes. Wedges, as the agent makes them, can be closed again. */
+export function CutTool({ state: { options }, solids }: ToolProps) {
+  const cuts = options.cuts.value;
+  const planeCuts = cuts.filter((cut) => cut.kind === 'plane');
+  const wedges = cuts.filter((cut) => cut.kind === 'revolution');
   return (
     <>
       {planes.map(([plane, axis, title]) => {
-        const cut = cuts.find((cut) => cut.plane === plane);
-        const middle = (min[axis] + max[axis]) / 2;
-        const { offset = middle, isFlipped = false } = cut ?? {};
-        const move = (offset: number) => options.cut({ kind: 'plane', plane, offset, isFlipped });
-        return (
-          <div key={plane} class="cut">
-            <label class="tick">
-              <input
-                type="checkbox"
-                checked={cut !== undefined}
-                onChange={() => (cut ? options.uncut(plane) : move(middle))}
-              />
-              {title}
-            </label>
-            {cut && (
-              <>
-                <input
-                  type="range"
-                  aria-label={title}
-                  min={min[axis]}
-                  max={max[axis]}
-                  step={(max[axis] - min[axis]) / 500}
-                  value={offset}
-                  onInput={({ currentTarget }) => move(currentTarget.valueAsNumber)}
-                />
-                <input
-                  type="text"
-                  inputMode="decimal"
-                  aria-label={`${title}, place`}
-                  value={lengthIn(unit, offset)}
-                  onChange={({ currentTarget }) => {
-                    const typed = readNumber(currentTarget.value, unit);
-                    if (typed) move(typed.value * metresPerUnit[unit]);
-                  }}
-                />
-                <span class="unit">{unit}</span>
-                <button
-                  type="button"
-                  title="Keep the other side"
-                  aria-pressed={isFlipped}
-                  onClick={() => options.cut({ ...cut, isFlipped: !isFlipped })}
-                >
-                  Flip
-                </button>
-              </>
-            )}
-          </div>
-        );
+        const inPlane = planeCuts.filter((cut) => cut.plane === plane);
+        const range = { min: solids.bounds.min[axis], max: solids.bounds.max[axis] };
+        if (inPlane.length === 0) {
+          const offset = (range.min + range.max) / 2;
+          const add = () => options.cut({ kind: 'plane', plane, offset, isFlipped: false });
+          return (
+            <div key={plane} class="cut">
+              <Tick title={title} isOn={false} onChange={add} />
+            </div>
+          );
+        }
+        return inPlane.map((cut, index) => (
+          <PlaneCutRow
+            key={index === 0 ? plane : `${plane}-${index}`}
+            {...{ options, cut, title, range }}
+          />
+        ));
       })}
+      {wedges.map((cut, index) => (
+        <div key={index} class="cut">
+          <Tick title={titleOf(cut)} isOn onChange={() => options.uncut(cut)} />
+        </div>
+      ))}
     </>
   );
+}
+
+interface PlaneCutRowProps {
+  readonly options: ViewOptions;
+  readonly cut: PlaneCut;
+  readonly title: string;
+  /** From one end of the model to the other. */
+  readonly range: { readonly min: number; readonly max: number };
+}
+
+function PlaneCutRow({ options, cut, title, range: { min, max } }: PlaneCutRowProps) {
+  const unit = options.settings.value['grid.unit'];
+  const move = (offset: number) => options.cut({ ...cut, offset }, cut);
+  return (
+    <div class="cut">
+      <Tick title={title} isOn onChange={() => options.uncut(cut)} />
+      <input
+        type="range"
+        aria-label={title}
+        min={min}
+        max={max}
+        step={(max - min) / 500}
+        value={cut.offset}
+        onInput={({ currentTarget }) => move(currentTarget.valueAsNumber)}
+      />
+      <input
+        type="text"
+        inputMode="decimal"
+        aria-label={`${title}, place`}
+        value={lengthIn(unit, cut.offset)}
+        onChange={({ currentTarget }) => {
+          const typed = readNumber(currentTarget.value, unit);
+          if (typed) move(typed.value * metresPerUnit[unit]);
+        }}
+      />
+      <span class="unit">{unit}</span>
+      <button
+        type="button"
+        title="Keep the other side"
+        aria-pressed={cut.isFlipped}
+        onClick={() => options.cut({ ...cut, isFlipped: !cut.isFlipped }, cut)}
+      >
+        Flip
+      </button>
+    </div>
+  );
+}
+
+interface TickProps {
+  readonly title: string;
+  readonly isOn: boolean;
+  readonly onChange: () => void;
+}
+
+function Tick({ title, isOn, onChange }: TickProps) {
+  return (
+    <label class="tick">
+      <input type="checkbox" checked={isOn} onChange={onChange} />
+      {title}
+    </label>
+  );
+}
+
+function titleOf({ axis, startDegrees, sweepDegrees }: WedgeCut): string {
+  return `Around ${axis}, from ${startDegrees}° to ${startDegrees + sweepDegrees}°`;
 }

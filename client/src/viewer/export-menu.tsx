@@ -20,7 +20,7 @@ export function ExportMenu({ model, status }: ExportMenuProps) {
   );
   return (
     formats.length > 0 && (
-      <Menu label="Export …" buttonProps={{ id: 'export' }} id="formats">
+      <Menu label="Export …" buttonProps={{ class: 'export' }} class="formats">
         {formats.filter(({ isCommon }) => isCommon).map(entryOf)}
         {others.length > 0 && (
           <details>

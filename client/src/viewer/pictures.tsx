@@ -6,7 +6,7 @@ export function Pictures({ state }: { readonly state: ViewerState }) {
   const { pictures = [] } = state.model.value?.offers.value ?? {};
   const shown = state.look.value?.shown.value;
   return (
-    <div id="pictures" role="group" aria-label="Pictures" hidden={pictures.length < 2}>
+    <div class="pictures" role="group" aria-label="Pictures" hidden={pictures.length < 2}>
       {pictures.map((picture) => (
         <button
           key={`${picture.view} ${picture.instance}`}

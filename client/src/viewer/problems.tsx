@@ -15,7 +15,7 @@ export function Problems({ model, openPlace }: ProblemsProps) {
   const { value: lines } = model.output.lines;
   return (
     <div class="problems" hidden={issues.length === 0 && lines.length === 0}>
-      <ul id="problems" aria-label="Problems">
+      <ul class="issues" aria-label="Problems">
         {issues.map((issue, index) => (
           <li key={index} class={issue.severity}>
             <Problem issue={issue} openPlace={openPlace} />

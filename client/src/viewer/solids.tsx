@@ -1,21 +1,16 @@
 import { effect, untracked, useSignal } from '@preact/signals';
-import {
-  isometricDirection,
-  namedDirections,
-  type CutPlane,
-  type ViewCamera,
-} from '@zorlen/workbench';
+import { isometricDirection, namedDirections, type ViewCamera } from '@zorlen/workbench';
 import { useEffect, useRef } from 'preact/hooks';
-import { Plane, Vector3 } from 'three';
+import { Vector3 } from 'three';
 import { ModelView } from '../geometry/model-view.ts';
 import type { OrbitCamera } from '../geometry/orbit-camera.ts';
 import type { ShownPicture } from '../model/look.ts';
 import { Scope } from '../scope.ts';
+import { toCuts } from './cuts.ts';
 import { describeParts, followPointer } from './parts-under-pointer.ts';
 import { highlightPart } from './highlight.ts';
 import { displacementsOf } from './motion.ts';
 import type { ViewerState } from './state.ts';
-import type { PlaneCut } from './view-options.ts';
 
 /** The 3D view. It stays, out of sight, while a drawing is shown. */
 export function Solids({ state }: { readonly state: ViewerState }) {
@@ -46,14 +41,14 @@ export function Solids({ state }: { readonly state: ViewerState }) {
   return (
     <>
       <canvas
-        id="view"
+        class="view"
         ref={canvas}
         role="img"
         tabIndex={0}
         hidden={isDrawing || problem.value !== ''}
         aria-description="The arrow keys turn it, + and − come closer and go back, Home shows all of it."
       />
-      <p id="part" ref={partLabel} hidden />
+      <p class="part" ref={partLabel} hidden />
       {!isDrawing && problem.value && <p class="hint">{problem.value}</p>}
     </>
   );
@@ -83,7 +78,7 @@ function connect(state: ViewerState, view: ModelView, scope: Scope): void {
   });
   follow(() => view.apply(options.settings.value));
   follow(() => view.hide(options.hidden.value));
-  follow(() => view.cut(options.cuts.value.map(toPlane)));
+  follow(() => view.cut(options.cuts.value.flatMap(toCuts)));
   follow(() => view.pose(displacementsOf(solids.value?.mechanism, options.coordinates.value)));
   follow(() => {
     const { value: camera } = state.wantedCamera;
@@ -109,16 +104,4 @@ function lookBy(orbit: OrbitCamera, camera: ViewCamera): void {
   const direction =
     camera.kind === 'look' ? camera.direction : (named(camera.preset) ?? isometricDirection);
   orbit.lookFrom(new Vector3(...direction));
-}
-
-const axes: Readonly<Record<CutPlane, Vector3>> = {
-  yz: new Vector3(1, 0, 0),
-  xz: new Vector3(0, 1, 0),
-  xy: new Vector3(0, 0, 1),
-};
-
-/** What lies on its positive side is kept. */
-function toPlane({ plane, offset, isFlipped }: PlaneCut): Plane {
-  const side = isFlipped ? 1 : -1;
-  return new Plane(axes[plane].clone().multiplyScalar(side), -side * offset);
 }

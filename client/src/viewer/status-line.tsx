@@ -2,7 +2,7 @@ import type { Status, StatusText } from './status.ts';
 
 export function StatusLine({ status }: { readonly status: Status }) {
   return (
-    <div id="status" role="status">
+    <div class="status" role="status">
       <Line text={status.ofModel.value} />
       <Line text={status.ofOthers.value} />
     </div>

@@ -3,14 +3,12 @@ import { isPlainRecord } from '@zorlen/core';
 import {
   resolveViewSettings,
   workbenchViewSchema,
-  type CutPlane,
   type ViewCut,
   type ViewMeasurement,
   type WorkbenchView,
 } from '@zorlen/workbench';
 
 type Chosen = Pick<WorkbenchView, 'fieldOfView' | 'upDirection' | 'display' | 'grid'>;
-export type PlaneCut = Extract<ViewCut, { readonly kind: 'plane' }>;
 
 /** How a model is looked at: all that a saved view keeps besides its camera. */
 export class ViewOptions {
@@ -18,7 +16,7 @@ export class ViewOptions {
   readonly settings = computed(() => resolveViewSettings(this.#chosen.value));
   /** The ids of parts that aren't shown. */
   readonly hidden = signal<ReadonlySet<string>>(new Set());
-  readonly cuts = signal<readonly PlaneCut[]>([]);
+  readonly cuts = signal<readonly ViewCut[]>([]);
   /** Measurements that stay in the picture. */
   readonly pinned = signal<readonly ViewMeasurement[]>([]);
   /** How far the joints of a mechanism have moved. */
@@ -41,13 +39,16 @@ export class ViewOptions {
     this.choose({ display: { [display]: !this.settings.value[`display.${display}`] } });
   }
 
-  cut(cut: PlaneCut): void {
-    const others = this.cuts.value.filter(({ plane }) => plane !== cut.plane);
-    this.cuts.value = [...others, cut];
+  /** Adds a cut, or puts it in the place of another. */
+  cut(cut: ViewCut, before?: ViewCut): void {
+    const { value: cuts } = this.cuts;
+    this.cuts.value = before
+      ? cuts.map((other) => (other === before ? cut : other))
+      : [...cuts, cut];
   }
 
-  uncut(plane: CutPlane): void {
-    this.cuts.value = this.cuts.value.filter((cut) => cut.plane !== plane);
+  uncut(cut: ViewCut): void {
+    this.cuts.value = this.cuts.value.filter((other) => other !== cut);
   }
 
   /** For another model. */
@@ -64,8 +65,7 @@ export class ViewOptions {
   restore(view: WorkbenchView): void {
     const { fieldOfView, upDirection, display, grid, section, hiddenParts, measurements } = view;
     this.#chosen.value = { fieldOfView, upDirection, display, grid };
-    const cuts = section?.active ? section.cuts : [];
-    this.cuts.value = cuts.filter((cut) => cut.kind === 'plane');
+    this.cuts.value = section?.active ? section.cuts : [];
     this.hidden.value = new Set(hiddenParts);
     this.pinned.value = measurements ?? [];
   }

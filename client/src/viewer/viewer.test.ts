@@ -68,7 +68,7 @@ test('without 3D graphics all else works, and the person is told', async () => {
   const app = await startApp(home);
   onTestFinished(app.quit);
   await app.until(`document.querySelector('.viewer .hint')?.textContent.includes('WebGL')`);
-  await app.until(`document.querySelector('#code')?.textContent.includes('jscad')`);
+  await app.until(`document.querySelector('.code')?.textContent.includes('jscad')`);
   await app.until(`document.querySelector('#parameters input') !== null`);
-  await app.until(`document.querySelectorAll('#formats button').length > 0`);
+  await app.until(`document.querySelectorAll('.formats button').length > 0`);
 });

@@ -38,8 +38,8 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
   }
   expect(await app.inPage(`document.activeElement.matches('#parameters input')`)).toBe(true);
 
-  await app.click('#export');
-  await app.inPage(`document.querySelector('#formats button').focus()`);
+  await app.click('.export');
+  await app.inPage(`document.querySelector('.formats button').focus()`);
   const format = await app.inPage(focused);
   save('arm.jscad.js', 'longest arm');
   await app.until(`${partsShown}.endsWith('longest arm')`);

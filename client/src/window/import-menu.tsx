@@ -22,7 +22,7 @@ export function ImportMenu({ project }: { readonly project: Project }) {
   };
   return (
     <Menu
-      id="imports"
+      class="imports"
       label="Import …"
       buttonProps={{ title: 'Copy something into this folder', disabled: isBusy }}
     >

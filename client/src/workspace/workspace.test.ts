@@ -22,14 +22,14 @@ exports.main = () => Object.assign(cuboid(), { name: 'Box' });\r\n`,
   await first.until(partsShown);
   await first.click('#open-folder');
   await first.until(
-    `${partsShown}?.endsWith('Box') && document.querySelector('#code .cm-content') !== null`,
+    `${partsShown}?.endsWith('Box') && document.querySelector('.code .cm-content') !== null`,
   );
 
   // As a person types: the browser tells the editor of it.
   await first.inPage(`{
-    const line = document.querySelectorAll('#code .cm-line')[1];
+    const line = document.querySelectorAll('.code .cm-line')[1];
     const name = line.textContent.indexOf('Box');
-    document.querySelector('#code .cm-content').focus();
+    document.querySelector('.code .cm-content').focus();
     const walker = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
     for (let before = 0; walker.nextNode(); before += walker.currentNode.length) {
       if (before + walker.currentNode.length <= name) continue;

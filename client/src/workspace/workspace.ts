@@ -1,6 +1,6 @@
 import { computed, effect, signal, type ReadonlySignal } from '@preact/signals';
 import { createSerialQueue, isAtOrBelow } from '@zorlen/core';
-import { defaultLayout, tabGroupsOf, tabKey, type LayoutTab } from '@zorlen/workbench';
+import { defaultLayout, tabKey, type LayoutTab } from '@zorlen/workbench';
 import { Dock } from '../dock/dock.tsx';
 import { TextFiles } from '../editor/text-files.ts';
 import { FilesState } from '../files/state.ts';
@@ -87,7 +87,7 @@ export class Workspace {
     const kept = new KeptLayout(this.project, this.scope);
     const layout = await kept.read();
     if (this.scope.isClosed) return;
-    this.dock.arrange(layout ?? defaultLayout);
+    this.dock.arrange(layout ?? defaultLayout, this.dock.tabs); // the person may have been quicker
     if (entry === undefined) this.#chooseFirstModel();
     else if (layout) this.#choose(entry); // the texts that were open are there
     else this.openFile(entry, { isPassing: true, keepsFocus: true });
@@ -96,9 +96,8 @@ export class Workspace {
 
   /** Puts the panels back to where they were at first. */
   resetLayout(): void {
-    const tabs = tabGroupsOf(this.dock.layout.value).flatMap((group) => group.tabs);
-    this.dock.arrange(defaultLayout);
-    for (const tab of tabs) if (tab.kind !== 'panel') this.dock.open(tab, { keepsFocus: true });
+    const staying = this.dock.tabs.filter(({ kind }) => kind !== 'panel');
+    this.dock.arrange(defaultLayout, staying);
   }
 
   /** Shows a file's text, and its picture if it is a model. */

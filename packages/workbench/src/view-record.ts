@@ -40,7 +40,7 @@ export const viewCutSchema = z.discriminatedUnion('kind', [
     /** What lies beyond the offset stays, in place of what lies before it. */
     isFlipped: z.boolean(),
   }),
-  /** Takes a wedge out, around an axis through the origin. */
+  /** Takes a wedge out, around an axis through the origin. Around z the angles begin at x, around x at y, around y at z. */
   z.object({
     kind: z.literal('revolution'),
     axis: z.enum(['x', 'y', 'z']),
