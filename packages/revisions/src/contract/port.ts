@@ -60,6 +60,8 @@ export interface RevisionPort {
   /** Newest first, and never before one of its children. Without heads, of all branches. */
   log(options?: LogOptions): Promise<RevisionEntry[]>;
   divergence(pair: { readonly head: string; readonly base: string }): Promise<Divergence>;
+  /** The latest revision that both have in their history, if there is one. */
+  mergeBase(one: string, other: string): Promise<string | undefined>;
   /** The paths that each revision changed. Those without changes, and merges, are absent. */
   firstParentChanges(revisionIds: readonly string[]): Promise<Map<string, string[]>>;
   /** Without `from`, every file counts as added. */

@@ -8,7 +8,10 @@ import { decodePath, recordsOf } from './output.ts';
 import type { GitStore } from './store.ts';
 import { listTreeOf } from './trees.ts';
 
-type HistoryQueries = Pick<RevisionPort, 'log' | 'divergence' | 'firstParentChanges' | 'diff'>;
+type HistoryQueries = Pick<
+  RevisionPort,
+  'log' | 'divergence' | 'mergeBase' | 'firstParentChanges' | 'diff'
+>;
 
 export function createHistoryQueries(
   store: GitStore,
@@ -43,6 +46,12 @@ export function createHistoryQueries(
       const counts = await store.text(['rev-list', '--left-right', '--count', `${head}...${base}`]);
       const [ahead = 0, behind = 0] = counts.split(/\s+/).map(Number);
       return { ahead, behind };
+    },
+
+    async mergeBase(one, other) {
+      await assertHeld(one, other);
+      const bases = await store.textIfAny(['merge-base', '--all', one, other]);
+      return bases?.split('\n').toSorted()[0]; // on every computer the same one
     },
 
     async firstParentChanges(revisionIds) {

@@ -1,0 +1,163 @@
+// What is different between two versions of a file or of all files.
+
+import { sameBytes } from '@zorlen/core';
+import { seemsBinary } from '@zorlen/filesystem';
+import type { RevisionChange } from '../contract/port.ts';
+import type { ImmutableRevisionTree, RevisionFile, TreeFolder } from '../objects/tree.ts';
+
+export type TextEncoding = 'utf8' | 'utf8-bom' | 'utf-16le' | 'utf-16be' | 'utf-32' | 'binary';
+
+/** What a person can't see in the texts themselves. */
+export type ComparisonNotice =
+  | 'empty-added'
+  | 'empty-deleted'
+  | 'encoding'
+  | 'executable-added'
+  | 'executable-removed'
+  | 'line-endings'
+  | 'final-newline';
+
+export interface FileComparison {
+  /** Empty unless both versions can be shown as text; so also below. */
+  readonly original: string;
+  readonly modified: string;
+  /** "unsupported": a text in an encoding that can't be read. */
+  readonly kind: 'text' | 'binary' | 'unsupported';
+  readonly change: 'added' | 'deleted' | 'modified' | 'unchanged';
+  readonly notices: readonly ComparisonNotice[];
+}
+
+export interface FileVersions {
+  readonly original?: RevisionFile | undefined;
+  readonly modified?: RevisionFile | undefined;
+}
+
+export function compareRevisionFile({ original, modified }: FileVersions): FileComparison {
+  const before = decode(original);
+  const after = decode(modified);
+  const change = changeOf(original, modified);
+  const kinds = [before.kind, after.kind];
+  const kind = (['unsupported', 'binary'] as const).find((one) => kinds.includes(one)) ?? 'text';
+  const notices: ComparisonNotice[] = [];
+  if (kind === 'text' && change === 'added' && after.text === '') notices.push('empty-added');
+  if (kind === 'text' && change === 'deleted' && before.text === '') notices.push('empty-deleted');
+  if (original && modified) {
+    if (before.encoding !== after.encoding) notices.push('encoding');
+    if (original.mode !== modified.mode) {
+      notices.push(modified.mode === '100755' ? 'executable-added' : 'executable-removed');
+    }
+    if (kind === 'text') notices.push(...lineNotices(before.text, after.text));
+  }
+  return { original: before.text, modified: after.text, kind, change, notices };
+}
+
+function changeOf(original?: RevisionFile, modified?: RevisionFile): FileComparison['change'] {
+  if (isSameFile(original, modified)) return 'unchanged';
+  if (!original) return 'added';
+  return modified ? 'modified' : 'deleted';
+}
+
+/** Whether a revision would record both alike. */
+export function isSameFile(
+  one: RevisionFile | undefined,
+  other: RevisionFile | undefined,
+): boolean {
+  if (one === other) return true;
+  return one?.mode === other?.mode && sameContent(one, other);
+}
+
+export function sameContent(
+  one: RevisionFile | undefined,
+  other: RevisionFile | undefined,
+): boolean {
+  if (!one || !other) return one === other;
+  return one.content === other.content || sameBytes(one.content, other.content);
+}
+
+interface Decoded {
+  readonly kind: FileComparison['kind'];
+  readonly text: string;
+  readonly encoding: TextEncoding;
+}
+
+function decode(file: RevisionFile | undefined): Decoded {
+  if (!file) return { kind: 'text', text: '', encoding: 'utf8' };
+  if (file.largeObject) return { kind: 'binary', text: '', encoding: 'binary' };
+  const { content } = file;
+  const begins = (...mark: readonly number[]) =>
+    mark.every((byte, index) => content[index] === byte);
+  if (begins(0, 0, 0xfe, 0xff) || begins(0xff, 0xfe, 0, 0)) {
+    return { kind: 'unsupported', text: '', encoding: 'utf-32' };
+  }
+  const encoding = begins(0xff, 0xfe) ? 'utf-16le' : begins(0xfe, 0xff) ? 'utf-16be' : 'utf8';
+  if (seemsBinary(content)) return { kind: 'binary', text: '', encoding: 'binary' };
+  try {
+    const text = new TextDecoder(encoding, { fatal: true }).decode(content);
+    return { kind: 'text', text, encoding: begins(0xef, 0xbb, 0xbf) ? 'utf8-bom' : encoding };
+  } catch {
+    return { kind: 'unsupported', text: '', encoding };
+  }
+}
+
+function lineNotices(before: string, after: string): ComparisonNotice[] {
+  const notices: ComparisonNotice[] = [];
+  const styles = [before, after].map(lineEndings);
+  const differOnlyThere = before !== after && withLineFeeds(before) === withLineFeeds(after);
+  if ((styles[0] && styles[1] && styles[0] !== styles[1]) || differOnlyThere) {
+    notices.push('line-endings');
+  }
+  if (hasFinalNewline(before) !== hasFinalNewline(after)) notices.push('final-newline');
+  return notices;
+}
+
+/** How the first line ends, or nothing when there is but one. */
+function lineEndings(text: string): string | undefined {
+  return /\r\n|\r|\n/.exec(text)?.[0];
+}
+
+function withLineFeeds(text: string): string {
+  return text.replaceAll(/\r\n?/g, '\n');
+}
+
+function hasFinalNewline(text: string): boolean {
+  return /[\r\n]$/.test(text);
+}
+
+/** The changes from one tree to another, by their paths. */
+export function diffRevisionTrees({
+  original,
+  modified,
+}: {
+  readonly original: ImmutableRevisionTree;
+  readonly modified: ImmutableRevisionTree;
+}): RevisionChange[] {
+  return Array.from(differingPaths(original, modified))
+    .toSorted(comparePath)
+    .map((path) => {
+      const kind = !original.has(path) ? 'added' : modified.has(path) ? 'modified' : 'deleted';
+      return { path, kind };
+    });
+}
+
+/** Paths under which the trees have different files. Folders that both share needn't be looked at. */
+export function differingPaths(one: ImmutableRevisionTree, other: ImmutableRevisionTree): string[] {
+  const found: string[] = [];
+  const visit = (first: TreeFolder = noFiles, second: TreeFolder = noFiles, prefix = '') => {
+    if (first === second) return;
+    for (const name of new Set([...first.files.keys(), ...second.files.keys()])) {
+      if (!isSameFile(first.files.get(name), second.files.get(name))) found.push(prefix + name);
+    }
+    for (const name of new Set([...first.folders.keys(), ...second.folders.keys()])) {
+      visit(first.folders.get(name), second.folders.get(name), `${prefix}${name}/`);
+    }
+  };
+  visit(one.root, other.root);
+  return found;
+}
+
+const noFiles: TreeFolder = { files: new Map(), folders: new Map() };
+
+/** By code units, so that every computer has the same order. */
+export function comparePath(one: string, other: string): number {
+  return one < other ? -1 : Number(one > other);
+}

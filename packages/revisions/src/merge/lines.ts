@@ -1,0 +1,155 @@
+// Texts line by line: what changed between two of them, and which changes of two people meet.
+
+/** Lines of the base, from `start` up to `end`, and what takes their place. An insertion takes none away. */
+export interface LineHunk {
+  readonly start: number;
+  readonly end: number;
+  readonly replacement: readonly string[];
+}
+
+/** Changes of both sides that touch each other. */
+export interface HunkGroup {
+  readonly start: number;
+  readonly end: number;
+  readonly ours: readonly LineHunk[];
+  readonly theirs: readonly LineHunk[];
+}
+
+/** Each line keeps its end, so the lines joined are the text again. */
+export function splitLines(text: string): string[] {
+  return text.match(/[^\n]*\n|[^\n]+/g) ?? [];
+}
+
+/** The table of 4,000 by 4,000 lines. It takes 64 MB for a moment, and some 50 ms. */
+const maxDiffCells = 16_100_000;
+
+/**
+ * The changes from the base to the target, by their longest common subsequence. Nothing when finding it would take too
+ * much memory. Lines that both begin with don't count for that: leaving them out changes no result. Leaving out those
+ * that both end with can move a change.
+ */
+export function diffHunks(
+  base: readonly string[],
+  target: readonly string[],
+): LineHunk[] | undefined {
+  let common = 0;
+  while (common < base.length && common < target.length && base[common] === target[common]) {
+    common += 1;
+  }
+  const [from, to] = numbered(base.slice(common), target.slice(common));
+  const width = to.length + 1;
+  if ((from.length + 1) * width > maxDiffCells) return undefined;
+
+  // Each cell has the length of the longest common subsequence from there on.
+  const cells = new Uint32Array((from.length + 1) * width);
+  for (let row = from.length - 1; row >= 0; row -= 1) {
+    for (let column = to.length - 1; column >= 0; column -= 1) {
+      const cell = row * width + column;
+      cells[cell] =
+        from[row] === to[column]
+          ? cells[cell + width + 1]! + 1
+          : Math.max(cells[cell + width]!, cells[cell + 1]!);
+    }
+  }
+
+  const hunks: LineHunk[] = [];
+  let row = 0;
+  let column = 0;
+  while (row < from.length || column < to.length) {
+    if (row < from.length && from[row] === to[column]) {
+      row += 1;
+      column += 1;
+      continue;
+    }
+    const start = row;
+    const firstColumn = column;
+    while (
+      (row < from.length || column < to.length) &&
+      (row === from.length || from[row] !== to[column])
+    ) {
+      const cell = row * width + column;
+      const isInsertion =
+        column < to.length && (row === from.length || cells[cell + 1]! >= cells[cell + width]!);
+      if (isInsertion) column += 1;
+      else row += 1;
+    }
+    hunks.push({
+      start: common + start,
+      end: common + row,
+      replacement: target.slice(common + firstColumn, common + column),
+    });
+  }
+  return hunks;
+}
+
+/** Equal lines get equal numbers, which compare faster. */
+function numbered(...texts: readonly (readonly string[])[]): readonly [Uint32Array, Uint32Array] {
+  const numbers = new Map<string, number>();
+  const [one, other] = texts.map((lines) =>
+    Uint32Array.from(lines, (line) => numbers.getOrInsert(line, numbers.size)),
+  );
+  return [one!, other!];
+}
+
+/** An insertion at either end of a replaced range doesn't touch it. */
+export function hunksOverlap(one: LineHunk, other: LineHunk): boolean {
+  const isInsertion = ({ start, end }: LineHunk) => start === end;
+  if (isInsertion(one) && isInsertion(other)) return one.start === other.start;
+  if (isInsertion(one)) return one.start > other.start && one.start < other.end;
+  if (isInsertion(other)) return hunksOverlap(other, one);
+  return Math.max(one.start, other.start) < Math.min(one.end, other.end);
+}
+
+export function isSameHunk(one: LineHunk, other: LineHunk): boolean {
+  return (
+    one.start === other.start &&
+    one.end === other.end &&
+    one.replacement.length === other.replacement.length &&
+    one.replacement.every((line, index) => line === other.replacement[index])
+  );
+}
+
+/** The base's lines from `start` up to `end` with the changes made. They must not overlap. */
+export function applyHunks(
+  base: readonly string[],
+  hunks: readonly LineHunk[],
+  { start, end }: Pick<LineHunk, 'start' | 'end'> = { start: 0, end: base.length },
+): string[] {
+  const lines: string[] = [];
+  let position = start;
+  // At one position, an insertion comes before the range that is replaced there.
+  for (const hunk of hunks.toSorted(byPosition)) {
+    for (const line of base.slice(position, hunk.start)) lines.push(line);
+    for (const line of hunk.replacement) lines.push(line);
+    position = hunk.end;
+  }
+  for (const line of base.slice(position, end)) lines.push(line);
+  return lines;
+}
+
+function byPosition(one: LineHunk, other: LineHunk): number {
+  return one.start - other.start || one.end - other.end;
+}
+
+export function groupHunks(ours: readonly LineHunk[], theirs: readonly LineHunk[]): HunkGroup[] {
+  const members = [
+    ...ours.map((hunk) => ({ hunk, isOurs: true })),
+    ...theirs.map((hunk) => ({ hunk, isOurs: false })),
+  ].toSorted((one, other) => byPosition(one.hunk, other.hunk));
+  const groups: { start: number; end: number; ours: LineHunk[]; theirs: LineHunk[] }[] = [];
+  for (const { hunk, isOurs } of members) {
+    let group = groups.at(-1);
+    const isNear =
+      group &&
+      (hunk.start < group.end ||
+        (hunk.start === group.start && hunk.end === group.end) ||
+        [...group.ours, ...group.theirs].some((one) => hunksOverlap(one, hunk)));
+    if (!group || !isNear) {
+      group = { start: hunk.start, end: hunk.end, ours: [], theirs: [] };
+      groups.push(group);
+    }
+    group.end = Math.max(group.end, hunk.end);
+    (isOurs ? group.ours : group.theirs).push(hunk);
+  }
+  return groups;
+}

@@ -1,0 +1,65 @@
+import { seemsBinary } from '@zorlen/filesystem';
+import { applyHunks, diffHunks, groupHunks, splitLines } from './lines.ts';
+import { decodeText } from './text.ts';
+
+export interface ConflictLabels {
+  readonly ours: string;
+  readonly theirs: string;
+}
+
+/** A text with both versions of each place that both sides changed, as Git shows them. Nothing for other files. */
+export function renderConflictMarkers({
+  labels,
+  ...sides
+}: {
+  readonly base?: Uint8Array | undefined;
+  readonly ours?: Uint8Array | undefined;
+  readonly theirs?: Uint8Array | undefined;
+  readonly labels: ConflictLabels;
+}): string | undefined {
+  const texts = [sides.base, sides.ours, sides.theirs].map((content = new Uint8Array()) =>
+    seemsBinary(content) ? undefined : decodeText(content),
+  );
+  if (texts.includes(undefined)) return undefined;
+  const [base, ours, theirs] = texts.map((text) => splitLines(text!)) as [
+    string[],
+    string[],
+    string[],
+  ];
+  const oursHunks = diffHunks(base, ours);
+  const theirsHunks = diffHunks(base, theirs);
+  if (!oursHunks || !theirsHunks) return markerBlock(ours, theirs, labels);
+
+  const pieces: string[] = [];
+  let position = 0;
+  for (const group of groupHunks(oursHunks, theirsHunks)) {
+    pieces.push(base.slice(position, group.start).join(''));
+    position = group.end;
+    const our = applyHunks(base, group.ours, group);
+    const their = applyHunks(base, group.theirs, group);
+    const isSettled =
+      group.ours.length === 0 || group.theirs.length === 0 || our.join('') === their.join('');
+    if (isSettled) pieces.push((group.theirs.length > 0 ? their : our).join(''));
+    else pieces.push(markerBlock(our, their, labels));
+  }
+  return pieces.join('') + base.slice(position).join('');
+}
+
+function markerBlock(
+  ours: readonly string[],
+  theirs: readonly string[],
+  labels: ConflictLabels,
+): string {
+  const newline = [...ours, ...theirs].some((line) => line.endsWith('\r\n')) ? '\r\n' : '\n';
+  const ended = (lines: readonly string[]) => {
+    const text = lines.join('');
+    return text === '' || text.endsWith('\n') ? text : text + newline;
+  };
+  return [
+    `<<<<<<< ${labels.ours}${newline}`,
+    ended(ours),
+    `=======${newline}`,
+    ended(theirs),
+    `>>>>>>> ${labels.theirs}${newline}`,
+  ].join('');
+}

@@ -1,0 +1,119 @@
+// Reads a recorded conflict back: who wanted what, and what of it is still undecided.
+
+import { RevisionPortError } from '../contract/errors.ts';
+import type { RevisionPort } from '../contract/port.ts';
+import { ImmutableRevisionTree } from '../objects/tree.ts';
+import type { ConflictLabels } from './markers.ts';
+import { mergeRevisionTrees, type MergeConflict, type MergeOptions } from './trees.ts';
+
+/** From where somebody looks at a conflict. */
+export interface ConflictPerspective {
+  /** Of the branch that the conflict goes into. */
+  readonly head?: string | undefined;
+  /** Whether this computer recorded the conflict. */
+  readonly recorder: boolean;
+}
+
+/**
+ * The files that at least one side has changed since the base. All others are alike on both sides, so the trees leave them
+ * out.
+ */
+export interface ConflictTerms {
+  /** Empty where the sides have no history in common. */
+  readonly base: ImmutableRevisionTree;
+  readonly ours: ImmutableRevisionTree;
+  readonly theirs: ImmutableRevisionTree;
+  readonly revisions: {
+    readonly base?: string;
+    readonly ours: string;
+    readonly theirs: string;
+  };
+  readonly labels: ConflictLabels;
+  /** Empty once the sides merge by themselves. */
+  readonly conflicts: readonly MergeConflict[];
+  readonly merged: ImmutableRevisionTree;
+}
+
+type TermsPort = Pick<
+  RevisionPort,
+  'readRevision' | 'conflicts' | 'divergence' | 'mergeBase' | 'diff' | 'readTree'
+>;
+
+/**
+ * Which revisions stand against each other. The branch may have moved on since the conflict was recorded, and may even have
+ * one of the sides by now.
+ */
+export async function sidesOf(
+  port: Pick<RevisionPort, 'divergence'>,
+  { otherSide, recorderSide }: { readonly otherSide: string; readonly recorderSide: string },
+  { head, recorder }: ConflictPerspective = { recorder: true },
+): Promise<{ readonly mine: string; readonly theirs: string }> {
+  if (head === undefined) return { mine: recorderSide, theirs: otherSide };
+  const isContained = async (revisionId: string) =>
+    revisionId === head || (await port.divergence({ head, base: revisionId })).behind === 0;
+  if (!recorder) {
+    return { mine: head, theirs: (await isContained(otherSide)) ? recorderSide : otherSide };
+  }
+  if (await isContained(recorderSide)) return { mine: head, theirs: otherSide };
+  if (await isContained(otherSide)) return { mine: recorderSide, theirs: head };
+  return { mine: recorderSide, theirs: otherSide };
+}
+
+/** Nothing for a revision that records no conflict. */
+export async function readConflictTerms(
+  port: TermsPort,
+  revisionId: string,
+  { perspective, ...options }: MergeOptions & { readonly perspective?: ConflictPerspective } = {},
+): Promise<ConflictTerms | undefined> {
+  const revision = await port.readRevision(revisionId);
+  if (!revision) {
+    throw new RevisionPortError(
+      'UNKNOWN_REVISION',
+      'This project no longer holds that conflicted revision.',
+    );
+  }
+  const conflict = await port.conflicts(revisionId);
+  const [otherSide, recorderSide] = revision.parents;
+  if (!conflict || otherSide === undefined || recorderSide === undefined) return undefined;
+  const { mine, theirs } = await sidesOf(port, { otherSide, recorderSide }, perspective);
+  const merge = await mergeRevisions(port, mine, theirs, options);
+  const { result, ...trees } = merge;
+  return Object.freeze({
+    ...trees,
+    labels: { ours: conflict.labels[0] ?? 'mine', theirs: conflict.labels[2] ?? 'theirs' },
+    conflicts: result.status === 'conflicted' ? result.conflicts : [],
+    merged: result.status === 'conflicted' ? result.merged : result.tree,
+  });
+}
+
+/** Merges two revisions. Only the files are read that one of them changed. */
+export async function mergeRevisions(
+  port: Pick<RevisionPort, 'mergeBase' | 'diff' | 'readTree'>,
+  ours: string,
+  theirs: string,
+  options?: MergeOptions,
+) {
+  const base = await port.mergeBase(ours, theirs);
+  const from = base === undefined ? {} : { from: base };
+  const changes = await Promise.all([ours, theirs].map((to) => port.diff({ ...from, to })));
+  const paths = [...new Set(changes.flat().map(({ path }) => path))];
+  const read = async (revision: string | undefined) =>
+    revision === undefined
+      ? new ImmutableRevisionTree()
+      : port.readTree(revision, { paths, largeObjects: 'local' });
+  const [baseTree, ourTree, theirTree] = await Promise.all([base, ours, theirs].map(read));
+  if (!ourTree || !theirTree) {
+    throw new RevisionPortError(
+      'UNKNOWN_REVISION',
+      'This project no longer holds both sides of that conflict.',
+    );
+  }
+  const known = baseTree ?? new ImmutableRevisionTree();
+  return {
+    base: known,
+    ours: ourTree,
+    theirs: theirTree,
+    revisions: { ...(base !== undefined && { base }), ours, theirs },
+    result: mergeRevisionTrees(known, ourTree, theirTree, options),
+  };
+}

@@ -1,0 +1,107 @@
+import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../fixtures/git-folder.ts';
+import { bytes } from '../fixtures/revisions.ts';
+import { diffHunks, groupHunks, splitLines } from './lines.ts';
+import { renderConflictMarkers } from './markers.ts';
+import { decodeText, mergeText, type Preference } from './text.ts';
+
+const text = (lines: string) => lines.replaceAll(' ', '\n');
+
+test.each<[what: string, sides: [string, string, string], merged: string, prefer?: Preference]>([
+  ['different places', ['a b c d ', 'A b c d ', 'a b c D '], 'A b c D '],
+  ['the same change', ['a b ', 'a B ', 'a B '], 'a B '],
+  ['the same insertion', ['a b ', 'a x b ', 'a x b '], 'a x b '],
+  ['an insertion before a change', ['a b c ', 'a x b c ', 'a B c '], 'a x B c '],
+  ['neighbouring lines', ['a b ', 'A b ', 'a B '], 'A B '],
+  ['a lost final newline', ['a b c ', 'A b c ', 'a b c'], 'A b c'],
+  ['one side all new', ['', 'a ', ''], 'a '],
+  ['their change where both are', ['a b c ', 'a X c C ', 'a Y c '], 'a Y c C ', 'theirs'],
+  ['our change where both are', ['a b c ', 'a X c ', 'a Y c C '], 'a X c C ', 'ours'],
+])('merges %s', (_what, [base, ours, theirs], merged, prefer) => {
+  const texts = { base: text(base), ours: text(ours), theirs: text(theirs) };
+  expect(mergeText(texts, prefer)).toEqual({ status: 'merged', text: text(merged) });
+});
+
+test.each([
+  ['the same line', ['a b c', 'a X c', 'a Y c']],
+  ['insertions at one place', ['a b', 'a x b', 'a y b']],
+  ['a change in what the other side deletes', ['a b c d', 'a d', 'a b C d']],
+])('leaves %s undecided', (_what, [base = '', ours = '', theirs = '']) => {
+  const texts = { base: text(base), ours: text(ours), theirs: text(theirs) };
+  expect(mergeText(texts)).toEqual({ status: 'conflicted', reason: 'overlap' });
+});
+
+test('texts that are too long to compare are a conflict, whatever is preferred', () => {
+  const long = (letter: string) => Array.from({ length: 5000 }, (_, at) => letter + at).join('\n');
+  const texts = { base: long('a'), ours: long('b'), theirs: long('c') };
+  expect(mergeText(texts, 'ours')).toEqual({ status: 'conflicted', reason: 'analysis-limit' });
+  const edited = { base: long('a'), ours: `${long('a')}\nb`, theirs: long('a') };
+  expect(mergeText(edited)).toEqual({ status: 'merged', text: edited.ours });
+});
+
+test('merges random edits as Git does, and a little more', () => {
+  const folder = temporaryFolder();
+  let seed = 34;
+  const random = (below: number) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % below;
+  };
+  const edit = (lines: readonly string[], name: string) => {
+    const edited = [...lines];
+    for (let count = random(4); count >= 0; count -= 1) {
+      const lines = Array.from({ length: random(3) }, (_, at) => `${name}${random(1000)}.${at}\n`);
+      edited.splice(random(edited.length + 1), random(3), ...lines);
+    }
+    return edited;
+  };
+  let clean = 0;
+  for (let round = 0; round < 60; round += 1) {
+    const base = Array.from({ length: 12 + random(12) }, (_, at) => `line ${at}\n`);
+    const sides = { ours: edit(base, 'our'), base, theirs: edit(base, 'their') };
+    const texts = { base: base.join(''), ours: sides.ours.join(''), theirs: sides.theirs.join('') };
+    for (const [name, content] of Object.entries(texts)) writeFileSync(join(folder, name), content);
+    const merge = mergeText(texts);
+    try {
+      const args = ['merge-file', '--stdout', 'ours', 'base', 'theirs'];
+      const merged = execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
+      clean += 1;
+      expect(merge).toEqual({ status: 'merged', text: merged });
+    } catch (error) {
+      if (!(error as { status?: number }).status) throw error; // the number of conflicts
+    }
+  }
+  expect(clean).toBeGreaterThan(10);
+});
+
+test('decodes only what gives the same bytes again', () => {
+  const marked = Buffer.from('\ufeffa');
+  expect(Buffer.from(decodeText(marked)!)).toEqual(marked);
+  expect(decodeText(Buffer.from('\ufeffa', 'utf16le'))).toBeUndefined();
+  expect(decodeText(Buffer.of(0xc3))).toBeUndefined();
+  expect(decodeText(bytes('a\0'))).toBeUndefined();
+});
+
+test('groups changes that touch, and shows both versions only where they differ', () => {
+  const [base, ours, theirs] = ['a b c d e f', 'A b C d E f', 'a b X d E f g'].map((one) =>
+    splitLines(`${text(one)}\n`),
+  );
+  const groups = groupHunks(diffHunks(base!, ours!)!, diffHunks(base!, theirs!)!);
+  expect(groups.map(({ start, end }) => [start, end])).toEqual([
+    [0, 1],
+    [2, 3],
+    [4, 5],
+    [6, 6],
+  ]);
+  const sides = { base: bytes(base!.join('')), ours: bytes(ours!.join('')) };
+  const labels = { ours: 'main', theirs: 'side' };
+  expect(renderConflictMarkers({ ...sides, theirs: bytes(theirs!.join('')), labels })).toBe(
+    text('A b <<<<<<<_main C ======= X >>>>>>>_side d E f g ').replaceAll('_', ' '),
+  );
+  expect(renderConflictMarkers({ ...sides, theirs: bytes('\0'), labels })).toBeUndefined();
+  expect(renderConflictMarkers({ ours: bytes('x'), theirs: bytes('y'), labels })).toBe(
+    '<<<<<<< main\nx\n=======\ny\n>>>>>>> side\n',
+  );
+});

@@ -1,0 +1,43 @@
+import { seemsBinary } from '@zorlen/filesystem';
+import { applyHunks, diffHunks, hunksOverlap, isSameHunk, splitLines } from './lines.ts';
+
+/** The side whose change counts where both sides changed the same. Without one, that is a conflict. */
+export type Preference = 'ours' | 'theirs';
+
+export type TextMerge =
+  | { readonly status: 'merged'; readonly text: string }
+  | {
+      readonly status: 'conflicted';
+      /** "analysis-limit": the texts are too long to be compared. */
+      readonly reason: 'overlap' | 'analysis-limit';
+    };
+
+const strictText = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+
+/** The text of a file, which gives the same bytes again. Nothing for any other encoding than UTF-8. */
+export function decodeText(content: Uint8Array): string | undefined {
+  if (seemsBinary(content)) return undefined;
+  try {
+    return strictText.decode(content);
+  } catch {
+    return undefined;
+  }
+}
+
+export interface TextSides {
+  readonly base: string;
+  readonly ours: string;
+  readonly theirs: string;
+}
+
+export function mergeText(texts: TextSides, prefer?: Preference): TextMerge {
+  const base = splitLines(texts.base);
+  const ours = diffHunks(base, splitLines(texts.ours));
+  const theirs = ours && diffHunks(base, splitLines(texts.theirs));
+  if (!ours || !theirs) return { status: 'conflicted', reason: 'analysis-limit' };
+  const [kept, others] = prefer === 'theirs' ? [theirs, ours] : [ours, theirs];
+  const fresh = others.filter((hunk) => !kept.some((one) => isSameHunk(one, hunk)));
+  const free = fresh.filter((hunk) => !kept.some((one) => hunksOverlap(one, hunk)));
+  if (!prefer && free.length < fresh.length) return { status: 'conflicted', reason: 'overlap' };
+  return { status: 'merged', text: applyHunks(base, [...kept, ...free]).join('') };
+}
