@@ -16,13 +16,15 @@ export function openRevisions(
     openProjectRevisions({
       workspaceRoot,
       projectId,
-      files: new NodeFsProvider(workspaceRoot, { policy: qivPathPolicy }),
-      writer: fileSystem.open(workspaceRoot),
+      openFolder: (root) => ({
+        files: new NodeFsProvider(root, { policy: qivPathPolicy }),
+        writer: fileSystem.open(root),
+      }),
       warn,
     }),
   );
   opening.catch((error: unknown) => warn('This project has no history.', error));
-  const channel = loading.then(({ serveRevisions }) => serveRevisions(projectId, opening));
+  const channel = loading.then(({ serveRevisions }) => serveRevisions(opening));
   return {
     request: async (request) => (await channel).request(request),
     async *events(signal) {

@@ -9,8 +9,8 @@ import type { RevisionChannelFrame } from '../channel/status.ts';
 import type { FileChange } from '../contract/history.ts';
 import { readRevisionGraph, readHistory } from '../history/listings.ts';
 import { readRevisionPlace } from '../history/place.ts';
+import { commandOf } from './commands.ts';
 import type { ProjectRevisions } from './service.ts';
-import { revisionStatusOf } from './status.ts';
 
 /** How pages reach the revisions of a project. */
 export interface RevisionChannel {
@@ -20,10 +20,7 @@ export interface RevisionChannel {
 }
 
 /** Serves pages from the start on, while the revisions still open. */
-export function serveRevisions(
-  projectId: string,
-  opening: Promise<ProjectRevisions>,
-): RevisionChannel {
+export function serveRevisions(opening: Promise<ProjectRevisions>): RevisionChannel {
   return {
     async request(request) {
       return answer(await opening, revisionRequestSchema.parse(request));
@@ -32,11 +29,12 @@ export function serveRevisions(
       const queue = createPushQueue<RevisionChannelFrame>();
       onAbort(signal, () => queue.close());
       const follow = async () => {
-        const { onStatus } = await opening;
-        const stop = onStatus((status) =>
-          queue.push({ kind: 'status', value: revisionStatusOf(projectId, status) }),
+        const { frames, status } = await opening;
+        queue.push({ kind: 'status', value: status });
+        onAbort(
+          signal,
+          frames.subscribe((frame) => queue.push(frame)),
         );
-        onAbort(signal, stop);
       };
       follow().catch((error: unknown) => {
         const value = { type: 'revisions.unavailable', message: messageOf(error) };
@@ -49,6 +47,8 @@ export function serveRevisions(
 
 async function answer(revisions: ProjectRevisions, request: RevisionRequest): Promise<unknown> {
   const { port } = revisions;
+  const command = commandOf(request);
+  if (command) return revisions.send(command);
   switch (request.type) {
     case 'save':
       return revisions.save();

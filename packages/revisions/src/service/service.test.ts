@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
+import { readHistory } from '../history/listings.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { openProjectRevisions, type ProjectRevisionsOptions } from './service.ts';
 
@@ -17,8 +18,7 @@ async function openProject(folder: string, options: Partial<ProjectRevisionsOpti
   const revisions = await openProjectRevisions({
     workspaceRoot: folder,
     projectId: 'project',
-    files,
-    writer: authority.open(folder),
+    openFolder: (root) => ({ files, writer: authority.open(root) }),
     warn: (message, error) => expect.fail(`${message} ${String(error)}`),
     quietMilliseconds: 50,
     ...options,
@@ -32,7 +32,7 @@ test('a folder that is edited with any program saves itself, and Git finds nothi
   writeFileSync(join(folder, 'part.kcl'), 'width = 1');
   const { revisions, git } = await openProject(folder);
   onTestFinished(() => revisions.close());
-  await expect.poll(() => revisions.status?.status).toBe('clean');
+  await expect.poll(() => revisions.live?.status).toBe('clean');
   expect(git('ls-files')).toBe('.gitattributes\n.gitignore\npart.kcl');
   expect(git('log', '--format=%s')).toBe('Start with the files that were there');
 
@@ -41,7 +41,9 @@ test('a folder that is edited with any program saves itself, and Git finds nothi
   writeFileSync(join(folder, 'in/new.kcl'), 'x');
   await expect.poll(() => git('status', '--porcelain')).toBe('');
   expect(git('show', 'HEAD:part.kcl')).toBe('width = 2');
-  expect((await revisions.history()).at(0)).toMatchObject({ summary: 'Saved changes (idle)' });
+  expect((await readHistory(revisions.port)).at(0)).toMatchObject({
+    summary: 'Saved changes (idle)',
+  });
 });
 
 test('saves what is left when it closes, and finds what changed while it was closed', async () => {
@@ -51,7 +53,7 @@ test('saves what is left when it closes, and finds what changed while it was clo
   git('commit', '--quiet', '--message=By hand');
   const never = { quietMilliseconds: 1_000_000 };
   const first = await openProject(folder, never);
-  await expect.poll(() => first.revisions.status?.status).toBe('clean');
+  await expect.poll(() => first.revisions.live?.status).toBe('clean');
   writeFileSync(join(folder, 'late'), '1');
   writeFileSync(join(folder, 'out'), 'built');
   await first.revisions.close();
@@ -61,7 +63,7 @@ test('saves what is left when it closes, and finds what changed while it was clo
 
   rmSync(join(folder, 'late'));
   const second = await openProject(folder, never);
-  await expect.poll(() => second.revisions.status?.status).toBe('dirty');
+  await expect.poll(() => second.revisions.live?.status).toBe('dirty');
   expect(await second.revisions.save()).toMatchObject({ status: 'saved' });
   expect(await second.revisions.save()).toEqual({ status: 'nothingToSave' });
   expect(git('ls-files')).toBe('.gitignore');
@@ -81,13 +83,13 @@ test('waits while the person merges, and saves beside their own commits', async 
   write('main');
   git('commit', '--quiet', '--all', '--message=main');
   const { revisions } = await openProject(folder);
-  await expect.poll(() => revisions.status?.status).toBe('clean');
+  await expect.poll(() => revisions.live?.status).toBe('clean');
 
   expect(() => git('merge', 'side')).toThrow();
-  await expect.poll(() => revisions.status?.waitFor).toEqual({ kind: 'merge' });
+  await expect.poll(() => revisions.live?.waitFor).toEqual({ kind: 'merge' });
   write('both');
   git('commit', '--quiet', '--all', '--message=merged');
-  await expect.poll(() => revisions.status?.status).toBe('clean');
+  await expect.poll(() => revisions.live?.status).toBe('clean');
   expect(git('log', '-1', '--format=%s')).toBe('merged');
   await revisions.close();
 });

@@ -1,34 +1,29 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { after, randomUuid } from '@zorlen/core';
-import type { FileSystemProvider } from '@zorlen/types';
-import { createCaptures } from '../actors/captures.ts';
-import { createCheckoutEffects } from '../actors/checkouts.ts';
-import { createLeases } from '../actors/leases.ts';
-import { createOperations } from '../actors/operations.ts';
-import { createRecording } from '../actors/recording.ts';
+import { randomUuid, Topic } from '@zorlen/core';
 import { mintStart, noteStart } from '../actors/start-revision.ts';
+import { createProjectEffects } from '../actors/lines.ts';
 import type { SaveAnswer } from '../channel/requests.ts';
-import type { RevisionRow } from '../contract/history.ts';
+import type { RevisionChannelFrame, RevisionStatus } from '../channel/status.ts';
 import type { CutTrigger } from '../contract/provenance.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
-import { readGitPerson } from '../git/person.ts';
 import { createNativeGitRevisionPort, type LocalRevisionPort } from '../git/port.ts';
-import { readHistory } from '../history/listings.ts';
-import { openControlRecord } from '../records/control-record.ts';
-import { createOperationLog, recordDevicesOf } from '../records/operation-log.ts';
 import type { CheckoutStatusChanged, CutAnswer } from '../workflows/facts.ts';
-import { runCheckout } from '../workflows/run-checkout.ts';
-import { watchCheckout } from './watching.ts';
+import type { EmittedFact, ProjectEvent } from '../workflows/project-state.ts';
+import { selectRevisionStatus } from '../workflows/project-status.ts';
+import { runProject, type RunningProject } from '../workflows/run-project.ts';
+import { createRevisionActors, type CheckoutFiles } from './actors.ts';
+import { createCheckoutWatches } from './checkout-watches.ts';
+import { openChildren } from './children.ts';
+import { createIdleSaves } from './idle-saves.ts';
+import { withRoutes } from './status.ts';
 
 export interface ProjectRevisionsOptions {
   /** The project folder. */
   readonly workspaceRoot: string;
   readonly projectId: string;
-  /** Reads and watches the folder. */
-  readonly files: FileSystemProvider;
-  /** Writes into it. */
-  readonly writer: FileSystemProvider & Required<Pick<FileSystemProvider, 'writeFileChecked'>>;
+  /** Gives the files of the project folder, or of the folder of a branch. */
+  readonly openFolder: (root: string) => CheckoutFiles;
   readonly warn: (message: string, error: unknown) => void;
   /** How long nobody may have written anything before it is saved. */
   readonly quietMilliseconds?: number;
@@ -36,11 +31,14 @@ export interface ProjectRevisionsOptions {
 
 export interface ProjectRevisions {
   readonly port: LocalRevisionPort;
-  readonly status: CheckoutStatusChanged | undefined;
+  readonly status: RevisionStatus;
+  /** What the project folder has told of itself. */
+  readonly live: CheckoutStatusChanged | undefined;
+  /** Saves what the person looks at. */
   save(trigger?: CutTrigger): Promise<SaveAnswer>;
-  history(limit?: number): Promise<RevisionRow[]>;
-  /** Hears of the status now, and of each that follows. */
-  onStatus(listener: (status: CheckoutStatusChanged) => void): () => void;
+  send(event: ProjectEvent): void;
+  /** What pages are to hear. */
+  readonly frames: Topic<RevisionChannelFrame>;
   /** Saves what is left, and stops. */
   close(): Promise<void>;
 }
@@ -51,111 +49,122 @@ const defaultQuietMilliseconds = 5000;
 /** Git looks by itself whether there is enough to pack. */
 const savesBetweenTidying = 100;
 
-/** A full disk or a missing program may be mended meanwhile. */
-const retryMilliseconds = 60_000;
-
 /** Keeps a project saved while it is edited. Fails where the folder's repository can't keep revisions. */
 export async function openProjectRevisions(
   options: ProjectRevisionsOptions,
 ): Promise<ProjectRevisions> {
-  const { workspaceRoot, projectId, files, writer, warn } = options;
+  const { workspaceRoot, projectId, openFolder, warn } = options;
   const port = createNativeGitRevisionPort({
     repositoryPath: workspaceRoot,
     // Beside the project, so that no checkout lies in another.
     checkouts: { projectId, directory: join(workspaceRoot, '..', '.qiv', 'checkouts', projectId) },
   });
-  if (!existsSync(join(workspaceRoot, '.git'))) await noteStart(writer);
+  const hasHistory = existsSync(join(workspaceRoot, '.git'));
+  const actors = await createRevisionActors({ workspaceRoot, port, openFolder, warn });
+  const files = actors.writerOf({ root: workspaceRoot });
+  if (!hasHistory) await noteStart(files);
   await port.initStore();
-  const person = await readGitPerson({ repositoryPath: workspaceRoot });
+  await mintStart({ ...actors, files });
 
-  const recording = createRecording(port);
-  const captures = createCaptures({ port, recording, filesOf: () => files });
-  const identity = { resolve: async () => person, via: 'desktop' };
-  await mintStart({ port, captures, recording, identity, files: writer });
-  const devices = openControlRecord(
-    join(workspaceRoot, '.git', 'qiv', 'devices.json'),
-    recordDevicesOf,
-  );
-  const operations = createOperations(createOperationLog(port, devices), identity, warn);
-  const effects = createCheckoutEffects({
-    port,
-    operations,
-    recording,
-    captures,
-    leases: createLeases(join(workspaceRoot, '.git', 'qiv', 'leases')),
-    identity,
-    writerOf: () => writer,
-    warn,
-  });
-
-  const listeners = new Set<(status: CheckoutStatusChanged) => void>();
+  const frames = new Topic<RevisionChannelFrame>({ name: 'revision frames' });
   const asked = new Map<string, (answer: SaveAnswer) => void>();
-  let status: CheckoutStatusChanged | undefined;
-  let generation = 0;
   let savesToTidy = savesBetweenTidying;
-  let callOffSave: (() => void) | undefined;
-
-  const saveAfter = (milliseconds: number) => {
-    callOffSave?.();
-    callOffSave = after(milliseconds, () => void save('idle'));
+  const tidy = () => {
+    savesToTidy -= 1;
+    if (savesToTidy > 0) return;
+    savesToTidy = savesBetweenTidying;
+    port.tidyStore().catch((error: unknown) => warn('The history could not be packed.', error));
   };
-  const hear = (fact: CutAnswer | CheckoutStatusChanged) => {
-    if (fact.type !== 'checkoutStatusChanged') return answerAsker(fact);
-    status = fact;
-    if (fact.status === 'dirty') saveAfter(options.quietMilliseconds ?? defaultQuietMilliseconds);
-    if (fact.status === 'failed') saveAfter(retryMilliseconds);
-    for (const listener of listeners) listener(fact);
+  const hear = (fact: EmittedFact) => {
+    switch (fact.type) {
+      case 'checkoutStatusChanged':
+        return idleSaves.hear(fact);
+      case 'revisionMinted':
+        tidy();
+        return answerAsker(fact);
+      case 'nothingToSave':
+      case 'casLost':
+      case 'cutFailed':
+      case 'cutCancelled':
+        return answerAsker(fact);
+      default:
+        frames.emit({ kind: 'event', value: { ...fact } });
+    }
   };
   const answerAsker = (fact: CutAnswer) => {
-    if (fact.type === 'revisionMinted') {
-      savesToTidy -= 1;
-      if (savesToTidy === 0) {
-        savesToTidy = savesBetweenTidying;
-        port.tidyStore().catch((error: unknown) => warn('The history could not be packed.', error));
-      }
-    }
     asked.get(fact.requestId ?? '')?.(saveAnswerOf(fact));
     asked.delete(fact.requestId ?? '');
   };
-  const checkout = runCheckout(liveCheckoutId, effects, hear);
 
-  const save = (trigger: CutTrigger = 'save'): Promise<SaveAnswer> => {
+  const project = runProject(projectId, createProjectEffects(actors), openChildren(actors));
+  const saveCheckout = (checkoutId: string, trigger: CutTrigger): Promise<SaveAnswer> => {
     const requestId = randomUuid();
     const answer = Promise.withResolvers<SaveAnswer>();
     asked.set(requestId, answer.resolve);
-    checkout.send({ type: 'cut', requestId, trigger, leaseIds: [] });
+    project.send({ type: 'cut', requestId, trigger, checkoutId, leaseIds: [] });
     return answer.promise;
   };
-  const changed = (paths?: readonly string[]) => {
-    generation += 1;
-    checkout.send({ type: 'changed', generation, ...(paths && { paths }) });
-    if (status?.status === 'dirty')
-      saveAfter(options.quietMilliseconds ?? defaultQuietMilliseconds);
-  };
-  const endWatch = await watchCheckout(files, changed, warn);
+  const idleSaves = createIdleSaves(
+    options.quietMilliseconds ?? defaultQuietMilliseconds,
+    (checkoutId) => void saveCheckout(checkoutId, 'idle'),
+  );
+  project.facts.subscribe(hear);
+  project.statuses.subscribe((status) =>
+    frames.emit({ kind: 'status', value: withRoutes(status) }),
+  );
+  const generations = new Map<string, number>();
+  const watches = createCheckoutWatches({
+    filesOf: actors.filesOf,
+    changed(checkoutId, paths) {
+      const generation = (generations.get(checkoutId) ?? 0) + 1;
+      generations.set(checkoutId, generation);
+      project.send({ type: 'changed', checkoutId, generation, ...(paths && { paths }) });
+      idleSaves.changed(checkoutId);
+      const value = { type: 'checkout.changed', checkoutId, ...(paths && { paths }) };
+      frames.emit({ kind: 'event', value });
+    },
+    warn,
+  });
+  await checkoutsOf(project);
+  project.statuses.subscribe(() => void watches.keep(project.state.checkouts));
+  await watches.keep(project.state.checkouts);
 
   return {
     port,
+    frames,
+    send: project.send,
     get status() {
-      return status;
+      return withRoutes(selectRevisionStatus(project.state));
     },
-    save,
-    history: (limit) => readHistory(port, { limit }),
-    onStatus(listener) {
-      listeners.add(listener);
-      if (status) listener(status);
-      return () => listeners.delete(listener);
+    get live() {
+      return project.state.reports.get(liveCheckoutId);
     },
+    save: (trigger = 'save') =>
+      saveCheckout(project.state.selectedCheckoutId ?? liveCheckoutId, trigger),
     async close() {
-      callOffSave?.();
-      await endWatch();
-      const answer = await save('close');
-      checkout.stop();
-      await operations.settled();
-      callOffSave?.();
-      if (answer.status === 'failed') throw new Error(answer.reason);
+      idleSaves.stop();
+      await watches.endAll();
+      const answers = await Promise.all(
+        project.state.checkouts.map(({ id }) => saveCheckout(id, 'close')),
+      );
+      project.stop();
+      await actors.operations.settled();
+      idleSaves.stop();
+      const failed = answers.find((answer) => answer.status === 'failed');
+      if (failed) throw new Error(failed.reason);
     },
   };
+}
+/** Nothing can be saved before the checkouts are known. */
+async function checkoutsOf(project: RunningProject): Promise<void> {
+  const settled = Promise.withResolvers<void>();
+  const stops = [
+    project.statuses.subscribe((status) => status.registrySettled && settled.resolve()),
+    project.facts.subscribe((fact) => {
+      if (fact.type === 'checkoutFailed') settled.reject(new Error(fact.reason));
+    }),
+  ];
+  await settled.promise.finally(() => stops.forEach((stop) => stop()));
 }
 
 function saveAnswerOf(fact: CutAnswer): SaveAnswer {

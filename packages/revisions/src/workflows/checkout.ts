@@ -12,9 +12,7 @@ import {
 } from './cut-queue.ts';
 import type { CheckoutEffects, CheckoutHead } from './effects.ts';
 import type { CheckoutStatus, CheckoutStatusChanged, CutAnswer, CutRequest } from './facts.ts';
-
-type Step = keyof CheckoutEffects;
-type OutputOf<Name extends Step> = Awaited<ReturnType<CheckoutEffects[Name]>>;
+import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Tell, Wait } from './machine.ts';
 
 export type CheckoutEvent =
   | CutRequest
@@ -24,30 +22,12 @@ export type CheckoutEvent =
   /** Somebody else moved the head or the branch. */
   | { readonly type: 'headMoved' }
   | { readonly type: 'waited' }
-  | {
-      readonly type: 'failed';
-      readonly step: Step;
-      readonly reason: string;
-      readonly code?: string | undefined;
-    }
-  | {
-      [Name in Step]: {
-        readonly type: 'done';
-        readonly step: Name;
-        readonly output: OutputOf<Name>;
-      };
-    }[Step];
+  | StepEvent<CheckoutEffects>;
 
 export type CheckoutEffect =
-  | { readonly type: 'tell'; readonly fact: CutAnswer | CheckoutStatusChanged }
-  | { readonly type: 'wait'; readonly milliseconds: number }
-  | {
-      [Name in Step]: {
-        readonly type: 'run';
-        readonly step: Name;
-        readonly input: Parameters<CheckoutEffects[Name]>[0];
-      };
-    }[Step];
+  | Tell<CutAnswer | CheckoutStatusChanged>
+  | Wait<CheckoutEvent>
+  | RunStep<CheckoutEffects>;
 
 /** A cut that runs, with what is known of it so far. */
 interface RunningCut {
@@ -82,12 +62,10 @@ export interface CheckoutState {
   readonly waitFor: GitOperationInProgress | undefined;
 }
 
-export interface CheckoutDecision {
-  readonly state: CheckoutState;
-  readonly effects: readonly CheckoutEffect[];
-}
+export type CheckoutDecision = Decision<CheckoutState, CheckoutEffect>;
 
-const operationCheckInterval = 1000; // milliseconds
+/** For the operation that the checkout waits for. */
+const lookAgain = { type: 'wait', milliseconds: 1000, event: { type: 'waited' } } as const;
 
 /** It begins by reading its head. */
 export function openCheckout(checkoutId: string): CheckoutDecision {
@@ -230,10 +208,7 @@ function answer(state: CheckoutState, cut: QueuedCut, outcome: CutOutcome): Chec
   );
 }
 
-function finish(
-  state: CheckoutState,
-  event: Extract<CheckoutEvent, { readonly type: 'done' }>,
-): CheckoutDecision {
+function finish(state: CheckoutState, event: StepDone<CheckoutEffects>): CheckoutDecision {
   switch (event.step) {
     case 'readHead':
       return stay(withHead({ ...state, activity: idle, isComparisonDue: true }, event.output));
@@ -268,20 +243,20 @@ function compared(state: CheckoutState, treeId: string): CheckoutDecision {
     : stay({ ...state, activity: idle, files: 'dirty' });
 }
 
-function checked(state: CheckoutState, found: OutputOf<'checkOperation'>): CheckoutDecision {
+function checked(
+  state: CheckoutState,
+  found: Awaited<ReturnType<CheckoutEffects['checkOperation']>>,
+): CheckoutDecision {
   const { waitFor } = found;
   if (!waitFor) {
     const free = { ...state, activity: idle, waitFor: undefined, isComparisonDue: true };
     return stay(withHead(free, found));
   }
   const holding = { ...state, waitFor, activity: { type: 'holding' } } as const;
-  return stay(holding, [{ type: 'wait', milliseconds: operationCheckInterval }]);
+  return stay(holding, [lookAgain]);
 }
 
-type CutStep = Extract<
-  CheckoutEvent,
-  { readonly type: 'done'; readonly step: 'prepareCut' | 'writeCut' | 'publishHead' }
->;
+type CutStep = StepDone<Pick<CheckoutEffects, 'prepareCut' | 'writeCut' | 'publishHead'>>;
 
 function advanceCut(state: CheckoutState, running: RunningCut, event: CutStep): CheckoutDecision {
   const { checkoutId, head } = state;
@@ -345,7 +320,7 @@ function holdCut(
   const answers = leaving.flatMap(
     (one) => answer(state, one, { type: 'nothingToSave', waitFor }).effects,
   );
-  return stay(holding, [...answers, { type: 'wait', milliseconds: operationCheckInterval }]);
+  return stay(holding, [...answers, lookAgain]);
 }
 
 function endCut(
@@ -368,12 +343,12 @@ function endCut(
 
 function fail(
   state: CheckoutState,
-  { step, reason, code }: Extract<CheckoutEvent, { readonly type: 'failed' }>,
+  { step, reason, code }: StepFailed<CheckoutEffects>,
 ): CheckoutDecision {
   if (step === 'checkOperation' || step === 'readHead') {
     // Without the head nothing can be saved, so it is looked for again.
     const holding = { ...state, files: 'failed', activity: { type: 'holding' } } as const;
-    return stay(holding, [{ type: 'wait', milliseconds: operationCheckInterval }]);
+    return stay(holding, [lookAgain]);
   }
   const failed = { ...state, activity: idle, files: 'failed' } as const;
   if (state.activity.type !== 'cutting') return stay({ ...failed, isComparisonDue: false });

@@ -4,9 +4,7 @@
 import type { TurnKey } from '@zorlen/types';
 import type { RegistryEffects } from './effects.ts';
 import type { CheckoutRecord, RegistryFact } from './facts.ts';
-
-type Step = keyof RegistryEffects;
-type OutputOf<Name extends Step> = Awaited<ReturnType<RegistryEffects[Name]>>;
+import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Tell } from './machine.ts';
 
 export type CheckoutOperation =
   | {
@@ -23,33 +21,13 @@ export type RegistryEvent =
   | { readonly type: 'turnEnded'; readonly key: TurnKey }
   /** Heads may have moved. */
   | { readonly type: 'open' }
-  | {
-      readonly type: 'failed';
-      readonly step: Step;
-      readonly reason: string;
-      readonly code?: string | undefined;
-    }
-  | {
-      [Name in Step]: {
-        readonly type: 'done';
-        readonly step: Name;
-        readonly output: OutputOf<Name>;
-      };
-    }[Step];
+  | StepEvent<RegistryEffects>;
 
-export type RegistryEffect =
-  | { readonly type: 'tell'; readonly fact: RegistryFact }
-  | {
-      [Name in Step]: {
-        readonly type: 'run';
-        readonly step: Name;
-        readonly input: Parameters<RegistryEffects[Name]>[0];
-      };
-    }[Step];
+export type RegistryEffect = Tell<RegistryFact> | RunStep<RegistryEffects>;
 
 export interface RegistryState {
   readonly checkouts: readonly CheckoutRecord[];
-  readonly running: Step | undefined;
+  readonly running: keyof RegistryEffects | undefined;
   readonly isReadDue: boolean;
   readonly operations: readonly CheckoutOperation[];
   readonly leases: readonly { readonly runId: string; readonly checkoutId: string }[];
@@ -57,10 +35,7 @@ export interface RegistryState {
   readonly retirements: ReadonlyMap<string, TurnKey>;
 }
 
-export interface RegistryDecision {
-  readonly state: RegistryState;
-  readonly effects: readonly RegistryEffect[];
-}
+export type RegistryDecision = Decision<RegistryState, RegistryEffect>;
 
 export function openRegistry(): RegistryDecision {
   return proceed({
@@ -195,10 +170,7 @@ function withoutOperation(state: RegistryState): RegistryState {
   return { ...state, operations: state.operations.slice(1) };
 }
 
-function finish(
-  state: RegistryState,
-  event: Extract<RegistryEvent, { readonly type: 'done' }>,
-): RegistryDecision {
+function finish(state: RegistryState, event: StepDone<RegistryEffects>): RegistryDecision {
   const [operation] = state.operations;
   const requestId = operation?.requestId ?? '';
   switch (event.step) {
@@ -240,7 +212,7 @@ function retire(state: RegistryState): RegistryDecision {
 
 function fail(
   state: RegistryState,
-  { step, reason, code }: Extract<RegistryEvent, { readonly type: 'failed' }>,
+  { step, reason, code }: StepFailed<RegistryEffects>,
 ): RegistryDecision {
   const [operation] = state.operations;
   if (step === 'retireLease') {

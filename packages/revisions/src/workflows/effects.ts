@@ -9,7 +9,7 @@ import type {
   VersionTagRequest,
 } from '../contract/port.ts';
 import type { CutTrigger, VersionTag } from '../contract/provenance.ts';
-import type { CheckoutRecord, CutOfTurn } from './facts.ts';
+import type { CheckoutRecord, ConflictEntry, CutOfTurn, ListedBranch } from './facts.ts';
 
 type Effect<Input, Output> = (input: Input, signal: AbortSignal) => Promise<Output>;
 
@@ -80,6 +80,14 @@ export interface RegistryEffects {
   >;
   removeCheckout: Effect<{ readonly id: string }, void>;
   retireLease: Effect<{ readonly key: TurnKey }, void>;
+}
+
+export interface ProjectEffects {
+  /** All branches, and the conflicts that wait for a decision. */
+  readLines: Effect<
+    undefined,
+    { readonly branches: readonly ListedBranch[]; readonly conflicts: readonly ConflictEntry[] }
+  >;
 }
 
 export interface TurnEffects {

@@ -2,6 +2,7 @@
 // others send it facts, and it passes on what they have to know. An undefined field means an absent one.
 
 import type { TurnKey } from '@zorlen/types';
+import type { RevisionStatus } from '../channel/status.ts';
 import type { GitOperationInProgress } from '../contract/port.ts';
 import type { CutTrigger, TurnCut } from '../contract/provenance.ts';
 
@@ -174,6 +175,41 @@ export type TurnCommand = {
   readonly key: TurnKey;
 };
 
+/** Asks for a folder for a branch, or takes one away. The registry answers. */
+export type RegistryRequest =
+  | {
+      readonly type: 'addCheckout';
+      readonly requestId?: string | undefined;
+      readonly branch: string;
+      /** Where a branch without revisions begins. */
+      readonly from?: string | undefined;
+    }
+  | {
+      readonly type: 'removeCheckout';
+      readonly requestId?: string | undefined;
+      readonly checkoutId: string;
+    };
+
+/** What pages are to see of a machine has changed. */
+export type FacetChanged = {
+  [Name in keyof RevisionFacets]: {
+    readonly type: 'facetChanged';
+    readonly facet: Name;
+    readonly value: RevisionFacets[Name];
+  };
+}[keyof RevisionFacets];
+
+export type RevisionFacets = Pick<
+  RevisionStatus,
+  'restore' | 'remote' | 'publish' | 'sync' | 'branchVerb'
+>;
+
+/** Something to tell the person, which pages get as it is. Its type begins "toast.". */
+export interface Toast {
+  readonly type: `toast.${string}`;
+  readonly [field: string]: unknown;
+}
+
 // Branches, remotes and conflicts
 
 export type BranchFact =
@@ -277,7 +313,10 @@ export type RevisionFact =
   | CutAnswer
   | CheckoutStatusChanged
   | RegistryFact
+  | RegistryRequest
   | CheckoutChanged
+  | FacetChanged
+  | Toast
   | TurnFact
   | BranchFact
   | ConflictFact

@@ -1,0 +1,31 @@
+// Which checkout saves, and who hears what became of it.
+
+import type { CutAnswer, CutRequest } from './facts.ts';
+import { emit, send, type ProjectEffect, type ProjectState } from './project-state.ts';
+
+export const heldByAgent = 'An agent is working in these files. Wait until it is done, or stop it.';
+
+export function routeCut(state: ProjectState, request: CutRequest): readonly ProjectEffect[] {
+  const { checkoutId = '', trigger, requestId, turn } = request;
+  const answer = { type: 'cutFailed', checkoutId, trigger, requestId, turn } as const;
+  const checkout = state.checkouts.find(({ id }) => id === checkoutId);
+  if (!checkout) {
+    const reason = `This project has no checkout ${checkoutId || '(none named)'}.`;
+    return answerCut(state, { ...answer, reason, code: 'CHECKOUT_UNKNOWN' });
+  }
+  if (trigger === 'restore' && !turn && checkout.leaseRunIds.length > 0) {
+    return [send('restore', { ...answer, reason: heldByAgent, code: 'LEASE_UNAVAILABLE' })];
+  }
+  return [{ type: 'send', to: 'checkout', id: checkoutId, message: request }];
+}
+
+/** Everybody who may have asked hears it, and knows by the id whether it is theirs. */
+export function answerCut(state: ProjectState, answer: CutAnswer): readonly ProjectEffect[] {
+  if (answer.turn) return answer.type === 'revisionMinted' ? [emit(answer)] : [];
+  const effects = [send('branch', answer), send('restore', answer), emit(answer)];
+  const isOnLine =
+    answer.type === 'revisionMinted' && answer.checkoutId === state.selectedCheckoutId;
+  if (!isOnLine) return effects;
+  const { revisionId } = answer;
+  return [...effects, send('restore', { type: 'lineMinted', revisionId })];
+}

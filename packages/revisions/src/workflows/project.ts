@@ -1,0 +1,223 @@
+// Stands between all machines of a project's revisions: keeps one for each checkout and each concern, passes on what
+// they have to know of each other, and tells pages how everything stands.
+
+import type { CheckoutRecord, CheckoutStatusChanged } from './facts.ts';
+import type { BranchVerb } from './project-children.ts';
+import { answerCut, routeCut } from './project-cuts.ts';
+import { pinTo, selectedViewOf, switchTo } from './project-selection.ts';
+import {
+  emit,
+  send,
+  stay,
+  type ProjectDecision,
+  type ProjectEffect,
+  type ProjectEvent,
+  type ProjectState,
+} from './project-state.ts';
+import { absentFacets, selectRevisionStatus } from './project-status.ts';
+
+const lasting = ['branch', 'restore', 'checkouts'] as const;
+
+export function openProject(projectId: string): ProjectDecision {
+  const state: ProjectState = {
+    projectId,
+    checkouts: [],
+    reports: new Map(),
+    selectedCheckoutId: undefined,
+    follow: 'live',
+    registrySettled: false,
+    branches: [],
+    conflicts: [],
+    facets: absentFacets,
+    listing: 'settled',
+  };
+  return stay(
+    state,
+    ...lasting.map(
+      (child) => ({ type: 'open', child, id: '', subject: undefined }) satisfies ProjectEffect,
+    ),
+  );
+}
+
+export function decideProject(before: ProjectState, event: ProjectEvent): ProjectDecision {
+  const { state, effects } = react(before, event);
+  const isListing = state.listing === 'due';
+  const after = isListing ? { ...state, listing: 'running' as const } : state;
+  const all = [...effects, ...keepCheckouts(before, after), ...keepResolutions(before, after)];
+  if (isListing) all.push({ type: 'run', step: 'readLines', input: undefined });
+
+  const place = placeOf(after);
+  if (!isEqual(place, placeOf(before))) all.push(send('restore', { type: 'selected', ...place }));
+  const status = selectRevisionStatus(after);
+  if (!isEqual(status, selectRevisionStatus(before))) all.push({ type: 'show', status });
+  return { state: after, effects: all };
+}
+
+const isEqual = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+
+function placeOf(state: ProjectState) {
+  const view = selectedViewOf(state);
+  return { checkoutId: state.selectedCheckoutId, branch: view?.branch };
+}
+
+function react(state: ProjectState, event: ProjectEvent): ProjectDecision {
+  switch (event.type) {
+    case 'cut':
+      return stay(state, ...routeCut(state, event));
+    case 'nothingToSave':
+    case 'revisionMinted':
+    case 'casLost':
+    case 'cutFailed':
+    case 'cutCancelled':
+      return stay(state, ...answerCut(state, event));
+    case 'checkoutStatusChanged':
+      return noteStatus(state, event);
+    case 'changed': {
+      const { checkoutId: id, ...message } = event;
+      return stay(state, { type: 'send', to: 'checkout', id, message });
+    }
+
+    case 'addCheckout': {
+      const { type: _, ...operation } = event;
+      const message = { type: 'operation', operation: { kind: 'add', ...operation } } as const;
+      return stay(state, send('checkouts', message));
+    }
+    case 'removeCheckout': {
+      const { requestId, checkoutId: id } = event;
+      const operation = { kind: 'remove', requestId, id } as const;
+      return stay(state, send('checkouts', { type: 'operation', operation }));
+    }
+    case 'registryChanged':
+      return noteRegistry(state, event.checkouts);
+    case 'checkoutAdded':
+    case 'checkoutRemoved':
+      return stay(state, send('branch', event), emit(event));
+    case 'checkoutFailed': {
+      const { requestId, reason, code } = event;
+      const failed = { type: 'operationFailed', requestId, reason, code } as const;
+      return stay({ ...state, registrySettled: true }, emit(event), send('branch', failed));
+    }
+    case 'checkoutChanged': {
+      const { checkoutId: id } = event;
+      const moved = { type: 'send', to: 'checkout', id, message: { type: 'headMoved' } } as const;
+      return stay(relisted(state), moved, send('checkouts', { type: 'open' }));
+    }
+
+    case 'pinTo':
+      return pinTo(state, event.checkoutId);
+    case 'switch':
+      return switchTo(state, event);
+    case 'branch':
+      return stay(state, send('branch', placeVerb(state, event.event)));
+    case 'restore':
+      return stay(state, send('restore', event.event));
+    case 'resolution': {
+      const { revisionId: id, event: message } = event;
+      return stay(state, { type: 'send', to: 'resolution', id, message });
+    }
+
+    case 'branchMerged':
+      return stay(relisted(state), emit(event));
+    case 'conflictResolved':
+      return stay(relisted(state), emit(event), send('checkouts', { type: 'open' }));
+    case 'mergeConflicted':
+    case 'conflictsChanged':
+    case 'sync': // a branch verb has changed what would be backed up
+      return stay(relisted(state));
+    case 'conflictMaterialized':
+    case 'conflictMaterializationFailed':
+    case 'turnRequested':
+      return stay(state, emit(event));
+    case 'facetChanged':
+      return stay({ ...state, facets: { ...state.facets, [event.facet]: event.value } });
+
+    case 'done':
+      return stay({ ...state, ...event.output, listing: listingAfter(state) });
+    case 'failed':
+      return stay({ ...state, listing: listingAfter(state) });
+    default:
+      return event.type.startsWith('toast.') ? stay(state, emit(event)) : stay(state);
+  }
+}
+
+function noteStatus(state: ProjectState, report: CheckoutStatusChanged): ProjectDecision {
+  const { checkoutId, branch, headRevisionId } = report;
+  const last = state.reports.get(checkoutId);
+  const hasMoved = last?.headRevisionId !== headRevisionId || last?.branch !== branch;
+  const noted = { ...state, reports: new Map(state.reports).set(checkoutId, report) };
+  if (!hasMoved) return stay(noted, emit(report));
+  const reloads = state.conflicts
+    .filter(({ into }) => last?.headRevisionId !== undefined && into === branch)
+    .map(
+      ({ revisionId: id }) => ({ type: 'send', to: 'resolution', id, message: reload }) as const,
+    );
+  return stay(relisted(noted), emit(report), ...reloads);
+}
+
+const reload = { type: 'reload' } as const;
+
+function noteRegistry(state: ProjectState, checkouts: readonly CheckoutRecord[]): ProjectDecision {
+  const live = checkouts.find(({ kind }) => kind === 'live');
+  const isSelectedThere = checkouts.some(({ id }) => id === state.selectedCheckoutId);
+  const reports = new Map(
+    [...state.reports].filter(([id]) => checkouts.some((one) => one.id === id)),
+  );
+  const noted = { ...relisted(state), checkouts, reports, registrySettled: true };
+  return stay(isSelectedThere ? noted : { ...noted, selectedCheckoutId: live?.id, follow: 'live' });
+}
+
+/** Each checkout in the registry has a machine. One whose record moved elsewhere reads its head again. */
+function keepCheckouts(before: ProjectState, after: ProjectState): ProjectEffect[] {
+  if (before.checkouts === after.checkouts) return [];
+  const known = new Map(before.checkouts.map((checkout) => [checkout.id, checkout]));
+  const effects = after.checkouts.flatMap((checkout): ProjectEffect[] => {
+    const { id } = checkout;
+    const last = known.get(id);
+    known.delete(id);
+    if (!last) return [{ type: 'open', child: 'checkout', id, subject: { checkoutId: id } }];
+    const report = before.reports.get(id);
+    const isElsewhere = (field: 'headRevisionId' | 'branch') =>
+      checkout[field] !== last[field] && checkout[field] !== report?.[field];
+    return isElsewhere('headRevisionId') || isElsewhere('branch')
+      ? [{ type: 'send', to: 'checkout', id, message: { type: 'headMoved' } }]
+      : [];
+  });
+  const gone = [...known.keys()].map((id) => ({ type: 'close', child: 'checkout', id }) as const);
+  return [...effects, ...gone];
+}
+
+/** Each conflict has a machine. Where one is listed twice, the last record counts. */
+function keepResolutions(before: ProjectState, after: ProjectState): ProjectEffect[] {
+  if (before.conflicts === after.conflicts) return [];
+  const known = new Set(before.conflicts.map(({ revisionId }) => revisionId));
+  const listed = new Map(after.conflicts.map((conflict) => [conflict.revisionId, conflict]));
+  const child = 'resolution';
+  return [
+    ...[...known]
+      .filter((id) => !listed.has(id))
+      .map((id) => ({ type: 'close', child, id }) as const),
+    ...[...listed]
+      .filter(([id]) => !known.has(id))
+      .map(([id, subject]) => ({ type: 'open', child, id, subject }) as const),
+  ];
+}
+
+function placeVerb(
+  state: ProjectState,
+  verb: Exclude<BranchVerb, { readonly type: 'switch' }>,
+): BranchVerb {
+  const { selectedCheckoutId: checkoutId } = state;
+  const view = selectedViewOf(state);
+  if (verb.type === 'create') return { ...verb, checkoutId, head: view?.headRevisionId };
+  return verb.type === 'merge' ? { ...verb, checkoutId, into: view?.branch } : verb;
+}
+
+/** Branches and conflicts are to be read again. */
+function relisted(state: ProjectState): ProjectState {
+  const isRunning = state.listing.startsWith('running');
+  return { ...state, listing: isRunning ? 'running and due' : 'due' };
+}
+
+function listingAfter({ listing }: ProjectState): ProjectState['listing'] {
+  return listing === 'running and due' ? 'due' : 'settled';
+}
