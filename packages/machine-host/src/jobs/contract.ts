@@ -1,0 +1,116 @@
+// The seam between the machines' host and its jobs: what the host calls, and what it lends.
+
+import type { JsonValue } from '@zorlen/core';
+import type {
+  MachineCalls,
+  MachineDefinition,
+  MachineDirectoryEntry,
+  MachineJob,
+  MachineOperationReceipt,
+  MachineProvider,
+  MachineReceipt,
+  MachineRefusal,
+  MachineRequester,
+  MachineSession,
+  MachineStreams,
+  PreparedJobRecord,
+} from '@zorlen/runtime/machines';
+import type { HostAdmission } from '../admission/authority.ts';
+import type { MachineOperation } from '../operations/operation.ts';
+
+/** What a caller's question comes with. Both have to hold before and after everything with an effect. */
+export interface Admitted {
+  readonly admission: HostAdmission;
+  readonly signal: AbortSignal;
+}
+
+type Ask<Name extends keyof MachineCalls> = (
+  input: MachineCalls[Name]['input'],
+  caller: Admitted,
+) => Promise<MachineCalls[Name]['result']>;
+
+/** The jobs of all machines. */
+export interface MachineJobs {
+  readonly checkJob: Ask<'checkJob'>;
+  readonly requestJob: Ask<'requestJob'>;
+  readonly listJobs: Ask<'listJobs'>;
+  readonly resolveJob: Ask<'resolveJob'>;
+  readonly withdrawJob: Ask<'withdrawJob'>;
+  watchJobs(
+    input: MachineStreams['watchJobs']['input'],
+    caller: Admitted,
+  ): AsyncIterable<MachineJob>;
+  /** An operation has a result. The jobs look for themselves whether it is one of theirs. */
+  operationChanged(operation: MachineOperation): void;
+  /** Machines reported something. */
+  observe(): void;
+  /** The connection to the machine was lost. */
+  interrupt(machineId: string): void;
+  /** Whether the machine can't be removed now. */
+  isBusy(machineId: string): boolean;
+  /** Whether a job's program is being fed to the machine. */
+  isStreaming(machineId: string): boolean;
+  /** The machine was removed. */
+  forget(machineId: string): void;
+  close(): Promise<void>;
+}
+
+/** What jobs have of the host. */
+export interface JobsHost {
+  /** The current time as ISO 8601 text. */
+  readonly now: () => string;
+  readonly onError: (error: Error) => void;
+  /** One task at a time for each key, such as "job:…". The keys of operations and machines are the host's. */
+  readonly queue: <Result>(key: string, task: () => Promise<Result> | Result) => Promise<Result>;
+  /** Every bound machine as it is shown. */
+  entries(): readonly MachineDirectoryEntry[];
+  entry(machineId: string): MachineDirectoryEntry | undefined;
+  /** Nothing while the machine isn't connected. */
+  session(machineId: string): MachineSession | undefined;
+  /** The driver of a bound machine. */
+  driver(
+    machineId: string,
+  ): Promise<{ readonly provider: MachineProvider; readonly definition: MachineDefinition }>;
+  /** The machine's own identity, as it was bound. */
+  physicalId(machineId: string): string;
+  readonly records: {
+    /** What the machine's folder held when the host opened. */
+    jobs(): readonly MachineJob[];
+    preparations(): readonly PreparedJobRecord[];
+    writeJob(job: MachineJob): Promise<void>;
+    writePreparation(record: PreparedJobRecord): Promise<void>;
+  };
+  readonly operations: {
+    get(operationId: string): MachineOperation | undefined;
+    run(request: RunOperation): Promise<MachineOperationReceipt>;
+  };
+  /** Who asks, as an admission tells; the input may add which one of its kind. */
+  requesterOf(caller: Admitted, claimed?: MachineRequester): MachineRequester;
+  /** Counts a start that quitting has to wait for. Fails while the application is about to quit. */
+  whileStarting<Result>(start: () => Promise<Result>): Promise<Result>;
+}
+
+/** Something to be sent to a machine once: journaled before, and whatever comes of it after. */
+export interface RunOperation {
+  readonly machineId: string;
+  readonly kind: 'action' | 'transfer' | 'start' | 'hold';
+  readonly operationId: string;
+  /** What is asked for. The same id with another intent is refused. */
+  readonly intent: JsonValue;
+  readonly requestedBy: MachineRequester;
+  readonly approvedBy?: MachineRequester;
+  readonly attended?: boolean;
+  readonly caller: Admitted;
+  /** Decides at the last moment, when nothing else is being sent to the machine. */
+  admit(): Promise<MachineRefusal | AdmittedOperation> | MachineRefusal | AdmittedOperation;
+}
+
+export interface AdmittedOperation {
+  /** The control that it is, for those who watch. */
+  readonly action?: { readonly componentId: string; readonly id: string; readonly label: string };
+  readonly approvedBy?: MachineRequester;
+  /** The state that the machine's acceptance leads to. */
+  readonly onAccepted: 'accepted' | 'confirming';
+  /** Called once, after the journal tells that it is being sent. */
+  send(): Promise<MachineReceipt>;
+}
