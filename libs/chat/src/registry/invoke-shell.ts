@@ -16,6 +16,8 @@ export interface ShellRunRequest {
   readonly signal: AbortSignal;
   readonly approve?: Approve;
   readonly runId: string;
+  /** The chat of the run. */
+  readonly chatId?: string;
   readonly input: JsonObject;
 }
 
@@ -32,11 +34,18 @@ export async function invokeShell(
   client: ShellClient,
   invocation: ToolInvocation,
 ): Promise<ToolResult> {
-  const { toolCallId, signal, approve, runId } = invocation;
+  const { toolCallId, signal, approve, runId, chatId } = invocation;
   const { data: input, error } = client.inputSchema.safeParse(invocation.input);
   if (error) return invalidInput(invocation, error, z.prettifyError(error));
   if (runId === undefined) return { content: withoutRun, isError: client.isError(withoutRun) };
-  const request = { toolCallId, signal, runId, input, ...(approve && { approve }) };
+  const request = {
+    toolCallId,
+    signal,
+    runId,
+    input,
+    ...(chatId !== undefined && { chatId }),
+    ...(approve && { approve }),
+  };
   const output = await client.run(request).catch((failure: unknown) => {
     if (!signal.aborted) throw failure;
     throw signal.reason instanceof Error
