@@ -2,8 +2,6 @@ import { createHash } from 'node:crypto';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { gzipSync } from 'node:zlib';
-import { pack, type Header } from 'tar-stream';
-import { buffer } from 'node:stream/consumers';
 import { expect, onTestFinished, test } from 'vitest';
 import {
   fetchVerified,
@@ -13,6 +11,7 @@ import {
   readTarGzipEntries,
   resolveLinkTarget,
 } from './index.ts';
+import { tarOf } from './testing/index.ts';
 
 const pinOf = (text: string, algorithm = 'sha512') =>
   `${algorithm}-${createHash(algorithm).update(text).digest('base64')}`;
@@ -107,16 +106,6 @@ test.each([
 ])('a link %s to %s leads to %s', (path, text, target) => {
   expect(resolveLinkTarget(path, text)).toBe(target);
 });
-
-async function tarOf(
-  ...members: (Pick<Header, 'name'> &
-    Partial<Pick<Header, 'type' | 'mode' | 'linkname'>> & { text?: string })[]
-): Promise<Uint8Array> {
-  const archive = pack();
-  for (const { text, ...header } of members) archive.entry(header, text ?? '');
-  archive.finalize();
-  return buffer(archive);
-}
 
 test('unpacks files below the stripped folder, and links only where they are wanted', async () => {
   const longName = `package/${'long/'.repeat(60)}name`;

@@ -1,0 +1,1 @@
+export { playRegistry, type PlayedPackage, type PlayedRegistry } from './play-registry.ts';
