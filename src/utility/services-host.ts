@@ -27,7 +27,7 @@ host.startServicesHost({
         store: createPermissionStore(join(authorityDirectory, 'permissions')),
       }),
     }),
-    openRevisions: (project) => host.openRevisions(project, services.log),
+    openRevisions: (project) => host.openRevisions(project, services),
     openAgentHost: (project) =>
       openProjectAgent(project, { qiv: ownAgent({ project, services, release: version }) }),
   }),

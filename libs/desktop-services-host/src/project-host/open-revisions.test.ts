@@ -5,11 +5,13 @@ import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { expect, test, vi } from 'vitest';
 import { agentProtocol } from '../agent-channel.ts';
 import { openHost } from '../fixtures/open-host.ts';
+import type { ServicesHostOptions } from '../services-host.ts';
 import { openRevisions } from './open-revisions.ts';
 
-async function openPage() {
+async function openPage(options: Partial<ServicesHostOptions> = {}) {
   const stage = await openHost({
-    parts: ({ log }) => ({ openRevisions: (project) => openRevisions(project, log) }),
+    parts: (services) => ({ openRevisions: (project) => openRevisions(project, services) }),
+    ...options,
   });
   vi.stubEnv('QIV_CONFIG_DIR', join(stage.folder, 'config'));
   return {
@@ -64,4 +66,16 @@ test('a folder whose repository can’t keep revisions opens all the same, and t
     break;
   }
   await page.call('request', { entry: 'plate.ts' });
+});
+
+test('Git is started once it is known where the person’s terminal finds it', async () => {
+  const { PATH = '' } = process.env;
+  vi.stubEnv('PATH', '/none');
+  const stage = await openPage({ expectsLoginEnvironment: true });
+  const page = stage.openPage();
+  const saving = page.call('revision', { request: { type: 'save' } });
+  await page.call('request', { entry: 'plate.ts' }); // the project is open, without a history
+  await import('@zorlen/revisions');
+  stage.host.receive({ type: 'login-environment', variables: { PATH } }, []);
+  expect(await saving).toEqual({ status: 'nothingToSave' });
 });

@@ -1,18 +1,17 @@
 import { messageOf } from '@zorlen/core';
 import { NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
-import type { HostLog } from '../log.ts';
-import type { RevisionsHost, RevisionsProject } from '../parts.ts';
+import type { HostServices, RevisionsHost, RevisionsProject } from '../parts.ts';
 
 /** Keeps the history of a project that this computer's Git can keep. All others open without one. */
 export function openRevisions(
   { workspaceRoot, projectId, fileSystem }: RevisionsProject,
-  log: HostLog,
+  { log, programsReady }: Pick<HostServices, 'log' | 'programsReady'>,
 ): RevisionsHost {
   const warn = (message: string, error: unknown) =>
     log('revisions.warning', { message, cause: messageOf(error) }, 'warn');
   // The first picture of a model waits for this process to load, and needs no history.
   const loading = import('@zorlen/revisions');
-  const opening = loading.then(({ openProjectRevisions }) =>
+  const opening = Promise.all([loading, programsReady]).then(([{ openProjectRevisions }]) =>
     openProjectRevisions({
       workspaceRoot,
       projectId,
