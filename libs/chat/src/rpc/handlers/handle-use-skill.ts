@@ -1,0 +1,53 @@
+import type { ToolFileSystem } from '@zorlen/filesystem';
+import type { z } from 'zod';
+import type { RpcAnswer, RpcSuccess } from '../../contract/index.ts';
+import type { useSkillInputSchema } from '../../contract/schemas/use-skill.ts';
+import type { SkillMetadata } from '../../contract/skills.ts';
+import { parseFrontmatterRecord } from '../../skills/front-matter.ts';
+import { discoverSkills } from '../../skills/project-skills.ts';
+import { normalizedName, resolveSystemSkill, type SystemSkill } from '../../skills/system-skill.ts';
+import { refusal } from '../errors.ts';
+
+/** The skills that come with the application. */
+export interface SkillsClient {
+  systemSkills(): Promise<readonly SystemSkill[]>;
+}
+
+export async function handleUseSkill(
+  { skillName }: z.infer<typeof useSkillInputSchema>,
+  files: ToolFileSystem,
+  client: SkillsClient | undefined,
+): Promise<RpcAnswer> {
+  const systemSkills = (await client?.systemSkills()) ?? [];
+  const skills = await discoverSkills(files, systemSkills);
+  const skill =
+    skills.find(({ name }) => name === skillName) ??
+    skills.find(({ name }) => normalizedName(name) === normalizedName(skillName));
+  if (!skill) {
+    const names = skills.filter(({ enabled }) => enabled).map(({ name }) => name);
+    const offer = names.length > 0 ? `There are: ${names.join(', ')}.` : 'There are none here.';
+    return refusal('skillNotFound', `No skill is called "${skillName}". ${offer}`);
+  }
+  if (!skill.enabled) return refusal('skillNotFound', `The skill "${skill.name}" is turned off.`);
+  return skill.source === 'system'
+    ? resolveSystemSkill(skill, systemSkills)
+    : readSkill(skill, files);
+}
+
+/** The same answer for a skill of the project. */
+async function readSkill(skill: SkillMetadata, files: ToolFileSystem): Promise<RpcSuccess> {
+  const { name, path, skillPath, ...facts } = skill;
+  const content = new TextDecoder().decode(await files.readBinaryFile(skillPath!));
+  const all = (await files.filePaths(path!)) ?? [];
+  return {
+    success: true,
+    skillName: name,
+    title: name,
+    ...facts,
+    skillPath,
+    baseDirectory: path,
+    frontmatter: parseFrontmatterRecord(content),
+    content,
+    supportingFiles: all.filter((file) => file !== skillPath),
+  } as unknown as RpcSuccess;
+}
