@@ -29,3 +29,5 @@ export type {
   ModelExportRequest,
   RpcContext,
 } from './rpc/model-clients.ts';
+export { discoverSkills } from './skills/project-skills.ts';
+export { readShippedSkills, type ShippedSkills } from './skills/shipped-skills.ts';

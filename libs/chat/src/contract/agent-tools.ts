@@ -15,6 +15,7 @@ import { listDirectoryTool } from './schemas/list-directory.ts';
 import { readFileTool } from './schemas/read-file.ts';
 import { screenshotTool } from './schemas/screenshot.ts';
 import { updateTodosTool } from './schemas/update-todos.ts';
+import { useSkillTool } from './schemas/use-skill.ts';
 
 /**
  * The tools that models are offered. Providers charge little for a beginning that they have seen, so the order
@@ -37,4 +38,5 @@ export const agentTools: readonly AgentTool[] = [
   askQuestionsTool,
   updateTodosTool,
   historyTool,
+  useSkillTool,
 ];

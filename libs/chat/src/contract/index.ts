@@ -33,6 +33,7 @@ export {
   type RpcClientErrorCode,
 } from './refusals.ts';
 export type { Todo } from './schemas/update-todos.ts';
+export type { ShadowedSkill, SkillMetadata } from './skills.ts';
 export {
   isMachineTool,
   machineToolNames,

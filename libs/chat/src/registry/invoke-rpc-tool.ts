@@ -29,6 +29,7 @@ const rpcNames: { readonly [Name in ToolName]?: RpcName } = {
   ask_questions: 'askQuestions',
   update_todos: 'updateTodos',
   history: 'readRevisions',
+  use_skill: 'useSkill',
 };
 
 /** These name what they store after the call. */

@@ -24,6 +24,7 @@ import {
   type HistoryClient,
   type HistoryInput,
 } from './handlers/handle-read-revisions.ts';
+import { handleUseSkill, type SkillsClient } from './handlers/handle-use-skill.ts';
 import type {
   EvaluateModelInput,
   ModelClients,
@@ -39,6 +40,8 @@ export interface RpcClients extends ModelClients {
   readonly recordFilesFor: (signal: AbortSignal) => ToolFileSystem;
   readonly parameters?: ParametersClient | undefined;
   readonly history?: HistoryClient | undefined;
+  /** Without it, only the project's own skills are found. */
+  readonly skills?: SkillsClient | undefined;
 }
 
 export interface RpcDispatcher {
@@ -102,6 +105,8 @@ const procedures = {
   },
   readRevisions: (args, { history }) =>
     handleReadRevisions(args as unknown as HistoryInput, history),
+  useSkill: (args, { skills, fileSystemFor }, { signal }) =>
+    handleUseSkill(args as never, fileSystemFor(signal), skills),
 } satisfies Record<string, Procedure>;
 
 export type RpcName = keyof typeof procedures;
