@@ -20,6 +20,8 @@ export interface AgentChannelOptions {
   /** Runs commands in place of the launcher. */
   readonly execute?: (command: ChatCommand) => Promise<CommandAnswer>;
   readonly revisions?: ProjectRevisions | undefined;
+  /** Serves "installPackages". */
+  readonly installPackages?: (request: never, signal: AbortSignal) => Promise<unknown>;
   readonly keepaliveInterval?: number;
 }
 
@@ -45,6 +47,7 @@ export function serveAgentChannel(
     impl: {
       call(_, name, args, signal) {
         if (name === 'request') return session.request(args as never);
+        if (name === 'installPackages') return options.installPackages?.(args as never, signal);
         if (name === 'read') return launcher.read(args as ChatReadRequest, signal);
         if (name === 'revision') {
           if (revisions) return revisions.request((args as { readonly request: unknown }).request);

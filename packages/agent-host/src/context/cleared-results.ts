@@ -1,14 +1,10 @@
 import type { ToolResultMessage } from '@earendil-works/pi-ai';
-import { isPlainRecord } from '@zorlen/core';
-
-const clearedText =
-  '[The result of this call was cleared to make room. Call the tool again if you need it.]';
-const forcedText =
-  '[The result of this call was too large and was cleared. Ask for a smaller part of it.]';
+import { clearedContent, isClearedContent } from '../contract/cleared-results.ts';
+import { resultDetailsOf } from '../session/conversion.ts';
 
 /** What is kept of an old tool result: that there was one. */
 export function clearedToolResult(result: ToolResultMessage, isForced: boolean): ToolResultMessage {
-  const text = isForced ? forcedText : clearedText;
+  const text = clearedContent(isForced);
   return {
     ...result,
     content: [{ type: 'text', text }],
@@ -16,7 +12,6 @@ export function clearedToolResult(result: ToolResultMessage, isForced: boolean):
   };
 }
 
-export function isClearedToolResult({ details }: ToolResultMessage): boolean {
-  const content = isPlainRecord(details) ? details.content : undefined;
-  return content === clearedText || content === forcedText;
+export function isClearedToolResult(result: ToolResultMessage): boolean {
+  return isClearedContent(resultDetailsOf(result)?.content);
 }

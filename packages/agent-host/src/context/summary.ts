@@ -20,3 +20,8 @@ export function isCompactionSummaryRow(message: ProviderMessage): message is Use
   const text = blocks.map((block) => ('text' in block ? block.text : '')).join('');
   return /^<summary>\n[^]*\n<\/summary>$/.test(text);
 }
+
+/** What the summary says, without what marks it. */
+export function summaryTextOf({ content }: ProviderMessage): string {
+  return String(content).replace(/^<summary>\n|\n<\/summary>$/g, '');
+}

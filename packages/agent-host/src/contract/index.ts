@@ -14,6 +14,7 @@ export {
   type RunSnapshot,
 } from './channel.ts';
 export { isChatId, requireChatId } from './chat-id.ts';
+export { isClearedContent } from './cleared-results.ts';
 export { classifyLogJson, classifyLogRow, type ClassifiedRow } from './classify.ts';
 export {
   commandPayloads,
@@ -106,7 +107,6 @@ export {
   type OwnAgentConfiguration,
   type RunConfiguration,
 } from './run-configuration.ts';
-export type { HistoryStep, SessionSeams } from './session-seams.ts';
 export {
   steerCommandOf,
   steerMessageId,

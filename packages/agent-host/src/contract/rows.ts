@@ -128,12 +128,33 @@ export type HistoryBody =
       readonly context: JsonObject;
     };
 
+/** How a history was shortened. On the first row of what was done together. */
 export interface CompactionDetails {
+  /** When: "start_of_turn", "between_turn" or "overflow". */
   readonly lane: string;
+  /** "tool_result_clearing" or "summarization". */
   readonly tier: string;
-  readonly summary?: string;
-  readonly anchor?: string;
+  readonly tokensBefore?: number;
+  readonly tokensAfter?: number;
+  /** Tool results. */
+  readonly cleared?: number;
+  /** Messages. */
+  readonly evicted?: number;
+  readonly summarizerAttempts?: number;
+  readonly summarizerUsage?: JsonObject | null;
+  /** The history is still longer than it should be. */
   readonly overBudget?: boolean;
+  /** "placeholder" when the model gave no summary. */
+  readonly summary?: string;
+  readonly anchor?: TokenAnchor;
+  /** What the model's provider said of the request that was too long. */
+  readonly discardedOverflowError?: string;
+}
+
+/** By how much a provider counted more than we estimate, up to one of its answers. */
+export interface TokenAnchor {
+  readonly messageId: string;
+  readonly tokens: number;
 }
 
 export type ApprovalOutcome = 'approved' | 'denied' | 'cancelled';

@@ -1,10 +1,9 @@
-import type { ProviderFacingTool, ToolRegistry } from '@zorlen/chat/contract';
+import type { ProviderFacingTool, SkillMetadata, ToolRegistry } from '@zorlen/chat/contract';
 import { CodedError } from '@zorlen/core';
 import type { Turn, TurnEngine } from '../contract/turn-engine.ts';
 import type { ModelGatewayTransport } from '../gateway/model-request.ts';
 import type { RecalledApprovals } from './approving-tools.ts';
 import type { SessionClock } from './next-within.ts';
-import type { AgentSeams } from './session.ts';
 import { systemPrompt } from './texts/system-prompt.ts';
 
 export interface AgentEngineOptions {
@@ -16,13 +15,14 @@ export interface AgentEngineOptions {
   readonly definitions: readonly ProviderFacingTool[];
   /** Runs them for turns that work in the project folder itself. */
   readonly tools: ToolRegistry;
-  readonly seams?: AgentSeams;
+  /** Those that the agent can read where the run works. */
+  readonly skillsFor?: (runId: string) => Promise<readonly SkillMetadata[]>;
   readonly clock?: SessionClock;
 }
 
 /** Runs turns with Qiv's own agent. */
 export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolRegistry> {
-  const { transport: currentTransport, release, definitions, tools, seams, clock } = options;
+  const { transport: currentTransport, release, definitions, tools, skillsFor, clock } = options;
   const requireTransport = (): ModelGatewayTransport => {
     const transport = currentTransport();
     if (transport) return transport;
@@ -50,7 +50,7 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
           return { name, inputSchema, ...tool };
         }),
         recalled,
-        ...(seams && { seams }),
+        skills: async () => (await skillsFor?.(turn.key.runId)) ?? [],
         ...(clock && { clock }),
       });
       const run = async (): Promise<void> => {

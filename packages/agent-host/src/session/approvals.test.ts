@@ -1,6 +1,6 @@
 import type { ApprovalAnswer, ToolRegistry } from '@zorlen/chat/contract';
 import { eventually } from '@zorlen/core/testing';
-import { resultOf, wishOf, type Rule } from '@zorlen/model-server';
+import { resultOf, type Rule } from '@zorlen/model-server';
 import { expect, test } from 'vitest';
 import { openAgent } from './fixtures/open-agent.ts';
 
@@ -49,7 +49,7 @@ async function pause(fail?: boolean) {
 }
 
 test('a tool that asks has its run wait, and acts once when the person agrees', async () => {
-  const { acts, told, asked, answer, resume, ended, history, rows, server } = await pause();
+  const { acts, told: heard, asked, answer, resume, ended, history, rows, server } = await pause();
   expect(asked.payload).toMatchObject({
     kind: 'approval',
     prompt: 'Delete a.ts?',
@@ -61,7 +61,7 @@ test('a tool that asks has its run wait, and acts once when the person agrees', 
   expect(await answer('approved')).toMatchObject({ status: 'applied' });
   expect(await answer('denied')).toMatchObject({ code: 'INTERRUPT_NOT_PENDING' });
   await eventually(() =>
-    expect(told).toMatchObject([
+    expect(heard).toMatchObject([
       { toolName: 'delete_file', payload: { path: 'a.ts' }, resolution: { outcome: 'approved' } },
     ]),
   );
@@ -71,7 +71,8 @@ test('a tool that asks has its run wait, and acts once when the person agrees', 
   const messages = await history();
   expect(messages.at(-1)?.content).toMatchObject([{ text: 'It says: deleted' }]);
   expect(messages.at(-2)?.metadata?.['approval']).toEqual({ interruptId: asked.interruptId });
-  expect(wishOf(server.requests.at(-1)!)).toContain('- approved: "Delete a.ts?" (your call ');
+  const told = server.requests.at(-1)!.messages.findLast(({ role }) => role === 'user');
+  expect(told!.text).toContain('- approved: "Delete a.ts?" (your call ');
   const spent = rows().findIndex(({ type }) => type === 'approval.spent');
   expect(rows()[spent]).toMatchObject({ phase: 'spent', interruptId: asked.interruptId });
 });

@@ -70,6 +70,7 @@ test('a failed call ends the run with its code, and the run can be taken up agai
   await eventually(async () => expect((await agent.ended('run')).state).toBe('completed'));
   expect(agent.server.requests.at(-1)!.messages).toEqual([
     { role: 'user', text: 'Hello', files: 0 },
+    { role: 'user', text: expect.stringContaining('was cut short'), files: 0 },
   ]);
 });
 
@@ -150,10 +151,10 @@ test('calls whose results a kill took are told to the model when the run is take
   });
   await agent.send('resume', { runId: 'run' });
   await eventually(async () => expect((await agent.ended('run')).state).toBe('completed'));
-  expect(agent.server.requests[0]!.messages.at(-1)).toMatchObject({
-    role: 'tool',
-    text: expect.stringContaining('CLIENT_DISCONNECTED'),
-  });
+  expect(agent.server.requests[0]!.messages.slice(-2)).toMatchObject([
+    { role: 'tool', text: expect.stringContaining('CLIENT_DISCONNECTED') },
+    { role: 'user', text: expect.stringMatching(/1 were\scancelled/) },
+  ]);
 });
 
 test('pictures and documents of the person reach the model, and one that is gone is left out', async () => {

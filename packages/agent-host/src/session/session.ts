@@ -5,8 +5,7 @@ import {
   runAgentLoopContinue,
   type AgentContext,
   type AgentEvent,
-  type AgentMessage,
-  type AgentTool as LoopTool,
+  type AgentLoopConfig,
   type StreamFn,
 } from '@earendil-works/pi-agent-core';
 import {
@@ -17,13 +16,14 @@ import {
   type Api,
   type Model,
 } from '@earendil-works/pi-ai';
-import type { ToolRegistry } from '@zorlen/chat/contract';
+import { toolNames, type SkillMetadata, type ToolRegistry } from '@zorlen/chat/contract';
 import { randomUuid } from '@zorlen/core';
+import { Compaction } from '../context/compaction/compaction.ts';
+import { installCompaction } from '../context/compaction/install.ts';
+import type { CompleteOnce } from '../context/compaction/summarize.ts';
 import { DocumentSentinels } from '../context/documents.ts';
-import type { History } from '../contract/history.ts';
-import type { ProviderMessage, UserMessage } from '../contract/messages.ts';
 import type { OwnAgentConfiguration } from '../contract/run-configuration.ts';
-import type { SessionSeams } from '../contract/session-seams.ts';
+import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
 import {
   steerMessageId,
   type AbortReason,
@@ -35,10 +35,11 @@ import { gatewayModelFor } from '../gateway/model-record.ts';
 import type { ModelGatewayTransport, ModelRequest } from '../gateway/model-request.ts';
 import { callModel } from '../gateway/transport.ts';
 import { codedFailureDetail } from '../host/deferred-driver.ts';
-import { fromProviderMessage, resultDetailsOf, toProviderMessage } from './conversion.ts';
+import { resultDetailsOf, toProviderMessage } from './conversion.ts';
 import { approvingTools, type RecalledApprovals } from './approving-tools.ts';
 import { EarlyTools } from './early-tools.ts';
 import { EventRows } from './event-rows.ts';
+import { HistoryProjection } from './history-projection.ts';
 import { HistoryView } from './history-view.ts';
 import { callIdsIn, lostResults } from './known-calls.ts';
 import {
@@ -48,12 +49,19 @@ import {
   unofferedResult,
   type SessionTool,
 } from './loop-tools.ts';
+import { composeModelCallMiddleware } from './model-call-middleware.ts';
 import type { SessionClock } from './next-within.ts';
+import { withReadDedup } from './read-dedup.ts';
+import { foldRecentSkills, resolveRecentSkills } from './recent-skills.ts';
 import { createSessionRecord, type SessionRecord } from './record.ts';
+import { createInterruptRecoveryMessage } from './recovery-reminder.ts';
 import { createResultBudget } from './result-budget.ts';
+import { Safeguards } from './safeguards.ts';
 import { pumpAnswer, type LiveDelta } from './stream-pump.ts';
 import { answersSincePause } from './texts/approval-answers.ts';
-import { committedSystemPrompt, turnContextRow } from './turn-context.ts';
+import { safeguardMessage } from './texts/safeguards.ts';
+import { skillMessages } from './texts/skills.ts';
+import { committedSystemPrompt, turnContextRow, type ContextMessages } from './turn-context.ts';
 
 export interface SessionOptions {
   readonly turn: Turn;
@@ -64,23 +72,10 @@ export interface SessionOptions {
   readonly registry: ToolRegistry;
   /** All tools that there are, in the order in which models are told of them. */
   readonly definitions: readonly SessionTool[];
-  readonly seams?: AgentSeams;
+  /** Those that the agent can read where it works. */
+  readonly skills?: () => Promise<readonly SkillMetadata[]>;
   readonly recalled?: RecalledApprovals;
   readonly clock?: SessionClock;
-}
-
-/** What the model is sent next, in the forms of the agent loop. */
-export interface ModelContext {
-  readonly systemPrompt: string;
-  readonly messages: readonly AgentMessage[];
-  readonly tools: readonly LoopTool[];
-}
-
-export interface AgentSeams extends Partial<SessionSeams<ToolRegistry, ModelContext>> {
-  /** What the host has to tell the model before it is asked again. It is written into the chat. */
-  readonly reminderFor?: (history: History) => Promise<UserMessage | undefined>;
-  /** Each stands around the calls of the model and around the wrappers before it. */
-  readonly streamWrappers?: readonly ((stream: StreamFn) => StreamFn)[];
 }
 
 export type TurnEnd = Omit<Extract<TurnReport, { readonly type: 'agentEnded' }>, 'type'>;
@@ -105,14 +100,20 @@ export class AgentSession {
   readonly #early: EarlyTools;
   readonly #stopping = new AbortController();
   readonly #steering: LoopMessage[] = [];
-  readonly #stored = new WeakMap<AgentMessage, ProviderMessage>();
+  readonly #projection: HistoryProjection;
+  readonly #compaction: ReturnType<typeof installCompaction>;
+  readonly #safeguards: Safeguards;
   #knownCallIds = new Set<string>();
   #resultBudget: ReturnType<typeof createResultBudget>;
   #lastAnswer: LoopAnswer | undefined;
+  #systemPrompt: string;
+  /** Why a safeguard has ended the turn. */
+  #circling: string | undefined;
 
   constructor(options: SessionOptions) {
     const { turn, transport, definitions } = options;
     this.#options = options;
+    this.#systemPrompt = options.systemPrompt;
     this.#configuration = turn.configuration as OwnAgentConfiguration;
     const { model, allowedTools } = this.#configuration;
     this.#model = gatewayModelFor({ request: model, transport });
@@ -136,6 +137,25 @@ export class AgentSession {
       rows: this.#rows,
       publish: (event) => this.#publish(event),
     });
+    this.#projection = new HistoryProjection({
+      record: this.#record,
+      view: this.#view,
+      model: this.#model,
+      systemMessage: () => this.#systemMessage(),
+    });
+    this.#compaction = installCompaction({
+      compaction: new Compaction({
+        model: this.#model,
+        identities: this.#record.messages,
+        rows: () => this.#record.events(),
+        append: (body) => this.#record.append(body),
+        complete: this.#complete,
+      }),
+      model: this.#model,
+      projectHistory: () => this.#projection.read(),
+      settleDiscardedToolCalls: () => this.#early.settlePrestartedTools(),
+    });
+    this.#safeguards = new Safeguards(`${turn.key.runId}.${turn.key.attempt}`);
   }
 
   /** Settles once everything that the turn did stands in the chat. */
@@ -183,47 +203,44 @@ export class AgentSession {
     }
     const { runId } = turn.key;
     const answers = answersSincePause(rows, { runId, isNewRun: turn.mode === 'turn' });
-    for (const reminder of [answers, await this.#reminder()]) {
-      if (reminder) this.#rows.write(reminder);
-    }
-    let { systemPrompt } = this.#options;
+    const recovery = await this.#recoveryReminder();
+    for (const reminder of [answers, recovery]) if (reminder) this.#rows.write(reminder);
     if (turn.mode === 'continue') {
-      systemPrompt = committedSystemPrompt(rows, turn.message.id) ?? systemPrompt;
+      this.#systemPrompt = committedSystemPrompt(rows, turn.message.id) ?? this.#systemPrompt;
     } else {
+      const context = {
+        systemPrompt: this.#systemPrompt,
+        configuration: this.#configuration,
+        ...(await this.#contextMessages(rows)),
+      };
       this.#record.append({
         type: 'turn.history-projection-committed',
         retainedMessageIds: (await this.#record.history()).map(({ id }) => id),
         message: turn.message,
-        context: turnContextRow({ systemPrompt, configuration: this.#configuration }),
+        context: turnContextRow(context),
       });
     }
     if (this.#signal.aborted) return undefined;
-    return this.#layOut(systemPrompt, await this.#shownHistory());
-  }
-
-  async #shownHistory(): Promise<History> {
-    let history = await this.#record.history();
-    for (const step of this.#options.seams?.historySteps ?? []) {
-      history = await step(history, this.#signal);
-    }
-    return this.#view.materializeHistory(history);
-  }
-
-  #layOut(systemPrompt: string, history: History): LoopMessage[] {
-    const messages: LoopMessage[] = [];
-    for (const message of history) {
-      const converted = fromProviderMessage(message, this.#model, this.#record.messages);
-      if (!converted) continue;
-      this.#stored.set(converted, message);
-      messages.push(converted);
-    }
+    const messages = await this.#compaction.prepareTurn(this.#signal);
     // The loop goes on from words or results. An answer at the end is one that was cut off before any.
     while (messages.at(-1)?.role === 'assistant') messages.pop();
-    return [this.#systemMessage(systemPrompt), ...messages];
+    return messages;
+  }
+
+  async #contextMessages(rows: readonly (ChatLogRow | OpaqueRow)[]): Promise<ContextMessages> {
+    const { turn, skills } = this.#options;
+    const canUseSkills = this.#offered.some(({ name }) => name === toolNames.useSkill);
+    const offered = ((canUseSkills && (await skills?.())) || []).filter(({ enabled }) => enabled);
+    const { chatId } = turn.key;
+    const recent = await resolveRecentSkills({
+      store: { load: async () => foldRecentSkills(rows) },
+      chatId,
+      currentSkills: offered,
+    });
+    return skillMessages({ turnId: turn.message.id, offered, recent });
   }
 
   async #loop(messages: LoopMessage[]): Promise<void> {
-    const wrappers = this.#options.seams?.streamWrappers ?? [];
     const context: AgentContext = { messages, tools: this.#early.loopTools };
     await runAgentLoopContinue(
       context,
@@ -231,14 +248,32 @@ export class AgentSession {
         model: this.#model,
         convertToLlm: (all) => all as LoopMessage[],
         getSteeringMessages: async () => this.#steering.splice(0),
-        finishTurn: () => (this.#signal.aborted ? { action: 'end' } : undefined),
+        finishTurn: (turn) => this.#finishTurn(turn),
         prepareNextTurn: async ({ context }) => ({ context: await this.#prepareNextTurn(context) }),
       },
       (event) => this.#take(event),
       this.#signal,
-      wrappers.reduce((stream, wrap) => wrap(stream), this.#stream),
+      composeModelCallMiddleware(this.#stream, [this.#compaction.wrapStreamFn]),
     );
   }
+
+  readonly #finishTurn: NonNullable<AgentLoopConfig['finishTurn']> = ({ context, toolResults }) => {
+    if (this.#signal.aborted) return { action: 'end' };
+    const decision = this.#safeguards.observe(context.messages, toolResults);
+    if (!decision) return undefined;
+    const { signature: safeguardId } = decision;
+    if (decision.action === 'nudge') {
+      const { reminder: reason } = decision;
+      const message = safeguardMessage(safeguardId, reason, Date.now());
+      const body = { safeguardId, action: 'nudge', reason, message } as const;
+      this.#record.append({ type: 'safeguard.recorded', ...body });
+      return undefined;
+    }
+    const { reason } = decision;
+    this.#record.append({ type: 'safeguard.recorded', safeguardId, action: 'terminate', reason });
+    this.#circling = reason;
+    return { action: 'end' };
+  };
 
   async #take(event: AgentEvent): Promise<void> {
     if (event.type === 'tool_execution_end') this.#answerForLoop(event);
@@ -280,6 +315,32 @@ export class AgentSession {
     });
   };
 
+  /** Asks for a text that is no part of the chat. */
+  readonly #complete: CompleteOnce = ({ systemPrompt, prompt, maxTokens, signal }) => {
+    const { turn, transport, release, clock = systemClock } = this.#options;
+    const { reasoning: _, ...model } = this.#configuration.model;
+    const request: ModelRequest = {
+      ...model,
+      maxTokens,
+      systemPrompt,
+      messages: [{ id: 'prompt', role: 'user', content: [{ type: 'text', text: prompt }] }],
+      tools: [],
+      documents: this.#view.documents,
+      sentinels: this.#sentinels,
+    };
+    const answer = pumpAnswer({
+      model: this.#model,
+      call: (signal) => callModel({ transport, request, chatId: turn.key.chatId, release, signal }),
+      signal,
+      bound: { clock, milliseconds: STALL_MILLISECONDS },
+      createId: randomUuid,
+      knownCallIds: new Set(),
+      publish: () => undefined,
+      prestartTool: async () => undefined,
+    });
+    return answer.result();
+  };
+
   #requestFor(messages: readonly LoopMessage[]): ModelRequest {
     const { toolChoice, model } = this.#configuration;
     const { documents } = this.#view;
@@ -288,10 +349,10 @@ export class AgentSession {
       systemPrompt: getCurrentSystemPrompt([...messages]),
       messages: messages
         .filter(({ role }) => role !== 'system')
-        .map((message) =>
-          this.#stored.getOrInsertComputed(message, () =>
+        .map(
+          (message) =>
+            this.#projection.storedFormOf(message) ??
             toProviderMessage(message, this.#record.messages),
-          ),
         ),
       tools: this.#offered,
       ...(toolChoice && { toolChoice }),
@@ -300,46 +361,31 @@ export class AgentSession {
     };
   }
 
-  async #prepareNextTurn(current: AgentContext): Promise<AgentContext> {
-    const { beforeModelCall = [] } = this.#options.seams ?? {};
-    const reminder = await this.#reminder();
-    const messages = [...current.messages];
-    if (reminder) {
-      this.#rows.write(reminder);
-      messages.push(fromProviderMessage(reminder, this.#model, this.#record.messages)!);
-    }
-    let context: ModelContext = {
-      systemPrompt: getCurrentSystemPrompt(messages as LoopMessage[]),
-      messages: messages.filter(({ role }) => role !== 'system'),
-      tools: current.tools ?? [],
-    };
-    for (const prepare of beforeModelCall)
-      context = (await prepare(context, this.#signal)) ?? context;
-    return {
-      messages: [this.#systemMessage(context.systemPrompt), ...context.messages],
-      tools: [...context.tools],
-    };
+  async #prepareNextTurn({ tools = [] }: AgentContext): Promise<AgentContext> {
+    const reminder = await this.#recoveryReminder();
+    if (reminder) this.#rows.write(reminder);
+    return { messages: await this.#compaction.prepareNextTurn(this.#signal), tools };
   }
 
-  async #reminder(): Promise<UserMessage | undefined> {
-    const { reminderFor } = this.#options.seams ?? {};
-    return reminderFor?.(await this.#record.history());
+  async #recoveryReminder() {
+    const messages = await this.#record.history();
+    return createInterruptRecoveryMessage({ messages, timestamp: Date.now() });
   }
 
   /** The loop finds the prompt and the tools in the first message. */
-  #systemMessage(systemPrompt: string): LoopMessage {
+  #systemMessage(): LoopMessage {
     const tools = this.#offered.map(({ name, description, inputSchema: parameters }) => {
       return { name, description, parameters };
     });
-    return createInitialSystemMessage(systemPrompt, tools)!;
+    return createInitialSystemMessage(this.#systemPrompt, tools)!;
   }
 
   #registry(): ToolRegistry {
-    const { registry, seams, turn, recalled = new Set() } = this.#options;
+    const { registry, turn, recalled = new Set() } = this.#options;
     const approving = approvingTools(registry, turn, recalled);
-    const wrapped = (seams?.toolWrappers ?? []).reduce((tools, wrap) => wrap(tools), approving);
+    const tools = withReadDedup(approving, () => this.#record.history());
     return {
-      invoke: (invocation) => wrapped.invoke({ ...invocation, resultBudget: this.#resultBudget }),
+      invoke: (invocation) => tools.invoke({ ...invocation, resultBudget: this.#resultBudget }),
     };
   }
 
@@ -355,6 +401,10 @@ export class AgentSession {
   }
 
   async #end(): Promise<TurnEnd> {
+    if (this.#circling !== undefined) {
+      const failure = { code: 'AGENT_CIRCLING', message: this.#circling };
+      return { outcome: 'failed', failure };
+    }
     const answer = this.#lastAnswer;
     if (answer?.stopReason === 'stop' || answer?.stopReason === 'length') {
       return { outcome: 'completed', stopReason: answer.stopReason };

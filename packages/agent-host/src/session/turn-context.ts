@@ -1,18 +1,28 @@
-import type { JsonObject } from '@zorlen/core';
-import { isPlainRecord } from '@zorlen/core';
+// What the host puts in front of a turn. It stands in the turn's own row and not in the history, so it is laid into
+// the model's view anew each time, also once the turn was summarized.
+
+import { isEqual, isPlainRecord, type JsonObject } from '@zorlen/core';
+import { isCompactionSummaryRow } from '../context/summary.ts';
+import type { History } from '../contract/history.ts';
+import { userMessageSchema, type ProviderMessage, type UserMessage } from '../contract/messages.ts';
 import type { OwnAgentConfiguration } from '../contract/run-configuration.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
 
 /** With what a turn was begun. It is kept in the chat, so that a resumed turn begins with the same. */
-export interface TurnContext {
+export interface TurnContext extends ContextMessages {
   readonly systemPrompt: string;
   readonly configuration: OwnAgentConfiguration;
 }
 
+export interface ContextMessages {
+  /** In front of the person's message. */
+  readonly initialMessages: readonly UserMessage[];
+  /** The same once a summary stands before it, which may have taken along what the model had read. */
+  readonly postCompactionMessages: readonly UserMessage[];
+}
+
 export function turnContextRow(context: TurnContext): JsonObject {
-  // Messages that go in front of the person's, in this turn and once it was summarized.
-  const messages = { initialMessages: [], postCompactionMessages: [] };
-  return { ...(JSON.parse(JSON.stringify(context)) as JsonObject), ...messages };
+  return JSON.parse(JSON.stringify(context)) as JsonObject;
 }
 
 /** The system prompt of the turn with this message. */
@@ -26,4 +36,89 @@ export function committedSystemPrompt(
   const context = row && 'context' in row ? row.context : undefined;
   const systemPrompt = isPlainRecord(context) ? context.systemPrompt : undefined;
   return typeof systemPrompt === 'string' ? systemPrompt : undefined;
+}
+
+export interface CommittedTurn {
+  /** The person's message. */
+  readonly anchorId: string;
+  readonly context: ContextMessages;
+  /** Of the summaries that were written while the turn's run went on. */
+  readonly summaryIds: readonly string[];
+}
+
+/** In the order in which the turns were begun first. */
+export function committedTurnContexts(
+  rows: readonly (ChatLogRow | OpaqueRow)[],
+): readonly CommittedTurn[] {
+  const turns = new Map<string, CommittedTurn & { readonly runId: string; summaryIds: string[] }>();
+  for (const row of rows as readonly ChatLogRow[]) {
+    const { runId } = row;
+    if (row.type === 'turn.history-projection-committed') {
+      const { id: anchorId } = row.message;
+      turns.set(anchorId, {
+        anchorId,
+        context: contextMessagesIn(row.context),
+        runId,
+        summaryIds: [],
+      });
+    } else if (row.type === 'history.compacted') {
+      for (const turn of turns.values()) {
+        if (turn.runId === runId) turn.summaryIds.push(row.summary.id);
+      }
+    }
+  }
+  return [...turns.values()];
+}
+
+/** Lays the messages of each turn in front of it, or behind the summary that took its place. */
+export function attachTurnContexts(history: History, turns: readonly CommittedTurn[]): History {
+  const present = new Set(history.map(({ id }) => id));
+  const places = new Map<string, ContextMessages>();
+  for (const { anchorId, context, summaryIds } of turns) {
+    const place = present.has(anchorId)
+      ? anchorId
+      : summaryIds.findLast((summaryId) => present.has(summaryId));
+    if (place !== undefined) places.set(place, context);
+  }
+
+  const shown: ProviderMessage[] = [];
+  let isSummarized = false;
+  let last: readonly UserMessage[] = [];
+  const insert = (at: number, context: ContextMessages): void => {
+    const messages = isSummarized ? context.postCompactionMessages : context.initialMessages;
+    if (messages.length === 0 || saySame(messages, last)) return;
+    shown.splice(at, 0, ...messages);
+    last = messages;
+  };
+  for (const message of history) {
+    const context = places.get(message.id);
+    if (isCompactionSummaryRow(message)) {
+      isSummarized = true;
+      shown.push(message);
+      if (context) insert(shown.length, context);
+      continue;
+    }
+    if (context) insert(shown.findLastIndex((before) => !opensTurn(before)) + 1, context);
+    shown.push(message);
+  }
+  return shown;
+}
+
+/** The host's messages that belong to the turn behind them. */
+function opensTurn({ role, metadata }: ProviderMessage): boolean {
+  return role === 'user' && metadata?.qivInternal?.['opensTurn'] === true;
+}
+
+function saySame(first: readonly UserMessage[], second: readonly UserMessage[]): boolean {
+  const contentsOf = (messages: readonly UserMessage[]) => messages.map(({ content }) => content);
+  return isEqual(contentsOf(first), contentsOf(second));
+}
+
+/** Rows may come from other versions, so what isn't a list of messages counts as none. */
+function contextMessagesIn(context: JsonObject): ContextMessages {
+  const read = (value: unknown) => userMessageSchema.array().safeParse(value).data ?? [];
+  return {
+    initialMessages: read(context.initialMessages),
+    postCompactionMessages: read(context.postCompactionMessages),
+  };
 }

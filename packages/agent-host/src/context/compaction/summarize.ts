@@ -1,0 +1,173 @@
+import type { AssistantMessage, ImageContent, TextContent, Usage } from '@earendil-works/pi-ai';
+import { toolNames } from '@zorlen/chat/contract';
+import { isSummary, userText, type ShownMessage } from './shown-message.ts';
+import {
+  summarizationPrompt,
+  summarizationSystemPrompt,
+  updateSummarizationPrompt,
+} from './texts/summarization.ts';
+
+/** Asks a model once, without tools. A failure is an answer too. */
+export type CompleteOnce = (request: {
+  readonly systemPrompt: string;
+  readonly prompt: string;
+  readonly maxTokens: number;
+  readonly signal: AbortSignal;
+}) => Promise<AssistantMessage>;
+
+export interface SummaryRequest {
+  readonly messages: readonly ShownMessage[];
+  /** What an earlier summary said, which stood before them. */
+  readonly previousSummary?: string | undefined;
+  readonly complete: CompleteOnce;
+  /** Of the model that is asked. */
+  readonly maxTokens: number;
+  readonly reserveTokens: number;
+  /** The conversation may take so many. What is too long is cut. */
+  readonly maxCharacters: number;
+  readonly signal: AbortSignal;
+}
+
+/** A summary that the model didn't give. */
+export class SummaryError extends Error {
+  readonly answer: AssistantMessage;
+
+  constructor(message: string, answer: AssistantMessage) {
+    super(message);
+    this.answer = answer;
+  }
+}
+
+export async function summarizeCompaction({
+  messages,
+  previousSummary,
+  complete,
+  maxTokens,
+  reserveTokens,
+  maxCharacters,
+  signal,
+}: SummaryRequest): Promise<{ readonly summary: string; readonly usage: Usage }> {
+  const sections = [
+    `<conversation>\n${serializeMessages(messages, maxCharacters)}\n</conversation>`,
+    ...(previousSummary === undefined
+      ? [summarizationPrompt]
+      : [`<previous-summary>\n${previousSummary}\n</previous-summary>`, updateSummarizationPrompt]),
+  ];
+  const answer = await complete({
+    systemPrompt: summarizationSystemPrompt,
+    prompt: sections.join('\n\n'),
+    maxTokens: Math.min(Math.floor(0.8 * reserveTokens), maxTokens),
+    signal,
+  });
+  const { stopReason, errorMessage, content, usage } = answer;
+  if (stopReason === 'aborted') throw new DOMException('Compaction aborted', 'AbortError');
+  if (stopReason !== 'stop') {
+    const reason = errorMessage || `Compaction ended with ${stopReason}.`;
+    throw new SummaryError(`Summarization failed: ${reason}`, answer);
+  }
+  const text = content.map((block) => (block.type === 'text' ? block.text : '')).join('');
+  if (!text.trim()) return { summary: '', usage };
+  const lists = fileLists(messages, previousSummary);
+  return { summary: [text, lists].filter(Boolean).join('\n\n'), usage };
+}
+
+const MAX_RESULT_CHARACTERS = 2000; // the model can have whole results again
+const MAX_WORDS_CHARACTERS = 20_000; // of one message
+
+/** The conversation as a text. Of one that is too long, the newest part is told. */
+export function serializeMessages(
+  messages: readonly ShownMessage[],
+  maxCharacters = Infinity,
+): string {
+  const texts = messages.flatMap(serialize).map(withoutClosingTags);
+  let length = 0;
+  let first = texts.length;
+  while (first > 0 && length + texts[first - 1]!.length <= maxCharacters) {
+    first -= 1;
+    length += texts[first]!.length + 2;
+  }
+  const left = first > 0 ? ['[The beginning is left out.]'] : [];
+  return [...left, ...texts.slice(first)].join('\n\n');
+}
+
+function serialize(shown: ShownMessage): string[] {
+  const { message } = shown;
+  switch (message.role) {
+    case 'user':
+      return [`[User]: ${shortened(userText(shown), MAX_WORDS_CHARACTERS)}`];
+    case 'assistant':
+      return message.content.flatMap((block) => {
+        if (block.type === 'text') return [`[Assistant]: ${block.text}`];
+        if (block.type !== 'toolCall') return [];
+        const input = shortened(JSON.stringify(block.arguments), MAX_RESULT_CHARACTERS);
+        return [`[Assistant calls ${block.name}]: ${input}`];
+      });
+    case 'toolResult': {
+      const text = message.content.map(textOf).join('\n');
+      const outcome = message.isError ? 'failed' : 'answered';
+      return [`[${message.toolName} ${outcome}]: ${shortened(text, MAX_RESULT_CHARACTERS)}`];
+    }
+    default:
+      return [];
+  }
+}
+
+function textOf(block: TextContent | ImageContent): string {
+  return block.type === 'text' ? block.text : '[picture]';
+}
+
+function shortened(text: string, characters: number): string {
+  const more = text.length - characters;
+  return more > 0 ? `${text.slice(0, characters)} [… ${more} more characters]` : text;
+}
+
+/** Files and people may write our tags too, and must not end the conversation early. */
+function withoutClosingTags(text: string): string {
+  return text.replaceAll(/<\/(?=conversation|previous-summary)/gi, String.raw`<\/`);
+}
+
+const readSection = 'read-files';
+const modifiedSection = 'modified-files';
+
+/** Which files the conversation was about, for a model that no longer sees it. */
+export function fileLists(
+  messages: readonly ShownMessage[],
+  previousSummary: string | undefined,
+): string {
+  const read = new Set(pathsIn(previousSummary, readSection));
+  const modified = new Set(pathsIn(previousSummary, modifiedSection));
+  for (const { message } of messages) {
+    if (message.role !== 'assistant') continue;
+    for (const block of message.content) {
+      if (block.type !== 'toolCall') continue;
+      const { targetFile } = block.arguments;
+      if (typeof targetFile !== 'string') continue;
+      if (block.name === toolNames.readFile) read.add(targetFile);
+      const isChange = block.name === toolNames.createFile || block.name === toolNames.editFile;
+      if (isChange) modified.add(targetFile);
+    }
+  }
+  const sections = [
+    section(readSection, read.difference(modified)),
+    section(modifiedSection, modified),
+  ];
+  return sections.filter(Boolean).join('\n');
+}
+
+function pathsIn(summary: string | undefined, name: string): string[] {
+  const [, lines = ''] =
+    new RegExp(String.raw`<${name}>\n([^]*?)\n</${name}>`).exec(summary ?? '') ?? [];
+  return lines.split('\n').filter(Boolean);
+}
+
+function section(name: string, paths: ReadonlySet<string>): string {
+  return paths.size > 0 ? `<${name}>\n${[...paths].toSorted().join('\n')}\n</${name}>` : '';
+}
+
+/** Stands in place of a summary that nobody could make. */
+export function placeholderSummary(messages: readonly ShownMessage[]): string {
+  const words = messages.filter((shown) => shown.message.role === 'user' && !isSummary(shown));
+  const turns = Math.max(1, words.length);
+  const count = (number: number, noun: string) => `${number} ${noun}${number === 1 ? '' : 's'}`;
+  return `Compaction could not summarize ${count(messages.length, 'message')} spanning ${count(turns, 'turn')}. The project files are the source of truth for the current work.`;
+}

@@ -1,0 +1,61 @@
+import type { Api, Message as LoopMessage, Model } from '@earendil-works/pi-ai';
+import type { ProjectedHistory } from '../context/compaction/install.ts';
+import type { ShownMessage } from '../context/compaction/shown-message.ts';
+import type { ProviderMessage } from '../contract/messages.ts';
+import { inCallOrder } from './call-order.ts';
+import { fromProviderMessage } from './conversion.ts';
+import type { HistoryView } from './history-view.ts';
+import type { SessionRecord } from './record.ts';
+import { attachTurnContexts, committedTurnContexts } from './turn-context.ts';
+
+export interface HistoryProjectionOptions {
+  readonly record: SessionRecord;
+  readonly view: HistoryView;
+  readonly model: Model<Api>;
+  readonly systemMessage: () => LoopMessage;
+}
+
+/** Lays the chat out for the agent loop, as its log has it. */
+export class HistoryProjection {
+  readonly #options: HistoryProjectionOptions;
+  /** A message that is shown again stays the same object, so that nothing of it is worked out twice. */
+  readonly #shown = new WeakMap<ProviderMessage, ShownMessage>();
+  readonly #stored = new WeakMap<LoopMessage, ProviderMessage>();
+
+  constructor(options: HistoryProjectionOptions) {
+    this.#options = options;
+  }
+
+  async read(): Promise<ProjectedHistory> {
+    const { record, view, systemMessage } = this.#options;
+    const history = await record.history();
+    const turns = committedTurnContexts(await record.events());
+    const isKept = new Set(history.map(({ id }) => id));
+    const attached = await view.materializeHistory(attachTurnContexts(history, turns));
+    const shown = attached.flatMap((stored) => this.#convert(stored) ?? []);
+    const system = systemMessage();
+    const contexts = shown.filter(({ stored }) => !isKept.has(stored.id));
+    return {
+      history,
+      messages: shown.filter(({ stored }) => isKept.has(stored.id)),
+      others: [system, ...contexts.map(({ message }) => message)],
+      sent: [system, ...inCallOrder(shown.map(({ message }) => message))],
+    };
+  }
+
+  /** Nothing for messages that the loop has made since. */
+  storedFormOf(message: LoopMessage): ProviderMessage | undefined {
+    return this.#stored.get(message);
+  }
+
+  /** Nothing for the inputs of tools, which stand in the answers. */
+  #convert(stored: ProviderMessage): ShownMessage | undefined {
+    if (stored.role === 'tool-input') return undefined;
+    return this.#shown.getOrInsertComputed(stored, () => {
+      const { record, model } = this.#options;
+      const message = fromProviderMessage(stored, model, record.messages)!;
+      this.#stored.set(message, stored);
+      return { stored, message };
+    });
+  }
+}

@@ -1,0 +1,122 @@
+import { resultOf, wishOf, type ModelRequest, type Rule } from '@zorlen/model-server';
+import { expect, test } from 'vitest';
+import type { CompactionDetails } from '../contract/rows.ts';
+import { providerKinds } from '../gateway/fixtures/ask.ts';
+import { openAgent, type AgentFixture } from './fixtures/open-agent.ts';
+
+const contextWindow = 30_000;
+const wish = 'Count the files. The plate must stay 7 mm thick.';
+
+const isSummaryRequest = ({ system }: ModelRequest) => system.startsWith('You summarize');
+
+/** Reads one file after the other, and counts in its own words, since results come and go. */
+const reader =
+  (files: number): Rule =>
+  ({ messages }) => {
+    const read = messages.flatMap((message) =>
+      message.role === 'assistant' ? message.calls.map(({ input }: any) => input.targetFile) : [],
+    );
+    const [, before = '0'] =
+      /read until (\d+)/.exec(messages.map(({ text }) => text).join('\n')) ?? [];
+    const next = Math.max(Number(before), ...read.map((path) => Number(path.slice(1)))) + 1;
+    if (next > files) return { text: `There are ${files} files.` };
+    return { calls: [{ name: 'read_file', input: { targetFile: `f${next}` } }] };
+  };
+
+const summarizer: Rule = (request) => {
+  if (!isSummaryRequest(request)) return undefined;
+  const read = request.messages[0]!.text.matchAll(/"targetFile":"f(\d+)"|read until (\d+)/g);
+  const last = Math.max(...Array.from(read, ([, one, other]) => Number(one ?? other)));
+  return { text: `The files were read until ${last}.` };
+};
+
+const filesOf = (count: number, text: string) =>
+  Object.fromEntries(Array.from({ length: count }, (_, i) => [`f${i + 1}`, `${text} ${i + 1}`]));
+
+async function work(options: AgentFixture, selection: object = {}) {
+  const agent = await openAgent({ serverOptions: { contextWindow }, ...options });
+  const model = { modelId: 'm', providerKind: options.providerKind ?? 'anthropic', contextWindow };
+  await agent.say('run', wish, { model: { ...model, maxTokens: 2000, ...selection } });
+  const end = await agent.ended('run');
+  const compactions = agent
+    .rows()
+    .flatMap((row) => ('details' in row && row.details ? [row.details as CompactionDetails] : []));
+  return { ...agent, end, compactions };
+}
+
+test.each(providerKinds)(
+  'hundreds of tool calls stay inside the window of %s, and the wish is never lost',
+  async (providerKind) => {
+    const agent = await work({
+      providerKind,
+      rules: [summarizer, reader(250)],
+      files: filesOf(250, 'A line of text. '.repeat(80)),
+    });
+    expect(agent.end).toMatchObject({ state: 'completed' });
+    const tiers = new Set(agent.compactions.map(({ tier }) => tier));
+    expect(tiers).toEqual(new Set(['tool_result_clearing', 'summarization']));
+    const asked = agent.server.requests.filter((request) => !isSummaryRequest(request));
+    expect(new Set(asked.map(wishOf))).toEqual(new Set([wish]));
+    expect((await agent.history()).at(-1)).toMatchObject({
+      content: [{ text: 'There are 250 files.' }],
+    });
+  },
+);
+
+test('a request that is refused as too long is made shorter, and sent once more', async () => {
+  // We take the model for one with a larger window.
+  const agent = await work(
+    { rules: [summarizer, reader(60)], files: filesOf(60, 'Some words. '.repeat(200)) },
+    { contextWindow: 200_000 },
+  );
+  expect(agent.end).toMatchObject({ state: 'completed' });
+  expect(agent.compactions[0]).toMatchObject({
+    lane: 'overflow',
+    discardedOverflowError: expect.stringContaining('prompt is too long'),
+  });
+});
+
+test('one result that is larger than the window is cleared, and the model asks for less', async () => {
+  const agent = await work(
+    {
+      rules: [
+        (request) => {
+          const read = resultOf(request, 'read_file');
+          if (read === undefined) {
+            return { calls: [{ name: 'read_file', input: { targetFile: 'big' } }] };
+          }
+          return { text: String(read) };
+        },
+      ],
+      files: { big: 'x'.repeat(1_000_000) },
+    },
+    { contextWindow: 2_000_000 },
+  );
+  const last = (await agent.history()).at(-1);
+  expect(last).toMatchObject({ content: [{ text: expect.stringContaining('smaller part') }] });
+});
+
+test('a summary that fails costs nothing as long as the chat fits, and ends the run when it does not', async () => {
+  const refusal = {
+    status: 402,
+    body: { error: { type: 'INSUFFICIENT_CREDIT', message: 'Add credit.' } },
+  };
+  const agent = await work({
+    rules: [(request) => (isSummaryRequest(request) ? refusal : undefined), reader(250)],
+    files: filesOf(250, 'A line of text. '.repeat(80)),
+  });
+  expect(agent.end).toMatchObject({
+    state: 'failed',
+    detail: { code: 'SUMMARY_UNAVAILABLE', message: expect.stringContaining('Add credit.') },
+  });
+  expect(agent.compactions.every(({ tier }) => tier === 'tool_result_clearing')).toBe(true);
+});
+
+test('words that alone are too long for the model are refused with the way out', async () => {
+  const agent = await openAgent({ serverOptions: { contextWindow }, rules: [] });
+  await agent.say('run', 'word '.repeat(50_000));
+  expect(await agent.ended('run')).toMatchObject({
+    state: 'failed',
+    detail: { code: 'CONTEXT_TOO_LONG', message: expect.stringContaining('new chat') },
+  });
+});

@@ -1,0 +1,147 @@
+// Watches whether the agent gets anywhere. One that runs in circles is told so, and stopped when it goes on.
+
+import type { AgentMessage } from '@earendil-works/pi-agent-core';
+import type { ToolCall, ToolResultMessage } from '@earendil-works/pi-ai';
+import { isMachineTool, toolNames } from '@zorlen/chat/contract';
+import { sha256Hex } from '@zorlen/core';
+import { resultDetailsOf } from './conversion.ts';
+import {
+  callSignatureOf,
+  emptyResult,
+  extractTargetFile,
+  lastAssistantMatchesSignature,
+  verification,
+} from './safeguard-signals.ts';
+import {
+  emptySearchesText,
+  failedTestsText,
+  failingFileText,
+  repeatedCallText,
+  stoppedText,
+} from './texts/safeguards.ts';
+
+export type SafeguardDecision =
+  | { readonly action: 'terminate'; readonly signature: string; readonly reason: string }
+  | { readonly action: 'nudge'; readonly signature: string; readonly reminder: string };
+
+const SAME_RESULTS = 4; // of one call, while nothing was changed
+const EMPTY_SEARCHES = 6; // one after the other
+const FAILURES = 5; // of one file, or of the tests
+const ANSWERS_AFTER_NUDGE = 3; // that make the call again all the same
+
+/** After one of these, the same call may well have another result. */
+const changingTools: ReadonlySet<string> = new Set([
+  toolNames.createFile,
+  toolNames.editFile,
+  toolNames.deleteFile,
+  toolNames.applyParameterOperation,
+  toolNames.installPackages,
+]);
+
+/** For one attempt of a run. */
+export class Safeguards {
+  /** Tells the nudges of a chat apart. */
+  readonly #attempt: string;
+  /** By the signature of a call: its last result, and how often it came. */
+  readonly #repeats = new Map<string, { readonly result: string; readonly count: number }>();
+  readonly #changes = new Set<string>();
+  /** The calls that the model was told of, and how many answers have made them again since. */
+  readonly #told = new Map<string, number>();
+  readonly #failures = new Map<string, number>();
+  #emptySearches = 0;
+  #failedTests = 0;
+  #nudges = 0;
+
+  constructor(attempt: string) {
+    this.#attempt = attempt;
+  }
+
+  /** Looks at an answer whose calls have their results. It is the last one of the messages. */
+  observe(
+    messages: readonly AgentMessage[],
+    results: readonly ToolResultMessage[],
+  ): SafeguardDecision | undefined {
+    const answer = messages.findLast(({ role }) => role === 'assistant');
+    const calls = answer?.role === 'assistant' ? answer.content : [];
+    const nudges = results.flatMap((result) => {
+      const call = calls.find(
+        (block) => block.type === 'toolCall' && block.id === result.toolCallId,
+      );
+      return call ? (this.#look(call as ToolCall, result) ?? []) : [];
+    });
+    return this.#ignoredNudge(messages) ?? nudges[0];
+  }
+
+  #look(call: ToolCall, result: ToolResultMessage): SafeguardDecision | undefined {
+    const { name, arguments: args } = call;
+    const { isError } = result;
+    const value: unknown = resultDetailsOf(result)?.content;
+    const signature = callSignatureOf(name, args, digestOf);
+    if (changingTools.has(name) && !isError && !this.#changes.has(signature)) {
+      this.#changes.add(signature);
+      this.#repeats.clear();
+      this.#told.clear();
+    }
+
+    this.#emptySearches = emptyResult(name, value) ? this.#emptySearches + 1 : 0;
+    const tests = verification({ toolName: name, args, value, isError });
+    if (tests) this.#failedTests = tests.outcome === 'failed' ? this.#failedTests + 1 : 0;
+    const file = extractTargetFile(args);
+    const failures = file !== undefined && isError ? (this.#failures.get(file) ?? 0) + 1 : 0;
+    if (file !== undefined) this.#failures.set(file, failures);
+
+    const repeats = this.#countRepeat(signature, name, result);
+    if (repeats === SAME_RESULTS) {
+      this.#told.set(signature, 0);
+      return this.#nudge(signature, repeatedCallText(name, repeats));
+    }
+    if (this.#emptySearches === EMPTY_SEARCHES) {
+      this.#emptySearches = 0;
+      return this.#nudge(signature, emptySearchesText(EMPTY_SEARCHES));
+    }
+    if (this.#failedTests === FAILURES) {
+      this.#failedTests = 0;
+      return this.#nudge(signature, failedTestsText(FAILURES));
+    }
+    if (failures === FAILURES) return this.#nudge(signature, failingFileText(file!, FAILURES));
+    return undefined;
+  }
+
+  /** Machines are asked again and again while they work. */
+  #countRepeat(signature: string, toolName: string, { content }: ToolResultMessage): number {
+    if (isMachineTool(toolName)) return 0;
+    const result = digestOf(JSON.stringify(content));
+    const before = this.#repeats.get(signature);
+    const count = before?.result === result ? before.count + 1 : 1;
+    if (count === 1) this.#told.delete(signature);
+    this.#repeats.set(signature, { result, count });
+    return count;
+  }
+
+  #ignoredNudge(messages: readonly AgentMessage[]): SafeguardDecision | undefined {
+    for (const [signature, answers] of this.#told) {
+      if (!lastAssistantMatchesSignature(messages, signature, digestOf)) continue;
+      if (answers === ANSWERS_AFTER_NUDGE) {
+        const [toolName] = signature.split(':');
+        return { action: 'terminate', signature, reason: stoppedText(toolName!) };
+      }
+      this.#told.set(signature, answers + 1); // from 1, with the answer for which the model is told
+    }
+    return undefined;
+  }
+
+  #nudge(signature: string, reminder: string): SafeguardDecision {
+    this.#nudges += 1;
+    return {
+      action: 'nudge',
+      signature: `${signature}:${this.#attempt}:${this.#nudges}`,
+      reminder,
+    };
+  }
+}
+
+const DIGEST_LENGTH = 16; // hex digits: enough to tell the calls of one run apart
+
+function digestOf(text: string): string {
+  return sha256Hex(new TextEncoder().encode(text)).slice(0, DIGEST_LENGTH);
+}

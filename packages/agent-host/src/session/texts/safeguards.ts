@@ -1,0 +1,37 @@
+// Reminders for an agent that doesn't get further.
+
+import type { UserMessage } from '../../contract/messages.ts';
+import { reminderText } from './reminder.ts';
+
+export function repeatedCallText(toolName: string, times: number): string {
+  return `You made the same call to ${toolName} ${times} times and got the same result each time. It will not change by itself. Use what the result says, try another way, or tell the person what keeps you from going on. If you make the same call again and again, Qiv stops the run.`;
+}
+
+export function emptySearchesText(times: number): string {
+  return `Your last ${times} searches found nothing. List the folders to see what there is, or ask the person where to look.`;
+}
+
+export function failedTestsText(times: number): string {
+  return `The tests failed ${times} times in a row. Stop changing details: read the failures and the whole model again, say what is really wrong, and then make one change for it.`;
+}
+
+export function failingFileText(path: string, times: number): string {
+  return `Your last ${times} calls on ${path} failed. Read the file as it is now before you go on, and check the path and the text that you give.`;
+}
+
+/** For the person. */
+export function stoppedText(toolName: string): string {
+  return `The agent kept repeating the same call (${toolName}) without getting further, so Qiv stopped it. Tell it how to go on.`;
+}
+
+export function safeguardMessage(anchorId: string, text: string, timestamp: number): UserMessage {
+  return {
+    id: `qiv:safeguard:${anchorId}`,
+    role: 'user',
+    content: reminderText(text),
+    metadata: {
+      qivInternal: { kind: 'safeguard', anchorId, pruning: 'preserve-until-compaction' },
+      timestamp,
+    },
+  };
+}
