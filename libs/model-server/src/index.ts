@@ -1,4 +1,9 @@
 export type { Answer, Call, Fault, Refusal, Reply } from './answers.ts';
 export { resultOf, wishOf, type ModelRequest } from './model-request.ts';
-export { startModelServer, type ModelServer, type Rule } from './model-server.ts';
+export {
+  startModelServer,
+  type ModelServer,
+  type ModelServerOptions,
+  type Rule,
+} from './model-server.ts';
 export { thickerPlate } from './rules/thicker-plate.ts';

@@ -32,10 +32,13 @@ export interface SentCall {
 
 /** What the person asked last. */
 export function wishOf({ messages }: ModelRequest): string {
-  return messages.findLast(({ role }) => role === 'user')?.text ?? '';
+  // The application marks its own words with tags.
+  const isPersons = ({ role, text }: Message) =>
+    role === 'user' && !/^<(?:system-reminder|summary)>/.test(text);
+  return messages.findLast(isPersons)?.text ?? '';
 }
 
-/** The last result of a tool since the person's wish, read as JSON where it is some. */
+/** The last result of a tool since somebody said something, read as JSON where it is some. */
 export function resultOf({ messages }: ModelRequest, toolName: string): any {
   const since = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
   const calls = since.flatMap((message) => (message.role === 'assistant' ? message.calls : []));

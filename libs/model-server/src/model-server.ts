@@ -24,8 +24,19 @@ export interface ModelServer {
 const wires = [anthropicMessages, openAiResponses, openAiCompletions];
 const CHARACTERS_A_TOKEN = 4;
 
+const CHARACTERS_OF_A_FILE = 6000; // providers count the pixels of an image, not its bytes
+
+export interface ModelServerOptions {
+  readonly port?: number;
+  /** Tokens. Longer requests are refused in the provider's words. */
+  readonly contextWindow?: number;
+}
+
 /** Listens on this computer alone. */
-export async function startModelServer(rules: readonly Rule[], port = 0): Promise<ModelServer> {
+export async function startModelServer(
+  rules: readonly Rule[],
+  { port = 0, contextWindow = Infinity }: ModelServerOptions = {},
+): Promise<ModelServer> {
   const requests: ModelRequest[] = [];
   const answering = new Set<ServerResponse>();
   let ids = 0;
@@ -74,6 +85,11 @@ export async function startModelServer(rules: readonly Rule[], port = 0): Promis
       return refuse({ status: 400, body: wire.refuse((error as Error).message) }, response);
     }
     requests.push(request);
+    const tokens = tokensOf(body);
+    if (tokens > contextWindow) {
+      const refusal = { status: 400, body: wire.refuse(wire.tooLong(tokens, contextWindow)) };
+      return refuse(refusal, response);
+    }
     const given = await decide(request);
     if (isRefusal(given)) refuse(given, response);
     else await stream(wire, given, request, response);
@@ -116,5 +132,13 @@ function breakOff(fault: Fault['type'], response: ServerResponse): void {
 }
 
 function tokensOf(value: object): number {
-  return Math.ceil(JSON.stringify(value).length / CHARACTERS_A_TOKEN);
+  const text = JSON.stringify(value, (_, member: unknown) =>
+    isFile(member) ? ' '.repeat(CHARACTERS_OF_A_FILE) : member,
+  );
+  return Math.ceil(text.length / CHARACTERS_A_TOKEN);
+}
+
+/** Long base64, with or without the beginning of a data URL. */
+function isFile(value: unknown): boolean {
+  return typeof value === 'string' && /^(?:data:[^,]*,)?[\w+/]{1000}/.test(value);
 }

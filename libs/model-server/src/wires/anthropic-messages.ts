@@ -56,6 +56,8 @@ export const anthropicMessages: Wire = {
     });
     yield event('message_stop', {});
   },
+  tooLong: (tokens, contextWindow) =>
+    `prompt is too long: ${tokens} tokens > ${contextWindow} maximum`,
   refuse: (message) => ({ type: 'error', error: { type: 'invalid_request_error', message } }),
 };
 

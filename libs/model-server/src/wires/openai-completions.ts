@@ -52,6 +52,8 @@ export const openAiCompletions: Wire = {
     });
     yield 'data: [DONE]\n\n';
   },
+  tooLong: (tokens, contextWindow) =>
+    `This model's maximum context length is ${contextWindow} tokens. However, your messages resulted in ${tokens} tokens.`,
   refuse: (message) => ({ error: { type: 'invalid_request_error', message, code: null } }),
 };
 

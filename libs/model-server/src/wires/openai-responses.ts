@@ -61,6 +61,8 @@ export const openAiResponses: Wire = {
       : { status: 'completed' };
     yield event(`response.${end.status}`, { response: { ...response, ...end, output, usage } });
   },
+  tooLong: () =>
+    'Your input exceeds the context window of this model. Please adjust your input and try again.',
   refuse: (message) => ({ error: { type: 'invalid_request_error', message, code: null } }),
 };
 

@@ -10,6 +10,8 @@ export interface Wire {
   write(reply: Reply, answering: Answering): Iterable<string>;
   /** The body of a refusal, in the provider's words. */
   refuse(message: string): object;
+  /** What it says of a request that doesn't fit its model. */
+  tooLong(tokens: number, contextWindow: number): string;
 }
 
 export interface Answering {
