@@ -1,3 +1,4 @@
+import type { ProjectPackages } from '../project/project-packages.ts';
 import type { SavedViews } from '../workspace/saved-views.ts';
 import { Drawing } from './drawing.tsx';
 import { ExportMenu } from './export-menu.tsx';
@@ -14,6 +15,7 @@ export interface ViewerProps {
   readonly state: ViewerState;
   /** Those of the project that the model lies in. */
   readonly views?: SavedViews;
+  readonly packages?: ProjectPackages;
   /** Shows a place in the project's files. */
   readonly openPlace: (path: string, line: number) => void;
   /** What there is to do while no model is chosen. */
@@ -21,7 +23,7 @@ export interface ViewerProps {
 }
 
 /** A model's picture, and what can be said and done about it. */
-export function Viewer({ state, views, openPlace, hint = '' }: ViewerProps) {
+export function Viewer({ state, views, packages, openPlace, hint = '' }: ViewerProps) {
   const { value: model } = state.model;
   const isDrawing = typeof state.look.value?.shown.value?.content === 'string';
   return (
@@ -40,7 +42,7 @@ export function Viewer({ state, views, openPlace, hint = '' }: ViewerProps) {
           {!isDrawing && <SizeReadout state={state} />}
           <StatusLine status={state.status} />
         </div>
-        {model && <Problems model={model} openPlace={openPlace} />}
+        {model && <Problems model={model} packages={packages} openPlace={openPlace} />}
       </div>
     </main>
   );

@@ -1,14 +1,17 @@
 import type { KernelIssue } from '@zorlen/types';
 import { useState } from 'preact/hooks';
 import type { OpenModel } from '../model/open-model.ts';
+import { packageIssueOf, type ProjectPackages } from '../project/project-packages.ts';
 
 interface ProblemsProps {
   readonly model: OpenModel;
+  /** Those of the project that the model lies in. */
+  readonly packages: ProjectPackages | undefined;
   readonly openPlace: (path: string, line: number) => void;
 }
 
 /** What is wrong with a model, and what it has printed. */
-export function Problems({ model, openPlace }: ProblemsProps) {
+export function Problems({ model, packages, openPlace }: ProblemsProps) {
   const [passedOver, setPassedOver] = useState<readonly string[]>([]);
   const nameOf = ({ message }: KernelIssue) => `${model.path}: ${message}`;
   const issues = model.issues.value.filter((issue) => !passedOver.includes(nameOf(issue)));
@@ -19,6 +22,16 @@ export function Problems({ model, openPlace }: ProblemsProps) {
         {issues.map((issue, index) => (
           <li key={index} class={issue.severity}>
             <Problem issue={issue} openPlace={openPlace} />
+            {packages && packageIssueOf(issue) && (
+              <button
+                type="button"
+                class="install"
+                disabled={packages.isInstalling.value}
+                onClick={() => void packages.install(issue)}
+              >
+                {packages.isInstalling.value ? 'Installing …' : 'Install'}
+              </button>
+            )}
             {issue.severity === 'warning' && (
               <button
                 type="button"

@@ -71,6 +71,7 @@ function ModelTab({ tab, workspace, scope }: TabProps<'model'>) {
     <Viewer
       state={viewer}
       views={workspace.views}
+      packages={workspace.packages}
       openPlace={(path, line) => workspace.openFile(path, { line })}
       hint="Choose a model to see it here."
     />
@@ -109,6 +110,7 @@ function ViewTab({ tab, workspace, scope }: TabProps<'view'>) {
     <Viewer
       state={viewer}
       views={workspace.views}
+      packages={workspace.packages}
       openPlace={(path, line) => workspace.openFile(path, { line })}
       hint={problem}
     />

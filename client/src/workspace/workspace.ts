@@ -10,6 +10,7 @@ import type { OpenModel } from '../model/open-model.ts';
 import { showNotice } from '../notice/state.ts';
 import { addExample, firstExample } from '../project/example.ts';
 import { mayExportModel } from '../project/may-export-model.ts';
+import { ProjectPackages } from '../project/project-packages.ts';
 import { Project } from '../project/project.ts';
 import { ProjectModels } from '../project/project-models.ts';
 import { reasonOf } from '../reason-of.ts';
@@ -38,6 +39,7 @@ export class Workspace {
   readonly files: FilesState;
   readonly texts: TextFiles;
   readonly models: ProjectModels;
+  readonly packages: ProjectPackages;
   readonly views: SavedViews;
   readonly history: ProjectHistory;
   readonly dock: Dock;
@@ -61,6 +63,7 @@ export class Workspace {
     this.files = new FilesState(this.project);
     this.texts = new TextFiles(this.project, this.scope, (path) => this.openFile(path));
     this.models = new ProjectModels(this.project, this.scope);
+    this.packages = new ProjectPackages(this.project, this.scope);
     this.views = new SavedViews(this.project, this.scope);
     this.history = new ProjectHistory(this.project, this.scope);
     this.model = computed(() => {

@@ -15,6 +15,8 @@ export type { ShellCallOutput, ShellClient, ShellRunRequest } from './registry/i
 export { revisionMismatches, type RevisionMismatch } from './registry/revision-mismatches.ts';
 export { shellHostDescription, type ShellIdentity } from './registry/shell-host-description.ts';
 export { createRpcDispatcher, type RpcClients, type RpcDispatcher } from './rpc/dispatcher.ts';
+export { installPackages } from './packages/install-packages.ts';
+export { createNpmRegistry, type PackageRegistry } from './packages/registry.ts';
 export type { ModelParameters, ParametersClient } from './rpc/handlers/handle-parameters.ts';
 export { toRpcError } from './rpc/errors.ts';
 export type {
@@ -31,3 +33,8 @@ export type {
 } from './rpc/model-clients.ts';
 export { discoverSkills } from './skills/project-skills.ts';
 export { readShippedSkills, type ShippedSkills } from './skills/shipped-skills.ts';
+export type { WebResearchClient } from './web/gateway-web-research-client.ts';
+export {
+  createHostWebResearchClient,
+  type HostCredential,
+} from './web/host-web-research-client.ts';

@@ -1,6 +1,7 @@
 // What a page and a project host tell each other. Pages load this file, so it loads no `node:` module.
 
 import { agentWireVersion, chatCalls, chatListens } from '@zorlen/agent-host/contract';
+import type { InstallAnswer } from '@zorlen/chat/contract';
 import { assertRootedPath } from '@zorlen/core';
 import type { ParameterCommand, ParameterSetReport } from '@zorlen/parameters';
 import type { ProtocolSchemas } from '@zorlen/rpc';
@@ -20,6 +21,8 @@ const MAX_ENTRY_CHARACTERS = 4096; // of a path; systems take no longer ones
 
 const requestId = z.string().max(MAX_ID_CHARACTERS);
 
+const installRequest = z.object({ add: z.array(z.string().max(MAX_ID_CHARACTERS)).max(100) });
+
 /** The request itself is checked by whoever edits the parameters. */
 const parameterCommand = z.discriminatedUnion('type', [
   z.object({ type: z.literal('submit'), request: z.unknown() }),
@@ -37,7 +40,12 @@ export type ParameterCall = z.output<typeof parameterCall>;
 
 export const agentProtocol = {
   hello: z.object({ wire: z.literal(agentWireVersion), build: z.string() }),
-  calls: { request: { args: parameterCall, result: z.unknown() }, ...chatCalls },
+  calls: {
+    request: { args: parameterCall, result: z.unknown() },
+    /** Installs what the project declares, and adds what it doesn't. */
+    installPackages: { args: installRequest, result: z.custom<InstallAnswer>() },
+    ...chatCalls,
+  },
   listens: { events: { event: z.custom<EntryReport>() }, ...chatListens },
   notifies: {},
 } satisfies ProtocolSchemas;

@@ -2,6 +2,7 @@
 // refused.
 
 import type { ChatCommand, CommandAnswer } from '@zorlen/agent-host/contract';
+import type { InstallAnswer, InstallRequest } from '@zorlen/chat/contract';
 import type { InternalAuthority, NodeFsProviderClient } from '@zorlen/filesystem';
 import type { ChannelPort, ChannelServer, MainMessagePort } from '@zorlen/rpc';
 import type { RuntimeClient } from '@zorlen/runtime/client';
@@ -13,6 +14,7 @@ import type {
 } from '@zorlen/services-frames';
 import type { HostLog } from './log.ts';
 import type { MainRequests } from './main-requests.ts';
+import type { PackageInstaller } from './packages/package-installer.ts';
 import type { ParameterActors } from './project-host/parameter-actors.ts';
 import type { ParameterSession } from './project-host/parameter-session.ts';
 import type { ToolEndpoints } from './tool-endpoints.ts';
@@ -98,6 +100,7 @@ export interface AgentProject {
   readonly checkouts: Map<string, RunCheckout>;
   /** The saved parameters of the project's models, also in the folders of its runs. */
   readonly parameters: Pick<ParameterActors, 'open'>;
+  readonly packages: Pick<PackageInstaller, 'install'>;
   /** False while the project drains or closes. */
   readonly admitting: () => boolean;
   readonly useFileSystem: UseFileSystem;
@@ -138,4 +141,8 @@ export interface AgentChannel {
   readonly session: ParameterSession;
   readonly execute: (command: ChatCommand) => Promise<CommandAnswer>;
   readonly revisions?: Pick<RevisionsHost, 'request' | 'events'> | undefined;
+  readonly installPackages: (
+    request: InstallRequest,
+    signal: AbortSignal,
+  ) => Promise<InstallAnswer>;
 }

@@ -18,6 +18,7 @@ import { PageFileSystems } from './files/page-file-systems.ts';
 import { RuntimeFileSystems } from './files/runtime-file-systems.ts';
 import type { HostLog } from './log.ts';
 import { MainRequests } from './main-requests.ts';
+import { PackageInstaller } from './packages/package-installer.ts';
 import type { HostServices, ServicesHostParts } from './parts.ts';
 import { describingLimits, evaluatingLimits, RuntimeClients } from './runtime-clients.ts';
 import { ToolEndpoints } from './tool-endpoints.ts';
@@ -115,6 +116,10 @@ class ServicesHost {
       post,
       build,
       runtimes: this.#runtimes,
+      packages: new PackageInstaller(
+        { open: services.providerForAgentRoot },
+        services.programsReady,
+      ),
       openAgentHost: this.#parts.openAgentHost,
       openRevisions: this.#parts.openRevisions,
     });

@@ -1,7 +1,6 @@
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
-
-const ANSWER_MILLISECONDS = 5000; // the first window waits for it
+  const address = await npmRegistryAddress();
+  return address === undefined ? undefined : new URL(address).origin;
+import { npmRegistryAddress } from '@zorlen/verified-download/npm-registry';
 
 /** The origin of the package registry that npm is set to here; nothing where npm doesn't tell. */
 export async function packageRegistryOrigin(): Promise<string | undefined> {

@@ -7,6 +7,7 @@ export type {
   RecalledApproval,
 } from './approvals.ts';
 export { fileChangeOf, type FileChange } from './file-change.ts';
+export type { InstallAnswer, InstallIssue, InstallRequest } from './installation.ts';
 export type {
   AgentToolRpc,
   ApprovalAnswer,

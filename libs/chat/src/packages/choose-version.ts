@@ -1,8 +1,8 @@
 import { getOwn, isPlainRecord, messageOf } from '@zorlen/core';
 import { rcompare, valid } from 'semver';
+import type { InstallIssue } from '../contract/index.ts';
 import { accepts, type DependencySpec } from './dependency-spec.ts';
 import type { DependencyEdge } from './edges.ts';
-import type { InstallIssue } from './install-issues.ts';
 import { versionEntry, type LockEntry } from './lock-entry.ts';
 import { isInstallPath, isPackageName, packageNameAt } from './package-names.ts';
 import { pickVersion } from './packument.ts';

@@ -1,16 +1,4 @@
-export interface InstallIssue {
-  readonly code:
-    | 'registry-unavailable'
-    | 'no-matching-version'
-    | 'unsupported-dependency'
-    | 'peer-conflict'
-    | 'integrity-mismatch'
-    | 'package-not-installed';
-  readonly message: string;
-  /** The package's. */
-  readonly name?: string;
-  readonly path?: string;
-}
+import type { InstallIssue } from '../contract/index.ts';
 
 const MOST_ISSUES = 25;
 

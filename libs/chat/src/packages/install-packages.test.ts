@@ -15,7 +15,8 @@ import { promisify } from 'node:util';
 import { InternalAuthority } from '@zorlen/filesystem';
 import { expect, onTestFinished, test } from 'vitest';
 import { playRegistry, type PlayedPackage } from '../testing/index.ts';
-import { installPackages, type InstallRequest } from './install-packages.ts';
+import type { InstallRequest } from '../contract/index.ts';
+import { installPackages } from './install-packages.ts';
 import { createNpmRegistry } from './registry.ts';
 
 const { signal } = new AbortController();

@@ -8,11 +8,16 @@ import {
   type PlainRecord,
 } from '@zorlen/core';
 import type { ChangesetEntry } from '@zorlen/types';
-import type { RpcClientErrorCode, ToolProgress } from '../contract/index.ts';
+import type {
+  InstallAnswer,
+  InstallIssue,
+  InstallRequest,
+  ToolProgress,
+} from '../contract/index.ts';
 import { choose, lockedVersionsOf } from './choose-version.ts';
 import { download } from './download.ts';
 import { editDependencies } from './edit-dependencies.ts';
-import { toIssues, type InstallIssue } from './install-issues.ts';
+import { toIssues } from './install-issues.ts';
 import { installStatePath, readState, stateText } from './install-state.ts';
 import type { LockEntry } from './lock-entry.ts';
 import { lockText, readLockedPackages } from './lock-file.ts';
@@ -23,36 +28,12 @@ import type { PackageRegistry } from './registry.ts';
 import { resolveDependencyTree, type DependencyTree } from './resolve-tree.ts';
 import { deletionOf, writePackage } from './write-package.ts';
 
-export interface InstallRequest {
-  /** Such as "three" or "three@^0.180.0". Without a version, what is declared already stays as it is. */
-  readonly add?: readonly string[] | undefined;
-  readonly remove?: readonly string[] | undefined;
-  /** The names of packages that shall have the newest versions that their ranges allow. */
-  readonly update?: readonly string[] | undefined;
-}
-
 export interface InstallContext {
   readonly files: PackageFiles;
   readonly registry: PackageRegistry;
   readonly signal: AbortSignal;
   readonly onProgress?: ((progress: ToolProgress) => void) | undefined;
 }
-
-export type InstallAnswer =
-  | {
-      readonly success: true;
-      /** How many packages the project has now. */
-      readonly packages: number;
-      /** How many of them are new, or have another version than before. */
-      readonly installed: number;
-      readonly issues?: readonly InstallIssue[];
-    }
-  | {
-      readonly success: false;
-      readonly errorCode: RpcClientErrorCode;
-      readonly message: string;
-      readonly issues?: readonly InstallIssue[];
-    };
 
 const manifestPath = 'package.json';
 const lockPath = 'package-lock.json';

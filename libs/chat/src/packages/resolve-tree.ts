@@ -1,4 +1,5 @@
 import { CodedError, isPlainRecord, joinRootedPath, type PlainRecord } from '@zorlen/core';
+import type { InstallIssue } from '../contract/index.ts';
 import { choose, lockedVersionsOf, reusable, type VersionChoiceOptions } from './choose-version.ts';
 import { accepts, parseSpec, type DependencySpec } from './dependency-spec.ts';
 import {
@@ -8,7 +9,6 @@ import {
   type GraphNode,
   type ResolvedEdge,
 } from './edges.ts';
-import type { InstallIssue } from './install-issues.ts';
 import type { LockEntry } from './lock-entry.ts';
 import { packageNameAt } from './package-names.ts';
 

@@ -31,13 +31,15 @@ test('asks each service for its own tools, and knows no others', async () => {
   const answering = (content: string) => ({
     invoke: async (): Promise<ToolResult> => ({ content, isError: false }),
   });
-  const registry = registryOf({ web: answering('web'), machines: answering('machines') });
-  for (const [toolName, service] of [
-    ['web_search', 'web'],
-    ['web_browser', 'web'],
+  const web = { search: async () => [], browse: async () => [] };
+  const registry = registryOf({ web, machines: answering('machines') });
+  const input = { query: 'bolts', urls: ['https://example.com'] };
+  for (const [toolName, content] of [
+    ['web_search', []],
+    ['web_browser', []],
     ['stop_machine', 'machines'],
   ] as const) {
-    expect(await registry.invoke(invocationOf(toolName))).toMatchObject({ content: service });
+    expect(await registry.invoke(invocationOf(toolName, { input }))).toMatchObject({ content });
     expect(await registryOf().invoke(invocationOf(toolName))).toMatchObject({
       content: { errorCode: 'TOOL_NOT_FOUND' },
     });

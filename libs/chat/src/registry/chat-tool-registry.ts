@@ -7,6 +7,8 @@ import {
   type ToolResult,
 } from '../contract/index.ts';
 import type { RpcDispatcher } from '../rpc/dispatcher.ts';
+import type { WebResearchClient } from '../web/gateway-web-research-client.ts';
+import { invokeWebTool } from '../web/invoke-web-tool.ts';
 import { unknownTool } from './input-errors.ts';
 import { invokeRpcTool } from './invoke-rpc-tool.ts';
 import { invokeShell, type ShellClient } from './invoke-shell.ts';
@@ -19,7 +21,7 @@ export interface ChatToolRegistryOptions {
   readonly recordFilesFor: (signal: AbortSignal) => Pick<ToolFileSystem, 'writeBinaryFile'>;
   /** Asked at each call. */
   readonly shell?: () => ShellClient | undefined;
-  readonly web?: ToolRegistry;
+  readonly web?: WebResearchClient;
   readonly machines?: ToolRegistry;
 }
 
@@ -42,7 +44,7 @@ async function route(
     return client ? invokeShell(client, invocation) : unknownTool(toolName);
   }
   if (toolName === toolNames.webSearch || toolName === toolNames.webBrowser) {
-    return web ? web.invoke(invocation) : unknownTool(toolName);
+    return web ? invokeWebTool(web, invocation) : unknownTool(toolName);
   }
   if (isMachineTool(toolName)) {
     return machines ? machines.invoke(invocation) : unknownTool(toolName);

@@ -30,6 +30,7 @@ const rpcNames: { readonly [Name in ToolName]?: RpcName } = {
   update_todos: 'updateTodos',
   history: 'readRevisions',
   use_skill: 'useSkill',
+  install_packages: 'installPackages',
 };
 
 /** These name what they store after the call. */

@@ -1,5 +1,18 @@
+  async installPackages(args, { packages }, context) {
+    if (!packages) return refusal('unknown', 'Packages cannot be installed here.');
+    return (await packages.install(args as InstallRequest, context)) as unknown as RpcAnswer;
+  },
+  /** Those that come with the application. */
+  readonly packages?: PackagesClient | undefined;
+  /** Whether a file is a model by its name and text. The first one becomes the project's main model. */
+  readonly isModel?: ((path: string, text: string) => boolean) | undefined;
+}
+
+/** Installs packages into the folder that the tools work in. */
+export interface PackagesClient {
+  install(request: InstallRequest, context: RpcContext): Promise<InstallAnswer>;
 import type { ToolFileSystem } from '@zorlen/filesystem';
-import type { AgentToolRpc, RpcAnswer } from '../contract/index.ts';
+import type { AgentToolRpc, InstallAnswer, InstallRequest, RpcAnswer } from '../contract/index.ts';
 import { refusal, toRpcError } from './errors.ts';
 import type { FileHandler } from './handlers/file-handler.ts';
 import { handleAppendFile } from './handlers/handle-append-file.ts';
@@ -57,7 +70,8 @@ type Procedure = (
 
 const procedures = {
   readFile: onFiles(handleReadFile),
-  createFile: onFiles(handleCreateFile),
+  createFile: (args, { fileSystemFor, isModel }, { signal }) =>
+    handleCreateFile(args as never, fileSystemFor(signal), isModel),
   appendFile: onFiles(handleAppendFile),
   editFile: onFiles(handleEditFile),
   deleteFile: onFiles(handleDeleteFile),
@@ -119,6 +133,7 @@ export const mutatingRpcNames: ReadonlySet<string> = new Set<RpcName>([
   'deleteFile',
   'applyParameterOperation',
   'arrangeWorkbench',
+  'installPackages',
 ]);
 
 export function createRpcDispatcher(clients: RpcClients): RpcDispatcher {

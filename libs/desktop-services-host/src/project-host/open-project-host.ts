@@ -5,7 +5,8 @@ import type { InternalAuthority } from '@zorlen/filesystem';
 import { wrapMessagePortMain, type ChannelServer, type MainMessagePort } from '@zorlen/rpc';
 import type { ServicesToMainFrame } from '@zorlen/services-frames';
 import { agentSessionKey } from '../agent-channel.ts';
-import type { ServicesHostParts, UseFileSystem } from '../parts.ts';
+import type { AgentChannel, ServicesHostParts, UseFileSystem } from '../parts.ts';
+import type { PackageInstaller } from '../packages/package-installer.ts';
 import type { RuntimeClients } from '../runtime-clients.ts';
 import { EnteredRuns } from './entered-runs.ts';
 import { ParameterActors } from './parameter-actors.ts';
@@ -22,6 +23,7 @@ export interface ProjectHostOptions {
   readonly build: string;
   readonly authority: InternalAuthority;
   readonly runtimes: RuntimeClients;
+  readonly packages: Pick<PackageInstaller, 'install'>;
   /** Sends a frame to the main process. */
   readonly post: (frame: ServicesToMainFrame) => void;
   readonly openAgentHost: ServicesHostParts['openAgentHost'];
@@ -41,7 +43,7 @@ export async function openProjectHost(
   options: ProjectHostOptions,
   admitting: () => boolean,
 ): Promise<ProjectIncarnation> {
-  const { workspaceRoot, projectId, build, authority, runtimes, post, openAgentHost } = options;
+  const { workspaceRoot, projectId, build, authority, runtimes, packages, post } = options;
   const parameters = new ParameterActors(authority, runtimes);
   const checkouts = new RunCheckouts({
     projectRoot: workspaceRoot,
@@ -53,19 +55,22 @@ export async function openProjectHost(
     checkouts.clear();
     runtimes.close(workspaceRoot);
   };
-  const agent = await openAgentHost?.({
-    workspaceRoot,
-    projectId,
-    fileSystem: authority,
-    checkouts,
-    parameters,
-    admitting,
-    useFileSystem: useFileSystemOf(workspaceRoot, authority),
-  }).catch(async (error: unknown) => {
-    await Promise.allSettled([parameters.closeAll()]);
-    closeFolders();
-    throw error;
-  });
+  const agent = await options
+    .openAgentHost?.({
+      workspaceRoot,
+      projectId,
+      fileSystem: authority,
+      checkouts,
+      parameters,
+      packages,
+      admitting,
+      useFileSystem: useFileSystemOf(workspaceRoot, authority),
+    })
+    .catch(async (error: unknown) => {
+      await Promise.allSettled([parameters.closeAll()]);
+      closeFolders();
+      throw error;
+    });
   const revisions = options.openRevisions?.({ workspaceRoot, projectId, fileSystem: authority });
   const runs = agent && new EnteredRuns(agent, admitting);
   const channels = new Set<ChannelServer>();
@@ -83,15 +88,17 @@ export async function openProjectHost(
     serve(port) {
       const session = new ParameterSession((entry) => parameters.open(workspaceRoot, entry));
       const channelPort = wrapMessagePortMain(port, { label: 'agent-host' });
+      const served: AgentChannel = {
+        sessionKey: agentSessionKey,
+        build,
+        session,
+        execute,
+        revisions,
+        installPackages: (request, signal) => packages.install(workspaceRoot, request, { signal }),
+      };
       const channel = agent
-        ? agent.serve(channelPort, {
-            sessionKey: agentSessionKey,
-            build,
-            session,
-            execute,
-            revisions,
-          })
-        : serveParameters(channelPort, { build, session, revisions });
+        ? agent.serve(channelPort, served)
+        : serveParameters(channelPort, served);
       channels.add(channel);
       channel.onClose(() => {
         channels.delete(channel);

@@ -1,4 +1,5 @@
 import { agentWireVersion } from '@zorlen/agent-host/contract';
+import type { InstallRequest } from '@zorlen/chat/contract';
 import { CodedError } from '@zorlen/core';
 import { createChannelServer, type ChannelPort, type ChannelServer } from '@zorlen/rpc';
 import { agentProtocol, agentSessionKey, type ParameterCall } from '../agent-channel.ts';
@@ -7,7 +8,12 @@ import type { AgentChannel } from '../parts.ts';
 /** Serves the channel of a project host that has no agent. */
 export function serveParameters(
   port: ChannelPort,
-  { build, session, revisions }: Pick<AgentChannel, 'build' | 'session' | 'revisions'>,
+  {
+    build,
+    session,
+    revisions,
+    installPackages,
+  }: Pick<AgentChannel, 'build' | 'session' | 'revisions' | 'installPackages'>,
 ): ChannelServer {
   return createChannelServer({
     port,
@@ -15,7 +21,8 @@ export function serveParameters(
     hello: { wire: agentWireVersion, build },
     protocolSchemas: agentProtocol,
     impl: {
-      call(_, name, args) {
+      call(_, name, args, signal) {
+        if (name === 'installPackages') return installPackages(args as InstallRequest, signal);
         if (name === 'revision' && revisions) {
           return revisions.request((args as { readonly request: unknown }).request);
         }

@@ -1,3 +1,9 @@
+      packages: packages && {
+        install: (request, context) => packages.install(folder, request, context),
+      },
+      isModel,
+  const { runtimeClientFor, parameters, packages, openMachineTools } = options;
+  /** Those that the agent can read here. */
 import {
   applyClientTextMutation,
   createChatToolRegistry,
@@ -13,6 +19,7 @@ import type { AgentProject } from '../parts.ts';
 import { createParametersClient } from './parameters-client.ts';
 import { withArtifactsOf } from './shared-artifacts.ts';
 
+import { isModel } from './is-model.ts';
 export interface FolderToolsOptions {
   readonly workspaceRoot: string;
   readonly fileSystem: Pick<AgentProject['fileSystem'], 'open'>;
@@ -25,7 +32,8 @@ export interface FolderToolsOptions {
   readonly openMachineTools?: (project: {
     readonly root: string;
     readonly projectId: string | undefined;
-  }) => FolderTools;
+  readonly packages?: AgentProject['packages'];
+  }) => ToolRegistry & { dispose(): void };
   readonly shell?: ChatToolRegistryOptions['shell'];
   readonly web?: ChatToolRegistryOptions['web'];
 }
@@ -77,5 +85,8 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
     ...(web && { web }),
     ...(machines && { machines }),
   });
-  return { invoke, dispose: () => machines?.dispose() };
+  return {
+    invoke,
+    dispose: () => machines?.dispose(),
+  };
 }

@@ -1,0 +1,52 @@
+import { signal } from '@preact/signals';
+import { isPlainRecord } from '@zorlen/core';
+import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
+import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
+import type { KernelIssue } from '@zorlen/types';
+import { showNotice } from '../notice/state.ts';
+import { reasonOf } from '../reason-of.ts';
+import type { Scope } from '../scope.ts';
+import { requestAgentPort } from './agent-port.ts';
+import type { Project } from './project.ts';
+import { ServiceConnection } from './service-connection.ts';
+
+const MOST_REASONS = 3; // more would fill the window
+
+/** The packages that a project's models import. */
+export class ProjectPackages {
+  readonly isInstalling = signal(false);
+  readonly #channel: ServiceConnection<ChannelClient<typeof agentProtocol>>;
+
+  constructor(project: Project, scope: Scope) {
+    this.#channel = new ServiceConnection({
+      connect: () => requestAgentPort(project, scope),
+      clientOf: (port) =>
+        createChannelClient({ port: wrapMessagePort(port), protocolSchemas: agentProtocol }),
+      scope,
+    });
+  }
+
+  /** Installs all that the project declares, and adds the package of the issue if it doesn't. Models build anew then. */
+  async install(issue: KernelIssue): Promise<void> {
+    const name = packageIssueOf(issue)?.['name'];
+    this.isInstalling.value = true;
+    try {
+      const channel = await this.#channel.client;
+      const add = typeof name === 'string' ? [name] : [];
+      const answer = await channel.call('installPackages', { add });
+      if (answer.success) return;
+      const reasons = (answer.issues ?? []).slice(0, MOST_REASONS).map(({ message }) => message);
+      showNotice([answer.message, ...reasons].join(' '));
+    } catch (error) {
+      showNotice(`The packages weren’t installed. ${reasonOf(error)}`);
+    } finally {
+      this.isInstalling.value = false;
+    }
+  }
+}
+
+/** What is wrong with a package that a model imports, if that is the issue. Installing packages settles it. */
+export function packageIssueOf({ details }: KernelIssue): Record<string, unknown> | undefined {
+  const found = details?.['package'];
+  return isPlainRecord(found) ? found : undefined;
+}

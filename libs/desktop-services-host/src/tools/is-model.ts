@@ -1,0 +1,18 @@
+import { desktopModelExtensions } from '@zorlen/desktop-runtime/kernel-ids';
+
+const scriptExtensions = ['js', 'ts'];
+
+/** Whether a file is a model. Of scripts with no other ending, those are that others would not import by name. */
+export function isModel(path: string, text: string): boolean {
+  const name = path.toLowerCase();
+  const endsWith = (extension: string) => name.endsWith(`.${extension}`);
+  if (desktopModelExtensions.some((one) => !scriptExtensions.includes(one) && endsWith(one))) {
+    return true;
+  }
+  return (
+    scriptExtensions.some(endsWith) &&
+    /^\s*(?:export\s+default\b|export\s+(?:async\s+)?(?:function|const)\s+main\b|module\.exports\s*=)/m.test(
+      text,
+    )
+  );
+}
