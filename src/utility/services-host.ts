@@ -1,5 +1,6 @@
 import { enableCompileCache, flushCompileCache } from 'node:module';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 
 // Only what is loaded from here on comes from the cache.
 enableCompileCache(process.env['QIV_COMPILE_CACHE_DIR']);
@@ -15,22 +16,30 @@ const [{ parentPort }, host, { version }] = await Promise.all([
   import('@zorlen/desktop-services-host'),
   import('../main/version.ts'),
 ]);
-const { createPermissionHost, createPermissionStore, openProjectAgent, ownAgent } = host;
+const { createPermissionHost, createPermissionStore, openProjectAgent, openShell, ownAgent } = host;
 const { QIV_AUTHORITY_DIR: authorityDirectory } = process.env;
+const supervisor = fileURLToPath(new URL('shell-supervisor.ts', import.meta.url));
 host.startServicesHost({
   parentPort,
   build: version,
-  parts: (services) => ({
-    ...(authorityDirectory && {
-      permissions: createPermissionHost({
-        ...services,
-        store: createPermissionStore(join(authorityDirectory, 'permissions')),
-      }),
-    }),
-    openRevisions: (project) => host.openRevisions(project, services),
-    openAgentHost: (project) =>
-      openProjectAgent(project, { qiv: ownAgent({ project, services, release: version }) }),
-  }),
+  parts: (services) => {
+    const store =
+      authorityDirectory && createPermissionStore(join(authorityDirectory, 'permissions'));
+    const shell = store
+      ? openShell({ services, permissions: store, dataFolder: authorityDirectory, supervisor })
+      : undefined;
+    return {
+      ...(store && { permissions: createPermissionHost({ ...services, store }) }),
+      ...(shell && { terminals: shell.terminals }),
+      openRevisions: (project) => host.openRevisions(project, services),
+      openAgentHost: (project) =>
+        openProjectAgent(
+          project,
+          { qiv: ownAgent({ project, services, release: version, shell }) },
+          services,
+        ),
+    };
+  },
 });
 
 flushCompileCache(); // a host is killed in the end, and then writes nothing

@@ -19,5 +19,6 @@ export type {
 export { openRevisions } from './project-host/open-revisions.ts';
 export { ProjectCheckouts } from './project-host/project-checkouts.ts';
 export { createShellCheckouts } from './project-host/shell-checkouts.ts';
+export { openShell, type HostShell, type OpenShellOptions } from './shell/open-shell.ts';
 export { createServicesHost, type ServicesHostOptions } from './services-host.ts';
 export { startServicesHost, type ServicesParentPort } from './start-services-host.ts';

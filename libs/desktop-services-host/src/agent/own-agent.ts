@@ -1,6 +1,8 @@
 import type { ModelGatewayTransport } from '@zorlen/agent-host';
 import type { TurnEngine } from '@zorlen/agent-host/contract';
+import type { ShellClient } from '@zorlen/chat';
 import type { AgentConfiguration, AgentProject, HostServices } from '../parts.ts';
+import type { HostShell } from '../shell/open-shell.ts';
 
 export interface OwnAgentOptions {
   readonly project: AgentProject;
@@ -10,6 +12,8 @@ export interface OwnAgentOptions {
   >;
   /** Of the application. */
   readonly release: string;
+  /** Runs the agent's commands. Without it, the agent is offered no shell. */
+  readonly shell?: Pick<HostShell, 'clientFor'> | undefined;
 }
 
 /** Qiv's own agent for the chats of a project. It is loaded when it is first asked for something. */
@@ -19,13 +23,19 @@ export function ownAgent(options: OwnAgentOptions): TurnEngine {
   return {
     admit: async (configuration) => (await engine()).admit!(configuration),
     start: async (turn) => (await engine()).start(turn),
+    answerApproval: async (answer) => (await engine()).answerApproval?.(answer),
   };
 }
 
-async function loadAgent({ project, services, release }: OwnAgentOptions): Promise<TurnEngine> {
+async function loadAgent({
+  project,
+  services,
+  release,
+  shell: hostShell,
+}: OwnAgentOptions): Promise<TurnEngine> {
   const [
     { createAgentEngine },
-    { getProviderFacingToolInputSchemas, toolNames },
+    { getProviderFacingToolInputSchemas, shellInputSchema, toolNames },
     { createHostToolRegistry },
   ] = await Promise.all([
     import('@zorlen/agent-host'),
@@ -33,13 +43,25 @@ async function loadAgent({ project, services, release }: OwnAgentOptions): Promi
     import('../tools/host-tool-registry.ts'),
   ]);
   const { prepareNativeKernel: prepareKernel, agentConfiguration, runtimeClientFor } = services;
+  const commands = hostShell?.clientFor(project);
+  const shell = commands && {
+    ...commands,
+    inputSchema: shellInputSchema as unknown as ShellClient['inputSchema'],
+  };
+  const absent = new Set<string>([
+    toolNames.history, // nobody keeps a history here yet
+    ...(shell ? [] : [toolNames.shell]),
+  ]);
   return createAgentEngine({
     transport: () => transportOf(agentConfiguration()),
     release,
-    definitions: getProviderFacingToolInputSchemas({
-      modelSupport: (name) => name !== toolNames.history, // nobody keeps a history here yet
+    definitions: getProviderFacingToolInputSchemas({ modelSupport: (name) => !absent.has(name) }),
+    tools: createHostToolRegistry({
+      ...project,
+      prepareKernel,
+      runtimeClientFor,
+      ...(shell && { shell: () => shell }),
     }),
-    tools: createHostToolRegistry({ ...project, prepareKernel, runtimeClientFor }),
   }) as TurnEngine;
 }
 

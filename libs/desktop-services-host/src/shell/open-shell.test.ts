@@ -1,0 +1,133 @@
+import { mkdtemp, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import {
+  currentRunOf,
+  emptyChatLedger,
+  foldReadAnswer,
+  type ChatLogRow,
+} from '@zorlen/agent-host/contract';
+import { eventually } from '@zorlen/core/testing';
+import { resultOf, startModelServer, type Rule } from '@zorlen/model-server';
+import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
+import { expect, onTestFinished, test } from 'vitest';
+import { agentProtocol } from '../agent-channel.ts';
+import { openProjectAgent } from '../agent/open-project-agent.ts';
+import { ownAgent } from '../agent/own-agent.ts';
+import { openHost } from '../fixtures/open-host.ts';
+import { createPermissionStore } from '../tools/permissions/permission-store.ts';
+import { openShell } from './open-shell.ts';
+
+const supervisor = fileURLToPath(
+  new URL('../../../../src/utility/shell-supervisor.ts', import.meta.url),
+);
+
+/** A chat whose agent runs one command, and again until it is told what came of it. */
+async function openChat(command: string) {
+  const runsCommand: Rule = (request) => {
+    const result = resultOf(request, 'shell');
+    if (result !== undefined) return { text: 'Done.' };
+    const reason = `To see what happens, for the ${request.messages.length}th time.`;
+    return { calls: [{ name: 'shell', input: { command, reason } }] };
+  };
+  const server = await startModelServer([runsCommand]);
+  onTestFinished(server.close);
+  const dataFolder = await realpath(await mkdtemp(join(tmpdir(), 'qiv-shell-data-')));
+  onTestFinished(() => rm(dataFolder, { recursive: true, force: true }));
+  const permissions = createPermissionStore(join(dataFolder, 'permissions'));
+  const { project, host, connect } = await openHost({
+    parts: (services) => {
+      const shell = openShell({ services, dataFolder, supervisor, permissions });
+      return {
+        openAgentHost: (project) =>
+          openProjectAgent(project, { qiv: ownAgent({ project, services, release: '1', shell }) }),
+      };
+    },
+  });
+  await writeFile(join(project, 'plate.scad'), 'cube(1);');
+  const gateway = { gateway: server.url, funding: 'unfunded' } as const;
+  host.receive({ type: 'agent-host-configuration', ...gateway }, []);
+  const { farEnd } = connect('agentHost', { workspaceRoot: project, projectId: 'p' });
+  const page = createChannelClient({
+    port: wrapMessagePort(farEnd),
+    protocolSchemas: agentProtocol,
+  });
+  const send = (type: 'start' | 'resume' | 'cancel' | 'resolve-interrupt', payload: object) =>
+    page.call(type, {
+      commandId: crypto.randomUUID(),
+      payload: { chatId: 'chat', runId: 'r', ...payload },
+    } as never);
+  const read = async () => {
+    const answer = await page.call('read', { chatId: 'chat', cursor: 0, limit: 1000 });
+    const folded = foldReadAnswer(emptyChatLedger, answer);
+    if (folded.kind !== 'folded') throw new Error('The chat cannot be read.');
+    const rows = 'events' in answer ? (answer.events as readonly ChatLogRow[]) : [];
+    return { run: currentRunOf(folded.ledger), rows };
+  };
+  const start = () =>
+    send('start', {
+      message: { id: 'm', role: 'user', content: 'Run it.' },
+      trigger: 'submit',
+      configuration: { model: { modelId: 'm', providerKind: 'anthropic', contextWindow: 100_000 } },
+    });
+  const outputs = async () =>
+    (await read()).rows.flatMap((row) =>
+      row.type === 'message.appended' && row.message.role === 'tool-output'
+        ? [row.message.content as Record<string, unknown>]
+        : [],
+    );
+  const recorded = async () => {
+    const text = await readFile(join(dataFolder, 'permissions/shell-calls.jsonl'), 'utf8');
+    return text
+      .trim()
+      .split('\n')
+      .map((line) => JSON.parse(line) as object);
+  };
+  return { project, dataFolder, permissions, send, read, start, outputs, recorded };
+}
+
+test('a command runs once the person has agreed, and its output comes back', async () => {
+  const chat = await openChat('cat plate.scad; echo made > made.txt; git status');
+  expect(await chat.start()).toMatchObject({ status: 'applied' });
+  const interruptId = await eventually(async () => {
+    const { run } = await chat.read();
+    expect(run).toMatchObject({ lifecycle: 'paused' });
+    const [[id, question] = []] = run!.pendingInterrupts;
+    expect(question?.prompt).toMatch(
+      /^Run Bash in the project folder:\ncat plate.*\nThe agent says: To see/,
+    );
+    return id;
+  });
+  expect(await readdir(chat.project)).not.toContain('made.txt');
+
+  await chat.send('resolve-interrupt', { interruptId, outcome: 'approved' });
+  await chat.send('resume', {});
+  await eventually(async () =>
+    expect((await chat.read()).run).toMatchObject({ lifecycle: 'completed' }),
+  );
+  expect((await chat.outputs()).at(-1)).toMatchObject({
+    status: 'completed',
+    exitCode: 128, // the project has no repository
+    output: expect.stringMatching(/^cube\(1\);fatal: not a git repository/),
+    approval: { approvedBy: 'person', mode: 'ask' },
+  });
+  expect(await readFile(join(chat.project, 'made.txt'), 'utf8')).toBe('made\n');
+  expect(await chat.recorded()).toMatchObject([{ chatId: 'chat', status: 'completed' }]);
+  expect(await readdir(join(chat.dataFolder, 'shell/executions'))).toEqual([]);
+});
+
+test('a chat may run its commands unasked, and stopping the run stops them', async () => {
+  const chat = await openChat('echo up > up.txt; sleep 1000');
+  await chat.permissions.setChatMode(chat.project, 'chat', 'bypass');
+  await chat.start();
+  await eventually(async () => expect(await readdir(chat.project)).toContain('up.txt'));
+  await chat.send('cancel', {});
+  await eventually(async () =>
+    expect((await chat.read()).run).toMatchObject({ lifecycle: 'cancelled' }),
+  );
+  await eventually(async () => {
+    expect(await chat.recorded()).toMatchObject([{ mode: 'bypass', status: 'stopped' }]);
+  });
+  expect(await readdir(join(chat.dataFolder, 'shell/executions'))).toEqual([]);
+});

@@ -1,0 +1,154 @@
+import { readdir } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { ShellCallOutput, ShellClient, ShellRunRequest } from '@zorlen/chat';
+import { messageOf, type JsonObject } from '@zorlen/core';
+import type { ShellProbe, ShellService, TerminalConcern } from '@zorlen/shell-service';
+import type { AgentProject, HostServices, TerminalsPart } from '../parts.ts';
+import type { PermissionStore } from '../tools/permissions/permission-store.ts';
+import { recordShellCall } from '../tools/permissions/record-shell-call.ts';
+
+export interface OpenShellOptions {
+  readonly services: HostServices;
+  /** Where the application keeps its own records. */
+  readonly dataFolder: string;
+  /** The program that prepares each launch. */
+  readonly supervisor: string;
+  readonly permissions: PermissionStore;
+}
+
+type Project = Pick<AgentProject, 'workspaceRoot' | 'checkouts'>;
+
+/** Runs the commands of all agents, and the terminals of all pages. */
+export interface HostShell {
+  /** For the agents of one project. Nothing where no command can be contained. */
+  clientFor(project: Project): Pick<ShellClient, 'run' | 'isError'> | undefined;
+  readonly terminals: TerminalsPart;
+}
+
+export function openShell(options: OpenShellOptions): HostShell {
+  const { services, permissions } = options;
+  const { log, programsReady } = services;
+  const chats = new Map<string, { readonly projectRoot: string; readonly chatId?: string }>();
+
+  let loading: Promise<ShellService | undefined> | undefined;
+  const service = () =>
+    (loading ??= loadService(options, async (runId) => {
+      const { projectRoot = '', chatId } = chats.get(runId) ?? {};
+      return chatId === undefined ? undefined : permissions.modeOf(projectRoot, chatId);
+    }));
+  endLeftovers().catch((error: unknown) => {
+    log('shell.recovery-failed', { message: messageOf(error) }, 'warn');
+  });
+
+  return {
+    clientFor: (project) => (canContain() ? clientFor(project) : undefined),
+    terminals: lazyTerminals(options, service),
+  };
+
+  /** What an earlier process has left is ended now. Mostly there is nothing, and then nothing is loaded. */
+  async function endLeftovers(): Promise<void> {
+    await programsReady;
+    const kept = await readdir(join(options.dataFolder, 'shell', 'executions')).catch(() => []);
+    if (kept.some((name) => name.endsWith('.json'))) await (await service())?.recovered();
+  }
+
+  function clientFor({ workspaceRoot, checkouts }: Project): Pick<ShellClient, 'run' | 'isError'> {
+    return {
+      isError: ({ status }) => status !== 'completed',
+      async run(request) {
+        const { runId, chatId } = request;
+        chats.set(runId, { projectRoot: workspaceRoot, ...(chatId !== undefined && { chatId }) });
+        const checkout = checkouts.get(runId)?.cwd ?? workspaceRoot;
+        const shell = await service();
+        const output = await shell!.run(request, { checkout, projectRoot: workspaceRoot });
+        await record(workspaceRoot, request, output);
+        return output;
+      },
+    };
+  }
+
+  async function record(
+    projectRoot: string,
+    { runId, chatId, toolCallId, input }: ShellRunRequest,
+    output: ShellCallOutput,
+  ): Promise<void> {
+    const call = { projectRoot, runId, toolCallId, output, widened: isWidened(input) };
+    try {
+      await recordShellCall(permissions, { ...call, ...(chatId !== undefined && { chatId }) });
+    } catch (error) {
+      log('shell.call-unrecorded', { message: messageOf(error) }, 'warn');
+    }
+  }
+}
+
+function canContain(): boolean {
+  return process.platform === 'linux' || process.platform === 'darwin';
+}
+
+/** The command asked for more than the project. */
+function isWidened(input: JsonObject): boolean {
+  return ['read', 'write', 'domains'].some((kind) => {
+    const asked = input[kind];
+    return Array.isArray(asked) && asked.length > 0;
+  });
+}
+
+async function loadService(
+  { services, dataFolder, supervisor }: OpenShellOptions,
+  permissionModeOf: (runId: string) => Promise<'ask' | 'bypass' | undefined>,
+): Promise<ShellService | undefined> {
+  const { createShellService, desktopShellProvider } = await import('@zorlen/shell-service');
+  const provider = desktopShellProvider({ dataFolder, supervisor });
+  if (!provider) return undefined;
+  const { log, programsReady, trustedRoots } = services;
+  return createShellService({
+    provider,
+    sessionBase: tmpdir(),
+    permissionModeOf,
+    projectRoots: trustedRoots,
+    appDataRoots: [dirname(dataFolder)],
+    programsReady,
+    log: (event, detail) => log(event, detail, 'warn'),
+  });
+}
+
+/** Nothing of the terminals is loaded before a page opens the first one. */
+function lazyTerminals(
+  { services }: OpenShellOptions,
+  service: () => Promise<ShellService | undefined>,
+): TerminalsPart {
+  const { isTrustedRoot, log } = services;
+  let concern: TerminalConcern | undefined;
+  const open = async (): Promise<TerminalConcern> => {
+    const { createTerminalConcern } = await import('@zorlen/shell-service');
+    concern ??= createTerminalConcern({ isTrustedRoot, log, shell: probe });
+    return concern;
+  };
+  const probe = async (): Promise<ShellProbe> => {
+    const shell = await service();
+    if (shell) return { status: 'ready', shell };
+    return {
+      status: 'unavailable',
+      code: 'platform-unsupported',
+      message: 'The shell is not available on this platform yet.',
+      recovery: 'Use Qiv on macOS or Linux for the shell and Terminal.',
+    };
+  };
+  return {
+    serve(port, context) {
+      open().then(
+        (terminals) => terminals.serve(port, context),
+        (error: unknown) => {
+          log('terminal.unavailable', { message: messageOf(error) }, 'warn');
+          port.close();
+        },
+      );
+    },
+    get sessions() {
+      return concern?.sessions ?? 0;
+    },
+    trustedRootsChanged: () => concern?.trustedRootsChanged(),
+    closeAll: async () => concern?.closeAll(),
+  };
+}

@@ -1,0 +1,16 @@
+export type { PermissionMode } from './agent/decide.ts';
+export type { HoldAnswer, ProjectExecutions } from './agent/recovery.ts';
+export { desktopShellProvider, type DesktopShellProviderOptions } from './desktop-provider.ts';
+export {
+  createShellService,
+  type ShellPlace,
+  type ShellService,
+  type ShellServiceOptions,
+} from './service.ts';
+export {
+  createTerminalConcern,
+  type ShellProbe,
+  type TerminalConcern,
+  type TerminalConcernOptions,
+} from './terminal/concern.ts';
+export type { TerminalRequest } from './terminal/open-terminal.ts';

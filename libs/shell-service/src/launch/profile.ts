@@ -1,0 +1,94 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { SandboxRuntimeConfig } from '@anthropic-ai/sandbox-runtime';
+import { realPathOf } from '@zorlen/filesystem/location';
+import type { ShellLaunch } from '../contract.ts';
+import { shellBaselineDenied, zshStartupFiles } from '../grant/baseline.ts';
+import { caselessGlobs } from '../grant/control-directories.ts';
+
+/** What the sandbox runtime is told of a launch. */
+export type SandboxProfile = SandboxRuntimeConfig;
+
+export interface ProfileOptions {
+  readonly home: string;
+  readonly platform?: NodeJS.Platform;
+  readonly ripgrepPath?: string | undefined;
+  readonly bwrapPath?: string | undefined;
+  readonly socatPath?: string | undefined;
+  /** Where the runtime keeps the socket of its network proxy. */
+  readonly runtimeFolder?: string | undefined;
+}
+
+export const defaultBwrapPath = '/usr/bin/bwrap';
+
+type Launch = Pick<ShellLaunch, 'filesystem' | 'network' | 'startupFiles'>;
+
+export function shellSandboxProfile(launch: Launch, options: ProfileOptions): SandboxProfile {
+  const { home, platform = process.platform, ripgrepPath = 'rg', runtimeFolder } = options;
+  const { filesystem, network, startupFiles: readsStartupFiles } = launch;
+  const { domains } = network;
+  const startupFiles = readsStartupFiles ? zshStartupFiles.map((name) => join(home, name)) : [];
+  const baseline = shellBaselineDenied(platform, home, process.env).filter(
+    (path) => !startupFiles.includes(path),
+  );
+  const denied = bothForms([...filesystem.denied, ...baseline]);
+  const readOnly = bothForms([...filesystem.readOnly, ...startupFiles]);
+  const writable = bothForms(filesystem.writable);
+  const { stores = [], protect = [] } = filesystem.guardedStores ?? {};
+  const guarded = stores.flatMap((store) => protect.map((name) => join(store, name)));
+  const absent = platform === 'darwin' ? filesystem.directories.flatMap(inAnyCase) : [];
+  const literal = (paths: readonly string[]) =>
+    [...new Set(paths)].map((path) => ({ path, literal: true }) as const); // "[a]" is a name here
+
+  return {
+    network: {
+      allowedDomains: [...domains],
+      deniedDomains: domains.length > 0 ? [] : ['*'],
+      strictAllowlist: true,
+    },
+    filesystem: {
+      denyRead: literal([...unrelatedFolders(platform), ...denied]),
+      allowRead: literal([
+        ...bothForms([...filesystem.readable, ...filesystem.readOnly]),
+        ...writable,
+        ...readOnly,
+        ...runtimeReadRoots(),
+        ...(runtimeFolder ? [runtimeFolder] : []),
+      ]),
+      allowWrite: literal(writable),
+      denyWrite: [...literal([...denied, ...readOnly, ...bothForms(guarded)]), ...absent],
+    },
+    allowPty: false,
+    ripgrep: { command: ripgrepPath },
+    ...(platform === 'linux' && {
+      bwrapPath: options.bwrapPath ?? defaultBwrapPath,
+      socatPath: options.socatPath ?? '/usr/bin/socat',
+    }),
+  };
+}
+
+/** Of a computer's folders, all that programs don't need to run at all. People keep their data in any of them. */
+function unrelatedFolders(platform: NodeJS.Platform): string[] {
+  if (platform !== 'linux') return ['/Users', '/Volumes', '/private/tmp', '/private/var/folders'];
+  const needed = /^(?:bin|sbin|usr|etc|lib.*|opt|dev|proc|sys|var|nix|gnu|boot)$/;
+  const others = readdirSync('/').filter((name) => !needed.test(name));
+  const within = ['/var/tmp', '/var/mail', '/var/spool', '/var/backups'].filter(existsSync);
+  return [...others.map((name) => `/${name}`), ...within];
+}
+
+/** The runtime starts a helper of its own inside the sandbox. */
+function runtimeReadRoots(): string[] {
+  const entry = fileURLToPath(import.meta.resolve('@anthropic-ai/sandbox-runtime'));
+  return [join(dirname(dirname(entry)), 'vendor')];
+}
+
+/** Paths as they are written and where they really lead, since programs may take either way. */
+function bothForms(paths: readonly string[]): string[] {
+  return paths.flatMap((path) => [path, realPathOf(path)]);
+}
+
+/** Most disks of macOS take any letter case for the same name. */
+function inAnyCase(path: string): string[] {
+  return caselessGlobs(basename(path)).map((pattern) => join(dirname(path), pattern));
+}

@@ -1,0 +1,42 @@
+import { lstat, mkdir, mkdtemp, realpath, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { codeOf } from '@zorlen/core';
+
+export const privateRootPrefix = 'qiv-shell-';
+
+/** The folders that one execution has for itself. */
+export interface SessionRoots {
+  readonly root: string;
+  readonly home: string;
+  readonly temporary: string;
+}
+
+export async function createSessionRoots(
+  base: string,
+  platform: NodeJS.Platform = process.platform,
+): Promise<SessionRoots> {
+  const root = await mkdtemp(join(await realpath(base), privateRootPrefix));
+  const home = join(root, 'home');
+  const temporary = join(root, 'tmp');
+  for (const folder of [home, temporary]) await mkdir(folder, { mode: 0o700 });
+  if (platform === 'win32') {
+    for (const name of ['Roaming', 'Local']) {
+      await mkdir(join(home, 'AppData', name), { recursive: true });
+    }
+  }
+  return { root, home, temporary };
+}
+
+/** Tells whether the folder is gone. Only one that was made by `createSessionRoots` is removed. */
+export async function removePrivateRoot(base: string, root: string): Promise<boolean> {
+  try {
+    const isOurs =
+      dirname(root) === (await realpath(base)) && basename(root).startsWith(privateRootPrefix);
+    if (!isOurs) return false;
+    if (!(await lstat(root)).isDirectory()) return false;
+    await rm(root, { recursive: true, maxRetries: 3 });
+    return true;
+  } catch (error) {
+    return codeOf(error) === 'ENOENT';
+  }
+}

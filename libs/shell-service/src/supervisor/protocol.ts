@@ -1,0 +1,27 @@
+import type { SandboxProfile } from '../launch/profile.ts';
+
+export interface ShellSupervisorJob {
+  readonly command: string;
+  readonly workingDirectory: string;
+  readonly commandId: string;
+  readonly profile: SandboxProfile;
+  /** The command reaches the network through the supervisor's guard proxy. */
+  readonly guard: boolean;
+}
+
+export type SupervisorAnswer =
+  | {
+      readonly status: 'ready';
+      readonly argv: readonly string[];
+      /** Processes that the sandbox needs outside of itself. */
+      readonly helpers: readonly number[];
+    }
+  | { readonly status: 'unavailable'; readonly message: string };
+
+export type SupervisorRequest =
+  /** Gets ready for any job with this much of a profile. */
+  | { readonly type: 'warm-up'; readonly job: Pick<ShellSupervisorJob, 'profile' | 'guard'> }
+  | { readonly type: 'prepare'; readonly job: ShellSupervisorJob }
+  /** The program that the supervisor ends if its own parent ends first. */
+  | { readonly type: 'own'; readonly root: number }
+  | { readonly type: 'close' };

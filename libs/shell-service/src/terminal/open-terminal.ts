@@ -1,0 +1,150 @@
+import { execFile } from 'node:child_process';
+import { realpath, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, join } from 'node:path';
+import { promisify } from 'node:util';
+import { checkAccess, type RequestedAccess } from '../agent/access.ts';
+import { finishExecution } from '../agent/recovery.ts';
+import { unavailableOf } from '../agent/refusals.ts';
+import type { ProviderRefusal, ShellExit, ShellProvider, TerminalSize } from '../contract.ts';
+import { baseEnvironment, searchPath } from '../environment.ts';
+import { compileShellFilesystem } from '../grant/compile.ts';
+import { resolveRootOwned } from '../grant/executables.ts';
+import { toolchainFolders } from '../grant/toolchain.ts';
+import { protectedPathsOf } from '../protected-paths.ts';
+import { createSessionRoots, type SessionRoots } from '../session-roots.ts';
+import type { TerminalRefusal } from './frames.ts';
+
+export interface TerminalSession extends AsyncDisposable {
+  readonly id: string;
+  /** What it may use besides the project. */
+  readonly access: RequestedAccess;
+  readonly output: AsyncIterable<Uint8Array>;
+  write(bytes: Uint8Array): void;
+  resize(size: TerminalSize): void;
+  readonly exited: Promise<ShellExit>;
+}
+
+export type OpenTerminalAnswer =
+  | ({ readonly status: 'refused' } & TerminalRefusal)
+  | { readonly status: 'opened'; readonly session: TerminalSession };
+
+export interface TerminalRequest {
+  readonly projectRoot: string;
+  readonly size: TerminalSize;
+  readonly signal: AbortSignal;
+  readonly access?: RequestedAccess;
+}
+
+export interface TerminalHost {
+  readonly provider: ShellProvider;
+  readonly sessionBase: string;
+  readonly projectRoots: () => readonly string[];
+  readonly appDataRoots: readonly string[];
+}
+
+const noAccess: RequestedAccess = { read: [], write: [], domains: [] };
+
+/** Opens a shell for the person, contained as the agent's commands are, but with the whole repository. */
+export async function openContainedTerminal(
+  request: TerminalRequest,
+  { provider, sessionBase, projectRoots, appDataRoots }: TerminalHost,
+): Promise<OpenTerminalAnswer> {
+  const { size, signal } = request;
+  const checkout = await realpath(request.projectRoot);
+  const checked = await checkAccess(request.access ?? noAccess, appDataRoots);
+  if (checked.status === 'refused') {
+    const recovery = 'Ask for another file or folder.';
+    return { status: 'refused', code: 'invalid-access', message: checked.message, recovery };
+  }
+  const { access } = checked;
+  const isMac = process.platform === 'darwin';
+  const shell = await (isMac
+    ? resolveRootOwned('/bin/zsh', 'Zsh')
+    : resolveRootOwned('/bin/bash', 'Bash'));
+  if (shell.status === 'missing') {
+    return refused({ status: 'sandbox-unavailable', message: shell.message });
+  }
+
+  const roots = await createSessionRoots(sessionBase);
+  const { executionId } = await provider.prepare({
+    privateRoot: roots.root,
+    resource: { key: basename(checkout), root: checkout },
+  });
+  const finish = () =>
+    finishExecution(provider, { executionId, sessionBase, privateRoot: roots.root });
+  try {
+    const [checkoutProtected] = await Promise.all([
+      protectedPathsOf(checkout, 'person'),
+      nameAuthor(checkout, roots),
+    ]);
+    const toolchain = toolchainFolders(searchPath(), homedir());
+    const outcome = await provider.launch({
+      executionId,
+      executablePath: shell.path,
+      arguments: isMac ? ['-i'] : ['--noprofile', '--norc', '-i'],
+      workingDirectory: checkout,
+      commandId: 'terminal',
+      filesystem: await compileShellFilesystem({
+        checkout,
+        session: [roots.home, roots.temporary],
+        toolchain,
+        access,
+        host: { platform: process.platform, projectRoots: projectRoots(), appDataRoots },
+        checkoutProtected,
+      }),
+      network: { domains: access.domains },
+      environment: terminalEnvironment(roots, shell.path),
+      stdio: { kind: 'terminal', size },
+      signal,
+      ...(isMac && { startupFiles: 'zsh', toolchainBins: searchPath().split(':') }),
+    });
+    if (outcome.status !== 'started') {
+      await finish();
+      return refused(outcome);
+    }
+    const { process: program } = outcome;
+    if (program.kind !== 'terminal') throw new Error('The provider started no terminal.');
+    const exited = program.exited.finally(finish);
+    exited.catch(() => undefined);
+    const { output, write, resize } = program;
+    const dispose = async () => {
+      await program.terminate().catch(() => undefined);
+      await exited.catch(() => undefined);
+    };
+    const session = { id: executionId, access, output, write, resize, exited };
+    return { status: 'opened', session: { ...session, [Symbol.asyncDispose]: dispose } };
+  } catch (error) {
+    await finish();
+    throw error;
+  }
+}
+
+function refused(refusal: ProviderRefusal): OpenTerminalAnswer {
+  const { code, message, recovery } = unavailableOf(refusal);
+  return { status: 'refused', code, message, recovery };
+}
+
+function terminalEnvironment(roots: SessionRoots, shell: string): Record<string, string> {
+  return {
+    ...baseEnvironment(roots),
+    SHELL: shell,
+    TERM: 'xterm-256color',
+    COLORTERM: 'truecolor',
+    PS1: String.raw`\[\e[32m\]\W\[\e[0m\] \$ `,
+  };
+}
+
+/** The person's own settings lie outside of the sandbox, and Git makes no commit without a name. */
+async function nameAuthor(checkout: string, { home }: SessionRoots): Promise<void> {
+  const read = async (name: string) => {
+    const asked = promisify(execFile)('git', ['config', '--get', name], { cwd: checkout });
+    const { stdout } = await asked.catch(() => ({ stdout: '' }));
+    return stdout.trim();
+  };
+  const [name, email] = await Promise.all([read('user.name'), read('user.email')]);
+  const lines = Object.entries({ name, email }).flatMap(([key, value]) =>
+    value === '' ? [] : `\t${key} = ${JSON.stringify(value)}\n`,
+  );
+  await writeFile(join(home, '.gitconfig'), `[user]\n${lines.join('')}`);
+}

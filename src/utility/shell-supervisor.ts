@@ -1,0 +1,3 @@
+import { serveShellSupervisor } from '@zorlen/shell-service/supervisor';
+
+serveShellSupervisor();
