@@ -1,6 +1,3 @@
-  installPackagesTool,
-  webSearchTool,
-  webBrowserTool,
 import type { AgentTool } from './agent-tool.ts';
 import { applyParameterOperationTool } from './schemas/apply-parameter-operation.ts';
 import { arrangeWorkbenchTool } from './schemas/arrange-workbench.ts';
@@ -18,12 +15,11 @@ import { installPackagesTool } from './schemas/install-packages.ts';
 import { listDirectoryTool } from './schemas/list-directory.ts';
 import { readFileTool } from './schemas/read-file.ts';
 import { screenshotTool } from './schemas/screenshot.ts';
-import { shellTool } from './schemas/shell.ts';
 import { updateTodosTool } from './schemas/update-todos.ts';
 import { useSkillTool } from './schemas/use-skill.ts';
-
 import { webBrowserTool } from './schemas/web-browser.ts';
 import { webSearchTool } from './schemas/web-search.ts';
+
 /**
  * The tools that models are offered. Providers charge little for a beginning that they have seen, so the order
  * stays as it is, and new tools join at the end.
@@ -46,5 +42,7 @@ export const agentTools: readonly AgentTool[] = [
   updateTodosTool,
   historyTool,
   useSkillTool,
-  shellTool,
+  installPackagesTool,
+  webSearchTool,
+  webBrowserTool,
 ];

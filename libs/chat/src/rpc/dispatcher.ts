@@ -1,16 +1,3 @@
-  async installPackages(args, { packages }, context) {
-    if (!packages) return refusal('unknown', 'Packages cannot be installed here.');
-    return (await packages.install(args as InstallRequest, context)) as unknown as RpcAnswer;
-  },
-  /** Those that come with the application. */
-  readonly packages?: PackagesClient | undefined;
-  /** Whether a file is a model by its name and text. The first one becomes the project's main model. */
-  readonly isModel?: ((path: string, text: string) => boolean) | undefined;
-}
-
-/** Installs packages into the folder that the tools work in. */
-export interface PackagesClient {
-  install(request: InstallRequest, context: RpcContext): Promise<InstallAnswer>;
 import type { ToolFileSystem } from '@zorlen/filesystem';
 import type { AgentToolRpc, InstallAnswer, InstallRequest, RpcAnswer } from '../contract/index.ts';
 import { refusal, toRpcError } from './errors.ts';
@@ -55,6 +42,15 @@ export interface RpcClients extends ModelClients {
   readonly history?: HistoryClient | undefined;
   /** Without it, only the project's own skills are found. */
   readonly skills?: SkillsClient | undefined;
+  /** Those that come with the application. */
+  readonly packages?: PackagesClient | undefined;
+  /** Whether a file is a model by its name and text. The first one becomes the project's main model. */
+  readonly isModel?: ((path: string, text: string) => boolean) | undefined;
+}
+
+/** Installs packages into the folder that the tools work in. */
+export interface PackagesClient {
+  install(request: InstallRequest, context: RpcContext): Promise<InstallAnswer>;
 }
 
 export interface RpcDispatcher {
@@ -121,6 +117,10 @@ const procedures = {
     handleReadRevisions(args as unknown as HistoryInput, history),
   useSkill: (args, { skills, fileSystemFor }, { signal }) =>
     handleUseSkill(args as never, fileSystemFor(signal), skills),
+  async installPackages(args, { packages }, context) {
+    if (!packages) return refusal('unknown', 'Packages cannot be installed here.');
+    return (await packages.install(args as InstallRequest, context)) as unknown as RpcAnswer;
+  },
 } satisfies Record<string, Procedure>;
 
 export type RpcName = keyof typeof procedures;

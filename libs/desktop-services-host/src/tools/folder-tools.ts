@@ -1,9 +1,3 @@
-      packages: packages && {
-        install: (request, context) => packages.install(folder, request, context),
-      },
-      isModel,
-  const { runtimeClientFor, parameters, packages, openMachineTools } = options;
-  /** Those that the agent can read here. */
 import {
   applyClientTextMutation,
   createChatToolRegistry,
@@ -16,10 +10,10 @@ import { composeView, createProviderRpcFileSystem, qivPathPolicy } from '@zorlen
 import { createRuntimeAgentClients } from '@zorlen/model-clients';
 import type { RuntimeClient } from '@zorlen/runtime/client';
 import type { AgentProject } from '../parts.ts';
+import { isModel } from './is-model.ts';
 import { createParametersClient } from './parameters-client.ts';
 import { withArtifactsOf } from './shared-artifacts.ts';
 
-import { isModel } from './is-model.ts';
 export interface FolderToolsOptions {
   readonly workspaceRoot: string;
   readonly fileSystem: Pick<AgentProject['fileSystem'], 'open'>;
@@ -29,16 +23,17 @@ export interface FolderToolsOptions {
   /** Builds the models of a folder. Without it, the agent can only read and write them. */
   readonly runtimeClientFor?: (folder: string) => Promise<RuntimeClient>;
   readonly parameters: AgentProject['parameters'];
+  readonly packages?: AgentProject['packages'];
   readonly openMachineTools?: (project: {
     readonly root: string;
     readonly projectId: string | undefined;
-  readonly packages?: AgentProject['packages'];
   }) => ToolRegistry & { dispose(): void };
   readonly shell?: ChatToolRegistryOptions['shell'];
   readonly web?: ChatToolRegistryOptions['web'];
 }
 
 export interface FolderTools extends ToolRegistry {
+  /** Those that the agent can read here. */
   dispose(): void;
 }
 
@@ -46,6 +41,7 @@ export interface FolderTools extends ToolRegistry {
 export function openFolderTools(options: FolderToolsOptions): FolderTools {
   const { workspaceRoot, folder, projectId, fileSystem, shell, web } = options;
   const { runtimeClientFor, parameters, openMachineTools } = options;
+  const { runtimeClientFor, parameters, packages, openMachineTools } = options;
   const agentView = composeView({
     base: fileSystem.open(folder),
     consumer: 'agent',
@@ -74,6 +70,10 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
           parameters,
         }),
       }),
+      packages: packages && {
+        install: (request, context) => packages.install(folder, request, context),
+      },
+      isModel,
       recordFilesFor,
       fileSystemFor: (signal) =>
         folder === workspaceRoot
