@@ -15,6 +15,7 @@ import { installPackagesTool } from './schemas/install-packages.ts';
 import { listDirectoryTool } from './schemas/list-directory.ts';
 import { readFileTool } from './schemas/read-file.ts';
 import { screenshotTool } from './schemas/screenshot.ts';
+import { shellTool } from './schemas/shell.ts';
 import { updateTodosTool } from './schemas/update-todos.ts';
 import { useSkillTool } from './schemas/use-skill.ts';
 import { webBrowserTool } from './schemas/web-browser.ts';
@@ -45,4 +46,5 @@ export const agentTools: readonly AgentTool[] = [
   installPackagesTool,
   webSearchTool,
   webBrowserTool,
+  shellTool,
 ];

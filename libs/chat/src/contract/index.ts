@@ -33,6 +33,7 @@ export {
   rpcClientErrorCodeSchema,
   type RpcClientErrorCode,
 } from './refusals.ts';
+export { shellInputSchema, type ShellInput } from './schemas/shell.ts';
 export type { Todo } from './schemas/update-todos.ts';
 export type { ShadowedSkill, SkillMetadata } from './skills.ts';
 export {
