@@ -8,6 +8,14 @@ export {
   type HostSession,
 } from './admission/authority.ts';
 export { observeAdmissionRefusals, type AdmissionRefusalReport } from './admission/observed.ts';
+export {
+  createNodeMachineHost,
+  machinesRoute,
+  type MachineHost,
+  type MachineHostOptions,
+  type StreamingMachine,
+} from './host/host.ts';
+export { MachineHostStartInFlightError, machineStartWaitMilliseconds } from './host/starts.ts';
 export type {
   Admitted,
   AdmittedOperation,
@@ -15,3 +23,16 @@ export type {
   MachineJobs,
   RunOperation,
 } from './jobs/contract.ts';
+export type { BindingCompletion, BindingOutcome } from './machines/bindings.ts';
+export type { OperationReport } from './operations/run.ts';
+export { openMachineHostIdentity, type MachineHostIdentity } from './secrets/identity.ts';
+export {
+  createMachineSecretStore,
+  openSecretVault,
+  type MachineSecretStore,
+} from './secrets/secret-store.ts';
+export {
+  createNodeMachineRuntime,
+  type MachineRuntime,
+  type MachineRuntimeOptions,
+} from './services/runtime.ts';

@@ -202,7 +202,8 @@ export const connectionSchema = record({
   identity: z.enum(['authenticated', 'reported', 'address']),
   /** TLS services of the machine. Their certificates are pinned when it is bound. */
   services: maybe(
-    listOf(record({ id: identity, label: text, port: z.int().min(1).max(65_535) }), 16),
+    // Without a port, it is the one that the machine was found at.
+    listOf(record({ id: identity, label: text, port: maybe(z.int().min(1).max(65_535)) }), 16),
   ),
   /** "secret": a person enters the machine's access code. */
   credential: maybe(z.enum(['none', 'secret'])),

@@ -252,8 +252,7 @@ export const machineAlertSchema = record({
 });
 export type MachineAlert = z.infer<typeof machineAlertSchema>;
 
-/** Everything that a machine reports at one time. */
-export const machineSnapshotSchema = record({
+const snapshotShape = {
   /** Anything but "connected" ends the session. */
   connection: z.enum(['connected', 'disconnected', 'occupied']),
   observedAt: instant,
@@ -271,7 +270,10 @@ export const machineSnapshotSchema = record({
   alerts: listOf(machineAlertSchema, 256),
   /** The host's own: a driver leaves it out. */
   operations: maybe(listOf(machineOperationRecordSchema, 64)),
-});
+};
+
+/** Everything that a machine reports at one time. */
+export const machineSnapshotSchema = record(snapshotShape);
 export type MachineSnapshot = z.infer<typeof machineSnapshotSchema>;
 
 /** What a connected machine says it is. */
@@ -292,11 +294,17 @@ export const machineDescriptorSchema = record({
 export type MachineDescriptor = z.infer<typeof machineDescriptorSchema>;
 export type MachineCapabilities = MachineDescriptor['capabilities'];
 
+/** Taken one by one later on, so that one that doesn't read costs no other. */
+const uncheckedComponents = listOf(z.unknown());
+
 /** One item of a session's stream of reports. */
 export const machineObservationSchema = z.discriminatedUnion('type', [
-  record({ type: z.literal('snapshot'), snapshot: machineSnapshotSchema }),
-  /** Only the components that changed; they are checked one by one. */
-  record({ type: z.literal('changed'), observedAt: instant, components: listOf(json) }),
+  record({
+    type: z.literal('snapshot'),
+    snapshot: record({ ...snapshotShape, components: uncheckedComponents }),
+  }),
+  /** Only the components that changed. */
+  record({ type: z.literal('changed'), observedAt: instant, components: uncheckedComponents }),
 ]);
 export type MachineObservation =
   | { readonly type: 'snapshot'; readonly snapshot: MachineSnapshot }

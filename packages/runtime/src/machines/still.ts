@@ -1,9 +1,10 @@
 import { z } from 'zod';
+import { bytes } from '../contracts/document-protocol/values.ts';
 import { instant, record } from './values.ts';
 
 /** One picture of a machine's camera. After `expiresAt` it isn't shown as current any more. */
 export const machineStillSchema = record({
-  bytes: z.instanceof(Uint8Array),
+  bytes,
   mediaType: z.literal('image/jpeg'),
   capturedAt: instant,
   expiresAt: instant,

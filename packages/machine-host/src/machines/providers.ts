@@ -1,0 +1,73 @@
+import { isPlainRecord } from '@zorlen/core';
+import { resolveRuntimePluginDefinition } from '@zorlen/runtime';
+import type { MachineDefinition, MachineProvider } from '@zorlen/runtime/machines';
+import { MachineError } from '../services/errors.ts';
+
+/** The drivers that this host has. */
+export class Providers {
+  readonly list: readonly MachineProvider[];
+  readonly #definitions = new Map<string, Promise<MachineDefinition>>();
+
+  constructor(list: readonly MachineProvider[]) {
+    this.list = list;
+  }
+
+  find(providerId: string): MachineProvider | undefined {
+    return this.list.find(({ id }) => id === providerId);
+  }
+
+  require(providerId: string): MachineProvider {
+    const provider = this.find(providerId);
+    if (!provider) throw new MachineError('MACHINE_PROVIDER_UNAVAILABLE');
+    return provider;
+  }
+
+  /** Loads the code of a driver when it is needed first. */
+  definitionOf(providerId: string): Promise<MachineDefinition> {
+    return this.#definitions.getOrInsertComputed(providerId, async () => {
+      try {
+        return await resolveDefinition(this.require(providerId));
+      } catch (error) {
+        this.#definitions.delete(providerId);
+        throw error;
+      }
+    });
+  }
+}
+
+async function resolveDefinition(provider: MachineProvider): Promise<MachineDefinition> {
+  const definition = await resolveRuntimePluginDefinition<MachineDefinition>('machine', provider);
+  const { bindingConfiguration, submissionConfiguration, settingsConfiguration } = definition;
+  const isSound =
+    hasSchema(bindingConfiguration) &&
+    hasSchema(submissionConfiguration) &&
+    (settingsConfiguration === undefined || hasSchema(settingsConfiguration)) &&
+    isPlainRecord(definition.manifest) &&
+    Array.isArray(definition.manifest.actions) &&
+    Array.isArray(definition.manifest.holds) &&
+    typeof definition.discover === 'function' &&
+    typeof definition.connect === 'function';
+  if (!isSound) throw new MachineError('MACHINE_PROVIDER_DEFINITION_INVALID');
+  return definition;
+}
+
+const hasSchema = (configuration: { readonly schema?: unknown } | undefined) =>
+  typeof configuration?.schema === 'object' && configuration.schema !== null;
+
+export interface BindingNeeds {
+  /** A person has to enter the machine's access code. */
+  readonly code: boolean;
+  /** Their certificates are pinned. */
+  readonly services: NonNullable<MachineProvider['manifest']['connection']['services']>;
+}
+
+/** What binding a machine takes. A simulated one needs nothing. */
+export function bindingNeeds(providers: Providers, providerId: string): BindingNeeds {
+  const { manifest } = providers.require(providerId);
+  const { credential, transport, services = [] } = manifest.connection;
+  const isReal = manifest.simulated !== true;
+  return {
+    code: isReal && credential === 'secret',
+    services: isReal && transport === 'network' ? services : [],
+  };
+}

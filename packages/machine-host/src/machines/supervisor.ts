@@ -1,0 +1,184 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { codeOf, isEqual, messageOf, randomUuid, untilAborted } from '@zorlen/core';
+import type {
+  MachineAlert,
+  MachineCandidate,
+  MachineDefinition,
+  MachineDescriptor,
+  MachineDirectoryEntry,
+  MachineProvider,
+  MachineSession,
+} from '@zorlen/runtime/machines';
+import { hostAlertPrefix, type MachineDirectory } from '../directory/directory.ts';
+import { replyWithin } from '../operations/run.ts';
+import type { MachineRuntime } from '../services/runtime.ts';
+import type { MachineRecord } from '../store/machine-record.ts';
+import type { BoundMachine } from './bound-machine.ts';
+import { hostDescriptorOf } from './identity.ts';
+
+export interface SupervisorOptions {
+  readonly directory: MachineDirectory;
+  readonly runtime: MachineRuntime;
+  readonly definitionOf: (machine: BoundMachine) => Promise<MachineDefinition>;
+  readonly onError: (error: Error) => void;
+  readonly onConnected: (machine: BoundMachine) => void;
+  readonly onReported: (entry: MachineDirectoryEntry) => void;
+  readonly onLost: (machine: BoundMachine) => Promise<void>;
+}
+
+const CONNECT_MILLISECONDS = 60_000;
+const CLOSE_MILLISECONDS = 10_000;
+const FIRST_PAUSE = 1000;
+const LONGEST_PAUSE = 30_000; // a machine that is switched on again is there soon enough
+
+/** The alert of a machine that isn't trusted any more until a person binds it again. */
+export const bindAgainAlert = `${hostAlertPrefix}bind-again`;
+const bindAgainCodes: ReadonlySet<string | undefined> = new Set([
+  'MACHINE_TLS_PIN_MISMATCH',
+  'MACHINE_SECRET_UNKNOWN',
+  'BAMBU_CERTIFICATE_CHANGED',
+]);
+
+/** Keeps a machine connected until the signal aborts. */
+export async function superviseMachine(
+  machine: BoundMachine,
+  options: SupervisorOptions,
+  signal: AbortSignal,
+): Promise<void> {
+  const { directory, onError } = options;
+  const { id: machineId } = machine.record;
+  for (let failures = 0; !signal.aborted; failures += 1) {
+    try {
+      if (await connectOnce(machine, options, signal)) failures = 0;
+    } catch (error) {
+      if (signal.aborted) break;
+      if (failures === 0) onError(error as Error); // the same again and again tells nothing new
+      directory.update({ machineId, alerts: [alertOf(error)] });
+    }
+    const pause = Math.min(FIRST_PAUSE * 2 ** failures, LONGEST_PAUSE);
+    await wait(pause, undefined, { signal, ref: false }).catch(() => undefined);
+  }
+}
+
+/** Serves one connection to its end, and tells whether the machine ever reported. */
+async function connectOnce(
+  machine: BoundMachine,
+  options: SupervisorOptions,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const { directory, definitionOf, onError } = options;
+  const { id: machineId, providerId, name } = machine.record;
+  const lifetime = new AbortController();
+  const both = AbortSignal.any([signal, lifetime.signal]);
+  let session: MachineSession | undefined;
+  try {
+    const definition = await definitionOf(machine);
+    session = await openSession(definition, machine, { runtime: options.runtime, signal: both });
+    const describe = describerOf(session);
+    const descriptor = await replyWithin(CONNECT_MILLISECONDS, describe());
+    machine.connected = { session, descriptor };
+    directory.update({ machineId, alerts: [] });
+    options.onConnected(machine);
+    return await directory.follow({
+      machineId,
+      providerId,
+      name,
+      describe,
+      session,
+      signal: both,
+      onReported: options.onReported,
+    });
+  } finally {
+    if (machine.connected) {
+      machine.connected = undefined;
+      await options.onLost(machine).catch(onError);
+    }
+    lifetime.abort(new Error('The session has ended.'));
+    await closeSession(session).catch(onError);
+  }
+}
+
+/** Opens a session, within a time that no driver may exceed. */
+export async function openSession(
+  definition: MachineDefinition,
+  {
+    record,
+    provider,
+  }: { readonly record: ConnectableRecord; readonly provider?: MachineProvider | undefined },
+  { runtime, signal }: { readonly runtime: MachineRuntime; readonly signal: AbortSignal },
+): Promise<MachineSession> {
+  const { configuration, connection } = record;
+  const candidate = storedTransport(record.candidate, provider);
+  const opening = definition.connect(
+    { candidate, configuration, connection, signal },
+    runtime.connection(),
+  );
+  try {
+    return await replyWithin(CONNECT_MILLISECONDS, untilAborted(opening, signal));
+  } catch (error) {
+    opening.then((late) => closeSession(late)).catch(() => undefined); // nobody else would
+    throw error;
+  }
+}
+
+type ConnectableRecord = Pick<MachineRecord, 'candidate' | 'configuration' | 'connection'>;
+
+export async function closeSession(session: MachineSession | undefined): Promise<void> {
+  if (session) await replyWithin(CLOSE_MILLISECONDS, session.close());
+}
+
+/** An earlier version wrote the path of a serial port as an address. */
+function storedTransport(
+  candidate: MachineCandidate,
+  provider: MachineProvider | undefined,
+): MachineCandidate {
+  const { endpoint } = candidate;
+  const isSerial = provider?.manifest.connection.transport === 'serial';
+  if (!isSerial || endpoint.transport !== 'network') return candidate;
+  return { ...candidate, endpoint: { transport: 'serial', path: endpoint.address } };
+}
+
+/** Gives the same object for as long as the machine says the same of itself. */
+function describerOf(session: MachineSession): () => Promise<MachineDescriptor> {
+  const incarnation = randomUuid();
+  let last: { readonly told: unknown; readonly descriptor: MachineDescriptor } | undefined;
+  return async () => {
+    const told = await session.getDescriptor();
+    if (!last || !isEqual(last.told, told)) {
+      last = { told: structuredClone(told), descriptor: hostDescriptorOf(told, incarnation) };
+    }
+    return last.descriptor;
+  };
+}
+
+function alertOf(error: unknown): MachineAlert {
+  const code = codeOf(error) ?? messageOf(error);
+  if (bindAgainCodes.has(code)) {
+    return {
+      code: bindAgainAlert,
+      severity: 'serious',
+      message: 'This machine can’t prove any more that it is the one that was bound.',
+      blocks: 'everything',
+      remedies: [
+        { type: 'person', instruction: 'Check that it is your machine, then add it again.' },
+      ],
+    };
+  }
+  return {
+    code: `${hostAlertPrefix}unreachable`,
+    severity: 'warning',
+    message: `Qiv can’t reach this machine: ${plainReason(error)}`.slice(0, 1024),
+    blocks: 'everything',
+    remedies: [
+      { type: 'person', instruction: 'Check that it is switched on and on the same network.' },
+    ],
+  };
+}
+
+const reasons: Readonly<Record<string, string>> = {
+  MACHINE_CONNECT_FAILED: 'the connection was refused.',
+  MACHINE_CONNECT_TIMEOUT: 'it doesn’t answer.',
+  MACHINE_REPLY_TIMEOUT: 'it doesn’t answer.',
+};
+
+const plainReason = (error: unknown) => reasons[messageOf(error)] ?? messageOf(error);

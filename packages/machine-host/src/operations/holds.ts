@@ -1,0 +1,119 @@
+import { after } from '@zorlen/core';
+import type {
+  MachineOperationReceipt,
+  MachineReceipt,
+  RunningHold,
+} from '@zorlen/runtime/machines';
+import type { HostActor } from '../admission/authority.ts';
+
+export interface HeldControl {
+  readonly holdId: string;
+  readonly machineId: string;
+  readonly actor: HostActor;
+  readonly running: RunningHold;
+  /** Milliseconds after which it ends unless it is renewed. */
+  readonly lease: number;
+  /** Writes down how the hold ended. */
+  readonly settle: (reply: MachineReceipt) => Promise<MachineOperationReceipt>;
+}
+
+export interface HoldsOptions {
+  readonly now: () => string;
+  readonly onError: (error: Error) => void;
+  readonly isQuiescing: () => boolean;
+  readonly whileStarting: <Result>(start: () => Promise<Result>) => Promise<Result>;
+}
+
+interface Held extends HeldControl {
+  callOff: () => void;
+}
+
+/** Controls that people keep pressed. Each ends by itself when nobody renews it. */
+export class Holds {
+  readonly #options: HoldsOptions;
+  readonly #held = new Map<string, Held>();
+  readonly #ending = new Map<string, Promise<MachineOperationReceipt>>();
+
+  constructor(options: HoldsOptions) {
+    this.#options = options;
+  }
+
+  add(control: HeldControl): void {
+    const held: Held = { ...control, callOff: () => undefined };
+    this.#held.set(control.holdId, held);
+    this.#arm(held);
+  }
+
+  async renew(holdId: string, actor: HostActor): Promise<'held' | 'ended'> {
+    const held = this.#held.get(holdId);
+    if (!held || !isSame(held.actor, actor)) return 'ended';
+    const { isQuiescing, whileStarting, onError } = this.#options;
+    if (isQuiescing()) {
+      await this.end(holdId);
+      return 'ended';
+    }
+    this.#arm(held);
+    try {
+      await whileStarting(() => held.running.extend());
+    } catch (error) {
+      onError(error as Error);
+      await this.end(holdId);
+    }
+    return this.#held.has(holdId) ? 'held' : 'ended';
+  }
+
+  /** Whether the hold is the actor's. */
+  isHeldBy(holdId: string, actor: HostActor): boolean {
+    const held = this.#held.get(holdId);
+    return held !== undefined && isSame(held.actor, actor);
+  }
+
+  /** Asked twice, it gives the same receipt; nothing for a hold that is long over. */
+  async end(holdId: string): Promise<MachineOperationReceipt | undefined> {
+    const held = this.#held.get(holdId);
+    if (!held) return this.#ending.get(holdId);
+    this.#held.delete(holdId);
+    held.callOff();
+    const ending = this.#release(held);
+    this.#ending.set(holdId, ending);
+    try {
+      return await ending;
+    } finally {
+      this.#ending.delete(holdId);
+    }
+  }
+
+  async endAll(machineId?: string): Promise<void> {
+    const ids = [...this.#held.values()]
+      .filter((held) => machineId === undefined || held.machineId === machineId)
+      .map(({ holdId }) => holdId);
+    await Promise.all(ids.map((id) => this.end(id)));
+    await Promise.allSettled(this.#ending.values());
+  }
+
+  async #release({ running, settle }: Held): Promise<MachineOperationReceipt> {
+    const { now, onError } = this.#options;
+    let reply: MachineReceipt;
+    try {
+      reply = await running.release();
+    } catch (error) {
+      onError(error as Error);
+      reply = {
+        status: 'unknown',
+        reason: 'The release reply was lost; the machine stops by itself within its bound.',
+        observedAt: now(),
+      };
+    }
+    return settle(reply);
+  }
+
+  #arm(held: Held): void {
+    held.callOff();
+    held.callOff = after(held.lease, () => {
+      void this.end(held.holdId).catch((error: Error) => this.#options.onError(error));
+    });
+  }
+}
+
+const isSame = (first: HostActor, second: HostActor) =>
+  first.kind === second.kind && first.id === second.id;
