@@ -1,7 +1,9 @@
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
+import { desktopEnvironment } from './environment/desktop-environment.ts';
 import { readSettings } from './settings.ts';
 
+Object.assign(process.env, desktopEnvironment());
 const settings = readSettings();
 enableCompileCache(join(settings.userData, 'compile-cache'));
 

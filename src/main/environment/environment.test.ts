@@ -12,6 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
+import { desktopEnvironment, type DesktopEnvironmentOptions } from './desktop-environment.ts';
 import { keepAwakeWhileStreaming } from './keep-awake.ts';
 import { linkedMainWorktree, mainWorktreeCounterpart } from './linked-worktree.ts';
 import { loginShellEnvironment } from './login-shell.ts';
@@ -70,6 +71,25 @@ test.for<[title: string, shell: () => string]>([
     fallback: true,
   });
   expect(target).toEqual({ PATH: '/usr:/usr/bin' });
+});
+
+const production = { QIV_DESKTOP_CHANNEL: 'production' };
+const analytics = {
+  QIV_ANALYTICS_KEY: 'key',
+  QIV_ANALYTICS_HOST: expect.stringMatching(/^https:/),
+};
+
+test.for<[NodeJS.ProcessEnv, DesktopEnvironmentOptions, NodeJS.ProcessEnv]>([
+  [{ EDITOR: 'vi' }, {}, { EDITOR: 'vi', ...production }],
+  [{ QIV_DESKTOP_CHANNEL: ' ' }, { channel: 'staging' }, { QIV_DESKTOP_CHANNEL: 'staging' }],
+  [{ QIV_DESKTOP_CHANNEL: 'own' }, {}, { QIV_DESKTOP_CHANNEL: 'own' }],
+  [{ QIV_SHELL_DEBUG: '1' }, {}, { QIV_SHELL_DEBUG: '1', ...production }],
+  [{ QIV_SHELL_DEBUG: '1' }, { locked: true }, production],
+  [{ QIV_ANALYTICS_KEY: ' key ' }, { analyticsKey: 'other' }, { ...analytics, ...production }],
+  [{ QIV_ANALYTICS_KEY: ' ' }, { analyticsKey: 'key' }, { ...analytics, ...production }],
+  [{}, { analyticsKey: '' }, production],
+])('%o with %o becomes %o', ([source, options, completed]) => {
+  expect(desktopEnvironment(source, options)).toEqual(completed);
 });
 
 test('the computer stays awake while a machine works', async () => {
