@@ -145,6 +145,9 @@ export function foldedPlaceFor(tab: LayoutTab, open: readonly LayoutTab[]): TabP
   return beside && { beside, direction, share };
 }
 
+/** What a tab at the right edge takes of the window. */
+export const EDGE_SHARE = 0.26;
+
 /** The layout with a tab more. Without a place, the tab goes to the right edge. */
 export function insertTab(
   layout: LayoutNode,
@@ -170,7 +173,12 @@ export function insertTab(
       size: node.size,
     };
   };
-  return place ? insert(layout) : { direction: 'row', children: [layout, added] };
+  if (place) return insert(layout);
+  const children = [
+    { ...layout, size: 1 - EDGE_SHARE },
+    { ...added, size: EDGE_SHARE },
+  ];
+  return { direction: 'row', children };
 }
 
 /** Leaves out what holds no tabs, and joins splits that go the same way. Gives nothing when nothing is left. */

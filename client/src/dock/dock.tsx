@@ -18,6 +18,7 @@ import { render, type VNode } from 'preact';
 import { showContextMenu } from '../menu/context-menu.tsx';
 import { Scope } from '../scope.ts';
 import {
+  EDGE_SHARE,
   fold,
   foldedPlaceFor,
   fromDockview,
@@ -164,7 +165,8 @@ export class Dock {
     }
     const place = this.#placeFor(tab, open);
     if (!place) {
-      this.#api.addPanel({ ...state, position: { direction: 'right' } });
+      const initialWidth = this.element.clientWidth * EDGE_SHARE;
+      this.#api.addPanel({ ...state, position: { direction: 'right' }, initialWidth });
       return;
     }
     const { beside, direction, share = 0.5 } = place;

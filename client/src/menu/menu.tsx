@@ -1,5 +1,5 @@
 import type { ButtonHTMLAttributes, ComponentChildren, TargetedKeyboardEvent } from 'preact';
-import { useId } from 'preact/hooks';
+import { useState } from 'preact/hooks';
 
 export interface MenuProps {
   /** On the button that opens it. */
@@ -10,9 +10,11 @@ export interface MenuProps {
   readonly children: ComponentChildren;
 }
 
+let menus = 0;
+
 /** A button with a menu below it. The arrow keys lead through its entries, and each click closes it. */
 export function Menu({ label, buttonProps = {}, class: ownClass, children }: MenuProps) {
-  const menuId = useId();
+  const [menuId] = useState(() => `menu-${(menus += 1)}`); // `useId` gives each tab of the window the same ones
   return (
     <>
       <button type="button" aria-haspopup="menu" popovertarget={menuId} {...buttonProps}>

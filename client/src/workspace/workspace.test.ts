@@ -46,14 +46,28 @@ exports.main = () => Object.assign(cuboid(), { name: 'Box' });\r\n`,
   mkdirSync(join(folder, '.qiv'), { recursive: true });
   arrange({
     direction: 'row',
-    children: [{ tabs: [{ kind: 'file', path: 'notes.md' }] }, { tabs: [{ kind: 'model' }] }],
+    children: [
+      { tabs: [{ kind: 'file', path: 'notes.md' }] },
+      { tabs: [{ kind: 'model' }] },
+      { tabs: [{ kind: 'model', path: 'box.jscad.js' }] },
+    ],
   });
-  const arranged = 'View of box.jscad.js,notes.md';
+  const arranged = 'View of box.jscad.js,View of box.jscad.js,notes.md';
   await first.until(`${tabs} === '${arranged}'`);
+  await first.until(`document.querySelectorAll('.export').length === 2`);
+  const ids = await first.inPage(`Array.from(document.querySelectorAll('[id]'), ({ id }) => id)`);
+  expect(new Set(ids as string[]).size).toBe((ids as string[]).length); // or a button opens another one's menu
   await first.quit();
   expect(existsSync(layout)).toBe(true);
 
   const second = await startApp(home);
   onTestFinished(second.quit);
-  await second.until(`${tabs} === '${arranged}'`);
+  // Sooner than it is known how the tabs were arranged.
+  await second.until(`{
+    const entries = Array.from(document.querySelectorAll('[role=menuitem]'));
+    const history = entries.find(({ textContent }) => textContent === 'History');
+    history?.click();
+    history !== undefined;
+  }`);
+  await second.until(`${tabs} === 'History,${arranged}'`);
 });
