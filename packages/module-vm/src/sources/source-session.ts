@@ -199,7 +199,7 @@ export class BundlerSourceSession {
     } catch (error) {
       signal.throwIfAborted();
       const message = `${messageOf(error)} ${messageOf((error as Error).cause)}`;
-      return { kind: 'unsupported', id: specifier, message };
+      return refuse(specifier, { ...issue, message }); // the registry may have what the CDNs don't
     }
     const { cachePath, exactVersion, resolutionMetadata } = artifact;
     this.#record({

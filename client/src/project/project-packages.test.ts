@@ -1,0 +1,37 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { playRegistry } from '@zorlen/chat/testing';
+import { eventually } from '@zorlen/core/testing';
+import { expect, onTestFinished, test } from 'vitest';
+import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
+
+test('a person installs the package that a model misses, and the model is built with it', async () => {
+  const registry = await playRegistry({
+    name: 'qiv-test-sizes',
+    version: '1.2.0',
+    manifest: { type: 'module', main: 'index.js' },
+    files: { 'index.js': `export const thickness = 7;` },
+  });
+  onTestFinished(registry.close);
+  const home = createHomeFolder();
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+  const folder = join(home, 'project');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'package-lock.json'), '{"lockfileVersion":3,"packages":{}}');
+  writeFileSync(
+    join(folder, 'plate.jscad.js'),
+    `import { primitives } from '@jscad/modeling';
+    import { thickness } from 'qiv-test-sizes';
+    export const main = () =>
+      Object.assign(primitives.cuboid({ size: [9, 9, thickness] }), { name: thickness + ' mm' });`,
+  );
+  const app = await startApp(home, { folder, env: { npm_config_registry: registry.url } });
+  onTestFinished(app.quit);
+  await app.openModel('plate.jscad.js');
+  await app.click('.problems .install:enabled');
+  await app.until(`${partsShown}?.endsWith('7 mm')`);
+  await app.until(`!document.querySelector('.problems .install')`);
+  expect(JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))).toEqual({
+    dependencies: { 'qiv-test-sizes': '^1.2.0' },
+  });
+});
