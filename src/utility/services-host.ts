@@ -31,6 +31,17 @@ host.startServicesHost({
     return {
       ...(store && { permissions: createPermissionHost({ ...services, store }) }),
       ...(shell && { terminals: shell.terminals }),
+      ...(authorityDirectory && {
+        machines: host.createMachinesPart({
+          services,
+          storeRoot: join(authorityDirectory, 'machines'),
+          async loadProviders() {
+            const { loadMachineProviders } =
+              await import('@zorlen/desktop-runtime/machine-drivers');
+            return loadMachineProviders();
+          },
+        }),
+      }),
       openRevisions: (project) => host.openRevisions(project, services),
       openAgentHost: (project) =>
         openProjectAgent(

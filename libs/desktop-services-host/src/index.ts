@@ -16,6 +16,7 @@ export type {
   TerminalsPart,
   UseFileSystem,
 } from './parts.ts';
+export { createMachinesPart, type DesktopMachines } from './machines/machines-part.ts';
 export { openRevisions } from './project-host/open-revisions.ts';
 export { ProjectCheckouts } from './project-host/project-checkouts.ts';
 export { createShellCheckouts } from './project-host/shell-checkouts.ts';

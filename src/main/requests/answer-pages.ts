@@ -34,15 +34,12 @@ export interface PageRequestOptions
   readonly hasGateway: boolean;
 }
 
-/** The machines' host comes with a later version. */
-const machinesDisabledMessage = 'This version of Qiv can’t work with machines.';
-
 /** Does for pages what they may not do themselves. */
 export function answerPages(options: PageRequestOptions): void {
   const { shell, services } = options;
-  answerServicesPorts({ ...options, machinesDisabledMessage });
+  answerServicesPorts(options);
   answerAgentHostAttachments(options);
-  answerMachineBindings({ ...options, machinesDisabledMessage });
+  answerMachineBindings(options);
   answerPermissionRequests(shell, services);
   answerDirectoryRequests(options);
   answerImportRequests(options);

@@ -7,20 +7,13 @@ import type { ServicesBroker } from '../brokers/services/services.ts';
 export interface MachineBindingOptions {
   readonly shell: Pick<Shell, 'handle'>;
   readonly services: Pick<ServicesBroker, 'completeMachineBinding'>;
-  /** Why nobody can work with machines here. */
-  readonly machinesDisabledMessage?: string;
 }
 
 const machineBindingMilliseconds = 120_000; // a person may have to confirm at the machine
 
 /** Lets pages take a person's last step in connecting a machine. */
-export function answerMachineBindings({
-  shell,
-  services,
-  machinesDisabledMessage: message,
-}: MachineBindingOptions): void {
+export function answerMachineBindings({ shell, services }: MachineBindingOptions): void {
   shell.handle(machineBindingChannel, async (_page, payload) => {
-    if (message) return { status: 'failed', code: 'MACHINES_DISABLED', message };
     const { data: binding } = machineBindingSchema.safeParse(payload);
     if (!binding) throw new Error('Desktop shell refused invalid machine binding completion.');
     try {

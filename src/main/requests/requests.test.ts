@@ -150,11 +150,9 @@ describe('a port to the services', () => {
     const connect = () => {
       throw failure;
     };
-    const machinesDisabledMessage = 'There are no machines.';
-    answerServicesPorts({ shell, log, registry, services: { connect }, machinesDisabledMessage });
+    answerServicesPorts({ shell, log, registry, services: { connect } });
     for (const [concern, given, code] of [
       ['terminal' as never, {}, 'services.unknown-concern'],
-      ['machines', {}, machinesDisabledMessage],
       ['agentHost', { computeMode: 'off' }, 'services.untrusted-root'],
       ['agentHost', { ...context(), workspaceRoot: at('box-2') }, 'services.untrusted-root'],
       ['agentHost', { workspaceRoot: at('box') }, 'services.invalid-compute-mode'],
@@ -269,13 +267,6 @@ test('a machine is bound with bounded texts, and a failure comes with its code',
   for (const change of [{ address: '' }, { ceremonyId: '' }, { accessCode: 'x'.repeat(257) }]) {
     await assert.rejects(page.completeMachineBinding({ ...binding, ...change }), /refused invalid/);
   }
-  const machinesDisabledMessage = 'There are no machines.';
-  answerMachineBindings({ shell, services: { completeMachineBinding }, machinesDisabledMessage });
-  assert.deepEqual(await page.completeMachineBinding(binding), {
-    status: 'failed',
-    code: 'MACHINES_DISABLED',
-    message: machinesDisabledMessage,
-  });
 });
 
 test('the stored results of a trusted project can be cleared, and are let go of in any case', async () => {

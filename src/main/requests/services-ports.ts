@@ -20,8 +20,6 @@ export interface ServicesPortOptions {
   readonly log: Pick<DiagnosticsLog, 'log'>;
   readonly registry: Pick<ProjectRootRegistry, 'isTrusted'>;
   readonly services: Pick<ServicesBroker, 'connect'>;
-  /** Why nobody can work with machines here. */
-  readonly machinesDisabledMessage?: string;
 }
 
 type Context = Readonly<Record<string, string>>;
@@ -30,7 +28,7 @@ const computeModes: ReadonlySet<string | undefined> = new Set(['off', 'memory', 
 
 /** Gives pages ports to the application's services, or tells them why not. */
 export function answerServicesPorts(options: ServicesPortOptions): void {
-  const { shell, log, registry, services, machinesDisabledMessage } = options;
+  const { shell, log, registry, services } = options;
 
   shell.on(servicesConnectChannel, (page, payload) => {
     const { requestId, concern, context } = isPlainRecord(payload) ? payload : {};
@@ -56,7 +54,6 @@ export function answerServicesPorts(options: ServicesPortOptions): void {
       log.log('error', 'services.unknown-concern', { concern });
       return 'services.unknown-concern';
     }
-    if (concern === 'machines' && machinesDisabledMessage) return machinesDisabledMessage;
     const context = readTextRecord('Desktop shell: services context', payload);
     switch (concern) {
       case 'agentHost':
