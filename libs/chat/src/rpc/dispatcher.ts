@@ -24,7 +24,8 @@ import {
   type HistoryClient,
   type HistoryInput,
 } from './handlers/handle-read-revisions.ts';
-import { handleUseSkill, type SkillsClient } from './handlers/handle-use-skill.ts';
+import type { SystemSkill } from '../skills/system-skill.ts';
+import { handleUseSkill } from './handlers/handle-use-skill.ts';
 import type {
   EvaluateModelInput,
   ModelClients,
@@ -40,9 +41,8 @@ export interface RpcClients extends ModelClients {
   readonly recordFilesFor: (signal: AbortSignal) => ToolFileSystem;
   readonly parameters?: ParametersClient | undefined;
   readonly history?: HistoryClient | undefined;
-  /** Without it, only the project's own skills are found. */
-  readonly skills?: SkillsClient | undefined;
   /** Those that come with the application. */
+  readonly systemSkills?: readonly SystemSkill[] | undefined;
   readonly packages?: PackagesClient | undefined;
   /** Whether a file is a model by its name and text. The first one becomes the project's main model. */
   readonly isModel?: ((path: string, text: string) => boolean) | undefined;
@@ -115,8 +115,8 @@ const procedures = {
   },
   readRevisions: (args, { history }) =>
     handleReadRevisions(args as unknown as HistoryInput, history),
-  useSkill: (args, { skills, fileSystemFor }, { signal }) =>
-    handleUseSkill(args as never, fileSystemFor(signal), skills),
+  useSkill: (args, { systemSkills = [], fileSystemFor }, { signal }) =>
+    handleUseSkill(args as never, fileSystemFor(signal), systemSkills),
   async installPackages(args, { packages }, context) {
     if (!packages) return refusal('unknown', 'Packages cannot be installed here.');
     return (await packages.install(args as InstallRequest, context)) as unknown as RpcAnswer;

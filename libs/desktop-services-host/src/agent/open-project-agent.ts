@@ -1,11 +1,13 @@
 import type { TurnEngines } from '@zorlen/agent-host';
 import { agentProtocol } from '../agent-channel.ts';
-import type { AgentHost, AgentProject } from '../parts.ts';
+import type { AgentHost, AgentProject, HostServices } from '../parts.ts';
+import { openImageConverter } from './image-converter.ts';
 
 /** Opens the chats of a project, and answers them with these engines. */
 export async function openProjectAgent(
   { workspaceRoot, fileSystem, admitting }: AgentProject,
   engines: TurnEngines,
+  services?: Pick<HostServices, 'runtimeClientFor'>,
 ): Promise<AgentHost> {
   // The first picture of a model waits for this process to load, and needs no agent.
   const { AgentLauncher, createNodeChatStore, serveAgentChannel } =
@@ -15,7 +17,12 @@ export async function openProjectAgent(
     workspaceRoot,
     watch: (request, handler) => files.watch(request, handler),
   });
-  const launcher = new AgentLauncher({ store, engines, admitting });
+  const launcher = new AgentLauncher({
+    store,
+    engines,
+    admitting,
+    openImageConverter: services && (() => openImageConverter(services, workspaceRoot)),
+  });
   return {
     launcher,
     // The agent works in the project folder itself, and nobody else uses its tools yet.

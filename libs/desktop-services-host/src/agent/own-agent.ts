@@ -35,7 +35,7 @@ async function loadAgent({
 }: OwnAgentOptions): Promise<TurnEngine> {
   const [
     { createAgentEngine },
-    { getProviderFacingToolInputSchemas, shellInputSchema, toolNames },
+    { getProviderFacingToolInputSchemas, readShippedSkills, shellInputSchema, toolNames },
     { createHostToolRegistry },
   ] = await Promise.all([
     import('@zorlen/agent-host'),
@@ -52,16 +52,19 @@ async function loadAgent({
     toolNames.history, // nobody keeps a history here yet
     ...(shell ? [] : [toolNames.shell]),
   ]);
+  const tools = createHostToolRegistry({
+    ...project,
+    prepareKernel,
+    runtimeClientFor,
+    shippedSkills: await readShippedSkills(),
+    ...(shell && { shell: () => shell }),
+  });
   return createAgentEngine({
     transport: () => transportOf(agentConfiguration()),
     release,
     definitions: getProviderFacingToolInputSchemas({ modelSupport: (name) => !absent.has(name) }),
-    tools: createHostToolRegistry({
-      ...project,
-      prepareKernel,
-      runtimeClientFor,
-      ...(shell && { shell: () => shell }),
-    }),
+    tools,
+    skillsFor: tools.skillsFor,
   }) as TurnEngine;
 }
 

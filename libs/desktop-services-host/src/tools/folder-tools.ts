@@ -2,8 +2,11 @@ import {
   applyClientTextMutation,
   createChatToolRegistry,
   createRpcDispatcher,
+  discoverSkills,
   toRpcError,
   type ChatToolRegistryOptions,
+  type ShippedSkills,
+  type SkillMetadata,
   type ToolRegistry,
 } from '@zorlen/chat';
 import { composeView, createProviderRpcFileSystem, qivPathPolicy } from '@zorlen/filesystem';
@@ -28,25 +31,28 @@ export interface FolderToolsOptions {
     readonly root: string;
     readonly projectId: string | undefined;
   }) => ToolRegistry & { dispose(): void };
+  /** The skills that come with the application. */
+  readonly shippedSkills?: ShippedSkills;
   readonly shell?: ChatToolRegistryOptions['shell'];
   readonly web?: ChatToolRegistryOptions['web'];
 }
 
 export interface FolderTools extends ToolRegistry {
   /** Those that the agent can read here. */
+  skills(): Promise<readonly SkillMetadata[]>;
   dispose(): void;
 }
 
 /** The tools of an agent that works in one folder. */
 export function openFolderTools(options: FolderToolsOptions): FolderTools {
-  const { workspaceRoot, folder, projectId, fileSystem, shell, web } = options;
-  const { runtimeClientFor, parameters, openMachineTools } = options;
+  const { workspaceRoot, folder, projectId, fileSystem, shippedSkills, shell, web } = options;
   const { runtimeClientFor, parameters, packages, openMachineTools } = options;
   const agentView = composeView({
     base: fileSystem.open(folder),
     consumer: 'agent',
     policy: qivPathPolicy,
     masked: true,
+    overlays: shippedSkills ? [shippedSkills.overlay] : [],
   });
   const agentFilesFor = (signal: AbortSignal) =>
     createProviderRpcFileSystem(agentView, { applyEdit: applyClientTextMutation, signal });
@@ -74,6 +80,7 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
         install: (request, context) => packages.install(folder, request, context),
       },
       isModel,
+      systemSkills: shippedSkills?.skills,
       recordFilesFor,
       fileSystemFor: (signal) =>
         folder === workspaceRoot
@@ -87,6 +94,8 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
   });
   return {
     invoke,
+    skills: () =>
+      discoverSkills(agentFilesFor(new AbortController().signal), shippedSkills?.skills ?? []),
     dispose: () => machines?.dispose(),
   };
 }

@@ -1,4 +1,10 @@
-import { toolNames, type ToolInvocation, type ToolRegistry, type ToolResult } from '@zorlen/chat';
+import {
+  toolNames,
+  type SkillMetadata,
+  type ToolInvocation,
+  type ToolRegistry,
+  type ToolResult,
+} from '@zorlen/chat';
 import type { AgentProject } from '../parts.ts';
 import { openFolderTools, type FolderToolsOptions } from './folder-tools.ts';
 import { invokePrepareKernel, type PrepareKernel } from './prepare-kernel.ts';
@@ -22,11 +28,14 @@ const projectPrintTools: ReadonlySet<string> = new Set(['request_job']);
 
 /** The tools of a project's agents. Each call works in the folder of its run. */
 export function createHostToolRegistry(options: HostToolRegistryOptions): ToolRegistry & {
+  /** Those that the agent can read where a run works. */
+  skillsFor(runId: string): Promise<readonly SkillMetadata[]>;
   dispose(): void;
 } {
   const registry = new HostToolRegistry(options);
   return {
     invoke: (invocation) => registry.invoke(invocation),
+    skillsFor: (runId) => registry.skillsFor(runId),
     dispose: () => registry.dispose(),
   };
 }
@@ -56,6 +65,13 @@ class HostToolRegistry {
     if (named !== undefined) return this.#rootedRegistry(folder, named).invoke(invocation);
     const message = `${folder} holds no qiv.json, so nothing in it can run on a machine. Request jobs from a Qiv project folder.`;
     return { content: { errorCode: 'PROJECT_NOT_NAMED', message }, isError: true };
+  }
+
+  skillsFor(runId: string): Promise<readonly SkillMetadata[]> {
+    const { workspaceRoot, projectId, checkouts, projectIdOf } = this.#options;
+    const folder = checkouts.get(runId)?.cwd ?? workspaceRoot;
+    const named = projectIdOf ? undefined : projectId;
+    return (this.#rooted.get(folder)?.tools ?? this.#rootedRegistry(folder, named)).skills();
   }
 
   dispose(): void {

@@ -19,7 +19,7 @@ import { StoredChats, type ChatView } from './stored-chats.ts';
 
 export interface AgentLauncherOptions extends Pick<
   QivAgentHostOptions,
-  'engines' | 'placement' | 'delays' | 'clock'
+  'engines' | 'openImageConverter' | 'placement' | 'delays' | 'clock'
 > {
   readonly store: ChatStore;
   /** False while the project closes: then nothing new is started. */

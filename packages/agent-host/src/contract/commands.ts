@@ -1,7 +1,7 @@
 // What a page asks of a chat's runs, and the one answer that each command gets.
 
 import { z } from 'zod';
-import { userMessageSchema } from './messages.ts';
+import { sentMessageSchema } from './messages.ts';
 import { runConfigurationSchema } from './run-configuration.ts';
 
 const id = z.string().min(1);
@@ -13,7 +13,7 @@ export const commandPayloads = {
   start: z
     .object({
       ...run, // the sender makes the run's id, and it can be admitted once
-      message: userMessageSchema,
+      message: sentMessageSchema,
       /** "submit" says something new. Any other goes on from `retainedMessageIds`, what is kept of the history. */
       trigger: z.string().min(1),
       retainedMessageIds: z.array(z.string()).optional(),

@@ -67,6 +67,13 @@ export interface FileRefBlock {
   readonly filename?: string;
 }
 
+/** A file as a page sends it. The host stores it, and the message names it from then on. */
+export interface UploadBlock {
+  readonly type: 'upload';
+  readonly bytes: Uint8Array;
+  readonly filename?: string;
+}
+
 export interface ThinkingBlock {
   readonly type: 'thinking';
   readonly thinking: string;
@@ -154,6 +161,13 @@ const providerMessage = z.discriminatedUnion('role', [
 ]);
 
 export const userMessageSchema = userMessage as unknown as z.ZodType<UserMessage>;
+
+/** What the person says, with the files that they give. */
+export interface SentMessage extends Omit<UserMessage, 'content'> {
+  readonly content: string | readonly (UserBlock | UploadBlock)[];
+}
+
+export const sentMessageSchema = userMessage as unknown as z.ZodType<SentMessage>;
 export const providerMessageSchema = providerMessage as unknown as z.ZodType<ProviderMessage>;
 
 export const fileRefBlockSchema = z.looseObject({

@@ -18,6 +18,7 @@ import { deferredDriver } from './deferred-driver.ts';
 import { admittedRowOf } from './failed-turns.ts';
 import { HostedChat } from './hosted-chat.ts';
 import { RunOperations } from './run-operations.ts';
+import type { OpenImageConverter } from './store-uploads.ts';
 import { engineFor, prepareAdmission, prepareResume, type TurnEngines } from './prepare-runs.ts';
 
 export interface QivAgentHostOptions {
@@ -25,6 +26,8 @@ export interface QivAgentHostOptions {
   readonly openEventLog: (chatId: string) => Promise<EventLog>;
   readonly engines: TurnEngines;
   readonly attachments: ChatAttachments;
+  /** Without it, only images that providers take are taken. */
+  readonly openImageConverter?: OpenImageConverter | undefined;
   /** Places turns on checkouts. Without it, agents work in the project folder itself. */
   readonly placement?: TurnPlacementPort | undefined;
   readonly publishLive?: ((event: LiveEvent) => void) | undefined;
@@ -57,7 +60,11 @@ export class QivAgentHost {
         return opened;
       },
       append: ({ chatId, ...request }) => this.#chatOf(chatId).append(request),
-      prepareAdmission: ({ payload }) => prepareAdmission(options.engines, payload),
+      prepareAdmission: ({ payload }) =>
+        prepareAdmission(options.engines, payload, {
+          write: (path, bytes) => options.attachments.write(payload.chatId, path, bytes),
+          openImageConverter: options.openImageConverter,
+        }),
       prepareResume: ({ chatId, runId }) => this.#prepareResume(chatId, runId),
       startDriver: (request) => this.#startDriver(request),
     };

@@ -8,6 +8,7 @@ import type { RunConfiguration } from '../contract/run-configuration.ts';
 import { openToolCalls } from '../contract/tool-calls.ts';
 import type { TurnEngine } from '../contract/turn-engine.ts';
 import type { PreparedAdmission, PreparedResume } from '../run/events.ts';
+import { storeUploads, type UploadStore } from './store-uploads.ts';
 
 /** Who runs turns: Qiv's own agent, and outside ones. */
 export interface TurnEngines {
@@ -33,10 +34,12 @@ export function kindOf(configuration: RunConfiguration): 'qiv' | 'external' {
 export async function prepareAdmission(
   engines: TurnEngines,
   payload: CommandPayload<'start'>,
+  uploads: UploadStore,
 ): Promise<PreparedAdmission> {
-  const { message, trigger, retainedMessageIds = [], configuration, checkoutId } = payload;
+  const { trigger, retainedMessageIds = [], configuration, checkoutId } = payload;
   const kind = kindOf(configuration);
   const admitted = await engineFor(engines, kind).admit?.(configuration);
+  const message = await storeUploads(payload.message, uploads);
   const rewind = trigger === 'submit' ? undefined : { retainedMessageIds };
   const request = requestTextOf(message);
   return {

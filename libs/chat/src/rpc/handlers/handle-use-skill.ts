@@ -8,17 +8,11 @@ import { discoverSkills } from '../../skills/project-skills.ts';
 import { normalizedName, resolveSystemSkill, type SystemSkill } from '../../skills/system-skill.ts';
 import { refusal } from '../errors.ts';
 
-/** The skills that come with the application. */
-export interface SkillsClient {
-  systemSkills(): Promise<readonly SystemSkill[]>;
-}
-
 export async function handleUseSkill(
   { skillName }: z.infer<typeof useSkillInputSchema>,
   files: ToolFileSystem,
-  client: SkillsClient | undefined,
+  systemSkills: readonly SystemSkill[],
 ): Promise<RpcAnswer> {
-  const systemSkills = (await client?.systemSkills()) ?? [];
   const skills = await discoverSkills(files, systemSkills);
   const skill =
     skills.find(({ name }) => name === skillName) ??
