@@ -7,6 +7,7 @@ import {
   emptyChatLedger,
   endsRun,
   foldReadAnswer,
+  maxUploadBytes,
   steerMessageId,
   type AskedApproval,
   type AttachDetails,
@@ -16,6 +17,7 @@ import {
   type LiveEvent,
   type ModelSelection,
   type RunCommandType,
+  type SentMessage,
   type ToolOutputMessage,
 } from '@zorlen/agent-host/contract';
 import { codeOf, onAbort, randomUuid, type JsonValue } from '@zorlen/core';
@@ -23,6 +25,7 @@ import type { agentProtocol } from '@zorlen/desktop-services-host/agent-channel'
 import type { ChannelClient } from '@zorlen/rpc';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
+import type { GivenFile } from './attachments.tsx';
 import { liveAnswerAfter, type LiveAnswer } from './live-answer.ts';
 import { Transcript, type Entry } from './transcript.ts';
 
@@ -114,17 +117,27 @@ export class Chat {
   }
 
   /** Tells the running agent, or begins a run. Answers with the reason why the agent doesn't hear it. */
-  async say(text: string, model: ModelSelection): Promise<string | undefined> {
+  async say(
+    text: string,
+    model: ModelSelection,
+    files: readonly GivenFile[] = [],
+  ): Promise<string | undefined> {
     const { value: run } = this.run;
+    const isTooLarge = ({ file }: GivenFile) => file.size > maxUploadBytes;
+    const large = files.find(isTooLarge);
+    if (large) return `${large.name} is larger than ${maxUploadBytes / 2 ** 20} MB.`;
+    if (run.name === 'working' && files.length > 0) {
+      return 'The agent takes files only between its turns. Wait until it is done, or stop it.';
+    }
     // Who says something else doesn't agree to what was asked.
     if (run.name === 'paused') await this.stop();
-    if (run.name !== 'working') return problemOf(await this.#start(text, model));
+    if (run.name !== 'working') return problemOf(await this.#start(text, model, files));
     const answer = await this.#steer(run.runId, text);
     if (answer.status !== 'refused') return undefined;
     if (this.#stopped.value === run.runId) return 'The agent was stopped before it read this.';
     // It was done before, so the words begin the next run.
     const isOver = answer.code === 'STEER_NOT_DELIVERED' || answer.code === 'RUN_NOT_LIVE';
-    return problemOf(isOver ? await this.#start(text, model) : answer);
+    return problemOf(isOver ? await this.#start(text, model, files) : answer);
   }
 
   async stop(): Promise<string | undefined> {
@@ -168,12 +181,22 @@ export class Chat {
     void this.#follow();
   }
 
-  #start(text: string, model: ModelSelection): Promise<CommandAnswer> {
+  async #start(
+    text: string,
+    model: ModelSelection,
+    files: readonly GivenFile[],
+  ): Promise<CommandAnswer> {
     this.#beginToFollow(); // first, so that no word of the answer is missed
-    const message = { id: randomUuid(), role: 'user', content: text } as const;
-    const configuration = { model };
-    const run = { runId: randomUuid(), message, trigger: 'submit', configuration };
-    return this.#saying({ id: message.id, text }, this.#command('start', run));
+    const id = randomUuid();
+    const starting = async (): Promise<CommandAnswer> => {
+      const content = files.length > 0 ? await blocksOf(text, files) : text;
+      const message = { id, role: 'user', content } as const;
+      const configuration = { model };
+      const run = { runId: randomUuid(), message, trigger: 'submit', configuration };
+      return this.#command('start', run);
+    };
+    const words = [text, ...files.map(({ name }) => `[${name}]`)].filter(Boolean).join('\n');
+    return this.#saying({ id, text: words }, starting());
   }
 
   #steer(runId: string, message: string): Promise<CommandAnswer> {
@@ -328,6 +351,16 @@ function runViewOf(
   if (attemptOf(ledger) === abandoned) return { name: 'abandoned', runId };
   return { name: runId === stoppedRun ? 'stopping' : 'working', runId };
 }
+
+async function blocksOf(text: string, files: readonly GivenFile[]): Promise<SentBlock[]> {
+  const uploads = files.map(async ({ name: filename, file }) => {
+    const bytes = new Uint8Array(await file.arrayBuffer());
+    return { type: 'upload', bytes, filename } as const;
+  });
+  return [...(text ? [{ type: 'text', text } as const] : []), ...(await Promise.all(uploads))];
+}
+
+type SentBlock = Exclude<SentMessage['content'], string>[number];
 
 function attemptOf(ledger: ChatLedger): string {
   return `${ledger.currentRunId}:${currentRunOf(ledger)?.attempt}`;

@@ -1,9 +1,10 @@
 import type { AssistantBlock, UserMessage } from '@zorlen/agent-host/contract';
-import type { JsonValue } from '@zorlen/core';
 import { useSignal } from '@preact/signals';
 import { useEffect, useMemo, useRef } from 'preact/hooks';
+import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { SentFile } from './attachments.tsx';
 import type { Chat } from './chat.ts';
 import { laidOver } from './live-answer.ts';
 import { isWebAddress, Markdown } from './markdown.tsx';
@@ -92,7 +93,9 @@ interface MessageProps {
 }
 
 function Message({ entry, chat, workspace, isRunning, onResume }: MessageProps) {
-  if (entry.kind === 'words') return <p class="words">{textOfWords(entry.message)}</p>;
+  if (entry.kind === 'words') {
+    return <Words message={entry.message} chatId={chat.id} project={workspace.project} />;
+  }
   if (entry.kind === 'answer') {
     // The rest of it is still being written.
     if (chat.live.value?.messageId === entry.id) return null;
@@ -204,12 +207,26 @@ function Doing({ chat, onResume }: { readonly chat: Chat; readonly onResume: () 
   );
 }
 
-function textOfWords({ content }: UserMessage): string {
-  if (typeof content === 'string') return content;
-  const texts = content.map((block) => (block.type === 'text' ? block.text : nameOfFile(block)));
-  return texts.join('\n');
+interface WordsProps {
+  readonly message: UserMessage;
+  readonly chatId: string;
+  readonly project: Project;
 }
 
-function nameOfFile(block: { readonly type: string; readonly filename?: JsonValue }): string {
-  return typeof block.filename === 'string' ? `[${block.filename}]` : '[a picture]';
+function Words({ message: { content }, chatId, project }: WordsProps) {
+  if (typeof content === 'string') return <p class="words">{content}</p>;
+  const texts = content.flatMap((block) => (block.type === 'text' ? block.text : []));
+  const files = content.filter((block) => block.type === 'file-ref');
+  return (
+    <div class="words">
+      {files.length > 0 && (
+        <div class="files">
+          {files.map((block, index) => (
+            <SentFile key={index} block={block} chatId={chatId} project={project} />
+          ))}
+        </div>
+      )}
+      {texts.join('\n')}
+    </div>
+  );
 }

@@ -1,5 +1,6 @@
 import { computed, signal } from '@preact/signals';
 import type { Scope } from '../scope.ts';
+import type { GivenFile } from './attachments.tsx';
 import type { Chat } from './chat.ts';
 import type { ProjectChats } from './chats.ts';
 import { Models } from './models.ts';
@@ -15,6 +16,8 @@ export class ChatState {
     return known ? known.title || 'Untitled chat' : 'New chat';
   });
   readonly draft = signal('');
+  /** They are sent with it. */
+  readonly files = signal<readonly GivenFile[]>([]);
   /** Why the last thing that the person asked for wasn't done. */
   readonly problem = signal<string | undefined>(undefined);
   readonly isSending = signal(false);
@@ -22,6 +25,7 @@ export class ChatState {
   readonly mode = signal<string | undefined>(undefined);
   readonly #scope: Scope;
   readonly #drafts = new Map<string, string>();
+  readonly #files = new Map<string, readonly GivenFile[]>();
   #shown: Scope;
 
   constructor(chats: ProjectChats, scope: Scope) {
@@ -38,11 +42,15 @@ export class ChatState {
   show(id?: string): void {
     const { value: before } = this.chat;
     if (before && before.id === id) return;
-    if (before) this.#drafts.set(before.id, this.draft.value);
+    if (before) {
+      this.#drafts.set(before.id, this.draft.value);
+      this.#files.set(before.id, this.files.value);
+    }
     this.#shown.close();
     this.#shown = this.#scope.open();
     this.chat.value = this.chats.open(this.#shown, id);
     this.draft.value = this.#drafts.get(this.chat.value.id) ?? '';
+    this.files.value = this.#files.get(this.chat.value.id) ?? [];
     this.problem.value = undefined;
     if (id !== undefined) void this.#readMode(id);
     else this.mode.value = undefined;
@@ -52,18 +60,21 @@ export class ChatState {
     const { value: chat } = this.chat;
     const { value: model } = this.models.chosen;
     const text = this.draft.value.trim();
-    if (!chat || !model || !text || this.isSending.value) return;
+    const { value: files } = this.files;
+    const isEmpty = text === '' && files.length === 0;
+    if (!chat || !model || isEmpty || this.isSending.value) return;
     const isFirst = chat.run.value.name === 'none';
     this.draft.value = ''; // at once, so that the next words can be typed
+    this.files.value = [];
     this.problem.value = undefined;
     this.isSending.value = chat.run.value.name !== 'working';
-    const problem = await chat.say(text, model);
+    const problem = await chat.say(text, model, files);
     this.isSending.value = false;
-    if (problem) this.#giveBack(chat, text, problem);
+    if (problem) this.#giveBack(chat, text, files, problem);
     else if (isFirst) {
       // Neither keeps the agent from working when it fails.
       await Promise.allSettled([
-        this.chats.nameAfter(chat.id, text),
+        this.chats.nameAfter(chat.id, text || files[0]!.name),
         this.chats.askPermissions('seed-chat', { chatId: chat.id }),
       ]);
       await this.#readMode(chat.id);
@@ -94,14 +105,16 @@ export class ChatState {
     if (this.chat.value?.id === chatId) this.mode.value = mode;
   }
 
-  /** Words that nobody got can be sent again. */
-  #giveBack(chat: Chat, text: string, problem: string): void {
+  /** Words and files that nobody got can be sent again. */
+  #giveBack(chat: Chat, text: string, files: readonly GivenFile[], problem: string): void {
     const withText = (draft = '') => [text, draft].filter(Boolean).join('\n\n');
     if (this.chat.value !== chat) {
       this.#drafts.set(chat.id, withText(this.#drafts.get(chat.id)));
+      this.#files.set(chat.id, [...files, ...(this.#files.get(chat.id) ?? [])]);
       return;
     }
     this.draft.value = withText(this.draft.value);
+    this.files.value = [...files, ...this.files.value];
     this.problem.value = problem;
   }
 }

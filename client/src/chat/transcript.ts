@@ -3,6 +3,7 @@
 import {
   admissionOf,
   HistoryFold,
+  isClearedContent,
   isHostReminder,
   type AssistantMessage,
   type ChatLogRow,
@@ -23,6 +24,11 @@ export type Entry =
       readonly state: 'failed' | 'cancelled';
       readonly failure?: FailureDetail;
     };
+
+/** The model no longer sees the result, but people do. */
+function isCleared(message: ProviderMessage): boolean {
+  return message.role === 'tool-output' && isClearedContent(message.content);
+}
 
 /** Folds the rows of a chat's log. */
 export class Transcript {
@@ -56,7 +62,7 @@ export class Transcript {
       case 'turn.history-projection-committed':
         return this.#show(row.message);
       case 'message.envelope-replaced':
-        if (!row.details) this.#show(row.replacement);
+        if (!isCleared(row.replacement)) this.#show(row.replacement);
     }
   }
 

@@ -1,5 +1,8 @@
 // Files that a message names instead of holding them.
 
+/** A larger file isn't looked at: no image has so many bytes, and each is held in memory. */
+export const maxUploadBytes = 64 * 1024 * 1024;
+
 interface AttachmentMedia {
   readonly kind: 'image' | 'document';
   readonly extension: string;

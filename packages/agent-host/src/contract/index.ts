@@ -4,6 +4,7 @@ export {
   attachmentMedia,
   isAttachmentMediaType,
   isAttachmentPath,
+  maxUploadBytes,
 } from './attachments.ts';
 export {
   agentWireVersion,

@@ -1,6 +1,7 @@
 // Which files a chat takes, and in what size: providers refuse larger ones, and every further call pays for them.
 
 import { detectImageFormat, imageFormats, probeImage, type ImageFormat } from '@zorlen/core/images';
+import { maxUploadBytes } from '../contract/attachments.ts';
 import { sniffedMediaType } from './media-types.ts';
 
 export const attachmentLimits = {
@@ -8,8 +9,7 @@ export const attachmentLimits = {
   maxEdge: 2000,
   /** 5 MB of base64, which is the most that a provider takes. */
   maxBytes: 3_750_000,
-  /** Of an image that is looked at in the first place, as the converter has it. */
-  maxInputBytes: 64 * 1024 * 1024,
+  maxInputBytes: maxUploadBytes,
   maxPixels: 128 * 1024 * 1024,
   /** Of a PDF: its base64 has to fit a request. */
   maxDocumentBytes: 17_000_000,
