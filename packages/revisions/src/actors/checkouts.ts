@@ -1,17 +1,20 @@
 import type { FileSystemProvider } from '@zorlen/types';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
-import { readHistory } from '../history/listings.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
-import type { CheckoutEffects, CheckoutHead } from '../workflows/effects.ts';
-import type { RevisionRow } from '../contract/history.ts';
+import type { CaptureRequest, CheckoutEffects, CheckoutHead } from '../workflows/effects.ts';
 import type { Captures } from './captures.ts';
 import { createHandles } from './handles.ts';
+import type { Fences } from './fences.ts';
 import type { Leases } from './leases.ts';
 import type { Operations } from './operations.ts';
+import { placeOf } from './places.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recordable, Recording } from './recording.ts';
+import type { PendingUndos } from './restores.ts';
+import { rowOnLine } from './rows.ts';
 import { titleOf } from './titles.ts';
+import type { TreeWrites } from './tree-writes.ts';
 
 export interface CheckoutEffectsOptions {
   readonly port: Pick<
@@ -32,6 +35,9 @@ export interface CheckoutEffectsOptions {
   readonly leases: Leases;
   readonly operations: Operations;
   readonly identity: RevisionIdentity;
+  readonly withFence: Fences;
+  readonly treeWrites: Pick<TreeWrites, 'repair'>;
+  readonly pendingUndos: PendingUndos;
   readonly writerOf: (
     place: CheckoutPlace,
   ) => Required<Pick<FileSystemProvider, 'writeFileChecked'>>;
@@ -40,32 +46,38 @@ export interface CheckoutEffectsOptions {
 
 /** Saves the files of checkouts. */
 export function createCheckoutEffects(options: CheckoutEffectsOptions): CheckoutEffects {
-  const { port, captures, recording, leases, operations, identity, writerOf, warn } = options;
+  const { port, recording, leases, operations, identity, writerOf, warn } = options;
   const cuts = createHandles<Recordable>('cut');
 
-  const placeOf = async (checkoutId: string): Promise<CheckoutPlace> => {
-    const place = (await port.listWorktrees()).find(({ id }) => id === checkoutId);
-    if (place) return place;
-    throw new RevisionPortError('CHECKOUT_CONFLICT', `No checkout is registered as ${checkoutId}.`);
-  };
+  /** The files, and the branch that they belong to. Never while somebody replaces them. */
+  const capture = ({ checkoutId, changedPaths }: CaptureRequest, signal: AbortSignal) =>
+    options.withFence(checkoutId, async (fence) => {
+      const place = await placeOf(port, checkoutId);
+      await options.treeWrites.repair(fence, place);
+      const tree = await options.captures.capture(place, changedPaths, signal);
+      const { branch, baseRevisionId: revisionId } = place;
+      return { tree, place: { branch, revisionId } };
+    });
+
+  const operationAt = ({ kind, root }: CheckoutPlace) =>
+    port.gitOperation(kind === 'live' ? undefined : root);
   const headOf = async ({ branch, baseRevisionId }: CheckoutPlace): Promise<CheckoutHead> => {
     const head = baseRevisionId && (await port.readRevision(baseRevisionId));
     return head ? { branch, revisionId: head.id, treeId: head.receipt.treeId } : { branch };
   };
 
   return {
-    async prepareCut({ checkoutId, changedPaths }, signal) {
-      const place = await placeOf(checkoutId);
-      const root = place.kind === 'live' ? undefined : place.root;
-      const waitFor = await port.gitOperation(root);
+    async prepareCut(request, signal) {
+      const { checkoutId } = request;
+      const waitFor = await operationAt(await placeOf(port, checkoutId));
       if (waitFor) return { treeId: '', cutId: '', waitFor };
-      const tree = await captures.capture(place, changedPaths, signal);
-      const recordable = await recording.recordable(tree, place.baseRevisionId);
+      const { tree, place } = await capture(request, signal);
+      const recordable = await recording.recordable(tree, place.revisionId);
       const { treeId } = recordable;
-      if (place.baseRevisionId === undefined && tree.size === 0) {
-        return { treeId, cutId: '', nothingToSave: true };
+      if (place.revisionId === undefined && tree.size === 0) {
+        return { treeId, cutId: '', nothingToSave: true, place };
       }
-      return { treeId, cutId: cuts.put(checkoutId, recordable) };
+      return { treeId, cutId: cuts.put(checkoutId, recordable), place };
     },
 
     async writeCut({ cutId, treeId, checkoutId, parents, ...cut }) {
@@ -77,15 +89,19 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
           return { status: 'held', heldBy: { chatId, turnId, runId, attempt } };
         }
       }
+      const undoes =
+        cut.trigger === 'restore' ? options.pendingUndos.take(checkoutId, treeId) : undefined;
       const provenance = await provenanceOf(identity, cut);
       const receipt = await port.writeRevision({
         tree,
         parents,
         provenance,
-        summary: { generated: await titleOf(cut, (revisionId) => rowOnLine(port, revisionId)) },
+        summary: {
+          generated: await titleOf({ ...cut, undoes }, (revisionId) => rowOnLine(port, revisionId)),
+        },
       });
       const { actor } = provenance;
-      operations.noteMinted(receipt.commitId, { kind: cut.trigger, actor });
+      operations.noteMinted(receipt.commitId, { kind: cut.trigger, undoes, actor });
       if (receipt.treeId !== treeId) {
         throw new RevisionPortError(
           'ENGINE_FAILED',
@@ -99,7 +115,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
           preconditions: [{ path: attributesFileName, expected: attributesOnDisk }],
         };
         // Where the person has changed the file meanwhile, the next save owes the lines again.
-        await writerOf(await placeOf(checkoutId))
+        await writerOf(await placeOf(port, checkoutId))
           .writeFileChecked(write)
           .catch((error: unknown) =>
             warn('The recorded attributes file could not be written to the checkout.', error),
@@ -111,37 +127,24 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
     async publishHead({ checkoutId, branch, expectedHead, revisionId }) {
       const { status } = await port.updateRef({ name: branch, expectedHead, head: revisionId });
       if (status === 'updated') {
-        captures.headSaved(checkoutId, revisionId);
+        options.captures.headSaved(checkoutId, revisionId);
         void operations.recordOperation(branch, expectedHead, revisionId);
       }
       return { status };
     },
 
-    async compareCheckout({ checkoutId, changedPaths }, signal) {
-      const place = await placeOf(checkoutId);
-      const tree = await captures.capture(place, changedPaths, signal);
-      return recording.recordable(tree, place.baseRevisionId);
+    async compareCheckout(request, signal) {
+      const { tree, place } = await capture(request, signal);
+      const { treeId } = await recording.recordable(tree, place.revisionId);
+      return { treeId, place };
     },
 
-    readHead: async ({ checkoutId }) => headOf(await placeOf(checkoutId)),
+    readHead: async ({ checkoutId }) => headOf(await placeOf(port, checkoutId)),
 
     async checkOperation({ checkoutId }) {
-      const place = await placeOf(checkoutId);
-      const waitFor = await port.gitOperation(place.kind === 'live' ? undefined : place.root);
+      const place = await placeOf(port, checkoutId);
+      const waitFor = await operationAt(place);
       return { ...(await headOf(place)), ...(waitFor && { waitFor }) };
     },
   };
-}
-
-/** How far back people mostly look. */
-const firstPage = 200;
-
-async function rowOnLine(
-  port: CheckoutEffectsOptions['port'],
-  revisionId: string,
-): Promise<RevisionRow | undefined> {
-  const isIt = (row: RevisionRow) => row.revisionId === revisionId;
-  const page = await readHistory(port, { limit: firstPage });
-  const found = page.find(isIt);
-  return found || page.length < firstPage ? found : (await readHistory(port)).find(isIt);
 }

@@ -1,6 +1,6 @@
 import type { CutTrigger, RevisionActor } from '../contract/provenance.ts';
 import { fullRefOf } from '../git/refs.ts';
-import type { OperationLog } from '../records/operation-log.ts';
+import type { OperationLog, OpsEntry } from '../records/operation-log.ts';
 import type { RevisionIdentity } from './provenance.ts';
 
 /** What is known of a revision that was written here, until a branch moves to it. */
@@ -55,6 +55,14 @@ export function createOperations(
       await recorded;
       pending.delete(recorded);
     },
+
+    /** What the person did here, in the order they did it. */
+    async entries(): Promise<OpsEntry[]> {
+      await Promise.all(pending);
+      return log.read(await identity.resolve({ trigger: 'restore' }));
+    },
+
+    devices: async () => log.devices(await identity.resolve({ trigger: 'merge' })),
 
     async settled(): Promise<void> {
       await Promise.all(pending);

@@ -24,13 +24,13 @@ export async function titleOf(
 ): Promise<string> {
   if (turn?.turnCut === 'base') return autosaveTitle;
   if (turn) return requestTitleOf(turn.request) ?? agentChangeTitle;
-  if (restoredFrom !== undefined) {
-    return `Restored ${referenceOf(await rowOf(restoredFrom)) ?? 'an earlier point'}`;
+  if (undoes !== undefined) {
+    const undone = await rowOf(undoes);
+    if (undone?.source === 'restore') return 'Undid the restore';
+    return `Undid ${referenceOf(undone) ?? 'an earlier change'}`;
   }
-  if (undoes === undefined) return `${saveTitleStart}${trigger})`;
-  const undone = await rowOf(undoes);
-  if (undone?.source === 'restore') return 'Undid the restore';
-  return `Undid ${referenceOf(undone) ?? 'an earlier change'}`;
+  if (restoredFrom === undefined) return `${saveTitleStart}${trigger})`;
+  return `Restored ${referenceOf(await rowOf(restoredFrom)) ?? 'an earlier point'}`;
 }
 
 /** How people speak of a revision, if there is a way. */

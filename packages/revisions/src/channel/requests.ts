@@ -105,6 +105,14 @@ export interface RevisionAnswers {
   /** The route of a folder that holds the files as they were. */
   readonly openRevision: { readonly root: string };
   readonly readConflict: ConflictRead;
+  readonly recordEditorConflict:
+    | { readonly status: 'unchanged' }
+    | {
+        readonly status: 'recorded';
+        readonly revisionId: string;
+        readonly line: string;
+        readonly into: string;
+      };
 }
 
 export type RevisionAnswer<Type extends RevisionRequest['type']> =

@@ -123,6 +123,27 @@ export interface ConflictRow {
   readonly line: string;
   readonly into: string;
   readonly foreign: boolean;
+  /** How far its decision is. */
+  readonly resolution?: ResolutionFacet;
+}
+
+export interface ResolutionFacet {
+  readonly revisionId: string;
+  readonly branch: string;
+  /** Ours and theirs. Absent until the conflict is read. */
+  readonly labels?: readonly string[];
+  readonly paths: readonly {
+    readonly path: string;
+    /** It can be edited as text. */
+    readonly openable: boolean;
+    readonly keys?: readonly string[];
+    /** Absent until it is decided. */
+    readonly side?: 'ours' | 'theirs' | 'editor';
+  }[];
+  readonly busy: boolean;
+  readonly finishing: boolean;
+  readonly ready: boolean;
+  readonly reason?: string;
 }
 
 /** Something that happened, such as a toast. Pages skip the types that they don't know. */

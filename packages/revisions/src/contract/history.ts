@@ -87,6 +87,8 @@ export interface FileChange {
 export interface ConflictRead {
   readonly revisionId: string;
   readonly labels: { readonly ours: string; readonly theirs: string };
+  /** The revisions that stand against each other. */
+  readonly sides: { readonly ours: string; readonly theirs: string };
   readonly files: readonly {
     readonly path: string;
     /** One side has to be taken whole. */

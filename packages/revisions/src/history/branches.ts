@@ -5,3 +5,13 @@ export const trunk = 'main';
 export function isReservedBranchName(name: string): boolean {
   return name === 'conflicts' || name.startsWith('conflicts/');
 }
+
+/** Whether a branch can be called so. Git refuses all others, some of them only when the branch is used. */
+export function isBranchName(name: string): boolean {
+  return (
+    !/[\0-\u0020\u007f~^:?*[\\]|\.\.|@\{|\/\/|^[-/]|[/.]$/.test(name) &&
+    name.split('/').every((part) => !part.startsWith('.') && !part.endsWith('.lock')) &&
+    !['', '@', 'HEAD'].includes(name) &&
+    !isReservedBranchName(name)
+  );
+}

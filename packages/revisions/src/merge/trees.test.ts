@@ -46,7 +46,7 @@ test.each<[conflict: string, base: Files, ours: Files, theirs: Files]>([
   ['add-add a', {}, { a: '1' }, { a: '2' }],
   ['modify-delete a', { a: '1' }, {}, { a: '2' }],
   ['modify-delete a', { a: '1' }, { a: '2' }, {}],
-  ['binary a', { a: '\0' }, { a: '\0001' }, { a: '\0002' }],
+  ['binary a', { a: '\0' }, { a: '\0a' }, { a: '\0b' }],
   ['text a', { a: '1' }, { a: '2' }, { a: '3' }],
   [
     'parameters .qiv/parameters/a',

@@ -107,6 +107,14 @@ export function createOperationLog(port: LogPort, record: ControlRecord<RecordDe
         throw new Error('Another host kept writing this device’s operation log.');
       }),
 
+    /** The name under which this computer writes for the person, and all under which it has written. */
+    devices: (actor: RevisionActor) =>
+      inOrder(async () => {
+        const current = await deviceOf(personOf(actor));
+        const { devices, retired } = await record.read();
+        return { current, all: new Set([...Object.values(devices), ...retired]) };
+      }),
+
     /** In the order they were noted. */
     read: (actor: RevisionActor): Promise<OpsEntry[]> =>
       inOrder(async () => {

@@ -1,14 +1,21 @@
 import { join } from 'node:path';
-import type { FileSystemProvider } from '@zorlen/types';
+import type { JsonValue } from '@zorlen/core';
+import { requireParameterRecord, serializeParameterRecord } from '@zorlen/parameters';
+import type { FileSystemProvider, ParameterRecord } from '@zorlen/types';
 import { createCaptures } from '../actors/captures.ts';
+import { createConflicts } from '../actors/conflicts.ts';
 import { createFences } from '../actors/fences.ts';
 import { createLeases } from '../actors/leases.ts';
 import { createOperations } from '../actors/operations.ts';
 import type { RevisionIdentity } from '../actors/provenance.ts';
 import { createRecording } from '../actors/recording.ts';
+import { createPendingUndos } from '../actors/restores.ts';
+import { createTreeWrites } from '../actors/tree-writes.ts';
 import type { CheckoutPlace } from '../contract/port.ts';
 import { readGitPerson } from '../git/person.ts';
 import type { LocalRevisionPort } from '../git/port.ts';
+import type { TreeWriter } from '../materialize/landing.ts';
+import type { MergeOptions } from '../merge/trees.ts';
 import { openControlRecord } from '../records/control-record.ts';
 import { createOperationLog, recordDevicesOf } from '../records/operation-log.ts';
 
@@ -16,7 +23,7 @@ import { createOperationLog, recordDevicesOf } from '../records/operation-log.ts
 export interface CheckoutFiles {
   /** Reads and watches them. */
   readonly files: FileSystemProvider;
-  readonly writer: FileSystemProvider & Required<Pick<FileSystemProvider, 'writeFileChecked'>>;
+  readonly writer: TreeWriter;
 }
 
 export interface RevisionActorsOptions {
@@ -42,17 +49,34 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const writerOf = (place: Pick<CheckoutPlace, 'root'>) => folderOf(place).writer;
 
   const recording = createRecording(port);
+  const captures = createCaptures({ port, recording, filesOf });
+  const leases = createLeases(recordOf('leases'));
+  const withFence = createFences();
   const devices = openControlRecord(recordOf('devices.json'), recordDevicesOf);
+  const operations = createOperations(createOperationLog(port, devices), identity, warn);
+  const recordsFolder = recordOf('replacing');
+  const shared = { port, identity, recording, captures, leases, withFence };
   return {
-    port,
-    identity,
+    ...shared,
     warn,
     filesOf,
     writerOf,
-    recording,
-    captures: createCaptures({ port, recording, filesOf }),
-    leases: createLeases(recordOf('leases')),
-    operations: createOperations(createOperationLog(port, devices), identity, warn),
-    withFence: createFences(),
+    operations,
+    mergeOptions,
+    pendingUndos: createPendingUndos(),
+    treeWrites: createTreeWrites({ ...shared, folderOf, recordsFolder }),
+    conflicts: createConflicts({ ...shared, operations, mergeOptions }),
   };
 }
+
+/** Saved parameters are merged value by value, and only into what is a valid record again. */
+const mergeOptions: MergeOptions = {
+  parameters: {
+    read: (bytes) => requireParameterRecord(bytes) as unknown as JsonValue,
+    serialize(value) {
+      const bytes = serializeParameterRecord(value as unknown as ParameterRecord);
+      requireParameterRecord(bytes);
+      return bytes;
+    },
+  },
+};

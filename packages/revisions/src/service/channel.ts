@@ -64,6 +64,10 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
       );
     case 'compareFile':
       return compareFile(revisions, request);
+    case 'readConflict':
+      return revisions.conflicts.readConflict(request.revisionId);
+    case 'recordEditorConflict':
+      return revisions.conflicts.recordEditorConflict(request);
     case 'files':
       return filesOf(revisions, request.revisionId, request.paths);
     default:

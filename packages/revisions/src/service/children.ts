@@ -1,8 +1,14 @@
+import { createBranchEffects } from '../actors/branches.ts';
 import { createCheckoutEffects } from '../actors/checkouts.ts';
+import { createResolutionEffects } from '../actors/choices.ts';
 import { createRegistryEffects } from '../actors/registry.ts';
+import { createRestoreEffects } from '../actors/restores.ts';
+import { decideBranch, openBranch } from '../workflows/branch.ts';
 import { decideCheckout, openCheckout } from '../workflows/checkout.ts';
 import { decideRegistry, openRegistry } from '../workflows/checkouts.ts';
 import { runMachine } from '../workflows/machine.ts';
+import { decideResolution, openResolution } from '../workflows/resolution.ts';
+import { decideRestore, openRestore } from '../workflows/restore.ts';
 import type { ProjectChildren } from '../workflows/run-project.ts';
 import type { RevisionActors } from './actors.ts';
 
@@ -10,6 +16,9 @@ import type { RevisionActors } from './actors.ts';
 export function openChildren(actors: RevisionActors): ProjectChildren {
   const checkoutEffects = createCheckoutEffects(actors);
   const registryEffects = createRegistryEffects(actors);
+  const branchEffects = createBranchEffects(actors);
+  const restoreEffects = createRestoreEffects(actors);
+  const resolutionEffects = createResolutionEffects(actors);
   return {
     checkouts: (tell) =>
       runMachine({
@@ -23,6 +32,27 @@ export function openChildren(actors: RevisionActors): ProjectChildren {
         opening: openCheckout(checkoutId),
         decide: decideCheckout,
         steps: checkoutEffects,
+        perform: ({ fact }) => tell(fact),
+      }),
+    branch: (tell) =>
+      runMachine({
+        opening: openBranch(),
+        decide: decideBranch,
+        steps: branchEffects,
+        perform: ({ fact }) => tell(fact),
+      }),
+    restore: (tell) =>
+      runMachine({
+        opening: openRestore(),
+        decide: decideRestore,
+        steps: restoreEffects,
+        perform: ({ fact }) => tell(fact),
+      }),
+    resolution: (tell, conflict) =>
+      runMachine({
+        opening: openResolution(conflict),
+        decide: decideResolution,
+        steps: resolutionEffects,
         perform: ({ fact }) => tell(fact),
       }),
   };

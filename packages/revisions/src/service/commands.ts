@@ -7,7 +7,44 @@ export function commandOf(request: RevisionRequest): ProjectEvent | undefined {
     case 'pinTo':
     case 'removeCheckout':
       return request;
+    case 'switch':
+      return request;
+    case 'createBranch':
+      return branch({ ...request, type: 'create' });
+    case 'mergeBranch':
+      return branch({ ...request, type: 'merge' });
+    case 'renameBranch':
+      return branch({ ...request, type: 'rename' });
+    case 'discardBranch':
+      return branch({ ...request, type: 'discard' });
+    case 'restore':
+      return { type: 'restore', event: { type: 'restore', target: request.revisionId } };
+    case 'undoRestore':
+    case 'undo':
+      return { type: 'restore', event: request };
+    case 'undoMerge': {
+      const { revisionId: expectHead, before: target } = request;
+      return { type: 'restore', event: { type: 'undoMerge', target, expectHead } };
+    }
+    case 'chooseSide': {
+      const { revisionId, path, side, content } = request;
+      return { type: 'resolution', revisionId, event: { type: 'choose', path, side, content } };
+    }
+    case 'openConflict': {
+      const { revisionId, path } = request;
+      return { type: 'resolution', revisionId, event: { type: 'openPath', path } };
+    }
+    case 'resolveWithAgent':
+      return { type: 'resolution', revisionId: request.revisionId, event: { type: 'askAgent' } };
+    case 'finishConflict':
+      return { type: 'resolution', revisionId: request.revisionId, event: { type: 'finish' } };
     default:
       return undefined;
   }
+}
+
+type BranchCommand = Extract<ProjectEvent, { readonly type: 'branch' }>;
+
+function branch(event: BranchCommand['event']): BranchCommand {
+  return { type: 'branch', event };
 }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { randomUuid, Topic } from '@zorlen/core';
+import type { Conflicts } from '../actors/conflicts.ts';
 import { mintStart, noteStart } from '../actors/start-revision.ts';
 import { createProjectEffects } from '../actors/lines.ts';
 import type { SaveAnswer } from '../channel/requests.ts';
@@ -31,6 +32,7 @@ export interface ProjectRevisionsOptions {
 
 export interface ProjectRevisions {
   readonly port: LocalRevisionPort;
+  readonly conflicts: Pick<Conflicts, 'readConflict' | 'recordEditorConflict'>;
   readonly status: RevisionStatus;
   /** What the project folder has told of itself. */
   readonly live: CheckoutStatusChanged | undefined;
@@ -131,6 +133,14 @@ export async function openProjectRevisions(
 
   return {
     port,
+    conflicts: {
+      readConflict: actors.conflicts.readConflict,
+      async recordEditorConflict(edit) {
+        const recorded = await actors.conflicts.recordEditorConflict(edit);
+        project.send({ type: 'conflictsChanged' });
+        return recorded;
+      },
+    },
     frames,
     send: project.send,
     get status() {

@@ -10,7 +10,7 @@ import {
   type CutOutcome,
   type QueuedCut,
 } from './cut-queue.ts';
-import type { CheckoutEffects, CheckoutHead } from './effects.ts';
+import type { CapturedPlace, CheckoutEffects, CheckoutHead } from './effects.ts';
 import type { CheckoutStatus, CheckoutStatusChanged, CutAnswer, CutRequest } from './facts.ts';
 import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Tell, Wait } from './machine.ts';
 
@@ -20,7 +20,7 @@ export type CheckoutEvent =
   /** Files were written. Without paths, any of them may have been. */
   | { readonly type: 'changed'; readonly paths?: readonly string[]; readonly generation: number }
   /** Somebody else moved the head or the branch. */
-  | { readonly type: 'headMoved' }
+  | { readonly type: 'headMoved'; readonly head?: CheckoutHead }
   | { readonly type: 'waited' }
   | StepEvent<CheckoutEffects>;
 
@@ -138,7 +138,7 @@ function react(state: CheckoutState, event: CheckoutEvent): CheckoutDecision {
         generation: event.generation,
       });
     case 'headMoved':
-      return stay({ ...state, hasMoved: true });
+      return stay(withHead({ ...state, hasMoved: true }, { ...state.head, ...event.head }));
     case 'waited':
       return state.activity.type === 'holding'
         ? stay({ ...state, activity: { type: 'checking' } }, [checkOperation(state)])
@@ -213,7 +213,7 @@ function finish(state: CheckoutState, event: StepDone<CheckoutEffects>): Checkou
     case 'readHead':
       return stay(withHead({ ...state, activity: idle, isComparisonDue: true }, event.output));
     case 'compareCheckout':
-      return compared(state, event.output.treeId);
+      return compared(state, event.output);
     case 'checkOperation':
       return checked(state, event.output);
     default:
@@ -234,8 +234,16 @@ function withHead(
     : { ...state, head, changedPaths: undefined };
 }
 
-function compared(state: CheckoutState, treeId: string): CheckoutDecision {
+function isElsewhere({ head }: CheckoutState, place: CapturedPlace = head): boolean {
+  return place.branch !== head.branch || place.revisionId !== head.revisionId;
+}
+
+function compared(
+  state: CheckoutState,
+  { treeId, place }: OutputOf<'compareCheckout'>,
+): CheckoutDecision {
   const { activity, generation, head } = state;
+  if (isElsewhere(state, place)) return stay({ ...state, activity: idle, hasMoved: true });
   const isCurrent = activity.type === 'comparing' && activity.generation === generation;
   if (!isCurrent) return stay({ ...state, activity: idle, isComparisonDue: true });
   return treeId === head.treeId
@@ -243,10 +251,7 @@ function compared(state: CheckoutState, treeId: string): CheckoutDecision {
     : stay({ ...state, activity: idle, files: 'dirty' });
 }
 
-function checked(
-  state: CheckoutState,
-  found: Awaited<ReturnType<CheckoutEffects['checkOperation']>>,
-): CheckoutDecision {
+function checked(state: CheckoutState, found: OutputOf<'checkOperation'>): CheckoutDecision {
   const { waitFor } = found;
   if (!waitFor) {
     const free = { ...state, activity: idle, waitFor: undefined, isComparisonDue: true };
@@ -256,6 +261,7 @@ function checked(
   return stay(holding, [lookAgain]);
 }
 
+type OutputOf<Name extends keyof CheckoutEffects> = Awaited<ReturnType<CheckoutEffects[Name]>>;
 type CutStep = StepDone<Pick<CheckoutEffects, 'prepareCut' | 'writeCut' | 'publishHead'>>;
 
 function advanceCut(state: CheckoutState, running: RunningCut, event: CutStep): CheckoutDecision {
@@ -263,8 +269,13 @@ function advanceCut(state: CheckoutState, running: RunningCut, event: CutStep): 
   const { cut } = running;
   switch (event.step) {
     case 'prepareCut': {
-      const { waitFor, cutId, treeId, nothingToSave } = event.output;
+      const { waitFor, cutId, treeId, nothingToSave, place } = event.output;
       if (waitFor) return holdCut(state, running, waitFor);
+      if (isElsewhere(state, place)) {
+        // The files belong to another line than the cut began on.
+        const queue = [cut, ...state.queue];
+        return stay({ ...state, activity: idle, queue, changedPaths: undefined, hasMoved: true });
+      }
       if (nothingToSave || treeId === head.treeId) {
         return endCut(state, running, { type: 'nothingToSave' }, true);
       }

@@ -20,6 +20,9 @@ export interface CheckoutHead {
   readonly treeId?: string | undefined;
 }
 
+/** Where the files belonged when they were captured: people also commit and switch branches in terminals. */
+export type CapturedPlace = Pick<CheckoutHead, 'branch' | 'revisionId'>;
+
 export interface CaptureRequest {
   readonly checkoutId: string;
   /** Counts the reported changes of the checkout. */
@@ -37,6 +40,7 @@ export interface CheckoutEffects {
       readonly cutId: string;
       readonly nothingToSave?: boolean;
       readonly waitFor?: GitOperationInProgress;
+      readonly place?: CapturedPlace;
     }
   >;
   writeCut: Effect<
@@ -64,7 +68,10 @@ export interface CheckoutEffects {
     { readonly status: 'updated' | 'conflicted' }
   >;
   /** The id of the tree that the checkout's files make now. */
-  compareCheckout: Effect<CaptureRequest, { readonly treeId: string }>;
+  compareCheckout: Effect<
+    CaptureRequest,
+    { readonly treeId: string; readonly place?: CapturedPlace }
+  >;
   readHead: Effect<{ readonly checkoutId: string }, CheckoutHead>;
   checkOperation: Effect<
     { readonly checkoutId: string },
@@ -167,7 +174,12 @@ export interface BranchEffects {
   >;
   mergeBranch: Effect<
     { readonly branch: string; readonly into: string; readonly checkoutId?: string | undefined },
-    | { readonly status: 'merged'; readonly revisionId: string; readonly before?: string }
+    | {
+        readonly status: 'merged';
+        readonly revisionId: string;
+        readonly treeId: string;
+        readonly before?: string;
+      }
     | { readonly status: 'upToDate' }
     | { readonly status: 'conflicted'; readonly paths: readonly string[] }
   >;

@@ -2,7 +2,7 @@
 // others send it facts, and it passes on what they have to know. An undefined field means an absent one.
 
 import type { TurnKey } from '@zorlen/types';
-import type { RevisionStatus } from '../channel/status.ts';
+import type { ResolutionFacet, RevisionStatus } from '../channel/status.ts';
 import type { GitOperationInProgress } from '../contract/port.ts';
 import type { CutTrigger, TurnCut } from '../contract/provenance.ts';
 
@@ -106,8 +106,9 @@ export type RegistryFact =
 export interface CheckoutChanged {
   readonly type: 'checkoutChanged';
   readonly checkoutId: string;
-  readonly revisionId: string;
-  readonly treeId: string;
+  /** Both are absent where only the branch got another name. */
+  readonly revisionId?: string;
+  readonly treeId?: string;
   readonly branch: string;
 }
 
@@ -238,6 +239,7 @@ export type ConflictFact =
       readonly paths: readonly string[];
     }
   | { readonly type: 'conflictsChanged' }
+  | { readonly type: 'resolutionChanged'; readonly value: ResolutionFacet }
   | {
       readonly type: 'conflictResolved';
       readonly revisionId: string;

@@ -30,6 +30,7 @@ export interface StepFailed<Effects> {
   readonly step: keyof Effects;
   readonly reason: string;
   readonly code?: string | undefined;
+  readonly error?: unknown;
 }
 
 export type StepEvent<Effects> = StepDone<Effects> | StepFailed<Effects>;
@@ -141,6 +142,6 @@ async function eventOf<Effects>(
     const output = await (steps[step] as AnyStep)(input, signal);
     return { type: 'done', step, output } as StepEvent<Effects>;
   } catch (error) {
-    return { type: 'failed', step, reason: messageOf(error), code: codeOf(error) };
+    return { type: 'failed', step, reason: messageOf(error), code: codeOf(error), error };
   }
 }

@@ -1,6 +1,6 @@
 // What the project machine knows, hears and does.
 
-import type { RevisionStatus } from '../channel/status.ts';
+import type { ResolutionFacet, RevisionStatus } from '../channel/status.ts';
 import type { ProjectEffects } from './effects.ts';
 import type {
   CheckoutRecord,
@@ -95,6 +95,8 @@ export interface ProjectState {
   readonly registrySettled: boolean;
   readonly branches: readonly ListedBranch[];
   readonly conflicts: readonly ConflictEntry[];
+  /** By the revision of the conflict. */
+  readonly resolutions: ReadonlyMap<string, ResolutionFacet>;
   readonly facets: RevisionFacets;
   readonly listing: 'settled' | 'due' | 'running' | 'running and due';
 }

@@ -48,7 +48,10 @@ export function selectRevisionStatus(state: ProjectState): RevisionStatus {
     sync: facets.sync,
     branches: selectBranches(state),
     branchVerb: facets.branchVerb,
-    conflicts,
+    conflicts: conflicts.map((conflict) => {
+      const resolution = state.resolutions.get(conflict.revisionId);
+      return resolution ? { ...conflict, resolution } : conflict;
+    }),
   };
 }
 

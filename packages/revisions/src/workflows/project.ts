@@ -28,6 +28,7 @@ export function openProject(projectId: string): ProjectDecision {
     registrySettled: false,
     branches: [],
     conflicts: [],
+    resolutions: new Map(),
     facets: absentFacets,
     listing: 'settled',
   };
@@ -98,8 +99,10 @@ function react(state: ProjectState, event: ProjectEvent): ProjectDecision {
       return stay({ ...state, registrySettled: true }, emit(event), send('branch', failed));
     }
     case 'checkoutChanged': {
-      const { checkoutId: id } = event;
-      const moved = { type: 'send', to: 'checkout', id, message: { type: 'headMoved' } } as const;
+      // Whoever asks for something next has to find it there, so it isn't only read again.
+      const { type: _, checkoutId: id, ...head } = event;
+      const message = { type: 'headMoved', head } as const;
+      const moved = { type: 'send', to: 'checkout', id, message } as const;
       return stay(relisted(state), moved, send('checkouts', { type: 'open' }));
     }
 
@@ -124,6 +127,11 @@ function react(state: ProjectState, event: ProjectEvent): ProjectDecision {
     case 'conflictsChanged':
     case 'sync': // a branch verb has changed what would be backed up
       return stay(relisted(state));
+    case 'resolutionChanged': {
+      const { value } = event;
+      const resolutions = new Map(state.resolutions).set(value.revisionId, value);
+      return stay({ ...state, resolutions });
+    }
     case 'conflictMaterialized':
     case 'conflictMaterializationFailed':
     case 'turnRequested':

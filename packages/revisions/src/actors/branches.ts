@@ -1,0 +1,173 @@
+import { RevisionPortError } from '../contract/errors.ts';
+import type { RevisionPort } from '../contract/port.ts';
+import { liveCheckoutId } from '../git/checkouts.ts';
+import { isBranchName } from '../history/branches.ts';
+import { differingPaths } from '../merge/compare.ts';
+import { mergeRevisions } from '../merge/terms.ts';
+import type { MergeOptions } from '../merge/trees.ts';
+import type { BranchEffects } from '../workflows/effects.ts';
+import type { Conflicts } from './conflicts.ts';
+import type { Operations } from './operations.ts';
+import { placeOf } from './places.ts';
+import { provenanceOf, type RevisionIdentity } from './provenance.ts';
+import { changedMeanwhile, treeFrom, type TreeWrites } from './tree-writes.ts';
+
+export interface BranchEffectsOptions {
+  readonly port: Pick<
+    RevisionPort,
+    | 'diff'
+    | 'listRefs'
+    | 'listWorktrees'
+    | 'mergeBase'
+    | 'readHead'
+    | 'readRef'
+    | 'readRevision'
+    | 'readTree'
+    | 'setHead'
+    | 'updateRef'
+    | 'writeRevision'
+  >;
+  readonly treeWrites: TreeWrites;
+  readonly conflicts: Pick<Conflicts, 'recordConflict'>;
+  readonly operations: Operations;
+  readonly identity: RevisionIdentity;
+  readonly mergeOptions: MergeOptions;
+}
+
+export function createBranchEffects(options: BranchEffectsOptions): BranchEffects {
+  const { port, treeWrites, conflicts, operations, identity, mergeOptions } = options;
+
+  const headOf = async (branch: string): Promise<string> => {
+    const head = await port.readRef(branch);
+    if (head !== undefined) return head;
+    throw new RevisionPortError('UNKNOWN_REVISION', `${branch} has no revision yet.`);
+  };
+
+  /** Git keeps branches as files, so none can be named like the folder of another. */
+  const assertFree = async (name: string) => {
+    if (!isBranchName(name)) {
+      const message = `A branch can’t be called “${name}”. Use letters, digits, dashes and dots.`;
+      throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
+    }
+    const taken = (await port.listRefs()).find(
+      ({ name: one }) => one === name || one.startsWith(`${name}/`) || name.startsWith(`${one}/`),
+    );
+    if (!taken) return;
+    const message = `${taken.name} is already a branch of this project.`;
+    throw new RevisionPortError('CHECKOUT_CONFLICT', message);
+  };
+
+  const move = async (name: string, expectedHead: string | undefined, head?: string) => {
+    const { status } = await port.updateRef({ name, expectedHead, head });
+    if (status === 'updated') void operations.recordOperation(name, expectedHead, head);
+    return status === 'updated';
+  };
+
+  return {
+    async switchBranch({ checkoutId = liveCheckoutId, branch }, signal) {
+      const head = await headOf(branch);
+      const place = await placeOf(port, checkoutId);
+      if (place.kind !== 'live') {
+        const message = 'The folder of a branch can’t move to another one.';
+        throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
+      }
+      const { treeId } = await treeWrites.write({
+        checkoutId,
+        what: 'the switch',
+        signal,
+        build: async ({ place, tree }) => ({
+          tree: await treeFrom(port, place.baseRevisionId, head, tree),
+          revisionId: head,
+        }),
+        async publish() {
+          if ((await port.readRef(branch)) !== head) throw changedMeanwhile('the switch');
+          await port.setHead(branch);
+        },
+      });
+      return { checkoutId, revisionId: head, treeId, branch };
+    },
+
+    async renameBranch({ branch, name }) {
+      const head = await headOf(branch);
+      const places = await port.listWorktrees();
+      if (places.some((place) => place.kind === 'linked' && place.branch === branch)) {
+        const message = `${branch} has its own checkout, which is named by the branch.`;
+        throw new RevisionPortError('BRANCH_RENAME_LINKED', message);
+      }
+      const tracked = await port.listRefs('refs/remotes');
+      if (tracked.some((ref) => ref.name.split('/').slice(3).join('/') === branch)) {
+        throw new RevisionPortError('BRANCH_RENAME_PUSHED', `A remote already holds ${branch}.`);
+      }
+      await assertFree(name);
+      if (!(await move(name, undefined, head))) {
+        const message = `${name} was created while the branch was renamed.`;
+        throw new RevisionPortError('CHECKOUT_CONFLICT', message);
+      }
+      const isLive = (await port.readHead())?.branch === branch;
+      if (isLive) await port.setHead(name);
+      if (!(await move(branch, head))) {
+        const message = `${branch} moved while the branch was renamed.`;
+        throw new RevisionPortError('CHECKOUT_CONFLICT', message);
+      }
+      return { branch: name, ...(isLive && { checkoutId: liveCheckoutId }) };
+    },
+
+    async mergeBranch({ branch, into, checkoutId = liveCheckoutId }, signal) {
+      const [ours, theirs] = await Promise.all([headOf(into), headOf(branch)]);
+      const base = await port.mergeBase(ours, theirs);
+      if (base === theirs) return { status: 'upToDate' };
+      const { result, ...sides } = await mergeRevisions(port, ours, theirs, mergeOptions);
+      if (result.status === 'conflicted') {
+        const paths = result.conflicts.map(({ path }) => path);
+        const summary = `Merging ${branch} needs your decision`;
+        await conflicts.recordConflict({ into, ours, theirs, base, theirsLabel: branch, summary });
+        return { status: 'conflicted', paths };
+      }
+
+      const changes = new Map(
+        differingPaths(sides.ours, result.tree).map((path) => [path, result.tree.file(path)]),
+      );
+      let merged = theirs; // where our branch has nothing of its own, it only moves on
+      const { treeId } = await treeWrites.write({
+        checkoutId,
+        what: 'the merge',
+        signal,
+        async build({ place, tree: before }) {
+          if (place.baseRevisionId !== ours) throw changedMeanwhile('the merge');
+          const tree = before.with(changes);
+          if (base === ours) return { tree, revisionId: theirs };
+          const provenance = await provenanceOf(identity, { trigger: 'merge', leaseIds: [] });
+          const summary = { generated: `Merged ${branch}` };
+          const parents = [ours, theirs];
+          const { commitId } = await port.writeRevision({ tree, parents, provenance, summary });
+          merged = commitId;
+          return { tree, revisionId: merged };
+        },
+        async publish() {
+          const { actor } = await provenanceOf(identity, { trigger: 'merge', leaseIds: [] });
+          operations.noteMinted(merged, { kind: 'merge', actor });
+          if (!(await move(into, ours, merged))) throw changedMeanwhile('the merge');
+        },
+      });
+      return { status: 'merged', revisionId: merged, treeId, before: ours };
+    },
+
+    async createBranch({ branch, from }) {
+      await assertFree(branch);
+      if (await move(branch, undefined, from)) return;
+      const message = `${branch} is already a branch of this project.`;
+      throw new RevisionPortError('CHECKOUT_CONFLICT', message);
+    },
+
+    async discardBranch({ branch }) {
+      const head = await headOf(branch);
+      if ((await port.listWorktrees()).some((place) => place.branch === branch)) {
+        const message = `The files of ${branch} are open. Switch to another branch first.`;
+        throw new RevisionPortError('CHECKOUT_CONFLICT', message);
+      }
+      if (await move(branch, head)) return;
+      const message = `${branch} moved while it was being discarded. Try again.`;
+      throw new RevisionPortError('CHECKOUT_CONFLICT', message);
+    },
+  };
+}

@@ -1,0 +1,194 @@
+// What a person decides about a conflict, file by file, until all of it makes one revision.
+
+import { sameBytes } from '@zorlen/core';
+import { RevisionPortError } from '../contract/errors.ts';
+import type { RevisionPort } from '../contract/port.ts';
+import { differingPaths } from '../merge/compare.ts';
+import { renderConflictMarkers } from '../merge/markers.ts';
+import type { ConflictTerms } from '../merge/terms.ts';
+import type { MergeConflict } from '../merge/trees.ts';
+import { ImmutableRevisionTree, type RevisionFile } from '../objects/tree.ts';
+import type { ConflictSide, ResolutionEffects } from '../workflows/effects.ts';
+import type { Conflicts } from './conflicts.ts';
+import type { Operations } from './operations.ts';
+import { provenanceOf, type RevisionIdentity } from './provenance.ts';
+import { changedMeanwhile, type TreeWrites } from './tree-writes.ts';
+
+interface Choice {
+  readonly side: ConflictSide;
+  readonly content?: Uint8Array | undefined;
+  /** What both sides had when the person wrote their own text. */
+  readonly madeFrom?: readonly (Uint8Array | undefined)[] | undefined;
+}
+
+export interface ResolutionEffectsOptions {
+  readonly port: Pick<
+    RevisionPort,
+    'listWorktrees' | 'readRef' | 'readRevision' | 'readTree' | 'writeRevision'
+  >;
+  readonly conflicts: Conflicts;
+  readonly treeWrites: TreeWrites;
+  readonly operations: Operations;
+  readonly identity: RevisionIdentity;
+}
+
+export function createResolutionEffects(options: ResolutionEffectsOptions): ResolutionEffects {
+  const { port, conflicts, treeWrites, operations, identity } = options;
+  const decided = new Map<string, Map<string, Choice>>();
+
+  const conflictAt = (terms: ConflictTerms, path: string): MergeConflict => {
+    const conflict = terms.conflicts.find((one) => one.path === path);
+    if (conflict) return conflict;
+    throw refused(`${path} is not one of this conflict's files.`);
+  };
+
+  /** The one before it would count as decided too, and the changes in it would be lost. */
+  const assertFirst = async (revisionId: string) => {
+    const earlier = (await port.readRevision(revisionId))?.parents[2];
+    if (earlier === undefined || !(await conflicts.entryOf(earlier))) return;
+    throw refused('An earlier conflict on this branch waits too. Decide that one first.');
+  };
+
+  return {
+    async loadConflict({ revisionId }) {
+      const entry = await conflicts.entryOf(revisionId);
+      const { labels, conflicts: open } = await conflicts.conflictTermsOf(revisionId);
+      return {
+        ...(entry && { branch: entry.into }),
+        labels: [labels.ours, labels.theirs],
+        paths: open.map((conflict) => ({
+          path: conflict.path,
+          openable: conflict.type === 'text',
+          ...(conflict.type === 'parameters' && { keys: conflict.pointers }),
+        })),
+      };
+    },
+
+    async chooseSide({ revisionId, path, side, content }) {
+      const terms = await conflicts.conflictTermsOf(revisionId);
+      const conflict = conflictAt(terms, path);
+      if (side === 'editor' && content === undefined) {
+        throw refused(`No resolved text arrived for ${path}.`);
+      }
+      if (side === 'editor' && conflict.type === 'file-directory') {
+        throw refused(`${path} is a file on one side and a folder on the other. Keep one side.`);
+      }
+      const choices = decided.getOrInsertComputed(revisionId, () => new Map<string, Choice>());
+      choices.set(path, {
+        side,
+        ...(content !== undefined && { content: Buffer.from(content) }),
+        ...(side === 'editor' && { madeFrom: textsAt(terms, path) }),
+      });
+    },
+
+    async openConflict({ revisionId, path }) {
+      const terms = await conflicts.conflictTermsOf(revisionId);
+      const { type } = conflictAt(terms, path);
+      const { base, ours, theirs, labels } = terms;
+      const sides = { base: base.get(path), ours: ours.get(path), theirs: theirs.get(path) };
+      const text = type === 'text' ? renderConflictMarkers({ ...sides, labels }) : undefined;
+      const textOf = (content?: Uint8Array) => Buffer.from(content ?? []).toString();
+      return {
+        path,
+        ...(text !== undefined && { text }),
+        ours: textOf(sides.ours),
+        theirs: textOf(sides.theirs),
+      };
+    },
+
+    async prepareResolution() {
+      throw refused(
+        'Branches can’t have folders of their own yet, and an agent needs one for this.',
+      );
+    },
+
+    async finishResolution({ revisionId }, signal) {
+      const entry = await conflicts.entryOf(revisionId);
+      if (!entry) throw refused('That revision records no conflict to resolve.');
+      await assertFirst(revisionId);
+      const terms = await conflicts.conflictTermsOf(revisionId);
+      const { into } = entry;
+      const head = await port.readRef(into);
+      const { ours, theirs } = terms.revisions;
+      if (head === undefined || (head !== ours && head !== theirs)) {
+        throw refused(`${into} has neither side of this conflict any more.`);
+      }
+      const choices = decided.get(revisionId) ?? new Map<string, Choice>();
+      const settled = settle(terms, choices);
+      const current = head === ours ? terms.ours : terms.theirs;
+      const changes = new Map(
+        differingPaths(current, settled).map((path) => [path, settled.file(path)]),
+      );
+      const write = async (before: ImmutableRevisionTree) => {
+        const { commitId } = await port.writeRevision({
+          tree: before.with(changes),
+          parents: [head, revisionId],
+          provenance: await provenanceOf(identity, { trigger: 'merge', leaseIds: [] }),
+          summary: { generated: `Decided between ${terms.labels.ours} and ${terms.labels.theirs}` },
+        });
+        return commitId;
+      };
+      const publish = async (resolved: string) => {
+        const { actor } = await provenanceOf(identity, { trigger: 'merge', leaseIds: [] });
+        operations.noteMinted(resolved, { kind: 'merge', actor });
+        await conflicts.publishMerge(into, head, resolved);
+        void operations.recordOperation(into, head, resolved);
+      };
+
+      const place = (await port.listWorktrees()).find(({ branch }) => branch === into);
+      if (place) {
+        let resolved = '';
+        await treeWrites.write({
+          checkoutId: place.id,
+          what: 'the decision',
+          signal,
+          async build({ place, tree }) {
+            if (place.baseRevisionId !== head) throw changedMeanwhile('the decision');
+            resolved = await write(tree);
+            return { tree: tree.with(changes), revisionId: resolved };
+          },
+          publish: () => publish(resolved),
+        });
+      } else {
+        const before = await port.readTree(head, { largeObjects: 'local' });
+        await publish(await write(before!));
+      }
+      decided.delete(revisionId);
+    },
+  };
+}
+
+function textsAt({ ours, theirs }: ConflictTerms, path: string) {
+  return [ours.get(path), theirs.get(path)];
+}
+
+/** The files of both sides with every conflict decided. */
+function settle(terms: ConflictTerms, choices: ReadonlyMap<string, Choice>): ImmutableRevisionTree {
+  const files = new Map<string, RevisionFile | undefined>();
+  for (const { path } of terms.conflicts) {
+    const choice = choices.get(path);
+    if (!choice) throw refused(`${path} is not decided yet.`);
+    if (choice.side === 'editor') {
+      const { content, madeFrom = [] } = choice;
+      const isCurrent = textsAt(terms, path).every((text, at) => isSame(text, madeFrom[at]));
+      if (!isCurrent) throw refused(`${path} has changed since you edited it. Decide it again.`);
+      const mode = terms.ours.mode(path) ?? terms.theirs.mode(path) ?? '100644';
+      files.set(path, { content: content!, mode });
+      continue;
+    }
+    // What is a file on one side may be a folder on the other.
+    for (const tree of [terms.ours, terms.theirs]) {
+      for (const file of tree.entries(path))
+        files.set(file.path, terms[choice.side].file(file.path));
+    }
+  }
+  return terms.merged.with(files);
+}
+
+function isSame(one: Uint8Array | undefined, other: Uint8Array | undefined): boolean {
+  return one && other ? sameBytes(one, other) : one === other;
+}
+
+function refused(message: string): RevisionPortError {
+  return new RevisionPortError('UNSUPPORTED_OPERATION', message);
+}

@@ -1,0 +1,275 @@
+// Conflicts wait as revisions on branches of their own, "conflicts/<device>/<branch>", until a person decides them. The
+// files of the project stay as they were. Each conflict has the one before it as its third parent.
+
+import { sameBytes } from '@zorlen/core';
+import { RevisionPortError } from '../contract/errors.ts';
+import type { ConflictRead } from '../contract/history.ts';
+import type { RevisionPort } from '../contract/port.ts';
+import { liveCheckoutId } from '../git/checkouts.ts';
+import { readConflictTerms, type ConflictTerms } from '../merge/terms.ts';
+import type { MergeOptions } from '../merge/trees.ts';
+import { revisionTreeId } from '../objects/tree-ids.ts';
+import { ImmutableRevisionTree } from '../objects/tree.ts';
+import type { ConflictEntry } from '../workflows/facts.ts';
+import type { Captures } from './captures.ts';
+import type { Fences } from './fences.ts';
+import type { Operations } from './operations.ts';
+import { placeOf } from './places.ts';
+import { provenanceOf, type RevisionIdentity } from './provenance.ts';
+
+export interface ConflictsOptions {
+  readonly port: Pick<
+    RevisionPort,
+    | 'conflicts'
+    | 'describe'
+    | 'diff'
+    | 'divergence'
+    | 'listRefs'
+    | 'listWorktrees'
+    | 'mergeBase'
+    | 'readRef'
+    | 'readRevision'
+    | 'readTree'
+    | 'updateRef'
+    | 'writeRevision'
+  >;
+  readonly operations: Pick<Operations, 'devices'>;
+  readonly captures: Captures;
+  readonly identity: RevisionIdentity;
+  readonly withFence: Fences;
+  readonly mergeOptions: MergeOptions;
+}
+
+export interface NewConflict {
+  /** The branch that it is about. */
+  readonly into: string;
+  readonly theirs: string;
+  readonly ours: string;
+  readonly base?: string | undefined;
+  readonly theirsLabel: string;
+  readonly summary: string;
+}
+
+export type Conflicts = ReturnType<typeof createConflicts>;
+
+const lines = 'refs/heads/conflicts';
+
+/** How far back the text is looked for that an editor began with. */
+const originSteps = 20;
+
+export function createConflicts(options: ConflictsOptions) {
+  const { port, operations, identity, captures, withFence, mergeOptions } = options;
+  /** By the conflicted revisions, as they were listed last. */
+  let listed = new Map<string, ConflictEntry>();
+
+  const listConflicts = async (): Promise<ConflictEntry[]> => {
+    const refs = await port.listRefs(lines);
+    const devices = refs.length > 0 ? (await operations.devices()).all : new Set<string>();
+    const found: ConflictEntry[] = [];
+    for (const { name, head: tip } of refs) {
+      const line = targetOf(name);
+      if (!line) continue;
+      const decided = await decidedHeads(line.into);
+      for (let id: string | undefined = tip; id !== undefined;) {
+        const revision = await port.readRevision(id);
+        if (!revision?.receipt.conflicted || (await isIn(decided, id))) break;
+        const foreign = !devices.has(line.device);
+        found.push({ revisionId: id, line: line.name, into: line.into, foreign });
+        id = revision.parents[2];
+      }
+    }
+    listed = new Map(found.map((conflict) => [conflict.revisionId, conflict]));
+    return found;
+  };
+
+  /** The branch itself, here and on the remotes. */
+  const decidedHeads = async (branch: string): Promise<string[]> => {
+    const [local, remote] = await Promise.all([
+      port.readRef(branch),
+      port.listRefs('refs/remotes'),
+    ]);
+    const copies = remote.filter(({ name }) => name.split('/').slice(3).join('/') === branch);
+    return [...(local === undefined ? [] : [local]), ...copies.map(({ head }) => head)];
+  };
+  const isIn = async (heads: readonly string[], base: string): Promise<boolean> => {
+    for (const head of heads) {
+      if ((await port.divergence({ head, base })).behind === 0) return true;
+    }
+    return false;
+  };
+
+  const entryOf = async (revisionId: string): Promise<ConflictEntry | undefined> => {
+    if (!listed.has(revisionId)) await listConflicts();
+    return listed.get(revisionId);
+  };
+
+  const conflictTermsOf = async (revisionId: string): Promise<ConflictTerms> => {
+    const entry = await entryOf(revisionId);
+    const perspective = entry && {
+      head: await port.readRef(entry.into),
+      recorder: !entry.foreign,
+    };
+    const terms = await readConflictTerms(port, revisionId, {
+      ...mergeOptions,
+      ...(perspective && { perspective }),
+    });
+    if (terms) return terms;
+    const message = 'That revision records no conflict to resolve.';
+    throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
+  };
+
+  const publishMerge = async (
+    name: string,
+    expectedHead: string | undefined,
+    head: string,
+  ): Promise<void> => {
+    const { status } = await port.updateRef({ name, expectedHead, head });
+    if (status === 'updated') return;
+    const message = `${name} moved while the merge was running. Try again.`;
+    throw new RevisionPortError('ENGINE_FAILED', message);
+  };
+
+  const recordConflict = async (conflict: NewConflict) => {
+    const { into, theirs, ours, base } = conflict;
+    const { current } = await operations.devices();
+    const line = `conflicts/${current}/${into.replaceAll(/[%/]/g, encodeURIComponent)}`;
+    const tip = await port.readRef(line);
+    const last = tip === undefined ? undefined : await port.readRevision(tip);
+    const isRecorded = last?.parents[0] === theirs && last.parents[1] === ours;
+    if (tip !== undefined && last?.receipt.conflicted && isRecorded)
+      return { revisionId: tip, line };
+
+    const treeIdOf = async (id: string | undefined) =>
+      id === undefined ? undefined : (await port.readRevision(id))?.treeId;
+    const [oursId, baseId, theirsId] = await Promise.all([ours, base, theirs].map(treeIdOf));
+    const tree = await port.readTree(theirs, { largeObjects: 'local' });
+    if (!tree || oursId === undefined || theirsId === undefined) {
+      const message = 'This project no longer holds both sides of that conflict.';
+      throw new RevisionPortError('UNKNOWN_REVISION', message);
+    }
+    const { objectFormat } = await port.describe();
+    const none = revisionTreeId(new ImmutableRevisionTree(), objectFormat);
+    const { commitId } = await port.writeRevision({
+      tree,
+      parents: [theirs, ours, ...(tip === undefined ? [] : [tip])],
+      provenance: await provenanceOf(identity, { trigger: 'merge', leaseIds: [] }),
+      summary: { generated: conflict.summary },
+      conflict: {
+        trees: [oursId, baseId ?? none, theirsId],
+        labels: [into, 'base', conflict.theirsLabel],
+      },
+    });
+    await publishMerge(line, tip, commitId);
+    return { revisionId: commitId, line };
+  };
+
+  /** The revision that an editor began with: the latest that has its base, or else one from before the file changed. */
+  const originOf = async (
+    head: string,
+    path: string,
+    { base, theirs }: { readonly base?: Uint8Array; readonly theirs?: Uint8Array },
+  ): Promise<{ readonly revision: string; readonly orphan: boolean }> => {
+    let fallback: string | undefined;
+    let revision = head;
+    for (let step = 0, next: string | undefined = head; next && step < originSteps; step += 1) {
+      revision = next;
+      const tree = await port.readTree(revision, { paths: [path], largeObjects: 'local' });
+      const content = tree?.get(path);
+      if (isSame(content, base)) return { revision, orphan: false };
+      if (!isSame(content, theirs)) fallback ??= revision;
+      next = (await port.readRevision(revision))?.parents[0];
+    }
+    return fallback === undefined
+      ? { revision, orphan: true }
+      : { revision: fallback, orphan: false };
+  };
+
+  return {
+    listConflicts,
+    entryOf,
+    conflictTermsOf,
+    recordConflict,
+    publishMerge,
+
+    async readConflict(revisionId: string): Promise<ConflictRead> {
+      const { conflicts, labels, revisions } = await conflictTermsOf(revisionId);
+      const files = conflicts.map((conflict) => {
+        const { path } = conflict;
+        if (conflict.type !== 'text') return { path, chooseOne: true };
+        const { base, ours, theirs } = conflict;
+        return { path, chooseOne: false, base, ours, theirs };
+      });
+      const { ours, theirs } = revisions;
+      return { revisionId, labels, sides: { ours, theirs }, files };
+    },
+
+    /** Keeps what the person has in an editor, and what somebody else saved over its beginning, until they decide. */
+    async recordEditorConflict({
+      path,
+      base,
+      mine,
+    }: {
+      readonly path: string;
+      /** Nothing where the editor began without a file. */
+      readonly base: string | null;
+      readonly mine: string;
+    }) {
+      const place = await placeOf(port, liveCheckoutId).catch(() => undefined);
+      const into = place?.branch;
+      if (!place || into === undefined) {
+        const message = 'This project has no files open to record a decision on.';
+        throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
+      }
+      return withFence(place.id, async () => {
+        const theirs = (await captures.capture(place)).get(path);
+        const sides = {
+          ...(base !== null && { base: Buffer.from(base) }),
+          ...(theirs && { theirs }),
+        };
+        if (isSame(sides.base, theirs)) return { status: 'unchanged' } as const;
+        const head = await port.readRef(into);
+        if (head === undefined) {
+          throw new RevisionPortError('UNKNOWN_REVISION', `${into} has no revision yet.`);
+        }
+        const origin = await originOf(head, path, sides);
+        const tree = await port.readTree(origin.revision, { largeObjects: 'local' });
+        if (!tree) {
+          const message = `The store holds no tree for ${origin.revision}.`;
+          throw new RevisionPortError('UNKNOWN_REVISION', message);
+        }
+        const mode = tree.mode(path) ?? '100644';
+        const { commitId: ours } = await port.writeRevision({
+          tree: tree.with(new Map([[path, { content: Buffer.from(mine), mode }]])),
+          parents: origin.orphan ? [] : [origin.revision],
+          provenance: await provenanceOf(identity, { trigger: 'save', leaseIds: [] }),
+          summary: { generated: `Your edit to ${path}` },
+        });
+        const recorded = await recordConflict({
+          into,
+          theirs: head,
+          ours,
+          base: origin.orphan ? undefined : origin.revision,
+          theirsLabel: into,
+          summary: `Your edit to ${path} needs your decision`,
+        });
+        return { status: 'recorded', into, ...recorded } as const;
+      });
+    },
+  };
+}
+
+function isSame(one: Uint8Array | undefined, other: Uint8Array | undefined): boolean {
+  return one && other ? sameBytes(one, other) : one === other;
+}
+
+/** Nothing for a branch that isn't called like one of ours. */
+function targetOf(ref: string) {
+  const name = ref.slice('refs/heads/'.length);
+  const [, device, encoded] = /^conflicts\/([^/]+)\/([^/]+)$/.exec(name) ?? [];
+  if (device === undefined || encoded === undefined) return undefined;
+  try {
+    return { name, device, into: decodeURIComponent(encoded) };
+  } catch {
+    return undefined;
+  }
+}

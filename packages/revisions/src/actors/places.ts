@@ -1,0 +1,11 @@
+import { RevisionPortError } from '../contract/errors.ts';
+import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+
+export async function placeOf(
+  port: Pick<RevisionPort, 'listWorktrees'>,
+  checkoutId: string,
+): Promise<CheckoutPlace> {
+  const place = (await port.listWorktrees()).find(({ id }) => id === checkoutId);
+  if (place) return place;
+  throw new RevisionPortError('CHECKOUT_CONFLICT', `No checkout is registered as ${checkoutId}.`);
+}

@@ -1,0 +1,178 @@
+// Replaces the files of checkouts with those of revisions. Nothing that isn't saved is ever replaced: whoever asks has the
+// files saved first, and is refused when there is something new by then.
+
+import { join } from 'node:path';
+import { CodedError } from '@zorlen/core';
+import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
+import { RevisionPortError } from '../contract/errors.ts';
+import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+import { assertMaterializableRevisionTree } from '../materialize/checks.ts';
+import { prepareTarget, verifyPreparedProjectManifest } from '../materialize/manifest.ts';
+import {
+  materializeTree,
+  repairTornCheckout,
+  type CheckoutFolder,
+} from '../materialize/materialize.ts';
+import { differingPaths } from '../merge/compare.ts';
+import { ImmutableRevisionTree } from '../objects/tree.ts';
+import { openControlRecord } from '../records/control-record.ts';
+import { treeReplacementOf } from '../records/tree-replacement.ts';
+import type { Captures } from './captures.ts';
+import type { Fences, HeldFence } from './fences.ts';
+import type { Leases } from './leases.ts';
+import { provenanceOf, type RevisionIdentity } from './provenance.ts';
+import { placeOf } from './places.ts';
+import type { Recording } from './recording.ts';
+
+export interface TreeWritesOptions {
+  readonly port: Pick<
+    RevisionPort,
+    'listWorktrees' | 'gitOperation' | 'readRevision' | 'readTree' | 'diff' | 'writeRevision'
+  >;
+  readonly captures: Captures;
+  readonly recording: Recording;
+  readonly leases: Leases;
+  readonly identity: RevisionIdentity;
+  readonly withFence: Fences;
+  readonly folderOf: (place: Pick<CheckoutPlace, 'root'>) => CheckoutFolder;
+  /** Where it is noted which checkouts are being written. */
+  readonly recordsFolder: string;
+}
+
+/** The files of a checkout as they lie there now, which is also how its head has them. */
+export interface SavedCheckout {
+  readonly place: CheckoutPlace;
+  readonly tree: ImmutableRevisionTree;
+  readonly treeId: string;
+}
+
+export interface TreeWrite {
+  readonly checkoutId: string;
+  readonly build: (saved: SavedCheckout) => Promise<{
+    readonly tree: ImmutableRevisionTree;
+    /** The revision that has exactly these files, if there is one. */
+    readonly revisionId?: string | undefined;
+  }>;
+  /** Moves the branch or the checkout, once the files are in place. */
+  readonly publish?: (() => Promise<void>) | undefined;
+  /** What was being prepared, for the person whose new edits are in its way. */
+  readonly what: string;
+  readonly signal?: AbortSignal | undefined;
+}
+
+export type TreeWrites = ReturnType<typeof createTreeWrites>;
+
+export function createTreeWrites(options: TreeWritesOptions) {
+  const { port, captures, recording, leases, identity, withFence, folderOf } = options;
+
+  const recordOf = (checkoutId: string) =>
+    openControlRecord(join(options.recordsFolder, `${checkoutId}.json`), treeReplacementOf);
+
+  /** Whoever has the fence calls it before looking at the files: what was left half done isn't the person's work. */
+  const repair = async (_fence: HeldFence, place: CheckoutPlace): Promise<void> => {
+    const { branch, baseRevisionId: head } = place;
+    const record = recordOf(place.id);
+    await repairTornCheckout({ port, record, folder: folderOf(place), place: { branch, head } });
+  };
+
+  const savedFilesOf = async (place: CheckoutPlace, what: string): Promise<SavedCheckout> => {
+    const waitFor = await port.gitOperation(place.kind === 'live' ? undefined : place.root);
+    if (waitFor) throw underWay(waitFor.kind);
+    const head = place.baseRevisionId;
+    const tree = await captures.capture(place);
+    const { treeId } = await recording.recordable(tree, head);
+    const recorded = head === undefined ? undefined : await port.readRevision(head);
+    const isSaved = recorded ? recorded.treeId === treeId : tree.size === 0;
+    if (!isSaved) throw changedMeanwhile(what);
+    if ((await leases.readLeases()).some(({ checkoutId }) => checkoutId === place.id)) {
+      throw new CodedError('LEASE_UNAVAILABLE', 'An agent is working in this project’s files.');
+    }
+    return { place, tree, treeId };
+  };
+
+  /** A revision that no branch has, for the record alone. */
+  const snapshotOf = async (tree: ImmutableRevisionTree, parents: readonly string[]) => {
+    const provenance = await provenanceOf(identity, { trigger: 'restore', leaseIds: [] });
+    const summary = { generated: 'Files that were being replaced' };
+    return (await port.writeRevision({ tree, parents, provenance, summary })).commitId;
+  };
+
+  return {
+    repair,
+
+    /** Answers the tree that the files make now, and the paths that changed. */
+    write: ({ checkoutId, build, publish, what, signal }: TreeWrite) =>
+      withFence(checkoutId, async (fence) => {
+        const place = await placeOf(port, checkoutId);
+        await repair(fence, place);
+        const saved = await savedFilesOf(place, what);
+        const before = saved.tree;
+        const built = await build(saved);
+        const target = prepareTarget(place.projectId, before, built.tree);
+        assertMaterializableRevisionTree(target, undefined, before);
+        signal?.throwIfAborted();
+        if (differingPaths(before, target).length === 0) {
+          await publish?.();
+          return { treeId: saved.treeId, paths: [] };
+        }
+
+        const { branch, baseRevisionId: head } = place;
+        const parents = head === undefined ? [] : [head];
+        const isRevision = built.revisionId !== undefined && target === built.tree;
+        const folder = folderOf(place);
+        const paths = await materializeTree({
+          folder,
+          record: recordOf(checkoutId),
+          replacement: {
+            branch,
+            head,
+            before: head ?? (await snapshotOf(new ImmutableRevisionTree(), [])),
+            target: isRevision ? built.revisionId! : await snapshotOf(target, parents),
+          },
+          before,
+          target,
+          async publish() {
+            const bytes = target.get(projectManifestPath);
+            const identityBytes = target.get(projectIdentityPath);
+            if (bytes && identityBytes) {
+              await verifyPreparedProjectManifest(folder.writer, { bytes, identityBytes }, signal);
+            }
+            await publish?.();
+          },
+          signal,
+        });
+        return { treeId: (await recording.recordable(target, head)).treeId, paths };
+      }),
+  };
+}
+
+export function changedMeanwhile(what: string): RevisionPortError {
+  const message = `These files changed while ${what} was being prepared. Try again.`;
+  return new RevisionPortError('CHECKOUT_CONFLICT', message);
+}
+
+function underWay(kind: string): RevisionPortError {
+  const message =
+    kind === 'locked'
+      ? 'Another program is working in this project’s repository. Try again in a moment.'
+      : kind === 'detached'
+        ? 'This project is on no branch. Switch to one with your own Git first.'
+        : 'A merge or rebase of your own Git is under way here. Finish or abort it first.';
+  return new RevisionPortError('CHECKOUT_CONFLICT', message);
+}
+
+/** The files with all that changed between two revisions changed in them too. */
+export async function treeFrom(
+  port: Pick<RevisionPort, 'diff' | 'readTree'>,
+  from: string | undefined,
+  to: string,
+  prior: ImmutableRevisionTree,
+): Promise<ImmutableRevisionTree> {
+  const changes = await port.diff(from === undefined ? { to } : { from, to });
+  const paths = changes.filter(({ kind }) => kind !== 'deleted').map(({ path }) => path);
+  const tree = await port.readTree(to, { paths, largeObjects: 'local' });
+  if (!tree || !paths.every((path) => tree.has(path))) {
+    throw new RevisionPortError('UNKNOWN_REVISION', `The store holds no tree for ${to}.`);
+  }
+  return prior.with(new Map(changes.map(({ path }) => [path, tree.file(path)])));
+}

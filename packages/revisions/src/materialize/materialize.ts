@@ -1,0 +1,121 @@
+// Writes the files of a revision into a checkout, whole or not at all. The person may be editing there, the disk may fill
+// up, and this process may end at any moment. So before the first file changes, a record tells what lay there and what is
+// to; whoever finds the record later puts back what this had changed, and only that.
+
+import { codeOf, messageOf } from '@zorlen/core';
+import type { FileSystemProvider } from '@zorlen/types';
+import type { RevisionPort } from '../contract/port.ts';
+import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
+import { pointerFileOf } from '../large-objects/pointer.ts';
+import { differingPaths, isSameFile } from '../merge/compare.ts';
+import { ImmutableRevisionTree, type RevisionFile } from '../objects/tree.ts';
+import type { ControlRecord } from '../records/control-record.ts';
+import type { TreeReplacement } from '../records/tree-replacement.ts';
+import { landTree, type TreeWriter } from './landing.ts';
+
+export interface CheckoutFolder {
+  readonly files: FileSystemProvider;
+  readonly writer: TreeWriter;
+}
+
+export interface Materialization {
+  readonly folder: CheckoutFolder;
+  /** Where the record is kept. */
+  readonly record: ControlRecord<TreeReplacement | null>;
+  /** What the record says, should it be needed. */
+  readonly replacement: TreeReplacement;
+  readonly before: ImmutableRevisionTree;
+  readonly target: ImmutableRevisionTree;
+  /** Runs once all files are in place. When it fails, they are put back. */
+  readonly publish?: (() => Promise<void>) | undefined;
+  readonly signal?: AbortSignal | undefined;
+}
+
+/** For whoever has the fence of the checkout. Answers the paths that it changed. */
+export async function materializeTree(options: Materialization): Promise<string[]> {
+  const { folder, record, replacement, before, target, publish, signal } = options;
+  await record.write(replacement);
+  try {
+    const paths = await landTree({ writer: folder.writer, from: before, to: target, signal });
+    signal?.throwIfAborted();
+    await publish?.();
+    await record.write(null);
+    return paths;
+  } catch (error) {
+    const second = await putBack(folder, before, target)
+      .then(() => record.write(null))
+      .catch((failure: unknown) => [failure]);
+    if (!second) throw error;
+    const message = `${messageOf(error)} The prior files could not be restored completely.`;
+    throw new AggregateError([error, ...second], message, { cause: error });
+  }
+}
+
+/**
+ * Puts back what an earlier replacement had changed before it was interrupted. Answers whether there was one. Once the
+ * checkout stands at another revision, the replacement was complete, or the person has gone on with their own Git.
+ */
+export async function repairTornCheckout({
+  folder,
+  record,
+  port,
+  place,
+}: Pick<Materialization, 'folder' | 'record'> & {
+  readonly port: Pick<RevisionPort, 'diff' | 'readTree'>;
+  readonly place: Pick<TreeReplacement, 'branch' | 'head'>;
+}): Promise<boolean> {
+  const replacement = await record.read();
+  if (!replacement) return false;
+  const { branch, head, before: from, target: to } = replacement;
+  if (branch === place.branch && head === place.head) {
+    const paths = (await port.diff({ from, to })).map(({ path }) => path);
+    const trees = [from, to].map((id) => port.readTree(id, { paths, largeObjects: 'local' }));
+    const [before, target] = await Promise.all(trees);
+    if (before && target) await putBack(folder, before, target);
+  }
+  await record.write(null);
+  return true;
+}
+
+/** Where the folder has what the target has, it gets back what was there before. Whatever else it has is the person's. */
+async function putBack(
+  folder: CheckoutFolder,
+  before: ImmutableRevisionTree,
+  target: ImmutableRevisionTree,
+): Promise<void> {
+  const found = new Map<string, RevisionFile | undefined>();
+  const wanted = new Map<string, RevisionFile | undefined>();
+  for (const path of differingPaths(before, target)) {
+    const [old, replaced] = [before.file(path), target.file(path)];
+    const isLarge = old?.largeObject !== undefined || replaced?.largeObject !== undefined;
+    const now = await entryOf(folder, path, isLarge);
+    // A file that is missing may have been about to be replaced.
+    if (now && !isSameFile(now, replaced)) continue;
+    found.set(path, now);
+    wanted.set(path, old);
+  }
+  const none = new ImmutableRevisionTree();
+  await landTree({ writer: folder.writer, from: none.with(found), to: none.with(wanted) });
+}
+
+/** The file as it is on the disk, or nothing where there is none. */
+async function entryOf(
+  { files }: CheckoutFolder,
+  path: string,
+  isLarge: boolean,
+): Promise<RevisionFile | undefined> {
+  try {
+    const { size, type } = await files.stat(path);
+    if (type !== 'file') return undefined;
+    const mode = (await files.getFileMode?.(path)) ?? '100644';
+    if (!isLarge || size <= largeObjectThresholdBytes || !files.hashFiles) {
+      return { content: await files.readFile(path), mode };
+    }
+    const { [path]: oid = '' } = await files.hashFiles([path]);
+    const largeObject = { oid, size };
+    return { content: pointerFileOf(largeObject), mode, largeObject };
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return undefined;
+    throw error;
+  }
+}

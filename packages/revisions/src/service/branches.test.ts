@@ -1,0 +1,201 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { serializeParameterRecord } from '@zorlen/parameters';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { revisionRequestSchema, type RevisionRequest } from '../channel/requests.ts';
+import type { RevisionEvent } from '../channel/status.ts';
+import { gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
+import { serveRevisions } from './channel.ts';
+import { openProjectRevisions } from './service.ts';
+
+/** A project as a page reaches it, and a person with an editor and a terminal beside it. */
+async function openProject(
+  folder = temporaryFolder(),
+  files: Readonly<Record<string, string>> = {},
+) {
+  vi.stubEnv('QIV_CONFIG_DIR', join(folder, '.git/config-of-this-test'));
+  const write = (path: string, content: string | Uint8Array) => {
+    mkdirSync(join(folder, path, '..'), { recursive: true });
+    writeFileSync(join(folder, path), content);
+  };
+  for (const [path, text] of Object.entries(files)) write(path, text);
+  const authority = new InternalAuthority({ directory: temporaryFolder() });
+  authority.admit(folder, { largeObjectStore: join(folder, '.git/lfs/objects') });
+  onTestFinished(() => authority.close());
+  const revisions = await openProjectRevisions({
+    workspaceRoot: folder,
+    projectId: 'project',
+    openFolder: (root) => ({
+      files: new NodeFsProvider(root, { policy: qivPathPolicy }),
+      writer: authority.open(root),
+    }),
+    warn: (message, error) => expect.fail(`${message} ${String(error)}`),
+    quietMilliseconds: 1_000_000,
+  });
+  onTestFinished(() => revisions.close());
+  const channel = serveRevisions(Promise.resolve(revisions));
+  const events: RevisionEvent[] = [];
+  revisions.frames.subscribe((frame) => frame.kind === 'event' && events.push(frame.value));
+  const ask = (request: RevisionRequest) => channel.request(revisionRequestSchema.parse(request));
+  let count = 0;
+  const git = gitIn(folder);
+  return {
+    folder,
+    revisions,
+    git,
+    ask,
+    write,
+    read: (path: string) => readFileSync(join(folder, path), 'utf8'),
+    save: () => revisions.save(),
+    /** Asks for something that a toast answers, and gives the toast. */
+    async do(request: RevisionRequest): Promise<RevisionEvent> {
+      const before = events.length;
+      await ask(request);
+      const toast = () => events.slice(before).find(({ type }) => type.startsWith('toast.'));
+      await expect.poll(toast, { timeout: 20_000 }).toBeDefined();
+      return toast()!;
+    },
+    verb(type: 'switch' | 'createBranch' | 'mergeBranch' | 'discardBranch', branch: string) {
+      count += 1;
+      return this.do({ type, branch, requestId: `${count}` });
+    },
+    titles: () => git('log', '--first-parent', '--format=%s').split('\n'),
+  };
+}
+
+test('returns to an earlier point, and takes back the last change', async () => {
+  const project = await openProject(undefined, { 'a.kcl': '1\n2\n3\n', 'qiv.identity.json': '{}' });
+  const { write, read, save, git } = project;
+  const start = git('rev-parse', 'HEAD');
+  write('a.kcl', 'one\n2\n3\n');
+  write('deep/new.kcl', 'new');
+  await save();
+  write('a.kcl', 'one\n2\nthree\n'); // not saved yet when the restore begins
+
+  expect(await project.do({ type: 'restore', revisionId: start })).toMatchObject({
+    type: 'toast.restored',
+    revisionNumber: 1,
+  });
+  expect(read('a.kcl')).toBe('1\n2\n3\n');
+  expect(git('ls-files')).not.toContain('deep');
+  expect(() => read('deep/new.kcl')).toThrow('ENOENT');
+  expect(project.titles()).toEqual([
+    'Restored V1',
+    'Saved changes (restore)',
+    'Saved changes (save)',
+    'Start with the files that were there',
+  ]);
+  expect(git('status', '--porcelain')).toBe('');
+
+  expect(await project.do({ type: 'undoRestore' })).toMatchObject({ mode: 'undoRestore' });
+  expect(read('a.kcl')).toBe('one\n2\nthree\n');
+  expect(read('deep/new.kcl')).toBe('new');
+  expect(project.titles()[0]).toBe('Undid the restore');
+  expect(await project.do({ type: 'undoRestore' })).toMatchObject({ code: 'UNDO_UNAVAILABLE' });
+
+  expect(await project.do({ type: 'undo' })).toMatchObject({ type: 'toast.undone' });
+  expect(read('a.kcl')).toBe('one\n2\n3\n');
+  expect(await project.do({ type: 'undo' })).toMatchObject({ type: 'toast.undone' });
+  expect(read('a.kcl')).toBe('1\n2\n3\n');
+  expect(await project.do({ type: 'undo' })).toMatchObject({ code: 'NOTHING_TO_UNDO' });
+});
+
+test('creates, switches, merges, renames and discards branches', async () => {
+  const record = (width: number) =>
+    Buffer.from(
+      serializeParameterRecord({ activeGroup: 'a', groups: { a: { values: { width } } } }),
+    ).toString();
+  const project = await openProject(undefined, { 'a.kcl': '1\n2\n3\n', 'old.kcl': 'old' });
+  const { write, read, save, git } = project;
+  write('a.kcl', '1\n2\nthree\n');
+  expect(await project.verb('createBranch', 'wide')).toMatchObject({ operation: 'create' });
+  expect(git('show', 'wide:a.kcl')).toContain('three');
+  expect(await project.verb('createBranch', 'wide/er')).toMatchObject({
+    code: 'CHECKOUT_CONFLICT',
+  });
+
+  write('notes.md', 'unsaved'); // goes into the branch that is left
+  expect(await project.verb('switch', 'wide')).toMatchObject({ from: 'main', saved: true });
+  expect(git('branch', '--show-current')).toBe('wide');
+  expect(() => read('notes.md')).toThrow('ENOENT');
+  expect(git('status', '--porcelain')).toBe('');
+  write('a.kcl', 'one\n2\nthree\n');
+  rmSync(join(project.folder, 'old.kcl'));
+  write('old.kcl/is-a-folder', '');
+  write('.qiv/parameters/a.kcl.json', record(5));
+  expect(await save()).toMatchObject({ status: 'saved' });
+
+  expect(await project.verb('switch', 'main')).toMatchObject({ from: 'wide' });
+  expect([read('notes.md'), read('old.kcl')]).toEqual(['unsaved', 'old']);
+  const before = git('rev-parse', 'HEAD');
+  const merged = await project.verb('mergeBranch', 'wide');
+  expect(merged).toMatchObject({ operation: 'merge', before });
+  expect(read('a.kcl')).toBe('one\n2\nthree\n');
+  expect(read('old.kcl/is-a-folder')).toBe('');
+  expect(git('status', '--porcelain')).toBe('');
+  expect(await project.verb('mergeBranch', 'wide')).toMatchObject({ code: 'MERGE_UP_TO_DATE' });
+  expect(await project.do({ type: 'undo' })).toMatchObject({ code: 'UNDO_PAST_MERGE' });
+  const revisionId = String(merged['revisionId']);
+  await project.do({ type: 'undoMerge', revisionId, before });
+  expect(read('a.kcl')).toBe('1\n2\nthree\n');
+
+  const rename = { type: 'renameBranch', requestId: 'r', branch: 'main', name: 'trunk' } as const;
+  expect(await project.do(rename)).toMatchObject({ branch: 'trunk' });
+  await expect.poll(() => project.revisions.status.line?.name).toBe('trunk');
+  expect(await project.verb('discardBranch', 'trunk')).toMatchObject({ type: 'toast.error' });
+  await project.verb('discardBranch', 'wide');
+  expect(git('branch', '--format=%(refname:short)')).toBe('trunk');
+  expect(await save()).toEqual({ status: 'nothingToSave' });
+});
+
+test('a conflict waits until each of its files is decided, and then is in the history', async () => {
+  const project = await openProject(undefined, { 'a.kcl': '1\n', 'b.kcl': '1\n', 'c.kcl': '1\n' });
+  const { write, read, save, git, revisions } = project;
+  await project.verb('createBranch', 'side');
+  await project.verb('switch', 'side');
+  for (const name of ['a', 'b', 'c']) write(`${name}.kcl`, 'side\n');
+  await save();
+  await project.verb('switch', 'main');
+  for (const name of ['a', 'b']) write(`${name}.kcl`, 'main\n');
+  await project.ask({ type: 'mergeBranch', requestId: 'm', branch: 'side' });
+  const resolution = () => revisions.status.conflicts[0]?.resolution;
+  await expect.poll(resolution).toMatchObject({ labels: ['main', 'side'], ready: false });
+  expect(revisions.status.branchVerb.conflicts).toEqual(['a.kcl', 'b.kcl']);
+  expect(read('a.kcl')).toBe('main\n'); // no file was touched
+
+  const { revisionId } = revisions.status.conflicts[0]!;
+  expect(await project.ask({ type: 'readConflict', revisionId })).toMatchObject({
+    files: [{ path: 'a.kcl', base: '1\n', ours: 'main\n', theirs: 'side\n' }, { path: 'b.kcl' }],
+  });
+  await project.ask({ type: 'finishConflict', revisionId });
+  expect(resolution()?.reason).toBe('Choose a version of each file first.');
+  await project.ask({ type: 'chooseSide', revisionId, path: 'a.kcl', side: 'theirs' });
+  const content = 'both\n';
+  await project.ask({ type: 'chooseSide', revisionId, path: 'b.kcl', side: 'editor', content });
+  await expect.poll(resolution).toMatchObject({ ready: true, busy: false });
+  await project.ask({ type: 'finishConflict', revisionId });
+  await expect.poll(() => revisions.status.conflicts).toEqual([]);
+  expect(['a', 'b', 'c'].map((name) => read(`${name}.kcl`))).toEqual([
+    'side\n',
+    'both\n',
+    'side\n',
+  ]);
+  expect(git('status', '--porcelain')).toBe('');
+  expect(git('branch', '--no-merged')).toBe('');
+  git('fsck', '--strict');
+});
+
+test('keeps the texts of two editors as a conflict', async () => {
+  const project = await openProject(undefined, { 'a.kcl': 'base' });
+  const edit = { type: 'recordEditorConflict', path: 'a.kcl', base: 'base', mine: 'mine' } as const;
+  expect(await project.ask(edit)).toEqual({ status: 'unchanged' });
+  project.write('a.kcl', 'other');
+  await project.save();
+  expect(await project.ask(edit)).toMatchObject({ status: 'recorded', into: 'main' });
+  await expect.poll(() => project.revisions.status.conflicts).toHaveLength(1);
+  const { revisionId } = project.revisions.status.conflicts[0]!;
+  expect(await project.ask({ type: 'readConflict', revisionId })).toMatchObject({
+    files: [{ base: 'base', ours: 'mine', theirs: 'other' }],
+  });
+});
