@@ -49,18 +49,20 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
   const { port, recording, leases, operations, identity, writerOf, warn } = options;
   const cuts = createHandles<Recordable>('cut');
 
+  const operationAt = ({ kind, root }: CheckoutPlace) =>
+    port.gitOperation(kind === 'live' ? undefined : root);
+
   /** The files, and the branch that they belong to. Never while somebody replaces them. */
   const capture = ({ checkoutId, changedPaths }: CaptureRequest, signal: AbortSignal) =>
     options.withFence(checkoutId, async (fence) => {
       const place = await placeOf(port, checkoutId);
       await options.treeWrites.repair(fence, place);
       const tree = await options.captures.capture(place, changedPaths, signal);
-      const { branch, baseRevisionId: revisionId } = place;
-      return { tree, place: { branch, revisionId } };
+      // In a terminal, Git changes the files first, and tells last which branch they belong to.
+      const { branch, baseRevisionId: revisionId } = await placeOf(port, checkoutId);
+      return { tree, place: { branch, revisionId }, waitFor: await operationAt(place) };
     });
 
-  const operationAt = ({ kind, root }: CheckoutPlace) =>
-    port.gitOperation(kind === 'live' ? undefined : root);
   const headOf = async ({ branch, baseRevisionId }: CheckoutPlace): Promise<CheckoutHead> => {
     const head = baseRevisionId && (await port.readRevision(baseRevisionId));
     return head ? { branch, revisionId: head.id, treeId: head.receipt.treeId } : { branch };
@@ -69,9 +71,10 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
   return {
     async prepareCut(request, signal) {
       const { checkoutId } = request;
-      const waitFor = await operationAt(await placeOf(port, checkoutId));
+      const busy = await operationAt(await placeOf(port, checkoutId));
+      if (busy) return { treeId: '', cutId: '', waitFor: busy };
+      const { tree, place, waitFor } = await capture(request, signal);
       if (waitFor) return { treeId: '', cutId: '', waitFor };
-      const { tree, place } = await capture(request, signal);
       const recordable = await recording.recordable(tree, place.revisionId);
       const { treeId } = recordable;
       if (place.revisionId === undefined && tree.size === 0) {

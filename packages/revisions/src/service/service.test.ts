@@ -94,6 +94,24 @@ test('waits while the person merges, and saves beside their own commits', async 
   await revisions.close();
 });
 
+test('after a switch in a terminal, files are saved on the branch that they belong to', async () => {
+  const { folder, git } = createRepository();
+  writeFileSync(join(folder, 'a'), 'main');
+  git('add', '.');
+  git('commit', '--quiet', '--message=1');
+  git('branch', 'side');
+  const { revisions } = await openProject(folder);
+  await expect.poll(() => revisions.live?.status).toBe('clean');
+  const main = git('rev-parse', 'main');
+
+  git('switch', '--quiet', 'side');
+  writeFileSync(join(folder, 'a'), 'side');
+  await expect.poll(() => git('show', 'side:a')).toBe('side');
+  expect(git('rev-parse', 'main')).toBe(main);
+  await expect.poll(() => revisions.status.line).toEqual({ kind: 'branch', name: 'side' });
+  await revisions.close();
+});
+
 test('a large file becomes a large object that Git takes for saved', async () => {
   const folder = temporaryFolder();
   const { revisions, git } = await openProject(folder);

@@ -160,6 +160,29 @@ test('a branch that moved elsewhere loses the cut, and its head is read again', 
   expect(told.slice(-3)).toEqual(['one casLost', 'run readHead', 'stale']);
 });
 
+test('files that belong to another branch by now are saved there, not where the save began', () => {
+  const place = { branch: 'side', revisionId: 's1' };
+  const { told, state } = play(
+    ...opened,
+    cut('one'),
+    done('prepareCut', { treeId: 't2', cutId: 'c', place }),
+    done('readHead', { ...place, treeId: 's' }),
+    done('prepareCut', { treeId: 't2', cutId: 'c', place }),
+    done('writeCut', { status: 'written', revisionId: 's2' }),
+  );
+  expect(told.slice(3)).toEqual([
+    'run prepareCut',
+    'minting',
+    'run readHead',
+    'dirty',
+    'run prepareCut',
+    'minting',
+    'run writeCut',
+    'run publishHead',
+  ]);
+  expect(state.head.branch).toBe('side');
+});
+
 test('a failure is told, and the next save is tried all the same', () => {
   const { told } = play(
     ...opened,

@@ -238,12 +238,17 @@ function isElsewhere({ head }: CheckoutState, place: CapturedPlace = head): bool
   return place.branch !== head.branch || place.revisionId !== head.revisionId;
 }
 
+/** The head is read again before anything else, and then any path may differ from it. */
+function elsewhere(state: CheckoutState): CheckoutState {
+  return { ...state, activity: idle, files: 'dirty', changedPaths: undefined, hasMoved: true };
+}
+
 function compared(
   state: CheckoutState,
   { treeId, place }: OutputOf<'compareCheckout'>,
 ): CheckoutDecision {
   const { activity, generation, head } = state;
-  if (isElsewhere(state, place)) return stay({ ...state, activity: idle, hasMoved: true });
+  if (isElsewhere(state, place)) return stay(elsewhere(state));
   const isCurrent = activity.type === 'comparing' && activity.generation === generation;
   if (!isCurrent) return stay({ ...state, activity: idle, isComparisonDue: true });
   return treeId === head.treeId
@@ -274,7 +279,7 @@ function advanceCut(state: CheckoutState, running: RunningCut, event: CutStep): 
       if (isElsewhere(state, place)) {
         // The files belong to another line than the cut began on.
         const queue = [cut, ...state.queue];
-        return stay({ ...state, activity: idle, queue, changedPaths: undefined, hasMoved: true });
+        return stay({ ...elsewhere(state), queue });
       }
       if (nothingToSave || treeId === head.treeId) {
         return endCut(state, running, { type: 'nothingToSave' }, true);
