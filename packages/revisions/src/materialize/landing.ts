@@ -37,11 +37,16 @@ export async function landTree({ writer, from, to, signal }: Landing): Promise<s
     before: from.file(path),
     after: to.file(path),
   }));
-  const inLanes = (some: readonly Change[], land: (change: Change) => Promise<void>) =>
-    mapInLanes(some, landingLanes, async (change) => {
-      signal?.throwIfAborted();
-      await land(change);
+  const inLanes = async (some: readonly Change[], land: (change: Change) => Promise<void>) => {
+    const failures: unknown[] = [];
+    await mapInLanes(some, landingLanes, async (change) => {
+      if (failures.length > 0 || signal?.aborted) return;
+      await land(change).catch((error: unknown) => failures.push(error));
     });
+    // Only now that nothing is under way any more, the files can be put back.
+    if (failures.length > 0) throw failures[0];
+    signal?.throwIfAborted();
+  };
 
   const [replaced, others] = [
     changes.filter(isReplaced),

@@ -2,8 +2,10 @@
 // up, and this process may end at any moment. So before the first file changes, a record tells what lay there and what is
 // to; whoever finds the record later puts back what this had changed, and only that.
 
-import { codeOf, messageOf } from '@zorlen/core';
+import { codeOf, joinRootedPath, messageOf, parentPathOf } from '@zorlen/core';
 import type { FileSystemProvider } from '@zorlen/types';
+import { emptyIfMissing } from '../capture/listing.ts';
+import { parseTemporarySibling } from '../capture/temporary-siblings.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
 import { pointerFileOf } from '../large-objects/pointer.ts';
@@ -83,6 +85,7 @@ async function putBack(
   before: ImmutableRevisionTree,
   target: ImmutableRevisionTree,
 ): Promise<void> {
+  await returnBackups(folder, before, target);
   const found = new Map<string, RevisionFile | undefined>();
   const wanted = new Map<string, RevisionFile | undefined>();
   for (const path of differingPaths(before, target)) {
@@ -96,6 +99,25 @@ async function putBack(
   }
   const none = new ImmutableRevisionTree();
   await landTree({ writer: folder.writer, from: none.with(found), to: none.with(wanted) });
+}
+
+/** Large files are moved aside before they are replaced. Where one is missing, its backup is the only copy of it. */
+async function returnBackups(
+  { files, writer }: CheckoutFolder,
+  before: ImmutableRevisionTree,
+  target: ImmutableRevisionTree,
+): Promise<void> {
+  const paths = differingPaths(before, target).filter((path) => before.file(path)?.largeObject);
+  for (const folder of new Set(paths.map(parentPathOf))) {
+    for (const name of await files.readdir(folder).catch(emptyIfMissing)) {
+      const backup = joinRootedPath(folder, name);
+      const { originalPath = '', role } = parseTemporarySibling(backup) ?? {};
+      if (role !== 'backup' || !paths.includes(originalPath)) continue;
+      if (!(await files.exists(originalPath))) await writer.rename(backup, originalPath);
+      const { [backup]: digest } = await writer.hashFiles([backup]);
+      if (digest === before.file(originalPath)?.largeObject?.oid) await writer.unlink(backup);
+    }
+  }
 }
 
 /** The file as it is on the disk, or nothing where there is none. */

@@ -1,0 +1,194 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { expect, onTestFinished, test } from 'vitest';
+import { captureRevisionTree } from '../capture/capture.ts';
+import { temporaryFolder } from '../fixtures/git-folder.ts';
+import { openProject, textsOf, treeOf } from '../fixtures/revisions.ts';
+import { largeObjectThresholdBytes } from '../large-objects/policy.ts';
+import { differingPaths } from '../merge/compare.ts';
+import type { ImmutableRevisionTree } from '../objects/tree.ts';
+import { openControlRecord } from '../records/control-record.ts';
+import { treeReplacementOf } from '../records/tree-replacement.ts';
+import { assertMaterializableRevisionTree } from './checks.ts';
+import type { TreeWriter } from './landing.ts';
+import { materializeTree, repairTornCheckout } from './materialize.ts';
+
+const old = {
+  'same.kcl': 'same',
+  'changed.kcl': 'old',
+  'gone/deep/file.kcl': 'gone',
+  'file-then-folder': 'file',
+  'folder-then-file/a': 'a',
+  'tool.sh': 'run',
+};
+const fresh = {
+  'same.kcl': 'same',
+  'changed.kcl': 'new',
+  'added/file.kcl': 'added',
+  'file-then-folder/b': 'b',
+  'folder-then-file': 'file',
+  'tool.sh': 'run',
+};
+
+/** A folder with the old files, and the revisions of the old and the new ones. */
+async function openFolder(scans?: { readonly old: Buffer; readonly fresh: Buffer }) {
+  const { folder: root, port, save, git } = openProject();
+  await port.initStore();
+  const withScan = (tree: ImmutableRevisionTree, content: Buffer | undefined) =>
+    content ? tree.with(new Map([['scan.stl', { content }]])) : tree;
+  if (scans) writeFileSync(join(root, 'scan.stl'), scans.old);
+  for (const [path, text] of Object.entries(old)) {
+    mkdirSync(join(root, path, '..'), { recursive: true });
+    writeFileSync(join(root, path), text);
+  }
+  const authority = new InternalAuthority({ directory: temporaryFolder() });
+  authority.admit(root, { largeObjectStore: join(root, '.git/lfs/objects') });
+  onTestFinished(() => authority.close());
+  const files = new NodeFsProvider(root, { policy: qivPathPolicy });
+  const folder = { files, writer: authority.open(root) as TreeWriter };
+  const exclude = (path: string) => /^\.git(?:\/|ignore|$)|\.log$/.test(path);
+  const largeFiles = { ruleFor: async () => () => true, store: port.storeLargeObject };
+  const capture = () => captureRevisionTree(files, { exclude, largeFiles });
+  const before = await save(withScan(treeOf(old), scans?.old));
+  const run = treeOf(fresh).file('tool.sh')!;
+  const tool = new Map([['tool.sh', { ...run, mode: '100755' as const }]]);
+  const after = await save(withScan(treeOf(fresh).with(tool), scans?.fresh), 'side');
+  const target = (await port.readTree(after))!;
+  const replacement = { branch: 'main', head: before, before, target: after };
+  const record = openControlRecord(join(root, '.git/qiv/replacing/live.json'), treeReplacementOf);
+  return {
+    root,
+    git,
+    folder,
+    capture,
+    replacement,
+    record,
+    replace: async (writer = folder.writer, to: ImmutableRevisionTree = target) =>
+      materializeTree({
+        folder: { files, writer },
+        record,
+        replacement,
+        before: await capture(),
+        target: to,
+      }),
+    repair: (place: { branch: string; head: string } = replacement) =>
+      repairTornCheckout({ folder, record, port, place }),
+  };
+}
+
+/** The writer, whose changes go through the function. */
+function watched(writer: TreeWriter, beforeChange: () => void): TreeWriter {
+  const changing = /^(?:write|delete|apply|unlink|rename|rmdir|mkdir)/;
+  return new Proxy(writer, {
+    get(target, name) {
+      const value: unknown = Reflect.get(target, name);
+      if (typeof value !== 'function') return value;
+      return (...parameters: readonly unknown[]) => {
+        if (changing.test(String(name))) beforeChange();
+        return Reflect.apply(value, target, parameters) as unknown;
+      };
+    },
+  });
+}
+
+test('puts all files of a revision in place, and leaves others alone', async () => {
+  const { root, replace, capture, record } = await openFolder();
+  writeFileSync(join(root, 'gone/ignored.log'), 'log');
+  const paths = await replace();
+  expect(paths).toHaveLength(8);
+  expect(textsOf(await capture())).toEqual(fresh);
+  expect(existsSync(join(root, 'gone/ignored.log'))).toBe(true);
+  expect((await capture()).mode('tool.sh')).toBe('100755');
+  expect(existsSync(join(root, 'gone/deep'))).toBe(false);
+  expect(await record.read()).toBeNull();
+});
+
+test.each([
+  ['the process ends', Infinity],
+  ['the disk is full for a moment', 1],
+])('whenever %s on the way, the files are as they were', async (_what, failures) => {
+  const [old, fresh] = ['a', 'b'].map((one) => Buffer.alloc(largeObjectThresholdBytes + 1, one));
+  const { folder, root, capture, replace, repair, record } = await openFolder({
+    old: old!,
+    fresh: fresh!,
+  });
+  const whole = await capture();
+  for (let steps = 0; ; steps += 1) {
+    let step = 0;
+    const failing = watched(folder.writer, () => {
+      step += 1;
+      if (step > steps && step <= steps + failures) throw new Error('ENOSPC');
+    });
+    const error = await replace(failing).catch((error: unknown) => error);
+    if (!(error instanceof Error)) {
+      expect(steps).toBeGreaterThan(5);
+      break;
+    }
+    if (failures === 1) expect(await record.read()).toBeNull();
+    else await repair(); // the next process
+    expect(differingPaths(whole, await capture())).toEqual([]);
+  }
+  expect(await repair()).toBe(false);
+  expect(readdirSync(root).filter((name) => name.includes('.qiv-'))).toEqual([]);
+});
+
+test('what the person edits meanwhile stays, and everything else is put back', async () => {
+  const { root, folder, capture, replace, repair, record, replacement } = await openFolder();
+  let edits = 0;
+  const edited = watched(folder.writer, () => {
+    edits += 1;
+    if (edits === 1) writeFileSync(join(root, 'changed.kcl'), 'mine');
+  });
+  await expect(replace(edited)).rejects.toMatchObject({
+    code: 'CHECKOUT_CONFLICT',
+    message: 'changed.kcl changed while these files were being updated.',
+  });
+  expect(textsOf(await capture())).toEqual({ ...old, 'changed.kcl': 'mine' });
+
+  writeFileSync(join(root, 'changed.kcl'), 'old');
+  mkdirSync(join(root, 'added'));
+  const created = watched(folder.writer, () => writeFileSync(join(root, 'added/file.kcl'), 'mine'));
+  await expect(replace(created)).rejects.toThrow('added/file.kcl was created while');
+  expect(textsOf(await capture())).toEqual({ ...old, 'added/file.kcl': 'mine' });
+
+  // Somebody has gone on with their own Git since.
+  await record.write(replacement);
+  writeFileSync(join(root, 'changed.kcl'), 'new');
+  expect(await repair({ branch: 'side', head: replacement.target })).toBe(true);
+  expect(readFileSync(join(root, 'changed.kcl'), 'utf8')).toBe('new');
+});
+
+test('large files come from the store, and one that was changed stays', async () => {
+  const { root, capture, replace, folder, record } = await openFolder();
+  const large = (letter: string) => Buffer.alloc(largeObjectThresholdBytes + 1, letter);
+  writeFileSync(join(root, 'scan.stl'), large('b'));
+  const second = await capture();
+  writeFileSync(join(root, 'scan.stl'), large('a'));
+  const first = await capture();
+  await replace(folder.writer, second);
+  expect(readFileSync(join(root, 'scan.stl')).equals(large('b'))).toBe(true);
+  await replace(folder.writer, first);
+  const edited = watched(folder.writer, () => writeFileSync(join(root, 'scan.stl'), large('c')));
+  await expect(replace(edited, second)).rejects.toMatchObject({ code: 'CHECKOUT_CONFLICT' });
+  expect(readFileSync(join(root, 'scan.stl')).equals(large('c'))).toBe(true);
+  expect(await record.read()).toBeNull();
+});
+
+test.each([
+  ['.git/config', 'reserved'],
+  ['deep/.GIT/config', 'reserved'],
+  ['deep/.git. /config', 'reserved'],
+  ['GIT~1/config', 'reserved'],
+  ['.g\u200cit/config', 'reserved'],
+  ['.git::$INDEX_ALLOCATION/config', 'reserved'],
+  ['.qiv/chats/a', 'reserved'],
+  ['A.txt', 'collide on a supported filesystem: A.txt, a.txt'],
+  ['a.txt./b', 'collide as a file and directory on a supported filesystem: a.txt, a.txt./b'],
+])('never writes %s', (path, reason) => {
+  const tree = treeOf({ 'a.txt': '', [path]: '' });
+  expect(() => assertMaterializableRevisionTree(tree)).toThrow(reason);
+  if (reason === 'reserved') return;
+  // On a disk where both lie already, they do no harm.
+  expect(() => assertMaterializableRevisionTree(tree, qivPathPolicy, tree)).not.toThrow();
+});
