@@ -157,8 +157,12 @@ const markedLines = StateField.define<DecorationSet>({
   provide: (field) => EditorView.decorations.from(field),
 });
 
+/** The browser puts the cursor at the start when the text was out of the page meanwhile, as in a hidden tab. */
+const keepingCursor = EditorView.domEventHandlers({ focus: (_, view) => view.focus() });
+
 const common: Extension = [
   theme,
+  keepingCursor,
   lineNumbers(),
   codeFolding(),
   foldGutter({ openText: '⌄', closedText: '›' }),

@@ -44,4 +44,23 @@ test('the keyboard leads to a file by the first letters of its name, and builds 
   save('arm.jscad.js', 'longest arm');
   await app.until(`${partsShown}.endsWith('longest arm')`);
   expect(await app.inPage(focused)).toBe(format);
+  const cursorLine = `document.querySelector('.cm-activeLine')?.textContent.trim()`;
+  await app.inPage(`{
+    const line = document.querySelectorAll('.code .cm-line')[1];
+    document.querySelector('.code .cm-content').focus();
+    getSelection().collapse(line, 0);
+  }`);
+  await app.until(`${cursorLine}?.startsWith('exports.defaultParams')`);
+  const root = {
+    direction: 'row',
+    children: [
+      { tabs: [{ kind: 'model' }] },
+      { tabs: [{ kind: 'file', path: 'arm.jscad.js' }] }, // as the agent may arrange them meanwhile
+    ],
+  };
+  mkdirSync(join(folder, '.qiv'), { recursive: true });
+  writeFileSync(join(folder, '.qiv/layout.json'), JSON.stringify({ version: 1, root }));
+  await app.until(`document.querySelectorAll('[role=tab]').length === 2`);
+  expect(await app.inPage(cursorLine)).toMatch(/^exports.defaultParams/);
+  expect(await app.inPage(`document.activeElement.matches('.cm-content')`)).toBe(true);
 });
