@@ -8,7 +8,7 @@ import type { ImmutableRevisionTree } from '../objects/tree.ts';
 import type { Recording } from './recording.ts';
 
 /** What is known of a checkout since its last capture. */
-interface CaptureMemo {
+export interface CaptureMemo {
   readonly tree: ImmutableRevisionTree;
   /** What Git leaves out. Folders end in "/". */
   readonly ignored: ReadonlySet<string>;
@@ -45,7 +45,7 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
       const memo = memos.get(place.id);
       const take = async (ignored: ReadonlySet<string>, paths?: readonly string[]) => {
         const tree = await captureRevisionTree(filesOf(place), {
-          exclude: (path) => !qivPathPolicy.classify(path).versioned || covers(ignored, path),
+          exclude: (path) => !qivPathPolicy.classify(path).versioned || coversPath(ignored, path),
           previous: memo?.tree,
           changedPaths: paths,
           largeFiles: recording.largeFilesOver(head),
@@ -76,6 +76,9 @@ export function createCaptures({ port, recording, filesOf }: CapturesOptions) {
       if (memo) memo.head = head;
     },
 
+    /** What the last capture of the checkout found. */
+    last: (checkoutId: string): Readonly<CaptureMemo> | undefined => memos.get(checkoutId),
+
     forget(checkoutId: string): void {
       memos.delete(checkoutId);
     },
@@ -87,7 +90,7 @@ function isIgnoreRules(path: string): boolean {
 }
 
 /** Whether the path or a folder above it is listed. */
-function covers(ignored: ReadonlySet<string>, path: string): boolean {
+export function coversPath(ignored: ReadonlySet<string>, path: string): boolean {
   if (ignored.size === 0) return false;
   if (ignored.has(path)) return true;
   for (let folder = path; folder !== ''; folder = parentPathOf(folder)) {

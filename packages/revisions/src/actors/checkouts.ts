@@ -4,6 +4,7 @@ import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import type { CaptureRequest, CheckoutEffects, CheckoutHead } from '../workflows/effects.ts';
 import type { Captures } from './captures.ts';
+import type { Comparisons } from './comparisons.ts';
 import { createHandles } from './handles.ts';
 import type { Fences } from './fences.ts';
 import type { Leases } from './leases.ts';
@@ -31,6 +32,7 @@ export interface CheckoutEffectsOptions {
     | 'firstParentChanges'
   >;
   readonly captures: Captures;
+  readonly comparisons: Comparisons;
   readonly recording: Recording;
   readonly leases: Leases;
   readonly operations: Operations;
@@ -58,6 +60,7 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       const place = await placeOf(port, checkoutId);
       await options.treeWrites.repair(fence, place);
       const tree = await options.captures.capture(place, changedPaths, signal);
+      options.comparisons.keepSoon(checkoutId);
       // In a terminal, Git changes the files first, and tells last which branch they belong to.
       const { branch, baseRevisionId: revisionId } = await placeOf(port, checkoutId);
       return { tree, place: { branch, revisionId }, waitFor: await operationAt(place) };
@@ -131,12 +134,16 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       const { status } = await port.updateRef({ name: branch, expectedHead, head: revisionId });
       if (status === 'updated') {
         options.captures.headSaved(checkoutId, revisionId);
+        options.comparisons.keepSoon(checkoutId);
         void operations.recordOperation(branch, expectedHead, revisionId);
       }
       return { status };
     },
 
     async compareCheckout(request, signal) {
+      const { checkoutId } = request;
+      const known = await options.comparisons.recorded(checkoutId).catch(() => undefined);
+      if (known !== undefined) return { treeId: known };
       const { tree, place } = await capture(request, signal);
       const { treeId } = await recording.recordable(tree, place.revisionId);
       return { treeId, place };

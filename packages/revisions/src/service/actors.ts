@@ -3,6 +3,7 @@ import type { JsonValue } from '@zorlen/core';
 import { requireParameterRecord, serializeParameterRecord } from '@zorlen/parameters';
 import type { FileSystemProvider, ParameterRecord } from '@zorlen/types';
 import { createCaptures } from '../actors/captures.ts';
+import { createComparisons } from '../actors/comparisons.ts';
 import { createConflicts } from '../actors/conflicts.ts';
 import { createFences } from '../actors/fences.ts';
 import { createLeases } from '../actors/leases.ts';
@@ -58,6 +59,11 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const shared = { port, identity, recording, captures, leases, withFence };
   return {
     ...shared,
+    comparisons: createComparisons({
+      ...shared,
+      filesOf,
+      pathOf: (checkoutId) => recordOf(`compared/${encodeURIComponent(checkoutId)}.json`),
+    }),
     warn,
     filesOf,
     writerOf,

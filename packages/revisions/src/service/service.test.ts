@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -68,6 +68,33 @@ test('saves what is left when it closes, and finds what changed while it was clo
   expect(await second.revisions.save()).toEqual({ status: 'nothingToSave' });
   expect(git('ls-files')).toBe('.gitignore');
   await second.revisions.close();
+});
+
+test('a project that did not change since its last close is opened without reading its files', async () => {
+  const folder = temporaryFolder();
+  const part = join(folder, 'part.kcl');
+  writeFileSync(part, 'width = 1');
+  // Whoever reads a file right after it was written can't know whether it will be written again.
+  const now = Date.now;
+  const later = vi.spyOn(Date, 'now').mockImplementation(() => now() + 10_000);
+  onTestFinished(() => later.mockRestore());
+  const never = { quietMilliseconds: 1_000_000 };
+  const first = await openProject(folder, never);
+  await first.revisions.close();
+
+  const reads = vi.spyOn(NodeFsProvider.prototype, 'readSmallFiles');
+  onTestFinished(() => reads.mockRestore());
+  const second = await openProject(folder, never);
+  await expect.poll(() => second.revisions.live?.status).toBe('clean');
+  expect(reads).not.toHaveBeenCalled();
+  await second.revisions.close();
+
+  const { atime, mtime } = statSync(part);
+  writeFileSync(part, 'width = 2');
+  utimesSync(part, atime, mtime);
+  const third = await openProject(folder);
+  await expect.poll(() => third.git('show', 'HEAD:part.kcl')).toBe('width = 2');
+  await third.revisions.close();
 });
 
 test('waits while the person merges, and saves beside their own commits', async () => {

@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { randomUuid, Topic } from '@zorlen/core';
+import { previewMerge } from '../actors/branches.ts';
 import type { Conflicts } from '../actors/conflicts.ts';
 import { mintStart, noteStart } from '../actors/start-revision.ts';
 import { createProjectEffects } from '../actors/lines.ts';
-import type { SaveAnswer } from '../channel/requests.ts';
+import type { MergePreview, SaveAnswer } from '../channel/requests.ts';
 import type { RevisionChannelFrame, RevisionStatus } from '../channel/status.ts';
 import type { CutTrigger } from '../contract/provenance.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
@@ -33,6 +34,8 @@ export interface ProjectRevisionsOptions {
 export interface ProjectRevisions {
   readonly port: LocalRevisionPort;
   readonly conflicts: Pick<Conflicts, 'readConflict' | 'recordEditorConflict'>;
+  /** What merging the branch into the one that the person looks at would change. */
+  previewMerge(branch: string): Promise<MergePreview>;
   readonly status: RevisionStatus;
   /** What the project folder has told of itself. */
   readonly live: CheckoutStatusChanged | undefined;
@@ -141,6 +144,8 @@ export async function openProjectRevisions(
         return recorded;
       },
     },
+    previewMerge: (branch) =>
+      previewMerge(actors, branch, selectRevisionStatus(project.state).headRevisionId),
     frames,
     send: project.send,
     get status() {
@@ -158,7 +163,7 @@ export async function openProjectRevisions(
         project.state.checkouts.map(({ id }) => saveCheckout(id, 'close')),
       );
       project.stop();
-      await actors.operations.settled();
+      await Promise.all([actors.operations.settled(), actors.comparisons.close()]);
       idleSaves.stop();
       const failed = answers.find((answer) => answer.status === 'failed');
       if (failed) throw new Error(failed.reason);
