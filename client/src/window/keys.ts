@@ -12,11 +12,12 @@ export function onKey(key: string, run: () => void, scope: Scope): void {
 }
 
 /** What these keys do in a browser has no sense here: it opens other windows, prints the page or saves it. */
-const ofTheBrowser = new Set(
-  'F1 F3 F7 Ctrl+d Ctrl+e Ctrl+f Ctrl+g Ctrl+h Ctrl+j Ctrl+k Ctrl+n Ctrl+o Ctrl+p Ctrl+s Ctrl+t Ctrl+u'.split(
-    ' ',
-  ),
-);
+const ofTheBrowser = new Set([
+  ...['F1', 'F3', 'F7'],
+  ...Array.from('defghjknopstu', (letter) => `Ctrl+${letter}`),
+  ...Array.from('abdnopst', (letter) => `Ctrl+Shift+${letter}`),
+  'Ctrl+Shift+Delete',
+]);
 
 export function answerKeys(): void {
   addEventListener('keydown', (event) => {
