@@ -30,7 +30,7 @@ import { pinOf } from '../services/sockets.ts';
 import type { MachineRecord } from '../store/machine-record.ts';
 import type { NewMachine } from '../store/store.ts';
 import { bindingNeeds, type BindingNeeds, type Providers } from './providers.ts';
-import { bindAgainAlert, closeSession, openSession } from './supervisor.ts';
+import { bindAgainAlert, closeSession, openSession, plainReason } from './supervisor.ts';
 
 /** What a person entered to complete a binding. */
 export interface BindingCompletion {
@@ -326,7 +326,8 @@ async function proveMachine(
   } catch (error) {
     const isCoded = codeOf(error) !== undefined && codeOf(error) !== messageOf(error);
     if (isCoded) throw error;
-    const message = `The machine can’t be connected: ${messageOf(error)}`;
+    const hint = machine.record.connection.secretRef === 'none' ? '' : ' Check the access code.';
+    const message = `The machine can’t be connected: ${plainReason(error)}${hint}`;
     throw new CodedError(codeOf(error) ?? 'MACHINE_BINDING_FAILED', message, { cause: error });
   } finally {
     lifetime.abort(new Error('The machine has proven itself.'));

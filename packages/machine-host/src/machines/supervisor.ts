@@ -176,9 +176,10 @@ function alertOf(error: unknown): MachineAlert {
 }
 
 const reasons: Readonly<Record<string, string>> = {
-  MACHINE_CONNECT_FAILED: 'the connection was refused.',
+  MACHINE_CONNECT_FAILED: 'it refused the connection.',
   MACHINE_CONNECT_TIMEOUT: 'it doesn’t answer.',
   MACHINE_REPLY_TIMEOUT: 'it doesn’t answer.',
 };
 
-const plainReason = (error: unknown) => reasons[messageOf(error)] ?? messageOf(error);
+/** Why a machine can't be connected, as the end of a sentence. */
+export const plainReason = (error: unknown) => reasons[messageOf(error)] ?? messageOf(error);

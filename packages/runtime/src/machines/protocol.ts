@@ -45,7 +45,7 @@ export const machinesHello = Object.freeze({
   protocolVersion: machinesProtocolVersion,
 } as const);
 
-const nothing = record({});
+const nothing: z.ZodType<object, object> = record({});
 const machine = { machineId: identity };
 /** Tells who exactly asks. What they may do follows from the port they ask on. */
 const asker = { requestedBy: maybe(requester) };

@@ -1,0 +1,136 @@
+import { useState } from 'preact/hooks';
+import { askForText } from '../dialog/ask.tsx';
+import type { FoundMachine, MachinesState } from './state.ts';
+
+/** Machines that aren't the person's yet, and how to find them. */
+export function AddMachines({ state }: { readonly state: MachinesState }) {
+  const { value: found } = state.found;
+  const { value: search } = state.search;
+  const hasNone = state.entries.value?.size === 0;
+  const findAt = async () => {
+    const address = await askForText({ title: 'Where is the machine?', action: 'Look there' });
+    if (address === undefined) return;
+    const isPath = address.startsWith('/') || /^com\d+$/i.test(address);
+    void state.find(
+      isPath ? { transport: 'serial', path: address } : { transport: 'network', address },
+    );
+  };
+  return (
+    <section class="add" aria-label="Add a machine">
+      {hasNone && search === 'off' && (
+        <p class="hint">
+          Printers, routers and mills that you add here can be watched and driven from Qiv.
+        </p>
+      )}
+      <footer>
+        <button
+          type="button"
+          class={hasNone ? 'main' : ''}
+          disabled={search === 'running'}
+          onClick={() => void state.find()}
+        >
+          {search === 'running' ? 'Looking …' : 'Find machines'}
+        </button>
+        <button type="button" disabled={search === 'running'} onClick={() => void findAt()}>
+          Enter an address …
+        </button>
+      </footer>
+      <ul>
+        {found.map((machine) => (
+          <Found key={machine.candidate.id} machine={machine} state={state} />
+        ))}
+      </ul>
+      {search === 'done' && found.length === 0 && (
+        <p class="hint" role="status">
+          No other machine answers. Check that it is switched on and on the same network.
+        </p>
+      )}
+      <p class="problem" role="alert">
+        {state.refusals.value.get('')}
+      </p>
+    </section>
+  );
+}
+
+interface FoundProps {
+  readonly machine: FoundMachine;
+  readonly state: MachinesState;
+}
+
+function Found({ machine, state }: FoundProps) {
+  const { candidate, provider } = machine;
+  const { manifest } = provider;
+  const [isOpen, setOpen] = useState(false);
+  const needsCode = manifest.connection.credential === 'secret' && !manifest.simulated;
+  const where =
+    candidate.endpoint.transport === 'network'
+      ? candidate.endpoint.address
+      : candidate.endpoint.path;
+  return (
+    <li class="found">
+      <div class="heading">
+        <strong>{candidate.name}</strong>
+        <span class="quiet">{manifest.simulated ? 'Simulated' : where}</span>
+        {!isOpen && (
+          <button type="button" onClick={() => setOpen(true)}>
+            Add …
+          </button>
+        )}
+      </div>
+      {isOpen && <AddForm machine={machine} state={state} needsCode={needsCode} />}
+    </li>
+  );
+}
+
+function AddForm({ machine, state, needsCode }: FoundProps & { readonly needsCode: boolean }) {
+  const { candidate } = machine;
+  const [name, setName] = useState(candidate.name);
+  const [accessCode, setAccessCode] = useState('');
+  const [problem, setProblem] = useState<string>();
+  const [isBusy, setBusy] = useState(false);
+  const isSaved = candidate.credential === 'saved';
+  const add = async () => {
+    setBusy(true);
+    setProblem(await state.add(machine, { name: name.trim(), accessCode: accessCode.trim() }));
+    setBusy(false);
+  };
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        void add();
+      }}
+    >
+      <label>
+        Name
+        <input
+          type="text"
+          value={name}
+          onInput={({ currentTarget }) => setName(currentTarget.value)}
+        />
+      </label>
+      {needsCode && (
+        <label>
+          Access code
+          <input
+            type="password"
+            autoComplete="off"
+            placeholder={isSaved ? 'Saved' : 'Shown on the machine’s screen'}
+            value={accessCode}
+            onInput={({ currentTarget }) => setAccessCode(currentTarget.value)}
+          />
+        </label>
+      )}
+      <p class="problem" role="alert">
+        {problem}
+      </p>
+      <button
+        type="submit"
+        class="main"
+        disabled={isBusy || !name.trim() || (needsCode && !isSaved && !accessCode.trim())}
+      >
+        {isBusy ? 'Connecting …' : 'Add'}
+      </button>
+    </form>
+  );
+}

@@ -1,0 +1,293 @@
+import { useState } from 'preact/hooks';
+import {
+  checkMachineAction,
+  type ActionVerdict,
+  type MachineAction,
+  type MachineHold,
+} from '@zorlen/runtime/machines';
+import type { MachineProps } from './machine-card.tsx';
+import { parameterFieldsOf, type ParameterField } from './parameter-fields.ts';
+import type { MachineParameters } from './state.ts';
+
+/** What can be done with a machine now, and why the rest can't: each reason once, however many it concerns. */
+export function Controls({ entry, state }: MachineProps) {
+  const told = new Set<string>();
+  const tellOnce = (reason: string | undefined) => {
+    if (reason === undefined || told.has(reason)) return undefined;
+    told.add(reason);
+    return reason;
+  };
+  const { machineId, testing, descriptor } = entry;
+  const { actions, holds } = descriptor.capabilities;
+  const isOffered = ({ qualification }: MachineAction | MachineHold) =>
+    testing === true || qualification.status === 'qualified';
+  const isThere = state.attended.value.has(machineId);
+  const offeredHolds = holds.filter(isOffered).map((hold) => {
+    const reason = reasonOf(verdictOf({ entry, state }, hold, 'hold'));
+    return { hold, reason, told: tellOnce(reason) };
+  });
+  const offeredActions = actions
+    .filter((action) => isOffered(action) && action.id !== 'interaction.respond')
+    .map((action) => {
+      const reason = reasonOf(verdictOf({ entry, state }, action, 'action'));
+      return { action, reason, told: tellOnce(reason) };
+    });
+  const needsSomebody = [...actions, ...holds].some(
+    (control) => isOffered(control) && control.safety.attended,
+  );
+  return (
+    <section class="controls" aria-label="Controls">
+      {needsSomebody && (
+        <label class="attended">
+          <input
+            type="checkbox"
+            checked={isThere}
+            onChange={({ currentTarget }) => state.attend(entry, currentTarget.checked)}
+          />
+          I’m at the machine and can see it
+        </label>
+      )}
+      {offeredHolds.map((offered) => {
+        const { componentId, id } = offered.hold;
+        return <Jog key={`${componentId} ${id}`} {...offered} entry={entry} state={state} />;
+      })}
+      {offeredActions.map((offered) => {
+        const { componentId, id } = offered.action;
+        return <Control key={`${componentId} ${id}`} {...offered} entry={entry} state={state} />;
+      })}
+    </section>
+  );
+}
+
+function verdictOf(
+  { entry, state }: MachineProps,
+  { componentId, id: action }: MachineAction | MachineHold,
+  kind: 'action' | 'hold',
+): ActionVerdict {
+  const attended = state.attended.value.has(entry.machineId);
+  const now = Date.now();
+  return checkMachineAction({ entry, componentId, action, kind, caller: 'person', attended, now });
+}
+
+const reasonOf = (verdict: ActionVerdict) =>
+  verdict.status === 'unavailable' ? verdict.message : undefined;
+
+interface Offered extends MachineProps {
+  /** Why it can't be used now. */
+  readonly reason: string | undefined;
+  /** The same, unless it stands beside another control already. */
+  readonly told: string | undefined;
+}
+
+function Control({
+  action,
+  reason,
+  told,
+  entry,
+  state,
+}: Offered & { readonly action: MachineAction }) {
+  const { label, description, consequence, componentId } = action;
+  const { components } = entry.descriptor.capabilities;
+  const [isOpen, setOpen] = useState(false);
+  const fields = parameterFieldsOf(action, components);
+  const [field] = fields;
+  if (fields.length === 1 && field?.name === 'on' && field.input.kind === 'tick') {
+    const observed = entry.snapshot.components.find((one) => one.componentId === componentId);
+    const isOn = observed?.value.kind === 'switch' && observed.value.on;
+    return (
+      <label class="control" title={reason}>
+        <input
+          type="checkbox"
+          role="switch"
+          checked={isOn}
+          disabled={reason !== undefined}
+          onChange={({ currentTarget }) =>
+            void state.apply(entry, action, { on: currentTarget.checked })
+          }
+        />
+        {label}
+      </label>
+    );
+  }
+  return (
+    <div class="control">
+      <button
+        type="button"
+        disabled={reason !== undefined}
+        title={reason ?? description ?? consequence}
+        aria-expanded={fields.length > 0 ? isOpen : undefined}
+        onClick={() => {
+          if (fields.length > 0) setOpen(!isOpen);
+          else void state.apply(entry, action);
+        }}
+      >
+        {label}
+        {fields.length > 0 && ' …'}
+      </button>
+      <span class="quiet">{told}</span>
+      {isOpen && reason === undefined && (
+        <ParameterForm
+          fields={fields}
+          title={label}
+          onSubmit={(parameters) => {
+            setOpen(false);
+            void state.apply(entry, action, parameters);
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+interface ParameterFormProps {
+  readonly fields: readonly ParameterField[];
+  readonly title: string;
+  readonly onSubmit: (parameters: MachineParameters) => void;
+}
+
+/** The host checks what was entered, and says what is wrong. */
+function ParameterForm({ fields, title, onSubmit }: ParameterFormProps) {
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        const data = new FormData(event.currentTarget);
+        const values = fields.flatMap((field) => {
+          const value = valueOf(field, data.get(field.name));
+          return value === undefined ? [] : [[field.name, value] as const];
+        });
+        onSubmit(Object.fromEntries(values));
+      }}
+    >
+      {fields.map((field) => (
+        <label key={field.name}>
+          {field.label}
+          <ParameterInput field={field} />
+        </label>
+      ))}
+      <button type="submit" class="main">
+        {title}
+      </button>
+    </form>
+  );
+}
+
+function ParameterInput({
+  field: { name, input, isRequired },
+}: {
+  readonly field: ParameterField;
+}) {
+  switch (input.kind) {
+    case 'tick':
+      return <input type="checkbox" name={name} />;
+    case 'choice':
+      return (
+        <select name={name}>
+          {input.choices.map(({ title }, index) => (
+            <option key={index} value={index}>
+              {title}
+            </option>
+          ))}
+        </select>
+      );
+    case 'number':
+      return (
+        <input
+          type="number"
+          step="any"
+          name={name}
+          min={input.minimum}
+          max={input.maximum}
+          required={isRequired}
+        />
+      );
+    case 'text':
+      return <input type="text" name={name} required={isRequired} />;
+  }
+}
+
+function valueOf({ input }: ParameterField, entered: FormDataEntryValue | null) {
+  const text = typeof entered === 'string' ? entered : '';
+  switch (input.kind) {
+    case 'tick':
+      return entered !== null;
+    case 'choice':
+      return input.choices[Number(text)]?.value;
+    case 'number':
+      return text === '' ? undefined : Number(text);
+    case 'text':
+      return text === '' ? undefined : text;
+  }
+}
+
+const speeds = [100, 600, 1500, 3000]; // millimetres a minute
+const sides = [
+  { direction: -1, sign: '−' },
+  { direction: 1, sign: '+' },
+] as const;
+
+/** Moves an axis for as long as its button is pressed, with the pointer or the space bar. */
+function Jog({
+  hold,
+  reason: refusal,
+  told,
+  entry,
+  state,
+}: Offered & { readonly hold: MachineHold }) {
+  const [feed, setFeed] = useState(speeds[1]!);
+  const { holds } = state;
+  // While it moves, the machine is at work and would take no other hold.
+  const isMoving = holds.pressed.value?.startsWith(`${entry.machineId} `) === true;
+  const reason = isMoving ? undefined : refusal;
+  const { components, axes } = entry.descriptor.capabilities;
+  const moved = components.find(({ id }) => id === hold.componentId)?.axes ?? [];
+  return (
+    <div class="jog control">
+      {axes
+        .filter(({ id }) => moved.includes(id))
+        .map(({ id: axis, label = axis.toUpperCase() }) => (
+          <span key={axis} class="axis" role="group" aria-label={label}>
+            {sides.map(({ direction, sign }) => {
+              const name = `${entry.machineId} ${axis} ${direction}`;
+              const press = () => holds.press(name, entry, hold, { axis, direction, feed });
+              return (
+                <button
+                  key={sign}
+                  type="button"
+                  disabled={reason !== undefined}
+                  aria-pressed={holds.pressed.value === name}
+                  onPointerDown={(event) => {
+                    if (event.button !== 0) return;
+                    event.currentTarget.setPointerCapture(event.pointerId); // also when it slips off
+                    press();
+                  }}
+                  onPointerUp={() => holds.release()}
+                  onPointerCancel={() => holds.release()}
+                  onContextMenu={(event) => event.preventDefault()}
+                  onKeyDown={({ key, repeat }) => {
+                    if ((key === ' ' || key === 'Enter') && !repeat) press();
+                  }}
+                  onKeyUp={() => holds.release()}
+                  onBlur={() => holds.release()}
+                >
+                  {label} {sign}
+                </button>
+              );
+            })}
+          </span>
+        ))}
+      <select
+        aria-label="Speed"
+        value={feed}
+        onChange={({ currentTarget }) => setFeed(Number(currentTarget.value))}
+      >
+        {speeds.map((speed) => (
+          <option key={speed} value={speed}>
+            {speed} mm/min
+          </option>
+        ))}
+      </select>
+      <span class="quiet">{reason === undefined ? 'Moves while you hold it.' : told}</span>
+    </div>
+  );
+}

@@ -1,0 +1,200 @@
+import { useState } from 'preact/hooks';
+import type {
+  MachineActivity,
+  MachineAlert,
+  MachineDirectoryEntry,
+  MachineRemedy,
+} from '@zorlen/runtime/machines';
+import { askToConfirm } from '../dialog/ask.tsx';
+import { Menu, MenuEntry } from '../menu/menu.tsx';
+import { Controls } from './controls.tsx';
+import type { MachinesState } from './state.ts';
+import { stateOf, wordsOfOperation, wordsOfRemedy, wordsOfRun, wordsOfValue } from './words.ts';
+
+const SHOWN_OPERATIONS = 5;
+
+export interface MachineProps {
+  readonly entry: MachineDirectoryEntry;
+  readonly state: MachinesState;
+}
+
+/** One machine. Its stop button is there whatever else is. */
+export function MachineCard({ entry, state }: MachineProps) {
+  const { machineId, name, snapshot } = entry;
+  const { kind, words } = stateOf(entry);
+  const { run, alerts, activities } = snapshot;
+  return (
+    <li class="machine" data-state={kind}>
+      <header>
+        <div class="who">
+          <h2 title={name}>{name}</h2>
+          <span class="state" role="status">
+            {words}
+          </span>
+        </div>
+        <MachineMenu entry={entry} state={state} />
+        <button type="button" class="stop" onClick={() => void state.stop(entry)}>
+          Stop
+        </button>
+      </header>
+      <p class="problem" role="alert">
+        {state.refusals.value.get(machineId)}
+      </p>
+      {alerts.map((alert) => (
+        <Alert key={alert.code} alert={alert} entry={entry} state={state} />
+      ))}
+      {run && (
+        <div class="run">
+          <span>{wordsOfRun(run)}</span>
+          {run.progress.fraction !== undefined && <progress value={run.progress.fraction} />}
+        </div>
+      )}
+      {activities.map((activity) => (
+        <Activity key={activity.activityId} activity={activity} entry={entry} state={state} />
+      ))}
+      {kind !== 'away' && <Controls entry={entry} state={state} />}
+      <Values entry={entry} />
+      <Operations entry={entry} />
+    </li>
+  );
+}
+
+function MachineMenu({ entry, state }: MachineProps) {
+  const { name, testing = false, descriptor } = entry;
+  const { actions, holds } = descriptor.capabilities;
+  const hasUntested = [...actions, ...holds].some(
+    ({ qualification }) => qualification.status === 'designed',
+  );
+  const remove = async () => {
+    const isSure = await askToConfirm({
+      title: `Remove “${name}”?`,
+      detail: 'Its access code is forgotten. You can add it again.',
+      action: 'Remove',
+    });
+    if (isSure) await state.remove(entry);
+  };
+  return (
+    <Menu label="More" buttonProps={{ 'aria-label': `More for ${name}` }}>
+      {hasUntested && (
+        <MenuEntry onChoose={() => void state.letTry(entry, !testing)}>
+          {testing ? 'Hide untested controls' : 'Let me try untested controls'}
+        </MenuEntry>
+      )}
+      <MenuEntry onChoose={() => void remove()}>Remove …</MenuEntry>
+    </Menu>
+  );
+}
+
+function Alert({ alert, entry, state }: MachineProps & { readonly alert: MachineAlert }) {
+  const { severity = 'warning', message, remedies = [] } = alert;
+  return (
+    <div class={`alert ${severity}`} role="alert">
+      <p>{message}</p>
+      {remedies.map((remedy, index) => (
+        <Remedy key={index} remedy={remedy} entry={entry} state={state} />
+      ))}
+    </div>
+  );
+}
+
+function Remedy({ remedy, entry, state }: MachineProps & { readonly remedy: MachineRemedy }) {
+  if (remedy.type !== 'action') return <p class="quiet">{wordsOfRemedy(remedy)}</p>;
+  const action = entry.descriptor.capabilities.actions.find(
+    ({ componentId, id }) => componentId === remedy.componentId && id === remedy.action,
+  );
+  if (!action) return null;
+  return (
+    <button type="button" onClick={() => void state.apply(entry, action)}>
+      {action.label}
+    </button>
+  );
+}
+
+const stepMarks = { todo: '○', active: '●', done: '✓', skipped: '–' } as const;
+
+function Activity({
+  activity,
+  entry,
+  state,
+}: MachineProps & { readonly activity: MachineActivity }) {
+  const { label, steps, awaiting, message } = activity;
+  const respond = entry.descriptor.capabilities.actions.find(
+    ({ id, componentId }) =>
+      id === 'interaction.respond' &&
+      componentId === (activity.cancel?.componentId ?? activity.componentId),
+  );
+  return (
+    <div class="activity">
+      <h3>{label}</h3>
+      <ol>
+        {steps.map((step) => (
+          <li key={step.id} class={step.state}>
+            {stepMarks[step.state]} {step.label}
+          </li>
+        ))}
+      </ol>
+      {message && <p class="quiet">{message}</p>}
+      {awaiting && (
+        <div class="question" role="alert">
+          <p>{awaiting.label}</p>
+          {awaiting.answers.map(({ id: answer, label: title, role }) => (
+            <button
+              key={answer}
+              type="button"
+              class={role === 'confirm' ? 'main' : ''}
+              disabled={!respond}
+              onClick={() =>
+                respond && void state.apply(entry, respond, { promptId: awaiting.promptId, answer })
+              }
+            >
+              {title}
+            </button>
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function Values({ entry }: Pick<MachineProps, 'entry'>) {
+  const { components } = entry.descriptor.capabilities;
+  const rows = entry.snapshot.components.flatMap(({ componentId, group, value }) => {
+    const words = wordsOfValue(value);
+    const label = components.find(({ id }) => id === componentId)?.label;
+    return words && label ? [{ key: `${componentId} ${group}`, label, words }] : [];
+  });
+  if (rows.length === 0) return null;
+  return (
+    <dl class={entry.freshness ? 'values quiet' : 'values'}>
+      {rows.map(({ key, label, words }) => (
+        <div key={key}>
+          <dt>{label}</dt>
+          <dd>{words}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+/** What was asked of the machine lately, and what became of it. */
+function Operations({ entry }: Pick<MachineProps, 'entry'>) {
+  const { operations = [] } = entry.snapshot;
+  const [isOpen, setOpen] = useState(false);
+  const open = operations.filter(({ state }) => state === 'confirming' || state === 'attention');
+  const shown = isOpen ? operations.slice(0, SHOWN_OPERATIONS) : open;
+  if (operations.length === 0) return null;
+  return (
+    <section class="operations">
+      <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        Recent commands
+      </button>
+      <ul>
+        {shown.map((operation) => (
+          <li key={operation.operationId} class={operation.state}>
+            {wordsOfOperation(operation)}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

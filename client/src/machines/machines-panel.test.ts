@@ -1,0 +1,71 @@
+import { mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { eventually } from '@zorlen/core/testing';
+import { expect, onTestFinished, test } from 'vitest';
+import { Bench, freeUdpPort } from '../../../packages/machine-host/src/fixtures/bench.ts';
+import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
+
+const joinBench = fileURLToPath(
+  new URL('../../../packages/machine-host/src/fixtures/join-bench.ts', import.meta.url),
+);
+
+test('a machine is added, homed, jogged while a button is pressed, and stopped', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+  const folder = join(home, 'project');
+  mkdirSync(folder);
+  const port = await freeUdpPort();
+  const bench = new Bench();
+  onTestFinished(() => bench.stop());
+  await bench.start(port);
+  const app = await startApp(home, {
+    folder,
+    env: {
+      NODE_OPTIONS: `--import=${joinBench}`,
+      QIV_BENCH_PORT: String(port),
+      QIV_SECRETS: 'file',
+    },
+  });
+  onTestFinished(app.quit);
+  /** Clicks what bears the words, once it is there and can be used. */
+  const choose = (words: string, selector: string) =>
+    app.until(`{
+      const named = [...document.querySelectorAll(${JSON.stringify(selector)})]
+        .find((one) => one.textContent.trim() === ${JSON.stringify(words)} && !one.disabled);
+      named?.click();
+      named !== undefined;
+    }`);
+  const machineIs = (state: string) =>
+    app.until(`document.querySelector('#machines .machine')?.dataset.state === '${state}'`);
+
+  await app.click('#open-folder');
+  await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
+  await choose('Machines', '[role=menuitem]');
+  await choose('Find machines', '#machines button');
+  await choose('Add …', '#machines button');
+  await app.until(`{
+    const field = document.querySelector('#machines [type=password]');
+    if (field) field.value = '12345678';
+    field?.dispatchEvent(new Event('input', { bubbles: true }));
+    field !== null;
+  }`);
+  await choose('Add', '#machines form button');
+  await machineIs('ready');
+
+  await app.click('#machines .attended input');
+  await choose('Home', '#machines button');
+  await app.until(`document.querySelector('#machines .values').textContent.includes('(G54)')`);
+
+  await app.inPage(`{
+    const button = document.querySelector('#machines .axis button');
+    button.setPointerCapture = () => undefined; // no real pointer is down
+    button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  }`);
+  await machineIs('active');
+  await expect.poll(() => bench.commands.filter((one) => one === 'jog').length).toBeGreaterThan(2);
+  await app.inPage(`dispatchEvent(new Event('blur'))`); // the person looks at another window
+  await machineIs('ready');
+  await choose('Stop', '#machines button');
+  await expect.poll(() => bench.commands.slice(-2)).toEqual(['release', 'stop']);
+});

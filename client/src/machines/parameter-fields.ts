@@ -1,0 +1,82 @@
+import { isPlainRecord, type JsonObject, type JsonValue } from '@zorlen/core';
+import type { MachineAction, MachineComponent } from '@zorlen/runtime/machines';
+
+/** One value that a control takes. */
+export interface ParameterField {
+  /** Its member in the parameters. */
+  readonly name: string;
+  readonly label: string;
+  readonly input:
+    | { readonly kind: 'number'; readonly minimum?: number; readonly maximum?: number }
+    | { readonly kind: 'tick' }
+    | { readonly kind: 'text' }
+    | { readonly kind: 'choice'; readonly choices: readonly Choice[] };
+  readonly isRequired: boolean;
+}
+
+export interface Choice {
+  readonly title: string;
+  readonly value: JsonValue;
+}
+
+/** What a person has to say before a control is used; nothing when a press is enough. */
+export function parameterFieldsOf(
+  { configuration }: Pick<MachineAction, 'configuration'>,
+  components: readonly MachineComponent[],
+): readonly ParameterField[] {
+  const schema = configuration.legacyProjection.inputSchema;
+  const required: readonly unknown[] = Array.isArray(schema['required']) ? schema['required'] : [];
+  const properties = isPlainRecord(schema['properties']) ? schema['properties'] : {};
+  return Object.entries(properties as Record<string, JsonObject>).map(([name, property]) => ({
+    name,
+    label: typeof property['title'] === 'string' ? property['title'] : labelOf(name),
+    input: inputOf(property, components),
+    isRequired: required.includes(name),
+  }));
+}
+
+function inputOf(
+  property: JsonObject,
+  components: readonly MachineComponent[],
+): ParameterField['input'] {
+  const choices = choicesOf(property, components);
+  if (choices) return { kind: 'choice', choices };
+  const { type, minimum, maximum } = property;
+  if (type === 'boolean') return { kind: 'tick' };
+  if (type !== 'number' && type !== 'integer') return { kind: 'text' };
+  return {
+    kind: 'number',
+    ...(typeof minimum === 'number' && { minimum }),
+    ...(typeof maximum === 'number' && { maximum }),
+  };
+}
+
+function choicesOf(
+  property: JsonObject,
+  components: readonly MachineComponent[],
+): readonly Choice[] | undefined {
+  const { enum: values, anyOf, oneOf, properties } = property;
+  if (Array.isArray(values)) {
+    return values.map((value: JsonValue) => ({ title: String(value), value }));
+  }
+  const variants = anyOf ?? oneOf;
+  if (Array.isArray(variants) && variants.every((one) => isPlainRecord(one) && 'const' in one)) {
+    return (variants as JsonObject[]).map((one) => {
+      const value = one['const']!;
+      return { title: typeof one['title'] === 'string' ? one['title'] : String(value), value };
+    });
+  }
+  const isSlot = isPlainRecord(properties) && 'unitId' in properties && 'slotId' in properties;
+  if (!isSlot) return undefined;
+  return components.flatMap(({ units = [] }) =>
+    units.flatMap(({ id: unitId, slots }) =>
+      slots.map(({ id: slotId, label }) => ({ title: label, value: { unitId, slotId } })),
+    ),
+  );
+}
+
+/** "workOffset" as "Work offset". */
+function labelOf(name: string): string {
+  const words = name.replaceAll(/(?<=[a-z])[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}

@@ -1,0 +1,214 @@
+import { computed, signal } from '@preact/signals';
+import { codeOf, randomUuid } from '@zorlen/core';
+import { wrapMessagePort } from '@zorlen/rpc';
+import {
+  createLazyMachineFacet,
+  foldDirectoryFrame,
+  type MachineAction,
+  type MachineCandidate,
+  type MachineDirectoryEntries,
+  type MachineDirectoryEntry,
+  type MachineEndpoint,
+  type MachineOperations,
+  type MachineProviderDescriptor,
+} from '@zorlen/runtime/machines';
+import { reasonOf } from '../reason-of.ts';
+import type { Scope } from '../scope.ts';
+import { MachineHolds } from './holds.ts';
+
+const RETRY_MILLISECONDS = 2000; // the services may be starting again
+
+/** A machine that was found and isn't the person's yet. */
+export interface FoundMachine {
+  readonly provider: MachineProviderDescriptor;
+  readonly candidate: MachineCandidate;
+}
+
+/** What a person enters to add a machine. */
+export interface NewMachine {
+  readonly name: string;
+  readonly accessCode?: string;
+}
+
+export type MachineParameters = Parameters<MachineOperations['applyAction']>[0]['parameters'];
+
+/** The person's machines as they are now, and what is done with them. */
+export class MachinesState {
+  /** Nothing until the services answer. */
+  readonly entries = signal<MachineDirectoryEntries | undefined>(undefined);
+  readonly providers = signal<readonly MachineProviderDescriptor[]>([]);
+  /** While machines are looked for, and the moment after. */
+  readonly search = signal<'off' | 'running' | 'done'>('off');
+  /** Why there are no machines at all. */
+  readonly problem = signal<string | undefined>(undefined);
+  /** Machines that the person says to stand at. They have to say so anew in each window. */
+  readonly attended = signal<ReadonlySet<string>>(new Set());
+  /** Why the last thing that was asked of a machine wasn't done. */
+  readonly refusals = signal<ReadonlyMap<string, string>>(new Map());
+  readonly holds: MachineHolds;
+  readonly #found = signal<ReadonlyMap<string, FoundMachine>>(new Map());
+  readonly found = computed(() => {
+    const known = new Set(
+      Array.from(this.entries.value?.values() ?? [], ({ descriptor }) => descriptor.id),
+    );
+    return [...this.#found.value.values()].filter(
+      ({ candidate }) => !known.has(candidate.claimedIdentity.serial ?? candidate.id),
+    );
+  });
+  readonly #scope: Scope;
+  readonly #machines: MachineOperations;
+
+  constructor(scope: Scope) {
+    this.#scope = scope;
+    const { facet, close } = createLazyMachineFacet(
+      {
+        available: true,
+        connect: async () => wrapMessagePort(await qivPage.connectService('machines', {})),
+      },
+      'Window',
+    );
+    if (!facet.available) throw new Error(facet.reason);
+    this.#machines = facet;
+    scope.own(close);
+    this.holds = new MachineHolds(facet, scope, (machineId, refusal) =>
+      this.#tell(machineId, refusal),
+    );
+    void this.#follow();
+  }
+
+  /** Watches until the window is closed, also when the services start again. */
+  async #follow(): Promise<void> {
+    const { signal } = this.#scope;
+    while (!signal.aborted) {
+      try {
+        this.providers.value = await this.#machines.listProviders({ signal });
+        for await (const frame of this.#machines.watch({ signal })) {
+          this.entries.value = foldDirectoryFrame(this.entries.value ?? new Map(), frame);
+          this.problem.value = undefined;
+        }
+      } catch (error) {
+        if (!signal.aborted) this.problem.value = problemOf(error);
+      }
+      await new Promise((resolve) => {
+        setTimeout(resolve, RETRY_MILLISECONDS);
+      });
+    }
+  }
+
+  /** Looks for machines of every kind, or at one address. */
+  async find(endpoint?: MachineEndpoint): Promise<void> {
+    if (this.search.value === 'running') return;
+    this.search.value = 'running';
+    const searches = this.providers.value
+      .filter(({ manifest }) => !endpoint || manifest.connection.transport === endpoint.transport)
+      .map((provider) => this.#findOf(provider, endpoint));
+    const failures = await Promise.allSettled(searches);
+    this.search.value = 'done';
+    const failed = failures.find((one) => one.status === 'rejected');
+    if (failed && this.#found.value.size === 0) this.#tell('', reasonOf(failed.reason));
+  }
+
+  async #findOf(provider: MachineProviderDescriptor, endpoint?: MachineEndpoint): Promise<void> {
+    const events = this.#machines.discover({
+      providerId: provider.id,
+      configuration: {},
+      ...(endpoint && { endpoint }),
+      signal: this.#scope.signal,
+    });
+    for await (const event of events) {
+      const found = new Map(this.#found.value);
+      if (event.type === 'lost') found.delete(event.candidateId);
+      else found.set(event.candidate.id, { provider, candidate: event.candidate });
+      this.#found.value = found;
+    }
+  }
+
+  /** Gives why it can't be added, or nothing once it is. */
+  async add(
+    { candidate }: FoundMachine,
+    { name, accessCode }: NewMachine,
+  ): Promise<string | undefined> {
+    try {
+      const begun = await this.#machines.beginBinding({ candidate, name });
+      if (begun.status === 'bound') return undefined;
+      const { ceremonyId } = begun;
+      // The code goes to the shell, never over the machines' own channel.
+      const outcome = (await qivPage.completeMachineBinding({
+        ceremonyId,
+        ...(accessCode && { accessCode }),
+      })) as { readonly status?: string; readonly message?: string };
+      return outcome.status === 'bound' ? undefined : reasonOf(outcome.message ?? 'It failed.');
+    } catch (error) {
+      return codeOf(error) === 'MACHINE_BINDING_CANDIDATE_EXPIRED'
+        ? 'It was found too long ago. Look for machines again.'
+        : reasonOf(error);
+    }
+  }
+
+  async remove({ machineId }: MachineDirectoryEntry): Promise<void> {
+    await this.#attempt(machineId, () => this.#machines.removeBinding({ machineId }));
+  }
+
+  async apply(
+    { machineId, snapshot }: MachineDirectoryEntry,
+    { componentId, id, version }: MachineAction,
+    parameters: MachineParameters = {},
+  ): Promise<void> {
+    await this.#attempt(machineId, async () => {
+      const receipt = await this.#machines.applyAction({
+        machineId,
+        operationId: randomUuid(),
+        componentId,
+        action: id,
+        version,
+        expectedRunId: snapshot.run?.runId ?? null,
+        parameters,
+        attended: this.attended.value.has(machineId),
+      });
+      if (receipt.status === 'rejected') return receipt.message;
+      return receipt.status === 'unknown' ? receipt.reason : undefined;
+    });
+  }
+
+  async stop({ machineId, name }: MachineDirectoryEntry): Promise<void> {
+    await this.#attempt(machineId, async () => {
+      const receipt = await this.#machines.stop({ machineId });
+      if (receipt.status === 'accepted') return undefined;
+      const reason = receipt.status === 'rejected' ? receipt.message : receipt.reason;
+      return `${name} may still be moving. Stop it at the machine. ${reason}`;
+    });
+  }
+
+  async letTry({ machineId }: MachineDirectoryEntry, enabled: boolean): Promise<void> {
+    await this.#attempt(machineId, () => this.#machines.setTesting({ machineId, enabled }));
+  }
+
+  attend({ machineId }: MachineDirectoryEntry, isThere: boolean): void {
+    const attended = new Set(this.attended.value);
+    if (isThere) attended.add(machineId);
+    else attended.delete(machineId);
+    this.attended.value = attended;
+  }
+
+  async #attempt(machineId: string, task: () => Promise<unknown>): Promise<void> {
+    try {
+      const refusal = await task();
+      this.#tell(machineId, typeof refusal === 'string' ? refusal : undefined);
+    } catch (error) {
+      this.#tell(machineId, reasonOf(error));
+    }
+  }
+
+  #tell(machineId: string, refusal: string | undefined): void {
+    const refusals = new Map(this.refusals.value);
+    if (refusal === undefined) refusals.delete(machineId);
+    else refusals.set(machineId, refusal);
+    this.refusals.value = refusals;
+  }
+}
+
+function problemOf(error: unknown): string {
+  return codeOf(error) === 'MACHINE_STORE_OWNED_ELSEWHERE'
+    ? 'Another Qiv on this computer works with the machines. Close it to use them here.'
+    : reasonOf(error);
+}
