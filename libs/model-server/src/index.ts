@@ -6,4 +6,5 @@ export {
   type ModelServerOptions,
   type Rule,
 } from './model-server.ts';
+export type { PlayedWeb } from './web-research.ts';
 export { thickerPlate } from './rules/thicker-plate.ts';

@@ -4,6 +4,7 @@ import { json } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isRefusal, type Answer, type Fault, type Refusal, type Reply } from './answers.ts';
 import { unpairedCallOf, type Body, type ModelRequest } from './model-request.ts';
+import { answerResearch, type PlayedWeb } from './web-research.ts';
 import { anthropicMessages } from './wires/anthropic-messages.ts';
 import { openAiCompletions } from './wires/openai-completions.ts';
 import { openAiResponses } from './wires/openai-responses.ts';
@@ -30,12 +31,14 @@ export interface ModelServerOptions {
   readonly port?: number;
   /** Tokens. Longer requests are refused in the provider's words. */
   readonly contextWindow?: number;
+  /** Without it there is no web research. */
+  readonly web?: PlayedWeb;
 }
 
 /** Listens on this computer alone. */
 export async function startModelServer(
   rules: readonly Rule[],
-  { port = 0, contextWindow = Infinity }: ModelServerOptions = {},
+  { port = 0, contextWindow = Infinity, web }: ModelServerOptions = {},
 ): Promise<ModelServer> {
   const requests: ModelRequest[] = [];
   const answering = new Set<ServerResponse>();
@@ -82,26 +85,32 @@ export async function startModelServer(
     try {
       request = read(wire, message, body);
     } catch (error) {
-      return refuse({ status: 400, body: wire.refuse((error as Error).message) }, response);
+      return respond({ status: 400, body: wire.refuse((error as Error).message) }, response);
     }
     requests.push(request);
     const tokens = tokensOf(body);
     if (tokens > contextWindow) {
       const refusal = { status: 400, body: wire.refuse(wire.tooLong(tokens, contextWindow)) };
-      return refuse(refusal, response);
+      return respond(refusal, response);
     }
     const given = await decide(request);
-    if (isRefusal(given)) refuse(given, response);
+    if (isRefusal(given)) respond(given, response);
     else await stream(wire, given, request, response);
+  };
+
+  const answerOthers = async (path: string, message: IncomingMessage, to: ServerResponse) => {
+    const research = web && (await answerResearch(web, path, message));
+    if (research) respond({ status: 200, body: research }, to);
+    else respond({ status: 404, body: `Nothing is at ${path}.` }, to);
   };
 
   const server = createServer((message, response) => {
     const path = new URL(message.url!, 'http://localhost').pathname;
     const wire = wires.find((one) => one.path === path);
-    if (!wire) return refuse({ status: 404, body: `Nothing is at ${path}.` }, response);
     answering.add(response);
     response.once('close', () => answering.delete(response));
-    answer(wire, message, response).catch((error: unknown) => response.destroy(error as Error));
+    const answered = wire ? answer(wire, message, response) : answerOthers(path, message, response);
+    answered.catch((error: unknown) => response.destroy(error as Error));
   });
   server.keepAliveTimeout = 0; // else a slow client may send on a connection that is just being closed
   await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
@@ -119,7 +128,7 @@ export async function startModelServer(
   };
 }
 
-function refuse({ status, headers, body }: Refusal, response: ServerResponse): void {
+function respond({ status, headers, body }: Refusal, response: ServerResponse): void {
   const isText = typeof body === 'string';
   const type = isText ? 'text/html' : 'application/json';
   response.writeHead(status, { 'content-type': type, ...headers });

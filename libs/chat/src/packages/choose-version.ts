@@ -72,7 +72,7 @@ export async function choose(
   const read = await registry.packument(name, signal);
   if ('error' in read) {
     signal.throwIfAborted();
-    const reason = messageOf(read.error);
+    const reason = sentenceOf(read.error);
     return unavailable(
       `Could not read registry metadata for '${name}'. ${reason} Retry Install when online.`,
     );
@@ -90,4 +90,10 @@ export async function choose(
   return unavailable(
     `Registry metadata for '${name}@${version}' lacks a registry tarball or integrity. Retry Install.`,
   );
+}
+
+/** What the network said stands in the cause. */
+function sentenceOf(error: unknown): string {
+  const { cause = error } = Error.isError(error) ? error : {};
+  return messageOf(cause).replace(/[^.!?]$/, '$&.');
 }

@@ -1,6 +1,6 @@
 import type { ModelGatewayTransport } from '@zorlen/agent-host';
 import type { TurnEngine } from '@zorlen/agent-host/contract';
-import type { ShellClient } from '@zorlen/chat';
+import type { HostCredential, ShellClient, ToolRegistry } from '@zorlen/chat';
 import type { AgentConfiguration, AgentProject, HostServices } from '../parts.ts';
 import type { HostShell } from '../shell/open-shell.ts';
 
@@ -8,7 +8,6 @@ export interface OwnAgentOptions {
   readonly project: AgentProject;
   readonly services: Pick<
     HostServices,
-    'agentConfiguration' | 'prepareNativeKernel' | 'runtimeClientFor'
   >;
   /** Of the application. */
   readonly release: string;
@@ -16,14 +15,21 @@ export interface OwnAgentOptions {
   readonly shell?: Pick<HostShell, 'clientFor'> | undefined;
 }
 
+export interface OwnAgent extends TurnEngine {
+  /** What the agent works with, for others who work in the project. */
+  readonly tools: () => Promise<ToolRegistry>;
+}
+
 /** Qiv's own agent for the chats of a project. It is loaded when it is first asked for something. */
-export function ownAgent(options: OwnAgentOptions): TurnEngine {
-  let loading: Promise<TurnEngine> | undefined;
-  const engine = () => (loading ??= loadAgent(options));
+export function ownAgent(options: OwnAgentOptions): OwnAgent {
+  let loading: ReturnType<typeof loadAgent> | undefined;
+  const load = () => (loading ??= loadAgent(options));
+  const engine = async () => (await load()).engine;
   return {
     admit: async (configuration) => (await engine()).admit!(configuration),
     start: async (turn) => (await engine()).start(turn),
     answerApproval: async (answer) => (await engine()).answerApproval?.(answer),
+    tools: async () => (await load()).tools,
   };
 }
 
@@ -32,10 +38,16 @@ async function loadAgent({
   services,
   release,
   shell: hostShell,
-}: OwnAgentOptions): Promise<TurnEngine> {
+}: OwnAgentOptions): Promise<{ readonly engine: TurnEngine; readonly tools: ToolRegistry }> {
   const [
     { createAgentEngine },
-    { getProviderFacingToolInputSchemas, readShippedSkills, shellInputSchema, toolNames },
+    {
+      createHostWebResearchClient,
+      getProviderFacingToolInputSchemas,
+      readShippedSkills,
+      shellInputSchema,
+      toolNames,
+    },
     { createHostToolRegistry },
   ] = await Promise.all([
     import('@zorlen/agent-host'),
@@ -57,15 +69,24 @@ async function loadAgent({
     prepareKernel,
     runtimeClientFor,
     shippedSkills: await readShippedSkills(),
+    web: createHostWebResearchClient(() => accountOf(agentConfiguration())),
     ...(shell && { shell: () => shell }),
   });
-  return createAgentEngine({
+  const engine = createAgentEngine({
     transport: () => transportOf(agentConfiguration()),
     release,
     definitions: getProviderFacingToolInputSchemas({ modelSupport: (name) => !absent.has(name) }),
     tools,
     skillsFor: tools.skillsFor,
   }) as TurnEngine;
+  return { engine, tools };
+}
+
+/** Who is signed in. A gateway of one's own stands for the account's: it may answer web research too. */
+function accountOf(configuration: AgentConfiguration | undefined): HostCredential | undefined {
+  const { gateway, credential, funding } = configuration ?? {};
+  if (!gateway || (funding !== 'unfunded' && !credential)) return undefined;
+  return { apiBaseUrl: gateway, authorization: credential ? `Bearer ${credential.value}` : '' };
 }
 
 /** Calls that an account pays for must be recorded, which no agent does yet. */
