@@ -8,6 +8,7 @@ export interface OwnAgentOptions {
   readonly project: AgentProject;
   readonly services: Pick<
     HostServices,
+    'agentConfiguration' | 'prepareNativeKernel' | 'runtimeClientFor'
   >;
   /** Of the application. */
   readonly release: string;
