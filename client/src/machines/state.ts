@@ -48,9 +48,11 @@ export class MachinesState {
   readonly holds: MachineHolds;
   readonly #found = signal<ReadonlyMap<string, FoundMachine>>(new Map());
   readonly found = computed(() => {
-    const known = new Set(
-      Array.from(this.entries.value?.values() ?? [], ({ descriptor }) => descriptor.id),
+    // One that is bound and can't be reached may be found at another address.
+    const connected = Array.from(this.entries.value?.values() ?? []).filter(
+      ({ freshness }) => !freshness,
     );
+    const known = new Set(connected.map(({ descriptor }) => descriptor.id));
     return [...this.#found.value.values()].filter(
       ({ candidate }) => !known.has(candidate.claimedIdentity.serial ?? candidate.id),
     );

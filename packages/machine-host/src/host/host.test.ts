@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, test } from 'vitest';
+import type { MachineDirectoryEntry, MachineOperations } from '@zorlen/runtime/machines';
+import { afterEach, expect, test } from 'vitest';
 import { Bench, freeUdpPort, openHost, watchMachines, type OpenedHost } from '../fixtures/bench.ts';
 
 const port = await freeUdpPort();
@@ -28,18 +29,21 @@ async function open(storeRoot = mkdtempSync(join(tmpdir(), 'machines-'))): Promi
   return opened;
 }
 
-async function bind({ host, connect }: OpenedHost): Promise<string> {
-  const machines = connect();
-  for await (const event of machines.discover({ providerId: 'test.bench', configuration: {} })) {
-    if (event.type !== 'found') continue;
-    const begun = await machines.beginBinding({ candidate: event.candidate, name: 'My bench' });
-    assert(begun.status === 'operator-action-required');
-    const { ceremonyId } = begun;
-    await assert.rejects(host.completeBinding({ ceremonyId, accessCode: 'wrong' }));
-    const { machineId } = await host.completeBinding({ ceremonyId, accessCode: '12345678' });
-    return machineId;
+async function findMachine(page: MachineOperations) {
+  for await (const event of page.discover({ providerId: 'test.bench', configuration: {} })) {
+    if (event.type === 'found') return event.candidate;
   }
   throw new Error('No machine was found.');
+}
+
+async function bind({ host, connect }: OpenedHost): Promise<string> {
+  const page = connect();
+  const candidate = await findMachine(page);
+  const begun = await page.beginBinding({ candidate, name: 'My bench' });
+  assert(begun.status === 'operator-action-required');
+  const { ceremonyId } = begun;
+  await assert.rejects(host.completeBinding({ ceremonyId, accessCode: 'wrong' }), /access code/);
+  return (await host.completeBinding({ ceremonyId, accessCode: '12345678' })).machineId;
 }
 
 const home = (machineId: string) => ({
@@ -85,4 +89,148 @@ test('a machine is found, bound with its code, watched and driven', async () => 
   assert.deepEqual(bench.commands, ['home', 'jog', 'jog', 'release', 'stop']);
   assert.deepEqual(opened.errors, []);
   shown.close();
+});
+
+async function openWithMachine() {
+  const storeRoot = mkdtempSync(join(tmpdir(), 'machines-'));
+  const bench = await startBench();
+  const opened = await open(storeRoot);
+  const machineId = await bind(opened);
+  const page = opened.connect();
+  const shown = watchMachines(page);
+  cleanups.push(shown.close);
+  await shown.until(isReady);
+  return { storeRoot, bench, opened, machineId, page, shown };
+}
+const isReady = ({ freshness, snapshot }: MachineDirectoryEntry) =>
+  !freshness && snapshot.state.status === 'ready';
+
+test('a command whose answer is lost is never sent again, and is said to be unknown', async () => {
+  const { bench, machineId, page, shown } = await openWithMachine();
+  bench.faults = { diesOn: 'home' };
+  const command = home(machineId);
+  const lost = await page.applyAction(command);
+  assert(lost.status === 'unknown');
+  await shown.until(({ freshness }) => freshness === 'stale');
+  bench.faults = {};
+  assert.deepEqual(await page.applyAction(command), lost);
+  const other = { ...command, action: 'bench.wave', componentId: 'controller' };
+  const conflict = await page.applyAction(other);
+  assert(conflict.status === 'rejected' && conflict.code === 'MACHINE_OPERATION_ID_CONFLICT');
+  const operation = await page.reconcileOperation({
+    machineId,
+    operationId: command.operationId,
+  });
+  assert.equal(operation.state, 'confirming');
+  assert.deepEqual(bench.commands, ['home']);
+});
+
+test('a machine that shows another certificate is trusted only after it is bound again', async () => {
+  const { bench, machineId, page, opened, shown } = await openWithMachine();
+  const candidate = await findMachine(page);
+  assert.deepEqual(await page.beginBinding({ candidate, name: 'Again' }), {
+    status: 'bound',
+    machineId,
+  });
+  await bench.stop();
+  assert(candidate.endpoint.transport === 'network');
+  await bench.start(port, candidate.endpoint.port);
+  await shown.until(({ snapshot }) =>
+    snapshot.alerts.some(({ code }) => code === 'host.bind-again'),
+  );
+  const again = await findMachine(page);
+  assert.equal(again.credential, 'saved');
+  const begun = await page.beginBinding({ candidate: again, name: 'Again' });
+  assert(begun.status === 'operator-action-required');
+  const outcome = await opened.host.completeBinding({ ceremonyId: begun.ceremonyId });
+  assert.equal(outcome.machineId, machineId);
+  await shown.until((entry) => entry.name === 'Again' && isReady(entry));
+
+  await page.removeBinding({ machineId });
+  assert.equal((await page.list({})).entries.length, 0);
+  assert.equal((await findMachine(page)).credential, undefined);
+});
+
+test('the agent asks a person before it moves a machine, for exactly what it does', async () => {
+  const { bench, machineId, page, opened } = await openWithMachine();
+  const agent = opened.connect('agent');
+  const homing = await agent.applyAction(home(machineId));
+  assert(homing.status === 'rejected' && homing.code === 'MACHINE_ACTION_PERSON_REQUIRED');
+
+  const operationId = randomUUID();
+  const intent = {
+    componentId: 'controller',
+    action: 'bench.wave',
+    version: 1,
+    expectedRunId: null,
+    parameters: { times: 2 },
+  };
+  const wave = () => agent.applyAction({ machineId, operationId, ...intent });
+  const approve = (by: typeof page, times: number) =>
+    by.approveAction({
+      machineId,
+      operationId,
+      decision: 'approve',
+      intent: { ...intent, parameters: { times } },
+      approvedBy: { kind: 'user', id: 'somebody' },
+    });
+  const refusals = [
+    [() => undefined, /must approve “Wave”/],
+    [() => approve(agent, 2), /must approve “Wave”/], // it may call itself what it likes
+    [() => approve(page, 3), /was for other values/],
+  ] as const;
+  for (const [prepare, reason] of refusals) {
+    await prepare();
+    const refused = await wave();
+    assert(refused.status === 'rejected');
+    assert.match(refused.message, reason);
+  }
+  await approve(page, 2);
+  assert.equal((await wave()).status, 'accepted');
+  assert.equal((await wave()).status, 'accepted');
+  assert.deepEqual(bench.commands, ['bench.wave']);
+});
+
+test('a control that nobody renews is let go of', async () => {
+  const { bench, machineId, page } = await openWithMachine();
+  const hold = {
+    machineId,
+    operationId: randomUUID(),
+    componentId: 'motion',
+    hold: 'motion.jog',
+    version: 1,
+    parameters: { axis: 'x', direction: 1, feed: 600 },
+  };
+  const away = await page.beginHold(hold);
+  assert(away.status === 'ended' && away.receipt.status === 'rejected');
+  assert.match(away.receipt.message, /stand at the machine/);
+  assert.equal((await page.beginHold({ ...hold, attended: true })).status, 'held');
+  await expect.poll(() => bench.commands, { timeout: 60_000 }).toEqual(['jog', 'release']);
+});
+
+test('one value that makes no sense costs no other', async () => {
+  const { bench, opened, shown } = await openWithMachine();
+  bench.faults = { reportsNonsense: true };
+  await expect.poll(() => opened.errors.length).toBe(1);
+  assert.match(opened.errors[0]!.message, /UNREADABLE_COMPONENT: test.bench motion position/);
+  const entry = await shown.until(isReady);
+  assert(entry.snapshot.components.some(({ componentId }) => componentId === 'lamp'));
+});
+
+test('a damaged log ends commands, but never a stop', async () => {
+  const { storeRoot, bench, opened, machineId, page } = await openWithMachine();
+  assert.equal((await page.applyAction(home(machineId))).status, 'accepted');
+  await assert.rejects(open(storeRoot), { code: 'AUTHORITY_ALREADY_OWNED' });
+  await opened.close();
+  const log = join(storeRoot, machineId, 'operations.log');
+  writeFileSync(log, readFileSync(log, 'utf8').replace('"Home"', '"Dome"'));
+
+  const again = await open(storeRoot);
+  const shown = watchMachines(again.connect());
+  cleanups.push(shown.close);
+  await shown.until(isReady);
+  const refused = await again.connect().applyAction(home(machineId));
+  assert(refused.status === 'rejected' && refused.code === 'MACHINE_OPERATIONS_LOG_CORRUPT');
+  assert.equal((await again.connect().stop({ machineId })).status, 'accepted');
+  assert.deepEqual(bench.commands, ['home', 'stop']);
 });

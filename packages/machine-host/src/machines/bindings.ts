@@ -30,7 +30,7 @@ import { pinOf } from '../services/sockets.ts';
 import type { MachineRecord } from '../store/machine-record.ts';
 import type { NewMachine } from '../store/store.ts';
 import { bindingNeeds, type BindingNeeds, type Providers } from './providers.ts';
-import { bindAgainAlert, closeSession, openSession, plainReason } from './supervisor.ts';
+import { asksForBinding, closeSession, openSession, plainReason } from './supervisor.ts';
 
 /** What a person entered to complete a binding. */
 export interface BindingCompletion {
@@ -175,8 +175,8 @@ export class MachineBindings {
       (record) =>
         record.providerId === discovered.providerId && record.candidate.id === candidate.id,
     );
-    const alerts = bound && entry(bound.id)?.snapshot.alerts;
-    if (bound && !alerts?.some(({ code }) => code === bindAgainAlert)) {
+    const alerts = (bound && entry(bound.id)?.snapshot.alerts) ?? [];
+    if (bound && !asksForBinding(alerts)) {
       return { status: 'bound', machineId: bound.id };
     }
     if (this.#ceremonies.size >= MAX_CEREMONIES) {

@@ -31,8 +31,14 @@ const CLOSE_MILLISECONDS = 10_000;
 const FIRST_PAUSE = 1000;
 const LONGEST_PAUSE = 30_000; // a machine that is switched on again is there soon enough
 
-/** The alert of a machine that isn't trusted any more until a person binds it again. */
-export const bindAgainAlert = `${hostAlertPrefix}bind-again`;
+const bindAgainAlert = `${hostAlertPrefix}bind-again`;
+const unreachableAlert = `${hostAlertPrefix}unreachable`;
+
+/** Whether binding a known machine again may help: it shows another certificate, or has another address by now. */
+export function asksForBinding(alerts: readonly MachineAlert[]): boolean {
+  return alerts.some(({ code }) => code === bindAgainAlert || code === unreachableAlert);
+}
+
 const bindAgainCodes: ReadonlySet<string | undefined> = new Set([
   'MACHINE_TLS_PIN_MISMATCH',
   'MACHINE_SECRET_UNKNOWN',
@@ -165,7 +171,7 @@ function alertOf(error: unknown): MachineAlert {
     };
   }
   return {
-    code: `${hostAlertPrefix}unreachable`,
+    code: unreachableAlert,
     severity: 'warning',
     message: `Qiv can’t reach this machine: ${plainReason(error)}`.slice(0, 1024),
     blocks: 'everything',
