@@ -24,6 +24,7 @@ interface MessagesProps {
 export function Messages({ chat, workspace, onResume }: MessagesProps) {
   const place = useRef<HTMLDivElement>(null);
   const isAtEnd = useRef(true);
+  const lastTop = useRef(0);
   const shown = useSignal(SHOWN_AT_ONCE);
   useEffect(() => {
     const { current: list } = place;
@@ -46,7 +47,10 @@ export function Messages({ chat, workspace, onResume }: MessagesProps) {
       aria-label="Messages"
       tabIndex={0}
       onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
-        isAtEnd.current = scrollHeight - scrollTop - clientHeight < NEAR_PIXELS;
+        // More may have come since the list was scrolled to its end: only a person scrolls upwards.
+        const isNear = scrollHeight - scrollTop - clientHeight < NEAR_PIXELS;
+        isAtEnd.current = isNear || (isAtEnd.current && scrollTop >= lastTop.current);
+        lastTop.current = scrollTop;
       }}
     >
       <div class="all">

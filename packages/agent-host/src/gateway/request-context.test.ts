@@ -48,6 +48,12 @@ test('thoughts of another model are told as words, and sealed ones are left out'
   ]);
 });
 
+test('the model sees the pictures of a screenshot', () => {
+  const content = { images: [{ view: 'top', dataUrl: 'data:image/png;base64,AAAA' }] };
+  const [result] = sent([{ ...output('a', 'screenshot'), content } as ProviderMessage]);
+  expect(result!.content).toMatchObject([{ type: 'text' }, { type: 'image', data: 'AAAA' }]);
+});
+
 test('the model is told how much a file has changed, and not its whole texts', () => {
   const revision = { path: 'a.ts', digest: 'sha256:1' };
   const diffStats = {

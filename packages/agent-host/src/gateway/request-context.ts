@@ -6,7 +6,7 @@ import type {
   Tool,
 } from '@earendil-works/pi-ai';
 import { fitAttachmentBudget } from '../context/attachment-budget.ts';
-import { trimStructuredResult } from '../context/result-trimming.ts';
+import { trimToolResultContext } from '../context/result-trimming.ts';
 import type { History } from '../contract/history.ts';
 import type { AssistantMessage, ProviderMessage } from '../contract/messages.ts';
 import { readPrefixStamp, type PrefixStamp } from '../contract/prefix-stamp.ts';
@@ -43,7 +43,7 @@ export function gatewayContextFor(request: ModelRequest, model: Model<Api>): Sta
   const stamps: (PrefixStamp | undefined)[] = [];
   let dropped = 0;
   for (const message of stored) {
-    const converted = fromProviderMessage(trimmed(message), model, identities);
+    const converted = fromProviderMessage(message, model, identities);
     if (!converted) continue;
     if (converted.role === 'assistant' && isOfOtherModel(converted, model)) {
       dropped += tellThoughts(converted);
@@ -58,16 +58,17 @@ export function gatewayContextFor(request: ModelRequest, model: Model<Api>): Sta
   });
   const replayed = stored.filter((message, index) => message !== request.messages[index]).length;
   return {
-    context: { systemPrompt: systemTextOf(request), messages, tools },
+    context: {
+      systemPrompt: systemTextOf(request),
+      messages: trimToolResultContext(messages, {
+        allowImageBlocks: model.input.includes('image'),
+      }),
+      tools,
+    },
     stamps,
     replayed,
     dropped,
   };
-}
-
-function trimmed(message: ProviderMessage): ProviderMessage {
-  if (message.role !== 'tool-output') return message;
-  return { ...message, content: trimStructuredResult(message.toolName, message.content) };
 }
 
 /** Fitted to the attachments that a request can hold. */

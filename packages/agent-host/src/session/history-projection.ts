@@ -1,6 +1,7 @@
 import type { Api, Message as LoopMessage, Model } from '@earendil-works/pi-ai';
 import type { ProjectedHistory } from '../context/compaction/install.ts';
 import type { ShownMessage } from '../context/compaction/shown-message.ts';
+import { trimToolResultContext } from '../context/result-trimming.ts';
 import type { ProviderMessage } from '../contract/messages.ts';
 import { inCallOrder } from './call-order.ts';
 import { fromProviderMessage } from './conversion.ts';
@@ -53,7 +54,9 @@ export class HistoryProjection {
     if (stored.role === 'tool-input') return undefined;
     return this.#shown.getOrInsertComputed(stored, () => {
       const { record, model } = this.#options;
-      const message = fromProviderMessage(stored, model, record.messages)!;
+      const whole = fromProviderMessage(stored, model, record.messages)!;
+      const [message = whole] = trimToolResultContext([whole]); // as it will be sent, and counted
+      record.messages.transfer(whole, message);
       this.#stored.set(message, stored);
       return { stored, message };
     });

@@ -4,7 +4,8 @@ import type { CompactionDetails } from '../contract/rows.ts';
 import { providerKinds } from '../gateway/fixtures/ask.ts';
 import { openAgent, type AgentFixture } from './fixtures/open-agent.ts';
 
-const contextWindow = 30_000;
+const contextWindow = 20_000;
+const CALLS = 150;
 const wish = 'Count the files. The plate must stay 7 mm thick.';
 
 const isSummaryRequest = ({ system }: ModelRequest) => system.startsWith('You summarize');
@@ -45,12 +46,12 @@ async function work(options: AgentFixture, selection: object = {}) {
 }
 
 test.each(providerKinds)(
-  'hundreds of tool calls stay inside the window of %s, and the wish is never lost',
+  'more tool calls than fit stay inside the window of %s, and the wish is never lost',
   async (providerKind) => {
     const agent = await work({
       providerKind,
-      rules: [summarizer, reader(250)],
-      files: filesOf(250, 'A line of text. '.repeat(80)),
+      rules: [summarizer, reader(CALLS)],
+      files: filesOf(CALLS, 'A line of text. '.repeat(80)),
     });
     expect(agent.end).toMatchObject({ state: 'completed' });
     const tiers = new Set(agent.compactions.map(({ tier }) => tier));
@@ -58,7 +59,7 @@ test.each(providerKinds)(
     const asked = agent.server.requests.filter((request) => !isSummaryRequest(request));
     expect(new Set(asked.map(wishOf))).toEqual(new Set([wish]));
     expect((await agent.history()).at(-1)).toMatchObject({
-      content: [{ text: 'There are 250 files.' }],
+      content: [{ text: `There are ${CALLS} files.` }],
     });
   },
 );
@@ -102,8 +103,8 @@ test('a summary that fails costs nothing as long as the chat fits, and ends the 
     body: { error: { type: 'INSUFFICIENT_CREDIT', message: 'Add credit.' } },
   };
   const agent = await work({
-    rules: [(request) => (isSummaryRequest(request) ? refusal : undefined), reader(250)],
-    files: filesOf(250, 'A line of text. '.repeat(80)),
+    rules: [(request) => (isSummaryRequest(request) ? refusal : undefined), reader(CALLS)],
+    files: filesOf(CALLS, 'A line of text. '.repeat(80)),
   });
   expect(agent.end).toMatchObject({
     state: 'failed',

@@ -95,10 +95,8 @@ export class Compaction {
   constructor(options: CompactionOptions) {
     const { contextWindow, maxTokens } = options.model;
     this.#options = options;
-    this.#reserveTokens = Math.min(
-      Math.max(maxTokens, LEAST_RESERVE),
-      Math.floor(contextWindow / 2),
-    );
+    const least = Math.min(LEAST_RESERVE, contextWindow / 5);
+    this.#reserveTokens = Math.floor(Math.min(Math.max(maxTokens, least), contextWindow / 2));
     this.#budget = contextWindow - this.#reserveTokens;
     this.#keepRecentTokens = Math.min(MOST_RECENT, Math.floor(this.#budget / 4));
   }

@@ -1,0 +1,90 @@
+import type { Answer, Rule } from '@zorlen/model-server';
+import { expect, test } from 'vitest';
+import { openAgent } from './fixtures/open-agent.ts';
+import { emptyResult, extractTargetFile, verification } from './safeguard-signals.ts';
+
+/** Makes the same calls again and again. */
+const circling =
+  (...calls: readonly { readonly name: string; readonly input: object }[]): Rule =>
+  ({ messages }): Answer => {
+    const answers = messages.filter(({ role }) => role === 'assistant').length;
+    return { calls: [calls[answers % calls.length]!] };
+  };
+
+test('an agent that runs in circles is told so, then stopped', async () => {
+  const agent = await openAgent({
+    rules: [
+      circling(
+        { name: 'grep', input: { pattern: 'x' } },
+        { name: 'read_file', input: { targetFile: 'a' } },
+      ),
+    ],
+    files: { a: 'text' },
+  });
+  await agent.say('run', 'Find x');
+  expect(await agent.ended('run')).toMatchObject({
+    state: 'failed',
+    detail: { code: 'AGENT_CIRCLING', message: expect.stringContaining('(grep)') },
+  });
+  const safeguards = agent.rows().filter((row) => row.type === 'safeguard.recorded');
+  const nudges = safeguards.filter(({ action }) => action === 'nudge');
+  expect(safeguards.at(-1)).toMatchObject({ action: 'terminate' });
+  expect(agent.server.requests.length).toBeLessThan(16);
+  // The model has read each of them.
+  const texts = agent.server.requests.at(-1)!.messages.map(({ text }) => text);
+  for (const { reason } of nudges) expect(texts.join('\n')).toContain(reason);
+});
+
+test('calls whose results change, and calls after a change, are no circles', async () => {
+  let seconds = 0;
+  const agent = await openAgent({
+    rules: [
+      ({ messages }) => {
+        const answers = messages.filter(({ role }) => role === 'assistant').length;
+        if (answers === 30) return { text: 'Done.' };
+        const edit = { targetFile: 'a', oldString: `${answers - 1}`, newString: `${answers}` };
+        const build = { name: 'evaluate_model', input: { targetFile: 'a' } };
+        const wait = { name: 'get_parameters', input: { targetFile: 'a' } };
+        return { calls: [[{ name: 'edit_file', input: edit }, build, wait][answers % 3]!] };
+      },
+    ],
+    tools: {
+      invoke: async ({ toolName }) => {
+        const content = toolName === 'get_parameters' ? { seconds: (seconds += 1) } : { ok: true };
+        return { content, isError: false };
+      },
+    },
+  });
+  await agent.say('run', 'Work');
+  expect(await agent.ended('run')).toMatchObject({ state: 'completed' });
+  expect(agent.rows().some(({ type }) => type === 'safeguard.recorded')).toBe(false);
+});
+
+test('a file that is read again unchanged is told by its first read', async () => {
+  const read = (input: object): Answer => ({ calls: [{ name: 'read_file', input }] });
+  const answers = [
+    read({ targetFile: 'a' }),
+    read({ targetFile: 'a', offset: 1 }),
+    read({ targetFile: 'a', offset: 2 }),
+    { text: 'Done.' },
+  ];
+  const agent = await openAgent({ rules: [() => answers.shift()], files: { a: 'text' } });
+  await agent.say('run', 'Read a');
+  await agent.ended('run');
+  const results = agent.server.requests.at(-1)!.messages.filter(({ role }) => role === 'tool');
+  const [first, second, third] = results as { readonly callId: string; readonly text: string }[];
+  expect([first!.text, third!.text]).toEqual(Array(2).fill('{"success":true,"content":"text"}'));
+  expect(second!.text).toContain(`[File unchanged since your call ${first!.callId}`);
+});
+
+test('calls and results are read with care', () => {
+  expect(extractTargetFile({ path: 3, files: ['a.scad'] })).toBe('a.scad');
+  expect(extractTargetFile({ path: null, file: 'b.scad' })).toBe('b.scad');
+  expect(emptyResult('grep', { totalMatches: 0 })).toBe(true);
+  expect(emptyResult('grep', { totalMatches: 0, pendingFiles: ['a'] })).toBe(false);
+  const outcomeOf = (value: object) =>
+    verification({ toolName: 'test_model', args: {}, value, isError: false })?.outcome;
+  expect(outcomeOf({ passed: 3, total: 3 })).toBeUndefined();
+  expect(outcomeOf({ passed: 3, total: 3, failures: [] })).toBe('passed');
+  expect(outcomeOf({ success: true, failures: ['x'] })).toBe('failed');
+});
