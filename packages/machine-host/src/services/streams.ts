@@ -42,7 +42,8 @@ export function boundStream(
           yield Uint8Array.from(chunk as Buffer);
         }
       } catch (error) {
-        // Node.js calls it a failure when a stream is closed before its end.
+        if (error instanceof MachineError) throw error;
+        // Node.js calls it a failure when a stream is closed before its end, and hides why.
         if (!isClosedHere) throw transport.errored ?? error;
       }
     })(),
