@@ -1,3 +1,4 @@
+import { canonicalJson } from '@zorlen/core';
 import type {
   MachineOperationReceipt,
   MachineOperationRecord,
@@ -152,8 +153,12 @@ export class MachineJournal {
     const settled = all
       .filter(isSettled)
       .toSorted((first, second) => (first.updatedAt < second.updatedAt ? 1 : -1));
-    const forgotten = new Set(settled.slice(MAX_REMEMBERED));
-    const kept = all.filter((operation) => !forgotten.has(operation));
+    let room = maximumLogBytes / 4;
+    const remembered = settled.slice(0, MAX_REMEMBERED).filter((operation) => {
+      room -= canonicalJson(eventsOf(operation)).length;
+      return room > 0;
+    });
+    const kept = all.filter((one) => !isSettled(one) || remembered.includes(one));
     await this.#log.log.restart(kept.flatMap(eventsOf));
     this.#operations = new Map(kept.map((one) => [one.planned.operationId, one]));
   }

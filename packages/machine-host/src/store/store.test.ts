@@ -1,0 +1,182 @@
+import assert from 'node:assert/strict';
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished, test } from 'vitest';
+import type { PlannedEvent } from '../operations/journal-events.ts';
+import { MachineJournal } from '../operations/journal.ts';
+import { claimStore } from './claim.ts';
+import {
+  createNodeMachineEventLog,
+  maximumLogBytes,
+  readMachineEventLogPrefix,
+} from './event-log.ts';
+import { openNodeMachineStore, type NewMachine } from './store.ts';
+
+const now = () => '2026-01-01T00:00:00.000Z';
+const isText = (event: unknown) => {
+  if (typeof event !== 'string') throw new Error('Expected a text.');
+  return event;
+};
+
+async function openStore(root = mkdtempSync(join(tmpdir(), 'machine-store-'))) {
+  const claim = await claimStore(root);
+  const errors: string[] = [];
+  const store = await openNodeMachineStore({
+    root,
+    claim,
+    now,
+    onError: ({ message }) => errors.push(message),
+  });
+  const close = async () => {
+    await store.close();
+    await claim.release();
+  };
+  onTestFinished(close);
+  return { root, claim, store, errors, close };
+}
+
+const machine: NewMachine = {
+  name: 'Große Fräse!',
+  providerId: 'test',
+  physicalId: '1',
+  candidate: {
+    id: 'test:1',
+    name: 'Mill',
+    endpoint: { transport: 'network', address: '10.0.0.2' },
+    claimedIdentity: {},
+    observedAt: now(),
+    expiresAt: now(),
+  },
+  configuration: {},
+  connection: { secretRef: 'none', serviceTrust: {} },
+  boundAt: now(),
+};
+
+test('a log goes on after a crash, but never after somebody changed it', async () => {
+  const directory = mkdtempSync(join(tmpdir(), 'machine-log-'));
+  const path = join(directory, 'log');
+  const owner = await claimStore(directory);
+  onTestFinished(() => owner.release());
+  const open = () =>
+    createNodeMachineEventLog({ directory, fileName: 'log', owner, parse: isText });
+  const first = await open();
+  await Promise.all(['one', 'two'].map((event) => first.append(event)));
+  await first.close();
+  appendFileSync(path, '{"checksum":"sha25');
+
+  const second = await open();
+  await second.append('three');
+  const page = await second.replay({ cursor: 1, limit: 10 });
+  assert.deepEqual(page.records, [
+    { sequence: 1, event: 'two' },
+    { sequence: 2, event: 'three' },
+  ]);
+  await second.close();
+
+  const sound = readFileSync(path, 'utf8');
+  const [one, two, three] = sound.split('\n') as [string, string, string];
+  for (const damaged of [
+    [one, two.replace('two', 'TWO'), three],
+    [one, two.replace('":', '": '), three],
+    [one, three],
+    [one, '', two, three],
+  ]) {
+    writeFileSync(path, `${damaged.join('\n')}\n`);
+    await assert.rejects(open(), /MACHINE_EVENT_LOG_CORRUPT_RECORD/);
+    const { events, complete } = await readMachineEventLogPrefix(path);
+    assert.deepEqual([events, complete], [['one'], false]);
+  }
+  writeFileSync(path, 'no line end');
+  const empty = await open();
+  assert.equal(empty.byteLength, 0);
+  await empty.close();
+});
+
+test('after a crash each command is said to be unknown, refused or ended, and a full log makes room', async () => {
+  const { store, errors, root, close } = await openStore();
+  const { record, log } = await store.createMachine(machine);
+  const options = { machineId: record.id, now, onError: assert.fail, onChange: () => undefined };
+  const journal = new MachineJournal({ status: 'open', log }, options);
+  const planned = (operationId: string, kind: PlannedEvent['kind'], intent = ''): PlannedEvent => ({
+    version: 1,
+    type: 'machine-operation-planned',
+    machineId: record.id,
+    providerId: 'test',
+    physicalMachineId: '1',
+    operationId,
+    kind,
+    inputDigest: 'digest',
+    intent,
+    requestedBy: { kind: 'user', id: 'me' },
+    plannedAt: now(),
+  });
+  const half = 'x'.repeat(900_000);
+  while (log.byteLength < maximumLogBytes / 2) {
+    const id = `old ${log.byteLength}`;
+    const operation = await journal.begin(planned(id, 'stop', half), now());
+    const receipt = {
+      operationId: id,
+      machineId: record.id,
+      kind: 'stop',
+      observedAt: now(),
+    } as const;
+    await journal.record(operation, {
+      state: 'accepted',
+      receipt: { ...receipt, status: 'accepted' },
+      source: 'attempt',
+    });
+  }
+  await journal.begin(planned('home', 'action'), now());
+  await journal.begin(planned('jog', 'hold'), now());
+  assert(readdirSync(join(root, record.id)).includes('previous-operations.log'));
+  assert(log.byteLength < maximumLogBytes / 3);
+  await close(); // nothing more was written of them
+
+  const again = await openStore(root);
+  const [{ operations } = assert.fail()] = again.store.machines;
+  const replayed = new MachineJournal(operations, options);
+  await replayed.open();
+  assert.deepEqual(
+    ['home', 'jog'].map((id) => replayed.get(id)?.state),
+    ['confirming', 'rejected'],
+  );
+  assert.deepEqual([...errors, ...again.errors], []);
+});
+
+test('machines named alike have folders of their own, and a removed one is kept', async () => {
+  const { root, store, claim } = await openStore();
+  mkdirSync(join(root, 'gro-e-fra-se-2'));
+  const ids: string[] = [];
+  for (const _ of ['first', 'second']) ids.push((await store.createMachine(machine)).record.id);
+  assert.deepEqual(ids, ['gro-e-fra-se', 'gro-e-fra-se-3']);
+  const removed = `gro-e-fra-se.removed-${Date.parse(now())}`;
+  mkdirSync(join(root, removed, 'full'), { recursive: true });
+  await store.removeMachine('gro-e-fra-se');
+  assert(readdirSync(join(root, `${removed}-2`)).includes('machine.json'));
+  await claim.release();
+  await assert.rejects(store.createMachine(machine), /lost the machine store/);
+});
+
+test('a record that doesn’t read is reported and left as it is', async () => {
+  const { root, store, close } = await openStore();
+  const { record } = await store.createMachine(machine);
+  await store.createMachine({ ...machine, name: 'Other' });
+  await close();
+  const path = join(root, 'other', 'machine.json');
+  writeFileSync(path, '{"version": 3}');
+  const again = await openStore(root);
+  assert.deepEqual(
+    again.store.machines.map(({ record: { id } }) => id),
+    [record.id],
+  );
+  assert.deepEqual(again.errors, ['The machine store can’t use other/machine.json.']);
+  assert.equal(readFileSync(path, 'utf8'), '{"version": 3}');
+});
