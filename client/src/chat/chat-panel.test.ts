@@ -39,12 +39,21 @@ test('a person asks, sees what the agent does, and the model follows', async () 
     .click()`;
   await app.inPage(openChat);
   await app.until(`document.querySelector('#chat select')?.value === 'played'`);
+  await app.inPage(`{
+    const given = new DataTransfer();
+    given.items.add(new File(['%PDF-1.7'], 'plate.pdf'));
+    const chooser = document.querySelector('#chat input[type=file]');
+    chooser.files = given.files;
+    chooser.dispatchEvent(new Event('change'));
+  }`);
   await app.inPage(`document.querySelector('#chat textarea').focus()`);
   await app.inPage(`document.execCommand('insertText', false, 'Make the plate 5 mm thicker')`);
   await app.click('#chat [type=submit]:enabled');
   await app.until(`${partsShown}.endsWith('9 mm')`);
   await app.until(`${said}.includes('The plate is 9 mm thick now')`);
   expect(readFileSync(path, 'utf8')).toContain('thickness = 9;');
+  expect(server.requests[0]!.messages).toContainEqual(expect.objectContaining({ files: 1 }));
+  await app.until(`document.querySelector('#chat .words .file').innerText === 'plate.pdf'`);
 
   await app.click('#chat .call:has(ins) summary');
   await app.until(`document.querySelector('#chat .cm-deletedChunk')?.innerText.includes('= 4;')`);

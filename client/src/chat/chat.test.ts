@@ -173,3 +173,26 @@ test('tells why a run doesn’t start', async () => {
   expect(chat.waitingWords.value).toEqual([]);
   expect(chat.run.value).toEqual({ name: 'none' });
 });
+
+test('files go with the words, and one that can’t be taken gives both back', async () => {
+  const { chat, turn, said } = await openChat();
+  const file = (name: string, content: string) => ({
+    id: name,
+    name,
+    file: new File([content], name),
+  });
+  const refused = await chat.say('Look', model, [file('notes.txt', 'Hello')]);
+  expect(refused).toBe('The agent can’t take notes.txt. The file is not an image or a PDF.');
+  expect(chat.waitingWords.value).toEqual([]);
+
+  expect(await chat.say('Look', model, [file('a.pdf', '%PDF-1.7')])).toBeUndefined();
+  const { message } = await turn(0);
+  expect(message.content).toMatchObject([
+    { text: 'Look' },
+    { type: 'file-ref', filename: 'a.pdf' },
+  ]);
+  await eventually(() => expect(said()).toEqual(['text,file-ref']));
+  expect(await chat.say('And this', model, [file('b.pdf', '%PDF-1.7')])).toContain(
+    'between its turns',
+  );
+});

@@ -62,7 +62,7 @@ export class Transcript {
       case 'turn.history-projection-committed':
         return this.#show(row.message);
       case 'message.envelope-replaced':
-        if (!isCleared(row.replacement)) this.#show(row.replacement);
+        if (!row.details && !isCleared(row.replacement)) this.#show(row.replacement);
     }
   }
 

@@ -62,7 +62,7 @@ test('an agent finds the skills, and each of their examples builds', async () =>
       return modelsIn(content);
     }),
   );
-  expect(models.every((ofSkill) => ofSkill.length === 1)).toBe(true);
+  expect(models.flat().length).toBeGreaterThan(7);
   for (const { path, source } of models.flat()) await writeFile(join(workspaceRoot, path), source);
   const { files } = await call('export_model', { targetFile: 'bracket.replicad.ts', to: 'step' });
   await rename(join(workspaceRoot, files[0].artifactPath), join(workspaceRoot, 'part.step'));

@@ -35,7 +35,7 @@ export async function storeUploads(
     const given = block.type === 'upload' ? block.bytes : Buffer.from(block.data, 'base64');
     const admitted = await admit(given, openImageConverter);
     if (admitted.status === 'refused') {
-      const subject = filename === undefined ? '' : `${filename}: `;
+      const subject = filename === undefined ? '' : `The agent can’t take ${filename}. `;
       const options = admitted.cause === undefined ? undefined : { cause: admitted.cause };
       throw new CodedError('ATTACHMENT_REFUSED', subject + admitted.message, options);
     }

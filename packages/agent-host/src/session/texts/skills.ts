@@ -6,6 +6,9 @@ import type { RecentSkill } from '../recent-skills.ts';
 import type { ContextMessages } from '../turn-context.ts';
 import { reminderText } from './reminder.ts';
 
+/** They stand in the row of each turn, and are sent with each call after a summary. */
+const MAX_RECENT_CHARACTERS = 30_000;
+
 export function skillMessages({
   turnId,
   offered,
@@ -22,7 +25,11 @@ export function skillMessages({
     metadata: { qivInternal: { kind: 'turn-context' } },
   });
   const list = offered.length > 0 ? [message('skills', listOf(offered))] : [];
-  const texts = recent.filter(({ content }) => content !== undefined);
+  let characters = 0;
+  const texts = recent.filter(({ content }) => {
+    characters += content?.length ?? 0;
+    return content !== undefined && characters <= MAX_RECENT_CHARACTERS;
+  });
   const read = texts.length > 0 ? [message('recent-skills', textsOf(texts))] : [];
   return { initialMessages: list, postCompactionMessages: [...list, ...read] };
 }
