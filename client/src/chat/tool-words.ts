@@ -29,6 +29,7 @@ const words: Readonly<Record<string, readonly [doing: string, done: string, fiel
   [toolNames.installPackages]: ['Installing packages', 'Installed packages', ''],
   [toolNames.webSearch]: ['Searching the web for', 'Searched the web for', 'query'],
   [toolNames.webBrowser]: ['Reading pages of the web', 'Read pages of the web', ''],
+  [toolNames.useSkill]: ['Reading the skill', 'Read the skill', 'skillName'],
   [toolNames.updateTodos]: ['Planning', 'Planned the steps', ''],
 };
 
