@@ -183,10 +183,12 @@ function wrongRun({ name, report, control, expectedRunId }: Moment) {
     const what = run.program ? `“${run.program.name}”` : 'a program';
     return unavailable('MACHINE_ACTION_RUN_ACTIVE', `${name} is running ${what}.`);
   }
-  if (scope === 'operation' && !run) {
-    return unavailable('MACHINE_ACTION_PRECONDITION_FAILED', `${name} runs no program.`);
+  if (!run) {
+    return scope === 'operation'
+      ? unavailable('MACHINE_ACTION_PRECONDITION_FAILED', `${name} runs no program.`)
+      : undefined;
   }
-  const isAnother = typeof expectedRunId === 'string' && expectedRunId !== run?.runId;
+  const isAnother = typeof expectedRunId === 'string' && expectedRunId !== run.runId;
   if (isAnother || (scope === 'operation' && expectedRunId === null)) {
     return unavailable(
       'MACHINE_ACTION_PRECONDITION_FAILED',
