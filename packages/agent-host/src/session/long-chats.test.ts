@@ -121,3 +121,27 @@ test('words that alone are too long for the model are refused with the way out',
     detail: { code: 'CONTEXT_TOO_LONG', message: expect.stringContaining('new chat') },
   });
 });
+
+test('the skills are told once, and what was sent before stays as it was', async () => {
+  const skill = (name: string, fingerprint = '1') => {
+    return { name, description: `About ${name}`, resourceUri: '', fingerprint, enabled: true };
+  };
+  let skills = [skill('gears'), { ...skill('off'), enabled: false }];
+  const agent = await openAgent({
+    rules: [() => ({ text: 'Yes.' })],
+    skillsFor: async () => skills,
+  });
+  const say = async (words: string) => {
+    await agent.say(words, words);
+    await agent.ended(words);
+    return agent.server.requests.at(-1)!.messages.map(({ text }) => text);
+  };
+  const first = await say('one');
+  expect(first).toEqual([expect.stringContaining('- gears: About gears'), 'one']);
+  expect(first[0]).not.toContain('off');
+  const second = await say('two');
+  expect(second).toEqual([...first, 'Yes.', 'two']);
+  skills = [skill('bolts')];
+  const third = await say('three');
+  expect(third).toEqual([...second, 'Yes.', expect.stringContaining('- bolts'), 'three']);
+});
