@@ -1,8 +1,10 @@
+import { isAtOrBelow } from '@zorlen/core';
+import type { MergePreview } from '../channel/requests.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { isBranchName } from '../history/branches.ts';
-import { differingPaths } from '../merge/compare.ts';
+import { differingPaths, diffRevisionTrees } from '../merge/compare.ts';
 import { mergeRevisions } from '../merge/terms.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import type { BranchEffects } from '../workflows/effects.ts';
@@ -170,4 +172,24 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
       throw new RevisionPortError('CHECKOUT_CONFLICT', message);
     },
   };
+}
+
+/** What a merge would change, without any of it. */
+export async function previewMerge(
+  { port, mergeOptions }: Pick<BranchEffectsOptions, 'port' | 'mergeOptions'>,
+  branch: string,
+  head: string | undefined,
+): Promise<MergePreview> {
+  const nothing = { isContained: true, changes: [], conflicts: [] };
+  const theirs = await port.readRef(branch);
+  if (head === undefined || theirs === undefined) return nothing;
+  if ((await port.mergeBase(head, theirs)) === theirs) return nothing;
+  const { ours: original, result } = await mergeRevisions(port, head, theirs, mergeOptions);
+  const isMerged = result.status === 'merged';
+  const conflicts = isMerged ? [] : result.conflicts.map(({ path }) => path);
+  const modified = isMerged ? result.tree : result.merged;
+  const isDecided = ({ path }: { readonly path: string }) =>
+    !conflicts.some((conflict) => isAtOrBelow(path, conflict));
+  const changes = diffRevisionTrees({ original, modified }).filter(isDecided);
+  return { isContained: false, changes, conflicts };
 }

@@ -7,6 +7,7 @@ import type { ConflictRead } from '../contract/history.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { readConflictTerms, type ConflictTerms } from '../merge/terms.ts';
+import { mergeText } from '../merge/text.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import { revisionTreeId } from '../objects/tree-ids.ts';
 import { ImmutableRevisionTree } from '../objects/tree.ts';
@@ -197,7 +198,15 @@ export function createConflicts(options: ConflictsOptions) {
         const { path } = conflict;
         if (conflict.type !== 'text') return { path, chooseOne: true };
         const { base, ours, theirs } = conflict;
-        return { path, chooseOne: false, base, ours, theirs };
+        const draft = mergeText({ base, ours, theirs }, 'ours');
+        return {
+          path,
+          chooseOne: false,
+          base,
+          ours,
+          theirs,
+          ...(draft.status === 'merged' && { draft: draft.text }),
+        };
       });
       const { ours, theirs } = revisions;
       return { revisionId, labels, sides: { ours, theirs }, files };

@@ -41,6 +41,7 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
   request('switch', { requestId: id, branch }),
   request('createBranch', { requestId: id, branch }),
   request('mergeBranch', { requestId: id, branch }),
+  request('previewMerge', { branch }),
   request('renameBranch', { requestId: id, branch, name: branch }),
   request('discardBranch', { requestId: id, branch }),
   request('removeCheckout', { requestId: id, checkoutId: id }),
@@ -102,8 +103,9 @@ export interface RevisionAnswers {
   readonly changes: readonly Pick<FileChange, 'path' | 'kind'>[];
   readonly compareFile: FileChange;
   readonly files: readonly RevisionFileText[];
-  /** The route of a folder that holds the files as they were. */
+  /** A folder that holds the files as they were. Its models can be built, and what is changed in it is lost. */
   readonly openRevision: { readonly root: string };
+  readonly previewMerge: MergePreview;
   readonly readConflict: ConflictRead;
   readonly recordEditorConflict:
     | { readonly status: 'unchanged' }
@@ -117,6 +119,15 @@ export interface RevisionAnswers {
 
 export type RevisionAnswer<Type extends RevisionRequest['type']> =
   Type extends keyof RevisionAnswers ? RevisionAnswers[Type] : undefined;
+
+/** What merging a branch into the selected one would change. */
+export interface MergePreview {
+  /** There is nothing to merge. */
+  readonly isContained: boolean;
+  readonly changes: readonly Pick<FileChange, 'path' | 'kind'>[];
+  /** The paths that the person would have to decide about. */
+  readonly conflicts: readonly string[];
+}
 
 export type SaveAnswer =
   | { readonly status: 'saved'; readonly revisionId: string }
