@@ -24,6 +24,13 @@ export const panels: readonly PanelKind[] = [
   { id: 'files', title: 'Files', load: () => import('./files/panel.tsx') },
   { id: 'parameters', title: 'Parameters', load: () => import('./parameters/panel.tsx') },
   { id: 'history', title: 'History', load: () => import('./history/panel.tsx') },
+  { id: 'branches', title: 'Branches', load: () => import('./branches/panel.tsx') },
+  {
+    id: 'decisions',
+    title: 'Decisions',
+    place: 'over',
+    load: () => import('./decisions/panel.tsx'),
+  },
   { id: 'chat', title: 'Chat', load: () => import('./chat/panel.tsx') },
   { id: 'machines', title: 'Machines', load: () => import('./machines/panel.tsx') },
   { id: 'browser', title: 'Web', place: 'over', load: () => import('./browser/panel.tsx') },

@@ -10,10 +10,12 @@ interface ConflictProps {
   readonly file: TextFile;
   /** What another program has saved, or nothing when it has deleted the file. */
   readonly theirs: DiskText | undefined;
+  /** Keeps both texts in the history, until the person decides. */
+  readonly onKeepBoth: () => void;
 }
 
 /** Shows both texts, of which the person takes one or makes a third. */
-export function Conflict({ file, theirs }: ConflictProps) {
+export function Conflict({ file, theirs, onKeepBoth }: ConflictProps) {
   const place = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (!theirs) return undefined;
@@ -44,6 +46,9 @@ export function Conflict({ file, theirs }: ConflictProps) {
         </button>
         <button type="button" class="main" onClick={() => void file.keepMine()}>
           {theirs ? 'Save my text' : 'Save it again'}
+        </button>
+        <button type="button" onClick={onKeepBoth}>
+          Decide later
         </button>
       </div>
       {theirs && (

@@ -14,10 +14,13 @@ export interface EditorProps {
   readonly place: { readonly line: number } | undefined;
   /** The person has begun to type. */
   readonly onEdit: () => void;
+  /** Another program has saved the file too, and the person wants to decide later. */
+  readonly onKeepBoth: () => void;
 }
 
 /** The text of a file. It saves itself shortly after the last key. */
-export function Editor({ file, issues, place, onEdit }: EditorProps) {
+export function Editor({ onKeepBoth, ...props }: EditorProps) {
+  const { file } = props;
   const { value: state } = file.state;
   return (
     <div class="editor">
@@ -31,18 +34,15 @@ export function Editor({ file, issues, place, onEdit }: EditorProps) {
       )}
       {state.name === 'closed' && <p class="hint">{state.problem}</p>}
       {state.name === 'conflict' ? (
-        <Conflict file={file} theirs={state.theirs} />
+        <Conflict file={file} theirs={state.theirs} onKeepBoth={onKeepBoth} />
       ) : (
-        state.name !== 'closed' &&
-        state.name !== 'loading' && (
-          <EditedText file={file} issues={issues} place={place} onEdit={onEdit} />
-        )
+        state.name !== 'closed' && state.name !== 'loading' && <EditedText {...props} />
       )}
     </div>
   );
 }
 
-function EditedText({ file, issues, place, onEdit }: EditorProps) {
+function EditedText({ file, issues, place, onEdit }: Omit<EditorProps, 'onKeepBoth'>) {
   const element = useRef<HTMLDivElement>(null);
   const editor = useRef<TextEditor>(undefined);
   useEffect(() => {

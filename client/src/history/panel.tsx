@@ -1,4 +1,5 @@
 import type { RevisionRow } from '@zorlen/revisions/channel';
+import { ReturnHere, UndoButtons } from '../branches/return-here.tsx';
 import type { PanelProps } from '../panels.ts';
 import type { ProjectHistory } from './state.ts';
 
@@ -16,6 +17,7 @@ export function Panel({ workspace }: PanelProps) {
         <button type="button" onClick={() => void history.save()}>
           Save now
         </button>
+        <UndoButtons history={history} />
       </header>
       <ol>
         {rows?.map((row) => (
@@ -54,13 +56,16 @@ function Revision({
         </span>
       </button>
       {isShown && (
-        <ul>
-          {shown.changes?.map(({ path, kind }) => (
-            <li key={path} class={kind}>
-              {signs[kind]} {path}
-            </li>
-          ))}
-        </ul>
+        <>
+          <ul>
+            {shown.changes?.map(({ path, kind }) => (
+              <li key={path} class={kind}>
+                {signs[kind]} {path}
+              </li>
+            ))}
+          </ul>
+          <ReturnHere row={row} history={history} />
+        </>
       )}
     </li>
   );

@@ -9,6 +9,7 @@ import type {
   RevisionStatus,
 } from '@zorlen/revisions/channel';
 import { createChannelClient, wrapMessagePort, type ChannelClient } from '@zorlen/rpc';
+import { tellOfHistory } from '../branches/notices.ts';
 import { requestAgentPort } from '../project/agent-port.ts';
 import type { Project } from '../project/project.ts';
 import { ServiceConnection } from '../project/service-connection.ts';
@@ -42,9 +43,10 @@ export class ProjectHistory {
   readonly hasMore = signal(false);
   /** The one that the person looks at. */
   readonly shown = signal<ShownRevision | undefined>(undefined);
+  /** How everything stands. Nothing until it is told. */
+  readonly status = signal<RevisionStatus | undefined>(undefined);
   /** Whether the files are saved, in a few words, and why not. */
-  readonly words = computed(() => this.#wordsOf(this.#status.value, this.#problem.value));
-  readonly #status = signal<RevisionStatus | undefined>(undefined);
+  readonly words = computed(() => this.#wordsOf(this.status.value, this.#problem.value));
   readonly #problem = signal<string | undefined>(undefined);
   readonly #scope: Scope;
   readonly #channel: ServiceConnection<ChannelClient<typeof agentProtocol>>;
@@ -61,12 +63,12 @@ export class ProjectHistory {
   }
 
   async save(): Promise<void> {
-    const answer = await this.#ask({ type: 'save' });
+    const answer = await this.ask({ type: 'save' });
     if (answer.status === 'failed') this.#problem.value = answer.reason;
   }
 
   async read(count = Math.max(PAGE_ROWS, this.rows.value?.length ?? 0)): Promise<void> {
-    const rows = await this.#ask({ type: 'history', limit: count + 1 });
+    const rows = await this.ask({ type: 'history', limit: count + 1 });
     this.hasMore.value = rows.length > count;
     this.rows.value = rows.slice(0, count);
   }
@@ -84,7 +86,7 @@ export class ProjectHistory {
     this.shown.value = { row, changes: undefined };
     const rows = this.rows.value ?? [];
     const before = rows[rows.findIndex(({ revisionId }) => revisionId === row.revisionId) + 1];
-    const changes = await this.#ask({
+    const changes = await this.ask({
       type: 'changes',
       to: row.revisionId,
       ...(before && { from: before.revisionId }),
@@ -92,7 +94,7 @@ export class ProjectHistory {
     if (this.shown.value.row === row) this.shown.value = { row, changes };
   }
 
-  async #ask<Request extends RevisionRequest>(
+  async ask<Request extends RevisionRequest>(
     request: Request,
   ): Promise<RevisionAnswer<Request['type']>> {
     const channel = await this.#channel.client;
@@ -121,10 +123,11 @@ export class ProjectHistory {
       if (frame.value.type === 'revisions.unavailable') {
         this.#problem.value = String(frame.value['message']);
       }
+      tellOfHistory(frame.value, this);
       return;
     }
-    const before = this.#status.value?.headRevisionId;
-    this.#status.value = frame.value;
+    const before = this.status.value?.headRevisionId;
+    this.status.value = frame.value;
     this.#problem.value = undefined;
     if (!this.rows.value || frame.value.headRevisionId !== before) await this.read();
   }

@@ -2,6 +2,7 @@ import { effect, untracked, useComputed } from '@preact/signals';
 import type { LayoutTab } from '@zorlen/workbench';
 import type { ComponentType } from 'preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
+import { keepBothTexts } from '../decisions/keep-both.ts';
 import { Editor } from '../editor/editor.tsx';
 import type { OpenModel } from '../model/open-model.ts';
 import { panels, type PanelProps } from '../panels.ts';
@@ -46,6 +47,7 @@ function FileTab({ tab, workspace, scope }: TabProps<'file'>) {
       issues={issues.value}
       place={wanted?.path === path ? wanted : undefined}
       onEdit={() => workspace.dock.keep(tab)}
+      onKeepBoth={() => void keepBothTexts(file, workspace.history)}
     />
   );
 }

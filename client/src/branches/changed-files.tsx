@@ -1,0 +1,31 @@
+import type { FileChange } from '@zorlen/revisions/channel';
+
+export type ChangedFile = Pick<FileChange, 'path' | 'kind'>;
+
+const signs = { added: '+', modified: '·', deleted: '−' } as const;
+
+const MAX_SHOWN = 8;
+
+export interface ChangedFilesProps {
+  /** Nothing until they are known. */
+  readonly files: readonly ChangedFile[] | undefined;
+  /** What is said where there are none. */
+  readonly none: string;
+}
+
+/** The first files of a change, and how many more there are. */
+export function ChangedFiles({ files, none }: ChangedFilesProps) {
+  if (!files) return null;
+  if (files.length === 0) return <p class="changed-files">{none}</p>;
+  const rest = files.length - MAX_SHOWN;
+  return (
+    <ul class="changed-files">
+      {files.slice(0, MAX_SHOWN).map(({ path, kind }) => (
+        <li key={path} class={kind}>
+          {signs[kind]} {path}
+        </li>
+      ))}
+      {rest > 0 && <li>and {rest} more</li>}
+    </ul>
+  );
+}

@@ -1,0 +1,54 @@
+import type { RevisionEvent, RevisionRequest } from '@zorlen/revisions/channel';
+import type { ProjectHistory } from '../history/state.ts';
+import { showNotice } from '../notice/state.ts';
+
+type BranchVerb = Extract<RevisionRequest, { readonly requestId: string; readonly branch: string }>;
+type Verb<Request> = Request extends BranchVerb ? Omit<Request, 'requestId'> : never;
+
+/** What this window has asked. Others may show the same project. */
+const asked = new Set<unknown>();
+
+/** A notice follows in the end. */
+export async function changeBranches(
+  history: ProjectHistory,
+  verb: Verb<BranchVerb>,
+): Promise<void> {
+  const requestId = crypto.randomUUID();
+  asked.add(requestId);
+  await history.ask({ ...verb, requestId } as BranchVerb);
+}
+
+/** Tells what became of a restore or a change of branches, and how to take it back. */
+export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): void {
+  switch (event.type) {
+    case 'toast.restored': {
+      if (event['mode'] !== 'restore') return showNotice('The files are as they were before.');
+      return showNotice('The files are as they were at that point.', {
+        title: 'Undo restore',
+        run: () => void history.ask({ type: 'undoRestore' }),
+      });
+    }
+    case 'toast.undone':
+      return showNotice('Your last change is undone.');
+    case 'toast.branch':
+      return asked.delete(event['requestId']) ? tellOfBranch(event, history) : undefined;
+    case 'toast.error':
+      return showNotice(String(event['message']));
+    case 'switchRefused':
+      return showNotice(String(event['reason']));
+  }
+}
+
+function tellOfBranch(event: RevisionEvent, history: ProjectHistory): void {
+  const branch = String(event['branch']);
+  if (event['operation'] === 'create') {
+    // Whoever begins a branch wants to work on it.
+    void changeBranches(history, { type: 'switch', branch });
+  }
+  if (event['operation'] !== 'merge') return;
+  const [revisionId, before] = [String(event['revisionId']), String(event['before'])];
+  showNotice(`The changes of ${branch} are in these files now.`, {
+    title: 'Undo merge',
+    run: () => void history.ask({ type: 'undoMerge', revisionId, before }),
+  });
+}

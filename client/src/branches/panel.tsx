@@ -1,0 +1,187 @@
+import { useSignal } from '@preact/signals';
+import type { BranchRow, ConflictRow } from '@zorlen/revisions/channel';
+import { askForText, askToConfirm } from '../dialog/ask.tsx';
+import type { ProjectHistory } from '../history/state.ts';
+import { Menu, MenuEntry } from '../menu/menu.tsx';
+import type { PanelProps } from '../panels.ts';
+import { ChangedFiles } from './changed-files.tsx';
+import { changeBranches } from './notices.ts';
+import { useAnswer } from './use-answer.ts';
+
+const doing = {
+  merge: 'Merging',
+  create: 'Creating',
+  discard: 'Discarding',
+  rename: 'Renaming',
+  switch: 'Switching to',
+} as const;
+
+export function Panel({ workspace }: PanelProps) {
+  const { history } = workspace;
+  const { value: status } = history.status;
+  if (!status) return <p class="hint">This project has no history yet.</p>;
+  const { branchVerb, conflicts } = status;
+  const branches = status.branches.filter(({ name }) => !name.startsWith('conflicts/'));
+  return (
+    <div id="branches">
+      {conflicts.length > 0 && (
+        <section class="waiting">
+          <h2>Waiting for your decision</h2>
+          <ul>
+            {conflicts.toReversed().map((conflict) => (
+              <Waiting key={conflict.revisionId} conflict={conflict} />
+            ))}
+          </ul>
+          <button type="button" class="main" onClick={() => workspace.openPanel('decisions')}>
+            Decide …
+          </button>
+        </section>
+      )}
+      <header class="heading">
+        <h2>
+          {branchVerb.busy ? `${doing[branchVerb.operation!]} ${branchVerb.branch} …` : 'Branches'}
+        </h2>
+        <button
+          type="button"
+          disabled={branchVerb.busy}
+          onClick={() => void beginBranch(history, branches)}
+        >
+          New branch …
+        </button>
+      </header>
+      <ul>
+        {branches.map((branch) => (
+          <Branch
+            key={branch.name}
+            branch={branch}
+            history={history}
+            current={status.line?.name}
+            isBusy={branchVerb.busy}
+          />
+        ))}
+      </ul>
+    </div>
+  );
+}
+
+function Waiting({ conflict }: { readonly conflict: ConflictRow }) {
+  const { into, resolution } = conflict;
+  const [, theirs] = resolution?.labels ?? [];
+  const count = resolution?.paths.length;
+  return (
+    <li>
+      {theirs === undefined || theirs === into ? into : `${theirs} into ${into}`}
+      {count !== undefined && `: ${count} ${count === 1 ? 'file' : 'files'}`}
+    </li>
+  );
+}
+
+interface BranchProps {
+  readonly branch: BranchRow;
+  readonly history: ProjectHistory;
+  readonly current: string | undefined;
+  readonly isBusy: boolean;
+}
+
+function Branch({ branch, history, current, isBusy }: BranchProps) {
+  const { name } = branch;
+  const isOpen = useSignal(false);
+  const isCurrent = name === current;
+  const rename = async () => {
+    const title = `Another name for ${name}`;
+    const answer = await askForText({ title, value: name, action: 'Rename' });
+    if (answer && answer !== name) {
+      await changeBranches(history, { type: 'renameBranch', branch: name, name: answer });
+    }
+  };
+  const discard = async () => {
+    const isAgreed = await askToConfirm({
+      title: `Discard ${name}?`,
+      detail: 'What was changed there and is in no other branch is gone then.',
+      action: 'Discard',
+    });
+    if (isAgreed) await changeBranches(history, { type: 'discardBranch', branch: name });
+  };
+  return (
+    <li aria-current={isCurrent ? 'true' : undefined}>
+      <div class="row">
+        <button
+          type="button"
+          class="branch"
+          aria-expanded={isCurrent ? undefined : isOpen.value}
+          disabled={isCurrent}
+          onClick={() => {
+            isOpen.value = !isOpen.value;
+          }}
+        >
+          {name}
+          {isCurrent && <span class="place">these files</span>}
+        </button>
+        <Menu label="⋯" buttonProps={{ 'aria-label': `More of ${name}`, disabled: isBusy }}>
+          <MenuEntry onChoose={() => void rename()}>Rename …</MenuEntry>
+          <MenuEntry disabled={isCurrent} onChoose={() => void discard()}>
+            Discard …
+          </MenuEntry>
+        </Menu>
+      </div>
+      {isOpen.value && !isCurrent && (
+        <Offers branch={branch} history={history} current={current} isBusy={isBusy} />
+      )}
+    </li>
+  );
+}
+
+/** What can be done with another branch, and what that would change here. */
+function Offers({ branch, history, current = '', isBusy }: BranchProps) {
+  const { name, head } = branch;
+  const here = history.status.value?.headRevisionId;
+  const switching = useAnswer(
+    () =>
+      head === undefined
+        ? undefined
+        : history.ask({ type: 'changes', to: head, ...(here !== undefined && { from: here }) }),
+    [history, head, here],
+  );
+  const merge = useAnswer(
+    () => history.ask({ type: 'previewMerge', branch: name }),
+    [history, name, head, here],
+  );
+  return (
+    <div class="offers">
+      <button
+        type="button"
+        disabled={isBusy}
+        onClick={() => void changeBranches(history, { type: 'switch', branch: name })}
+      >
+        Switch to {name}
+      </button>
+      <ChangedFiles files={switching} none="The files are the same there." />
+      {merge?.isContained === false && (
+        <>
+          <button
+            type="button"
+            disabled={isBusy}
+            onClick={() => void changeBranches(history, { type: 'mergeBranch', branch: name })}
+          >
+            Merge into {current}
+          </button>
+          <ChangedFiles files={merge.changes} none="No file changes by that." />
+          {merge.conflicts.length > 0 && (
+            <p class="conflicts">You will have to decide about {merge.conflicts.join(', ')}.</p>
+          )}
+        </>
+      )}
+    </div>
+  );
+}
+
+async function beginBranch(history: ProjectHistory, branches: readonly BranchRow[]): Promise<void> {
+  const name = await askForText({
+    title: 'What is the new branch about?',
+    action: 'Begin',
+    check: (text) =>
+      branches.some((branch) => branch.name === text) ? 'There is such a branch.' : undefined,
+  });
+  const branch = name?.replaceAll(/\s+/g, '-');
+  if (branch) await changeBranches(history, { type: 'createBranch', branch });
+}

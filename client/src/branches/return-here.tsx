@@ -1,0 +1,60 @@
+import type { RevisionRow } from '@zorlen/revisions/channel';
+import type { ProjectHistory } from '../history/state.ts';
+import { ChangedFiles } from './changed-files.tsx';
+import { useAnswer } from './use-answer.ts';
+
+interface ReturnHereProps {
+  readonly row: RevisionRow;
+  readonly history: ProjectHistory;
+}
+
+/** Offers to return to a point of the history, and tells what that would change. */
+export function ReturnHere({ row: { revisionId }, history }: ReturnHereProps) {
+  const { headRevisionId: from, restore } = history.status.value ?? {};
+  const changes = useAnswer(
+    () =>
+      from === undefined || from === revisionId
+        ? undefined
+        : history.ask({ type: 'changes', from, to: revisionId }),
+    [history, from, revisionId],
+  );
+  if (from === revisionId) return null;
+  return (
+    <div class="return-here">
+      <button
+        type="button"
+        disabled={restore?.busy}
+        onClick={() => void history.ask({ type: 'restore', revisionId })}
+      >
+        Return to this point
+      </button>
+      <ChangedFiles files={changes} none="All files are the same now." />
+    </div>
+  );
+}
+
+/** Takes back what was done last. */
+export function UndoButtons({ history }: Pick<ReturnHereProps, 'history'>) {
+  const { restore } = history.status.value ?? {};
+  if (!restore) return null;
+  return (
+    <>
+      {restore.canUndoRestore && (
+        <button
+          type="button"
+          disabled={restore.busy}
+          onClick={() => void history.ask({ type: 'undoRestore' })}
+        >
+          Undo restore
+        </button>
+      )}
+      <button
+        type="button"
+        disabled={restore.busy}
+        onClick={() => void history.ask({ type: 'undo' })}
+      >
+        Undo my last change
+      </button>
+    </>
+  );
+}

@@ -1,0 +1,28 @@
+import { useSignal } from '@preact/signals';
+import { useEffect } from 'preact/hooks';
+import { showNotice } from '../notice/state.ts';
+import { reasonOf } from '../reason-of.ts';
+
+/** What the question is answered, or nothing until then. It is asked again when one of the values has changed. */
+export function useAnswer<Answer>(
+  ask: () => Promise<Answer> | undefined,
+  values: readonly unknown[],
+): Answer | undefined {
+  const answer = useSignal<Answer | undefined>(undefined);
+  useEffect(() => {
+    let isWanted = true;
+    const read = async () => {
+      try {
+        const found = await ask();
+        if (isWanted) answer.value = found;
+      } catch (error) {
+        if (isWanted) showNotice(`The history can’t be read. ${reasonOf(error)}`);
+      }
+    };
+    void read();
+    return () => {
+      isWanted = false;
+    };
+  }, values);
+  return answer.value;
+}

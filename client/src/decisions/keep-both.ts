@@ -1,0 +1,20 @@
+import type { TextFile } from '../editor/text-file.ts';
+import type { ProjectHistory } from '../history/state.ts';
+import { showNotice } from '../notice/state.ts';
+import { reasonOf } from '../reason-of.ts';
+
+/** Has the person's text and what another program has saved wait for a decision. The file stays as it was saved. */
+export async function keepBothTexts(file: TextFile, history: ProjectHistory): Promise<void> {
+  const { path, baseText: base, text: mine } = file;
+  try {
+    const { status } = await history.ask({ type: 'recordEditorConflict', path, base, mine });
+    if (status === 'unchanged') {
+      await file.keepMine();
+      return;
+    }
+    file.takeTheirs();
+    showNotice('Both texts are kept. You find them under “Decisions”.');
+  } catch (error) {
+    showNotice(`Your text isn’t kept yet. ${reasonOf(error)}`);
+  }
+}

@@ -1,0 +1,58 @@
+import { computed, effect, signal } from '@preact/signals';
+import type { ConflictRead, ConflictRow, RevisionRequest } from '@zorlen/revisions/channel';
+import type { ProjectHistory } from '../history/state.ts';
+import { showNotice } from '../notice/state.ts';
+import { reasonOf } from '../reason-of.ts';
+import type { Scope } from '../scope.ts';
+
+export type Side = Extract<RevisionRequest, { readonly type: 'chooseSide' }>['side'];
+
+/** The conflict that the person decides now. They are decided in the order in which they came up. */
+export class Decisions {
+  readonly conflict = computed<ConflictRow | undefined>(() =>
+    this.#history.status.value?.conflicts.at(-1),
+  );
+  /** Both sides of it. Nothing until they are read. */
+  readonly sides = signal<ConflictRead | undefined>(undefined);
+  readonly #history: ProjectHistory;
+
+  constructor(history: ProjectHistory, scope: Scope) {
+    this.#history = history;
+    // The branch may move on meanwhile, and then one side is another.
+    const version = computed(() => {
+      const { revisionId, into } = this.conflict.value ?? {};
+      const branches = history.status.value?.branches ?? [];
+      return `${revisionId} ${branches.find(({ name }) => name === into)?.head}`;
+    });
+    scope.own(
+      effect(() => {
+        void this.#read(version.value.split(' ', 1)[0]!);
+      }),
+    );
+  }
+
+  async choose(path: string, side: Side, content?: string): Promise<void> {
+    const revisionId = this.conflict.value?.revisionId;
+    if (revisionId === undefined) return;
+    const text = content === undefined ? {} : { content };
+    await this.#history.ask({ type: 'chooseSide', revisionId, path, side, ...text });
+  }
+
+  async finish(): Promise<void> {
+    const revisionId = this.conflict.value?.revisionId;
+    if (revisionId !== undefined) await this.#history.ask({ type: 'finishConflict', revisionId });
+  }
+
+  async #read(revisionId: string): Promise<void> {
+    if (revisionId === 'undefined') {
+      this.sides.value = undefined;
+      return;
+    }
+    try {
+      const sides = await this.#history.ask({ type: 'readConflict', revisionId });
+      if (this.conflict.peek()?.revisionId === revisionId) this.sides.value = sides;
+    } catch (error) {
+      showNotice(`The conflict can’t be read. ${reasonOf(error)}`);
+    }
+  }
+}
