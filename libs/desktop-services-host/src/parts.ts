@@ -4,6 +4,7 @@
 import type { ChatCommand, CommandAnswer } from '@zorlen/agent-host/contract';
 import type { InstallAnswer, InstallRequest } from '@zorlen/chat/contract';
 import type { InternalAuthority, NodeFsProviderClient } from '@zorlen/filesystem';
+import type { RevisionHistoryView } from '@zorlen/revisions';
 import type { ChannelPort, ChannelServer, MainMessagePort } from '@zorlen/rpc';
 import type { RuntimeClient } from '@zorlen/runtime/client';
 import type {
@@ -29,12 +30,20 @@ export interface ServicesHostParts {
   readonly openRevisions?: ((project: RevisionsProject) => RevisionsHost) | undefined;
 }
 
-export type RevisionsProject = Pick<AgentProject, 'workspaceRoot' | 'projectId' | 'fileSystem'>;
+export interface RevisionsProject extends Pick<
+  AgentProject,
+  'workspaceRoot' | 'projectId' | 'fileSystem'
+> {
+  /** Lets pages build the models of a folder among the project's run checkouts, until the answer is called. */
+  readonly admitFolder: (root: string) => () => void;
+}
 
 /** The history of one project. Pages are served while it still opens. */
 export interface RevisionsHost {
   request(request: unknown): Promise<unknown>;
   events(signal: AbortSignal): AsyncIterable<unknown>;
+  /** For agents. */
+  readonly history: RevisionHistoryView;
   /** Saves what is left. */
   close(): Promise<void>;
 }
@@ -101,6 +110,8 @@ export interface AgentProject {
   /** The saved parameters of the project's models, also in the folders of its runs. */
   readonly parameters: Pick<ParameterActors, 'open'>;
   readonly packages: Pick<PackageInstaller, 'install'>;
+  /** Nothing for projects without one. */
+  readonly history?: RevisionHistoryView | undefined;
   /** False while the project drains or closes. */
   readonly admitting: () => boolean;
   readonly useFileSystem: UseFileSystem;

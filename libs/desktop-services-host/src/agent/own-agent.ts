@@ -62,7 +62,7 @@ async function loadAgent({
     inputSchema: shellInputSchema as unknown as ShellClient['inputSchema'],
   };
   const absent = new Set<string>([
-    toolNames.history, // nobody keeps a history here yet
+    ...(project.history ? [] : [toolNames.history]),
     ...(shell ? [] : [toolNames.shell]),
   ]);
   const tools = createHostToolRegistry({

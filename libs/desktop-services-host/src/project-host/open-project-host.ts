@@ -55,6 +55,15 @@ export async function openProjectHost(
     checkouts.clear();
     runtimes.close(workspaceRoot);
   };
+  const revisions = options.openRevisions?.({
+    workspaceRoot,
+    projectId,
+    fileSystem: authority,
+    admitFolder(cwd) {
+      checkouts.set(cwd, { mode: 'candidate', cwd });
+      return () => checkouts.delete(cwd);
+    },
+  });
   const agent = await options
     .openAgentHost?.({
       workspaceRoot,
@@ -63,15 +72,15 @@ export async function openProjectHost(
       checkouts,
       parameters,
       packages,
+      history: revisions?.history,
       admitting,
       useFileSystem: useFileSystemOf(workspaceRoot, authority),
     })
     .catch(async (error: unknown) => {
-      await Promise.allSettled([parameters.closeAll()]);
+      await Promise.allSettled([parameters.closeAll(), revisions?.close()]);
       closeFolders();
       throw error;
     });
-  const revisions = options.openRevisions?.({ workspaceRoot, projectId, fileSystem: authority });
   const runs = agent && new EnteredRuns(agent, admitting);
   const channels = new Set<ChannelServer>();
 

@@ -4,7 +4,7 @@ import type { HostServices, RevisionsHost, RevisionsProject } from '../parts.ts'
 
 /** Keeps the history of a project that this computer's Git can keep. All others open without one. */
 export function openRevisions(
-  { workspaceRoot, projectId, fileSystem }: RevisionsProject,
+  { workspaceRoot, projectId, fileSystem, admitFolder }: RevisionsProject,
   { log, programsReady }: Pick<HostServices, 'log' | 'programsReady'>,
 ): RevisionsHost {
   const warn = (message: string, error: unknown) =>
@@ -19,12 +19,22 @@ export function openRevisions(
         files: new NodeFsProvider(root, { policy: qivPathPolicy }),
         writer: fileSystem.open(root),
       }),
+      admitFolder,
       warn,
     }),
   );
   opening.catch((error: unknown) => warn('This project has no history.', error));
   const channel = loading.then(({ serveRevisions }) => serveRevisions(opening));
+  const history = async () => (await opening).history;
   return {
+    history: {
+      describe: async () => (await history()).describe(),
+      log: async (options) => (await history()).log(options),
+      async *diff(from, to) {
+        yield* (await history()).diff(from, to);
+      },
+      conflict: async (revisionId) => (await history()).conflict(revisionId),
+    },
     request: async (request) => (await channel).request(request),
     async *events(signal) {
       yield* (await channel).events(signal);

@@ -27,6 +27,7 @@ export interface FolderToolsOptions {
   readonly runtimeClientFor?: (folder: string) => Promise<RuntimeClient>;
   readonly parameters: AgentProject['parameters'];
   readonly packages?: AgentProject['packages'];
+  readonly history?: AgentProject['history'];
   readonly openMachineTools?: (project: {
     readonly root: string;
     readonly projectId: string | undefined;
@@ -46,7 +47,7 @@ export interface FolderTools extends ToolRegistry {
 /** The tools of an agent that works in one folder. */
 export function openFolderTools(options: FolderToolsOptions): FolderTools {
   const { workspaceRoot, folder, projectId, fileSystem, shippedSkills, shell, web } = options;
-  const { runtimeClientFor, parameters, packages, openMachineTools } = options;
+  const { runtimeClientFor, parameters, packages, history, openMachineTools } = options;
   const agentView = composeView({
     base: fileSystem.open(folder),
     consumer: 'agent',
@@ -79,6 +80,7 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
       packages: packages && {
         install: (request, context) => packages.install(folder, request, context),
       },
+      history,
       isModel,
       systemSkills: shippedSkills?.skills,
       recordFilesFor,

@@ -70,10 +70,17 @@ export interface RevisionHistoryView {
     readonly branch?: string;
     readonly branches: readonly Omit<PlacedBranch, 'revisionNumber'>[];
   }>;
+  /** The latest first. */
   log(options?: { readonly branch?: string; readonly limit?: number }): Promise<RevisionRow[]>;
-  diff(from: string, to: string): AsyncIterable<FileChange> | Promise<Iterable<FileChange>>;
-  /** The conflict that waits for a decision on the current branch, if the revision is one. */
-  conflict(revisionId: string): Promise<ConflictRead | undefined>;
+  /** Without an older revision, what the newer one has changed itself. */
+  diff(from: string | undefined, to: string): AsyncIterable<ChangedLines>;
+  /** Without an id, the conflict that waits for a decision on the current branch. */
+  conflict(revisionId: string | undefined): Promise<ConflictRead | undefined>;
+}
+
+export interface ChangedLines extends Pick<FileChange, 'path' | 'kind'> {
+  /** As `diff -U0` writes them. Absent where the file is no text, or too much has changed. */
+  readonly lines?: string;
 }
 
 export interface FileChange {
@@ -96,5 +103,7 @@ export interface ConflictRead {
     readonly base?: string;
     readonly ours?: string;
     readonly theirs?: string;
+    /** The changes of both sides, and ours alone where they meet. */
+    readonly draft?: string;
   }[];
 }

@@ -30,6 +30,7 @@ async function openProject(
       files: new NodeFsProvider(root, { policy: qivPathPolicy }),
       writer: authority.open(root),
     }),
+    admitFolder: () => () => undefined,
     warn: (message, error) => expect.fail(`${message} ${String(error)}`),
     quietMilliseconds: 1_000_000,
   });

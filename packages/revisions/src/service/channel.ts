@@ -64,10 +64,14 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
       );
     case 'compareFile':
       return compareFile(revisions, request);
+    case 'previewMerge':
+      return revisions.previewMerge(request.branch);
     case 'readConflict':
       return revisions.conflicts.readConflict(request.revisionId);
     case 'recordEditorConflict':
       return revisions.conflicts.recordEditorConflict(request);
+    case 'openRevision':
+      return revisions.openRevision(request.revisionId);
     case 'files':
       return filesOf(revisions, request.revisionId, request.paths);
     default:

@@ -19,6 +19,7 @@ async function openProject(folder: string, options: Partial<ProjectRevisionsOpti
     workspaceRoot: folder,
     projectId: 'project',
     openFolder: (root) => ({ files, writer: authority.open(root) }),
+    admitFolder: () => () => undefined,
     warn: (message, error) => expect.fail(`${message} ${String(error)}`),
     quietMilliseconds: 50,
     ...options,

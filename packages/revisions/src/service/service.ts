@@ -7,9 +7,11 @@ import { mintStart, noteStart } from '../actors/start-revision.ts';
 import { createProjectEffects } from '../actors/lines.ts';
 import type { MergePreview, SaveAnswer } from '../channel/requests.ts';
 import type { RevisionChannelFrame, RevisionStatus } from '../channel/status.ts';
+import type { RevisionHistoryView } from '../contract/history.ts';
 import type { CutTrigger } from '../contract/provenance.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { createNativeGitRevisionPort, type LocalRevisionPort } from '../git/port.ts';
+import { createHistoryView } from '../history/view.ts';
 import type { CheckoutStatusChanged, CutAnswer } from '../workflows/facts.ts';
 import type { EmittedFact, ProjectEvent } from '../workflows/project-state.ts';
 import { selectRevisionStatus } from '../workflows/project-status.ts';
@@ -17,6 +19,7 @@ import { runProject, type RunningProject } from '../workflows/run-project.ts';
 import { createRevisionActors, type CheckoutFiles } from './actors.ts';
 import { createCheckoutWatches } from './checkout-watches.ts';
 import { openChildren } from './children.ts';
+import { createRevisionFolders } from './revision-folders.ts';
 import { createIdleSaves } from './idle-saves.ts';
 import { withRoutes } from './status.ts';
 
@@ -26,6 +29,8 @@ export interface ProjectRevisionsOptions {
   readonly projectId: string;
   /** Gives the files of the project folder, or of the folder of a branch. */
   readonly openFolder: (root: string) => CheckoutFiles;
+  /** Lets pages build the models of a folder, until the answer is called. */
+  readonly admitFolder: (root: string) => () => void;
   readonly warn: (message: string, error: unknown) => void;
   /** How long nobody may have written anything before it is saved. */
   readonly quietMilliseconds?: number;
@@ -33,6 +38,9 @@ export interface ProjectRevisionsOptions {
 
 export interface ProjectRevisions {
   readonly port: LocalRevisionPort;
+  readonly history: RevisionHistoryView;
+  /** A folder with the files as they were. */
+  openRevision(revisionId: string): Promise<{ readonly root: string }>;
   readonly conflicts: Pick<Conflicts, 'readConflict' | 'recordEditorConflict'>;
   /** What merging the branch into the one that the person looks at would change. */
   previewMerge(branch: string): Promise<MergePreview>;
@@ -59,10 +67,11 @@ export async function openProjectRevisions(
   options: ProjectRevisionsOptions,
 ): Promise<ProjectRevisions> {
   const { workspaceRoot, projectId, openFolder, warn } = options;
+  const directory = join(workspaceRoot, '..', '.qiv', 'checkouts', projectId);
   const port = createNativeGitRevisionPort({
     repositoryPath: workspaceRoot,
     // Beside the project, so that no checkout lies in another.
-    checkouts: { projectId, directory: join(workspaceRoot, '..', '.qiv', 'checkouts', projectId) },
+    checkouts: { projectId, directory },
   });
   const hasHistory = existsSync(join(workspaceRoot, '.git'));
   const actors = await createRevisionActors({ workspaceRoot, port, openFolder, warn });
@@ -134,8 +143,16 @@ export async function openProjectRevisions(
   project.statuses.subscribe(() => void watches.keep(project.state.checkouts));
   await watches.keep(project.state.checkouts);
 
+  const folders = createRevisionFolders({
+    port,
+    workspaceRoot,
+    directory: join(directory, '.earlier'), // no branch can be called so
+    admitFolder: options.admitFolder,
+  });
   return {
     port,
+    history: createHistoryView({ port, ...actors.conflicts }),
+    openRevision: folders.open,
     conflicts: {
       readConflict: actors.conflicts.readConflict,
       async recordEditorConflict(edit) {
@@ -163,7 +180,11 @@ export async function openProjectRevisions(
         project.state.checkouts.map(({ id }) => saveCheckout(id, 'close')),
       );
       project.stop();
-      await Promise.all([actors.operations.settled(), actors.comparisons.close()]);
+      await Promise.all([
+        actors.operations.settled(),
+        actors.comparisons.close(),
+        folders.closeAll(),
+      ]);
       idleSaves.stop();
       const failed = answers.find((answer) => answer.status === 'failed');
       if (failed) throw new Error(failed.reason);

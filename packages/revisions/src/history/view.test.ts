@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { openProject, treeOf } from '../fixtures/revisions.ts';
+import { createHistoryView } from './view.ts';
+
+test('tells an agent where the project stands, and which lines a revision changed', async () => {
+  const { port, save } = openProject();
+  await port.initStore();
+  const first = await save(treeOf({ 'a.scad': 'cube(1);\ncube(2);\ncube(3);\n', old: 'x' }));
+  const second = await save(
+    treeOf({ 'a.scad': 'cube(1);\ncube(20);\ncube(3);\nball();', photo: 'P\0NG' }),
+  );
+  const view = createHistoryView({
+    port,
+    listConflicts: async () => [
+      { revisionId: 'other', into: 'side' },
+      { revisionId: 'here', into: 'main' },
+    ],
+    readConflict: async (revisionId) => ({
+      revisionId,
+      labels: { ours: '', theirs: '' },
+      sides: { ours: '', theirs: '' },
+      files: [],
+    }),
+  });
+
+  const branches = [{ name: 'main', revisionId: second }];
+  expect(await view.describe()).toEqual({ line: 'main', branch: 'main', branches });
+  expect((await view.log({ limit: 1 })).map(({ revisionId }) => revisionId)).toEqual([second]);
+  const changes = await Array.fromAsync(view.diff(undefined, second));
+  expect(changes).toEqual([
+    {
+      path: 'a.scad',
+      kind: 'modified',
+      lines: '@@ -2,1 +2,1 @@\n-cube(2);\n+cube(20);\n@@ -4,0 +4,1 @@\n+ball();',
+    },
+    { path: 'old', kind: 'deleted', lines: '@@ -1,1 +1,0 @@\n-x' },
+    { path: 'photo', kind: 'added' },
+  ]);
+  expect(await Array.fromAsync(view.diff(first, second))).toEqual(changes);
+  expect(await view.conflict(undefined)).toMatchObject({ revisionId: 'here' });
+});

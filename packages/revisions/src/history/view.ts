@@ -1,0 +1,108 @@
+import type { ChangedLines, ConflictRead, RevisionHistoryView } from '../contract/history.ts';
+import type { RevisionPort } from '../contract/port.ts';
+import { diffHunks, splitLines } from '../merge/lines.ts';
+import { readHistory } from './listings.ts';
+import { readRevisionPlace } from './place.ts';
+
+export interface HistoryViewOptions {
+  readonly port: Pick<
+    RevisionPort,
+    | 'diff'
+    | 'firstParentChanges'
+    | 'listRefs'
+    | 'listTags'
+    | 'log'
+    | 'readHead'
+    | 'readRef'
+    | 'readRevision'
+    | 'readTree'
+  >;
+  /** The conflicts that wait, with the branches that they would be merged into. */
+  readonly listConflicts: () => Promise<
+    readonly { readonly revisionId: string; readonly into: string }[]
+  >;
+  readonly readConflict: (revisionId: string) => Promise<ConflictRead>;
+}
+
+/** An agent that wants more can ask for less at a time. */
+const defaultRows = 30;
+
+/** In UTF-16 code units. Further files are only named. */
+const MAX_DIFF_LENGTH = 40_000;
+
+/** The history as the agent's tool reads it. */
+export function createHistoryView(options: HistoryViewOptions): RevisionHistoryView {
+  const { port, listConflicts, readConflict } = options;
+  return {
+    async describe() {
+      const { line, branch, branches } = await readRevisionPlace(port);
+      const heads = branches.map(({ name, revisionId }) => ({ name, revisionId }));
+      return { line, ...(branch !== undefined && { branch }), branches: heads };
+    },
+
+    log: ({ branch, limit = defaultRows } = {}) => readHistory(port, { branch, limit }),
+
+    async *diff(from, to) {
+      const before = from ?? (await port.readRevision(to))?.parents[0];
+      const changes = await port.diff(before === undefined ? { to } : { from: before, to });
+      yield* describeChanges(port, changes, { before, to });
+    },
+
+    async conflict(revisionId) {
+      if (revisionId !== undefined) return readConflict(revisionId);
+      const [conflicts, head] = await Promise.all([listConflicts(), port.readHead()]);
+      const waiting = conflicts.find(({ into }) => into === head?.branch);
+      return waiting && readConflict(waiting.revisionId);
+    },
+  };
+}
+
+async function* describeChanges(
+  port: Pick<RevisionPort, 'readTree'>,
+  changes: readonly ChangedLines[],
+  { before, to }: { readonly before: string | undefined; readonly to: string },
+): AsyncGenerator<ChangedLines> {
+  let left = MAX_DIFF_LENGTH;
+  for (const change of changes) {
+    const { path, kind } = change;
+    if (left <= 0) {
+      yield change;
+      continue;
+    }
+    const textAt = async (revisionId: string | undefined, isThere: boolean) => {
+      if (revisionId === undefined || !isThere) return '';
+      const tree = await port.readTree(revisionId, { paths: [path], largeObjects: 'local' });
+      const text = Buffer.from(tree?.get(path) ?? '').toString();
+      return text.includes('\0') ? undefined : text;
+    };
+    const [original, modified] = await Promise.all([
+      textAt(before, kind !== 'added'),
+      textAt(to, kind !== 'deleted'),
+    ]);
+    const lines =
+      original === undefined || modified === undefined
+        ? undefined
+        : changedLines(original, modified);
+    if (lines === undefined || lines.length > left) yield change;
+    else yield { path, kind, lines };
+    left -= lines?.length ?? 0;
+  }
+}
+
+/** Nothing for texts that are too long to compare. */
+export function changedLines(original: string, modified: string): string | undefined {
+  const base = splitLines(original);
+  const hunks = diffHunks(base, splitLines(modified));
+  let moved = 0;
+  return hunks
+    ?.map(({ start, end, replacement }) => {
+      const place = `@@ -${start + 1},${end - start} +${start + 1 + moved},${replacement.length} @@`;
+      moved += replacement.length - (end - start);
+      const removed = base.slice(start, end).map((line) => `-${line}`);
+      const added = replacement.map((line) => `+${line}`);
+      return [place, ...[...removed, ...added].map((line) => line.replace(/\r?\n$/, ''))].join(
+        '\n',
+      );
+    })
+    .join('\n');
+}

@@ -1,0 +1,57 @@
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../fixtures/git-folder.ts';
+import { openProject, treeOf } from '../fixtures/revisions.ts';
+import { createRevisionFolders } from './revision-folders.ts';
+
+async function openFolders() {
+  const project = openProject();
+  await project.port.initStore();
+  const directory = join(temporaryFolder(), 'earlier');
+  const admitted = new Set<string>();
+  const folders = createRevisionFolders({
+    port: project.port,
+    workspaceRoot: project.folder,
+    directory,
+    admitFolder(root) {
+      admitted.add(root);
+      return () => admitted.delete(root);
+    },
+  });
+  return { ...project, directory, admitted, folders };
+}
+
+test('the files of a revision lie in a folder of their own, beside the packages of today', async () => {
+  const { folder, git, save, folders, admitted, directory } = await openFolders();
+  const large = Buffer.alloc(5 * 1024 * 1024, 'x');
+  const id = await save(treeOf({ 'parts/a.scad': 'cube(1);', 'scan.stl': large }));
+  symlinkSync('/etc', join(folder, 'link'));
+  git('add', 'link');
+  git('commit', '--quiet', '--message=A link');
+  mkdirSync(join(folder, 'node_modules/screws'), { recursive: true });
+  writeFileSync(join(folder, 'node_modules/screws/index.js'), 'export {}');
+
+  for (const revisionId of [id, git('rev-parse', 'HEAD')]) {
+    const { root } = await folders.open(revisionId);
+    expect(readFileSync(join(root, 'parts/a.scad'), 'utf8')).toBe('cube(1);');
+    expect(readFileSync(join(root, 'scan.stl')).equals(large)).toBe(true);
+    expect(existsSync(join(root, 'node_modules/screws/index.js'))).toBe(true);
+    expect(existsSync(join(root, 'link'))).toBe(false);
+    expect(admitted).toContain(root);
+  }
+  await folders.closeAll();
+  expect([admitted.size, existsSync(directory)]).toEqual([0, false]);
+  expect(existsSync(join(folder, 'node_modules/screws/index.js'))).toBe(true);
+});
+
+test('only the folders that were asked for last stay, and a missing revision harms none', async () => {
+  const { save, folders, admitted } = await openFolders();
+  const ids: string[] = [];
+  for (const text of ['1', '2', '3', '4']) ids.push(await save(treeOf({ a: text })));
+  await expect(folders.open('0'.repeat(40))).rejects.toThrow();
+  const roots = await Promise.all(ids.map(async (id) => (await folders.open(id)).root));
+  await expect.poll(() => [...admitted].toSorted()).toEqual(roots.slice(1).toSorted());
+  const { root } = await folders.open(ids[0]!);
+  expect(readFileSync(join(root, 'a'), 'utf8')).toBe('1');
+});

@@ -1,0 +1,123 @@
+import { constants } from 'node:fs';
+import { access, chmod, mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { mapInLanes } from '@zorlen/core';
+import { RevisionPortError } from '../contract/errors.ts';
+import type { RevisionPort } from '../contract/port.ts';
+import { assertMaterializableRevisionTree } from '../materialize/checks.ts';
+import type { TreeEntry } from '../objects/tree.ts';
+
+/** People compare with one or two earlier points, and each folder takes as much room as the project. */
+const MAX_FOLDERS = 3;
+
+const writingLanes = 16;
+
+export interface RevisionFoldersOptions {
+  readonly port: Pick<RevisionPort, 'listTree' | 'readTree' | 'readLargeObject'>;
+  readonly workspaceRoot: string;
+  /** Where the folders lie. Nothing else may lie there. */
+  readonly directory: string;
+  /** Lets pages build the models of a folder, until the answer is called. */
+  readonly admitFolder: (root: string) => () => void;
+}
+
+interface OpenFolder {
+  readonly root: string;
+  readonly close: () => Promise<void>;
+}
+
+/** Folders with the files of earlier revisions, so that their models can be seen as they were. */
+export function createRevisionFolders(options: RevisionFoldersOptions) {
+  const { directory, admitFolder } = options;
+  const folders = new Map<string, Promise<OpenFolder>>();
+  let swept: Promise<void> | undefined;
+
+  const create = async (revisionId: string): Promise<OpenFolder> => {
+    await (swept ??= rm(directory, { recursive: true, force: true })); // of a process that was killed
+    const root = join(directory, revisionId);
+    await writeRevision(options, revisionId, root);
+    const release = admitFolder(root);
+    return {
+      root,
+      async close() {
+        release();
+        await rm(root, { recursive: true, force: true });
+      },
+    };
+  };
+  const close = async (revisionId: string): Promise<void> => {
+    const folder = folders.get(revisionId);
+    folders.delete(revisionId);
+    await (await folder?.catch(() => undefined))?.close();
+  };
+
+  return {
+    /** What is changed in the folder is lost. */
+    async open(revisionId: string): Promise<{ readonly root: string }> {
+      const known = folders.get(revisionId) ?? create(revisionId);
+      folders.delete(revisionId); // the one that was asked for last stays longest
+      folders.set(revisionId, known);
+      const [oldest] = folders.keys();
+      if (folders.size > MAX_FOLDERS) void close(oldest!);
+      try {
+        const { root } = await known;
+        return { root };
+      } catch (error) {
+        folders.delete(revisionId);
+        throw error;
+      }
+    },
+
+    async closeAll(): Promise<void> {
+      await Promise.all([...folders.keys()].map(close));
+      await rm(directory, { recursive: true, force: true });
+    },
+  };
+}
+
+async function writeRevision(
+  { port, workspaceRoot }: RevisionFoldersOptions,
+  revisionId: string,
+  root: string,
+): Promise<void> {
+  // Links, which the person's own Git may have put there, are left out.
+  const paths = (await port.listTree(revisionId)).map(({ path }) => path);
+  const tree = await port.readTree(revisionId, { paths, largeObjects: 'local' });
+  if (!tree) throw new RevisionPortError('UNKNOWN_REVISION', 'That revision isn’t here any more.');
+  assertMaterializableRevisionTree(tree);
+
+  const partial = `${root}.partial`;
+  await rm(partial, { recursive: true, force: true });
+  await mkdir(partial, { recursive: true });
+  const files = [...tree.entries()];
+  for (const folder of new Set(files.map(({ path }) => dirname(join(partial, path))))) {
+    await mkdir(folder, { recursive: true });
+  }
+  await mapInLanes(files, writingLanes, (file) => writeEntry(port, partial, file));
+  await linkPackages(workspaceRoot, partial);
+  await rename(partial, root);
+}
+
+async function writeEntry(
+  port: Pick<RevisionPort, 'readLargeObject'>,
+  folder: string,
+  { path, content, largeObject, mode }: TreeEntry,
+): Promise<void> {
+  const bytes = largeObject && (await port.readLargeObject(largeObject));
+  await writeFile(join(folder, path), bytes ?? content);
+  if (mode === '100755') await chmod(join(folder, path), 0o755);
+}
+
+/** No revision has the installed packages, but models need them. Those of today are the nearest. */
+async function linkPackages(workspaceRoot: string, folder: string): Promise<void> {
+  const packages = join(workspaceRoot, 'node_modules');
+  const [isInstalled, isThere] = await Promise.all(
+    [packages, join(folder, 'node_modules')].map((path) =>
+      access(path, constants.F_OK).then(
+        () => true,
+        () => false,
+      ),
+    ),
+  );
+  if (isInstalled && !isThere) await symlink(packages, join(folder, 'node_modules'), 'junction');
+}
