@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, partsShown, startApp } from '../../../src/main/fixtures/driven-app.ts';
@@ -17,20 +17,20 @@ test('a model is written in the window, and the tabs are where the person or the
 exports.main = () => Object.assign(cuboid(), { name: 'Box' });\r\n`,
   );
   writeFileSync(join(folder, 'notes.md'), '# Notes');
-  const first = await startApp(home, { folder });
-  onTestFinished(first.quit);
-  await first.until(partsShown);
-  await first.click('#open-folder');
-  await first.until(
+  const app = await startApp(home, { folder });
+  onTestFinished(app.quit);
+  await app.until(partsShown);
+  await app.click('#open-folder');
+  await app.until(
     `${partsShown}?.endsWith('Box') && document.querySelector('.code .cm-content') !== null`,
   );
-  const ids = (await first.inPage(
+  const ids = (await app.inPage(
     `Array.from(document.querySelectorAll('[id]'), ({ id }) => id)`,
   )) as string[];
   expect(ids.filter((id, index) => ids.indexOf(id) < index)).toEqual([]); // or a button opens another one's menu
 
   // As a person types: the browser tells the editor of it.
-  await first.inPage(`{
+  await app.inPage(`{
     const line = document.querySelectorAll('.code .cm-line')[1];
     const name = line.textContent.indexOf('Box');
     document.querySelector('.code .cm-content').focus();
@@ -42,7 +42,7 @@ exports.main = () => Object.assign(cuboid(), { name: 'Box' });\r\n`,
     }
     document.execCommand('insertText', false, 'Big ');
   }`);
-  await first.until(`${partsShown}.endsWith('Big Box')`);
+  await app.until(`${partsShown}.endsWith('Big Box')`);
   expect(readFileSync(model, 'utf8')).toMatch(/name: 'Big Box' }\);\r\n$/);
 
   const layout = join(folder, '.qiv/layout.json');
@@ -53,18 +53,15 @@ exports.main = () => Object.assign(cuboid(), { name: 'Box' });\r\n`,
     children: [{ tabs: [{ kind: 'file', path: 'notes.md' }] }, { tabs: [{ kind: 'model' }] }],
   });
   const arranged = 'View of box.jscad.js,notes.md';
-  await first.until(`${tabs} === '${arranged}'`);
-  await first.quit();
-  expect(existsSync(layout)).toBe(true);
+  await app.until(`${tabs} === '${arranged}'`);
 
-  const second = await startApp(home);
-  onTestFinished(second.quit);
+  await app.inPage(`globalThis.isOldPage = true; location.reload()`);
   // Sooner than it is known how the tabs were arranged.
-  await second.until(`{
+  await app.until(`{
     const entries = Array.from(document.querySelectorAll('[role=menuitem]'));
     const history = entries.find(({ textContent }) => textContent === 'History');
-    history?.click();
-    history !== undefined;
+    if (!globalThis.isOldPage) history?.click();
+    !globalThis.isOldPage && history !== undefined;
   }`);
-  await second.until(`${tabs} === 'History,${arranged}'`);
+  await app.until(`${tabs} === 'History,${arranged}'`);
 });

@@ -3,7 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { setTimeout as delay } from 'node:timers/promises';
 import { BrowserPipe } from './browser-pipe.ts';
 
-const ANSWER_MILLISECONDS = 60_000; // its first start on a busy computer takes long
+const ANSWER_MILLISECONDS = 180_000; // its first start on a busy computer took more than a minute
 
 export interface BrowserOptions {
   profile: string;
