@@ -234,3 +234,28 @@ test('a damaged log ends commands, but never a stop', async () => {
   assert.equal((await again.connect().stop({ machineId })).status, 'accepted');
   assert.deepEqual(bench.commands, ['home', 'stop']);
 });
+
+test('quitting waits for what is just being started, and lets go of what is held', async () => {
+  const { bench, machineId, page, opened } = await openWithMachine();
+  const resume = await opened.host.quiesce();
+  const hold = {
+    machineId,
+    operationId: randomUUID(),
+    componentId: 'motion',
+    hold: 'motion.jog',
+    version: 1,
+    parameters: { axis: 'x', direction: 1, feed: 600 },
+    attended: true,
+  };
+  assert.equal((await page.beginHold(hold)).status, 'ended');
+  resume();
+  resume();
+  assert.equal((await page.beginHold(hold)).status, 'held');
+  await opened.host.quiesce();
+  assert.deepEqual(await page.renewHold({ holdId: hold.operationId }), { status: 'ended' });
+  assert.deepEqual(bench.commands, ['jog', 'release']);
+  await opened.close();
+  assert.deepEqual(opened.host.streamingMachines(), []);
+  const session = { actor: { kind: 'user', id: 'x' }, grants: [] } as const;
+  assert.throws(() => opened.host.issueSession(session), /NODE_MACHINE_HOST_CLOSED/);
+});

@@ -47,6 +47,8 @@ const machinesWorkspace = 'machines';
 
 export interface MachineHostOptions {
   readonly storeRoot: string;
+  /** Workspaces whose machines an earlier version kept there. */
+  readonly legacyStoreRoots?: readonly string[];
   readonly hostId: string;
   readonly authorityId: string;
   readonly admission: HostAdmissionAuthority;
@@ -88,6 +90,7 @@ export async function createNodeMachineHost(options: MachineHostOptions): Promis
       claim,
       now: clockOf(options),
       onError: options.onError,
+      legacyRoots: options.legacyStoreRoots,
     });
     const host = new NodeMachineHost(options, store, claim);
     await host.open();

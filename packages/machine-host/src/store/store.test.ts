@@ -18,6 +18,7 @@ import {
   maximumLogBytes,
   readMachineEventLogPrefix,
 } from './event-log.ts';
+import { encodeFrame } from './event-log-frames.ts';
 import { openNodeMachineStore, type NewMachine } from './store.ts';
 
 const now = () => '2026-01-01T00:00:00.000Z';
@@ -26,13 +27,17 @@ const isText = (event: unknown) => {
   return event;
 };
 
-async function openStore(root = mkdtempSync(join(tmpdir(), 'machine-store-'))) {
+async function openStore(
+  root = mkdtempSync(join(tmpdir(), 'machine-store-')),
+  legacyRoots: readonly string[] = [],
+) {
   const claim = await claimStore(root);
   const errors: string[] = [];
   const store = await openNodeMachineStore({
     root,
     claim,
     now,
+    legacyRoots,
     onError: ({ message }) => errors.push(message),
   });
   const close = async () => {
@@ -179,4 +184,37 @@ test('a record that doesn’t read is reported and left as it is', async () => {
   );
   assert.deepEqual(again.errors, ['The machine store can’t use other/machine.json.']);
   assert.equal(readFileSync(path, 'utf8'), '{"version": 3}');
+});
+
+test('machines that a workspace’s own journal tells of are taken over once', async () => {
+  const workspace = mkdtempSync(join(tmpdir(), 'machine-workspace-'));
+  const bound = (machineId: string, physicalId = '1') => ({
+    ...machine,
+    workspaceId: 'w',
+    machineId,
+    physicalId,
+    name: `Mill ${machineId}`,
+  });
+  const events = [
+    bound('a'),
+    bound('b', '2'),
+    bound('a', '3'),
+    { workspaceId: 'w', type: 'machine-binding-removed', machineId: 'b' },
+    bound('c', '4'),
+    { workspaceId: 'w', machineId: 'd', providerId: 'test', physicalId: '5' }, // too little
+  ];
+  mkdirSync(join(workspace, '.qiv'));
+  const lines = events.map((event, index) => encodeFrame(index, event));
+  writeFileSync(join(workspace, '.qiv/machines.journal'), Buffer.concat(lines));
+
+  const first = await openStore(undefined, [workspace, workspace]);
+  const taken = first.store.machines.map(({ record }) => [record.name, record.physicalId]);
+  assert.deepEqual(taken, [
+    ['Mill a', '3'],
+    ['Mill c', '4'],
+  ]);
+  assert.equal(first.errors.length, 1);
+  await first.close();
+  const again = await openStore(first.root, [workspace]);
+  assert.equal(again.store.machines.length, 2);
 });

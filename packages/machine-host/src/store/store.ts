@@ -11,8 +11,19 @@ import {
 import { parseJournalEvent, type MachineJournalEvent } from '../operations/journal-events.ts';
 import { MachineError } from '../services/errors.ts';
 import type { StoreClaim } from './claim.ts';
-import { createNodeMachineEventLog, type MachineEventLog } from './event-log.ts';
+import {
+  createNodeMachineEventLog,
+  readMachineEventLogPrefix,
+  type MachineEventLog,
+} from './event-log.ts';
 import { listJsonFiles, readJsonFile, replaceJsonFile } from './json-file.ts';
+import {
+  claimMigrationDirectory,
+  createLegacyFold,
+  findLegacyJournals,
+  foldLegacyJournal,
+  recordOfLegacy,
+} from './legacy.ts';
 import {
   machineIdSchema,
   parseMachineBindingRecord,
@@ -34,6 +45,8 @@ export interface MachineStoreOptions {
   /** The current time as ISO 8601 text. */
   readonly now: () => string;
   readonly onError: (error: Error) => void;
+  /** Workspaces that may have a journal of an earlier version. */
+  readonly legacyRoots?: readonly string[] | undefined;
 }
 
 export type NewMachine = Omit<MachineRecord, 'id' | 'version'>;
@@ -88,6 +101,7 @@ class FolderStore implements MachineStore {
   }
 
   async open(): Promise<void> {
+    await this.#takeOverLegacy();
     for (const id of (await readdir(this.#options.root)).toSorted()) {
       if (!machineIdSchema.safeParse(id).success) continue;
       const record = await this.#readMachine(id);
@@ -98,6 +112,31 @@ class FolderStore implements MachineStore {
       const checkPreparation = (value: unknown) => preparedJobRecordSchema.parse(value);
       this.jobs.push(...(await this.#readRecords(id, JOBS, checkJob)));
       this.preparations.push(...(await this.#readRecords(id, PREPARATIONS, checkPreparation)));
+    }
+  }
+
+  /** Gives each machine that an earlier version bound a folder here, unless it has one. */
+  async #takeOverLegacy(): Promise<void> {
+    const { root, claim, now, legacyRoots = [] } = this.#options;
+    const fold = createLegacyFold();
+    for (const journal of await findLegacyJournals(legacyRoots)) {
+      foldLegacyJournal((await readMachineEventLogPrefix(journal)).events, fold);
+    }
+    for (const binding of fold.bindings) {
+      try {
+        const slug = slugOf(String(binding['name'] ?? binding.machineId));
+        const record = recordOfLegacy(binding, slug, now());
+        for (const id of idsFor(slug)) {
+          const place = await claimMigrationDirectory(claim, join(root, id), binding);
+          if (place === 'taken') continue;
+          if (place === 'claimed') {
+            await replaceJsonFile(claim, join(root, id, MACHINE_FILE), { ...record, id });
+          }
+          break;
+        }
+      } catch (error) {
+        this.#reportInvalid(`the earlier binding of ${binding.machineId}`, error);
+      }
     }
   }
 
@@ -118,9 +157,7 @@ class FolderStore implements MachineStore {
     const { root, claim, onError } = this.#options;
     const slug = slugOf(machine.name);
     const checked = parseMachineBindingRecord({ ...machine, version: 2, id: slug });
-    for (let attempt = 1; attempt <= MAX_ID_ATTEMPTS; attempt += 1) {
-      const id = attempt === 1 ? slug : `${slug}-${attempt}`;
-      if (reservedIds.test(id)) continue;
+    for (const id of idsFor(slug)) {
       const folder = join(root, id);
       claim.assertCurrent();
       try {
@@ -283,6 +320,13 @@ function invalidRecord(name: string, cause: unknown): Error {
 
 /** Callers choose the ids of jobs, and not every disk takes every letter or tells "a" from "A". */
 const fileNameOf = (id: string) => sha256Hex(Buffer.from(id)).slice(0, 40);
+
+function* idsFor(slug: string): Generator<string> {
+  for (let attempt = 1; attempt <= MAX_ID_ATTEMPTS; attempt += 1) {
+    const id = attempt === 1 ? slug : `${slug}-${attempt}`;
+    if (!reservedIds.test(id)) yield id;
+  }
+}
 
 function slugOf(name: string): string {
   const plain = name
