@@ -53,6 +53,7 @@ export function MachineCard({ entry, state }: MachineProps) {
         <Activity key={activity.activityId} activity={activity} entry={entry} state={state} />
       ))}
       {kind !== 'away' && <Controls entry={entry} state={state} />}
+      {kind !== 'away' && <Camera entry={entry} state={state} />}
       <Values entry={entry} />
       <Operations entry={entry} />
     </li>
@@ -153,6 +154,32 @@ function Activity({
         </div>
       )}
     </div>
+  );
+}
+
+const times = new Intl.DateTimeFormat(undefined, { timeStyle: 'medium' });
+
+function Camera({ entry, state }: MachineProps) {
+  const { machineId, name, descriptor } = entry;
+  const camera = descriptor.capabilities.components.find(({ kind }) => kind === 'camera');
+  const picture = state.pictures.value.get(machineId);
+  const [isBusy, setBusy] = useState(false);
+  if (!camera) return null;
+  const take = async () => {
+    setBusy(true);
+    await state.takePicture(entry);
+    setBusy(false);
+  };
+  return (
+    <figure>
+      {picture && <img src={picture.url} alt={`${camera.label} of ${name}`} />}
+      <figcaption>
+        <button type="button" disabled={isBusy} onClick={() => void take()}>
+          {isBusy ? 'Looking …' : camera.label}
+        </button>
+        {picture && <span class="quiet">{times.format(Date.parse(picture.capturedAt))}</span>}
+      </figcaption>
+    </figure>
   );
 }
 

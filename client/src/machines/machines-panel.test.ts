@@ -21,6 +21,7 @@ test('a machine is added, homed, jogged while a button is pressed, and stopped',
   await bench.start(port);
   const app = await startApp(home, {
     folder,
+    args: ['qiv://machines'], // such a link opens the panel
     env: {
       NODE_OPTIONS: `--import=${joinBench}`,
       QIV_BENCH_PORT: String(port),
@@ -41,7 +42,6 @@ test('a machine is added, homed, jogged while a button is pressed, and stopped',
 
   await app.click('#open-folder');
   await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
-  await choose('Machines', '[role=menuitem]');
   await choose('Find machines', '#machines button');
   await choose('Add …', '#machines button');
   await app.until(`{
@@ -56,6 +56,9 @@ test('a machine is added, homed, jogged while a button is pressed, and stopped',
   await app.click('#machines .attended input');
   await choose('Home', '#machines button');
   await app.until(`document.querySelector('#machines .values').textContent.includes('(G54)')`);
+
+  await choose('Camera', '#machines button');
+  await app.until(`document.querySelector('#machines img')?.naturalWidth === 64`);
 
   await app.inPage(`{
     const button = document.querySelector('#machines .axis button');

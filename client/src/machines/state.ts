@@ -24,6 +24,12 @@ export interface FoundMachine {
   readonly candidate: MachineCandidate;
 }
 
+export interface MachinePicture {
+  readonly url: string;
+  readonly capturedAt: string;
+  readonly forget: () => void;
+}
+
 /** What a person enters to add a machine. */
 export interface NewMachine {
   readonly name: string;
@@ -45,6 +51,8 @@ export class MachinesState {
   readonly attended = signal<ReadonlySet<string>>(new Set());
   /** Why the last thing that was asked of a machine wasn't done. */
   readonly refusals = signal<ReadonlyMap<string, string>>(new Map());
+  /** The latest picture of each machine's camera. */
+  readonly pictures = signal<ReadonlyMap<string, MachinePicture>>(new Map());
   readonly holds: MachineHolds;
   readonly #found = signal<ReadonlyMap<string, FoundMachine>>(new Map());
   readonly found = computed(() => {
@@ -107,7 +115,7 @@ export class MachinesState {
     const failures = await Promise.allSettled(searches);
     this.search.value = 'done';
     const failed = failures.find((one) => one.status === 'rejected');
-    if (failed && this.#found.value.size === 0) this.#tell('', reasonOf(failed.reason));
+    if (failed && this.#found.value.size === 0) this.#tell('', problemOf(failed.reason));
   }
 
   async #findOf(provider: MachineProviderDescriptor, endpoint?: MachineEndpoint): Promise<void> {
@@ -141,9 +149,7 @@ export class MachinesState {
       })) as { readonly status?: string; readonly message?: string };
       return outcome.status === 'bound' ? undefined : reasonOf(outcome.message ?? 'It failed.');
     } catch (error) {
-      return codeOf(error) === 'MACHINE_BINDING_CANDIDATE_EXPIRED'
-        ? 'It was found too long ago. Look for machines again.'
-        : reasonOf(error);
+      return problemOf(error);
     }
   }
 
@@ -181,6 +187,20 @@ export class MachinesState {
     });
   }
 
+  /** Shows what the machine's camera sees now. */
+  async takePicture({ machineId }: MachineDirectoryEntry): Promise<void> {
+    await this.#attempt(machineId, async () => {
+      const still = await this.#machines.captureStill({ machineId });
+      const bytes = Uint8Array.from(still.bytes);
+      const url = URL.createObjectURL(new Blob([bytes], { type: still.mediaType }));
+      const forget = this.#scope.own(() => URL.revokeObjectURL(url));
+      const { capturedAt } = still;
+      const pictures = new Map(this.pictures.value);
+      pictures.get(machineId)?.forget();
+      this.pictures.value = pictures.set(machineId, { url, capturedAt, forget });
+    });
+  }
+
   async letTry({ machineId }: MachineDirectoryEntry, enabled: boolean): Promise<void> {
     await this.#attempt(machineId, () => this.#machines.setTesting({ machineId, enabled }));
   }
@@ -197,7 +217,7 @@ export class MachinesState {
       const refusal = await task();
       this.#tell(machineId, typeof refusal === 'string' ? refusal : undefined);
     } catch (error) {
-      this.#tell(machineId, reasonOf(error));
+      this.#tell(machineId, problemOf(error));
     }
   }
 
@@ -209,8 +229,17 @@ export class MachinesState {
   }
 }
 
-function problemOf(error: unknown): string {
-  return codeOf(error) === 'MACHINE_STORE_OWNED_ELSEWHERE'
-    ? 'Another Qiv on this computer works with the machines. Close it to use them here.'
-    : reasonOf(error);
-}
+/** What a person can do about it, where the services tell a code alone. */
+const problems: Readonly<Record<string, string>> = {
+  MACHINE_STORE_OWNED_ELSEWHERE:
+    'Another Qiv on this computer works with the machines. Close it to use them here.',
+  MACHINE_DISCOVERY_LISTENER_FAILED:
+    'Another program listens for machines. Close it, or enter the machine’s address.',
+  MACHINE_BINDING_CANDIDATE_EXPIRED: 'It was found too long ago. Look for machines again.',
+  MACHINE_BINDING_BUSY: 'A program is on its way to this machine. Stop it first.',
+  MACHINE_STILL_RATE_LIMITED: 'The camera needs a few seconds between two pictures.',
+  MACHINE_STILL_FFMPEG_MISSING: 'Install ffmpeg to see pictures of this camera.',
+  MACHINE_STILL_REFUSED: 'The camera refuses the machine’s access code.',
+};
+
+const problemOf = (error: unknown) => problems[codeOf(error) ?? ''] ?? reasonOf(error);

@@ -1,24 +1,29 @@
+import { signal } from '@preact/signals';
 import { showNotice } from '../notice/state.ts';
 
 /** What links of the application's scheme lead to, by the first part of their route. */
 const targets: Readonly<Record<string, string>> = {
   import: 'a model on the web',
   invitations: 'an invitation',
-  machines: 'a machine',
   s: 'a shared model',
 };
 
-/** Says where a link would lead, as this version can't open what is there. */
+/** A panel that a link leads to. The window shows it as soon as a project is open. */
+export const linkedPanel = signal<string | undefined>(undefined);
+
+/** Opens what a link leads to, or says where that is if this version can't. */
 export function followLinks(): void {
-  explain(location.pathname);
+  follow(location.pathname);
   history.replaceState(null, '', '/');
-  qivPage.onNavigate(explain);
+  qivPage.onNavigate(follow);
   qivPage.onHostHandOff(({ origin }) =>
     showNotice(`The link leads to ${origin}, which this version of Qiv can’t work with.`),
   );
 }
 
-function explain(route: string): void {
-  const target = targets[route.split('/')[1] ?? ''];
+function follow(route: string): void {
+  const [, first = ''] = route.split('/');
+  if (first === 'machines') linkedPanel.value = first;
+  const target = targets[first];
   if (target) showNotice(`The link leads to ${target}, which this version of Qiv can’t open.`);
 }

@@ -10,6 +10,7 @@ import { ImportMenu } from './import-menu.tsx';
 import { openFolder } from './open-folder.ts';
 import { currentPlace, type Place } from './place.ts';
 import { onKey } from './keys.ts';
+import { linkedPanel } from './links.ts';
 import { ProjectMenu } from './project-menu.tsx';
 
 /** All that the page shows: a project, or the start page until one is opened. */
@@ -40,6 +41,12 @@ function ProjectWindow({ place }: { readonly place: Place }) {
     return () => scope.close();
   }, [workspace]);
   useEffect(() => void workspace.open(place), [workspace, place]);
+  const { value: linked } = linkedPanel;
+  useEffect(() => {
+    if (linked === undefined) return;
+    workspace.openPanel(linked);
+    linkedPanel.value = undefined;
+  }, [workspace, linked]);
   const { project } = workspace;
   return (
     <div class="window">

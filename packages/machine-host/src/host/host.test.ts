@@ -228,7 +228,8 @@ test('a damaged log ends commands, but never a stop', async () => {
   const again = await open(storeRoot);
   const shown = watchMachines(again.connect());
   cleanups.push(shown.close);
-  await shown.until(isReady);
+  const { snapshot } = await shown.until(isReady);
+  assert(snapshot.alerts.some(({ code }) => code === 'host.log-damaged'));
   const refused = await again.connect().applyAction(home(machineId));
   assert(refused.status === 'rejected' && refused.code === 'MACHINE_OPERATIONS_LOG_CORRUPT');
   assert.equal((await again.connect().stop({ machineId })).status, 'accepted');

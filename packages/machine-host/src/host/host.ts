@@ -2,6 +2,7 @@ import { createKeyedQueue, isEqual } from '@zorlen/core';
 import type { ChannelPort, ChannelServer } from '@zorlen/rpc';
 import {
   isLiveRun,
+  type MachineAlert,
   type MachineDirectoryEntry,
   type MachineProvider,
 } from '@zorlen/runtime/machines';
@@ -11,7 +12,7 @@ import type {
   HostGrant,
   HostSession,
 } from '../admission/authority.ts';
-import { MachineDirectory } from '../directory/directory.ts';
+import { hostAlertPrefix, MachineDirectory } from '../directory/directory.ts';
 import { createAbsentJobs } from '../jobs/absent.ts';
 import type { Admitted, JobsHost, MachineJobs } from '../jobs/contract.ts';
 import {
@@ -187,6 +188,7 @@ class NodeMachineHost implements MachineHost {
     const machine: BoundMachine = { record, provider, journal };
     this.#machines.set(machineId, machine);
     this.#directory.update({ machineId, testing, operations: journal.recent() });
+    this.#tell(machine, []);
     this.#directory.publish(storedEntryOf(record, provider));
     return machine;
   }
@@ -203,6 +205,7 @@ class NodeMachineHost implements MachineHost {
         runtime,
         definitionOf: ({ record }) => this.#providers.definitionOf(record.providerId),
         onError: this.#onError,
+        tell: (alerts) => this.#tell(machine, alerts),
         onConnected: () => this.#operations.settling.settleAll('all'),
         onReported: (entry) => this.#remember(machine, entry),
         onLost: async () => {
@@ -214,6 +217,11 @@ class NodeMachineHost implements MachineHost {
     ).catch((error: unknown) => this.#onError(error as Error));
     const abort = () => lifetime.abort(new MachineError('MACHINE_SUPERVISOR_STOPPED'));
     this.#supervisors.set(machineId, { abort, completion });
+  }
+
+  #tell({ record, journal }: BoundMachine, alerts: readonly MachineAlert[]): void {
+    const known = journal.isUsable ? alerts : [...alerts, damagedLogAlert];
+    this.#directory.update({ machineId: record.id, alerts: known });
   }
 
   async #unsupervise(machineId: string): Promise<void> {
@@ -259,7 +267,7 @@ class NodeMachineHost implements MachineHost {
     await this.#queue(`machine:${record.id}`, async () => {
       machine.record = await this.#store.writeMachine(record);
     });
-    this.#directory.update({ machineId: record.id, alerts: [] });
+    this.#tell(machine, []);
     this.#directory.publish(storedEntryOf(machine.record, machine.provider));
     this.#supervise(machine);
   }
@@ -466,6 +474,14 @@ class NodeMachineHost implements MachineHost {
     if (this.#closing) throw new MachineError('NODE_MACHINE_HOST_CLOSED');
   }
 }
+
+const damagedLogAlert: MachineAlert = {
+  code: `${hostAlertPrefix}log-damaged`,
+  severity: 'serious',
+  message: 'Qiv’s log of this machine is damaged, so it can only be stopped from here.',
+  blocks: 'everything',
+  remedies: [{ type: 'person', instruction: 'Remove the machine here, then add it again.' }],
+};
 
 /** Every session has an incarnation of its own; it doesn't make another machine. */
 function isSameIdentity(

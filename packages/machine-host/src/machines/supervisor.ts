@@ -21,6 +21,8 @@ export interface SupervisorOptions {
   readonly runtime: MachineRuntime;
   readonly definitionOf: (machine: BoundMachine) => Promise<MachineDefinition>;
   readonly onError: (error: Error) => void;
+  /** Tells what the host has to say of the machine; nothing when all is well. */
+  readonly tell: (alerts: readonly MachineAlert[]) => void;
   readonly onConnected: (machine: BoundMachine) => void;
   readonly onReported: (entry: MachineDirectoryEntry) => void;
   readonly onLost: (machine: BoundMachine) => Promise<void>;
@@ -51,15 +53,14 @@ export async function superviseMachine(
   options: SupervisorOptions,
   signal: AbortSignal,
 ): Promise<void> {
-  const { directory, onError } = options;
-  const { id: machineId } = machine.record;
+  const { tell, onError } = options;
   for (let failures = 0; !signal.aborted; failures += 1) {
     try {
       if (await connectOnce(machine, options, signal)) failures = 0;
     } catch (error) {
       if (signal.aborted) break;
       if (failures === 0) onError(error as Error); // the same again and again tells nothing new
-      directory.update({ machineId, alerts: [alertOf(error)] });
+      tell([alertOf(error)]);
     }
     const pause = Math.min(FIRST_PAUSE * 2 ** failures, LONGEST_PAUSE);
     await wait(pause, undefined, { signal, ref: false }).catch(() => undefined);
@@ -83,7 +84,7 @@ async function connectOnce(
     const describe = describerOf(session);
     const descriptor = await replyWithin(CONNECT_MILLISECONDS, describe());
     machine.connected = { session, descriptor };
-    directory.update({ machineId, alerts: [] });
+    options.tell([]);
     options.onConnected(machine);
     return await directory.follow({
       machineId,

@@ -1,4 +1,4 @@
-import { after } from '@zorlen/core';
+import { after, onAbort } from '@zorlen/core';
 import type {
   MachineOperationReceipt,
   MachineReceipt,
@@ -13,6 +13,8 @@ export interface HeldControl {
   readonly running: RunningHold;
   /** Milliseconds after which it ends unless it is renewed. */
   readonly lease: number;
+  /** Aborts when the page that holds it has gone. */
+  readonly page: AbortSignal;
   /** Writes down how the hold ended. */
   readonly settle: (reply: MachineReceipt) => Promise<MachineOperationReceipt>;
 }
@@ -26,7 +28,10 @@ export interface HoldsOptions {
 
 interface Held extends HeldControl {
   callOff: () => void;
+  forgetPage: () => void;
 }
+
+const nothing = () => undefined;
 
 /** Controls that people keep pressed. Each ends by itself when nobody renews it. */
 export class Holds {
@@ -39,9 +44,10 @@ export class Holds {
   }
 
   add(control: HeldControl): void {
-    const held: Held = { ...control, callOff: () => undefined };
+    const held: Held = { ...control, callOff: nothing, forgetPage: nothing };
     this.#held.set(control.holdId, held);
     this.#arm(held);
+    held.forgetPage = onAbort(control.page, () => this.#endQuietly(held));
   }
 
   async renew(holdId: string, actor: HostActor): Promise<'held' | 'ended'> {
@@ -74,6 +80,7 @@ export class Holds {
     if (!held) return this.#ending.get(holdId);
     this.#held.delete(holdId);
     held.callOff();
+    held.forgetPage();
     const ending = this.#release(held);
     this.#ending.set(holdId, ending);
     try {
@@ -109,9 +116,11 @@ export class Holds {
 
   #arm(held: Held): void {
     held.callOff();
-    held.callOff = after(held.lease, () => {
-      void this.end(held.holdId).catch((error: Error) => this.#options.onError(error));
-    });
+    held.callOff = after(held.lease, () => this.#endQuietly(held));
+  }
+
+  #endQuietly({ holdId }: Held): void {
+    this.end(holdId).catch((error: Error) => this.#options.onError(error));
   }
 }
 

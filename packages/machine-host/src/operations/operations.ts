@@ -1,4 +1,4 @@
-import { CodedError, onAbort, randomUuid, recordDigestOf } from '@zorlen/core';
+import { CodedError, randomUuid, recordDigestOf } from '@zorlen/core';
 import {
   checkMachineAction,
   type MachineCalls,
@@ -254,9 +254,8 @@ export class MachineOperations {
         }
         const holdId = operationId;
         const { actor } = caller.admission;
-        this.holds.add({ holdId, machineId, actor, running, lease, settle: end });
-        // The page that holds it may go without a word.
-        onAbort(caller.admission.signal, () => void this.holds.end(holdId));
+        const { signal: page } = caller.admission;
+        this.holds.add({ holdId, machineId, actor, running, lease, page, settle: end });
         // Whoever asked may have let go meanwhile, and nobody would end it.
         if (!caller.signal.aborted) return { status: 'held', holdId, lease };
         return { status: 'ended', receipt: (await this.holds.end(holdId))! };

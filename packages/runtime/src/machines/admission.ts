@@ -79,7 +79,7 @@ export function checkMachineAction(check: ActionCheck): ActionVerdict {
   if (safety.attended && !attended) {
     return unavailable(
       'MACHINE_ACTION_PERSON_REQUIRED',
-      `Somebody has to stand at the machine for “${control.label}”.`,
+      'Somebody has to stand at the machine for this.',
     );
   }
   return caller === 'agent' && control.effects.length > 0
