@@ -2,3 +2,4 @@ export { validateExport, type ExportValidation } from './container/validate-expo
 export { createRuntimeAgentClients } from './create-runtime-agent-clients.ts';
 export type { AdmissionLimits } from './evaluate/admission.ts';
 export type { EvaluateOptions } from './evaluate/evaluate-model.ts';
+export { messageOfIssues } from './issues.ts';

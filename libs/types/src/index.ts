@@ -15,6 +15,16 @@ export type {
   UnitExpression,
 } from './quantities.ts';
 export {
+  suiteTimes,
+  type GeometryFailureCode,
+  type GeometryTask,
+  type GeometryToMainFrame,
+  type MainToGeometryFrame,
+  type SuiteAnswerFrame,
+  type SuiteRequestFrame,
+  type SuiteRunOptions,
+} from './geometry-host-frames.ts';
+export {
   nativeKernelsFrameType,
   runtimeConnectChannel,
   runtimeHostExitTag,

@@ -1,10 +1,19 @@
 import type { PlainRecord } from '@zorlen/core';
 import { readGlbChunks, TRIANGLES, type GlbChunks, type MeshPart } from '@zorlen/gltf';
 import { accessorReader, type AccessorReader } from './accessor-reader.ts';
-import { recordsIn } from './glb-records.ts';
+import { recordAt, recordsIn } from './glb-records.ts';
+import { identity, localMatrix, multiply, type Matrix } from './matrices.ts';
+import { walkScene } from './walk-scene.ts';
 
 /** The triangles of one glTF mesh or of one STL file. */
 export type Mesh = readonly MeshPart[];
+
+/** A mesh where the scene shows it. */
+export interface PlacedMesh {
+  readonly parts: Mesh;
+  /** From the mesh's own coordinates to those of the scene. */
+  readonly placement: Matrix;
+}
 
 /**
  * The meshes that have triangles, each in its own coordinates. Answers nothing when any of them can't be read: what
@@ -15,14 +24,38 @@ export function glbMeshes(glb: Uint8Array): Mesh[] | undefined {
   if (!chunks?.bin) return undefined;
   const meshes: Mesh[] = [];
   for (const mesh of recordsIn(chunks.json['meshes'])) {
-    const parts = recordsIn(mesh?.['primitives']).map((primitive) =>
-      primitive ? trianglesOf(chunks, primitive) : undefined,
-    );
-    if (!parts.every((part) => part !== undefined)) return undefined;
-    const drawn = parts.filter(({ indices }) => indices.length > 0);
-    if (drawn.length > 0) meshes.push(drawn);
+    const parts = partsOf(chunks, mesh);
+    if (!parts) return undefined;
+    if (parts.length > 0) meshes.push(parts);
   }
   return meshes;
+}
+
+/** The same for what the scene shows: a mesh that several nodes have stands there several times. */
+export function placedMeshes(chunks: GlbChunks): PlacedMesh[] | undefined {
+  const meshes = new Map<unknown, Mesh | undefined>();
+  const placed: PlacedMesh[] = [];
+  walkScene(chunks, identity, (node, _, parent) => {
+    const placement = multiply(parent, localMatrix(node));
+    const mesh = node['mesh'];
+    if (mesh !== undefined) {
+      const parts = meshes.getOrInsertComputed(mesh, () =>
+        partsOf(chunks, recordAt(chunks.json['meshes'], mesh)),
+      );
+      if (parts && parts.length > 0) placed.push({ parts, placement });
+    }
+    return placement;
+  });
+  return meshes.values().every((parts) => parts !== undefined) ? placed : undefined;
+}
+
+function partsOf(chunks: GlbChunks, mesh: PlainRecord | undefined): Mesh | undefined {
+  const parts = recordsIn(mesh?.['primitives']).map((primitive) =>
+    primitive ? trianglesOf(chunks, primitive) : undefined,
+  );
+  return parts.every((part) => part !== undefined)
+    ? parts.filter(({ indices }) => indices.length > 0)
+    : undefined;
 }
 
 type Triangles = Required<MeshPart> & { readonly indices: Uint32Array };

@@ -1,0 +1,2 @@
+export { placedMeshes, type PlacedMesh } from './glb-meshes.ts';
+export { transformed, type Matrix } from './matrices.ts';

@@ -1,0 +1,103 @@
+import type { z } from 'zod';
+import { metrovaCodes } from '../codes.ts';
+import type { expectations, MatcherName } from '../matchers/expectations.ts';
+import { matchers } from '../matchers/matchers.ts';
+import { MetrovaError } from '../results.ts';
+
+// What test files import from "metrova". The functions work for the file that runs at the moment.
+
+/** Which model a test looks at. */
+export interface ModelRequest {
+  /** Its path in the project. */
+  readonly file: string;
+  /** "step" has exact surfaces, where the kernel can give them; "glb" is a mesh. */
+  readonly format?: 'glb' | 'step';
+  /** Laid over the saved values. */
+  readonly parameters?: Readonly<Record<string, unknown>>;
+  readonly tessellation?: { readonly linearTolerance?: number; readonly angularTolerance?: number };
+  /** Loads only what lies in this box, in millimetres. */
+  readonly region?: { readonly min: readonly number[]; readonly max: readonly number[] };
+  /** For each claim about the model. */
+  readonly workUnitLimit?: number;
+}
+
+/** A model that is loaded. What it holds, claims alone can see. */
+export interface LoadedModel {
+  readonly file: string;
+}
+
+export interface ClaimOptions {
+  readonly workUnitLimit?: number;
+}
+
+export type Claims = {
+  readonly [Name in MatcherName]: (
+    expected?: z.input<(typeof expectations)[Name]>,
+  ) => Promise<void>;
+};
+
+/** What the runner does for the test that runs. */
+export interface TestScope {
+  load(request: ModelRequest): Promise<LoadedModel>;
+  claim(
+    matcher: MatcherName,
+    model: unknown,
+    expected: unknown,
+    options: ClaimOptions,
+  ): Promise<void>;
+}
+
+export interface DeclaredTest {
+  readonly name: string;
+  readonly suite: readonly string[];
+  readonly isSkipped: boolean;
+  readonly run: () => unknown;
+}
+
+type Body = () => unknown;
+
+/** The tests of one file, as it declares them. */
+export class TestCollector {
+  readonly tests: DeclaredTest[] = [];
+  #suite: readonly string[] = [];
+  scope: TestScope | undefined;
+
+  readonly exports = {
+    describe: (name: string, body: Body): void => {
+      const outer = this.#suite;
+      this.#suite = [...outer, String(name)];
+      try {
+        if (body() instanceof Promise)
+          throw new Error('The function of describe() can’t be async.');
+      } finally {
+        this.#suite = outer;
+      }
+    },
+    test: Object.assign((name: string, body: Body) => this.#declare(name, body, false), {
+      skip: (name: string, body: Body) => this.#declare(name, body, true),
+    }),
+    loadModel: async (request: ModelRequest): Promise<LoadedModel> =>
+      this.#scopeOf('loadModel').load(request),
+    expectGeo: (model: LoadedModel, options: ClaimOptions = {}): Claims => {
+      const scope = this.#scopeOf('expectGeo');
+      const claims = Object.keys(matchers).map((name) => [
+        name,
+        (expected: unknown) => scope.claim(name as MatcherName, model, expected, options),
+      ]);
+      return Object.fromEntries(claims) as Claims;
+    },
+    defineConfig: <Config>(config: Config): Config => config,
+  };
+
+  #declare(name: string, run: Body, isSkipped: boolean): void {
+    if (typeof run !== 'function') throw new TypeError(`The test "${name}" has no function.`);
+    if (this.scope) throw new Error('Tests can’t be declared while one runs.');
+    this.tests.push({ name: String(name), suite: this.#suite, isSkipped, run });
+  }
+
+  #scopeOf(what: string): TestScope {
+    if (this.scope) return this.scope;
+    const message = `${what}() works inside of a test only.`;
+    throw new MetrovaError([{ code: metrovaCodes.testFailed, severity: 'error', message }]);
+  }
+}

@@ -1,0 +1,181 @@
+import { withScratchFile, type OpenCascadeInstance, type TopoDS_Shape } from '@zorlen/opencascade';
+import type { Box, Evidence, Measured } from './evidence.ts';
+import { startOpenCascade } from './opencascade.ts';
+import { dot, lengthOf, minus, times, type Vector } from './vectors.ts';
+
+/** A round wall: of a hole, or of a pin. */
+export interface Cylinder {
+  readonly kind: 'hole' | 'boss';
+  readonly diameter: number;
+  readonly axis: Vector;
+  /** A point on the axis. */
+  readonly through: Vector;
+}
+
+/** A model with its exact surfaces. */
+export class BrepEvidence implements Evidence {
+  readonly kind = 'brep';
+  readonly accuracy = 0;
+  readonly rounding = 1e-5; // what OpenCascade takes for one place, and some sums
+  readonly #oc: OpenCascadeInstance;
+  readonly #shape: TopoDS_Shape;
+  #mass: { readonly volume: number; readonly area: number; readonly centre: Vector } | undefined;
+  #bounds: Box | undefined;
+  #cylinders: readonly Cylinder[] | undefined;
+
+  constructor(oc: OpenCascadeInstance, shape: TopoDS_Shape) {
+    this.#oc = oc;
+    this.#shape = shape;
+  }
+
+  get size(): number {
+    return 100 * this.faces;
+  }
+
+  get faces(): number {
+    return this.#count('TopAbs_FACE');
+  }
+
+  get bodies(): number {
+    return this.#count('TopAbs_SOLID');
+  }
+
+  /** A shape without solids is a surface, which ends somewhere. */
+  get openEdges(): number {
+    return this.bodies > 0 ? 0 : this.#count('TopAbs_EDGE');
+  }
+
+  get volume(): Measured<number> {
+    return exact(this.#massOf().volume);
+  }
+
+  get area(): Measured<number> {
+    return exact(this.#massOf().area);
+  }
+
+  get centre(): Measured<Vector> {
+    return exact(this.#massOf().centre);
+  }
+
+  get bounds(): Measured<Box> {
+    if (!this.#bounds) {
+      using box = new this.#oc.Bnd_Box();
+      this.#oc.BRepBndLib.AddOptimal(this.#shape, box, false, false);
+      this.#bounds = {
+        min: [box.GetXMin(), box.GetYMin(), box.GetZMin()],
+        max: [box.GetXMax(), box.GetYMax(), box.GetZMax()],
+      };
+    }
+    return exact(this.#bounds);
+  }
+
+  /** 0 where the shapes touch or one lies in the other. */
+  distanceTo(other: BrepEvidence): number {
+    return distanceBetween(this.#oc, this.#shape, other.#shape);
+  }
+
+  /** Whether the material takes the point in. */
+  holds(point: Vector): boolean {
+    const { gp_Pnt, BRepBuilderAPI_MakeVertex } = this.#oc;
+    using place = new gp_Pnt(...point);
+    using maker = new BRepBuilderAPI_MakeVertex(place);
+    using vertex = maker.Vertex();
+    return distanceBetween(this.#oc, this.#shape, vertex) <= this.rounding;
+  }
+
+  /** The walls of one hole, which are often several faces, count once. */
+  get cylinders(): readonly Cylinder[] {
+    if (this.#cylinders) return this.#cylinders;
+    const found: Cylinder[] = [];
+    for (const cylinder of this.#cylindricalFaces()) {
+      if (!found.some((known) => isSameWall(known, cylinder))) found.push(cylinder);
+    }
+    return (this.#cylinders = found);
+  }
+
+  dispose(): void {
+    this.#shape.delete();
+  }
+
+  #massOf() {
+    if (this.#mass) return this.#mass;
+    const { GProp_GProps, BRepGProp } = this.#oc;
+    using volume = new GProp_GProps();
+    using area = new GProp_GProps();
+    BRepGProp.VolumeProperties(this.#shape, volume, true, false, false);
+    BRepGProp.SurfaceProperties(this.#shape, area, false, false);
+    using centre = volume.CentreOfMass();
+    return (this.#mass = {
+      volume: volume.Mass(),
+      area: area.Mass(),
+      centre: [centre.X(), centre.Y(), centre.Z()],
+    });
+  }
+
+  #count(kind: 'TopAbs_FACE' | 'TopAbs_SOLID' | 'TopAbs_EDGE'): number {
+    let count = 0;
+    using explorer = new this.#oc.TopExp_Explorer(this.#shape, kind);
+    for (; explorer.More(); explorer.Next()) count += 1;
+    return count;
+  }
+
+  *#cylindricalFaces(): Generator<Cylinder> {
+    const { TopExp_Explorer, TopoDS, BRepAdaptor_Surface } = this.#oc;
+    using explorer = new TopExp_Explorer(this.#shape, 'TopAbs_FACE');
+    for (; explorer.More(); explorer.Next()) {
+      using shape = explorer.Current();
+      using face = TopoDS.Face(shape);
+      using surface = new BRepAdaptor_Surface(face, true);
+      if (surface.GetType() !== 'GeomAbs_Cylinder') continue;
+      using cylinder = surface.Cylinder();
+      using axis = cylinder.Axis();
+      using direction = axis.Direction();
+      using location = axis.Location();
+      // The surface's own normal leads away from the axis, unless its frame is left-handed.
+      const isTurned = face.Orientation() === 'TopAbs_REVERSED';
+      yield {
+        kind: isTurned === cylinder.Direct() ? 'hole' : 'boss',
+        diameter: 2 * cylinder.Radius(),
+        axis: [direction.X(), direction.Y(), direction.Z()],
+        through: [location.X(), location.Y(), location.Z()],
+      };
+    }
+  }
+}
+
+/** Answers nothing when the file holds no shape. */
+export async function readStepEvidence(bytes: Uint8Array): Promise<BrepEvidence | undefined> {
+  const oc = await startOpenCascade();
+  const shape = withScratchFile(oc, (path) => {
+    oc.FS.writeFile(path, bytes);
+    using reader = new oc.STEPControl_Reader();
+    if (reader.ReadFile(path) !== 'IFSelect_RetDone') return undefined;
+    for (let root = 1; root <= reader.NbRootsForTransfer(); root += 1) reader.TransferRoot(root);
+    return reader.NbShapes() > 0 ? reader.OneShape() : undefined;
+  });
+  return shape && new BrepEvidence(oc, shape);
+}
+
+function distanceBetween(oc: OpenCascadeInstance, one: TopoDS_Shape, other: TopoDS_Shape): number {
+  using distance = new oc.BRepExtrema_DistShapeShape(one, other);
+  if (!distance.IsDone()) throw new Error('OpenCascade found no distance between the shapes.');
+  return distance.InnerSolution() ? 0 : distance.Value();
+}
+
+function isSameWall(one: Cylinder, other: Cylinder): boolean {
+  return (
+    one.kind === other.kind &&
+    Math.abs(one.diameter - other.diameter) < 1e-4 &&
+    Math.abs(dot(one.axis, other.axis)) > 1 - 1e-9 &&
+    distanceToAxis(other.through, one) < 1e-4
+  );
+}
+
+export function distanceToAxis(point: Vector, { axis, through }: Cylinder): number {
+  const away = minus(point, through);
+  return lengthOf(minus(away, times(axis, dot(away, axis))));
+}
+
+function exact<Value>(value: Value): Measured<Value> {
+  return { value, accuracy: 0 };
+}

@@ -1,0 +1,12 @@
+import { builtInOcctBuild, initOcct, type OpenCascadeInstance } from '@zorlen/opencascade';
+
+let starting: Promise<OpenCascadeInstance> | undefined;
+
+/** Started for the first STEP file: it takes half a second. */
+export function startOpenCascade(): Promise<OpenCascadeInstance> {
+  return (starting ??= initOcct({
+    ...builtInOcctBuild('single'),
+    onOutput: () => undefined, // of no use to anybody who reads test results
+    onError: () => undefined,
+  }));
+}

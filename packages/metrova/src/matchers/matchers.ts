@@ -1,0 +1,317 @@
+import { BrepEvidence, distanceToAxis, type Cylinder } from '../evidence/brep-evidence.ts';
+import type { Evidence } from '../evidence/evidence.ts';
+import { MeshEvidence } from '../evidence/mesh-evidence.ts';
+import { pointAt } from '../evidence/triangles.ts';
+import { dot, lengthOf, minus, plus, times, type Vector } from '../evidence/vectors.ts';
+import type { Amount, Expectation, MatcherName } from './expectations.ts';
+import { compare, failed, formatNumber, unsupported, worstOf, type Finding } from './finding.ts';
+
+export interface Matcher<Name extends MatcherName = MatcherName> {
+  /** Whether triangles can tell. Everything but "mesh" can be told of exact surfaces. */
+  readonly evidence: 'any' | 'mesh' | 'brep';
+  /** What it says, for whoever writes tests. */
+  readonly description: string;
+  /** By how much it costs more than to look at each triangle once. */
+  readonly effort: number;
+  /** Other models that are expected to stand in some relation to the first. */
+  readonly others?: (expected: Expectation<Name>) => readonly object[];
+  readonly judge: (
+    subject: Evidence,
+    expected: Expectation<Name>,
+    others: readonly Evidence[],
+  ) => Finding | Promise<Finding>;
+}
+
+const LENGTH_TOLERANCE = 0.01; // mm
+const RELATIVE_TOLERANCE = 0.001; // of a volume or an area
+
+/** Every claim that a test can make. */
+export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
+  toHaveSize: {
+    evidence: 'any',
+    description: '{ x?, y?, z?, tolerance? }: the size along the axes',
+    effort: 1,
+    judge(subject, { tolerance, ...sides }) {
+      const { min, max } = subject.bounds.value;
+      const size = minus(max, min);
+      const findings = axes.flatMap((axis, index) =>
+        sides[axis] === undefined
+          ? []
+          : compareLength(subject, `The size along ${axis}`, size[index]!, {
+              value: sides[axis],
+              tolerance,
+            }),
+      );
+      return worstOf(findings, [...size]);
+    },
+  },
+  toHaveBounds: {
+    evidence: 'any',
+    description: '{ min?: [x, y, z], max?: [x, y, z], tolerance? }: where the model lies',
+    effort: 1,
+    judge(subject, { tolerance, ...ends }) {
+      const { value: box } = subject.bounds;
+      const findings = (['min', 'max'] as const).flatMap((end) =>
+        (ends[end] ?? []).map((value, axis) =>
+          compareLength(subject, `The ${end} of ${axes[axis]}`, box[end][axis]!, {
+            value,
+            tolerance,
+          }),
+        ),
+      );
+      return worstOf(findings, { min: [...box.min], max: [...box.max] });
+    },
+  },
+  toHaveVolume: {
+    evidence: 'any',
+    description: '{ value, tolerance? } or { atLeast?, atMost? }: the volume in mm³',
+    effort: 1,
+    judge: (subject, expected) =>
+      openness(subject) ?? compareSum('The volume', ' mm³', subject.volume, expected),
+  },
+  toHaveArea: {
+    evidence: 'any',
+    description: '{ value, tolerance? } or { atLeast?, atMost? }: the surface in mm²',
+    effort: 1,
+    judge: (subject, expected) => compareSum('The surface', ' mm²', subject.area, expected),
+  },
+  toHaveCentreOfMass: {
+    evidence: 'any',
+    description: '{ at: [x, y, z], tolerance? }: the centre of mass, at even density',
+    effort: 1,
+    judge(subject, { at, tolerance = LENGTH_TOLERANCE }) {
+      const open = openness(subject);
+      if (open) return open;
+      const { value } = subject.centre;
+      const what = `The distance of the centre of mass ${textOfPoint(value)} from ${textOfPoint(at)}`;
+      const distance = lengthOf(minus(value, at));
+      return {
+        ...compareLength(subject, what, distance, { atMost: tolerance }),
+        actual: [...value],
+      };
+    },
+  },
+  toHaveBodies: {
+    evidence: 'any',
+    description: '{ count }: the number of separate solids',
+    effort: 1,
+    judge: ({ bodies }, { count }) => compareCount('separate solids', bodies, count),
+  },
+  toBeClosed: {
+    evidence: 'any',
+    description: '(): the surface encloses its volume, as printing asks for',
+    effort: 1,
+    judge: (subject) => openness(subject) ?? { status: 'passed', actual: true },
+  },
+  toHaveDistance: {
+    evidence: 'any',
+    description:
+      '{ to: model, value, tolerance? } or { to: model, atLeast?, atMost? }: the smallest gap in mm; 0 where the models touch or overlap',
+    effort: 20,
+    others: ({ to }) => [to],
+    judge(subject, { to: _, ...expected }, [other]) {
+      const distance = distanceBetween(subject, other!);
+      if (distance === undefined) return mixedEvidence;
+      const accuracy = subject.accuracy + other!.accuracy;
+      const rounding = subject.rounding + other!.rounding;
+      return compareLength({ accuracy, rounding }, 'The distance', distance, expected);
+    },
+  },
+  toHaveOverlap: {
+    evidence: 'mesh',
+    description:
+      '{ with: model, atMost } or { with: model, value?, tolerance?, atLeast? }: the volume in mm³ that both models take up',
+    effort: 50,
+    others: (expected) => [expected.with],
+    async judge(subject, { with: _, ...expected }, [other]) {
+      if (!(subject instanceof MeshEvidence && other instanceof MeshEvidence)) return mixedEvidence;
+      const open = openness(subject) ?? openness(other);
+      if (open) return open;
+      const [own, others] = await Promise.all([subject.solid(), other.solid()]);
+      const common = own.intersect(others);
+      const value = common.volume();
+      const accuracy = common.surfaceArea() * Math.max(subject.accuracy, other.accuracy);
+      common.delete();
+      return compareSum('The overlap', ' mm³', { value, accuracy }, expected);
+    },
+  },
+  toHaveMaterial: {
+    evidence: 'any',
+    description:
+      '{ at?: [[x, y, z], …], notAt?: [[x, y, z], …] }: points that lie in the model, or outside',
+    effort: 5,
+    judge(subject, { at = [], notAt = [] }) {
+      const open = openness(subject);
+      if (open) return open;
+      const missing = at.filter((point) => !holds(subject, point));
+      const wrong = notAt.filter((point) => holds(subject, point));
+      const actual = { missingAt: missing, foundAt: wrong };
+      if (missing.length + wrong.length === 0) return { status: 'passed', actual };
+      const sentences = [
+        missing.length > 0 && `There is no material at ${missing.map(textOfPoint).join(', ')}.`,
+        wrong.length > 0 && `There is material at ${wrong.map(textOfPoint).join(', ')}.`,
+      ];
+      return failed(actual, sentences.filter((sentence) => sentence !== false).join(' '));
+    },
+  },
+  toBeSymmetric: {
+    evidence: 'mesh',
+    description:
+      "{ normal: 'x' | 'y' | 'z', at?, tolerance? }: the model mirrored at this plane looks the same",
+    effort: 20,
+    judge(subject, { normal, at, tolerance = LENGTH_TOLERANCE }) {
+      const { tree, triangles, accuracy, rounding } = subject as MeshEvidence;
+      const axis = axes.indexOf(normal);
+      let deviation = 0;
+      for (const point of samplesOf(triangles)) {
+        const mirrored = point.with(axis, 2 * at - point[axis]!) as unknown as Vector;
+        deviation = Math.max(deviation, tree.distanceTo(mirrored));
+      }
+      const what = `The largest deviation from the mirrored model`;
+      return compareLength({ accuracy: accuracy * 2, rounding }, what, deviation, {
+        atMost: tolerance,
+      });
+    },
+  },
+  toHaveCylinder: {
+    evidence: 'brep',
+    description:
+      "{ diameter, kind?: 'hole' | 'boss', count?, axis?: [x, y, z], through?: [x, y, z], tolerance? }: round holes or pins; `through` is a point on the axis",
+    effort: 1,
+    judge: (subject, expected) => judgeCylinders((subject as BrepEvidence).cylinders, expected),
+  },
+  toHaveFaces: {
+    evidence: 'brep',
+    description: '{ count }: the number of faces',
+    effort: 1,
+    judge: (subject, { count }) => compareCount('faces', (subject as BrepEvidence).faces, count),
+  },
+};
+
+/** What can be told of a model that has no exact surfaces. */
+export const meshMatchers = (Object.keys(matchers) as MatcherName[]).filter(
+  (name) => matchers[name].evidence !== 'brep',
+);
+
+const axes = ['x', 'y', 'z'] as const;
+
+const mixedEvidence = unsupported(
+  'One of the models has exact surfaces and the other a mesh.',
+  "Keep the assertion. Load both models in the same format: both with { format: 'step' }, or both without.",
+);
+
+function compareLength(
+  { accuracy, rounding }: Pick<Evidence, 'accuracy' | 'rounding'>,
+  what: string,
+  actual: number,
+  expected: Amount,
+): Finding {
+  const tolerance = LENGTH_TOLERANCE;
+  return compare({ what, unit: ' mm', actual, expected, tolerance, accuracy, rounding });
+}
+
+function compareSum(
+  what: string,
+  unit: string,
+  { value: actual, accuracy }: { readonly value: number; readonly accuracy: number },
+  expected: Amount,
+): Finding {
+  const tolerance = Math.abs(expected.value ?? 0) * RELATIVE_TOLERANCE;
+  const rounding = Math.max(1e-6, Math.abs(actual) * 1e-6);
+  return compare({ what, unit, actual, expected, tolerance, accuracy, rounding });
+}
+
+function compareCount(what: string, actual: number, expected: number): Finding {
+  if (actual === expected) return { status: 'passed', actual };
+  const message = `The model has ${actual} ${what}, but should have ${expected}.`;
+  return failed(actual, message, { expected, actual, difference: Math.abs(actual - expected) });
+}
+
+/** An open surface encloses nothing, and fails every claim about what it encloses. */
+function openness({ openEdges }: Evidence): Finding | undefined {
+  if (openEdges === 0) return undefined;
+  const message = `The surface is open at ${openEdges} ${openEdges === 1 ? 'edge' : 'edges'}, so it encloses no volume.`;
+  return failed({ openEdges }, message, { openEdges });
+}
+
+function distanceBetween(one: Evidence, other: Evidence): number | undefined {
+  if (one instanceof BrepEvidence && other instanceof BrepEvidence) return one.distanceTo(other);
+  if (!(one instanceof MeshEvidence && other instanceof MeshEvidence)) return undefined;
+  const isWithin = (inner: MeshEvidence, outer: MeshEvidence) =>
+    outer.openEdges === 0 &&
+    inner.pointsOfPieces().some((point) => outer.tree.windingAround(point) > 0.5);
+  if (isWithin(one, other) || isWithin(other, one)) return 0;
+  return one.tree.distanceBetween(other.tree);
+}
+
+function holds(subject: Evidence, point: Vector): boolean {
+  return subject instanceof BrepEvidence
+    ? subject.holds(point)
+    : (subject as MeshEvidence).tree.windingAround(point) > 0.25; // a half on the surface itself
+}
+
+/** Corners alone would miss a hole: those of its ends lie in faces that are there on both sides. */
+function* samplesOf(triangles: MeshEvidence['triangles']): Generator<Vector> {
+  const { corners } = triangles;
+  for (let at = 0; at < corners.length; at += 3) {
+    const [a, b, c] = [0, 1, 2].map((corner) => pointAt(triangles, corners[at + corner]!));
+    yield a!;
+    yield b!;
+    yield c!;
+    yield times(plus(a!, plus(b!, c!)), 1 / 3);
+  }
+}
+
+function judgeCylinders(
+  cylinders: readonly Cylinder[],
+  {
+    diameter,
+    tolerance = LENGTH_TOLERANCE,
+    kind,
+    count,
+    axis,
+    through,
+  }: Expectation<'toHaveCylinder'>,
+): Finding {
+  const noun = kind === 'hole' ? 'hole' : kind === 'boss' ? 'pin' : 'cylinder';
+  const placed = cylinders.filter(
+    (cylinder) =>
+      (kind === undefined || cylinder.kind === kind) &&
+      (axis === undefined || Math.abs(dot(axis, cylinder.axis)) > (1 - 1e-6) * lengthOf(axis)) &&
+      (through === undefined || distanceToAxis(through, cylinder) <= tolerance + 1e-5),
+  );
+  const isMeant = (found: Cylinder) => Math.abs(found.diameter - diameter) <= tolerance + 1e-6;
+  const fitting = placed.filter(isMeant);
+  const actual = cylinders.map((found) => ({
+    ...found,
+    axis: [...found.axis],
+    through: [...found.through],
+  }));
+  if (count === undefined ? fitting.length > 0 : fitting.length === count) {
+    return { status: 'passed', actual };
+  }
+  const wanted = `of ${formatNumber(diameter)} mm ± ${formatNumber(tolerance)} mm`;
+  const where = through ? ` at ${textOfPoint(through)}` : '';
+  if (fitting.length > 0 || count === 0) {
+    const message = `The model has ${fitting.length} ${noun}s ${wanted}${where}, but should have ${count}.`;
+    return failed(actual, message, { expected: count!, actual: fitting.length });
+  }
+  const nearest = placed.toSorted(
+    (one, other) => Math.abs(one.diameter - diameter) - Math.abs(other.diameter - diameter),
+  )[0];
+  if (!nearest) return failed(actual, `The model has no ${noun}${where}.`, { expected: diameter });
+  const difference = nearest.diameter - diameter;
+  const message =
+    `The model has no ${noun} ${wanted}${where}: the nearest has ${formatNumber(nearest.diameter)} mm, ` +
+    `${formatNumber(Math.abs(difference))} mm too ${difference < 0 ? 'little' : 'much'}.`;
+  return failed(actual, message, {
+    expected: diameter,
+    actual: nearest.diameter,
+    difference: Math.abs(difference),
+    unit: 'mm',
+  });
+}
+
+function textOfPoint(point: readonly number[]): string {
+  return `[${point.map(formatNumber).join(', ')}]`;
+}
