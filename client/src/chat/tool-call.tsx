@@ -1,9 +1,10 @@
 import { useSignal } from '@preact/signals';
 import type { ToolCallBlock, ToolOutputMessage } from '@zorlen/agent-host/contract';
-import { fileChangeOf } from '@zorlen/chat/contract';
-import { isPlainRecord, type JsonValue } from '@zorlen/core';
+import { fileChangeOf, toolNames } from '@zorlen/chat/contract';
+import { isPlainRecord, type JsonValue, type PlainRecord } from '@zorlen/core';
 import { reasonOf } from '../reason-of.ts';
 import { FileDiff } from './file-diff.tsx';
+import { hasOpenRequirements, TestOutcome, TestResults } from './test-results.tsx';
 import { textOfValue, wordsOfCall } from './tool-words.ts';
 
 export interface ToolCallProps {
@@ -17,15 +18,18 @@ export interface ToolCallProps {
 
 /** One line, which opens to tell what the call has changed, or what came out of it. */
 export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCallProps) {
-  const isOpen = useSignal(false);
+  const isToggled = useSignal<boolean | undefined>(undefined);
   const { doing, done, object } = wordsOfCall(call.name, call.arguments);
   const change = result && !result.isError ? fileChangeOf(result.content) : undefined;
   const state = stateOf(result, isRunning);
+  const tests = state === 'done' && call.name === toolNames.testModel ? testsIn(result) : undefined;
+  // What isn't met is why somebody looks at all.
+  const isOpen = isToggled.value ?? (tests !== undefined && hasOpenRequirements(tests));
   return (
     <details
       class={`call ${state}`}
-      open={isOpen.value}
-      onToggle={({ currentTarget }) => (isOpen.value = currentTarget.open)}
+      open={isOpen}
+      onToggle={({ currentTarget }) => (isToggled.value = currentTarget.open)}
     >
       <summary title={object}>
         <span class="verb">{state === 'done' ? done : doing}</span>
@@ -36,13 +40,15 @@ export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCa
             <del aria-label={`${change.lines.removed} lines removed`}>−{change.lines.removed}</del>
           </span>
         )}
+        {tests && <TestOutcome output={tests} />}
         {state === 'failed' && <span class="outcome">failed</span>}
         {state === 'asked' && <span class="outcome">asked you first</span>}
         {state === 'cut' && <span class="outcome">interrupted</span>}
         {state === 'running' && <span class="outcome">{messageIn(progress)}</span>}
       </summary>
-      {isOpen.value && (
+      {isOpen && (
         <div class="inside">
+          {tests && <TestResults output={tests} />}
           {change?.lines ? (
             <>
               <FileDiff path={change.path} {...change.lines} />
@@ -52,7 +58,7 @@ export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCa
                 </button>
               )}
             </>
-          ) : (
+          ) : tests ? null : (
             <>
               {state === 'failed' && <p class="problem">{reasonOf(messageIn(result?.content))}</p>}
               <Text title="Given" value={call.arguments} />
@@ -63,6 +69,10 @@ export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCa
       )}
     </details>
   );
+}
+
+function testsIn(result: ToolOutputMessage | undefined): PlainRecord | undefined {
+  return isPlainRecord(result?.content) ? result.content : undefined;
 }
 
 function Text({ title, value }: { readonly title: string; readonly value: JsonValue }) {

@@ -26,10 +26,12 @@ const words: Readonly<Record<string, readonly [doing: string, done: string, fiel
   [toolNames.applyParameterOperation]: ['Changing a value of', 'Changed a value of', 'targetFile'],
   [toolNames.arrangeWorkbench]: ['Arranging the window', 'Arranged the window', ''],
   [toolNames.askQuestions]: ['Asking you', 'Asked you', ''],
+  [toolNames.shell]: ['Running', 'Ran', 'command'],
+  [toolNames.useSkill]: ['Reading the skill', 'Read the skill', 'skillName'],
+  [toolNames.testModel]: ['Testing', 'Tested', ''],
   [toolNames.installPackages]: ['Installing packages', 'Installed packages', ''],
   [toolNames.webSearch]: ['Searching the web for', 'Searched the web for', 'query'],
   [toolNames.webBrowser]: ['Reading pages of the web', 'Read pages of the web', ''],
-  [toolNames.useSkill]: ['Reading the skill', 'Read the skill', 'skillName'],
   [toolNames.updateTodos]: ['Planning', 'Planned the steps', ''],
 };
 

@@ -18,6 +18,7 @@ export { createRpcDispatcher, type RpcClients, type RpcDispatcher } from './rpc/
 export { installPackages } from './packages/install-packages.ts';
 export { createNpmRegistry, type PackageRegistry } from './packages/registry.ts';
 export type { ModelParameters, ParametersClient } from './rpc/handlers/handle-parameters.ts';
+export type { TestModelInput, TestsClient } from './rpc/handlers/handle-run-metrova-tests.ts';
 export { toRpcError } from './rpc/errors.ts';
 export type {
   CapturedView,

@@ -7,4 +7,5 @@ export {
   type Rule,
 } from './model-server.ts';
 export type { PlayedWeb } from './web-research.ts';
+export { provesBore } from './rules/proves-bore.ts';
 export { thickerPlate } from './rules/thicker-plate.ts';

@@ -4,7 +4,8 @@ import type { Confinement } from '@zorlen/desktop-shell';
 
 export interface KernelHostFolders {
   readonly compileCache: string;
-  readonly logs: string;
+  /** Without it the host keeps no log. */
+  readonly logs?: string;
 }
 
 /** With its own packages, which kernels load when a model needs them. */
@@ -15,7 +16,8 @@ const program = fileURLToPath(new URL('../../..', import.meta.url));
  * project's files come over a port.
  */
 export function kernelHostConfinement({ compileCache, logs }: KernelHostFolders): Confinement {
-  for (const folder of [compileCache, logs]) mkdirSync(folder, { recursive: true });
-  const [own, cache, log] = [program, compileCache, logs].map((path) => realpathSync.native(path));
-  return { read: [own!, cache!], write: [cache!, log!] };
+  const written = [compileCache, ...(logs === undefined ? [] : [logs])];
+  for (const folder of written) mkdirSync(folder, { recursive: true });
+  const [own, cache, ...others] = [program, ...written].map((path) => realpathSync.native(path));
+  return { read: [own!, cache!], write: [cache!, ...others] };
 }

@@ -5,6 +5,7 @@ import type { ServicesHostEnvironment } from '@zorlen/services-frames';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
 import { ComputeStores } from '../brokers/compute-hold.ts';
 import { createForkResolution } from '../brokers/fork-resolution.ts';
+import { GeometryBroker } from '../brokers/geometry/geometry-broker.ts';
 import { hostEnvironment } from '../brokers/host-environment.ts';
 import { kernelHostConfinement } from '../brokers/kernel-host-confinement.ts';
 import { registerRuntimeMain } from '../brokers/runtime.ts';
@@ -17,6 +18,7 @@ export interface Hosts {
   readonly services: ServicesBroker;
   readonly computeStores: ComputeStores;
   readonly runtime: RuntimeBroker;
+  readonly geometry: GeometryBroker;
   /** Settles once everything that was accepted is on the disk. */
   end(): Promise<void>;
 }
@@ -44,6 +46,15 @@ export function startHosts(
     directory: join(settings.userData, 'compute'),
     log,
   });
+  const residentLimit = { sample: shell.system.residentBytes, maxBytes: totalmem() / 2 };
+  const geometry = new GeometryBroker({
+    shell,
+    utilityEntry: fileURLToPath(sourceOf('geometry-host.ts')),
+    env: hostEnvironment({ QIV_COMPILE_CACHE_DIR: compileCache }),
+    confinement: kernelHostConfinement({ compileCache }),
+    log,
+    residentLimit,
+  });
   const services = new ServicesBroker({
     shell,
     utilityEntry: fileURLToPath(sourceOf('services-host.ts')),
@@ -55,6 +66,8 @@ export function startHosts(
     } satisfies ServicesHostEnvironment,
     log,
     connectRuntime: (context) => runtime.connect({ purpose: 'main-process-client', context }),
+    connectGeometry: (project) => geometry.connectSuite(project),
+    revokeGeometry: () => geometry.revokeUnauthorized(),
     onRevisionEngineFailure: createRevisionEngineFailureReport(report),
   });
   const runtime = registerRuntimeMain({
@@ -64,7 +77,7 @@ export function startHosts(
     env: hostEnvironment(common),
     confinement: kernelHostConfinement({ compileCache, logs }),
     ...(settings.debug && { execArgv: ['--allow-inspector', '--disable-warning=PERM0004'] }),
-    residentLimit: { sample: shell.system.residentBytes, maxBytes: totalmem() / 2 },
+    residentLimit,
     spareIdleMilliseconds: 600_000,
     resolveFork: createForkResolution({ registry, homeRoot, services, computeStores }),
     onUtilityExit: (exit) => log.log('info', 'runtime.host-exited', exit),
@@ -78,8 +91,9 @@ export function startHosts(
     services,
     computeStores,
     runtime,
+    geometry,
     async end() {
-      await Promise.all([services.dispose(), runtime.dispose()]);
+      await Promise.all([services.dispose(), runtime.dispose(), geometry.dispose()]);
       await computeStores.close();
     },
   };

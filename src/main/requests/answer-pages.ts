@@ -6,6 +6,7 @@ import { generatedImageChannel, modelsChannel } from '../../preload/request-chan
 import { readGeneratedImage } from '../admission/generated-images.ts';
 import type { ImportGrants } from '../admission/import-grants.ts';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
+import type { GeometryBroker } from '../brokers/geometry/geometry-broker.ts';
 import type { ServicesBroker } from '../brokers/services/services.ts';
 import { installBrowserHost } from '../browser/browser-host.ts';
 import { answerAgentHostAttachments } from './agent-host-attachments.ts';
@@ -29,6 +30,7 @@ export interface PageRequestOptions
   readonly log: DiagnosticsLog;
   readonly registry: ProjectRootRegistry;
   readonly services: ServicesBroker;
+  readonly geometry: GeometryBroker;
   readonly importGrants: ImportGrants;
   /** Whether there is a server that answers the agent's model calls. */
   readonly hasGateway: boolean;

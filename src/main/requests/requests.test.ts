@@ -134,14 +134,17 @@ describe('a port to the services', () => {
       served.push(connection);
       return shell.createChannel().port1;
     };
-    answerServicesPorts({ shell, log, registry, services: { connect } });
+    const geometry = { connectMeasurement: () => connect('measurement') };
+    answerServicesPorts({ shell, log, registry, services: { connect }, geometry });
     await page.connectService('agentHost', context());
     await page.connectService('nodeFs', { importOwner: 'somebody else' });
     await page.connectService('machines');
+    await page.connectService('exactMeasurement');
     assert.deepEqual(served, [
       ['agentHost', context()],
       ['nodeFs', { importOwner: String(window.id) }],
       ['machines', {}],
+      ['measurement'],
     ]);
   });
 
@@ -150,7 +153,8 @@ describe('a port to the services', () => {
     const connect = () => {
       throw failure;
     };
-    answerServicesPorts({ shell, log, registry, services: { connect } });
+    const geometry = { connectMeasurement: connect };
+    answerServicesPorts({ shell, log, registry, services: { connect }, geometry });
     for (const [concern, given, code] of [
       ['terminal' as never, {}, 'services.unknown-concern'],
       ['agentHost', { computeMode: 'off' }, 'services.untrusted-root'],

@@ -11,6 +11,7 @@ import type {
   ServicesPortAnswer,
 } from '../../preload/request-channels.ts';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
+import type { GeometryBroker } from '../brokers/geometry/geometry-broker.ts';
 import { ServicesQuiescingError } from '../brokers/services/services.ts';
 import type { ServicesBroker } from '../brokers/services/services.ts';
 import { readTextRecord } from '../brokers/text-record.ts';
@@ -20,6 +21,7 @@ export interface ServicesPortOptions {
   readonly log: Pick<DiagnosticsLog, 'log'>;
   readonly registry: Pick<ProjectRootRegistry, 'isTrusted'>;
   readonly services: Pick<ServicesBroker, 'connect'>;
+  readonly geometry: Pick<GeometryBroker, 'connectMeasurement'>;
 }
 
 type Context = Readonly<Record<string, string>>;
@@ -28,7 +30,7 @@ const computeModes: ReadonlySet<string | undefined> = new Set(['off', 'memory', 
 
 /** Gives pages ports to the application's services, or tells them why not. */
 export function answerServicesPorts(options: ServicesPortOptions): void {
-  const { shell, log, registry, services } = options;
+  const { shell, log, registry, services, geometry } = options;
 
   shell.on(servicesConnectChannel, (page, payload) => {
     const { requestId, concern, context } = isPlainRecord(payload) ? payload : {};
@@ -61,7 +63,7 @@ export function answerServicesPorts(options: ServicesPortOptions): void {
       case 'nodeFs':
         return services.connect(concern, { ...context, importOwner: String(page.id) });
       case 'exactMeasurement':
-        throw new Error('This version of Qiv has no geometry host.');
+        return geometry.connectMeasurement();
       case 'machines':
         return services.connect(concern, context);
     }

@@ -16,6 +16,7 @@ import { listDirectoryTool } from './schemas/list-directory.ts';
 import { readFileTool } from './schemas/read-file.ts';
 import { screenshotTool } from './schemas/screenshot.ts';
 import { shellTool } from './schemas/shell.ts';
+import { testModelTool } from './schemas/test-model.ts';
 import { updateTodosTool } from './schemas/update-todos.ts';
 import { useSkillTool } from './schemas/use-skill.ts';
 import { webBrowserTool } from './schemas/web-browser.ts';
@@ -47,4 +48,5 @@ export const agentTools: readonly AgentTool[] = [
   webSearchTool,
   webBrowserTool,
   shellTool,
+  testModelTool,
 ];

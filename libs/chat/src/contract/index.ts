@@ -37,6 +37,15 @@ export { shellInputSchema, type ShellInput } from './schemas/shell.ts';
 export type { Todo } from './schemas/update-todos.ts';
 export type { ShadowedSkill, SkillMetadata } from './skills.ts';
 export {
+  countsOf,
+  formatTestModelCounts,
+  isUndecidedFailure,
+  summarizeTestModelOutput,
+  testModelLoadedModels,
+  type TestCounts,
+  type TestSummary,
+} from './test-results.ts';
+export {
   isMachineTool,
   machineToolNames,
   toolNames,

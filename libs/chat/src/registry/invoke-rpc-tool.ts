@@ -31,6 +31,7 @@ const rpcNames: { readonly [Name in ToolName]?: RpcName } = {
   history: 'readRevisions',
   use_skill: 'useSkill',
   install_packages: 'installPackages',
+  test_model: 'runMetrovaTests',
 };
 
 /** These name what they store after the call. */

@@ -24,6 +24,7 @@ import {
   type HistoryClient,
   type HistoryInput,
 } from './handlers/handle-read-revisions.ts';
+import { handleRunMetrovaTests, type TestsClient } from './handlers/handle-run-metrova-tests.ts';
 import type { SystemSkill } from '../skills/system-skill.ts';
 import { handleUseSkill } from './handlers/handle-use-skill.ts';
 import type {
@@ -44,6 +45,7 @@ export interface RpcClients extends ModelClients {
   /** Those that come with the application. */
   readonly systemSkills?: readonly SystemSkill[] | undefined;
   readonly packages?: PackagesClient | undefined;
+  readonly metrova?: TestsClient | undefined;
   /** Whether a file is a model by its name and text. The first one becomes the project's main model. */
   readonly isModel?: ((path: string, text: string) => boolean) | undefined;
 }
@@ -78,6 +80,8 @@ const procedures = {
     if (!kernelClient) return refusal('unknown', 'Models cannot be evaluated here.');
     return kernelClient.evaluateModel(args as EvaluateModelInput, context);
   },
+  runMetrovaTests: (args, { metrova }, context) =>
+    handleRunMetrovaTests(args as never, metrova, context),
   async captureImages(args, { images, fileSystemFor }, context) {
     const fileSystem = fileSystemFor(context.signal);
     return handleCaptureImages(args as ScreenshotInput, { images, fileSystem }, context);

@@ -8,7 +8,7 @@ export interface OwnAgentOptions {
   readonly project: AgentProject;
   readonly services: Pick<
     HostServices,
-    'agentConfiguration' | 'prepareNativeKernel' | 'runtimeClientFor'
+    'agentConfiguration' | 'prepareNativeKernel' | 'requestGeometryPort' | 'runtimeClientFor'
   >;
   /** Of the application. */
   readonly release: string;
@@ -55,7 +55,8 @@ async function loadAgent({
     import('@zorlen/chat'),
     import('../tools/host-tool-registry.ts'),
   ]);
-  const { prepareNativeKernel: prepareKernel, agentConfiguration, runtimeClientFor } = services;
+  const { prepareNativeKernel: prepareKernel, agentConfiguration } = services;
+  const { runtimeClientFor, requestGeometryPort } = services;
   const commands = hostShell?.clientFor(project);
   const shell = commands && {
     ...commands,
@@ -69,6 +70,7 @@ async function loadAgent({
     ...project,
     prepareKernel,
     runtimeClientFor,
+    requestGeometryPort,
     shippedSkills: await readShippedSkills(),
     web: createHostWebResearchClient(() => accountOf(agentConfiguration())),
     ...(shell && { shell: () => shell }),
@@ -76,7 +78,10 @@ async function loadAgent({
   const engine = createAgentEngine({
     transport: () => transportOf(agentConfiguration()),
     release,
-    definitions: getProviderFacingToolInputSchemas({ modelSupport: (name) => !absent.has(name) }),
+    definitions: getProviderFacingToolInputSchemas({
+      testingEnabled: true,
+      modelSupport: (name) => !absent.has(name),
+    }),
     tools,
     skillsFor: tools.skillsFor,
   }) as TurnEngine;

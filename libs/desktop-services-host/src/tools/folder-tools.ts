@@ -10,8 +10,11 @@ import {
   type ToolRegistry,
 } from '@zorlen/chat';
 import { composeView, createProviderRpcFileSystem, qivPathPolicy } from '@zorlen/filesystem';
+import { engineFacts } from '@zorlen/metrova-runs';
 import { createRuntimeAgentClients } from '@zorlen/model-clients';
+import type { MainMessagePort } from '@zorlen/rpc';
 import type { RuntimeClient } from '@zorlen/runtime/client';
+import { createFolderTests } from '../geometry/folder-tests.ts';
 import type { AgentProject } from '../parts.ts';
 import { isModel } from './is-model.ts';
 import { createParametersClient } from './parameters-client.ts';
@@ -25,6 +28,8 @@ export interface FolderToolsOptions {
   readonly projectId: string | undefined;
   /** Builds the models of a folder. Without it, the agent can only read and write them. */
   readonly runtimeClientFor?: (folder: string) => Promise<RuntimeClient>;
+  /** Connects with the process that runs geometric tests. Without it, there are none. */
+  readonly requestGeometryPort?: (folder: string) => Promise<MainMessagePort>;
   readonly parameters: AgentProject['parameters'];
   readonly packages?: AgentProject['packages'];
   readonly history?: AgentProject['history'];
@@ -47,7 +52,8 @@ export interface FolderTools extends ToolRegistry {
 /** The tools of an agent that works in one folder. */
 export function openFolderTools(options: FolderToolsOptions): FolderTools {
   const { workspaceRoot, folder, projectId, fileSystem, shippedSkills, shell, web } = options;
-  const { runtimeClientFor, parameters, packages, history, openMachineTools } = options;
+  const { runtimeClientFor, requestGeometryPort, parameters } = options;
+  const { packages, history, openMachineTools } = options;
   const agentView = composeView({
     base: fileSystem.open(folder),
     consumer: 'agent',
@@ -69,6 +75,7 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
         ...createRuntimeAgentClients({
           runtime: () => runtimeClientFor(folder),
           mapRuntimeError: toRpcError,
+          admissionLimits: async () => engineFacts().admission,
         }),
         parameters: createParametersClient({
           folder,
@@ -77,6 +84,15 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
           parameters,
         }),
       }),
+      ...(runtimeClientFor &&
+        requestGeometryPort && {
+          metrova: createFolderTests({
+            folder,
+            filesFor: agentFilesFor,
+            requestGeometryPort,
+            runtimeClientFor,
+          }),
+        }),
       packages: packages && {
         install: (request, context) => packages.install(folder, request, context),
       },

@@ -44,14 +44,14 @@ export const expectations = {
       z: positive.optional(),
       tolerance: positive.optional(),
     })
-    .refine(({ tolerance: _, ...sides }) => some(sides), 'needs x, y or z'),
+    .refine(({ x, y, z }) => some({ x, y, z }), 'needs x, y or z'),
   toHaveBounds: z
     .strictObject({
       min: vector.optional(),
       max: vector.optional(),
       tolerance: positive.optional(),
     })
-    .refine(({ tolerance: _, ...ends }) => some(ends), 'needs min or max'),
+    .refine(({ min, max }) => some({ min, max }), 'needs min or max'),
   toHaveVolume: amount,
   toHaveArea: amount,
   toHaveCentreOfMass: z.strictObject({ at: vector, tolerance: positive.optional() }),

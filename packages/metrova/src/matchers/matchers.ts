@@ -109,7 +109,8 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
       '{ to: model, value, tolerance? } or { to: model, atLeast?, atMost? }: the smallest gap in mm; 0 where the models touch or overlap',
     effort: 20,
     others: ({ to }) => [to],
-    judge(subject, { to: _, ...expected }, [other]) {
+    judge(subject, claim, [other]) {
+      const { to: _, ...expected } = claim;
       const distance = distanceBetween(subject, other!);
       if (distance === undefined) return mixedEvidence;
       const accuracy = subject.accuracy + other!.accuracy;
@@ -123,7 +124,8 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
       '{ with: model, atMost } or { with: model, value?, tolerance?, atLeast? }: the volume in mm³ that both models take up',
     effort: 50,
     others: (expected) => [expected.with],
-    async judge(subject, { with: _, ...expected }, [other]) {
+    async judge(subject, claim, [other]) {
+      const { with: _, ...expected } = claim;
       if (!(subject instanceof MeshEvidence && other instanceof MeshEvidence)) return mixedEvidence;
       const open = openness(subject) ?? openness(other);
       if (open) return open;

@@ -34,6 +34,10 @@ beforeEach(() => {
     env: {},
     log: { log: (_level, event) => events.push(event) },
     connectRuntime,
+    connectGeometry: ({ root }) => {
+      events.push(`tests of ${root}`);
+      return shell.createChannel().port1;
+    },
     onRevisionEngineFailure: ({ type }) => events.push(type),
   });
 });
@@ -278,7 +282,7 @@ test('the host learns what this version can’t give it, and its failures are pa
     {
       type: 'request-refused',
       requestId: 'one',
-      message: 'This version of Qiv has no geometry host.',
+      message: 'No page has opened the project of /p.',
     },
     {
       type: 'request-refused',

@@ -11,6 +11,7 @@ import type {
   ServicesToMainFrame,
 } from '@zorlen/services-frames';
 import type { AgentHostOwnership } from '../../../preload/request-channels.ts';
+import type { SuiteProject } from '../geometry/job.ts';
 import { HostProcess } from '../host-process.ts';
 import type { RuntimeConnection } from '../runtime.ts';
 import { Attachments } from './attachments.ts';
@@ -29,6 +30,8 @@ export interface ServicesBrokerOptions {
   /** Gives the services host a kernel host for one of its workspace roots. */
   connectRuntime(context: RuntimeContext): RuntimeConnection;
   onRevisionEngineFailure(frame: ServicesToMainFrame): void;
+  /** Gives the services host a port to the geometry host, for one run of a project's tests. */
+  connectGeometry(project: SuiteProject): ShellPort;
   /** Whoever was connected for a workspace root may not be any more. */
   revokeGeometry?(): void;
 }
@@ -246,7 +249,7 @@ export class ServicesBroker {
       case 'runtime-port-release':
         return this.#leases.release(frame.requestId);
       case 'geometry-port':
-        throw new Error('This version of Qiv has no geometry host.');
+        return this.#lendGeometry(frame);
       case 'native-kernel-prepare':
         throw new Error(`This version of Qiv can’t install the kernel "${frame.kernel}".`);
       case 'checkout-registered': {
@@ -273,6 +276,22 @@ export class ServicesBroker {
     if (!context) throw new Error(`No page has opened the project of ${workspaceRoot}.`);
     const port = this.#leases.lend(requestId, this.#options.connectRuntime(context));
     this.#tell({ type: 'runtime-port-answer', requestId }, [port]);
+  }
+
+  #lendGeometry({ requestId, workspaceRoot }: { requestId: string; workspaceRoot: string }): void {
+    const root = realPathOf(workspaceRoot);
+    const context = this.#contexts.get(root);
+    if (!context) throw new Error(`No page has opened the project of ${workspaceRoot}.`);
+    const port = this.#options.connectGeometry({
+      root,
+      connectRuntime: () => this.#options.connectRuntime(context),
+      connectFiles: () => [
+        this.connect('runtimeFileSystem', { workspaceRoot: root }),
+        this.connect('modelBundler', { workspaceRoot: root }),
+      ],
+      stillAuthorized: () => this.#quit.admitsConnections && this.#contexts.get(root) !== undefined,
+    });
+    this.#tell({ type: 'geometry-port-answer', requestId }, [port]);
   }
 
   #endHost(): void {

@@ -1,0 +1,151 @@
+import { codeOf, messageOf, Topic } from '@zorlen/core';
+import {
+  accountFor,
+  issuesOfRun,
+  summarizeRun,
+  timeoutDiagnostic,
+  type FileResult,
+  type MetrovaRunner,
+  type RunEvent,
+  type RunEventOf,
+  type RunnerTest,
+  type RunOptions,
+  type RunResult,
+} from '@zorlen/metrova';
+import type { MainMessagePort } from '@zorlen/rpc';
+import { suiteTimes } from '@zorlen/types';
+import { createGeometryRunnerClient, type GeometryRunnerClient } from './geometry-runner-client.ts';
+
+const relayed = ['run-start', 'file-start', 'test-start', 'test-complete'] as const;
+
+/** Whatever ends the process of these, the tests after the one at fault can still run. */
+const survivable: ReadonlySet<string | undefined> = new Set([
+  'GEOMETRY_HOST_HANGS',
+  'GEOMETRY_HOST_EXITED',
+]);
+
+/**
+ * Runs tests in the geometry host. A test that hangs there, or brings the process down, costs only itself: what was
+ * found out before is kept, and the other files run in another process.
+ */
+export function createGeometrySuiteRunner(
+  connect: () => Promise<MainMessagePort>,
+): Pick<MetrovaRunner, 'run' | 'on' | 'abort' | 'close'> {
+  const events = new Topic<RunEvent>({ name: 'GeometrySuiteRunner.events' });
+  let client: GeometryRunnerClient | undefined;
+  let abortReason: string | undefined;
+
+  return {
+    async run(options) {
+      const results: FileResult[] = [];
+      let files = options.files;
+      while (files.length > 0) {
+        const part = new RunPart();
+        client = createGeometryRunnerClient(await connect(), {
+          onFileProgress: (event) => part.files.push(fileOf(event)),
+        });
+        const stops = relayed.map((type) =>
+          client!.on(type, (event) => {
+            part.note(event as unknown as RunEvent);
+            events.emit(event as unknown as RunEvent);
+          }),
+        );
+        try {
+          if (abortReason !== undefined) throw new Error(abortReason);
+          const result = (await client.run({ ...options, files })) as RunResult;
+          return merged(results, result);
+        } catch (error) {
+          if (abortReason !== undefined || !survivable.has(codeOf(error))) throw error;
+          const stopped = part.stoppedFile(options, error);
+          if (!stopped) throw error;
+          results.push(...part.files, stopped);
+          files = files.slice(part.files.length + 1);
+        } finally {
+          for (const stop of stops) stop();
+          await client.close();
+        }
+      }
+      return merged(results, undefined);
+    },
+    on: (type, handler) =>
+      events.subscribe((event) => {
+        if (event.type === type) handler(event as never);
+      }),
+    abort(reason) {
+      abortReason = reason;
+      client?.abort(reason);
+    },
+    async close() {
+      await client?.close();
+      events.dispose();
+    },
+  };
+}
+
+/** What is known of a run that may end with its process. */
+class RunPart {
+  readonly files: FileResult[] = [];
+  #file: string | undefined;
+  #tests: RunnerTest[] = [];
+  #current: RunEventOf<'test-start'>['test'] | undefined;
+
+  note(event: RunEvent): void {
+    if (event.type === 'file-start') {
+      this.#file = event.file;
+      this.#tests = [];
+      this.#current = undefined;
+    }
+    if (event.type === 'test-start') this.#current = event.test;
+    if (event.type === 'test-complete') {
+      this.#tests.push(event.test);
+      this.#current = undefined;
+    }
+  }
+
+  /** The file that the process ended with. */
+  stoppedFile(
+    { testTimeout = suiteTimes.test }: RunOptions,
+    error: unknown,
+  ): FileResult | undefined {
+    const file = this.#file;
+    if (file === undefined || this.files.some((done) => done.file === file)) return undefined;
+    const diagnostic =
+      codeOf(error) === 'GEOMETRY_HOST_HANGS'
+        ? timeoutDiagnostic(testTimeout)
+        : ({
+            code: 'METROVA_PROCESS_ENDED',
+            severity: 'error',
+            message: `The test brought its process to an end. ${messageOf(error)}`,
+          } as const);
+    if (!this.#current) {
+      return { file, result: { success: false, issues: [diagnostic], tests: this.#tests } };
+    }
+    const tests: RunnerTest[] = [
+      ...this.#tests,
+      {
+        ...this.#current,
+        status: 'done',
+        assertions: [],
+        diagnostics: [diagnostic],
+        durationMs: testTimeout,
+      },
+    ];
+    return {
+      file,
+      result: { success: true, issues: [], tests, accounting: accountFor(tests, tests.length) },
+    };
+  }
+}
+
+function fileOf(event: { readonly type: string }): FileResult {
+  const { type: _, ...file } = event;
+  return file as unknown as FileResult;
+}
+
+function merged(earlier: readonly FileResult[], last: RunResult | undefined): RunResult {
+  if (last && earlier.length === 0) return last;
+  const results = [...earlier, ...(last?.files ?? [])];
+  const { notRunFiles = [], cancelled = false, bailed = false } = last?.accounting ?? {};
+  const issues = issuesOfRun({ cancelled, bailed, results });
+  return summarizeRun(results, { notRunFiles, cancelled, bailed, issues });
+}
