@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { playRegistry } from '@zorlen/chat/testing';
@@ -31,6 +32,13 @@ test('a person installs the package that a model misses, and the model is built 
   await app.click('.problems .install:enabled');
   await app.until(`${partsShown}?.endsWith('7 mm')`);
   await app.until(`!document.querySelector('.problems .install')`);
+  const saved = () =>
+    execFileSync('git', ['ls-tree', '-r', '--name-only', 'HEAD'], {
+      cwd: folder,
+      encoding: 'utf8',
+    });
+  await expect.poll(saved).toContain('package.json');
+  expect(saved()).not.toContain('node_modules');
   expect(JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))).toEqual({
     dependencies: { 'qiv-test-sizes': '^1.2.0' },
   });

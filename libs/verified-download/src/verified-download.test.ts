@@ -25,8 +25,7 @@ async function serve(...listeners: RequestListener[]) {
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => void server.close().closeAllConnections());
-  const end = () => new Promise((resolve) => server.close(resolve));
-  return { end, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/file`, paths };
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/file`, paths };
 }
 
 const status =
@@ -70,11 +69,10 @@ test.each([
 });
 
 test('tells what the network said, and ends with the caller', async () => {
-  const { url, end } = await serve(file);
-  await end();
+  const { url } = await serve((request) => request.socket.destroy());
   const download = fetchVerified({ url, integrity: '', signal });
   await expect(download).rejects.toMatchObject({
-    detail: 'Transport attempt 4/4; codes: ECONNREFUSED',
+    detail: expect.stringMatching(/^Transport attempt 4\/4; codes: (?:ECONNRESET|UND_ERR_SOCKET)$/),
   });
   const caller = new AbortController();
   const silent = await serve(() => caller.abort(new Error('enough')));

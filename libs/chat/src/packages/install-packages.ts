@@ -26,7 +26,7 @@ import { isInstallPath, packageNameAt } from './package-names.ts';
 import { nonNpmManifest } from './project-kind.ts';
 import type { PackageRegistry } from './registry.ts';
 import { resolveDependencyTree, type DependencyTree } from './resolve-tree.ts';
-import { deletionOf, writePackage } from './write-package.ts';
+import { deletionOf, stagingFolder, writePackage } from './write-package.ts';
 
 export interface InstallContext {
   readonly files: PackageFiles;
@@ -205,7 +205,7 @@ async function planInstallation(
   const others = new Set([...known, ...wanted.map(({ path }) => path)])
     .difference(kept)
     .difference(links);
-  const outdated: string[] = [];
+  const outdated: string[] = (await files.exists(stagingFolder)) ? [stagingFolder] : [];
   for (const path of [...others].toSorted()) {
     if (outdated.some((folder) => isAtOrBelow(path, folder))) continue; // it goes with that one
     if (await files.exists(path)) outdated.push(path);
@@ -269,7 +269,10 @@ async function fetchAll(
       });
     }
   } finally {
-    await applyAll(files, [{ op: 'write', path: installStatePath, data: stateText(installed) }]);
+    await applyAll(files, [
+      { op: 'write', path: installStatePath, data: stateText(installed) },
+      ...((await files.exists(stagingFolder)) ? [deletionOf(stagingFolder)] : []),
+    ]);
   }
   return issues;
 }

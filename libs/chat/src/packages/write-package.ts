@@ -1,22 +1,32 @@
+import { parentPathOf, randomUuid } from '@zorlen/core';
 import type { ChangesetEntry } from '@zorlen/types';
 import type { PackageFile } from './download.ts';
 import { applyAll, type PackageFiles } from './package-files.ts';
 
-/** Puts a package in place of whatever lies there. It counts as installed once its manifest is there, which comes last. */
+/** Where packages are put together. What an installation that was cut off has left there may go. */
+export const stagingFolder = 'node_modules/.qiv-staging';
+
+/**
+ * Puts a package in place of whatever lies there. It appears whole: a model that is built meanwhile must not find a part
+ * of it. Its manifest is written once more then, since models that miss the package wait for that file.
+ */
 export async function writePackage(
   files: PackageFiles,
   path: string,
   contents: readonly PackageFile[],
 ): Promise<void> {
-  const isManifest = (file: PackageFile) => file.path === 'package.json';
-  if (await files.exists(path)) await applyAll(files, [deletionOf(path)]);
+  const staged = `${stagingFolder}/${randomUuid()}`;
   await applyAll(
     files,
-    contents.map((file): ChangesetEntry => {
-      const phase = isManifest(file) ? 1 : 0;
-      return { op: 'write', path: `${path}/${file.path}`, data: file.bytes, phase };
-    }),
+    contents.map((file) => ({ op: 'write', path: `${staged}/${file.path}`, data: file.bytes })),
   );
+  const manifest = contents.find((file) => file.path === 'package.json')!;
+  await applyAll(files, [
+    { op: 'mkdir', path: parentPathOf(path), recursive: true },
+    ...((await files.exists(path)) ? [{ ...deletionOf(path), phase: 1 }] : []),
+    { op: 'move', from: staged, to: path, phase: 2 },
+    { op: 'write', path: `${path}/package.json`, data: manifest.bytes, phase: 3 },
+  ]);
 }
 
 /** Of a link, the link itself goes, and not what it leads to. */
