@@ -17,6 +17,11 @@ export {
   type SourceFile,
 } from './engine/exporter.ts';
 export { engineLimits, type EngineLimits } from './engine/limits.ts';
+export {
+  measureNamedDistance,
+  namedPath,
+  type NamedDistanceRequest,
+} from './engine/named-distance.ts';
 export { assertionStatus, outcomeOf, type TestOutcome } from './engine/outcome.ts';
 export { matchers, meshMatchers } from './matchers/matchers.ts';
 export * from './results.ts';

@@ -1,5 +1,10 @@
 import { every, messageOf } from '@zorlen/core';
-import { readMetrovaConfig, type MetrovaRunner } from '@zorlen/metrova';
+import {
+  measureNamedDistance,
+  readMetrovaConfig,
+  type MetrovaRunner,
+  type NamedDistanceRequest,
+} from '@zorlen/metrova';
 import { createBundlerModuleVm, type VmFileSystem } from '@zorlen/module-vm';
 import { createRemoteBundler } from '@zorlen/module-vm/remote';
 import { wrapMessagePortMain, type MainMessagePort, type ParentPortMessage } from '@zorlen/rpc';
@@ -65,8 +70,7 @@ interface JobSurroundings {
 
 async function perform(task: GeometryTask, { project, runtime, signal, onEvent }: JobSurroundings) {
   if (task.type === 'measure') {
-    const { measureNamedDistance } = await import('./measure-named-distance.ts');
-    return measureNamedDistance(task.request as never);
+    return measureNamedDistance(task.request as NamedDistanceRequest);
   }
   if (!project) throw new Error('The geometry host has no project.');
   const files = await project.files;

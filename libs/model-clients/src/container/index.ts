@@ -1,2 +1,3 @@
 export { placedMeshes, type PlacedMesh } from './glb-meshes.ts';
 export { transformed, type Matrix } from './matrices.ts';
+export { stlMesh } from './stl-mesh.ts';

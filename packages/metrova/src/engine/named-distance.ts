@@ -1,0 +1,158 @@
+import type {
+  OpenCascadeInstance,
+  TDF_Label,
+  TopLoc_Location,
+  TopoDS_Shape,
+} from '@bitbybit-dev/occt/bitbybit-dev-occt/bitbybit-dev-occt.js';
+import { contentDigestOf, messageOf } from '@zorlen/core';
+import { compileWasmStreaming } from '@zorlen/runtime/kernel-services';
+
+export interface NamedDistanceRequest {
+  readonly id: number;
+  /** A STEP file whose model has Y up. */
+  readonly source: { readonly bytes: Uint8Array };
+  readonly occurrences: readonly [{ readonly name: string }, { readonly name: string }];
+}
+
+export interface OccurrenceRow {
+  readonly occurrencePath: string;
+  readonly instanceName: string | null;
+}
+
+/** Measures the smallest distance between two named parts of an assembly, on its exact surfaces. */
+export async function measureNamedDistance({ id, source, occurrences }: NamedDistanceRequest) {
+  const refused = (code: 'unsupported-evidence' | 'invalid-selection', message: string) => ({
+    id,
+    result: { status: 'refused', code, message: message.slice(0, 4096) },
+  });
+  const oc = await startAssemblyBuild();
+  let parts: readonly Part[];
+  try {
+    parts = readParts(oc, source.bytes);
+  } catch (error) {
+    return refused('unsupported-evidence', `The STEP file can’t be read. ${messageOf(error)}`);
+  }
+  const paths = occurrences.map(({ name }) => namedPath(parts, name));
+  const missing = occurrences.find((_, index) => paths[index] === undefined);
+  if (missing) {
+    const message = `The model has no single part named "${missing.name}".`;
+    return refused('invalid-selection', message);
+  }
+  const [one, other] = paths.map((path) => parts.find((part) => part.occurrencePath === path)!);
+  const measured = new oc.BRepExtrema_DistShapeShape_1();
+  measured.LoadS1(one!.shape);
+  measured.LoadS2(other!.shape);
+  measured.Perform(new oc.Message_ProgressRange_1());
+  if (!measured.IsDone()) return refused('unsupported-evidence', 'No distance could be found.');
+  const points = [measured.PointOnShape1(1), measured.PointOnShape2(1)].map((point) => [
+    point.X(),
+    -point.Z(),
+    point.Y(),
+  ]);
+  const fact = {
+    source: 'ap242',
+    assurance: 'exact-brep',
+    unit: 'mm',
+    coordinateSystem: 'z-up',
+    algorithmProfile: 'metrova-minimum-distance-v1',
+    subjectHash: contentDigestOf(source.bytes),
+    occurrences: paths,
+    distance: measured.InnerSolution() ? 0 : measured.Value(),
+    points,
+  };
+  return { id, result: { status: 'complete', fact } };
+}
+
+/** The part of that name, unless several have it. */
+export function namedPath(rows: readonly OccurrenceRow[], name: string): string | undefined {
+  for (const { occurrencePath, instanceName } of rows) {
+    const isName = instanceName === null || typeof instanceName === 'string';
+    if (typeof occurrencePath !== 'string' || occurrencePath === '' || !isName) {
+      throw new Error('Native AP242 occurrence metadata is malformed.');
+    }
+  }
+  const named = rows.filter(({ instanceName }) => instanceName === name);
+  return named.length === 1 ? named[0]!.occurrencePath : undefined;
+}
+
+interface Part extends OccurrenceRow {
+  readonly shape: TopoDS_Shape;
+}
+
+/** Every part where the assembly has it, also those that consist of others. */
+function readParts(oc: OpenCascadeInstance, bytes: Uint8Array): Part[] {
+  const path = '/measured.step';
+  const document = new oc.TDocStd_Document(new oc.TCollection_ExtendedString_1());
+  const reader = new oc.STEPCAFControl_Reader_1();
+  reader.SetNameMode(true);
+  oc.FS.writeFile(path, bytes);
+  try {
+    const isRead = reader.ReadFile(path) === oc.IFSelect_ReturnStatus.IFSelect_RetDone;
+    const handle = new oc.Handle_TDocStd_Document_2(document);
+    if (!isRead || !reader.Transfer_1(handle, new oc.Message_ProgressRange_1())) {
+      throw new Error('It holds no shapes.');
+    }
+  } finally {
+    oc.FS.unlink(path);
+  }
+  const { XCAFDoc_ShapeTool, XCAFDoc_DocumentTool, TDF_LabelSequence_1, TDF_Label } = oc;
+  const parts: Part[] = [];
+  const free = new TDF_LabelSequence_1();
+  XCAFDoc_DocumentTool.ShapeTool(document.Main()).get().GetFreeShapes(free);
+  const visit = (label: TDF_Label, parent: string, location: TopLoc_Location | undefined) => {
+    const occurrencePath = `${parent}/${label.Tag()}`;
+    const own = XCAFDoc_ShapeTool.GetShape_2(label);
+    const shape = location ? own.Moved(location, false) : own;
+    parts.push({ occurrencePath, instanceName: nameOf(oc, label), shape });
+    const product = new TDF_Label();
+    const isReference = XCAFDoc_ShapeTool.GetReferredShape(label, product);
+    const components = new TDF_LabelSequence_1();
+    XCAFDoc_ShapeTool.GetComponents(isReference ? product : label, components, false);
+    for (let index = 1; index <= components.Length(); index += 1) {
+      visit(components.Value(index), occurrencePath, shape.Location_1());
+    }
+  };
+  for (let index = 1; index <= free.Length(); index += 1) visit(free.Value(index), '', undefined);
+  return parts;
+}
+
+function nameOf(oc: OpenCascadeInstance, label: TDF_Label): string | null {
+  const attribute = new oc.Handle_TDF_Attribute_1();
+  if (!label.FindAttribute_1(oc.TDataStd_Name.GetID(), attribute)) return null;
+  const name = attribute.get() as unknown as { Get(): never };
+  return new oc.TCollection_AsciiString_13(name.Get(), 0 as never).ToCString() as unknown as string;
+}
+
+const buildPath = '@bitbybit-dev/occt/bitbybit-dev-occt/bitbybit-dev-occt.wasm';
+let starting: Promise<OpenCascadeInstance> | undefined;
+
+/** Another build of OpenCascade than the one that tests use, which can't read the names in STEP files. */
+function startAssemblyBuild(): Promise<OpenCascadeInstance> {
+  return (starting ??= startBuild());
+}
+
+async function startBuild(): Promise<OpenCascadeInstance> {
+  const [{ default: start }, module] = await Promise.all([
+    import('@bitbybit-dev/occt/bitbybit-dev-occt/bitbybit-dev-occt.js'),
+    compileWasmStreaming(import.meta.resolve(buildPath)),
+  ]);
+  const folderName = '__dirname'; // the build asks for it, as if it were a CommonJS module
+  Reflect.set(globalThis, folderName, '');
+  try {
+    return await (start as unknown as BuildFactory)({
+      instantiateWasm(imports, done) {
+        done(new WebAssembly.Instance(module, imports));
+        return {};
+      },
+    });
+  } finally {
+    Reflect.deleteProperty(globalThis, folderName);
+  }
+}
+
+type BuildFactory = (options: {
+  instantiateWasm(
+    imports: WebAssembly.Imports,
+    done: (instance: WebAssembly.Instance) => void,
+  ): object;
+}) => Promise<OpenCascadeInstance>;

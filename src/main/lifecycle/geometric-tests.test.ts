@@ -1,0 +1,86 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createGeometrySuiteRunner } from '@zorlen/desktop-services-host/geometry-runner';
+import type { MainMessagePort } from '@zorlen/rpc';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
+import type { SuiteProject } from '../brokers/geometry/job.ts';
+import { openProjectHosts } from './fixtures/project-hosts.ts';
+
+const bored = (name: string, body: string) => `
+  import { expectGeo, loadModel, test } from 'metrova';
+  test('${name}', async () => { ${body} });`;
+
+const { project, hosts, close } = openProjectHosts({
+  'plate.js': `
+    const { booleans, primitives } = require('@jscad/modeling');
+    exports.main = () => primitives.cuboid({ size: [30, 20, 10] });`,
+  'a.metrova.ts': bored(
+    'size',
+    `expectGeo(await loadModel({ file: 'plate.js' })).toHaveSize({ x: 30, z: 9 });`,
+  ),
+  'b.metrova.ts': bored('endless', 'for (;;);'),
+  'c.metrova.ts': bored('closed', `expectGeo(await loadModel({ file: 'plate.js' })).toBeClosed();`),
+  'd.metrova.ts': 'import { test } from "metrova"; test(',
+  'e.metrova.ts': bored('ends the process', 'process.reallyExit.call(undefined, 1);'),
+  'secret.metrova.ts': bored(
+    'spy',
+    `process.getBuiltinModule('fs').readFileSync(process.env.HOME + '/secret.txt');`,
+  ),
+});
+writeFileSync(join(project, '..', 'secret.txt'), 'secret');
+afterAll(async () => {
+  await hosts.end();
+  await close();
+});
+
+const suiteProject: SuiteProject = {
+  root: project,
+  connectRuntime: () =>
+    hosts.runtime.connect({
+      purpose: 'main-process-client',
+      context: { projectRoot: project, computeMode: 'off' },
+    }),
+  connectFiles: () => [
+    hosts.services.connect('runtimeFileSystem', { workspaceRoot: project }),
+    hosts.services.connect('modelBundler', { workspaceRoot: project }),
+  ],
+  stillAuthorized: () => true,
+};
+
+function openRunner() {
+  const connect = async () => hosts.geometry.connectSuite(suiteProject) as MainMessagePort;
+  const runner = createGeometrySuiteRunner(connect);
+  onTestFinished(() => runner.close());
+  return runner;
+}
+
+test('tells by how much a model misses a requirement, and which tests can’t be read', async () => {
+  const files = ['a', 'c', 'd'].map((name) => `${name}.metrova.ts`);
+  const result = await openRunner().run({ files });
+  const [size, closed, broken] = result.files.map((file) => file.result);
+  expect(size!.tests[0]!.assertions[0]!.diagnostics![0]!.message).toBe(
+    'The size along z is 10 mm, but should be 9 mm ± 0.01 mm: 1 mm too much.',
+  );
+  expect(closed!.tests[0]!.assertions).toMatchObject([{ passed: true }]);
+  expect(broken).toMatchObject({
+    success: false,
+    issues: [{ message: expect.stringMatching(/^d\.metrova\.ts:1: Unexpected end of file/) }],
+  });
+});
+
+test('a test that never ends costs itself only', async () => {
+  const files = ['b.metrova.ts', 'e.metrova.ts'];
+  const result = await openRunner().run({ files, testTimeout: 10_000 });
+  expect(result.files.map((file) => file.result.tests[0]!.diagnostics[0]!.code)).toEqual([
+    'METROVA_TEST_TIMEOUT',
+    'TEST_FAILED',
+  ]);
+});
+
+test('tests may do no more than models', async () => {
+  const result = await openRunner().run({ files: ['secret.metrova.ts', 'e.metrova.ts'] });
+  expect(result.files.map((file) => file.result.tests[0]!.diagnostics[0]!.message)).toEqual([
+    expect.stringContaining('Access to this API has been restricted'),
+    expect.stringContaining("can't call process.reallyExit()"),
+  ]);
+});
