@@ -94,7 +94,7 @@ export function Composer({ state }: { readonly state: ChatState }) {
         <button
           type="submit"
           class="main"
-          disabled={!(draft.trim() || files.length > 0) || !chosen}
+          disabled={!(draft.trim() || files.length > 0) || !chosen || !chat}
         >
           Send
         </button>

@@ -49,8 +49,11 @@ export class ChatState {
     this.#shown.close();
     this.#shown = this.#scope.open();
     this.chat.value = this.chats.open(this.#shown, id);
-    this.draft.value = this.#drafts.get(this.chat.value.id) ?? '';
-    this.files.value = this.#files.get(this.chat.value.id) ?? [];
+    // What was typed before the chats were known belongs to the first one that is shown.
+    if (before) {
+      this.draft.value = this.#drafts.get(this.chat.value.id) ?? '';
+      this.files.value = this.#files.get(this.chat.value.id) ?? [];
+    }
     this.problem.value = undefined;
     if (id !== undefined) void this.#readMode(id);
     else this.mode.value = undefined;

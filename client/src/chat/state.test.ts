@@ -1,0 +1,28 @@
+import { signal } from '@preact/signals';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { Scope } from '../scope.ts';
+import type { Chat } from './chat.ts';
+import type { ProjectChats } from './chats.ts';
+import { ChatState } from './state.ts';
+
+test('what is typed stays until it is sent, also when the chats of the project are known only then', () => {
+  vi.stubGlobal('localStorage', { getItem: () => null }); // of the model that was chosen last
+  const scope = new Scope();
+  onTestFinished(() => scope.close());
+  const all = signal<readonly { readonly id: string; readonly title: string }[] | undefined>();
+  const chats = {
+    all,
+    open: (_scope: Scope, id = 'new') => ({ id }) as Chat,
+    askPermissions: async () => 'ask',
+  };
+  const state = new ChatState(chats as unknown as ProjectChats, scope);
+  state.draft.value = 'make it thicker';
+  all.value = [{ id: 'first', title: 'First' }];
+  expect(state.chat.value).toEqual({ id: 'first' });
+  expect(state.draft.value).toBe('make it thicker');
+
+  state.show();
+  expect(state.draft.value).toBe('');
+  state.show('first');
+  expect(state.draft.value).toBe('make it thicker');
+});
