@@ -2,14 +2,14 @@ import { execFile } from 'node:child_process';
 import { homedir } from 'node:os';
 import { promisify } from 'node:util';
 
-const ANSWER_MILLISECONDS = 5000; // somebody waits for it
-
 /** The address of the package registry that npm is set to here; nothing where npm doesn't tell. */
-export async function npmRegistryAddress(): Promise<string | undefined> {
+export async function npmRegistryAddress(
+  patienceMilliseconds: number,
+): Promise<string | undefined> {
   try {
     const { stdout } = await promisify(execFile)('npm', ['config', 'get', 'registry'], {
       cwd: homedir(), // a project that came from elsewhere may have settings of its own
-      timeout: ANSWER_MILLISECONDS,
+      timeout: patienceMilliseconds,
       shell: process.platform === 'win32', // npm is a script there
     });
     return new URL(stdout.trim()).href;

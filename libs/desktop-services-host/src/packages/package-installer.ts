@@ -3,6 +3,9 @@ import { createKeyedQueue } from '@zorlen/core';
 import type { InternalAuthority } from '@zorlen/filesystem';
 import { npmRegistryAddress } from '@zorlen/verified-download/npm-registry';
 
+/** A busy computer must not send people's requests to another registry than theirs. */
+const REGISTRY_MILLISECONDS = 120_000;
+
 /** Installs packages into project folders, for people and for their agents. */
 export class PackageInstaller {
   readonly #files: Pick<InternalAuthority, 'open'>;
@@ -24,7 +27,9 @@ export class PackageInstaller {
   ): Promise<InstallAnswer> {
     return this.#inFolder(folder, async () => {
       const { createNpmRegistry, installPackages } = await import('@zorlen/chat');
-      this.#registryAddress ??= this.#programsReady.then(npmRegistryAddress);
+      this.#registryAddress ??= this.#programsReady.then(() =>
+        npmRegistryAddress(REGISTRY_MILLISECONDS),
+      );
       const registry = createNpmRegistry(await this.#registryAddress);
       const files = this.#files.open(folder);
       return installPackages(request, { files, registry, signal, onProgress });
