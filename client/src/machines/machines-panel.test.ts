@@ -41,7 +41,6 @@ test('a machine is added, homed, jogged while a button is pressed, and stopped',
     app.until(`document.querySelector('#machines .machine')?.dataset.state === '${state}'`);
 
   await app.click('#open-folder');
-  await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
   await choose('Find machines', '#machines button');
   await choose('Add …', '#machines button');
   await app.until(`{

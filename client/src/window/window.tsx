@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef } from 'preact/hooks';
+import { useEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { createEntry } from '../files/file-actions.ts';
 import { SavedState } from '../history/saved-state.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
@@ -40,13 +40,14 @@ function ProjectWindow({ place }: { readonly place: Place }) {
     onKey('Ctrl+s', () => void texts.saveAll(), scope);
     return () => scope.close();
   }, [workspace]);
-  useEffect(() => void workspace.open(place), [workspace, place]);
+  const [isArranged, setArranged] = useState(false);
+  useEffect(() => void workspace.open(place).then(() => setArranged(true)), [workspace, place]);
   const { value: linked } = linkedPanel;
   useEffect(() => {
-    if (linked === undefined) return;
+    if (linked === undefined || !isArranged) return;
     workspace.openPanel(linked);
     linkedPanel.value = undefined;
-  }, [workspace, linked]);
+  }, [workspace, linked, isArranged]);
   const { project } = workspace;
   return (
     <div class="window">
