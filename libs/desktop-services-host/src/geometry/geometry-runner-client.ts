@@ -66,7 +66,8 @@ export function createGeometryRunnerClient(
         if (event.type === type) handler(event);
       }),
     abort(reason) {
-      if (!isClosed) channel.postMessage({ type: 'cancel', reason } satisfies SuiteRequestFrame, []);
+      if (!isClosed)
+        channel.postMessage({ type: 'cancel', reason } satisfies SuiteRequestFrame, []);
     },
     async close() {
       isClosed = true;
