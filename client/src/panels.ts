@@ -33,5 +33,11 @@ export const panels: readonly PanelKind[] = [
   },
   { id: 'chat', title: 'Chat', load: () => import('./chat/panel.tsx') },
   { id: 'machines', title: 'Machines', load: () => import('./machines/panel.tsx') },
+  {
+    id: 'terminal',
+    title: 'Terminal',
+    place: 'below',
+    load: () => import('./terminal/panel.tsx'),
+  },
   { id: 'browser', title: 'Web', place: 'over', load: () => import('./browser/panel.tsx') },
 ];

@@ -26,6 +26,8 @@ import {
   saveFilesChannel,
   servicesConnectChannel,
   servicesPortTag,
+  terminalOpenChannel,
+  terminalPortTag,
 } from './request-channels.ts';
 import type {
   AgentHostOwnership,
@@ -41,6 +43,9 @@ import type {
   SaveFilesRequest,
   ServicesPortAnswer,
   ServicesPortRequest,
+  TerminalAnswer,
+  TerminalOpenRequest,
+  TerminalRefusal,
 } from './request-channels.ts';
 
 /** What pages have the main process do for them. Requests that it refuses reject. */
@@ -53,6 +58,8 @@ export interface PageRequests {
     concern: RendererServicesConcern,
     context?: ServicesPortRequest['context'],
   ): Promise<MessagePort>;
+  /** Gives a port to a terminal in a project, or why there can't be one. */
+  connectTerminal(projectRoot: string): Promise<MessagePort | TerminalRefusal>;
   attachAgentHost(ownership: AgentHostOwnership): Promise<void>;
   /** A page that is left detaches by itself. */
   detachAgentHost(ownership: AgentHostOwnership): Promise<void>;
@@ -91,6 +98,7 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
       bridge.on(channel, (value) => handler(value as Notice));
   return {
     connectService: (concern, context = {}) => connectService(bridge, concern, context),
+    connectTerminal: (projectRoot) => connectTerminal(bridge, projectRoot),
     attachAgentHost: asking(agentHostAttachChannel),
     detachAgentHost: asking(agentHostDetachChannel),
     completeMachineBinding: asking(machineBindingChannel),
@@ -129,5 +137,21 @@ function connectService(
     concern,
     context,
   } satisfies ServicesPortRequest);
+  return promise;
+}
+
+function connectTerminal(
+  bridge: PageBridge,
+  projectRoot: string,
+): Promise<MessagePort | TerminalRefusal> {
+  const { promise, resolve } = Promise.withResolvers<MessagePort | TerminalRefusal>();
+  const requestId = randomUuid();
+  const stopListening = bridge.on(terminalPortTag, (value, [port]) => {
+    const { requestId: answered, refusal } = value as TerminalAnswer;
+    if (answered !== requestId) return;
+    stopListening();
+    resolve(port ?? refusal!);
+  });
+  bridge.send(terminalOpenChannel, { requestId, projectRoot } satisfies TerminalOpenRequest);
   return promise;
 }

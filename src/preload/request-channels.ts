@@ -35,6 +35,24 @@ export interface ServicesPortAnswer {
   readonly error?: string;
 }
 
+export const terminalOpenChannel = 'qiv:open-terminal';
+/** The answers come here, each with a port or a refusal. */
+export const terminalPortTag = `${terminalOpenChannel}:port`;
+export interface TerminalOpenRequest {
+  readonly requestId: string;
+  readonly projectRoot: string;
+}
+/** For the person, as the terminal itself tells of one. */
+export interface TerminalRefusal {
+  readonly code: string;
+  readonly message: string;
+  readonly recovery: string;
+}
+export interface TerminalAnswer {
+  readonly requestId: string;
+  readonly refusal?: TerminalRefusal;
+}
+
 export const machineBindingChannel = 'qiv:complete-machine-binding';
 export const permissionsChannel = 'qiv:permissions';
 export const computeControlChannel = 'qiv:compute-control';

@@ -1,10 +1,11 @@
 import { useSignal } from '@preact/signals';
 import type { AskedApproval } from '@zorlen/agent-host/contract';
-import type { JsonValue } from '@zorlen/core';
+import { toolNames } from '@zorlen/chat/contract';
+import { isPlainRecord } from '@zorlen/core';
 import type { ChatState } from './state.ts';
-import { textOfValue } from './tool-words.ts';
+import { visibleText } from './visible-text.ts';
 
-/** What the agent may do only once the person has agreed. All of it is shown. */
+/** What the agent may do only once the person has agreed. All of it is shown, however long it is. */
 export function Approvals({ state }: { readonly state: ChatState }) {
   const asked = state.chat.value?.approvals.value ?? [];
   return asked.map((approval) => (
@@ -13,27 +14,30 @@ export function Approvals({ state }: { readonly state: ChatState }) {
 }
 
 function Approval({
-  approval: { interruptId, prompt, payload },
+  approval,
   state,
 }: {
   readonly approval: AskedApproval;
   readonly state: ChatState;
 }) {
+  const { interruptId, toolName, prompt, payload } = approval;
   const isAnswered = useSignal(false);
   const answer = async (outcome: 'approved' | 'denied') => {
     isAnswered.value = true;
     await state.decide(interruptId, outcome);
     isAnswered.value = false;
   };
+  const command = toolName === toolNames.shell ? commandIn(payload) : undefined;
+  const parts = command ?? Object.entries(payload).map(([name, value]) => [name, textOf(value)]);
   return (
     <section class="ask" aria-label="The agent asks">
-      <h3>{prompt}</h3>
+      <h3>{command ? 'Run this command?' : visibleText(prompt)}</h3>
       <dl>
-        {Object.entries(payload).map(([name, value]) => (
+        {parts.map(([name, text = '']) => (
           <div key={name}>
             <dt>{name}</dt>
             <dd>
-              <pre tabIndex={0}>{textOfValue(value as JsonValue)}</pre>
+              <pre tabIndex={0}>{visibleText(text)}</pre>
             </dd>
           </div>
         ))}
@@ -53,4 +57,32 @@ function Approval({
       </footer>
     </section>
   );
+}
+
+/** The parts of a command in the order in which people judge it. Nothing when it has another form. */
+function commandIn({ command, cwd, access, ...others }: AskedApproval['payload']) {
+  if (typeof command !== 'string' || typeof cwd !== 'string' || !isPlainRecord(access)) {
+    return undefined;
+  }
+  const { reason, read, write, domains, ...more } = access;
+  const lists = { 'May also read': read, 'May also change': write, 'May reach': domains };
+  return [
+    ['Command', command],
+    ['In', cwd || 'the project folder'],
+    ...Object.entries(lists).flatMap(([name, value]) =>
+      Array.isArray(value) && value.length === 0 ? [] : [[name, linesOf(value)]],
+    ),
+    ...Object.entries({ ...more, ...others }).flatMap(([name, value]) =>
+      name === 'shell' ? [] : [[name, textOf(value)]],
+    ),
+    ['The agent says', textOf(reason)],
+  ];
+}
+
+function linesOf(value: unknown): string {
+  return Array.isArray(value) ? value.map(textOf).join('\n') : textOf(value);
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : JSON.stringify(value, null, 2);
 }

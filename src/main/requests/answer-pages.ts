@@ -22,6 +22,7 @@ import { answerPermissionRequests } from './permissions.ts';
 import { answerQuickLook } from './quick-look.ts';
 import { answerSaveRequests } from './save-files.ts';
 import { answerServicesPorts } from './services-ports.ts';
+import { registerTerminalRelay } from './terminals.ts';
 
 export interface PageRequestOptions
   extends ChooseDirectoryOptions, ComputeControlOptions, ImportRequestOptions {
@@ -40,6 +41,7 @@ export interface PageRequestOptions
 export function answerPages(options: PageRequestOptions): void {
   const { shell, services } = options;
   answerServicesPorts(options);
+  registerTerminalRelay(options);
   answerAgentHostAttachments(options);
   answerMachineBindings(options);
   answerPermissionRequests(shell, services);

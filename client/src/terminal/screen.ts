@@ -1,0 +1,80 @@
+import { FitAddon } from '@xterm/addon-fit';
+import { Terminal } from '@xterm/xterm';
+import type { Scope } from '../scope.ts';
+import type { TerminalScreen, TerminalSize } from './state.ts';
+
+export interface DrawnScreen extends TerminalScreen {
+  readonly size: TerminalSize;
+  focus(): void;
+}
+
+export interface ScreenHandlers {
+  onInput(text: string): void;
+  onResize(size: TerminalSize): void;
+}
+
+/** Draws a terminal into an element, as large as that is. */
+export function openScreen(
+  element: HTMLElement,
+  { onInput, onResize }: ScreenHandlers,
+  scope: Scope,
+): DrawnScreen {
+  const terminal = new Terminal({
+    fontFamily: getComputedStyle(element).fontFamily,
+    fontSize: 12,
+    scrollback: 5000,
+    screenReaderMode: false,
+    theme: themeOf(element),
+  });
+  const fit = new FitAddon();
+  terminal.loadAddon(fit);
+  terminal.open(element);
+  fit.fit();
+  scope.own(() => terminal.dispose());
+
+  terminal.onData(onInput);
+  terminal.onResize(({ cols: columns, rows }) => onResize({ columns, rows }));
+  const observer = new ResizeObserver(() => {
+    if (element.offsetParent !== null) fit.fit(); // a hidden one keeps its size
+  });
+  observer.observe(element);
+  scope.own(() => observer.disconnect());
+  matchMedia('(prefers-color-scheme: dark)').addEventListener(
+    'change',
+    () => (terminal.options.theme = themeOf(element)),
+    { signal: scope.signal },
+  );
+  terminal.attachCustomKeyEventHandler((event) => !copiesOrPastes(event, terminal));
+
+  return {
+    write: (text, drawn) => terminal.write(text, drawn),
+    clear: () => terminal.reset(),
+    focus: () => terminal.focus(),
+    get size() {
+      return { columns: terminal.cols, rows: terminal.rows };
+    },
+  };
+}
+
+/** With something selected, Ctrl+C copies it, as everywhere else in the window; otherwise it is the shell's. */
+function copiesOrPastes({ type, ctrlKey, metaKey, key }: KeyboardEvent, terminal: Terminal) {
+  if (!ctrlKey && !metaKey) return false;
+  if (key.toLowerCase() === 'v') return true; // the browser pastes
+  if (key.toLowerCase() !== 'c' || !terminal.hasSelection()) return false;
+  if (type === 'keydown') {
+    void navigator.clipboard.writeText(terminal.getSelection());
+    terminal.clearSelection();
+  }
+  return true;
+}
+
+function themeOf(element: HTMLElement) {
+  const { color, backgroundColor, accentColor } = getComputedStyle(element);
+  const selection = `${accentColor.replace(/^rgb\((.*)\)$/, 'rgba($1, 0.35)')}`;
+  return {
+    foreground: color,
+    background: backgroundColor,
+    cursor: color,
+    selectionBackground: selection,
+  };
+}

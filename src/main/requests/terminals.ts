@@ -1,0 +1,94 @@
+import { isAbsolute } from 'node:path';
+import { isPlainRecord, messageOf } from '@zorlen/core';
+import type { Shell, ShellPort, ShellWindow } from '@zorlen/desktop-shell';
+import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
+import { terminalOpenChannel, terminalPortTag } from '../../preload/request-channels.ts';
+import type { TerminalAnswer, TerminalRefusal } from '../../preload/request-channels.ts';
+import type { ProjectRootRegistry } from '../admission/roots.ts';
+import { ServicesQuiescingError } from '../brokers/services/services.ts';
+import type { ServicesBroker } from '../brokers/services/services.ts';
+
+export interface TerminalRelayOptions {
+  readonly shell: Pick<Shell, 'on'>;
+  readonly log: Pick<DiagnosticsLog, 'log'>;
+  readonly registry: Pick<ProjectRootRegistry, 'isTrusted'>;
+  readonly services: Pick<ServicesBroker, 'connect'>;
+}
+
+const requestIdCharacters = 100;
+const rootCharacters = 4096;
+
+const invalidRoot: TerminalRefusal = {
+  code: 'invalid-frame',
+  message: 'Terminal closed after an invalid message.',
+  recovery: 'Reopen the pane; nothing was sent to the shell.',
+};
+const untrustedRoot: TerminalRefusal = {
+  code: 'project-not-admitted',
+  message: 'This project is not open in Qiv.',
+  recovery: 'Open the project, then start the Terminal.',
+};
+const quitting: TerminalRefusal = {
+  code: 'sandbox-unavailable',
+  message: 'Qiv is quitting and starts no new Terminal.',
+  recovery: 'Reopen Qiv, then start the Terminal.',
+};
+const unreachable: TerminalRefusal = {
+  code: 'sandbox-unavailable',
+  message: 'Qiv could not reach its shell service.',
+  recovery: 'Restart Qiv, then start the Terminal.',
+};
+
+/** Gives pages ports to the terminals of their projects, or tells them why not. */
+export function registerTerminalRelay(options: TerminalRelayOptions): void {
+  const { shell, log } = options;
+  shell.on(terminalOpenChannel, (page, payload) => {
+    const { requestId, projectRoot } = isPlainRecord(payload) ? payload : {};
+    if (
+      typeof requestId !== 'string' ||
+      requestId === '' ||
+      requestId.length > requestIdCharacters
+    ) {
+      return log.log('warn', 'terminal.invalid-request');
+    }
+    const answer = connect(options, page, projectRoot);
+    if ('code' in answer) post(page, { requestId, refusal: answer });
+    else post(page, { requestId }, answer);
+  });
+}
+
+function connect(
+  { log, registry, services }: TerminalRelayOptions,
+  page: ShellWindow,
+  projectRoot: unknown,
+): ShellPort | TerminalRefusal {
+  if (!isRoot(projectRoot)) return invalidRoot;
+  if (!registry.isTrusted(projectRoot)) {
+    log.log('warn', 'terminal.untrusted-root', { projectRoot });
+    return untrustedRoot;
+  }
+  try {
+    return services.connect('terminal', { projectRoot, windowId: String(page.id) });
+  } catch (error) {
+    if (error instanceof ServicesQuiescingError) return quitting;
+    log.log('error', 'terminal.connect-failed', { message: messageOf(error) });
+    return unreachable;
+  }
+}
+
+function isRoot(value: unknown): value is string {
+  return (
+    typeof value === 'string' &&
+    value.length <= rootCharacters &&
+    !value.includes('\0') &&
+    isAbsolute(value)
+  );
+}
+
+function post(page: ShellWindow, answer: TerminalAnswer, port?: ShellPort): void {
+  try {
+    page.post(terminalPortTag, answer, port ? [port] : []);
+  } catch {
+    port?.close(); // so that the terminal ends with the page
+  }
+}
