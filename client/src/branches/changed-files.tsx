@@ -20,6 +20,7 @@ export function ChangedFiles({ files, none }: ChangedFilesProps) {
   const rest = files.length - MAX_SHOWN;
   return (
     <ul class="changed-files">
+      <li>That changes</li>
       {files.slice(0, MAX_SHOWN).map(({ path, kind }) => (
         <li key={path} class={kind}>
           {signs[kind]} {path}
