@@ -32,7 +32,6 @@ const words: Readonly<Record<string, readonly [doing: string, done: string, fiel
   [toolNames.installPackages]: ['Installing packages', 'Installed packages', ''],
   [toolNames.webSearch]: ['Searching the web for', 'Searched the web for', 'query'],
   [toolNames.webBrowser]: ['Reading pages of the web', 'Read pages of the web', ''],
-  [toolNames.shell]: ['Running', 'Ran', 'command'],
   [toolNames.updateTodos]: ['Planning', 'Planned the steps', ''],
 };
 
