@@ -136,6 +136,8 @@ export interface RunResult {
   readonly files: readonly FileResult[];
   readonly lineageStatus: 'complete' | 'partial';
   readonly accounting: RunAccounting;
+  /** Milliseconds that the run could take, where they were over before its end. */
+  readonly expiredBudget?: number;
   /** What concerns the run as a whole. */
   readonly issues: readonly MetrovaDiagnostic[];
 }

@@ -11,6 +11,7 @@ const errnoToRpcCode: Readonly<Record<string, RpcClientErrorCode>> = {
   EROFS: 'validationError',
   ETIMEDOUT: 'validationError', // a pattern took too long
   EFBIG: 'resultTooLarge',
+  RESULT_TOO_LARGE: 'resultTooLarge', // of a picture
   INVALID_TEXT_ENCODING: 'invalidTextEncoding',
   INVALID_RECORD: 'invalidRecord',
 };

@@ -5,6 +5,7 @@ import {
   summarizeRun,
   timeoutDiagnostic,
   type FileResult,
+  type MetrovaDiagnostic,
   type MetrovaRunner,
   type RunEvent,
   type RunEventOf,
@@ -55,8 +56,14 @@ export function createGeometrySuiteRunner(
           const result = (await client.run({ ...options, files })) as RunResult;
           return merged(results, result);
         } catch (error) {
-          if (abortReason !== undefined || !survivable.has(codeOf(error))) throw error;
+          if (abortReason !== undefined) throw error;
           const stopped = part.stoppedFile(options, error);
+          if (codeOf(error) === 'GEOMETRY_DEADLINE') {
+            results.push(...part.files, ...(stopped ? [stopped] : []));
+            const notRunFiles = options.files.slice(results.length);
+            return { ...late(results, notRunFiles), expiredBudget: suiteTimes.deadline };
+          }
+          if (!survivable.has(codeOf(error))) throw error;
           if (!stopped) throw error;
           results.push(...part.files, stopped);
           files = files.slice(part.files.length + 1);
@@ -80,6 +87,12 @@ export function createGeometrySuiteRunner(
       events.dispose();
     },
   };
+}
+
+/** What a run has found out until its time was over. */
+function late(results: readonly FileResult[], notRunFiles: readonly string[]): RunResult {
+  const issues = issuesOfRun({ cancelled: true, bailed: false, results });
+  return summarizeRun(results, { notRunFiles, cancelled: true, bailed: false, issues });
 }
 
 /** What is known of a run that may end with its process. */
@@ -109,14 +122,7 @@ class RunPart {
   ): FileResult | undefined {
     const file = this.#file;
     if (file === undefined || this.files.some((done) => done.file === file)) return undefined;
-    const diagnostic =
-      codeOf(error) === 'GEOMETRY_HOST_HANGS'
-        ? timeoutDiagnostic(testTimeout)
-        : ({
-            code: 'METROVA_PROCESS_ENDED',
-            severity: 'error',
-            message: `The test brought its process to an end. ${messageOf(error)}`,
-          } as const);
+    const diagnostic = endingOf(error, testTimeout);
     if (!this.#current) {
       return { file, result: { success: false, issues: [diagnostic], tests: this.#tests } };
     }
@@ -148,4 +154,20 @@ function merged(earlier: readonly FileResult[], last: RunResult | undefined): Ru
   const { notRunFiles = [], cancelled = false, bailed = false } = last?.accounting ?? {};
   const issues = issuesOfRun({ cancelled, bailed, results });
   return summarizeRun(results, { notRunFiles, cancelled, bailed, issues });
+}
+
+/** Why a test has no result. The tests after it in its file have none either. */
+function endingOf(error: unknown, testTimeout: number): MetrovaDiagnostic {
+  const others = 'The tests after it in this file did not run.';
+  const timeout = timeoutDiagnostic(testTimeout);
+  switch (codeOf(error)) {
+    case 'GEOMETRY_HOST_HANGS':
+      return { ...timeout, message: `${timeout.message} ${others}` };
+    case 'GEOMETRY_DEADLINE':
+      return { ...timeout, message: `The time for the whole run was over. ${others}` };
+    default: {
+      const message = `The test brought its process to an end. ${messageOf(error)} ${others}`;
+      return { code: 'METROVA_PROCESS_ENDED', severity: 'error', message };
+    }
+  }
 }

@@ -45,6 +45,7 @@ export function projectMetrovaRun(result: RunResult, kernels?: KernelEvidences):
     tests,
     accounting: result.accounting,
     lineage: files.flatMap((file) => file.lineage ?? []),
+    ...(result.expiredBudget !== undefined && { timeout: { budget: result.expiredBudget } }),
     sourceRevisions: distinct(files.flatMap((file) => file.sourceRevisions)),
   };
 }

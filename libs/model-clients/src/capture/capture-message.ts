@@ -1,4 +1,5 @@
 import type { CaptureRequest } from '@zorlen/chat';
+import { codeOf } from '@zorlen/core';
 import type { Pose } from '../mechanism/evaluate-pose-request.ts';
 import { describeSection } from './section-planes.ts';
 
@@ -37,6 +38,7 @@ export async function withSectionGuidance<Result>(
   try {
     return await capture();
   } catch (cause) {
+    if (codeOf(cause) === 'RESULT_TOO_LARGE') throw cause; // with or without a cut
     const reason = cause instanceof Error ? cause.message : String(cause);
     throw new Error(
       `The ${section.plane} section at ${section.offset} m could not be rendered: ${reason}. ` +

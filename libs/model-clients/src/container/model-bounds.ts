@@ -1,8 +1,9 @@
 import type { PlainRecord } from '@zorlen/core';
 import type { GlbChunks } from '@zorlen/gltf';
 import type { Vector } from '@zorlen/kinematics/vectors';
+import { accessorReader } from './accessor-reader.ts';
 import { recordAt, recordsIn } from './glb-records.ts';
-import { identity, localMatrix, multiply, transformed } from './matrices.ts';
+import { identity, localMatrix, multiply, transformed, type Matrix } from './matrices.ts';
 import { walkScene } from './walk-scene.ts';
 
 export interface ModelBounds {
@@ -10,7 +11,7 @@ export interface ModelBounds {
   readonly max: Vector;
 }
 
-/** The box around a model in metres with Y up, as glTF has it. Turned parts make it larger than the model. */
+/** The box around a model in metres with Y up, as glTF has it. */
 export function modelBoundsOf(chunks: GlbChunks): ModelBounds | undefined {
   const { json } = chunks;
   const corners: Vector[] = [];
@@ -19,9 +20,12 @@ export function modelBoundsOf(chunks: GlbChunks): ModelBounds | undefined {
     for (const primitive of recordsIn(recordAt(json['meshes'], node['mesh'])?.['primitives'])) {
       const attributes = primitive?.['attributes'] as PlainRecord | undefined;
       const accessor = recordAt(json['accessors'], attributes?.['POSITION']);
-      if (accessor) {
-        corners.push(...positionCorners(accessor).map((corner) => transformed(placement, corner)));
-      }
+      if (!accessor) continue;
+      // The box of a mesh says enough while it stands straight; turned, it is larger than what it holds.
+      const points =
+        (isStraight(placement) ? undefined : extremesOf(chunks, attributes, placement)) ??
+        positionCorners(accessor).map((corner) => transformed(placement, corner));
+      corners.push(...points);
     }
     return placement;
   });
@@ -32,6 +36,39 @@ export function modelBoundsOf(chunks: GlbChunks): ModelBounds | undefined {
     return [along(0), along(1), along(2)];
   };
   return { min: extreme(Math.min), max: extreme(Math.max) };
+}
+
+/** Whether each axis of the mesh still runs along one of the model's. */
+function isStraight(placement: Matrix): boolean {
+  return [0, 4, 8].every((start) => {
+    const column = placement.slice(start, start + 3).map(Math.abs);
+    return column.filter((part) => part > 1e-9 * Math.max(...column)).length <= 1;
+  });
+}
+
+/** The lowest and the highest corner of the placed positions, or nothing where they can't be read. */
+function extremesOf(
+  chunks: GlbChunks,
+  attributes: PlainRecord | undefined,
+  placement: Matrix,
+): Vector[] | undefined {
+  const accessor = recordAt(chunks.json['accessors'], attributes?.['POSITION']);
+  const positions = accessorReader(chunks, attributes?.['POSITION'], 3);
+  if (!positions || positions.count === 0 || accessor?.['normalized'] === true) return undefined;
+  const low = [Infinity, Infinity, Infinity];
+  const high = [-Infinity, -Infinity, -Infinity];
+  for (let element = 0; element < positions.count; element += 1) {
+    const point = transformed(placement, [
+      positions.read(element, 0),
+      positions.read(element, 1),
+      positions.read(element, 2),
+    ]);
+    for (const [axis, value] of point.entries()) {
+      if (value < low[axis]!) low[axis] = value;
+      if (value > high[axis]!) high[axis] = value;
+    }
+  }
+  return [low, high] as unknown as Vector[];
 }
 
 /** The corners of the box around a mesh's positions, in the mesh's own coordinates. */

@@ -1,7 +1,7 @@
 import type { GraphicsClient, ModelExport, RpcRefusal } from '@zorlen/chat';
-import { assertRootedPath } from '@zorlen/core';
+import { assertRootedPath, isPlainRecord } from '@zorlen/core';
 import type { RuntimeContentKey } from '@zorlen/runtime';
-import { validateExport } from '../container/validate-export.ts';
+import { validateExport, type ExportValidation } from '../container/validate-export.ts';
 import { refusalOf } from '../issues.ts';
 import { resolveRuntime, type RuntimeOptions } from '../runtime-options.ts';
 import { useDocument } from '../use-document.ts';
@@ -23,7 +23,7 @@ export function createExportModel(options: RuntimeOptions): GraphicsClient['expo
           signal,
         });
         signal.throwIfAborted();
-        if (result.success) return successOf(result);
+        if (result.success) return successOf(result, exportOptions);
 
         const refusal = refusalOf(result.issues, 'Model export failed');
         const isContentAtFault = result.issues.some(
@@ -44,9 +44,9 @@ type Exported = Pick<ModelExport, 'exportId' | 'files' | 'issues'> & {
   readonly sourceRevision?: ModelExport['sourceRevision'] | undefined;
 };
 
-function successOf(exported: Exported): ModelExport | RpcRefusal {
+function successOf(exported: Exported, options: unknown): ModelExport | RpcRefusal {
   const { exportId, files, issues, sourceRevision } = exported;
-  const validation = validateExport(files);
+  const validation = inUnitOf(options, validateExport(files));
   return {
     success: true,
     exportId,
@@ -55,4 +55,13 @@ function successOf(exported: Exported): ModelExport | RpcRefusal {
     issues,
     ...(sourceRevision && { sourceRevision }),
   };
+}
+
+/** GLB files are in metres, unless somebody has asked for another unit, of which the file says nothing. */
+function inUnitOf(options: unknown, validation: ExportValidation | undefined) {
+  const unit = isPlainRecord(options) && isPlainRecord(options['unit']) ? options['unit'] : {};
+  const isInMetres = validation !== undefined && 'units' in validation && validation.units === 'm';
+  return isInMetres && unit['length'] === 'millimeter'
+    ? { ...validation, units: 'mm' }
+    : validation;
 }
