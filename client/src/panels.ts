@@ -24,6 +24,12 @@ export const panels: readonly PanelKind[] = [
   { id: 'files', title: 'Files', load: () => import('./files/panel.tsx') },
   { id: 'parameters', title: 'Parameters', load: () => import('./parameters/panel.tsx') },
   { id: 'history', title: 'History', load: () => import('./history/panel.tsx') },
+  {
+    id: 'earlier',
+    title: 'Earlier point',
+    place: 'over',
+    load: () => import('./earlier/panel.tsx'),
+  },
   { id: 'branches', title: 'Branches', load: () => import('./branches/panel.tsx') },
   {
     id: 'decisions',
@@ -32,12 +38,12 @@ export const panels: readonly PanelKind[] = [
     load: () => import('./decisions/panel.tsx'),
   },
   { id: 'chat', title: 'Chat', load: () => import('./chat/panel.tsx') },
-  { id: 'machines', title: 'Machines', load: () => import('./machines/panel.tsx') },
   {
     id: 'terminal',
     title: 'Terminal',
     place: 'below',
     load: () => import('./terminal/panel.tsx'),
   },
+  { id: 'machines', title: 'Machines', load: () => import('./machines/panel.tsx') },
   { id: 'browser', title: 'Web', place: 'over', load: () => import('./browser/panel.tsx') },
 ];

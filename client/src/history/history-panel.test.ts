@@ -5,12 +5,12 @@ import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
-test('a project is saved as it is edited, and its history tells what changed', async () => {
+test('a project is saved as it is edited, and its history shows what changed and the model of then', async () => {
   const home = createHomeFolder();
   onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
   mkdirSync(folder);
-  writeFileSync(join(folder, 'notes.md'), 'one');
+  writeFileSync(join(folder, 'plate.scad'), 'cube([30, 20, 5]);');
   const git = (...args: readonly string[]) =>
     execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
 
@@ -18,16 +18,19 @@ test('a project is saved as it is edited, and its history tells what changed', a
   onTestFinished(app.quit);
   await app.click('#open-folder');
   await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
-  writeFileSync(join(folder, 'notes.md'), 'two');
-  await expect.poll(() => git('show', 'HEAD:notes.md')).toBe('two');
+  writeFileSync(join(folder, 'plate.scad'), 'cube([30, 20, 8]);');
+  await expect.poll(() => git('show', 'HEAD:plate.scad')).toBe('cube([30, 20, 8]);');
 
   await app.click('#saved-state');
   await app.until(`document.querySelectorAll('#history .revision').length === 2`);
   await app.click('#history .revision');
-  await app.until(`document.querySelector('#history li li')?.textContent.includes('notes.md')`);
+  await app.until(`document.querySelector('#history li li')?.textContent.includes('plate.scad')`);
+  await app.until(`document.querySelector('#earlier .text')?.textContent.includes('20, 8')`);
+  await app.click('#history li:nth-child(2) .revision');
+  await app.until(`document.querySelector('#earlier .foot')?.textContent.includes('× 5 mm')`);
 
-  writeFileSync(join(folder, 'notes.md'), 'three');
+  writeFileSync(join(folder, 'plate.scad'), 'cube([30, 20, 9]);');
   await app.quit();
-  expect(git('show', 'HEAD:notes.md')).toBe('three');
+  expect(git('show', 'HEAD:plate.scad')).toBe('cube([30, 20, 9]);');
   expect(git('status', '--porcelain')).toBe('');
 });

@@ -1,7 +1,7 @@
 import type { RevisionRow } from '@zorlen/revisions/channel';
 import { ReturnHere, UndoButtons } from '../branches/return-here.tsx';
 import type { PanelProps } from '../panels.ts';
-import type { ProjectHistory } from './state.ts';
+import type { Workspace } from '../workspace/workspace.ts';
 
 const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
@@ -21,7 +21,7 @@ export function Panel({ workspace }: PanelProps) {
       </header>
       <ol>
         {rows?.map((row) => (
-          <Revision key={row.revisionId} row={row} history={history} />
+          <Revision key={row.revisionId} row={row} workspace={workspace} />
         ))}
       </ol>
       {history.hasMore.value && (
@@ -35,11 +35,12 @@ export function Panel({ workspace }: PanelProps) {
 
 function Revision({
   row,
-  history,
+  workspace,
 }: {
   readonly row: RevisionRow;
-  readonly history: ProjectHistory;
+  readonly workspace: Workspace;
 }) {
+  const { history } = workspace;
   const { value: shown } = history.shown;
   const isShown = shown?.row.revisionId === row.revisionId;
   return (
@@ -48,7 +49,10 @@ function Revision({
         type="button"
         class="revision"
         aria-expanded={isShown}
-        onClick={() => void history.show(row)}
+        onClick={() => {
+          void history.show(row);
+          if (!isShown) workspace.openPanel('earlier');
+        }}
       >
         <span class="title">{row.summary}</span>
         <span class="made">

@@ -32,6 +32,8 @@ const operations = {
 
 export interface ShownRevision {
   readonly row: RevisionRow;
+  /** The revision before it. Nothing for the first one, and until that is known. */
+  readonly before: string | undefined;
   /** Nothing until they are read. */
   readonly changes: readonly Pick<FileChange, 'path' | 'kind'>[] | undefined;
 }
@@ -83,15 +85,17 @@ export class ProjectHistory {
       this.shown.value = undefined;
       return;
     }
-    this.shown.value = { row, changes: undefined };
+    this.shown.value = { row, before: undefined, changes: undefined };
+    const isRow = ({ revisionId }: RevisionRow) => revisionId === row.revisionId;
+    if (this.hasMore.value && isRow(this.rows.value!.at(-1)!)) await this.readMore();
     const rows = this.rows.value ?? [];
-    const before = rows[rows.findIndex(({ revisionId }) => revisionId === row.revisionId) + 1];
+    const before = rows[rows.findIndex(isRow) + 1]?.revisionId;
     const changes = await this.ask({
       type: 'changes',
       to: row.revisionId,
-      ...(before && { from: before.revisionId }),
+      ...(before !== undefined && { from: before }),
     });
-    if (this.shown.value.row === row) this.shown.value = { row, changes };
+    if (this.shown.value.row === row) this.shown.value = { row, before, changes };
   }
 
   async ask<Request extends RevisionRequest>(
@@ -140,7 +144,7 @@ export class ProjectHistory {
       return { short: 'Waiting', long };
     }
     if (status.minting) return { short: 'Saving …', long: 'The files are being saved.' };
-    if (status.attention > 0) {
+    if (status.attention > status.conflicts.length) {
       return { short: 'Not saved', long: 'The files could not be saved. Qiv tries again soon.' };
     }
     return status.dirty

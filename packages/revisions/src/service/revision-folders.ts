@@ -1,11 +1,11 @@
-import { constants } from 'node:fs';
-import { access, chmod, mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
 import { assertMaterializableRevisionTree } from '../materialize/checks.ts';
 import type { TreeEntry } from '../objects/tree.ts';
+import { linkPackages } from './linked-packages.ts';
 
 /** People compare with one or two earlier points, and each folder takes as much room as the project. */
 const MAX_FOLDERS = 3;
@@ -94,7 +94,9 @@ async function writeRevision(
     await mkdir(folder, { recursive: true });
   }
   await mapInLanes(files, writingLanes, (file) => writeEntry(port, partial, file));
-  await linkPackages(workspaceRoot, partial);
+  if (!tree.has('node_modules') && files.every(({ path }) => !path.startsWith('node_modules/'))) {
+    await linkPackages(workspaceRoot, partial);
+  }
   await rename(partial, root);
 }
 
@@ -106,18 +108,4 @@ async function writeEntry(
   const bytes = largeObject && (await port.readLargeObject(largeObject));
   await writeFile(join(folder, path), bytes ?? content);
   if (mode === '100755') await chmod(join(folder, path), 0o755);
-}
-
-/** No revision has the installed packages, but models need them. Those of today are the nearest. */
-async function linkPackages(workspaceRoot: string, folder: string): Promise<void> {
-  const packages = join(workspaceRoot, 'node_modules');
-  const [isInstalled, isThere] = await Promise.all(
-    [packages, join(folder, 'node_modules')].map((path) =>
-      access(path, constants.F_OK).then(
-        () => true,
-        () => false,
-      ),
-    ),
-  );
-  if (isInstalled && !isThere) await symlink(packages, join(folder, 'node_modules'), 'junction');
 }

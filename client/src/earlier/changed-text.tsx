@@ -1,0 +1,33 @@
+import { unifiedMergeView } from '@codemirror/merge';
+import { EditorState } from '@codemirror/state';
+import { EditorView, lineNumbers } from '@codemirror/view';
+import type { FileChange } from '@zorlen/revisions/channel';
+import { useEffect, useRef } from 'preact/hooks';
+import { theme } from '../editor/theme.ts';
+
+/** A file with what was added to it and what was taken away. */
+export function ChangedText({ original, modified }: FileChange) {
+  const place = useRef<HTMLDivElement>(null);
+  const isText = original !== undefined || modified !== undefined;
+  useEffect(() => {
+    if (!isText) return undefined;
+    const view = new EditorView({
+      parent: place.current!,
+      doc: modified ?? '',
+      extensions: [
+        theme,
+        lineNumbers(),
+        EditorView.lineWrapping,
+        EditorState.readOnly.of(true),
+        unifiedMergeView({
+          original: original ?? '',
+          mergeControls: false,
+          collapseUnchanged: { margin: 3, minSize: 6 },
+        }),
+      ],
+    });
+    return () => view.destroy();
+  }, [original, modified, isText]);
+  if (!isText) return <p class="hint">This file can’t be shown as text.</p>;
+  return <div class="text" ref={place} />;
+}

@@ -1,0 +1,81 @@
+import { useSignal } from '@preact/signals';
+import { useAnswer } from '../branches/use-answer.ts';
+import type { ProjectHistory, ShownRevision } from '../history/state.ts';
+import { isSurelyModelName } from '../model/model-names.ts';
+import type { PanelProps } from '../panels.ts';
+import { ChangedText } from './changed-text.tsx';
+import { ModelThen } from './model-then.tsx';
+
+/** Shows the project as it was at the point that is chosen in its history. */
+export function Panel({ workspace, scope }: PanelProps) {
+  const { history } = workspace;
+  const { value: shown } = history.shown;
+  const path = useSignal<string | undefined>(undefined);
+  if (!shown) return <p class="hint">Choose a point in the history to see it here.</p>;
+
+  const { row, changes = [] } = shown;
+  const changeOf = (wanted: string | undefined) => changes.find((one) => one.path === wanted);
+  const chosen = changeOf(path.value) ?? changeOf(workspace.chosenModel.value) ?? changes[0];
+  const isModel = chosen && chosen.kind !== 'deleted' && isSurelyModelName(chosen.path);
+  const model = isModel && path.value === chosen.path ? chosen.path : workspace.chosenModel.value;
+  return (
+    <div id="earlier">
+      <div class="model">
+        {model === undefined ? (
+          <p class="hint">Choose a model to see it as it was.</p>
+        ) : (
+          <ModelThen
+            history={history}
+            revisionId={row.revisionId}
+            path={model}
+            openPlace={(file, line) => workspace.openFile(file, { line })}
+            scope={scope}
+          />
+        )}
+      </div>
+      <aside aria-label="What changed">
+        <h2>{row.summary}</h2>
+        {shown.changes?.length === 0 && <p>No file changed.</p>}
+        <ul>
+          {changes.map((change) => (
+            <li key={change.path}>
+              <button
+                type="button"
+                aria-current={change === chosen ? 'true' : undefined}
+                onClick={() => {
+                  path.value = change.path;
+                }}
+              >
+                {change.path}
+                <span class="kind">{kinds[change.kind]}</span>
+              </button>
+            </li>
+          ))}
+        </ul>
+        {chosen && <Text history={history} shown={shown} path={chosen.path} />}
+      </aside>
+    </div>
+  );
+}
+
+const kinds = { added: 'new', modified: 'changed', deleted: 'deleted' } as const;
+
+interface TextProps {
+  readonly history: ProjectHistory;
+  readonly shown: ShownRevision;
+  readonly path: string;
+}
+
+function Text({ history, shown: { row, before }, path }: TextProps) {
+  const change = useAnswer(
+    () =>
+      history.ask({
+        type: 'compareFile',
+        path,
+        to: row.revisionId,
+        ...(before !== undefined && { from: before }),
+      }),
+    [history, row.revisionId, before, path],
+  );
+  return change?.path === path ? <ChangedText {...change} /> : null;
+}

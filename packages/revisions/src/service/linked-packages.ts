@@ -1,0 +1,30 @@
+import { copyFile, link, mkdir, readdir, readlink, symlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { codeOf, mapInLanes } from '@zorlen/core';
+
+const linkingLanes = 32;
+
+/**
+ * No revision has the installed packages, but models need them, and those of today are the nearest. A link to their
+ * folder would lead out of the one that models may read, so each file gets a second name.
+ */
+export async function linkPackages(project: string, folder: string): Promise<void> {
+  await linkFolder(join(project, 'node_modules'), join(folder, 'node_modules'));
+}
+
+async function linkFolder(source: string, target: string): Promise<void> {
+  const entries = await readdir(source, { withFileTypes: true }).catch((error: unknown) => {
+    if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return undefined;
+    throw error;
+  });
+  if (!entries) return;
+  await mkdir(target, { recursive: true });
+  const folders: string[] = [];
+  await mapInLanes(entries, linkingLanes, async (entry) => {
+    const [from, to] = [join(source, entry.name), join(target, entry.name)];
+    if (entry.isDirectory()) folders.push(entry.name);
+    else if (entry.isSymbolicLink()) await symlink(await readlink(from), to);
+    else if (entry.isFile()) await link(from, to).catch(() => copyFile(from, to)); // on another disk
+  });
+  for (const name of folders) await linkFolder(join(source, name), join(target, name));
+}
