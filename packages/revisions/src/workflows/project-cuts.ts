@@ -13,7 +13,10 @@ export function routeCut(state: ProjectState, request: CutRequest): readonly Pro
     const reason = `This project has no checkout ${checkoutId || '(none named)'}.`;
     return answerCut(state, { ...answer, reason, code: 'CHECKOUT_UNKNOWN' });
   }
-  if (trigger === 'restore' && !turn && checkout.leaseRunIds.length > 0) {
+  const isHeld = !turn && checkout.leaseRunIds.length > 0;
+  // The turn saves what is there. Asking again and again would only read the files for nothing.
+  if (isHeld && trigger === 'idle') return answerCut(state, { ...answer, type: 'nothingToSave' });
+  if (isHeld && trigger === 'restore') {
     return [send('restore', { ...answer, reason: heldByAgent, code: 'LEASE_UNAVAILABLE' })];
   }
   return [{ type: 'send', to: 'checkout', id: checkoutId, message: request }];

@@ -100,10 +100,13 @@ test('a save goes to its checkout, and the answer to everybody who may have aske
   }
 });
 
-test('nothing is restored while an agent works in the files', () => {
-  const held = checkout('live', 'main', 'run');
-  const { told } = play(registry(held), cut({ checkoutId: 'live', trigger: 'restore' }));
-  expect(told).toEqual(['restore: cutFailed']);
+test('while an agent works in the files, nothing is restored, and its turn saves them', () => {
+  const held = registry(checkout('live', 'main', 'run'));
+  const toldOf = (trigger: CutRequest['trigger']) =>
+    play(held, cut({ checkoutId: 'live', trigger })).told;
+  expect(toldOf('restore')).toEqual(['restore: cutFailed']);
+  expect(toldOf('idle')).toContain('emit nothingToSave');
+  expect(toldOf('save')).toEqual(['checkout live: cut']); // which tells the person why
 });
 
 test('a switch only looks elsewhere where the branch has a folder, else moves the project folder', () => {
