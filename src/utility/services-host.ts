@@ -43,12 +43,11 @@ host.startServicesHost({
         }),
       }),
       openRevisions: (project) => host.openRevisions(project, services),
-      openAgentHost: (project) =>
-        openProjectAgent(
-          project,
-          { qiv: ownAgent({ project, services, release: version, shell }) },
-          services,
-        ),
+      openAgentHost(project) {
+        const agent = ownAgent({ project, services, release: version, shell });
+        const toolEndpoint = host.openToolEndpoint({ project, services, tools: agent.tools });
+        return openProjectAgent(project, { qiv: agent }, services, toolEndpoint);
+      },
     };
   },
 });

@@ -1,5 +1,6 @@
 export { openProjectAgent } from './agent/open-project-agent.ts';
 export { ownAgent } from './agent/own-agent.ts';
+export { openToolEndpoint } from './tools/open-tool-endpoint.ts';
 export { createPermissionHost } from './tools/permissions/permission-host.ts';
 export { createPermissionStore } from './tools/permissions/permission-store.ts';
 export { agentSessionKey, type EntryReport, type ParameterCall } from './agent-channel.ts';

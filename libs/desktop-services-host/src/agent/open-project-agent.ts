@@ -8,6 +8,7 @@ export async function openProjectAgent(
   { workspaceRoot, fileSystem, admitting }: AgentProject,
   engines: TurnEngines,
   services?: Pick<HostServices, 'runtimeClientFor'>,
+  toolEndpoint: AgentHost['toolEndpoint'] = { close: async () => undefined },
 ): Promise<AgentHost> {
   // The first picture of a model waits for this process to load, and needs no agent.
   const { AgentLauncher, createNodeChatStore, serveAgentChannel } =
@@ -25,9 +26,9 @@ export async function openProjectAgent(
   });
   return {
     launcher,
-    // The agent works in the project folder itself, and nobody else uses its tools yet.
+    // The agent works in the project folder itself.
     revisions: { release: async () => undefined },
-    toolEndpoint: { close: async () => undefined },
+    toolEndpoint,
     followRuns: (...runs) => launcher.followRuns(...runs),
     serve: (port, channel) =>
       serveAgentChannel(port, launcher, { ...channel, protocolSchemas: agentProtocol }),

@@ -1,14 +1,19 @@
 import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { JsonObject, JsonValue } from '@zorlen/core';
 import { probeImage } from '@zorlen/core/images';
+import { eventually } from '@zorlen/core/testing';
 import { InternalAuthority } from '@zorlen/filesystem';
 import { parameterEntryPath } from '@zorlen/parameters';
 import { expect, onTestFinished, test } from 'vitest';
 import { startKernelHost } from '../fixtures/start-kernel-host.ts';
 import { ParameterActors } from '../project-host/parameter-actors.ts';
+import { ToolEndpoints } from '../tool-endpoints.ts';
 import { createHostToolRegistry } from './host-tool-registry.ts';
+import { openToolEndpoint } from './open-tool-endpoint.ts';
 
 const plate = `
   const { cuboid } = require('@jscad/modeling').primitives;
@@ -54,7 +59,7 @@ async function openProject(files: Readonly<Record<string, string>>) {
     });
     return { ...(content as JsonObject), isError };
   };
-  return { workspaceRoot, call };
+  return { workspaceRoot, registry, call };
 }
 
 test('a model is evaluated, looked at, changed by a parameter and exported', async () => {
@@ -155,4 +160,43 @@ test('a saved view is found in the window, and can be captured', async () => {
     close: [{ kind: 'view', target: 'side' }],
   });
   expect(await call('screenshot', { workbenchView: 'side' })).toMatchObject({ isError: true });
+});
+
+test('an outside agent builds, sees and exports the same models', async () => {
+  const { workspaceRoot, registry } = await openProject({ 'plate.js': plate });
+  const toolEndpoints = new ToolEndpoints(() => undefined);
+  const endpoint = openToolEndpoint({
+    project: { workspaceRoot },
+    services: { toolEndpoints },
+    tools: async () => registry,
+  });
+  await eventually(() => expect(endpoint.url).toBeDefined());
+  const turn = { runId: 'r', chatId: 'chat' };
+  const { token } = await endpoint.mint(turn);
+  const release = endpoint.activate({ ...turn, token, signal: new AbortController().signal });
+  const client = new Client({ name: 'outside agent', version: '1' });
+  const headers = { authorization: `Bearer ${token}` };
+  const url = new URL(endpoint.url!);
+  await client.connect(
+    new StreamableHTTPClientTransport(url, { requestInit: { headers } }) as never,
+  );
+  onTestFinished(async () => {
+    await client.close();
+    await release();
+    await endpoint.close();
+    toolEndpoints.close();
+  });
+  const call = async (name: string, more = {}): Promise<Record<string, any>> =>
+    client.callTool({ name, arguments: { targetFile: 'plate.js', ...more } });
+
+  const { structuredContent: report } = await call('evaluate_model');
+  expect(report).toMatchObject({ status: 'ready', bounds: { size: [20, 10, 2] } });
+  const { content, structuredContent } = await call('screenshot');
+  const { path } = structuredContent.images[0];
+  expect(path).toMatch(/\/project\/\.qiv\/chats\/chat\/attachments\/[0-9a-f]{64}\.webp$/);
+  expect(content[0].text).toContain(path);
+  expect(probeImage(await readFile(path))).toMatchObject({ format: 'webp' });
+  const exported = await call('export_model', { to: 'stl' });
+  expect(exported).toMatchObject({ structuredContent: { exportId: expect.any(String) } });
+  expect(await call('export_model', { to: 'doc' })).toMatchObject({ isError: true });
 });
