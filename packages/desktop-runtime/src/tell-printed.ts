@@ -5,6 +5,9 @@ const levels = { debug: 'debug', log: 'info', info: 'info', warn: 'warn', error:
 
 const MOST_LINES = 1000; // a model prints at once; a loop that never ends would fill the memory
 
+/** What the way to the files notes of itself, such as slow answers, is for the log alone. */
+const ownNote = /^\[filesystem-bridge\] /;
+
 /** Has the client hear what models print: their process has no window of its own. */
 export function tellPrinted(log: (entry: WorkerLogEntry) => void): void {
   let count = 0;
@@ -14,6 +17,7 @@ export function tellPrinted(log: (entry: WorkerLogEntry) => void): void {
     const print = console[name as keyof typeof levels].bind(console);
     console[name as keyof typeof levels] = (...values: unknown[]) => {
       print(...values);
+      if (typeof values[0] === 'string' && ownNote.test(values[0])) return;
       if (count === 0) setImmediate(() => (count = 0)); // the model has paused
       count += 1;
       if (count <= MOST_LINES) tell(level, format(...values));
