@@ -86,6 +86,7 @@ export function Parameters({ title, state, hasGroups = false }: ParametersProps)
       {entries.map((entry) => (
         <Entry key={entry.pointer} entry={entry} state={state} />
       ))}
+      {hasGroups && state.isEmpty.value && <p class="hint">This model has no parameters.</p>}
     </form>
   );
 }

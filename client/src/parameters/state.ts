@@ -41,6 +41,8 @@ type Drafts = ReadonlyMap<FormField['pointer'], Draft>;
 export class ParameterState {
   /** Empty for a model without parameters. */
   readonly form: ReadonlySignal<readonly FormEntry[]>;
+  /** Whether the model is known to have no parameters. */
+  readonly isEmpty: ReadonlySignal<boolean>;
   /** Whether any value is another than the model's own. */
   readonly isChanged: ReadonlySignal<boolean>;
   /** The names of the groups of values, of which one is in force. */
@@ -60,6 +62,9 @@ export class ParameterState {
       const manifest = this.#manifest.value;
       return manifest ? arrangeForm(manifest, this.#record.value) : [];
     });
+    this.isEmpty = computed(
+      () => this.#manifest.value !== undefined && this.form.value.length === 0,
+    );
     this.groups = computed(() => Object.keys(this.#record.value.groups));
     this.activeGroup = computed(() => this.#record.value.activeGroup);
     this.isChanged = computed(
