@@ -159,3 +159,32 @@ test('what the host adds to a machine stays through its reports', () => {
   directory.remove('mill');
   assert.throws(() => directory.remove('mill'), /MACHINE_DIRECTORY_UNKNOWN_MACHINE/);
 });
+
+test('a machine that reports without end doesn’t keep others from their turn', async () => {
+  const directory = new MachineDirectory({ identity, onError: assert.fail });
+  onTestFinished(() => directory.close());
+  const lifetime = new AbortController();
+  let reports = 0;
+  const { machineId, providerId, name, descriptor } = entry;
+  const followed = directory.follow({
+    machineId,
+    providerId,
+    name,
+    describe: async () => descriptor,
+    session: {
+      async *observe() {
+        for (; reports < 100_000; reports += 1) {
+          yield { type: 'snapshot', snapshot: snapshotAt(1, reports, 'ready') };
+        }
+      },
+    } as unknown as MachineSession,
+    signal: lifetime.signal,
+    onReported: () => undefined,
+  });
+  await new Promise((resolve) => {
+    setTimeout(resolve, 1);
+  });
+  lifetime.abort();
+  await followed;
+  assert(reports < 100_000);
+});

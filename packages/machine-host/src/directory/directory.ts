@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   cloneBoundedJson,
   isEqual,
@@ -32,6 +33,7 @@ import { differsLastingly } from './lasting.ts';
 /** Host alerts can be told from a machine's own by it. */
 export const hostAlertPrefix = 'host.';
 
+const REPORTS_IN_A_ROW = 16;
 const MAX_LAG = 512; // events that are kept for watchers who are behind
 const MAX_OPERATIONS = 32;
 const MAX_REPORTED_COMPONENTS = 128;
@@ -167,9 +169,11 @@ export class MachineDirectory {
     let described = { descriptor: await describe(), at: performance.now() };
     let wasConnected = false;
     try {
-      while (!stop.aborted) {
+      for (let count = 1; !stop.aborted; count += 1) {
         const { done, value } = await untilAborted(reports.next(), stop);
         if (done) break;
+        // A machine that reports without end must not keep the others, or a stop, from their turn.
+        if (count % REPORTS_IN_A_ROW === 0) await nextTurn();
         report = fold(report, value, reportRefused);
         if (performance.now() - described.at > DESCRIBING_MILLISECONDS) {
           described = { descriptor: await describe(), at: performance.now() };

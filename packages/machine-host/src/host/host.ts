@@ -195,6 +195,7 @@ class NodeMachineHost implements MachineHost {
 
   #supervise(machine: BoundMachine): void {
     const { runtime } = this.#options;
+    if (!machine.provider) this.#tell(machine, [noDriverAlert]);
     if (!runtime || !machine.provider || this.#closing) return;
     const { id: machineId } = machine.record;
     const lifetime = new AbortController();
@@ -474,6 +475,13 @@ class NodeMachineHost implements MachineHost {
     if (this.#closing) throw new MachineError('NODE_MACHINE_HOST_CLOSED');
   }
 }
+
+const noDriverAlert: MachineAlert = {
+  code: `${hostAlertPrefix}no-driver`,
+  severity: 'warning',
+  message: 'This version of Qiv has no driver for this machine.',
+  blocks: 'everything',
+};
 
 const damagedLogAlert: MachineAlert = {
   code: `${hostAlertPrefix}log-damaged`,

@@ -1,6 +1,5 @@
 import { isIP } from 'node:net';
 import {
-  canonicalJson,
   cloneBoundedJson,
   codeOf,
   CodedError,
@@ -169,7 +168,7 @@ export class MachineBindings {
     const isCurrent =
       discovered &&
       Date.parse(discovered.candidate.expiresAt) > Date.parse(runtime.discovery.clock.now()) &&
-      canonicalJson(candidate) === canonicalJson(discovered.candidate);
+      JSON.stringify(candidate) === JSON.stringify(discovered.candidate);
     if (!isCurrent) throw new MachineError('MACHINE_BINDING_CANDIDATE_EXPIRED');
     const bound = records().find(
       (record) =>

@@ -56,7 +56,7 @@ export class Settling {
     } finally {
       this.#visiting.delete(operation);
     }
-    if (visit.again) this.settleAll('none');
+    if (visit.again) await this.#visit(machine, operation);
   }
 
   /** Call it in the operation's queue. */
