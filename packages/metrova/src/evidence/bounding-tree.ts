@@ -25,11 +25,11 @@ export class BoundingTree {
     this.#build(0, 0, count);
   }
 
-  /** How far a point is from the surface. */
-  distanceTo(point: Vector): number {
+  /** How far a point is from the surface. Any distance up to `enough` will do for all that are shorter. */
+  distanceTo(point: Vector, enough = 0): number {
     let nearest = Infinity;
     const visit = (node: number, start: number, end: number): void => {
-      if (this.#boxDistance(node, point, point) >= nearest) return;
+      if (nearest <= enough || this.#boxDistance(node, point, point) >= nearest) return;
       if (end - start <= LEAF_TRIANGLES) {
         for (let at = start; at < end; at += 1) {
           nearest = Math.min(nearest, distanceToTriangle(point, this.#triangleAt(at)));

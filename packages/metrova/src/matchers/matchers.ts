@@ -167,7 +167,7 @@ export const matchers: { readonly [Name in MatcherName]: Matcher<Name> } = {
       let deviation = 0;
       for (const point of samplesOf(triangles)) {
         const mirrored = point.with(axis, 2 * at - point[axis]!) as unknown as Vector;
-        deviation = Math.max(deviation, tree.distanceTo(mirrored));
+        deviation = Math.max(deviation, tree.distanceTo(mirrored, Math.max(deviation, rounding)));
       }
       const what = `The largest deviation from the mirrored model`;
       return compareLength({ accuracy: accuracy * 2, rounding }, what, deviation, {
@@ -254,12 +254,10 @@ function holds(subject: Evidence, point: Vector): boolean {
 
 /** Corners alone would miss a hole: those of its ends lie in faces that are there on both sides. */
 function* samplesOf(triangles: MeshEvidence['triangles']): Generator<Vector> {
-  const { corners } = triangles;
+  const { points, corners } = triangles;
+  for (let point = 0; point < points.length / 3; point += 1) yield pointAt(triangles, point);
   for (let at = 0; at < corners.length; at += 3) {
     const [a, b, c] = [0, 1, 2].map((corner) => pointAt(triangles, corners[at + corner]!));
-    yield a!;
-    yield b!;
-    yield c!;
     yield times(plus(a!, plus(b!, c!)), 1 / 3);
   }
 }
