@@ -1,4 +1,5 @@
-import { distanceToTriangle, triangleDistance, type Triangle } from './triangle-distance.ts';
+import { pointTriangleDistanceSquared } from './point-triangle-distance.ts';
+import { triangleDistance, type Triangle } from './triangle-distance.ts';
 import { pointAt, type Triangles } from './triangles.ts';
 import type { Vector } from './vectors.ts';
 
@@ -28,11 +29,14 @@ export class BoundingTree {
   /** How far a point is from the surface. Any distance up to `enough` will do for all that are shorter. */
   distanceTo(point: Vector, enough = 0): number {
     let nearest = Infinity;
+    const [x, y, z] = point;
     const visit = (node: number, start: number, end: number): void => {
       if (nearest <= enough || this.#boxDistance(node, point, point) >= nearest) return;
       if (end - start <= LEAF_TRIANGLES) {
         for (let at = start; at < end; at += 1) {
-          nearest = Math.min(nearest, distanceToTriangle(point, this.#triangleAt(at)));
+          const first = this.#order[at]! * 9;
+          const squared = pointTriangleDistanceSquared(x, y, z, this.#corners, first);
+          nearest = Math.min(nearest, Math.sqrt(squared));
         }
         return;
       }

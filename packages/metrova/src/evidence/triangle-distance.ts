@@ -17,7 +17,7 @@ export function triangleDistance(one: Triangle, other: Triangle): number {
   return nearest;
 }
 
-export function distanceToTriangle(point: Vector, triangle: Triangle): number {
+function distanceToTriangle(point: Vector, triangle: Triangle): number {
   const [a, b, c] = triangle;
   const normal = cross(minus(b, a), minus(c, a));
   const isAbove = edgesOf(triangle).every(
