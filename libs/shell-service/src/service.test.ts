@@ -1,0 +1,120 @@
+import { execFileSync } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { access, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
+import { describe, expect, onTestFinished, test } from 'vitest';
+import { openProvider } from './fixtures/provider.ts';
+import { createShellService } from './service.ts';
+
+async function openService() {
+  const { folder, project, sessions, provider } = await openProvider();
+  const git = (...words: string[]) =>
+    execFileSync('git', words, { cwd: project, encoding: 'utf8' }).trim();
+  git('init', '-q', '-b', 'main');
+  git('config', 'user.name', 'Ada "A" L');
+  git('config', 'user.email', 'ada@example.com');
+  writeFileSync(join(project, 'a.txt'), 'one\n');
+  git('add', '.');
+  git('commit', '-qm', 'First');
+  const service = createShellService({
+    provider,
+    sessionBase: sessions,
+    projectRoots: () => [project],
+    appDataRoots: [join(folder, 'c')],
+  });
+  const approve = Object.assign(async () => ({ interruptId: 'i', outcome: 'approved' as const }), {
+    recall: async () => undefined,
+  });
+  const run = (command: string, input = {}) =>
+    service.run(
+      {
+        toolCallId: 'call',
+        runId: 'r',
+        signal: new AbortController().signal,
+        approve,
+        input: { command, reason: 'A test.', ...input },
+      },
+      { checkout: project, projectRoot: project },
+    );
+  return { folder, project, sessions, service, git, run };
+}
+
+describe.runIf(process.platform === 'linux')('with a real sandbox', () => {
+  test('a command reads the repository, and can change neither it nor its settings', async () => {
+    const { run, git, sessions, project } = await openService();
+    const before = git('rev-parse', 'HEAD');
+    const output = await run(
+      'git log --format=%s; echo two > a.txt; git diff --stat; git commit -qam Second; git config core.pager x; ls -A .git; echo x > .git/config',
+    );
+    expect(output).toMatchObject({ status: 'completed', approval: { approvedBy: 'person' } });
+    expect(output['output']).toMatch(/^First\n a.txt \| 2/);
+    expect(git('rev-parse', 'HEAD')).toBe(before);
+    expect(readFileSync(join(project, '.git/config'), 'utf8')).not.toContain('pager');
+    expect(git('status', '--short')).toBe('M a.txt');
+    expect(await readdir(sessions)).toEqual([]);
+  });
+
+  test('of a long output, the whole lies in the project', async () => {
+    const { run, project } = await openService();
+    const { output, log } = await run('seq 200000; echo end >&2');
+    expect(String(output).length).toBeLessThan(30_000);
+    expect(output).toMatch(/^1\n2\n[^]*bytes not shown[^]*200000\n/);
+    expect(readFileSync(join(project, String(log)), 'utf8')).toContain('\n100000\n');
+  });
+
+  test('what would open too much is refused before anybody is asked', async () => {
+    const { run, folder } = await openService();
+    for (const [input, code] of [
+      [{ read: ['/'] }, 'invalid-access'],
+      [{ read: [join(folder, 'c')] }, 'invalid-access'],
+      [{ write: ['relative'] }, 'invalid-access'],
+      [{ domains: ['*'] }, 'invalid-access'],
+      [{ cwd: '../' }, 'invalid-folder'],
+      [{ cwd: '.git' }, 'invalid-folder'],
+    ] as const) {
+      expect(await run('true', input)).toMatchObject({ status: 'not-started', code });
+    }
+  });
+
+  test('a person commits in the terminal and puts jobs aside, but changes nothing that Git runs', async () => {
+    const { service, project, git } = await openService();
+    const controller = new AbortController();
+    const answer = await service.openTerminal({
+      projectRoot: project,
+      size: { columns: 100, rows: 30 },
+      signal: controller.signal,
+    });
+    if (answer.status !== 'opened') throw new Error(answer.message);
+    const { session } = answer;
+    onTestFinished(() => session[Symbol.asyncDispose]());
+    let shown = '';
+    const reading = (async () => {
+      for await (const chunk of session.output) shown += Buffer.from(chunk).toString();
+    })();
+    const type = (text: string) => session.write(Buffer.from(text));
+    const until = (pattern: RegExp) => eventually(() => expect(shown).toMatch(pattern));
+    type('echo two > a.txt; git commit -qam Second; stty size; echo do""ne\r');
+    await until(/30 100\r\n[^]*done/);
+    expect(git('log', '-1', '--format=%an %s')).toBe('Ada "A" L Second');
+
+    type('sleep 1000\r');
+    await until(/sleep 1000\r\n/);
+    await eventually(() => {
+      type('\x1a');
+      expect(shown).toMatch(/Stopped/);
+    });
+    type(
+      'kill %1; git config core.pager x || echo re""fused; touch .git/hooks/x || echo no ho""ok\r',
+    );
+    await until(/refused[^]*no hook/);
+    type('mv .git g || echo st""ays\r');
+    await until(/stays/);
+    session.resize({ columns: 90, rows: 20 });
+    type('stty size; exit 4\r');
+    await until(/20 90/);
+    expect(await session.exited).toEqual({ exitCode: 4 });
+    await reading;
+    await expect(access(join(project, '.git/config.worktree'))).rejects.toThrow('ENOENT');
+  });
+});
