@@ -1,11 +1,14 @@
 import { execFileSync } from 'node:child_process';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { JsonObject } from '@zorlen/core';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { expect, test, vi } from 'vitest';
 import { agentProtocol } from '../agent-channel.ts';
 import { openHost } from '../fixtures/open-host.ts';
+import { playAgent } from '../fixtures/played-agent.ts';
 import type { ServicesHostOptions } from '../services-host.ts';
+import { createHostToolRegistry } from '../tools/host-tool-registry.ts';
 import { openRevisions } from './open-revisions.ts';
 
 async function openPage(options: Partial<ServicesHostOptions> = {}) {
@@ -53,6 +56,34 @@ test('a page saves its project and reads the history, and what is left is saved 
   expect(log).toBe(
     'Saved changes (close)\nSaved changes (save)\nStart with the files that were there\n',
   );
+});
+
+test('an agent reads the history of its project', async () => {
+  const { openAgentHost, projects } = playAgent();
+  const stage = await openPage({
+    parts: (services) => ({
+      openAgentHost,
+      openRevisions: (project) => openRevisions(project, services),
+    }),
+  });
+  await writeFile(join(stage.project, 'part.kcl'), 'width = 1');
+  stage.openPage();
+  await expect.poll(() => projects.length).toBe(1);
+  const tools = createHostToolRegistry(projects[0]!);
+  const call = async (input: JsonObject) => {
+    const { signal } = new AbortController();
+    const answer = await tools.invoke({ toolCallId: 'c', toolName: 'history', input, signal });
+    return answer.content;
+  };
+  const log = await call({ action: 'log' });
+  expect(log).toMatchObject({ revisions: [{ summary: 'Start with the files that were there' }] });
+  const [{ revisionId }] = (log as { revisions: [{ revisionId: string }] }).revisions;
+  expect(await call({ action: 'diff', to: revisionId })).toMatchObject({
+    where: 'main',
+    changes: expect.arrayContaining([
+      { path: 'part.kcl', kind: 'added', lines: '@@ -1,0 +1,1 @@\n+width = 1' },
+    ]),
+  });
 });
 
 test('a folder whose repository can’t keep revisions opens all the same, and the page hears why', async () => {

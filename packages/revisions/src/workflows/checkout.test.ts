@@ -79,6 +79,11 @@ test('only a save that nobody asked for relies on what the watch has told', () =
   for (const trigger of ['save', 'close', 'switch', 'turn'] as const) {
     expect(pathsOf(trigger)).toMatchObject({ type: 'cutting', paths: undefined });
   }
+
+  // What is being compared meanwhile may have been captured before the latest edit.
+  const changed: CheckoutEvent = { type: 'changed', paths: ['a'], generation: 1 };
+  const { state } = play(...opened, changed, cut('one'), done('compareCheckout', { treeId: 't1' }));
+  expect(state.activity).toMatchObject({ type: 'cutting', paths: undefined });
 });
 
 test('what is written while a cut runs is not taken for saved', () => {

@@ -159,16 +159,19 @@ function proceed(state: CheckoutState): CheckoutDecision {
     const reading = { ...state, hasMoved: false, activity: { type: 'rereading' } } as const;
     return stay(reading, [{ type: 'run', step: 'readHead', input: { checkoutId } }]);
   }
-  const input = { checkoutId, generation, changedPaths };
   const [cut, ...rest] = queue;
   if (cut) {
-    const activity = { type: 'cutting', cut, generation, paths: changedPaths } as const;
+    // The watch may not have told of the latest edits yet. Only a save that nobody asked for may miss them.
+    const paths = cut.trigger === 'idle' ? changedPaths : undefined;
+    const activity = { type: 'cutting', cut, generation, paths } as const;
+    const input = { checkoutId, generation, changedPaths: paths };
     return stay({ ...state, activity, queue: rest, changedPaths: [] }, [
       { type: 'run', step: 'prepareCut', input },
     ]);
   }
   if (state.isComparisonDue && head.treeId !== undefined) {
     const activity = { type: 'comparing', generation } as const;
+    const input = { checkoutId, generation, changedPaths };
     return stay({ ...state, activity, isComparisonDue: false }, [
       { type: 'run', step: 'compareCheckout', input },
     ]);
@@ -184,10 +187,8 @@ function accept(state: CheckoutState, cut: QueuedCut): CheckoutDecision {
   const { waitFor } = state;
   if (waitFor && isLeavingCut(cut)) return answer(state, cut, { type: 'nothingToSave', waitFor });
   const queue = queueCut(state.queue, cut);
-  // The watch may not have told of the latest edits yet, and here nobody may miss them.
-  const changedPaths = cut.trigger === 'idle' ? state.changedPaths : undefined;
   return queue
-    ? stay({ ...state, queue, changedPaths })
+    ? stay({ ...state, queue })
     : answer(state, cut, { type: 'cutFailed', reason: 'queue-full' });
 }
 
