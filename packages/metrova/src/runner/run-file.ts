@@ -1,7 +1,7 @@
 import { after, onAbort } from '@zorlen/core';
 import type { ModuleVm } from '@zorlen/module-vm';
 import { registerKernelModule } from '@zorlen/runtime/kernel-services';
-import type { KernelIssue } from '@zorlen/types';
+import { suiteTimes, type KernelIssue } from '@zorlen/types';
 import { TestCollector, type DeclaredTest } from '../authoring/library.ts';
 import { metrovaCodes } from '../codes.ts';
 import type { EvidenceStore } from '../engine/evidence-store.ts';
@@ -86,8 +86,9 @@ type TestModule =
     };
 
 /** Bundles the file and runs it as far as its tests are declared. */
-async function loadTestModule(file: string, { vm, timeout, signal }: FileRun): Promise<TestModule> {
+async function loadTestModule(file: string, { vm, signal, ...run }: FileRun): Promise<TestModule> {
   const controller = new AbortController();
+  const timeout = Math.max(run.timeout, suiteTimes.test); // bundling has to come in it too
   const message = `${file} took longer than ${timeout} ms to declare its tests.`;
   const stopTimer = after(timeout, () => controller.abort(new Error(message)));
   const forgetSignal = onAbort(signal, (reason) => controller.abort(reason));
