@@ -9,6 +9,8 @@ test.for([
   ['TOOLS.JS', 'maybe'],
   ['step', 'no'],
   ['notes.md', 'no'],
+  ['plate.metrova.ts', 'no'],
+  ['metrova.config.ts', 'no'],
 ] as const)('%s is a model: %s', ([path, answer]) => {
   expect([isModelName(path), isSurelyModelName(path)]).toEqual([
     answer !== 'no',

@@ -1,4 +1,5 @@
 import { desktopModelExtensions } from '@zorlen/desktop-runtime/kernel-ids';
+import { isMetrovaName } from '@zorlen/types';
 
 /** Scripts with no other ending may be models, or only help them. */
 const scriptExtensions = ['js', 'ts'];
@@ -6,7 +7,7 @@ const sureExtensions = desktopModelExtensions.filter((one) => !scriptExtensions.
 
 /** Whether some kernel shows files of this name. */
 export function isModelName(path: string): boolean {
-  return endsWithOneOf(path, desktopModelExtensions);
+  return endsWithOneOf(path, desktopModelExtensions) && !isMetrovaName(path);
 }
 
 /** Whether the name alone says that the file is a model. */

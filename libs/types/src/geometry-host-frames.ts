@@ -68,3 +68,8 @@ export const suiteTimes = {
   /** For a whole run. */
   deadline: 15 * 60_000,
 } as const;
+
+/** Whether a script belongs to the project's geometric tests, and so is no model. */
+export function isMetrovaName(path: string): boolean {
+  return /(?:\.metrova|(?:^|\/)metrova\.config)\.[cm]?[jt]sx?$/i.test(path);
+}

@@ -15,6 +15,7 @@ export type {
   UnitExpression,
 } from './quantities.ts';
 export {
+  isMetrovaName,
   suiteTimes,
   type GeometryFailureCode,
   type GeometryTask,

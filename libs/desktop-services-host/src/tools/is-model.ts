@@ -1,4 +1,5 @@
 import { desktopModelExtensions } from '@zorlen/desktop-runtime/kernel-ids';
+import { isMetrovaName } from '@zorlen/types';
 
 const scriptExtensions = ['js', 'ts'];
 
@@ -11,6 +12,7 @@ export function isModel(path: string, text: string): boolean {
   }
   return (
     scriptExtensions.some(endsWith) &&
+    !isMetrovaName(path) &&
     /^\s*(?:export\s+default\b|export\s+(?:async\s+)?(?:function|const)\s+main\b|module\.exports\s*=)/m.test(
       text,
     )
