@@ -84,7 +84,7 @@ function Bar({ state, screen }: OpenTerminal) {
   return (
     <div class="bar">
       <p role="status">
-        {view.name === 'starting' ? 'Starting …' : `It has ${wordsOf(view.access)}.`}
+        {view.name === 'starting' ? 'Starting …' : `It may use ${wordsOf(view.access)}.`}
       </p>
       <Menu label="Give access" buttonProps={{ disabled: view.name !== 'running' }}>
         {kindNames.map((kind) => (
@@ -102,7 +102,7 @@ function wordsOf({ read, write, domains }: TerminalAccess): string {
     'the project',
     ...read.map((path) => `${path} to read`),
     ...write.map((path) => `${path} to write`),
-    ...(domains.length > 0 ? domains : ['no network']),
+    ...domains,
   ];
-  return parts.join(', ');
+  return parts.join(', ') + (domains.length > 0 ? '' : ', but no network');
 }
