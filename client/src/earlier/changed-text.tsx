@@ -19,11 +19,14 @@ export function ChangedText({ original, modified }: FileChange) {
         lineNumbers(),
         EditorView.lineWrapping,
         EditorState.readOnly.of(true),
-        unifiedMergeView({
-          original: original ?? '',
-          mergeControls: false,
-          collapseUnchanged: { margin: 3, minSize: 6 },
-        }),
+        // A new file is new throughout, and needs no marks.
+        original === undefined
+          ? []
+          : unifiedMergeView({
+              original,
+              mergeControls: false,
+              collapseUnchanged: { margin: 3, minSize: 6 },
+            }),
       ],
     });
     return () => view.destroy();
