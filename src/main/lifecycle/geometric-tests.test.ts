@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createGeometrySuiteRunner } from '@zorlen/desktop-services-host/geometry-runner';
 import type { MainMessagePort } from '@zorlen/rpc';
@@ -83,4 +83,21 @@ test('tests may do no more than models', async () => {
     expect.stringContaining('Access to this API has been restricted'),
     expect.stringContaining("can't call process.reallyExit()"),
   ]);
+});
+
+test('a page gets an exact distance between two parts', async () => {
+  const assembly = new URL('../../../packages/metrova/src/fixtures/assembly.step', import.meta.url);
+  const port = hosts.geometry.connectMeasurement();
+  const answered = Promise.withResolvers<unknown>();
+  port.on('message', ({ data }) => answered.resolve(data)).start();
+  const source = {
+    format: 'ap242',
+    coordinateSystem: 'y-up',
+    bytes: new Uint8Array(readFileSync(assembly)),
+  };
+  port.postMessage({ id: 1, source, occurrences: [{ name: 'bracket' }, { name: 'ball' }] });
+  expect(await answered.promise).toMatchObject({
+    id: 1,
+    result: { status: 'complete', fact: { distance: expect.closeTo(7) } },
+  });
 });
