@@ -191,8 +191,8 @@ test('the agent asks a person before it moves a machine, for exactly what it doe
   assert.deepEqual(bench.commands, ['bench.wave']);
 });
 
-test('a control that nobody renews is let go of', async () => {
-  const { bench, machineId, page } = await openWithMachine();
+test('a held control needs somebody at the machine, and ends with the page that holds it', async () => {
+  const { bench, opened, machineId, page } = await openWithMachine();
   const hold = {
     machineId,
     operationId: randomUUID(),
@@ -205,7 +205,8 @@ test('a control that nobody renews is let go of', async () => {
   assert(away.status === 'ended' && away.receipt.status === 'rejected');
   assert.match(away.receipt.message, /stand at the machine/);
   assert.equal((await page.beginHold({ ...hold, attended: true })).status, 'held');
-  await expect.poll(() => bench.commands, { timeout: 60_000 }).toEqual(['jog', 'release']);
+  opened.disconnect();
+  await expect.poll(() => bench.commands).toEqual(['jog', 'release']);
 });
 
 test('one value that makes no sense costs no other', async () => {

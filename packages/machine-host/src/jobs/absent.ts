@@ -1,4 +1,4 @@
-import { CodedError } from '@zorlen/core';
+import { CodedError, onAbort } from '@zorlen/core';
 import type { MachineJobs } from './contract.ts';
 
 /** Answers in place of jobs where there are none: machines are found, bound and driven all the same. */
@@ -17,8 +17,7 @@ export function createAbsentJobs(): MachineJobs {
     listJobs: async () => [],
     // eslint-disable-next-line require-yield
     async *watchJobs(_input, { signal }) {
-      if (!signal.aborted)
-        await new Promise((resolve) => signal.addEventListener('abort', resolve));
+      await new Promise<void>((resolve) => onAbort(signal, () => resolve()));
     },
     operationChanged: () => undefined,
     observe: () => undefined,

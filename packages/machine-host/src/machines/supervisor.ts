@@ -30,7 +30,7 @@ export interface SupervisorOptions {
 
 const CONNECT_MILLISECONDS = 60_000;
 const CLOSE_MILLISECONDS = 10_000;
-const FIRST_PAUSE = 1000;
+const FIRST_PAUSE = 500;
 const LONGEST_PAUSE = 30_000; // a machine that is switched on again is there soon enough
 
 const bindAgainAlert = `${hostAlertPrefix}bind-again`;
@@ -54,13 +54,15 @@ export async function superviseMachine(
   signal: AbortSignal,
 ): Promise<void> {
   const { tell, onError } = options;
-  for (let failures = 0; !signal.aborted; failures += 1) {
+  let failures = 0;
+  while (!signal.aborted) {
     try {
-      if (await connectOnce(machine, options, signal)) failures = 0;
+      failures = (await connectOnce(machine, options, signal)) ? 0 : failures + 1;
     } catch (error) {
       if (signal.aborted) break;
       if (failures === 0) onError(error as Error); // the same again and again tells nothing new
       tell([alertOf(error)]);
+      failures += 1;
     }
     const pause = Math.min(FIRST_PAUSE * 2 ** failures, LONGEST_PAUSE);
     await wait(pause, undefined, { signal, ref: false }).catch(() => undefined);

@@ -1,5 +1,4 @@
 import { cloneBoundedJson, deepFreeze, isPlainRecord, type JsonValue } from '@zorlen/core';
-import type { z } from 'zod';
 import type {
   ConfigurationDefinition,
   ConfigurationManifest,
@@ -201,5 +200,3 @@ export function providerWireValue(value: unknown): MachineProviderDescriptor {
   });
   return Object.fromEntries(plain) as unknown as MachineProviderDescriptor;
 }
-
-export type MachineParameterSchema = z.ZodType;

@@ -10,7 +10,6 @@ import {
   machineStatusSchema,
   observationGroupSchema,
   type ObservationBudgets,
-  type ObservationGroup,
 } from './manifest.ts';
 import { machineOperationRecordSchema } from './operations.ts';
 import {
@@ -384,5 +383,3 @@ function namesOf(candidate: unknown): { componentId?: string; group?: string } {
     ...(typeof group === 'string' && { group: group.slice(0, 256) }),
   };
 }
-
-export type { ObservationGroup };
