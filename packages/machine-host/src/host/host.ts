@@ -341,7 +341,7 @@ class NodeMachineHost implements MachineHost {
   }
 
   readonly #answers: MachineAnswers = {
-    listProviders: () => this.#providers.list,
+    listProviders: () => this.#providers.described,
     beginBinding: (input) => this.#bindings.beginBinding(input),
     removeBinding: ({ machineId }, caller) => this.#removeBinding(machineId, caller),
     list: () => this.#directory.snapshot(),

@@ -1,15 +1,23 @@
 import { isPlainRecord } from '@zorlen/core';
 import { resolveRuntimePluginDefinition } from '@zorlen/runtime';
-import type { MachineDefinition, MachineProvider } from '@zorlen/runtime/machines';
+import {
+  providerWireValue,
+  type MachineDefinition,
+  type MachineProvider,
+  type MachineProviderDescriptor,
+} from '@zorlen/runtime/machines';
 import { MachineError } from '../services/errors.ts';
 
 /** The drivers that this host has. */
 export class Providers {
   readonly list: readonly MachineProvider[];
+  /** What others are told of them. */
+  readonly described: readonly MachineProviderDescriptor[];
   readonly #definitions = new Map<string, Promise<MachineDefinition>>();
 
   constructor(list: readonly MachineProvider[]) {
     this.list = list;
+    this.described = list.map(providerWireValue);
   }
 
   find(providerId: string): MachineProvider | undefined {
