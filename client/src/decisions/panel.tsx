@@ -1,7 +1,9 @@
 import { useSignal } from '@preact/signals';
 import { useMemo } from 'preact/hooks';
+import { isSurelyModelName } from '../model/model-names.ts';
 import type { PanelProps } from '../panels.ts';
 import { Decisions, type Side } from './state.ts';
+import { TwoShapes } from './two-shapes.tsx';
 import { TwoTexts } from './two-texts.tsx';
 
 /** Shows what two sides made of the same files, and has the person decide file by file. */
@@ -61,6 +63,16 @@ export function Panel({ workspace, scope }: PanelProps) {
           </li>
         ))}
       </ul>
+      {shown && isSurelyModelName(shown.path) && decisions.sides.value && (
+        <TwoShapes
+          key={shown.path}
+          path={shown.path}
+          labels={ours === theirs ? { ours: 'Yours', theirs: 'Saved' } : { ours, theirs }}
+          sides={decisions.sides.value.sides}
+          workspace={workspace}
+          scope={scope}
+        />
+      )}
       {shown && (
         <TwoTexts
           key={`${conflict.revisionId} ${shown.path}`}

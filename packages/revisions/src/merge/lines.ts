@@ -20,7 +20,7 @@ export function splitLines(text: string): string[] {
   return text.match(/[^\n]*\n|[^\n]+/g) ?? [];
 }
 
-/** The table of 4,000 by 4,000 lines. It takes 64 MB for a moment, and some 50 ms. */
+/** The table of 4,000 by 4,000 lines. It takes 32 MB for a moment. */
 const maxDiffCells = 16_100_000;
 
 /**
@@ -41,16 +41,9 @@ export function diffHunks(
   if ((from.length + 1) * width > maxDiffCells) return undefined;
 
   // Each cell has the length of the longest common subsequence from there on.
-  const cells = new Uint32Array((from.length + 1) * width);
-  for (let row = from.length - 1; row >= 0; row -= 1) {
-    for (let column = to.length - 1; column >= 0; column -= 1) {
-      const cell = row * width + column;
-      cells[cell] =
-        from[row] === to[column]
-          ? cells[cell + width + 1]! + 1
-          : Math.max(cells[cell + width]!, cells[cell + 1]!);
-    }
-  }
+  // With so few cells, none of them can reach 65,536.
+  const cells = new Uint16Array((from.length + 1) * width);
+  for (let row = from.length - 1; row >= 0; row -= 1) fillRow(cells, row, from[row]!, to);
 
   const hunks: LineHunk[] = [];
   let row = 0;
@@ -80,6 +73,22 @@ export function diffHunks(
     });
   }
   return hunks;
+}
+
+/** A function of its own, which the engine compiles well: nearly all of the time is spent here. */
+function fillRow(cells: Uint16Array, row: number, line: number, to: Uint32Array): void {
+  const start = row * (to.length + 1);
+  const below = start + to.length + 1;
+  let right = 0;
+  for (let column = to.length - 1; column >= 0; column -= 1) {
+    if (to[column] === line) {
+      right = cells[below + column + 1]! + 1;
+    } else {
+      const under = cells[below + column]!;
+      if (under > right) right = under;
+    }
+    cells[start + column] = right;
+  }
 }
 
 /** Equal lines get equal numbers, which compare faster. */
