@@ -1,0 +1,106 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { carve, compileShellFilesystem } from './compile.ts';
+import { caselessGlobs } from './control-directories.ts';
+import { resolveRootOwned } from './executables.ts';
+import { toolchainFolders } from './toolchain.ts';
+import { resolveShellCwd } from './working-folder.ts';
+
+function createFolders(...paths: string[]) {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'qiv-grant-')));
+  onTestFinished(() => rmSync(root, { recursive: true }));
+  for (const path of paths) mkdirSync(join(root, path), { recursive: true });
+  return { root, at: (path: string) => join(root, path) };
+}
+
+test('a granted folder opens nothing else of another project, and no repository', async () => {
+  const { at } = createFolders(
+    'box',
+    'lid/docs/old',
+    'lid/src',
+    'lid/.git',
+    'parts/deep/.git',
+    'data/keys',
+  );
+  const grant = await compileShellFilesystem({
+    checkout: at('box'),
+    session: [at('s/home')],
+    toolchain: ['/opt/tool'],
+    access: { read: [at('lid/docs/old')], write: [at('parts')] },
+    host: {
+      platform: 'linux',
+      projectRoots: [at('box'), at('lid')],
+      appDataRoots: [at('data')],
+    },
+    checkoutProtected: {
+      denied: [at('box/.git')],
+      readOnly: [at('box/.git/x'), at('box/fixed')],
+      directories: [],
+    },
+  });
+  expect(grant).toMatchObject({
+    writable: [at('box'), at('s/home'), at('parts')],
+    readable: ['/opt/tool', at('lid/docs/old')],
+    readOnly: [at('box/fixed')],
+    directories: [at('parts/.git'), at('parts/deep/.git')],
+  });
+  expect(grant.denied.toSorted()).toEqual(
+    [
+      'box/.git',
+      'data',
+      'lid/.git',
+      'lid/.qiv/chats',
+      'lid/src',
+      'parts/.git',
+      'parts/deep/.git',
+    ].map(at),
+  );
+  expect(grant).not.toHaveProperty('guardedStores');
+  expect(await carve('linux', [at('lid')], [at('lid')])).toEqual([]);
+});
+
+test.each([
+  ['', ''],
+  ['models', 'models'],
+  ['way', 'models'],
+  ['models/', /not a project-relative folder/],
+  ['./models', /not a project-relative folder/],
+  ['../lid', /not a project-relative folder/],
+  ['C:\\x', /not a project-relative folder/],
+  ['out', /leads outside/],
+  ['none', /does not exist/],
+  ['a.txt', /is not a folder/],
+  ['.qiv/chats', /Qiv's own data/],
+])('a command in "%s" runs in %s', async (requested, expected) => {
+  const { root, at } = createFolders('models', '.qiv/chats');
+  writeFileSync(at('a.txt'), '');
+  symlinkSync(at('models'), at('way'));
+  symlinkSync(tmpdir(), at('out'));
+  const found = await resolveShellCwd(root, requested);
+  if (typeof expected === 'string') expect(found).toMatchObject({ relative: expected });
+  else expect(found).toMatchObject({ message: expect.stringMatching(expected) });
+});
+
+test('only a shell that nobody but root could have changed is run', async () => {
+  const { at } = createFolders();
+  expect(await resolveRootOwned('/bin/sh', 'sh')).toMatchObject({ status: 'found' });
+  writeFileSync(at('sh'), '', { mode: 0o755 });
+  const message = expect.stringContaining('can be changed by a user other than root');
+  expect(await resolveRootOwned(at('sh'), 'sh')).toMatchObject({ message }); // below a folder for everybody
+  expect(await resolveRootOwned(at('none'), 'sh')).toMatchObject({ status: 'missing' });
+});
+
+test('tools are opened with what lies beside them, but not with what people keep there', () => {
+  const { root, at } = createFolders('.nvm/v26/bin', '.local/bin', 'bin', 'p/node_modules/.bin');
+  const folders = ['.nvm/v26/bin', '.local/bin', 'bin', 'p/node_modules/.bin', 'none'].map(at);
+  expect(toolchainFolders([...folders, 'relative', root].join(':'), root)).toEqual(
+    ['.nvm/v26', '.local/bin', 'bin', 'p/node_modules'].map(at),
+  );
+});
+
+test('a name is matched in all spellings that a disk may take for it', () => {
+  expect(caselessGlobs('.git')).toEqual(['.[Gg][Ii][Tt]']);
+  expect(caselessGlobs('k-fi')).toEqual(['[Kk]-[Ff][Ii]', '[Kk]-ﬁ', '\u212A-[Ff][Ii]', '\u212A-ﬁ']);
+});
