@@ -3,8 +3,15 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { ShellCallOutput, ShellClient, ShellRunRequest } from '@zorlen/chat';
 import { messageOf, type JsonObject } from '@zorlen/core';
-import type { ShellProbe, ShellService, TerminalConcern } from '@zorlen/shell-service';
-import type { AgentProject, HostServices, TerminalsPart } from '../parts.ts';
+import type {
+  ProjectExecutions,
+  ShellProbe,
+  ShellService,
+  ShellServiceOptions,
+  TerminalConcern,
+} from '@zorlen/shell-service';
+import type { AgentProject, HostServices, RunCheckout, TerminalsPart } from '../parts.ts';
+import type { ShellCheckout } from '../project-host/shell-checkouts.ts';
 import type { PermissionStore } from '../tools/permissions/permission-store.ts';
 import { recordShellCall } from '../tools/permissions/record-shell-call.ts';
 
@@ -17,7 +24,12 @@ export interface OpenShellOptions {
   readonly permissions: PermissionStore;
 }
 
-type Project = Pick<AgentProject, 'workspaceRoot' | 'checkouts'>;
+interface Project extends Pick<AgentProject, 'workspaceRoot'> {
+  /** As `createShellCheckouts` shows them, where turns are saved from folders of their own. */
+  readonly checkouts: ReadonlyMap<string, RunCheckout & Partial<ShellCheckout>> & {
+    readonly executions?: ProjectExecutions;
+  };
+}
 
 /** Runs the commands of all agents, and the terminals of all pages. */
 export interface HostShell {
@@ -29,13 +41,18 @@ export interface HostShell {
 export function openShell(options: OpenShellOptions): HostShell {
   const { services, permissions } = options;
   const { log, programsReady } = services;
+  /** By project folder: how the commands of its runs hold files. */
+  const executions = new Map<string, ProjectExecutions>();
   const chats = new Map<string, { readonly projectRoot: string; readonly chatId?: string }>();
 
   let loading: Promise<ShellService | undefined> | undefined;
   const service = () =>
-    (loading ??= loadService(options, async (runId) => {
-      const { projectRoot = '', chatId } = chats.get(runId) ?? {};
-      return chatId === undefined ? undefined : permissions.modeOf(projectRoot, chatId);
+    (loading ??= loadService(options, {
+      projectExecutions: () => executions.values(),
+      async permissionModeOf(runId) {
+        const { projectRoot = '', chatId } = chats.get(runId) ?? {};
+        return chatId === undefined ? undefined : permissions.modeOf(projectRoot, chatId);
+      },
     }));
   endLeftovers().catch((error: unknown) => {
     log('shell.recovery-failed', { message: messageOf(error) }, 'warn');
@@ -54,14 +71,16 @@ export function openShell(options: OpenShellOptions): HostShell {
   }
 
   function clientFor({ workspaceRoot, checkouts }: Project): Pick<ShellClient, 'run' | 'isError'> {
+    executions.set(workspaceRoot, checkouts.executions ?? holdingNothing(workspaceRoot));
     return {
       isError: ({ status }) => status !== 'completed',
       async run(request) {
         const { runId, chatId } = request;
         chats.set(runId, { projectRoot: workspaceRoot, ...(chatId !== undefined && { chatId }) });
-        const checkout = checkouts.get(runId)?.cwd ?? workspaceRoot;
+        const { cwd: checkout = workspaceRoot, executions: holds } = checkouts.get(runId) ?? {};
+        const place = { checkout, projectRoot: workspaceRoot, ...(holds && { holds }) };
         const shell = await service();
-        const output = await shell!.run(request, { checkout, projectRoot: workspaceRoot });
+        const output = await shell!.run(request, place);
         await record(workspaceRoot, request, output);
         return output;
       },
@@ -82,6 +101,11 @@ export function openShell(options: OpenShellOptions): HostShell {
   }
 }
 
+/** The runs of the project work in its own folder, and nobody waits for their commands to save it. */
+function holdingNothing(workspaceRoot: string): ProjectExecutions {
+  return { owns: (root) => root === workspaceRoot, held: async () => new Map() };
+}
+
 function canContain(): boolean {
   return process.platform === 'linux' || process.platform === 'darwin';
 }
@@ -96,7 +120,7 @@ function isWidened(input: JsonObject): boolean {
 
 async function loadService(
   { services, dataFolder, supervisor }: OpenShellOptions,
-  permissionModeOf: (runId: string) => Promise<'ask' | 'bypass' | undefined>,
+  lookups: Pick<ShellServiceOptions, 'permissionModeOf' | 'projectExecutions'>,
 ): Promise<ShellService | undefined> {
   const { createShellService, desktopShellProvider } = await import('@zorlen/shell-service');
   const provider = desktopShellProvider({ dataFolder, supervisor });
@@ -105,7 +129,7 @@ async function loadService(
   return createShellService({
     provider,
     sessionBase: tmpdir(),
-    permissionModeOf,
+    ...lookups,
     projectRoots: trustedRoots,
     appDataRoots: [dirname(dataFolder)],
     programsReady,

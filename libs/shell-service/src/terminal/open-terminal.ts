@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { realpath, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { checkAccess, type RequestedAccess } from '../agent/access.ts';
 import { finishExecution } from '../agent/recovery.ts';
@@ -67,10 +67,8 @@ export async function openContainedTerminal(
   }
 
   const roots = await createSessionRoots(sessionBase);
-  const { executionId } = await provider.prepare({
-    privateRoot: roots.root,
-    resource: { key: basename(checkout), root: checkout },
-  });
+  // It names no folder that it works on: nobody waits for a person's terminal to save the project.
+  const { executionId } = await provider.prepare({ privateRoot: roots.root });
   const finish = () =>
     finishExecution(provider, { executionId, sessionBase, privateRoot: roots.root });
   try {
