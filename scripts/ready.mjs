@@ -32,6 +32,7 @@ function installTestPrograms() {
     { names: ['bwrap'], debian: 'bubblewrap' },
     { names: ['socat'], debian: 'socat' },
     { names: ['rg'], debian: 'ripgrep' },
+    { names: ['zsh'], debian: 'zsh' },
     { names: ['vsftpd'], debian: 'vsftpd' },
     { names: ['ffmpeg'], debian: 'ffmpeg' },
     { names: ['mosquitto'], debian: 'mosquitto' },

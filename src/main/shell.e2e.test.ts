@@ -1,0 +1,60 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
+import { resultOf, startModelServer } from '@zorlen/model-server';
+import { expect, onTestFinished, test } from 'vitest';
+import { createHomeFolder, startApp } from './fixtures/driven-app.ts';
+
+test('a person allows the agent a command, and types one in the terminal', async () => {
+  const command = 'cat notes.md; echo by the agent > made.txt';
+  const server = await startModelServer([
+    (request) => {
+      const result = resultOf(request, 'shell');
+      if (result !== undefined) return { text: `It says: ${result.output}` };
+      return { calls: [{ name: 'shell', input: { command, reason: 'To read the notes.' } }] };
+    },
+  ]);
+  onTestFinished(server.close);
+  const home = createHomeFolder();
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+  const folder = join(home, 'project');
+  for (const path of [folder, join(home, 'data')]) mkdirSync(path);
+  const model = { modelId: 'played', providerKind: 'anthropic', contextWindow: 100_000 };
+  writeFileSync(join(home, 'data', 'models.json'), JSON.stringify([model]));
+  writeFileSync(join(folder, 'notes.md'), 'Drill it first.');
+  const env = { QIV_MODEL_GATEWAY: server.url, QIV_MODEL_KEY: 'secret' };
+  const app = await startApp(home, { folder, env });
+  onTestFinished(app.quit);
+  const openPanel = (name: string) =>
+    app.until(`{
+      const entry = [...document.querySelectorAll('button')].find((one) => one.textContent === '${name}');
+      entry?.click();
+      entry !== undefined;
+    }`);
+  await app.click('#open-folder');
+  await app.until(`document.querySelector('#files [title="notes.md"]')`);
+
+  await openPanel('Chat');
+  await app.until(`{
+    const field = document.querySelector('#chat textarea');
+    field.value = 'What do the notes say?';
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    !document.querySelector('#chat [type=submit]').disabled;
+  }`);
+  await app.click('#chat [type=submit]');
+  await app.until(`document.querySelector('#chat .ask pre')?.textContent === '${command}'`);
+  await app.click('#chat .ask .main');
+  await app.until(`document.querySelector('#chat').innerText.includes('It says: Drill it first.')`);
+  expect(readFileSync(join(folder, 'made.txt'), 'utf8')).toBe('by the agent\n');
+
+  await openPanel('Terminal');
+  const shown = `document.querySelector('#terminal .xterm-rows')?.innerText`;
+  await app.until(`/^project [#$]/.test(${shown})`);
+  await app.inPage(`{
+    const data = 'cat made.txt; echo by hand > made.txt\\r';
+    const typed = new InputEvent('input', { data, inputType: 'insertText' });
+    document.querySelector('#terminal textarea').dispatchEvent(typed);
+  }`);
+  await app.until(`${shown}.includes('\\nby the agent')`);
+  await eventually(() => expect(readFileSync(join(folder, 'made.txt'), 'utf8')).toBe('by hand\n'));
+});
