@@ -50,6 +50,7 @@ export function serveGeometryHost(parentPort: GeometryParentPort): void {
   });
   parentPort.on('close', () => process.exit());
   parentPort.start();
+  post({ type: 'alive' });
   every(HEARTBEAT_MILLISECONDS, () => post({ type: 'alive' }));
 }
 

@@ -54,6 +54,8 @@ interface Slot {
   readonly live: LiveHost;
   /** Its tests are programs of one project, so that it serves no other one, and measures for nobody. */
   readonly project: SuiteProject | undefined;
+  /** It has said something. To start can take it long on a busy computer. */
+  hasStarted: boolean;
 }
 
 /** Has models measured and tests run in one process of their own, one job at a time. */
@@ -195,7 +197,7 @@ export class GeometryBroker {
     return undefined;
   }
 
-  #start(job: GeometryJob, { process }: Slot): void {
+  #start(job: GeometryJob, { process, hasStarted }: Slot): void {
     const { input } = job;
     const post = (frame: MainToGeometryFrame, ports: readonly ShellPort[] = []) =>
       process.utility.port.postMessage(frame, ports);
@@ -209,7 +211,7 @@ export class GeometryBroker {
       if (input.task.type === 'run') job.lease = input.project.connectRuntime();
       post({ type: 'job', requestId: job.id, task: input.task }, job.lease ? [job.lease.port] : []);
     }
-    this.#expectSignOfLife(job);
+    if (hasStarted) this.#expectSignOfLife(job);
   }
 
   #fork(project: SuiteProject | undefined): Slot {
@@ -222,7 +224,7 @@ export class GeometryBroker {
     });
     const generation = (this.#generations += 1);
     const live: LiveHost = { hostId: `geometry-${generation}`, process };
-    const slot: Slot = { generation, process, live, project };
+    const slot: Slot = { generation, process, live, project, hasStarted: false };
     this.#exited = Promise.withResolvers();
     this.#hosts.set(live.hostId, live);
     this.#watchMemory();
@@ -238,6 +240,7 @@ export class GeometryBroker {
   }
 
   #receive(frame: GeometryToMainFrame): void {
+    if (this.#slot) this.#slot.hasStarted = true;
     const job = this.#active;
     if (!job) return;
     this.#expectSignOfLife(job);
