@@ -1,4 +1,3 @@
-import { userInfo } from 'node:os';
 import type { ShellGitView } from './git-view/git-view.ts';
 import type { SessionRoots } from './session-roots.ts';
 
@@ -11,17 +10,15 @@ export function searchPath(): string {
 
 /** What every contained program knows. Nothing else is inherited: it may hold secrets. */
 export function baseEnvironment({ home, temporary }: SessionRoots): Record<string, string> {
-  const { LANG = 'C.UTF-8', TZ } = process.env;
-  const { username } = userInfo();
+  const { LANG = 'C.UTF-8', USER, LOGNAME = USER, TZ } = process.env;
   return {
     PATH: searchPath(),
     HOME: home,
     TMPDIR: temporary,
     TMP: temporary,
     TEMP: temporary,
-    USER: username,
-    LOGNAME: username,
     LANG,
+    ...(LOGNAME !== undefined && { USER: LOGNAME, LOGNAME }),
     ...(TZ !== undefined && { TZ }),
   };
 }
