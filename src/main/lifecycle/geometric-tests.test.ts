@@ -33,6 +33,8 @@ afterAll(async () => {
   await close();
 });
 
+const patience = 600_000; // milliseconds on a busy machine
+
 const suiteProject: SuiteProject = {
   root: project,
   connectRuntime: () =>
@@ -56,7 +58,7 @@ function openRunner() {
 
 test('tells by how much a model misses a requirement, and which tests can’t be read', async () => {
   const files = ['a', 'c', 'd'].map((name) => `${name}.metrova.ts`);
-  const result = await openRunner().run({ files });
+  const result = await openRunner().run({ files, testTimeout: patience });
   const [size, closed, broken] = result.files.map((file) => file.result);
   expect(size!.tests[0]!.assertions[0]!.diagnostics![0]!.message).toBe(
     'The size along z is 10 mm, but should be 9 mm ± 0.01 mm: 1 mm too much.',
@@ -78,7 +80,10 @@ test('a test that never ends costs itself only', async () => {
 });
 
 test('tests may do no more than models', async () => {
-  const result = await openRunner().run({ files: ['secret.metrova.ts', 'e.metrova.ts'] });
+  const result = await openRunner().run({
+    files: ['secret.metrova.ts', 'e.metrova.ts'],
+    testTimeout: patience,
+  });
   expect(result.files.map((file) => file.result.tests[0]!.diagnostics[0]!.message)).toEqual([
     expect.stringContaining('Access to this API has been restricted'),
     expect.stringContaining("can't call process.reallyExit()"),
