@@ -1,4 +1,5 @@
 import { useSignal } from '@preact/signals';
+import { ReturnHere } from '../branches/return-here.tsx';
 import { useAnswer } from '../branches/use-answer.ts';
 import type { ProjectHistory, ShownRevision } from '../history/state.ts';
 import { isSurelyModelName } from '../model/model-names.ts';
@@ -35,6 +36,7 @@ export function Panel({ workspace, scope }: PanelProps) {
       </div>
       <aside aria-label="What changed">
         <h2>{row.summary}</h2>
+        <ReturnHere row={row} history={history} />
         {shown.changes?.length === 0 && <p>No file changed.</p>}
         <ul>
           {changes.map((change) => (

@@ -1,5 +1,5 @@
 import type { RevisionRow } from '@zorlen/revisions/channel';
-import { ReturnHere, UndoButtons } from '../branches/return-here.tsx';
+import { UndoButtons } from '../branches/return-here.tsx';
 import type { PanelProps } from '../panels.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
@@ -60,16 +60,13 @@ function Revision({
         </span>
       </button>
       {isShown && (
-        <>
-          <ul>
-            {shown.changes?.map(({ path, kind }) => (
-              <li key={path} class={kind}>
-                {signs[kind]} {path}
-              </li>
-            ))}
-          </ul>
-          <ReturnHere row={row} history={history} />
-        </>
+        <ul>
+          {shown.changes?.map(({ path, kind }) => (
+            <li key={path} class={kind}>
+              {signs[kind]} {path}
+            </li>
+          ))}
+        </ul>
       )}
     </li>
   );
