@@ -1,4 +1,5 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { openAsBlob } from 'node:fs';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import {
@@ -195,4 +196,17 @@ test('files go with the words, and one that can’t be taken gives both back', a
   expect(await chat.say('And this', model, [file('b.pdf', '%PDF-1.7')])).toContain(
     'between its turns',
   );
+});
+
+test('words come back when a file with them was changed since it was attached', async () => {
+  const { chat } = await openChat();
+  const folder = await mkdtemp(join(tmpdir(), 'qiv-files-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const path = join(folder, 'a.pdf');
+  await writeFile(path, '%PDF-1.7');
+  const file = (await openAsBlob(path)) as File;
+  await writeFile(path, 'Another file');
+  const problem = await chat.say('Look', model, [{ id: 'a', name: 'a.pdf', file }]);
+  expect(problem).toContain('a.pdf was changed');
+  expect(chat.waitingWords.value).toEqual([]);
 });

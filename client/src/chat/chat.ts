@@ -189,7 +189,13 @@ export class Chat {
     this.#beginToFollow(); // first, so that no word of the answer is missed
     const id = randomUuid();
     const starting = async (): Promise<CommandAnswer> => {
-      const content = files.length > 0 ? await blocksOf(text, files) : text;
+      let content: SentMessage['content'] = text;
+      try {
+        if (files.length > 0) content = await blocksOf(text, files);
+      } catch (error) {
+        const refused = { generation: 0, status: 'refused', effect: 'not-applied' } as const;
+        return { commandId: id, ...refused, message: reasonOf(error) };
+      }
       const message = { id, role: 'user', content } as const;
       const configuration = { model };
       const run = { runId: randomUuid(), message, trigger: 'submit', configuration };
@@ -354,8 +360,11 @@ function runViewOf(
 
 async function blocksOf(text: string, files: readonly GivenFile[]): Promise<SentBlock[]> {
   const uploads = files.map(async ({ name: filename, file }) => {
-    const bytes = new Uint8Array(await file.arrayBuffer());
-    return { type: 'upload', bytes, filename } as const;
+    const bytes = await file.arrayBuffer().catch((cause: unknown) => {
+      const message = `The file ${filename} was changed or moved since you attached it. Attach it again.`;
+      throw new Error(message, { cause });
+    });
+    return { type: 'upload', bytes: new Uint8Array(bytes), filename } as const;
   });
   return [...(text ? [{ type: 'text', text } as const] : []), ...(await Promise.all(uploads))];
 }
