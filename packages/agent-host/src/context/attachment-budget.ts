@@ -80,6 +80,8 @@ export function durableAttachmentsOf(message: ProviderMessage): DurableAttachmen
 export interface Omission {
   readonly blocks: ReadonlySet<number>;
   readonly images: ReadonlySet<number>;
+  /** Else they give way to newer ones. */
+  readonly isRefused?: boolean;
 }
 
 /** What to leave out of a stored history, by message id. */
@@ -102,14 +104,22 @@ export function planOmissions(
   return omissions;
 }
 
+/** Leaves out all attachments of a message that a request was refused for. */
+export function omissionOfRefused(message: ProviderMessage): Omission {
+  const attachments = durableAttachmentsOf(message);
+  const placesOf = (kind: DurableAttachment['kind']) =>
+    new Set(attachments.filter((one) => one.kind === kind).map(({ index }) => index));
+  return { blocks: placesOf('block'), images: placesOf('image'), isRefused: true };
+}
+
 export function omitAttachments(message: ProviderMessage, omission: Omission): ProviderMessage {
   const content: unknown = message.content;
   if (message.role === 'tool-input') return message;
   if (Array.isArray(content)) {
     const blocks = content.map((block: unknown, index) => {
       if (!omission.blocks.has(index) || !isPlainRecord(block)) return block;
-      const { filename } = block;
-      return omittedBlock(typeof filename === 'string' ? filename : undefined);
+      const filename = typeof block.filename === 'string' ? block.filename : undefined;
+      return omission.isRefused ? refusedBlock(filename) : omittedBlock(filename);
     });
     return { ...message, content: blocks } as ProviderMessage;
   }
@@ -209,10 +219,15 @@ function base64LengthOf(byteLength: unknown): number {
 }
 
 function omittedBlock(filename: string | undefined): TextContent {
-  return { type: 'text', text: omittedAttachmentText(filename) };
+  const text = `[${subjectOf(filename)} was left out to make room for newer ones. Ask for it again if you need it.]`;
+  return { type: 'text', text };
 }
 
-export function omittedAttachmentText(filename: string | undefined): string {
-  const what = filename ? `The attachment ${filename}` : 'An attachment';
-  return `[${what} was left out to make room for newer ones. Ask for it again if you need it.]`;
+function refusedBlock(filename: string | undefined): TextContent {
+  const text = `[${subjectOf(filename)} was left out: the model server refused the request that held it.]`;
+  return { type: 'text', text };
+}
+
+function subjectOf(filename: string | undefined): string {
+  return filename ? `The attachment ${filename}` : 'An attachment';
 }

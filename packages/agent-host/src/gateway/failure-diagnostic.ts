@@ -2,7 +2,7 @@
 
 import { codeOf, isJsonObject, isPlainRecord, messageOf, type JsonObject } from '@zorlen/core';
 import type { History } from '../contract/history.ts';
-import type { Diagnostic } from '../contract/messages.ts';
+import type { Diagnostic, ProviderMessage } from '../contract/messages.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
 
 const failureType = 'qiv.model-transport-failure';
@@ -72,13 +72,17 @@ export function transportFailureOfRun({
 }): RunFailure | undefined {
   const ofRun = new Set(events.filter((row) => row.runId === runId).map(messageIdOf));
   for (const message of messages.toReversed()) {
-    if (message.role !== 'assistant' || !ofRun.has(message.id)) continue;
-    const diagnostics: unknown = message.metadata?.diagnostics;
-    if (!Array.isArray(diagnostics)) continue;
-    const failure = diagnostics.toReversed().map(failureOf).find(Boolean);
+    const failure = ofRun.has(message.id) && failureOfAnswer(message);
     if (failure) return failure;
   }
   return undefined;
+}
+
+/** Why the model's answer failed. */
+export function failureOfAnswer({ role, metadata }: ProviderMessage): RunFailure | undefined {
+  const diagnostics: unknown = role === 'assistant' ? metadata?.['diagnostics'] : undefined;
+  if (!Array.isArray(diagnostics)) return undefined;
+  return diagnostics.toReversed().map(failureOf).find(Boolean);
 }
 
 function messageIdOf(row: ChatLogRow | OpaqueRow): unknown {

@@ -1,5 +1,11 @@
-import { omitAttachments, planOmissions, type Omission } from '../context/attachment-budget.ts';
+import {
+  omissionOfRefused,
+  omitAttachments,
+  planOmissions,
+  type Omission,
+} from '../context/attachment-budget.ts';
 import type { DocumentSentinels, RequestDocument } from '../context/documents.ts';
+import { refusedAttachments } from '../context/refused-attachments.ts';
 import type { History } from '../contract/history.ts';
 import type { ProviderMessage } from '../contract/messages.ts';
 import { holdsAttachments, materializeAttachments } from './materialize.ts';
@@ -14,7 +20,8 @@ export interface HistoryViewOptions {
 export class HistoryView {
   readonly documents: Record<string, RequestDocument> = {};
   readonly #options: HistoryViewOptions;
-  readonly #materialized = new Map<string, ProviderMessage>();
+  /** By the stored messages themselves, since another may take the place of one under its id. */
+  readonly #materialized = new WeakMap<ProviderMessage, Materialization>();
   readonly #warnedPaths = new Set<string>();
 
   constructor(options: HistoryViewOptions) {
@@ -22,12 +29,13 @@ export class HistoryView {
   }
 
   async materializeHistory(history: History): Promise<History> {
-    const omissions = planOmissions(history);
-    const keyOf = ({ id }: ProviderMessage) => cacheKeyOf(id, omissions.get(id));
+    const omissions = omissionsFrom(history);
+    const known = (message: ProviderMessage): ProviderMessage | undefined => {
+      const found = this.#materialized.get(message);
+      return found?.omission === keyOf(omissions.get(message.id)) ? found.message : undefined;
+    };
     const pending = history.filter(
-      (message) =>
-        !this.#materialized.has(keyOf(message)) &&
-        (holdsAttachments(message) || omissions.has(message.id)),
+      (message) => !known(message) && (holdsAttachments(message) || omissions.has(message.id)),
     );
     if (pending.length > 0) {
       const { readAttachment, sentinels } = this.#options;
@@ -41,12 +49,14 @@ export class HistoryView {
         (key) => ({ type: 'text', text: sentinels.documentSentinel(key) }),
       );
       for (const [index, message] of messages.entries()) {
-        this.#materialized.set(keyOf(pending[index]!), message);
+        const stored = pending[index]!;
+        const omission = keyOf(omissions.get(stored.id));
+        this.#materialized.set(stored, { omission, message });
       }
       Object.assign(this.documents, documents);
       this.#warn(absent, malformed);
     }
-    return history.map((message) => this.#materialized.get(keyOf(message)) ?? message);
+    return history.map((message) => known(message) ?? message);
   }
 
   #warn(absent: readonly string[], malformed: number): void {
@@ -65,8 +75,22 @@ export class HistoryView {
   }
 }
 
-/** Another omission makes another message. */
-function cacheKeyOf(id: string, omission: Omission | undefined): string {
-  if (!omission) return id;
-  return JSON.stringify([id, [...omission.blocks], [...omission.images]]);
+interface Materialization {
+  /** What was left out. */
+  readonly omission: string;
+  readonly message: ProviderMessage;
+}
+
+function omissionsFrom(history: History): ReadonlyMap<string, Omission> {
+  const refused = refusedAttachments(history);
+  const others = history.filter(({ id }) => !refused.has(id));
+  const ofRefused = history
+    .filter(({ id }) => refused.has(id))
+    .map((message) => [message.id, omissionOfRefused(message)] as const);
+  return new Map([...planOmissions(others), ...ofRefused]);
+}
+
+function keyOf(omission: Omission | undefined): string {
+  if (!omission) return '';
+  return JSON.stringify([omission.isRefused, [...omission.blocks], [...omission.images]]);
 }

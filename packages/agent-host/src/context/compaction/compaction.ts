@@ -22,6 +22,7 @@ import { HostCompactionError } from './errors.ts';
 import { compactionFoldOf } from './fold.ts';
 import { isSummary, messageTokens, tokensOf, type ShownMessage } from './shown-message.ts';
 import {
+  personsWords,
   placeholderSummary,
   summarizeCompaction,
   SummaryError,
@@ -220,7 +221,7 @@ export class Compaction {
     if (failure instanceof SummaryError && !lastingFailures.has(failureCodeOf(failure))) {
       throw failure;
     }
-    const texts = [previousSummary, placeholderSummary(messages)];
+    const texts = [previousSummary, placeholderSummary(messages), personsWords(messages)];
     return { text: texts.filter(Boolean).join('\n\n'), attempts: MOST_ATTEMPTS, usage: null };
   }
 

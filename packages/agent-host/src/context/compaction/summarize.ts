@@ -1,5 +1,6 @@
 import type { AssistantMessage, ImageContent, TextContent, Usage } from '@earendil-works/pi-ai';
 import { toolNames } from '@zorlen/chat/contract';
+import { isPersonsMessage } from '../../contract/whose-words.ts';
 import { isSummary, userText, type ShownMessage } from './shown-message.ts';
 import {
   summarizationPrompt,
@@ -74,20 +75,35 @@ export async function summarizeCompaction({
 const MAX_RESULT_CHARACTERS = 2000; // the model can have whole results again
 const MAX_WORDS_CHARACTERS = 20_000; // of one message
 
-/** The conversation as a text. Of one that is too long, the newest part is told. */
+/**
+ * The conversation as a text. Of one that is too long, the newest part is told, and before that what the person said:
+ * wishes of the beginning still hold.
+ */
 export function serializeMessages(
   messages: readonly ShownMessage[],
   maxCharacters = Infinity,
 ): string {
-  const texts = messages.flatMap(serialize).map(withoutClosingTags);
-  let length = 0;
-  let first = texts.length;
-  while (first > 0 && length + texts[first - 1]!.length <= maxCharacters) {
-    first -= 1;
-    length += texts[first]!.length + 2;
-  }
-  const left = first > 0 ? ['[The beginning is left out.]'] : [];
-  return [...left, ...texts.slice(first)].join('\n\n');
+  const parts = messages.flatMap((shown) => {
+    const isWords = isPersonsMessage(shown.stored);
+    return serialize(shown).map((text) => ({ text: withoutClosingTags(text), isWords }));
+  });
+  const told = new Set<object>();
+  let left = maxCharacters;
+  const tell = (part: (typeof parts)[number], least: number): boolean => {
+    const after = left - part.text.length;
+    if (after < least) return false;
+    left = after;
+    told.add(part);
+    return true;
+  };
+  for (const part of parts.toReversed()) if (part.isWords) tell(part, maxCharacters / 2);
+  for (const part of parts.toReversed()) if (!told.has(part) && !tell(part, 0)) break;
+  const texts = parts.flatMap((part, place) => {
+    if (told.has(part)) return [part.text];
+    const isGap = place === 0 || told.has(parts[place - 1]!);
+    return isGap ? ['[A part is left out.]'] : [];
+  });
+  return texts.join('\n\n');
 }
 
 function serialize(shown: ShownMessage): string[] {
@@ -162,6 +178,16 @@ function pathsIn(summary: string | undefined, name: string): string[] {
 
 function section(name: string, paths: ReadonlySet<string>): string {
   return paths.size > 0 ? `<${name}>\n${[...paths].toSorted().join('\n')}\n</${name}>` : '';
+}
+
+const MAX_WISHES_CHARACTERS = 8000; // they stand in every further request
+
+/** What the person said, for a history whose summary nobody could make. */
+export function personsWords(messages: readonly ShownMessage[]): string {
+  const words = messages.filter(({ stored }) => isPersonsMessage(stored)).map(userText);
+  if (words.length === 0) return '';
+  const share = Math.floor(MAX_WISHES_CHARACTERS / words.length);
+  return ['The person said in them:', ...words.map((text) => shortened(text, share))].join('\n\n');
 }
 
 /** Stands in place of a summary that nobody could make. */
