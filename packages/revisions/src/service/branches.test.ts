@@ -54,7 +54,7 @@ async function openProject(
       const before = events.length;
       await ask(request);
       const toast = () => events.slice(before).find(({ type }) => type.startsWith('toast.'));
-      await expect.poll(toast, { timeout: 20_000 }).toBeDefined();
+      await expect.poll(toast).toBeDefined();
       return toast()!;
     },
     verb(type: 'switch' | 'createBranch' | 'mergeBranch' | 'discardBranch', branch: string) {
@@ -200,3 +200,25 @@ test('keeps the texts of two editors as a conflict', async () => {
     files: [{ base: 'base', ours: 'mine', theirs: 'other' }],
   });
 });
+
+test('no text of an editor that saves during a switch is lost', async () => {
+  const project = await openProject(undefined, { 'a.kcl': 'main' });
+  const { write, read, git } = project;
+  await project.verb('createBranch', 'side');
+  await project.verb('switch', 'side');
+  write('a.kcl', 'side');
+  await project.save();
+  const switched = project.verb('switch', 'main');
+  const texts: string[] = [];
+  for (let isOver = false; !isOver;) {
+    texts.push(`edit ${texts.length}`);
+    write('a.kcl', texts.at(-1)!);
+    isOver = await Promise.race([switched.then(() => true), new Promise<false>(soon)]);
+  }
+  await project.save();
+  const saved = git('log', '--branches', '--format=', '-p', '--', 'a.kcl');
+  expect(read('a.kcl')).toBe(texts.at(-1));
+  expect(saved).toContain(texts.at(-1));
+});
+
+const soon = (resolve: (isOver: false) => void) => setTimeout(resolve, 20, false);
