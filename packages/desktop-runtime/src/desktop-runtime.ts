@@ -16,6 +16,7 @@ import { morphex } from '@zorlen/morphex-plugin';
 import { opencascade } from '@zorlen/opencascade-plugin';
 import { replicad } from '@zorlen/replicad-plugin';
 import { defineRuntime, type RuntimeDefinition } from '@zorlen/runtime';
+import { slicer } from '@zorlen/slicer-plugin';
 import { tscircuit } from '@zorlen/tscircuit-plugin';
 import type { NativeKernelsFrame } from '@zorlen/types';
 import { zoo } from '@zorlen/zoo-plugin';
@@ -62,6 +63,7 @@ export function createDesktopRuntimeImplementation({
             transcoders: { export: { backend: desktopAssimpBackend } },
           }),
           replicad({ kernels: { default: { wasm: 'auto', withSourceMapping } } }),
+          slicer(),
           zoo(),
           tscircuit(),
         ],

@@ -19,6 +19,9 @@ const mimeTypes: Readonly<Record<string, string>> = {
   usdz: 'model/vnd.usdz+zip',
   vdb: 'application/vnd.openvdb',
   x3d: 'model/x3d+xml',
+  // Print programs
+  gcode: 'text/x-gcode',
+  'gcode.3mf': 'model/3mf',
   // Drawings and pictures
   avif: 'image/avif',
   dxf: 'image/vnd.dxf',

@@ -47,6 +47,14 @@ export const slicerOptionsSchema = z.strictObject({
   infillDensity: z.number().min(0).max(1).optional(),
   nozzleTemperature: z.number().positive().optional(),
   bedTemperature: z.number().nonnegative().optional(),
+  /** What is loaded, such as "PETG": the program states it, and printers compare. */
+  material: z.string().optional(),
+  nozzleDiameter: z.number().positive().optional(),
+  /** The printer's name in the program. */
+  printerModel: z.string().optional(),
+  buildVolume: z
+    .strictObject({ width: z.number(), depth: z.number(), height: z.number() })
+    .optional(),
 });
 
 export type SlicerOptions = z.infer<typeof slicerOptionsSchema>;

@@ -1,0 +1,23 @@
+import type { KernelIssue } from '@zorlen/types';
+import type { TriangleModel } from './triangle-model.ts';
+
+/** Tells the person that their colours are lost in the print, and why. */
+export function mergedColors(
+  { parts, color }: Pick<TriangleModel, 'color'> & { parts: readonly { color?: string }[] },
+  reason: string,
+  engine: string,
+): KernelIssue {
+  const list = parts.map((part) => part.color ?? 'uncoloured').join(', ');
+  const inColor = color === undefined ? '' : `, in ${color}`;
+  return {
+    severity: 'warning',
+    code: 'REPRESENTATION_UNSUPPORTED',
+    type: 'kernel',
+    message: `${reason}, so the model's ${parts.length} colours (${list}) print as one${inColor}.`,
+    details: {
+      operation: 'transcode',
+      engine,
+      colors: parts.flatMap((part) => part.color ?? []),
+    },
+  };
+}

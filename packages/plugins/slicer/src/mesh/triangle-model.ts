@@ -1,0 +1,56 @@
+import { colorOf, isPlain, toHex } from '@zorlen/assimp-plugin/colors';
+import { partsOf, type PartSurface } from '@zorlen/assimp-plugin/parts';
+import { concatBytes } from '@zorlen/core';
+import { weld } from '@zorlen/gltf';
+import { readModel } from '@zorlen/gltf-plugin/read-model';
+
+/** In millimetres with Z up; equal positions have one index. */
+export interface TriangleMesh {
+  readonly positions: Float32Array;
+  /** Three for each triangle, seen counter-clockwise from outside. */
+  readonly indices: Uint32Array;
+}
+
+export interface TrianglePart extends TriangleMesh {
+  /** "#RRGGBB"; none where the model says nothing. */
+  readonly color?: string;
+}
+
+/** A model by its coloured parts, and as one mesh. */
+export interface TriangleModel extends TriangleMesh {
+  readonly parts: readonly TrianglePart[];
+  /** What the model is printed in when it has to be a single colour. */
+  readonly color?: string;
+}
+
+export async function readTriangleMesh(glb: Uint8Array): Promise<TriangleModel> {
+  const { document } = await readModel({ from: 'glb', files: [{ name: 'model.glb', bytes: glb }] });
+  const parts = partsOf(document).flatMap(({ surfaces }) =>
+    Array.from(Map.groupBy(surfaces, surfaceColor), ([color, ofColor]): TrianglePart => {
+      return { ...joinSurfaces(ofColor), ...(color && { color }) };
+    }),
+  );
+  const color = parts.find((part) => part.color)?.color;
+  return { parts, ...joinMeshes(parts), ...(color && { color }) };
+}
+
+function surfaceColor({ material }: PartSurface): string {
+  return isPlain(material) ? '' : toHex(colorOf(material).slice(0, 3));
+}
+
+function joinSurfaces(surfaces: readonly PartSurface[]): TriangleMesh {
+  return joinMeshes(
+    surfaces.map(({ positions, triangles }) => ({ positions, indices: triangles })),
+  );
+}
+
+function joinMeshes(meshes: readonly TriangleMesh[]): TriangleMesh {
+  const { positions, ids } = weld(meshes.map((mesh) => mesh.positions));
+  const joined = meshes.map(({ indices }, index) => indices.map((corner) => ids[index]![corner]!));
+  return { positions, indices: concatIndices(joined) };
+}
+
+function concatIndices(lists: readonly Uint32Array[]): Uint32Array {
+  const bytes = lists.map((list) => new Uint8Array(list.buffer, list.byteOffset, list.byteLength));
+  return new Uint32Array(concatBytes(bytes).buffer);
+}

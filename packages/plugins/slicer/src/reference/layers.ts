@@ -1,0 +1,115 @@
+import type { TriangleMesh } from '../mesh/triangle-model.ts';
+import { grow, intersect, subtract, type Region } from './region.ts';
+import { createSections } from './sections.ts';
+import type { ReferenceSettings } from './settings.ts';
+
+export interface Layer {
+  /** Where the nozzle is, above the plate. */
+  readonly z: number;
+  readonly height: number;
+  readonly outline: Region;
+  /** The middle lines of the walls, from the outer one to the inner one. */
+  readonly walls: readonly Region[];
+  /** Tops and bottoms, which are filled whole. */
+  readonly solid: Region;
+  readonly sparse: Region;
+}
+
+type Shell = Pick<Layer, 'z' | 'height' | 'outline' | 'walls'> & { readonly inside: Region };
+
+/** Thinner tops show the infill below them. */
+const SOLID_THICKNESS = 0.8;
+/** How much of a line's width the infill reaches into the innermost wall, to stick to it. */
+const INFILL_OVERLAP = 0.2;
+
+/** The mesh stands on the plate. Layers come one at a time, so that others can have a turn between them. */
+export function* cutLayers(
+  mesh: TriangleMesh,
+  height: number,
+  settings: ReferenceSettings,
+): Generator<Layer> {
+  const reach = Math.ceil(SOLID_THICKNESS / settings.layerHeight - 1e-9);
+  const shells: Shell[] = []; // the layer and its neighbours below and above
+  const complete = (index: number): Layer => {
+    const neighbours = shells.slice(Math.max(0, index - reach), index + reach + 1);
+    const isEnd = neighbours.length <= 2 * reach;
+    return fillShell(shells[index]!, isEnd ? [] : neighbours, settings);
+  };
+  let done = 0;
+  for (const shell of cutShells(mesh, height, settings)) {
+    shells.push(shell);
+    if (shells.length > reach) {
+      yield complete(done);
+      done += 1;
+    }
+    if (done > reach) {
+      shells.shift();
+      done -= 1;
+    }
+  }
+  for (; done < shells.length; done += 1) yield complete(done);
+}
+
+function* cutShells(
+  mesh: TriangleMesh,
+  height: number,
+  settings: ReferenceSettings,
+): Generator<Shell> {
+  const { layerHeight, firstLayerHeight } = settings;
+  const sectionAt = createSections(mesh);
+  let last: Shell | undefined;
+  for (let count = 0; ; count += 1) {
+    const z = firstLayerHeight + count * layerHeight;
+    const ofLayer = { z, height: count === 0 ? firstLayerHeight : layerHeight };
+    const middle = z - ofLayer.height / 2; // the half of the layer that the shape fills decides
+    if (middle >= height) return;
+    const outline = sectionAt(middle);
+    const isSame = last !== undefined && isSameRegion(outline, last.outline);
+    last = isSame ? { ...last!, ...ofLayer } : { ...ofLayer, ...buildWalls(outline, settings) };
+    yield last;
+  }
+}
+
+function buildWalls(outline: Region, { lineWidth, wallCount }: ReferenceSettings) {
+  const walls: Region[] = [];
+  let edge = outline;
+  let inset = lineWidth / 2;
+  for (let wall = 0; wall < wallCount; wall += 1) {
+    edge = grow(edge, -inset);
+    walls.push(edge);
+    inset = lineWidth;
+  }
+  return { outline, walls, inside: grow(edge, -inset + INFILL_OVERLAP * lineWidth) };
+}
+
+/** What has no shape above or below it within the thickness of a top is filled whole. */
+function fillShell(
+  { inside, ...shell }: Shell,
+  neighbours: readonly Shell[],
+  { lineWidth, infillDensity }: ReferenceSettings,
+): Layer {
+  if (neighbours.length === 0 || infillDensity === 1)
+    return { ...shell, solid: inside, sparse: [] };
+  let sparse = inside;
+  let last = shell.outline;
+  for (const { outline } of neighbours) {
+    if (outline !== last && outline !== shell.outline) sparse = intersect(sparse, outline);
+    last = outline;
+  }
+  if (sparse === inside) return { ...shell, solid: [], sparse };
+  sparse = intersect(grow(grow(sparse, -lineWidth), lineWidth), inside); // strips aren't worth it
+  return { ...shell, solid: subtract(inside, sparse), sparse };
+}
+
+function isSameRegion(one: Region, other: Region): boolean {
+  return (
+    one.length === other.length &&
+    one.every((contour, index) => {
+      const twin = other[index]!;
+      return (
+        contour.length === twin.length &&
+        contour.every(({ x, y }, corner) => x === twin[corner]!.x && y === twin[corner]!.y)
+      );
+    })
+  );
+}

@@ -1,0 +1,122 @@
+import type { PlanePoint } from './infill-lines.ts';
+
+const TRAVEL_SPEED = 150;
+/** Spindles are slow. */
+const RISING_SPEED = 10;
+const RETRACTION_SPEED = 35;
+/** Enough for direct extruders, and little enough for their gears. */
+const RETRACTION = 0.8;
+/** How far the nozzle rises before it crosses what is printed. */
+const HOP = 0.4;
+
+/** Where the nozzle is, and the program that led it there. Lengths are millimetres, speeds millimetres a second. */
+export class PrintHead {
+  x = 0;
+  y = 0;
+  /** The current layer's height above the plate. */
+  z = 0;
+  width = 0;
+  layerHeight = 0;
+  filamentLength = 0;
+  /** Of the moves so far, without their accelerations. */
+  seconds = 0;
+  readonly lines: string[] = [];
+  readonly min: [number, number, number] = [Infinity, Infinity, Infinity];
+  readonly max: [number, number, number] = [-Infinity, -Infinity, -Infinity];
+  readonly #filamentArea: number;
+  #isRetracted = false;
+  #isRaised = false;
+  #speed = 0;
+
+  constructor(filamentDiameter: number) {
+    this.#filamentArea = (Math.PI * filamentDiameter ** 2) / 4;
+  }
+
+  comment(text: string): void {
+    this.lines.push(`; ${text}`);
+  }
+
+  moveToLayer(z: number, layerHeight: number): void {
+    this.retract();
+    this.z = z;
+    this.layerHeight = layerHeight;
+    this.lines.push(`G1 Z${formatNumber(z + HOP, 3)}${this.#feedFor(RISING_SPEED)}`);
+    this.#isRaised = true;
+  }
+
+  /** Prints a line to the point. */
+  extrude(x: number, y: number, speed: number): void {
+    const length = Math.hypot(x - this.x, y - this.y);
+    if (length === 0) return;
+    this.#unretract();
+    const filament = (this.width * this.layerHeight * length) / this.#filamentArea;
+    this.filamentLength += filament;
+    this.lines.push(
+      `G1 X${formatNumber(x, 3)} Y${formatNumber(y, 3)} E${formatNumber(filament, 5)}${this.#feedFor(speed)}`,
+    );
+    this.seconds += length / speed;
+    this.#widenBounds(this.x, this.y);
+    this.#widenBounds(x, y);
+    this.x = x;
+    this.y = y;
+  }
+
+  /** Moves along the way without printing. */
+  travel(way: readonly PlanePoint[]): void {
+    for (const { x, y } of way) {
+      if (x === this.x && y === this.y) continue;
+      const feed = this.#feedFor(TRAVEL_SPEED);
+      this.lines.push(`G1 X${formatNumber(x, 3)} Y${formatNumber(y, 3)}${feed}`);
+      this.seconds += Math.hypot(x - this.x, y - this.y) / TRAVEL_SPEED;
+      this.x = x;
+      this.y = y;
+    }
+  }
+
+  /** Before ways on which the nozzle would ooze. */
+  retract(): void {
+    if (this.#isRetracted || this.filamentLength === 0) return;
+    this.lines.push(`G1 E-${RETRACTION}${this.#feedFor(RETRACTION_SPEED)}`);
+    this.seconds += RETRACTION / RETRACTION_SPEED;
+    this.#isRetracted = true;
+  }
+
+  /** Before ways that lead across what is printed. */
+  raise(): void {
+    if (this.#isRaised) return;
+    this.lines.push(`G1 Z${formatNumber(this.z + HOP, 3)}${this.#feedFor(RISING_SPEED)}`);
+    this.#isRaised = true;
+  }
+
+  #unretract(): void {
+    if (this.#isRaised) {
+      this.lines.push(`G1 Z${formatNumber(this.z, 3)}${this.#feedFor(RISING_SPEED)}`);
+      this.#isRaised = false;
+    }
+    if (this.#isRetracted) {
+      this.lines.push(`G1 E${RETRACTION}${this.#feedFor(RETRACTION_SPEED)}`);
+      this.seconds += RETRACTION / RETRACTION_SPEED;
+      this.#isRetracted = false;
+    }
+  }
+
+  /** Programs count millimetres a minute, and a feed rate holds until the next. */
+  #feedFor(speed: number): string {
+    if (speed === this.#speed) return '';
+    this.#speed = speed;
+    return ` F${Math.round(speed * 60)}`;
+  }
+
+  #widenBounds(...[x, y]: [number, number]): void {
+    for (const [axis, value] of [x, y, this.z].entries()) {
+      if (value < this.min[axis]!) this.min[axis] = value;
+      if (value > this.max[axis]!) this.max[axis] = value;
+    }
+  }
+}
+
+/** Without trailing zeros, which would be a tenth of the program. */
+export function formatNumber(value: number, decimals: number): string {
+  const unit = 10 ** decimals;
+  return String(Math.round(value * unit) / unit + 0); // -0 becomes 0
+}

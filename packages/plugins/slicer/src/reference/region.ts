@@ -1,0 +1,33 @@
+import { Clipper, EndType, FillRule, JoinType, type Path64, type Paths64 } from 'clipper2-ts';
+
+/** Whole micrometres: the polygon library is exact on whole numbers, and printers place no finer. */
+export const PER_MM = 1000;
+
+/** Outlines run counter-clockwise, holes clockwise. */
+export type Region = Paths64;
+export type Contour = Path64;
+export type Point = Path64[number];
+
+/** Sharp corners stay sharp up to twice the offset. */
+const MITER_LIMIT = 2;
+
+export function grow(region: Region, millimetres: number): Region {
+  if (region.length === 0) return region;
+  const delta = millimetres * PER_MM;
+  return Clipper.inflatePaths(region, delta, JoinType.Miter, EndType.Polygon, MITER_LIMIT);
+}
+
+/** Bodies that overlap become one, whichever way their surfaces face. */
+export function unite(contours: readonly Contour[]): Region {
+  return contours.length === 0 ? [] : Clipper.union([...contours], FillRule.NonZero);
+}
+
+export function intersect(region: Region, other: Region): Region {
+  if (region.length === 0 || other.length === 0) return [];
+  return Clipper.intersect(region, other, FillRule.NonZero);
+}
+
+export function subtract(region: Region, other: Region): Region {
+  if (region.length === 0 || other.length === 0) return region;
+  return Clipper.difference(region, other, FillRule.NonZero);
+}

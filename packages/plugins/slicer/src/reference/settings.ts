@@ -1,0 +1,95 @@
+import { bambuPlates, presetLayerHeights } from '@zorlen/bambu-studio-plugin/choices';
+import { CodedError } from '@zorlen/core';
+import type { SlicerOptions } from '@zorlen/runtime';
+
+/** Lengths are millimetres, speeds millimetres a second, temperatures degrees Celsius. */
+export interface ReferenceSettings {
+  readonly layerHeight: number;
+  readonly firstLayerHeight: number;
+  readonly lineWidth: number;
+  readonly wallCount: number;
+  readonly infillDensity: number;
+  readonly filamentDiameter: number;
+  readonly nozzleDiameter: number;
+  readonly nozzleTemperature: number;
+  readonly bedTemperature: number;
+  readonly material: string;
+  readonly printerModel: string | undefined;
+  /** The slicers' own name of it. */
+  readonly plate: string | undefined;
+  readonly buildVolume: Size;
+}
+
+export interface Size {
+  readonly width: number;
+  readonly depth: number;
+  readonly height: number;
+}
+
+export class SlicerSettingError extends CodedError {
+  declare readonly code: 'TRANSCODER_OPTIONS_INVALID';
+
+  constructor(message: string) {
+    super('TRANSCODER_OPTIONS_INVALID', message);
+  }
+}
+
+/** What most printers of this size take; the planner of a machine's jobs gives its own. */
+const defaultBuildVolume: Size = { width: 256, depth: 256, height: 256 };
+
+/** PLA sticks to the first layer better when that is no thinner than this. */
+const LEAST_FIRST_LAYER = 0.2;
+
+export function resolveReferenceSettings(options: SlicerOptions): ReferenceSettings {
+  const { preset = 'standard', nozzleDiameter = 0.4, infillDensity = 0.15, plate } = options;
+  const layerHeight = options.layerHeight ?? presetLayerHeights[preset];
+  if (layerHeight === undefined) {
+    const known = Object.keys(presetLayerHeights).join(', ');
+    throw new SlicerSettingError(`There is no quality preset "${preset}". Choose one of ${known}.`);
+  }
+  const settings: ReferenceSettings = {
+    layerHeight,
+    firstLayerHeight: Math.max(layerHeight, Math.min(LEAST_FIRST_LAYER, nozzleDiameter / 2)),
+    lineWidth: options.lineWidth ?? Math.round(nozzleDiameter * 112.5) / 100,
+    wallCount: options.wallCount ?? 2,
+    infillDensity,
+    filamentDiameter: options.filamentDiameter ?? 1.75,
+    nozzleDiameter,
+    nozzleTemperature: options.nozzleTemperature ?? 215,
+    bedTemperature: options.bedTemperature ?? 60,
+    material: options.material ?? 'PLA',
+    printerModel: options.printerModel,
+    plate: bambuPlates.find(({ id }) => id === plate)?.name ?? plate,
+    buildVolume: options.buildVolume ?? defaultBuildVolume,
+  };
+  assertPrintable(settings);
+  return settings;
+}
+
+/** What a nozzle can't do would end as a failed print, or in a damaged hot end. */
+function assertPrintable(settings: ReferenceSettings): void {
+  const { nozzleDiameter: nozzle, lineWidth, buildVolume } = settings;
+  const bounds: readonly (readonly [string, number, number, number, string])[] = [
+    ['nozzleDiameter', nozzle, 0.1, 2, 'mm'],
+    ['lineWidth', lineWidth, nozzle * 0.75, nozzle * 2, 'mm'],
+    ['layerHeight', settings.layerHeight, 0.04, nozzle * 0.8, 'mm'],
+    ['wallCount', settings.wallCount, 0, 100, 'walls'],
+    ['filamentDiameter', settings.filamentDiameter, 1, 3.2, 'mm'],
+    ['nozzleTemperature', settings.nozzleTemperature, 150, 350, '°C'],
+    ['bedTemperature', settings.bedTemperature, 0, 150, '°C'],
+    ...Object.entries(buildVolume).map(
+      ([side, length]) => [`buildVolume.${side}`, length, 10, 2000, 'mm'] as const,
+    ),
+  ];
+  for (const [name, value, least, most, unit] of bounds) {
+    if (value >= least - 1e-9 && value <= most + 1e-9) continue;
+    const range = `${Number(least.toFixed(3))} and ${Number(most.toFixed(3))} ${unit}`;
+    throw new SlicerSettingError(`The setting ${name} must lie between ${range}; it is ${value}.`);
+  }
+  for (const text of [settings.material, settings.printerModel ?? '', settings.plate ?? '']) {
+    // They stand in comments of the program, where another line would be a command.
+    if (/[\p{Cc}\p{Zl}\p{Zp};]/u.test(text)) {
+      throw new SlicerSettingError(`The setting ${JSON.stringify(text)} must be a plain name.`);
+    }
+  }
+}

@@ -1,0 +1,99 @@
+import { isClosedMesh } from '../mesh/closed-mesh.ts';
+import type { TriangleMesh } from '../mesh/triangle-model.ts';
+import { cutLayers } from './layers.ts';
+import { PrintHead } from './print-head.ts';
+import { printLayer } from './print-layer.ts';
+import { closingLines, headerLines, openingLines, type SliceSummary } from './program-text.ts';
+import type { ReferenceSettings, Size } from './settings.ts';
+import { printSkirt } from './skirt.ts';
+
+export interface SlicedProgram extends SliceSummary {
+  readonly gcode: Uint8Array;
+  readonly min: readonly [number, number, number];
+  readonly max: readonly [number, number, number];
+  /** The surface had holes, which were closed with straight lines. */
+  readonly isOpen: boolean;
+}
+
+/** The model can't be printed as it is; the message tells why, and the way out. */
+export class UnprintableModelError extends Error {}
+
+/** Others in this thread get a turn as often. */
+const TURN_MILLISECONDS = 30;
+
+/** Slices the mesh in the middle of the plate, in the order and turn that it has. */
+export async function sliceReference(
+  mesh: TriangleMesh & { readonly color?: string },
+  settings: ReferenceSettings,
+  signal: AbortSignal,
+): Promise<SlicedProgram> {
+  const { placed, size } = placeOnPlate(mesh, settings.buildVolume);
+  const head = new PrintHead(settings.filamentDiameter);
+  head.width = settings.lineWidth;
+  let layerCount = 0;
+  let skirtLength = 0;
+  let lastTurn = performance.now();
+  for (const layer of cutLayers(placed, size.height, settings)) {
+    head.comment('CHANGE_LAYER');
+    head.comment(`Z_HEIGHT: ${Number(layer.z.toFixed(3))}`);
+    head.comment(`LAYER_HEIGHT: ${Number(layer.height.toFixed(3))}`);
+    if (layerCount === 0) {
+      head.comment(`LINE_WIDTH: ${settings.lineWidth}`);
+      printSkirt(head, layer, settings);
+      skirtLength = head.filamentLength;
+    }
+    if (layerCount === 1) head.lines.push('M106 S255'); // the first layer has to stick
+    printLayer(head, layer, { index: layerCount, settings });
+    layerCount += 1;
+    if (performance.now() - lastTurn > TURN_MILLISECONDS) {
+      await new Promise((resolve) => setImmediate(resolve));
+      signal.throwIfAborted();
+      lastTurn = performance.now();
+    }
+  }
+  if (head.filamentLength === skirtLength) {
+    const width = `${settings.lineWidth} mm`;
+    throw new UnprintableModelError(
+      `Nothing of the model can be printed: it is thinner than a line of ${width} everywhere.`,
+    );
+  }
+
+  const { filamentLength, seconds, min, max } = head;
+  const summary = { layerCount, filamentLength, seconds };
+  const lines = [
+    ...headerLines(settings, summary, mesh.color),
+    ...openingLines(settings),
+    ...head.lines,
+    ...closingLines(settings, head.z),
+  ];
+  const gcode = new TextEncoder().encode(`${lines.join('\n')}\n`);
+  return { gcode, ...summary, min, max, isOpen: !isClosedMesh(mesh) };
+}
+
+function placeOnPlate(mesh: TriangleMesh, volume: Size): { placed: TriangleMesh; size: Size } {
+  const min = [Infinity, Infinity, Infinity];
+  const max = [-Infinity, -Infinity, -Infinity];
+  for (const [index, value] of mesh.positions.entries()) {
+    if (value < min[index % 3]!) min[index % 3] = value;
+    if (value > max[index % 3]!) max[index % 3] = value;
+  }
+  const [width = 0, depth = 0, height = 0] = max.map((value, axis) => value - min[axis]!);
+  const size = { width, depth, height };
+  const fits = width <= volume.width && depth <= volume.depth && height <= volume.height;
+  if (!fits) {
+    throw new UnprintableModelError(
+      `The model doesn't fit: it is ${describeSize(size)}, and the printer builds ${describeSize(volume)}. Scale it down, turn it, or print it in parts.`,
+    );
+  }
+  const shift = [
+    (volume.width - width) / 2 - min[0]!,
+    (volume.depth - depth) / 2 - min[1]!,
+    -min[2]!,
+  ];
+  const positions = mesh.positions.map((value, index) => value + shift[index % 3]!);
+  return { placed: { ...mesh, positions }, size };
+}
+
+function describeSize({ width, depth, height }: Size): string {
+  return `${[width, depth, height].map((length) => Number(length.toFixed(1))).join(' × ')} mm`;
+}

@@ -1,0 +1,173 @@
+import {
+  readBambuContainer,
+  readBambuContainerProducer,
+} from '@zorlen/bambu-studio-plugin/container';
+import type { SlicerOptions } from '@zorlen/runtime';
+import { assert, describe, expect, test } from 'vitest';
+import { box, glbOf, inverted } from './fixtures/solids.ts';
+import type { TriangleMesh } from './mesh/triangle-model.ts';
+import { featureKinds, parseGcode, type Toolpath } from './toolpath/index.ts';
+import { transcodeToProgram } from './transcode.ts';
+
+const signal = new AbortController().signal;
+
+function transcode(glb: Uint8Array, options: Partial<SlicerOptions> = {}, to = 'gcode') {
+  const files = [{ name: 'model.glb', bytes: glb, mimeType: 'model/gltf-binary' }];
+  return transcodeToProgram({ from: 'glb', to, files, options }, { signal });
+}
+
+async function slice(solids: readonly TriangleMesh[], options?: Partial<SlicerOptions>) {
+  const result = await transcode(glbOf(...solids), options);
+  if (!result.success) throw new Error(result.issues[0]!.message);
+  return { toolpath: parseGcode(result.data[0]!.bytes), issues: result.issues };
+}
+
+interface Line {
+  readonly kind: string;
+  readonly layer: number;
+  readonly from: readonly number[];
+  readonly to: readonly number[];
+  readonly filament: number;
+}
+
+function linesOf({ columns, segmentCount }: Toolpath): Line[] {
+  return Array.from({ length: segmentCount }, (_, index) => ({
+    kind: featureKinds[columns.kinds[index]!]!,
+    layer: columns.layers[index]!,
+    from: [...columns.positions.subarray(index * 6, index * 6 + 3)],
+    to: [...columns.positions.subarray(index * 6 + 3, index * 6 + 6)],
+    filament: columns.extrusion[index]!,
+  }));
+}
+
+const isPrinted = ({ filament, from, to }: Line) =>
+  filament > 0 && (from[0] !== to[0] || from[1] !== to[1]);
+
+/** Cubic millimetres of the model itself, without what surrounds it. */
+function printedVolume(toolpath: Toolpath): number {
+  const ofModel = linesOf(toolpath).filter((line) => isPrinted(line) && line.kind !== 'skirt');
+  return ofModel.reduce((sum, { filament }) => sum + filament, 0) * Math.PI * 0.875 ** 2;
+}
+
+describe('the built-in slicer', () => {
+  test('packs the program as printers take it', async () => {
+    const options = { plate: 'textured-pei', material: 'PETG' };
+    const cube = { ...box([0, 0, 0], [10, 10, 4]), color: '#00AE42' };
+    const result = await transcode(glbOf(cube), options, 'gcode.3mf');
+    assert(result.success);
+    const { name, bytes } = result.data[0]!;
+    assert.equal(name, 'model.gcode.3mf');
+    const container = readBambuContainer(bytes);
+    assert.include(container, { md5Verified: true, bedType: 'Textured PEI Plate' });
+    assert.deepEqual(container.filamentColors, ['#00AE42']);
+    assert.deepEqual(readBambuContainerProducer(bytes), { name: '@zorlen/slicer reference' });
+    assert.include(new TextDecoder().decode(container.gcode), '; filament_type = PETG\n');
+  });
+
+  test('fills a solid with as much plastic as it has room for', async () => {
+    const { toolpath, issues } = await slice([box([0, 0, 0], [30, 20, 4])], { infillDensity: 1 });
+    assert.deepEqual(issues, []);
+    assert.lengthOf(toolpath.layers, 20);
+    expect(printedVolume(toolpath) / (30 * 20 * 4)).within(0.95, 1.02);
+    assert.deepEqual(toolpath.coverage.unknown, 0);
+  });
+
+  test('closes tops and bottoms, also of steps, and saves plastic between them', async () => {
+    const steps = [box([0, 0, 0], [20, 20, 10]), box([0, 0, 9], [10, 20, 14])];
+    const { toolpath } = await slice(steps, { layerHeight: 0.2, infillDensity: 0.1 });
+    const infillOf = (layer: number, isLeft: boolean) =>
+      linesOf(toolpath)
+        .filter((line) => line.layer === layer && line.kind === 'infill' && isPrinted(line))
+        .filter(({ from, to }) => (from[0]! + to[0]!) / 2 < 128 === isLeft)
+        .reduce((sum, { filament }) => sum + filament, 0);
+    const full = infillOf(0, true);
+    expect(infillOf(25, true)).below(full / 4);
+    expect(infillOf(49, false)).above(full * 0.8); // the top of the lower step
+    expect(infillOf(49, true)).below(full / 4); // it goes on upwards
+    expect(infillOf(69, true)).above(full * 0.8);
+  });
+
+  test('prints in the middle of the plate and on it, inside the outline', async () => {
+    const { toolpath } = await slice([box([100, 50, -7], [120, 60, -3])]);
+    const walls = linesOf(toolpath).filter((line) => line.kind === 'outer-wall' && isPrinted(line));
+    const along = (axis: number) => walls.flatMap(({ from, to }) => [from[axis]!, to[axis]!]);
+    expect(Math.min(...along(0))).closeTo(118.225, 0.001);
+    expect(Math.max(...along(1))).closeTo(132.775, 0.001);
+    expect(Math.min(...along(2))).closeTo(0.2, 0.001);
+    expect(Math.max(...along(2))).closeTo(4, 0.001);
+  });
+
+  test('moves around holes, and never draws threads across them', async () => {
+    const hole = inverted(box([-5, -5, 0], [5, 5, 2]));
+    const { toolpath } = await slice([box([-20, -20, 0], [20, 20, 2]), hole]);
+    const isInHole = ([x, y]: readonly number[]) =>
+      Math.abs(x! - 128) < 4.9 && Math.abs(y! - 128) < 4.9;
+    const lowered = linesOf(toolpath).filter(
+      ({ layer, to }) => to[2]! <= toolpath.layers[layer]!.z! + 0.001,
+    );
+    assert.isNotEmpty(lowered);
+    for (const { from, to } of lowered) {
+      for (let share = 0; share <= 1; share += 0.05) {
+        const point = from.map((value, axis) => value + (to[axis]! - value) * share);
+        assert.isFalse(isInHole(point), `${from} to ${to}`);
+      }
+    }
+    expect(printedVolume(toolpath)).below((40 * 40 - 10 * 10) * 2);
+  });
+
+  test('takes bodies that overlap for one', async () => {
+    const apart = await slice([box([0, 0, 0], [20, 10, 4])], { infillDensity: 1 });
+    const crossed = [box([0, 0, 0], [12, 10, 4]), box([8, 0, 0], [20, 10, 4])];
+    const { toolpath } = await slice(crossed, { infillDensity: 1 });
+    expect(printedVolume(toolpath)).closeTo(printedVolume(apart.toolpath), 1);
+  });
+
+  test('closes an open surface, and says so', async () => {
+    const whole = box([0, 0, 0], [20, 10, 4]);
+    const open = { ...whole, indices: whole.indices.subarray(0, -6) }; // without one of its sides
+    const { toolpath, issues } = await slice([open]);
+    assert.match(issues[0]!.message, /has holes/);
+    const { toolpath: expected } = await slice([whole]);
+    expect(printedVolume(toolpath)).closeTo(printedVolume(expected), 1);
+  });
+
+  test('tells which colours are lost', async () => {
+    const parts = ['#FF0000', '#0000FF'].map((color, index) => ({
+      ...box([0, 0, index], [10, 10, index + 1]),
+      color,
+    }));
+    const { issues } = await slice(parts);
+    assert.match(issues[0]!.message, /2 colours \(#FF0000, #0000FF\) print as one, in #FF0000\.$/);
+  });
+
+  const cube = box([0, 0, 0], [10, 10, 10]);
+  test.for<[string, TriangleMesh, Partial<SlicerOptions>, RegExp]>([
+    ['a model larger than the plate', box([0, 0, 0], [300, 10, 5]), {}, /300 × 10 × 5 mm.*256/],
+    ['a sheet', box([0, 0, 0], [0.1, 30, 30]), {}, /thinner than a line of 0.45 mm/],
+    ['an unknown preset', cube, { preset: 'best' }, /no quality preset "best".*standard/],
+    ['high layers', cube, { layerHeight: 3 }, /layerHeight must lie between 0.04 and 0.32 mm/],
+    ['a cold nozzle', cube, { nozzleTemperature: 20 }, /nozzleTemperature/],
+    ['a material with a command', cube, { material: 'PLA\nM500' }, /must be a plain name/],
+  ])('refuses %s by name', async ([, solid, options, message]) => {
+    const result = await transcode(glbOf(solid), options);
+    assert.isFalse(result.success);
+    assert.match(result.issues[0]!.message, message);
+  });
+
+  test('stops when nobody waits for it any more', async () => {
+    const abort = new AbortController();
+    const files = [
+      {
+        name: 'a.glb',
+        bytes: glbOf(box([0, 0, 0], [200, 200, 200])),
+        mimeType: 'model/gltf-binary',
+      },
+    ];
+    const slicing = transcodeToProgram(
+      { from: 'glb', to: 'gcode', files, options: { infillDensity: 1, layerHeight: 0.04 } },
+      { signal: abort.signal },
+    );
+    abort.abort(new Error('closed'));
+    await expect(slicing).rejects.toThrow('closed');
+  });
+});
