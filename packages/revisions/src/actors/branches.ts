@@ -37,7 +37,7 @@ export interface BranchEffectsOptions {
 }
 
 export function createBranchEffects(options: BranchEffectsOptions): BranchEffects {
-  const { port, treeWrites, conflicts, operations, identity, mergeOptions } = options;
+  const { port, treeWrites, operations } = options;
 
   const headOf = async (branch: string): Promise<string> => {
     const head = await port.readRef(branch);
@@ -64,6 +64,8 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
     if (status === 'updated') void operations.recordOperation(name, expectedHead, head);
     return status === 'updated';
   };
+
+  const merge = createMerge(options);
 
   return {
     async switchBranch({ checkoutId = liveCheckoutId, branch }, signal) {
@@ -114,44 +116,8 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
       return { branch: name, ...(isLive && { checkoutId: liveCheckoutId }) };
     },
 
-    async mergeBranch({ branch, into, checkoutId = liveCheckoutId }, signal) {
-      const [ours, theirs] = await Promise.all([headOf(into), headOf(branch)]);
-      const base = await port.mergeBase(ours, theirs);
-      if (base === theirs) return { status: 'upToDate' };
-      const { result, ...sides } = await mergeRevisions(port, ours, theirs, mergeOptions);
-      if (result.status === 'conflicted') {
-        const paths = result.conflicts.map(({ path }) => path);
-        const summary = `Merging ${branch} needs your decision`;
-        await conflicts.recordConflict({ into, ours, theirs, base, theirsLabel: branch, summary });
-        return { status: 'conflicted', paths };
-      }
-
-      const changes = new Map(
-        differingPaths(sides.ours, result.tree).map((path) => [path, result.tree.file(path)]),
-      );
-      let merged = theirs; // where our branch has nothing of its own, it only moves on
-      const { treeId } = await treeWrites.write({
-        checkoutId,
-        what: 'the merge',
-        signal,
-        async build({ place, tree: before }) {
-          if (place.baseRevisionId !== ours) throw changedMeanwhile('the merge');
-          const tree = before.with(changes);
-          if (base === ours) return { tree, revisionId: theirs };
-          const provenance = await provenanceOf(identity, { trigger: 'merge', leaseIds: [] });
-          const summary = { generated: `Merged ${branch}` };
-          const parents = [ours, theirs];
-          const { commitId } = await port.writeRevision({ tree, parents, provenance, summary });
-          merged = commitId;
-          return { tree, revisionId: merged };
-        },
-        async publish() {
-          const { actor } = await provenanceOf(identity, { trigger: 'merge', leaseIds: [] });
-          operations.noteMinted(merged, { kind: 'merge', actor });
-          if (!(await move(into, ours, merged))) throw changedMeanwhile('the merge');
-        },
-      });
-      return { status: 'merged', revisionId: merged, treeId, before: ours };
+    async mergeBranch({ branch, into }, signal) {
+      return merge({ into, theirs: await headOf(branch), label: branch, signal });
     },
 
     async createBranch({ branch, from }) {
@@ -173,6 +139,69 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
     },
   };
 }
+
+export interface MergeRequest {
+  /** The branch that gets the changes. */
+  readonly into: string;
+  readonly theirs: string;
+  /** What people call the other side, such as "origin/main". */
+  readonly label: string;
+  readonly signal?: AbortSignal;
+}
+
+/** Merges a revision into a branch, also into one that has no files of its own. */
+export function createMerge({
+  port,
+  treeWrites,
+  conflicts,
+  operations,
+  identity,
+  mergeOptions,
+}: BranchEffectsOptions) {
+  return async ({ into, theirs, label, signal }: MergeRequest): Promise<MergeOutcome> => {
+    const ours = await port.readRef(into);
+    if (ours === undefined) {
+      throw new RevisionPortError('UNKNOWN_REVISION', `${into} has no revision yet.`);
+    }
+    const base = await port.mergeBase(ours, theirs);
+    if (base === theirs) return { status: 'upToDate' };
+    const { result, ...sides } = await mergeRevisions(port, ours, theirs, mergeOptions);
+    if (result.status === 'conflicted') {
+      const paths = result.conflicts.map(({ path }) => path);
+      const summary = `Merging ${label} needs your decision`;
+      await conflicts.recordConflict({ into, ours, theirs, base, theirsLabel: label, summary });
+      return { status: 'conflicted', paths };
+    }
+
+    const changed = differingPaths(sides.ours, result.tree);
+    const changes = new Map(changed.map((path) => [path, result.tree.file(path)]));
+    const provenance = await provenanceOf(identity, { trigger: 'merge', leaseIds: [] });
+    const { revisionId, treeId = '' } = await treeWrites.advance({
+      branch: into,
+      head: ours,
+      what: 'the merge',
+      signal,
+      async build(before) {
+        const tree = before.with(changes);
+        // Where our branch has nothing of its own, it only moves on.
+        if (base === ours) return { tree, revisionId: theirs };
+        const summary = { generated: `Merged ${label}` };
+        const parents = [ours, theirs];
+        const { commitId } = await port.writeRevision({ tree, parents, provenance, summary });
+        return { tree, revisionId: commitId };
+      },
+      async publish(merged) {
+        operations.noteMinted(merged, { kind: 'merge', actor: provenance.actor });
+        const moved = await port.updateRef({ name: into, expectedHead: ours, head: merged });
+        if (moved.status !== 'updated') throw changedMeanwhile('the merge');
+        void operations.recordOperation(into, ours, merged);
+      },
+    });
+    return { status: 'merged', revisionId, treeId, before: ours };
+  };
+}
+
+type MergeOutcome = Awaited<ReturnType<BranchEffects['mergeBranch']>>;
 
 /** What a merge would change, without any of it. */
 export async function previewMerge(

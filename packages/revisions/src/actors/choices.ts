@@ -12,7 +12,7 @@ import type { ConflictSide, ResolutionEffects } from '../workflows/effects.ts';
 import type { Conflicts } from './conflicts.ts';
 import type { Operations } from './operations.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
-import { changedMeanwhile, type TreeWrites } from './tree-writes.ts';
+import type { TreeWrites } from './tree-writes.ts';
 
 interface Choice {
   readonly side: ConflictSide;
@@ -119,40 +119,27 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
       const changes = new Map(
         differingPaths(current, settled).map((path) => [path, settled.file(path)]),
       );
-      const write = async (before: ImmutableRevisionTree) => {
-        const { commitId } = await port.writeRevision({
-          tree: before.with(changes),
-          parents: [head, revisionId],
-          provenance: await provenanceOf(identity, { trigger: 'merge', leaseIds: [] }),
-          summary: { generated: `Decided between ${terms.labels.ours} and ${terms.labels.theirs}` },
-        });
-        return commitId;
-      };
-      const publish = async (resolved: string) => {
-        const { actor } = await provenanceOf(identity, { trigger: 'merge', leaseIds: [] });
-        operations.noteMinted(resolved, { kind: 'merge', actor });
-        await conflicts.publishMerge(into, head, resolved);
-        void operations.recordOperation(into, head, resolved);
-      };
-
-      const place = (await port.listWorktrees()).find(({ branch }) => branch === into);
-      if (place) {
-        let resolved = '';
-        await treeWrites.write({
-          checkoutId: place.id,
-          what: 'the decision',
-          signal,
-          async build({ place, tree }) {
-            if (place.baseRevisionId !== head) throw changedMeanwhile('the decision');
-            resolved = await write(tree);
-            return { tree: tree.with(changes), revisionId: resolved };
-          },
-          publish: () => publish(resolved),
-        });
-      } else {
-        const before = await port.readTree(head, { largeObjects: 'local' });
-        await publish(await write(before!));
-      }
+      const provenance = await provenanceOf(identity, { trigger: 'merge', leaseIds: [] });
+      await treeWrites.advance({
+        branch: into,
+        head,
+        what: 'the decision',
+        signal,
+        async build(before) {
+          const tree = before.with(changes);
+          const summary = {
+            generated: `Decided between ${terms.labels.ours} and ${terms.labels.theirs}`,
+          };
+          const parents = [head, revisionId];
+          const { commitId } = await port.writeRevision({ tree, parents, provenance, summary });
+          return { tree, revisionId: commitId };
+        },
+        async publish(resolved) {
+          operations.noteMinted(resolved, { kind: 'merge', actor: provenance.actor });
+          await conflicts.publishMerge(into, head, resolved);
+          void operations.recordOperation(into, head, resolved);
+        },
+      });
       decided.delete(revisionId);
     },
   };

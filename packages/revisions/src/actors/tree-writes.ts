@@ -60,6 +60,15 @@ export interface TreeWrite {
   readonly signal?: AbortSignal | undefined;
 }
 
+export interface BranchAdvance extends Pick<TreeWrite, 'what' | 'signal'> {
+  readonly branch: string;
+  readonly head: string;
+  readonly build: (
+    before: ImmutableRevisionTree,
+  ) => Promise<{ readonly tree: ImmutableRevisionTree; readonly revisionId: string }>;
+  readonly publish: (revisionId: string) => Promise<void>;
+}
+
 export type TreeWrites = ReturnType<typeof createTreeWrites>;
 
 export function createTreeWrites(options: TreeWritesOptions) {
@@ -97,7 +106,7 @@ export function createTreeWrites(options: TreeWritesOptions) {
     return (await port.writeRevision({ tree, parents, provenance, summary })).commitId;
   };
 
-  return {
+  const treeWrites = {
     repair,
 
     /** Answers the tree that the files make now, and the paths that changed. */
@@ -143,7 +152,39 @@ export function createTreeWrites(options: TreeWritesOptions) {
         });
         return { treeId: (await recording.recordable(target, head)).treeId, paths };
       }),
+
+    /**
+     * Takes a branch from its head to the revision that is built from its files, together with the files of its checkout if
+     * it has one. Answers that revision, and the tree that its checkout has then.
+     */
+    async advance({ branch, head, build, publish, what, signal }: BranchAdvance) {
+      let revisionId = '';
+      const buildFrom = async (before: ImmutableRevisionTree) => {
+        const built = await build(before);
+        ({ revisionId } = built);
+        return built;
+      };
+      const place = (await port.listWorktrees()).find((one) => one.branch === branch);
+      if (!place) {
+        const before = await port.readTree(head, { largeObjects: 'local' });
+        await buildFrom(before!);
+        await publish(revisionId);
+        return { revisionId };
+      }
+      const { treeId } = await treeWrites.write({
+        checkoutId: place.id,
+        what,
+        signal,
+        async build(saved) {
+          if (saved.place.baseRevisionId !== head) throw changedMeanwhile(what);
+          return buildFrom(saved.tree);
+        },
+        publish: () => publish(revisionId),
+      });
+      return { revisionId, treeId };
+    },
   };
+  return treeWrites;
 }
 
 export function changedMeanwhile(what: string): RevisionPortError {

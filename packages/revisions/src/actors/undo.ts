@@ -1,7 +1,7 @@
 // Finds the person's last change on a branch and takes it back out of the files as they are now.
 
 import { CodedError } from '@zorlen/core';
-import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+import type { CheckoutPlace, RevisionEntry, RevisionPort } from '../contract/port.ts';
 import { differingPaths } from '../merge/compare.ts';
 import { mergeRevisionTrees, type MergeOptions } from '../merge/trees.ts';
 import { ImmutableRevisionTree, type RevisionFile } from '../objects/tree.ts';
@@ -88,4 +88,34 @@ export function undoable(
     undone.add(undoes);
     return [];
   });
+}
+
+type HistoryEntry = Pick<RevisionEntry, 'id' | 'parents' | 'provenance'>;
+
+/**
+ * The restore that took back what lies between the base and the head, if there was one. Whoever merges the base's other
+ * descendants would bring that in again.
+ */
+export function undoneHistoryOf(
+  entries: readonly HistoryEntry[],
+  head: string,
+  base: string,
+): { readonly restoreId: string; readonly restoredFrom: string } | undefined {
+  const known = new Map(entries.map((entry) => [entry.id, entry]));
+  const historyOf = (start: string) => {
+    const found = new Set([start]);
+    for (const id of found) for (const parent of known.get(id)?.parents ?? []) found.add(parent);
+    return found;
+  };
+  const before = historyOf(base);
+  for (let id: string | undefined = head; id !== undefined && !before.has(id);) {
+    const entry = known.get(id);
+    const { provenance } = entry ?? {};
+    const restoredFrom = provenance?.actor && provenance.restoredFrom;
+    if (restoredFrom !== undefined) {
+      return historyOf(restoredFrom).has(base) ? undefined : { restoreId: id, restoredFrom };
+    }
+    id = entry?.parents[0];
+  }
+  return undefined;
 }

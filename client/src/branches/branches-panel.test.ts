@@ -1,0 +1,69 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
+import { expect, onTestFinished, test } from 'vitest';
+import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
+
+test('a person returns to an earlier point, works on a branch, merges it and decides what both changed', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+  const folder = join(home, 'project');
+  mkdirSync(folder);
+  const write = (text: string) => writeFileSync(join(folder, 'notes.md'), text);
+  const read = () => readFileSync(join(folder, 'notes.md'), 'utf8');
+  const saved = () => execFileSync('git', ['show', 'HEAD:notes.md'], { cwd: folder }).toString();
+  write('first');
+
+  const app = await startApp(home, { folder });
+  onTestFinished(app.quit);
+  /** Clicks the button that begins with the text, once it can be clicked. */
+  const press = (place: string, text: string) =>
+    app.until(`{
+      const buttons = [...document.querySelectorAll(${JSON.stringify(`${place} button:enabled`)})];
+      const button = buttons.find((one) => one.textContent.startsWith(${JSON.stringify(text)}));
+      button?.click();
+      button !== undefined;
+    }`);
+  await app.click('#open-folder');
+  await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
+  write('second');
+  await expect.poll(saved).toBe('second');
+
+  await app.click('#saved-state');
+  await app.click('#history li:nth-child(2) .revision');
+  await press('.return-here', 'Return to this point');
+  await expect.poll(read).toBe('first');
+  await press('#notice', 'Undo restore');
+  await expect.poll(read).toBe('second');
+
+  await press('[role=menu]', 'Branches');
+  await press('#branches', 'New branch');
+  await app.until(`{
+    const field = document.querySelector('dialog input');
+    if (field) field.value = 'side';
+    field?.dispatchEvent(new Event('input', { bubbles: true }));
+    field !== null;
+  }`);
+  await press('dialog', 'Begin');
+  const isOn = (branch: string) =>
+    app.until(
+      `document.querySelector('#branches [aria-current] .branch')?.textContent.startsWith('${branch}')`,
+    );
+  await isOn('side');
+  write('of side');
+  await press('#branches', 'main');
+  await press('.offers', 'Switch to main');
+  await isOn('main');
+  expect(read()).toBe('second');
+
+  write('of main');
+  await expect.poll(saved).toBe('of main');
+  await press('#branches', 'side');
+  await press('.offers', 'Merge into main');
+  await press('#branches .waiting', 'Decide');
+  await press('#decisions', 'Keep the file of side');
+  await press('#decisions', 'Save these decisions');
+  await expect.poll(read).toBe('of side');
+  await app.until(`document.querySelector('#branches .waiting') === null`);
+});
