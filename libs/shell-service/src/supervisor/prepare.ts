@@ -53,13 +53,18 @@ export class SandboxPreparation {
       const { applyPath } = profile.seccomp ?? {};
       if (applyPath !== undefined) await access(applyPath, constants.X_OK);
       const start = () => runtime.initialize(this.#guarded(profile));
-      const started = await start().catch((error: unknown) => error);
+      let failure = await start().then(() => undefined, asError);
       // Only now does the check know the paths of the profile.
       const message = missingDependencies(
         runtime.checkDependencies({ command: profile.ripgrep?.command ?? 'rg' }),
       );
       if (message !== undefined) return { message };
-      if (started instanceof Error) await start(); // its bridge to the network is late at times
+      // On a busy computer, its bridge to the network takes longer than it waits.
+      for (let attempt = 1; failure && attempt < startAttempts; attempt += 1) {
+        await runtime.reset();
+        failure = await start().then(() => undefined, asError);
+      }
+      if (failure) throw failure;
       return { runtime };
     })();
     return this.#ready;
@@ -71,6 +76,12 @@ export class SandboxPreparation {
     const parentProxy = { http: address, https: address };
     return { ...profile, network: { ...profile.network, parentProxy } };
   }
+}
+
+const startAttempts = 20; // each waits for a second
+
+function asError(error: unknown): Error {
+  return error instanceof Error ? error : new Error(String(error));
 }
 
 export function missingDependencies(found: {
