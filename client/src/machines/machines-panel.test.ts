@@ -65,9 +65,8 @@ test('a machine is added, homed, jogged while a button is pressed, and stopped',
     button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
   }`);
   await machineIs('active');
-  await expect.poll(() => bench.commands.filter((one) => one === 'jog').length).toBeGreaterThan(1);
   await app.inPage(`dispatchEvent(new Event('blur'))`); // the person looks at another window
   await machineIs('ready');
   await choose('Stop', '#machines button');
-  await expect.poll(() => bench.commands.slice(-2)).toEqual(['release', 'stop']);
+  await expect.poll(() => bench.commands).toEqual(['home', 'jog', 'release', 'stop']);
 });

@@ -68,7 +68,7 @@ interface Ceremony extends Discovered {
 
 const MAX_CANDIDATES = 256;
 const MAX_CEREMONIES = 64;
-const PIN_MILLISECONDS = 10_000;
+const PIN_MILLISECONDS = 30_000;
 const FIRST_REPORT_MILLISECONDS = 30_000;
 
 const configurationLimits: BoundedJsonLimits = {
