@@ -175,15 +175,18 @@ test('a conflict waits until each of its files is decided, and then is in the hi
   const content = 'both\n';
   await project.ask({ type: 'chooseSide', revisionId, path: 'b.kcl', side: 'editor', content });
   await expect.poll(resolution).toMatchObject({ ready: true, busy: false });
+  // The person may be on another branch by then.
+  await project.verb('switch', 'side');
   await project.ask({ type: 'finishConflict', revisionId });
   await expect.poll(() => revisions.status.conflicts).toEqual([]);
-  expect(['a', 'b', 'c'].map((name) => read(`${name}.kcl`))).toEqual([
-    'side\n',
-    'both\n',
-    'side\n',
+  expect(['a', 'b', 'c'].map((name) => git('show', `main:${name}.kcl`))).toEqual([
+    'side',
+    'both',
+    'side',
   ]);
+  expect(read('b.kcl')).toBe('side\n');
   expect(git('status', '--porcelain')).toBe('');
-  expect(git('branch', '--no-merged')).toBe('');
+  expect(git('branch', '--no-merged', 'main')).toBe('');
   git('fsck', '--strict');
 });
 
