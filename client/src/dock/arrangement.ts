@@ -7,6 +7,7 @@ import {
   type TabGroup,
 } from '@zorlen/workbench';
 import { Orientation, type SerializedDockview } from 'dockview';
+import { isPrintProgram } from '../program/names.ts';
 
 // The library keeps sizes in pixels and has each split stand across the one that it is in. The record has shares and
 // names the direction of each split.
@@ -116,9 +117,16 @@ type FoldedPlace = 'pictures' | 'parameters' | 'files' | 'texts';
 
 /** The place that a tab shares with others in a narrow window. */
 export function foldedPlaceOf(tab: LayoutTab): FoldedPlace {
-  if (tab.kind === 'model' || tab.kind === 'view') return 'pictures';
+  if (isPicture(tab)) return 'pictures';
   if (tab.kind !== 'panel') return 'texts';
+  if (tab.id === 'earlier') return 'pictures'; // the history that it follows stays in sight
   return tab.id === 'parameters' || tab.id === 'files' ? tab.id : 'texts';
+}
+
+/** Print programs are files whose layers are drawn. */
+export function isPicture(tab: LayoutTab): boolean {
+  const isProgram = tab.kind === 'file' && isPrintProgram(tab.path);
+  return isProgram || tab.kind === 'model' || tab.kind === 'view';
 }
 
 /** Where a tab goes, by one that is open. */
