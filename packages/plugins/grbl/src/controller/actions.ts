@@ -1,0 +1,177 @@
+// The controls of the machine, by component and action.
+
+import type { AdmittedAction, MachineReceipt } from '@zorlen/runtime/machines';
+import { startHoming } from '../procedures/homing.ts';
+import { startProbing } from '../procedures/probing.ts';
+import { toolChange } from '../procedures/tool-change.ts';
+import { decimal } from '../protocol/format.ts';
+import { grblFeedOverrideBytes } from '../protocol/realtime.ts';
+import { applyToRun } from '../run/verbs.ts';
+import { admit } from './admission.ts';
+import type { GrblController } from './controller.ts';
+import { grblWorkOffsets, isWorkOffset } from './settings.ts';
+
+export type ActionHandler = (
+  controller: GrblController,
+  action: AdmittedAction,
+) => Promise<MachineReceipt>;
+
+/** Repeats the admission with what the controller said last, and sends. */
+export function applyAction(
+  controller: GrblController,
+  action: AdmittedAction,
+  own: Readonly<Record<string, ActionHandler>> = {},
+): Promise<MachineReceipt> {
+  const { operationId, componentId, action: id, expectedRunId } = action;
+  return controller.receipts.once(operationId, async () => {
+    const refusal = admit(controller, { componentId, id, kind: 'action', expectedRunId });
+    if (refusal) return controller.rejected(refusal.code, refusal.message);
+    const key = `${componentId}:${id}`;
+    const handler = own[key] ?? handlers[key];
+    if (handler) return handler(controller, action);
+    return controller.run
+      ? applyToRun(controller, controller.run, action)
+      : controller.rejected('MACHINE_ACTION_UNDECLARED', `${key} is not declared.`);
+  });
+}
+
+const ROUTER_SECONDS = 60;
+const ROUTER_SPEED = 18_000;
+
+const handlers: Readonly<Record<string, ActionHandler>> = {
+  async 'motion:motion.home'(controller, { operationId }) {
+    const activity = startHoming(controller, operationId);
+    const { activityId } = activity.view;
+    return controller.receipts.remember(
+      operationId,
+      controller.accepted({ activityId }),
+      controller.after(
+        () => activity.view.state === 'succeeded',
+        () => (activity.view.state === 'failed' ? activity.view.message : undefined),
+      ),
+    );
+  },
+
+  async 'motion:offset.set'(controller, { parameters }) {
+    const { axes } = parameters as { readonly axes: readonly string[] };
+    const place = grblWorkOffsets.indexOf(controller.workOffset) + 1;
+    const zeros = axes.map((axis) => `${axis.toUpperCase()}0`).join('');
+    const reply = await controller.send(`G10L20P${place}${zeros}`);
+    await rereadOffsets(controller);
+    return controller.replied(reply);
+  },
+
+  async 'motion:offset.select'(controller, { parameters }) {
+    const { workOffset } = parameters as { readonly workOffset: string };
+    if (!isWorkOffset(workOffset)) {
+      return controller.rejected('MACHINE_ACTION_PARAMETERS_INVALID', 'There is no such zero.');
+    }
+    const reply = await controller.send(workOffset);
+    if (reply.type === 'ok') controller.workOffset = workOffset;
+    await rereadOffsets(controller);
+    return controller.replied(reply);
+  },
+
+  async 'controller:controller.unlock'(controller) {
+    await controller.wake();
+    return controller.replied(await controller.send('$X'));
+  },
+
+  async 'controller:controller.reset'(controller) {
+    return stopped(controller, await controller.halt());
+  },
+
+  async 'controller:interaction.respond'(controller, { parameters }) {
+    const { promptId, answer } = parameters as { readonly promptId: string; answer: string };
+    const { activity } = controller;
+    if (activity?.respond(promptId, answer)) return controller.accepted();
+    const isAbout =
+      activity?.view.awaiting?.promptId === promptId || activity?.view.activityId === promptId;
+    if (activity?.isBusy && isAbout && answer === 'cancel') {
+      activity.finish('failed', 'Cancelled.');
+      return controller.accepted();
+    }
+    return controller.rejected(
+      'MACHINE_ACTION_PROMPT_STALE',
+      'This question is not asked any more.',
+    );
+  },
+
+  async 'touch-plate:probe.run'(controller, { operationId, parameters }) {
+    const { thickness } = parameters as { readonly thickness: number };
+    const { activityId } = startProbing(controller, thickness, operationId).view;
+    return controller.accepted({ activityId });
+  },
+
+  async 'tools:tool.change'(controller, { operationId, parameters }) {
+    const { tool } = parameters as { readonly tool: number };
+    const { activityId } = toolChange(controller, tool, { operationId }).activity.view;
+    return controller.accepted({ activityId });
+  },
+
+  async 'router:spindle.set'(controller, { parameters }) {
+    const {
+      on,
+      speed = ROUTER_SPEED,
+      seconds = ROUTER_SECONDS,
+    } = parameters as unknown as SpindleParameters;
+    if (on) return runRouter(controller, speed, seconds);
+    if (!controller.isRouterTimed) return controller.replied(await controller.send('M5'));
+    await controller.reset(); // nothing moves, and the controller hears no line before the time is over
+    return controller.accepted();
+  },
+
+  async 'coolant:switch.set'(controller, { operationId, parameters }) {
+    const { on } = parameters as { readonly on: boolean };
+    const isOn = () => controller.accessories.includes('F');
+    if (isOn() !== on) controller.realtime('floodToggle');
+    const confirm = controller.after(() => isOn() === on);
+    return controller.receipts.remember(operationId, controller.accepted(), confirm);
+  },
+
+  async 'feed:level.set'(controller, { operationId, parameters }) {
+    const { ratio } = parameters as { readonly ratio: number };
+    const goal = Math.min(200, Math.max(10, Math.round(ratio * 100)));
+    controller.realtimeBytes(grblFeedOverrideBytes(controller.overrides.feed, goal));
+    const confirm = controller.after(() => controller.overrides.feed === goal);
+    return controller.receipts.remember(operationId, controller.accepted(), confirm);
+  },
+};
+
+interface SpindleParameters {
+  readonly on: boolean;
+  readonly speed?: number;
+  readonly seconds?: number;
+}
+
+/** The controller itself ends the run, so that no router goes on turning when the connection is lost. */
+async function runRouter(
+  controller: GrblController,
+  speed: number,
+  seconds: number,
+): Promise<MachineReceipt> {
+  const on = controller.send(`M3S${decimal(speed)}`);
+  void controller.send(`G4P${decimal(seconds)}`);
+  controller.isRouterTimed = true;
+  void untilRouterStops(controller);
+  return controller.replied(await on);
+}
+
+async function untilRouterStops(controller: GrblController): Promise<void> {
+  await controller.send('M5');
+  controller.isRouterTimed = false;
+  controller.notify();
+}
+
+/** What a stop has come to. After the reset nothing moves, also where the position is lost. */
+export function stopped(controller: GrblController, hasSettled: boolean): MachineReceipt {
+  const isAtRest = ['Idle', 'Alarm'].includes(controller.status?.state ?? '');
+  return hasSettled || (controller.isConnected && isAtRest)
+    ? controller.accepted()
+    : controller.unknown('The controller did not show that it stopped. Look at the machine.');
+}
+
+async function rereadOffsets(controller: GrblController): Promise<void> {
+  controller.offsetRevision += 1;
+  await controller.send('$#');
+}

@@ -1,0 +1,94 @@
+import type { GrblController } from '../controller/controller.ts';
+import { grblErrorSentence } from '../protocol/codes.ts';
+import type { GrblActivity } from './activity.ts';
+import { beginInMillimetres } from './modes.ts';
+import { probeZ } from './probing.ts';
+
+const parkZ = -5; // machine coordinates: just below the upper limit switch
+const parkWorkZ = 30; // above the stock: room for the plate and for a hand
+const PLATE_THICKNESS = 15;
+
+export interface ToolChange {
+  readonly activity: GrblActivity;
+  /** Whether the bit was changed and the router is as it was. */
+  readonly done: Promise<boolean>;
+}
+
+/** Leads a person through changing the bit, and finds the top of the stock with the new one. */
+export function toolChange(
+  controller: GrblController,
+  tool: number,
+  context: { readonly runId?: string; readonly operationId?: string },
+): ToolChange {
+  const activity = controller.beginActivity({
+    kind: 'tool-change',
+    label: `Changing to bit T${tool}`,
+    componentId: 'tools',
+    ...context,
+    steps: [
+      ['Park and stop the router', 'machine'],
+      [`Fit bit T${tool}, attach the magnet and set the plate under it`, 'person'],
+      ['Probe Z with the plate', 'machine'],
+      ['Remove the plate and the magnet', 'person'],
+    ],
+  });
+  return { activity, done: changeBit(controller, activity, tool) };
+}
+
+async function changeBit(
+  controller: GrblController,
+  activity: GrblActivity,
+  tool: number,
+): Promise<boolean> {
+  /** Nobody is asked to reach in before the controller has taken every line, and stands still. */
+  const sendAll = async (...lines: string[]): Promise<boolean> => {
+    for (const line of lines) {
+      if (!activity.isBusy) return false;
+      const reply = await controller.send(line);
+      if (reply.type === 'ok') continue;
+      const why =
+        reply.type === 'error' ? grblErrorSentence(reply.code) : 'The controller was reset.';
+      activity.finish('failed', why);
+      return false;
+    }
+    return activity.isBusy;
+  };
+  const fail = (why: string): false => {
+    activity.finish('failed', why);
+    return false;
+  };
+
+  const modes = await beginInMillimetres(controller, activity);
+  if (!modes) return fail('The controller did not answer.');
+  const park =
+    controller.isHomingEnabled && controller.isTrusted ? `G53G0Z${parkZ}` : `G90G0Z${parkWorkZ}`;
+  if (!(await sendAll('M5', park, 'G4P0'))) return false;
+  activity.advance();
+  const fitted = await activity.ask(
+    `Fit bit T${tool}, then put the magnet on it and the plate under it.`,
+    [
+      { id: 'continue', label: 'Bit fitted, plate in place', role: 'confirm' },
+      { id: 'cancel', label: 'Cancel', role: 'cancel' },
+    ],
+  );
+  if (fitted !== 'continue') {
+    await modes.restore();
+    return fail('Cancelled.');
+  }
+  controller.tool = tool;
+  activity.advance();
+  const failure = await probeZ(controller, activity, PLATE_THICKNESS);
+  if (failure !== undefined) {
+    await modes.restore();
+    return fail(failure);
+  }
+  activity.advance();
+  const removed = await activity.ask('Remove the plate and the magnet, and stand clear.', [
+    { id: 'done', label: 'Done', role: 'confirm' },
+  ]);
+  if (removed !== 'done') return fail('Cancelled.');
+  if (modes.router && !(await sendAll(modes.router, 'G4P3'))) return false;
+  await modes.restore();
+  activity.finish('succeeded');
+  return activity.view.state === 'succeeded';
+}

@@ -1,0 +1,128 @@
+// Reads a line of G-code as strictly as Grbl 1.1 does: a fault gives its error number, and nothing of the
+// line takes effect.
+
+export interface GcodeLine {
+  /** The G and M words by the group that they belong to; each group at most once. */
+  readonly commands: ReadonlyMap<GcodeGroup, string>;
+  readonly values: ReadonlyMap<string, number>;
+}
+
+export type GcodeGroup =
+  | 'motion'
+  | 'plane'
+  | 'distance'
+  | 'arc distance'
+  | 'feed mode'
+  | 'units'
+  | 'cutter'
+  | 'tool length'
+  | 'system'
+  | 'path'
+  | 'once'
+  | 'stop'
+  | 'spindle'
+  | 'coolant';
+
+const groups: Readonly<Record<GcodeGroup, readonly string[]>> = {
+  motion: ['G0', 'G1', 'G2', 'G3', 'G38.2', 'G38.3', 'G38.4', 'G38.5', 'G80'],
+  plane: ['G17', 'G18', 'G19'],
+  distance: ['G90', 'G91'],
+  'arc distance': ['G91.1'],
+  'feed mode': ['G93', 'G94'],
+  units: ['G20', 'G21'],
+  cutter: ['G40'],
+  'tool length': ['G43.1', 'G49'],
+  system: ['G54', 'G55', 'G56', 'G57', 'G58', 'G59'],
+  path: ['G61'],
+  once: ['G4', 'G10', 'G28', 'G28.1', 'G30', 'G30.1', 'G53', 'G92', 'G92.1'],
+  stop: ['M0', 'M1', 'M2', 'M30'],
+  spindle: ['M3', 'M4', 'M5'],
+  // This firmware was built without mist, M7.
+  coolant: ['M8', 'M9'],
+};
+const groupOf = new Map(
+  Object.entries(groups).flatMap(([group, words]) =>
+    words.map((word) => [word, group as GcodeGroup] as const),
+  ),
+);
+
+const HIGHEST_TOOL = 255;
+const HIGHEST_LINE_NUMBER = 10_000_000;
+
+export function readGcodeLine(text: string): GcodeLine | { readonly error: number } {
+  const commands = new Map<GcodeGroup, string>();
+  const values = new Map<string, number>();
+  let rest = text;
+  while (rest !== '') {
+    const letter = rest[0]!;
+    if (!/[A-Z]/.test(letter)) return { error: 1 };
+    const digits = /^[+-]?(?:\d+\.?\d*|\.\d+)/.exec(rest.slice(1))?.[0];
+    if (digits === undefined) return { error: 2 };
+    rest = rest.slice(1 + digits.length);
+    const value = Number(digits);
+    if (letter === 'G' || letter === 'M') {
+      const word = `${letter}${value}`;
+      const group = groupOf.get(word);
+      if (!group) return { error: letter === 'M' && !Number.isInteger(value) ? 23 : 20 };
+      if (commands.has(group)) return { error: 21 };
+      commands.set(group, word);
+      continue;
+    }
+    if (!'FIJKLNPRSTXYZ'.includes(letter)) return { error: 20 };
+    if (values.has(letter)) return { error: 25 };
+    if ('FNPST'.includes(letter) && value < 0) return { error: 4 };
+    values.set(letter, value);
+  }
+  if ((values.get('T') ?? 0) > HIGHEST_TOOL) return { error: 38 };
+  if ((values.get('N') ?? 0) > HIGHEST_LINE_NUMBER) return { error: 27 };
+  return { commands, values };
+}
+
+/** What earlier lines have set, and a line goes on with. */
+export interface GcodeModes {
+  /** The motion's number: "0", "1", "38.2". */
+  readonly motion: string;
+  readonly feedMode: string;
+  readonly feed: number;
+}
+
+export const motionOf = ({ commands }: GcodeLine, modes: Pick<GcodeModes, 'motion'>): string =>
+  commands.get('motion')?.slice(1) ?? modes.motion;
+
+export const hasAxes = ({ values }: GcodeLine): boolean =>
+  values.has('X') || values.has('Y') || values.has('Z');
+
+const takesAxes: ReadonlySet<string> = new Set(['G10', 'G28', 'G28.1', 'G30', 'G30.1', 'G92']);
+
+/** The error that Grbl gives a line whose words don't go together, or with what was set before. */
+export function faultOfLine(line: GcodeLine, modes: GcodeModes): number | undefined {
+  const { commands, values } = line;
+  const once = commands.get('once');
+  if (once !== undefined && takesAxes.has(once) && commands.has('motion')) return 24;
+  if (once === 'G4') return values.has('P') ? undefined : 28;
+  if (once === 'G10') return faultOfOffset(line);
+  if (once === 'G92') return hasAxes(line) ? undefined : 26;
+  if (once !== undefined && takesAxes.has(once)) return undefined;
+  const motion = motionOf(line, modes);
+  if (once === 'G53' && motion !== '0' && motion !== '1') return 30;
+  if (!hasAxes(line)) {
+    const isArcOrProbe = commands.has('motion') && !['0', '1', '80'].includes(motion);
+    if (isArcOrProbe) return 26;
+    return ['I', 'J', 'K', 'R'].some((word) => values.has(word)) ? 36 : undefined;
+  }
+  if (commands.has('tool length') || motion === '0') return undefined;
+  if (motion === '80') return 31;
+  const isInverse = (commands.get('feed mode') ?? modes.feedMode) === 'G93';
+  const feed = values.get('F') ?? (isInverse ? 0 : modes.feed);
+  return feed > 0 ? undefined : 22;
+}
+
+function faultOfOffset(line: GcodeLine): number | undefined {
+  const { values } = line;
+  if (!hasAxes(line)) return 26;
+  const place = values.get('P');
+  const kind = values.get('L');
+  if (place === undefined || kind === undefined) return 28;
+  if (place > 6) return 29;
+  return kind === 2 || kind === 20 ? undefined : 20;
+}

@@ -1,0 +1,120 @@
+import { messageOf } from '@zorlen/core';
+import type { JobStart, MachineArtifactReference, MachineReceipt } from '@zorlen/runtime/machines';
+import { knownModes, pollInterval, type GrblController } from '../controller/controller.ts';
+import type { GrblWorkOffset } from '../controller/settings.ts';
+import { programLines } from '../program/clean.ts';
+import { grblErrorSentence } from '../protocol/codes.ts';
+import { feed } from './feed.ts';
+import { GrblRun } from './run.ts';
+
+/** What a person chooses when they start a job. */
+export interface GrblSubmission {
+  /** The program runs from this zero. */
+  readonly workOffset: GrblWorkOffset;
+  readonly toolChange: 'pause' | 'refuse';
+}
+
+const MAX_PROGRAM_BYTES = 64 * 1024 * 1024; // some two million lines: days of cutting
+
+/** Loads a program, which begins when somebody presses Play on the controller. */
+export async function startJob(
+  controller: GrblController,
+  { operationId, artifact, submission, signal }: JobStart,
+): Promise<MachineReceipt> {
+  if (controller.run?.isLive) {
+    return controller.rejected('MACHINE_ACTION_RUN_ACTIVE', 'Another job is running.');
+  }
+  if (controller.isRouterTimed) {
+    return controller.rejected(
+      'MACHINE_ACTION_BUSY',
+      'The router is on a timed run. Switch it off first.',
+    );
+  }
+  if (controller.status?.state !== 'Idle' || controller.activity?.isBusy) {
+    return controller.rejected(
+      'MACHINE_ACTION_PRECONDITION_FAILED',
+      'The machine must be idle to load a job.',
+    );
+  }
+  const text = await readProgram(controller, artifact, signal);
+  return startGrblRun(controller, {
+    runId: `run-${operationId}`,
+    name: nameOf(artifact),
+    text,
+    submission: submission as unknown as GrblSubmission,
+  });
+}
+
+export const nameOf = ({ path }: MachineArtifactReference) => path.split('/').at(-1)!;
+
+export async function readProgram(
+  { options }: GrblController,
+  artifact: MachineArtifactReference,
+  signal: AbortSignal,
+): Promise<string> {
+  const decoder = new TextDecoder();
+  let text = '';
+  const request = { artifact, maximumBytes: MAX_PROGRAM_BYTES, signal };
+  for await (const chunk of options.runtime.readArtifact(request)) {
+    text += decoder.decode(chunk, { stream: true });
+  }
+  return text + decoder.decode();
+}
+
+interface NewRun {
+  readonly runId: string;
+  readonly name: string;
+  readonly text: string;
+  readonly submission: GrblSubmission;
+}
+
+export async function startGrblRun(
+  controller: GrblController,
+  { runId, name, text, submission }: NewRun,
+): Promise<MachineReceipt> {
+  const lines = programLines(text);
+  const run = new GrblRun({ runId, name, total: lines.length, now: () => controller.now() });
+  controller.run = run;
+  controller.notify();
+
+  // On hold, the controller would answer these only after Play, so they go first.
+  for (const line of [submission.workOffset, knownModes]) {
+    const reply = await controller.send(line);
+    if (reply.type === 'ok') continue;
+    const why = reply.type === 'error' ? grblErrorSentence(reply.code) : 'The controller reset.';
+    run.end('failed', why);
+    controller.notify();
+    return refused(controller, 'The controller refused the work offset.');
+  }
+  controller.workOffset = submission.workOffset;
+  controller.realtime('feedHold');
+  const isHeld = await controller.waitFor(
+    () => controller.status?.state === 'Hold' || !run.isLive,
+    10 * pollInterval,
+  );
+  if (!isHeld || !run.isLive) {
+    // Without its hold, the first line would move the machine with nobody there.
+    run.end('failed', 'The controller did not hold.');
+    controller.notify();
+    return refused(controller, 'The controller did not wait for Play, so nothing was sent.');
+  }
+  void feedOrFail(controller, run, lines);
+  return controller.accepted({ runId });
+}
+
+const refused = (controller: GrblController, message: string) =>
+  controller.rejected('MACHINE_ACTION_PROVIDER_REJECTED', message);
+
+async function feedOrFail(
+  controller: GrblController,
+  run: GrblRun,
+  lines: Parameters<typeof feed>[2],
+): Promise<void> {
+  try {
+    await feed(controller, run, lines);
+  } catch (error) {
+    controller.realtime('feedHold');
+    run.end('failed', messageOf(error));
+    controller.notify();
+  }
+}

@@ -1,0 +1,116 @@
+import { onAbort } from '@zorlen/core';
+import { defineConfiguration } from '@zorlen/runtime';
+import {
+  defineMachine,
+  defineMachineAction,
+  machineManifestOf,
+  type MachineDefinition,
+} from '@zorlen/runtime/machines';
+import { z } from 'zod';
+import { lifetimeFrom } from './discovery.ts';
+import { grblSubmissionConfiguration, longMillManifest, longMillModel } from './manifest.ts';
+import type { VirtualGrblOptions } from './simulator/virtual-grbl.ts';
+
+const qualification = { status: 'qualified', profileId: 'grbl-simulator' } as const;
+const { actions, ...common } = longMillManifest(qualification);
+
+const manifest: MachineDefinition['manifest'] = {
+  ...common,
+  identity: {
+    typeId: 'grbl.simulator',
+    vendor: 'Qiv',
+    model: longMillModel,
+    displayName: 'Simulated LongMill',
+    family: 'Grbl',
+  },
+  simulated: true,
+  actions: [
+    defineMachineAction(
+      {
+        componentId: 'controller',
+        id: 'grbl-simulator.lid.press',
+        version: 1,
+        label: 'Press Play on the controller',
+        description: 'What somebody does at a real machine to begin a job, or to go on.',
+        effects: ['motion', 'run'],
+        scope: 'any',
+        when: ['held'],
+        safety: { authority: 'person', attended: true, interlocks: [] },
+        requires: [],
+        confirms: 'acknowledgement',
+        qualification,
+      },
+      z.strictObject({}),
+    ),
+    ...actions,
+  ],
+  qualifications: [
+    {
+      id: 'grbl-simulator',
+      environment: 'simulation',
+      model: longMillModel,
+      firmware: ['Grbl 1.1h'],
+      attachments: [],
+      evidence: 'The driver’s own tests run against this simulator.',
+    },
+  ],
+};
+
+/** The same router with a simulated controller: nothing moves but its position. */
+export const createSimulatedRouter = (options: VirtualGrblOptions = {}) =>
+  defineMachine({
+    id: 'grbl.simulator',
+    name: 'Simulated Grbl router',
+    version: '1.0.0',
+    vendor: 'Qiv',
+    manifest,
+    submissionConfiguration: grblSubmissionConfiguration,
+    bindingConfiguration: defineConfiguration({
+      id: 'grbl.simulator.binding',
+      version: '1',
+      schema: z.strictObject({}),
+      ui: { version: 1 },
+    }),
+
+    async *discover(_input, { clock }) {
+      yield {
+        type: 'found',
+        candidate: {
+          id: 'grbl-simulator',
+          name: 'Simulated LongMill',
+          endpoint: { transport: 'serial', path: 'simulator' },
+          claimedIdentity: { serial: 'grbl-simulator', model: longMillModel },
+          ...lifetimeFrom(clock.now()),
+        },
+      };
+    },
+
+    async connect({ candidate, signal }, runtime) {
+      const [{ openGrblSession }, { VirtualGrbl }, { createVirtualGrblStream }] = await Promise.all(
+        [
+          import('./controller/session.ts'),
+          import('./simulator/virtual-grbl.ts'),
+          import('./simulator/stream.ts'),
+        ],
+      );
+      const grbl = new VirtualGrbl({ homingSwitches: true, statusMask: 3, ...options });
+      const stream = createVirtualGrblStream(grbl);
+      onAbort(signal, () => void stream.close());
+      return openGrblSession({
+        stream,
+        runtime,
+        manifest: machineManifestOf(manifest, grblSubmissionConfiguration.manifest),
+        id: candidate.claimedIdentity.serial ?? candidate.id,
+        name: candidate.name,
+        signal,
+        ownActions: {
+          async 'controller:grbl-simulator.lid.press'(controller) {
+            grbl.pressPlay();
+            return controller.accepted();
+          },
+        },
+      });
+    },
+  });
+
+export const grblSimulatorMachine = createSimulatedRouter();
