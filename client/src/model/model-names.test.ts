@@ -9,6 +9,7 @@ test.for([
   ['TOOLS.JS', 'maybe'],
   ['step', 'no'],
   ['notes.md', 'no'],
+  ['bracket.gcode.3mf', 'no'],
   ['plate.metrova.ts', 'no'],
   ['metrova.config.ts', 'no'],
 ] as const)('%s is a model: %s', ([path, answer]) => {

@@ -1,5 +1,6 @@
 import { desktopModelExtensions } from '@zorlen/desktop-runtime/kernel-ids';
 import { isMetrovaName } from '@zorlen/types';
+import { isPrintProgram } from '../program/names.ts';
 
 /** Scripts with no other ending may be models, or only help them. */
 const scriptExtensions = ['js', 'ts'];
@@ -17,6 +18,7 @@ export function isSurelyModelName(path: string): boolean {
 
 /** Other programs also write "PART.STL". */
 function endsWithOneOf(path: string, extensions: readonly string[]): boolean {
+  if (isPrintProgram(path)) return false; // ".gcode.3mf" holds what a model became
   const name = path.toLowerCase();
   return extensions.some((extension) => name.endsWith(`.${extension}`));
 }

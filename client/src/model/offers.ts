@@ -36,9 +36,14 @@ export interface Format {
 }
 
 /** In the order in which people look for them. */
-const commonFormats = ['stl', '3mf', 'step', 'obj', 'ply', 'gltf', 'glb'];
+const commonFormats = ['stl', '3mf', 'step', 'obj', 'ply', 'gltf', 'glb', 'gcode.3mf', 'gcode'];
 
-const titles: Readonly<Record<string, string>> = { gltf: 'glTF', webp: 'WebP' };
+const titles: Readonly<Record<string, string>> = {
+  gltf: 'glTF',
+  webp: 'WebP',
+  'gcode.3mf': 'Print program (.gcode.3mf)',
+  gcode: 'Print program (.gcode)',
+};
 
 /** What the model's kernel writes itself, and what can be made of that, the common formats first. */
 export function formatsOf(

@@ -7,14 +7,20 @@ import type { Status } from './status.ts';
 interface ExportMenuProps {
   readonly model: OpenModel;
   readonly status: Status;
+  readonly openPlace: (path: string, line: number) => void;
 }
 
 /** The formats that a model can be exported as. Those that few people look for come behind the others. */
-export function ExportMenu({ model, status }: ExportMenuProps) {
+export function ExportMenu({ model, status, openPlace }: ExportMenuProps) {
   const { formats } = model.offers.value;
   const others = formats.filter(({ isCommon }) => !isCommon);
   const entryOf = (format: Format) => (
-    <MenuEntry key={format.target} onChoose={() => void exportModel(model, format, status)}>
+    <MenuEntry
+      key={format.target}
+      onChoose={() =>
+        void exportModel(model, format, { status, open: (path) => openPlace(path, 1) })
+      }
+    >
       {format.title}
     </MenuEntry>
   );

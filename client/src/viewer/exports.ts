@@ -1,12 +1,17 @@
 import { fileNameOf } from '@zorlen/core';
 import type { OpenModel } from '../model/open-model.ts';
 import type { Format } from '../model/offers.ts';
+import { isPrintProgram } from '../program/names.ts';
 import { reasonOf } from '../reason-of.ts';
 import { currentPlace } from '../window/place.ts';
 import type { Status } from './status.ts';
 
 /** Exports the model and has the person choose where the files go. */
-export async function exportModel(model: OpenModel, format: Format, status: Status): Promise<void> {
+export async function exportModel(
+  model: OpenModel,
+  format: Format,
+  { status, open }: { readonly status: Status; readonly open: (path: string) => void },
+): Promise<void> {
   status.say(`Exporting ${format.title} …`);
   try {
     const result = await model.export(format);
@@ -16,11 +21,23 @@ export async function exportModel(model: OpenModel, format: Format, status: Stat
     const files = isAlone ? [{ ...first, name: renamed(first.name, model.path) }] : result.files;
     const { root: startIn } = currentPlace.value ?? {};
     const paths = await qivPage.saveFiles({ files, ...(startIn !== undefined && { startIn }) });
-    const names = paths?.map((path) => fileNameOf(path.replaceAll('\\', '/')));
-    status.say(names ? `Saved ${names.join(' and ')}.` : '');
+    if (!paths) return status.say('');
+    const saved = paths.map((path) => path.replaceAll('\\', '/'));
+    const warnings = result.issues.map(({ message }) => ` ${message}`);
+    const program = saved.find(isPrintProgram);
+    const path = program && pathInProject(program, startIn);
+    status.say(
+      `Saved ${saved.map(fileNameOf).join(' and ')}.${warnings.join('')}`,
+      path === undefined ? undefined : { title: 'Look through it', run: () => open(path) },
+    );
   } catch (error) {
     status.say(`The export failed. ${reasonOf(error)}`);
   }
+}
+
+function pathInProject(path: string, root: string | undefined): string | undefined {
+  const start = `${root?.replaceAll('\\', '/')}/`;
+  return path.startsWith(start) ? path.slice(start.length) : undefined;
 }
 
 /** "model.step" of "parts/arm.replicad.ts" is "arm.step". */

@@ -36,7 +36,7 @@ export function Viewer({ state, views, packages, openPlace, hint = '' }: ViewerP
         <Pictures state={state} />
         {!isDrawing && <Toolbar state={state} views={views} />}
       </div>
-      {model && <ExportMenu model={model} status={state.status} />}
+      {model && <ExportMenu model={model} status={state.status} openPlace={openPlace} />}
       <div class="foot">
         <div class="line">
           {!isDrawing && <SizeReadout state={state} />}

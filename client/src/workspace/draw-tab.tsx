@@ -6,6 +6,8 @@ import { keepBothTexts } from '../decisions/keep-both.ts';
 import { Editor } from '../editor/editor.tsx';
 import type { OpenModel } from '../model/open-model.ts';
 import { panels, type PanelProps } from '../panels.ts';
+import { isPackedProgram, isPrintProgram } from '../program/names.ts';
+import type { ProgramProps } from '../program/panel.tsx';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import { Viewer } from '../viewer/panel.tsx';
@@ -32,7 +34,33 @@ export function drawTab(tab: LayoutTab, workspace: Workspace, scope: Scope) {
   }
 }
 
-function FileTab({ tab, workspace, scope }: TabProps<'file'>) {
+/** The text of a file, or the layers of a print program until the person wants to read it. */
+function FileTab(props: TabProps<'file'>) {
+  const { path } = props.tab;
+  const [isRead, read] = useState(false);
+  if (isRead || !isPrintProgram(path)) return <TextTab {...props} />;
+  return <ProgramTab {...props} onRead={isPackedProgram(path) ? undefined : () => read(true)} />;
+}
+
+function ProgramTab({
+  tab,
+  workspace,
+  scope,
+  onRead,
+}: TabProps<'file'> & { readonly onRead: (() => void) | undefined }) {
+  const [Program, setProgram] = useState<{ readonly draw: ComponentType<ProgramProps> }>();
+  const [problem, setProblem] = useState('');
+  useEffect(() => {
+    import('../program/panel.tsx').then(
+      (loaded) => setProgram({ draw: loaded.Program }),
+      (error: unknown) => setProblem(reasonOf(error)),
+    );
+  }, []);
+  if (!Program) return problem && <p class="hint">{problem}</p>;
+  return <Program.draw project={workspace.project} path={tab.path} scope={scope} onRead={onRead} />;
+}
+
+function TextTab({ tab, workspace, scope }: TabProps<'file'>) {
   const { path } = tab;
   const file = useMemo(() => workspace.texts.open(path, scope), [workspace, path, scope]);
   const issues = useComputed(() =>

@@ -1,7 +1,7 @@
 import { computed, type ReadonlySignal } from '@preact/signals';
 import { fileNameOf } from '@zorlen/core';
 import type { LayoutTab } from '@zorlen/workbench';
-import type { TabPlace } from '../dock/arrangement.ts';
+import { isPicture, type TabPlace } from '../dock/arrangement.ts';
 import type { TabLabel } from '../dock/tab-label.tsx';
 import { panels } from '../panels.ts';
 import type { Workspace } from './workspace.ts';
@@ -15,7 +15,7 @@ const FILES_SHARE = 0.32; // of the height, once there is code below them
 /** Each tab joins those of its kind. The first of a kind has its place by the others. */
 export function placeFor(tab: LayoutTab, open: readonly LayoutTab[]): TabPlace | undefined {
   const last = (isAlike: (other: LayoutTab) => boolean) => open.findLast(isAlike);
-  const isPicture = ({ kind }: LayoutTab) => kind === 'model' || kind === 'view';
+  const isText = (other: LayoutTab) => other.kind === 'file' && !isPicture(other);
   const isFiles = (other: LayoutTab) => other.kind === 'panel' && other.id === filesTab.id;
   const isSide = (other: LayoutTab) =>
     other.kind === 'panel' && !isFiles(other) && placeOfPanel(other.id) === 'beside';
@@ -35,9 +35,9 @@ export function placeFor(tab: LayoutTab, open: readonly LayoutTab[]): TabPlace |
     return { beside, direction, ...(share !== undefined && { share }) };
   };
 
-  if (tab.kind === 'file') {
+  if (isText(tab)) {
     return firstOf(
-      [last(({ kind }) => kind === 'file'), 'within'],
+      [last(isText), 'within'],
       [last(isFiles), 'below', 1 - FILES_SHARE],
       [last(isPicture), 'left'],
     );
@@ -50,10 +50,7 @@ export function placeFor(tab: LayoutTab, open: readonly LayoutTab[]): TabPlace |
     );
   }
   if (isFiles(tab))
-    return firstOf(
-      [last(({ kind }) => kind === 'file'), 'above', FILES_SHARE],
-      [last(() => true), 'left'],
-    );
+    return firstOf([last(isText), 'above', FILES_SHARE], [last(() => true), 'left']);
   if (isBelow(tab)) return firstOf([last(isBelow), 'within'], [last(isPicture), 'below', 0.35]);
   if (isOver(tab)) return firstOf([last(isPicture), 'within']);
   return firstOf([last(isSide), 'within']);

@@ -7,6 +7,7 @@ import { FilesState } from '../files/state.ts';
 import { ProjectHistory } from '../history/state.ts';
 import { isModelName, isSurelyModelName } from '../model/model-names.ts';
 import type { OpenModel } from '../model/open-model.ts';
+import { isPrintProgram } from '../program/names.ts';
 import { showNotice } from '../notice/state.ts';
 import { addExample, firstExample } from '../project/example.ts';
 import { mayExportModel } from '../project/may-export-model.ts';
@@ -108,7 +109,9 @@ export class Workspace {
     this.#latest = path;
     if (line !== undefined) this.wantedLine.value = { path, line };
     this.files.reveal(path);
-    this.dock.open({ kind: 'file', path }, options);
+    // In passing, it would take the place of a text, which is small for a picture.
+    const isPassing = options.isPassing === true && !isPrintProgram(path);
+    this.dock.open({ kind: 'file', path }, { ...options, isPassing });
     if (path !== this.chosenModel.value) void this.#chooseIfModel(path);
   }
 

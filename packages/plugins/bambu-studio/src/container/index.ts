@@ -29,6 +29,7 @@ export {
 } from './producer.ts';
 export {
   readBambuContainer,
+  readPlateProgram,
   slicedFilamentColors,
   type SlicedContainer,
   type SlicedContainerMember,

@@ -58,9 +58,17 @@ export function readBambuContainer(archive: Uint8Array): SlicedContainer {
   };
 }
 
+/** The program alone, checked as strictly. For those who only look at it, in a page without fast digests. */
+export function readPlateProgram(archive: Uint8Array): Uint8Array {
+  for (const { name, member } of acceptedMembers(archive)) {
+    if (name === plateMember) return unpack(archive, member);
+  }
+  throw new SlicedContainerError('SLICER_CONTAINER_PLATE_MISSING');
+}
+
 /** The colours of a sliced program's filaments, in its own order. */
 export function slicedFilamentColors(archive: Uint8Array): readonly string[] {
-  return readBambuContainer(archive).filamentColors;
+  return readFilamentColors(readPlateProgram(archive));
 }
 
 const neededMembers = new Set([plateMember, plateMd5Member, plateMetadataMember]);
