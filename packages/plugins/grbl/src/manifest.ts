@@ -10,6 +10,7 @@ import {
 } from '@zorlen/runtime/machines';
 import { z } from 'zod';
 import { grblAxes, grblWorkOffsets } from './controller/settings.ts';
+import { PLATE_THICKNESS } from './procedures/plate.ts';
 
 export const longMillModel = 'longmill-mk2-30x30';
 
@@ -118,7 +119,14 @@ export function longMillManifest(
         when: ['ready'],
         confirms: 'acknowledgement',
         schema: z.strictObject({
-          thickness: z.number().min(0).max(50).default(15).meta({ title: 'Plate thickness (mm)' }),
+          thickness: z
+            .number()
+            .min(0)
+            .max(50)
+            .optional()
+            .meta({
+              title: `Plate thickness (mm), ${PLATE_THICKNESS} unless you say otherwise`,
+            }),
         }),
       }),
       action({

@@ -1,4 +1,3 @@
-import { onAbort } from '@zorlen/core';
 import { defineConfiguration } from '@zorlen/runtime';
 import {
   defineMachine,
@@ -9,7 +8,7 @@ import {
 import { z } from 'zod';
 import { lifetimeFrom } from './discovery.ts';
 import { grblSubmissionConfiguration, longMillManifest, longMillModel } from './manifest.ts';
-import type { VirtualGrblOptions } from './simulator/virtual-grbl.ts';
+import type { VirtualGrbl } from './simulator/virtual-grbl.ts';
 
 const qualification = { status: 'qualified', profileId: 'grbl-simulator' } as const;
 const { actions, ...common } = longMillManifest(qualification);
@@ -56,8 +55,13 @@ const manifest: MachineDefinition['manifest'] = {
   ],
 };
 
+async function newController(): Promise<VirtualGrbl> {
+  const { VirtualGrbl: Controller } = await import('./simulator/virtual-grbl.ts');
+  return new Controller({ homingSwitches: true, statusMask: 3 });
+}
+
 /** The same router with a simulated controller: nothing moves but its position. */
-export const createSimulatedRouter = (options: VirtualGrblOptions = {}) =>
+export const createSimulatedRouter = (createController = newController) =>
   defineMachine({
     id: 'grbl.simulator',
     name: 'Simulated Grbl router',
@@ -86,16 +90,12 @@ export const createSimulatedRouter = (options: VirtualGrblOptions = {}) =>
     },
 
     async connect({ candidate, signal }, runtime) {
-      const [{ openGrblSession }, { VirtualGrbl }, { createVirtualGrblStream }] = await Promise.all(
-        [
-          import('./controller/session.ts'),
-          import('./simulator/virtual-grbl.ts'),
-          import('./simulator/stream.ts'),
-        ],
-      );
-      const grbl = new VirtualGrbl({ homingSwitches: true, statusMask: 3, ...options });
+      const [{ openGrblSession }, { createVirtualGrblStream }, grbl] = await Promise.all([
+        import('./controller/session.ts'),
+        import('./simulator/stream.ts'),
+        createController(),
+      ]);
       const stream = createVirtualGrblStream(grbl);
-      onAbort(signal, () => void stream.close());
       return openGrblSession({
         stream,
         runtime,

@@ -2,6 +2,7 @@
 
 import type { AdmittedAction, MachineReceipt } from '@zorlen/runtime/machines';
 import { startHoming } from '../procedures/homing.ts';
+import { PLATE_THICKNESS } from '../procedures/plate.ts';
 import { startProbing } from '../procedures/probing.ts';
 import { toolChange } from '../procedures/tool-change.ts';
 import { decimal } from '../protocol/format.ts';
@@ -98,7 +99,7 @@ const handlers: Readonly<Record<string, ActionHandler>> = {
   },
 
   async 'touch-plate:probe.run'(controller, { operationId, parameters }) {
-    const { thickness } = parameters as { readonly thickness: number };
+    const { thickness = PLATE_THICKNESS } = parameters as { readonly thickness?: number };
     const { activityId } = startProbing(controller, thickness, operationId).view;
     return controller.accepted({ activityId });
   },

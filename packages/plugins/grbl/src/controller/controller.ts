@@ -1,4 +1,4 @@
-import { after, CodedError, every, messageOf, Topic } from '@zorlen/core';
+import { after, CodedError, every, messageOf, onAbort, Topic } from '@zorlen/core';
 import type {
   ActionConfirmation,
   ByteStream,
@@ -95,12 +95,14 @@ export class GrblController {
   #stopPolling: (() => void) | undefined;
   /** After a critical alarm, the controller hears nothing but a reset. */
   #isDeaf = false;
-  #isHalting = false;
+  /** The reset that is coming was asked for here. */
+  #isResetting = false;
+  #halting: Promise<boolean> | undefined;
   #homePosition: Position | undefined;
 
   constructor(options: GrblControllerOptions) {
     this.options = options;
-    this.#queue = new LineQueue((text) => this.#write(new TextEncoder().encode(text)));
+    this.#queue = new LineQueue((text) => void this.#write(new TextEncoder().encode(text)));
   }
 
   get isHomingEnabled(): boolean {
@@ -121,6 +123,7 @@ export class GrblController {
   }
 
   async open(): Promise<void> {
+    onAbort(this.options.signal, () => void this.close());
     void this.#read();
     this.#stopPolling = every(pollInterval, () => this.realtime('status'));
     const { bootTimeout = BOOT_MILLISECONDS } = this.options;
@@ -161,7 +164,7 @@ export class GrblController {
   }
 
   realtimeBytes(bytes: readonly number[]): void {
-    if (this.isConnected) this.#write(Uint8Array.from(bytes));
+    if (this.isConnected) void this.#write(Uint8Array.from(bytes));
   }
 
   discardInFlight(): void {
@@ -217,18 +220,20 @@ export class GrblController {
   }
 
   /** Stops everything, and tells whether the machine came to rest before the reset: then it knows where it is. */
-  async halt(): Promise<boolean> {
+  halt(): Promise<boolean> {
+    this.#halting ??= this.#halt().finally(() => {
+      this.#halting = undefined;
+    });
+    return this.#halting;
+  }
+
+  async #halt(): Promise<boolean> {
     this.run?.stopFeeding();
     // While it homes, the controller hears nothing but a reset.
     const hearsHold = !this.#isDeaf && !this.#isHoming();
     if (hearsHold) this.realtime('feedHold');
     const hasSettled = hearsHold && (await this.settle());
-    this.#isHalting = true;
-    try {
-      await this.reset();
-    } finally {
-      this.#isHalting = false;
-    }
+    await this.reset();
     if (hasSettled && this.isTrusted) this.trust = 'kept';
     this.run?.end('cancelled');
     this.activity?.finish('failed', 'Stopped.');
@@ -238,8 +243,10 @@ export class GrblController {
 
   async reset(): Promise<void> {
     const reported = this.#nextReports(2, 10 * pollInterval);
+    this.#isResetting = true;
     this.realtime('reset');
     await reported;
+    this.#isResetting = false;
   }
 
   /** Lets a controller hear again that a critical alarm has closed to everything but a reset. */
@@ -409,16 +416,19 @@ export class GrblController {
     this.alarm = code;
     if (losesPosition) this.trust = 'lost';
     if (isCritical) this.#isDeaf = true;
-    this.run?.end('failed', sentence);
+    // Stopping a machine that doesn't come to rest raises an alarm as well.
+    this.run?.end(this.#halting ? 'cancelled' : 'failed', sentence);
     this.activity?.finish('failed', sentence);
   }
 
   #takeRestart(): void {
-    const reason = this.#isHalting ? 'Stopped.' : 'The controller was reset.';
+    const reason = this.#halting ? 'Stopped.' : 'The controller was reset.';
+    // A controller that restarts by itself, as after a power cut, counts from another place than before.
+    if (!this.#isResetting && this.isTrusted) this.trust = 'lost';
     this.#isDeaf = false;
     this.owesModes = false; // it begins with those that programs expect
     this.#queue.discard('reset');
-    this.run?.end('cancelled', this.#isHalting ? undefined : reason);
+    this.run?.end('cancelled', this.#halting ? undefined : reason);
     this.activity?.finish('failed', reason);
     this.workOffset = 'G54';
   }
@@ -452,8 +462,12 @@ export class GrblController {
     return this.waitFor(() => this.reportSequence >= noted + count, waitLimit);
   }
 
-  #write(bytes: Uint8Array): void {
-    // A stream that takes nothing more is lost, which its reader notices once it is closed.
-    this.options.stream.write(bytes).catch(() => this.options.stream.close());
+  async #write(bytes: Uint8Array): Promise<void> {
+    const { stream } = this.options;
+    try {
+      await stream.write(bytes);
+    } catch {
+      await stream.close().catch(() => undefined); // its reader then notices that the connection is lost
+    }
   }
 }

@@ -1,4 +1,4 @@
-import { onAbort, waitAtMost } from '@zorlen/core';
+import { after, onAbort } from '@zorlen/core';
 import type {
   MachineObservation,
   MachineReceipt,
@@ -18,7 +18,7 @@ export interface GrblSessionOptions extends GrblControllerOptions {
   readonly ownActions?: Readonly<Record<string, ActionHandler>>;
 }
 
-const REPORT_PAUSE = 50; // milliseconds; a program's lines are answered far more often than people look
+const REPORT_PAUSE = 100; // milliseconds; a program's lines are answered far more often than people look
 
 export async function openGrblSession(options: GrblSessionOptions): Promise<MachineSession> {
   const controller = new GrblController(options);
@@ -74,13 +74,15 @@ async function* observe(
   try {
     while (!signal.aborted) {
       changed = Promise.withResolvers();
+      const reported = performance.now();
       const report = grblReport(controller);
       const observation = grblObservation(last, report);
       last = report;
       if (observation) yield observation;
       if (!controller.isConnected) return;
       await changed.promise;
-      await waitAtMost(REPORT_PAUSE, new Promise(() => undefined));
+      const pause = reported + REPORT_PAUSE - performance.now();
+      if (pause > 0) await new Promise<void>((resolve) => after(pause, resolve));
     }
   } finally {
     unsubscribe();

@@ -2,11 +2,11 @@ import type { GrblController } from '../controller/controller.ts';
 import { grblErrorSentence } from '../protocol/codes.ts';
 import type { GrblActivity } from './activity.ts';
 import { beginInMillimetres } from './modes.ts';
+import { PLATE_THICKNESS } from './plate.ts';
 import { probeZ } from './probing.ts';
 
 const parkZ = -5; // machine coordinates: just below the upper limit switch
 const parkWorkZ = 30; // above the stock: room for the plate and for a hand
-const PLATE_THICKNESS = 15;
 
 export interface ToolChange {
   readonly activity: GrblActivity;

@@ -70,11 +70,14 @@ function parseBracketed(key: string, value: string): GrblLine | undefined {
   if (key === 'MSG') return { kind: 'message', text: value };
   if (key === 'GC') return { kind: 'parser', words: value.split(' ').filter(Boolean) };
   if (key === 'PRB') {
-    const [position = '', success] = value.split(':');
-    return { kind: 'probe', position: numbersOf(position), isSuccess: success === '1' };
+    const [numbers = '', success] = value.split(':');
+    const position = axesOf(numbers);
+    return position && { kind: 'probe', position, isSuccess: success === '1' };
   }
-  if (/^(?:G5[4-9]|G28|G30|G92|TLO)$/.test(key)) {
-    return { kind: 'offset', name: key, values: numbersOf(value) };
+  if (key === 'TLO') return { kind: 'offset', name: key, values: [numberOf(value)] };
+  if (/^(?:G5[4-9]|G28|G30|G92)$/.test(key)) {
+    const values = axesOf(value);
+    return values && { kind: 'offset', name: key, values };
   }
   return /^[A-Z0-9.]+$/.test(key) ? { kind: 'feedback', key, value } : undefined;
 }
@@ -90,9 +93,9 @@ export function parseStatus(body: string): GrblStatus {
     }),
   );
   const numbers = (key: string) => (values.has(key) ? numbersOf(values.get(key)!) : undefined);
-  const machine = numbers('MPos');
-  const work = numbers('WPos');
-  const workOffset = numbers('WCO');
+  const machine = axesOf(values.get('MPos'));
+  const work = axesOf(values.get('WPos'));
+  const workOffset = axesOf(values.get('WCO'));
   const buffer = numbers('Bf');
   const line = numbers('Ln');
   const speeds = numbers('FS');
@@ -124,11 +127,16 @@ export function parseStatus(body: string): GrblStatus {
   };
 }
 
+/** Noise on the line must not become a place: with a number that doesn't read, there is none. */
+function axesOf(list: string | undefined): GrblAxes | undefined {
+  const numbers = list?.split(',').map((text) => (text === '' ? Number.NaN : Number(text))) ?? [];
+  return numbers.length >= 3 && numbers.every(Number.isFinite) ? numbers : undefined;
+}
+
 function numbersOf(list: string): number[] {
   return list === '' ? [] : list.split(',').map(numberOf);
 }
 
-/** Noise on the line must not become a position that nobody can calculate with. */
 function numberOf(text: string | undefined): number {
   const value = Number(text);
   return Number.isFinite(value) ? value : 0;

@@ -4,14 +4,14 @@ import { positionOf, type Position } from '../controller/settings.ts';
 import { grblProgramChecks } from '../program/checks.ts';
 import { readGrblProgram } from '../program/read-program.ts';
 import { grblChecks } from '../report.ts';
-import { nameOf, readProgram, type GrblSubmission } from './start.ts';
+import { nameOf, readProgram, submissionOf } from './start.ts';
 
 /** Reads a program and tells what stands against running it now. */
 export async function prepareJob(
   controller: GrblController,
   { artifact, configuration, signal }: JobInput,
 ): Promise<JobPreparation> {
-  const { workOffset, toolChange } = configuration as unknown as GrblSubmission;
+  const { workOffset, toolChange } = submissionOf(configuration);
   const program = readGrblProgram(
     await readProgram(controller, artifact, signal),
     nameOf(artifact),

@@ -1,4 +1,4 @@
-import { messageOf } from '@zorlen/core';
+import { messageOf, type JsonValue } from '@zorlen/core';
 import type { JobStart, MachineArtifactReference, MachineReceipt } from '@zorlen/runtime/machines';
 import { knownModes, pollInterval, type GrblController } from '../controller/controller.ts';
 import type { GrblWorkOffset } from '../controller/settings.ts';
@@ -41,9 +41,16 @@ export async function startJob(
     runId: `run-${operationId}`,
     name: nameOf(artifact),
     text,
-    submission: submission as unknown as GrblSubmission,
+    submission: submissionOf(submission),
   });
 }
+
+/** What nobody chose is as the form has it at first. */
+export const submissionOf = (values: JsonValue): GrblSubmission => ({
+  workOffset: 'G54',
+  toolChange: 'pause',
+  ...(values as Partial<GrblSubmission>),
+});
 
 export const nameOf = ({ path }: MachineArtifactReference) => path.split('/').at(-1)!;
 
