@@ -1,4 +1,5 @@
 export type { Answer, Call, Fault, Refusal, Reply } from './answers.ts';
+export type { Charge, PlayedBilling } from './billing.ts';
 export { resultOf, wishOf, type ModelRequest } from './model-request.ts';
 export {
   startModelServer,

@@ -4,6 +4,7 @@ import { json } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isRefusal, type Answer, type Fault, type Refusal, type Reply } from './answers.ts';
 import { unpairedCallOf, type Body, type ModelRequest } from './model-request.ts';
+import { PlayedAccount, type Charge, type PlayedBilling } from './billing.ts';
 import { answerResearch, type PlayedWeb } from './web-research.ts';
 import { anthropicMessages } from './wires/anthropic-messages.ts';
 import { openAiCompletions } from './wires/openai-completions.ts';
@@ -17,6 +18,8 @@ export interface ModelServer {
   /** What a gateway's address would be. */
   readonly url: string;
   readonly requests: readonly ModelRequest[];
+  /** By the attempt ids of the calls. */
+  readonly charges: ReadonlyMap<string, Charge>;
   /** How many answers are still being sent. */
   readonly open: number;
   close(): Promise<void>;
@@ -33,12 +36,14 @@ export interface ModelServerOptions {
   readonly contextWindow?: number;
   /** Without it there is no web research. */
   readonly web?: PlayedWeb;
+  /** Without it nobody pays for the calls. */
+  readonly billing?: PlayedBilling;
 }
 
 /** Listens on this computer alone. */
 export async function startModelServer(
   rules: readonly Rule[],
-  { port = 0, contextWindow = Infinity, web }: ModelServerOptions = {},
+  { port = 0, contextWindow = Infinity, web, billing }: ModelServerOptions = {},
 ): Promise<ModelServer> {
   const requests: ModelRequest[] = [];
   const answering = new Set<ServerResponse>();
@@ -59,6 +64,8 @@ export async function startModelServer(
     }
     return { text: 'I have no rule for that.' };
   };
+
+  const account = billing && new PlayedAccount(billing);
 
   const stream = async (wire: Wire, reply: Reply, request: ModelRequest, to: ServerResponse) => {
     const events = wire.write(reply, {
@@ -87,6 +94,9 @@ export async function startModelServer(
     } catch (error) {
       return respond({ status: 400, body: wire.refuse((error as Error).message) }, response);
     }
+    const charge = account?.begin(message, response);
+    if (charge === 'refused') return;
+    if (charge) response.once('finish', charge.end);
     requests.push(request);
     const tokens = tokensOf(body);
     if (tokens > contextWindow) {
@@ -99,6 +109,7 @@ export async function startModelServer(
   };
 
   const answerOthers = async (path: string, message: IncomingMessage, to: ServerResponse) => {
+    if (account && (await account.answer(path, message, to))) return;
     const research = web && (await answerResearch(web, path, message));
     if (research) respond({ status: 200, body: research }, to);
     else respond({ status: 404, body: `Nothing is at ${path}.` }, to);
@@ -117,6 +128,7 @@ export async function startModelServer(
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     requests,
+    charges: account?.charges ?? new Map(),
     get open() {
       return answering.size;
     },

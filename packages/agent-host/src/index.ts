@@ -4,6 +4,7 @@ export {
   type AgentChannelOptions,
   type ProjectRevisions,
 } from './channel/serve.ts';
+export { fundedCalls } from './gateway/billing.ts';
 export type { ModelGatewayTransport } from './gateway/model-request.ts';
 export type { TurnEngines } from './host/prepare-runs.ts';
 export type { OpenImageConverter } from './host/store-uploads.ts';
@@ -11,4 +12,5 @@ export { createNodeAttachmentReader, type ChatAttachments } from './store/attach
 export { chatFolderOf } from './store/chat-folder.ts';
 export { createNodeChatStore, type ChatStore } from './store/chat-store.ts';
 export { normalizeImageAttachment } from './session/image-admission.ts';
+export { materializeAttachments } from './session/materialize.ts';
 export { createAgentEngine, type AgentEngineOptions } from './session/agent-engine.ts';

@@ -1,4 +1,4 @@
-import type { ModelGatewayTransport } from '@zorlen/agent-host';
+import type { fundedCalls, ModelGatewayTransport } from '@zorlen/agent-host';
 import type { TurnEngine } from '@zorlen/agent-host/contract';
 import type { HostCredential, ShellClient, ToolRegistry } from '@zorlen/chat';
 import type { AgentConfiguration, AgentProject, HostServices } from '../parts.ts';
@@ -29,6 +29,7 @@ export function ownAgent(options: OwnAgentOptions): OwnAgent {
   return {
     admit: async (configuration) => (await engine()).admit!(configuration),
     start: async (turn) => (await engine()).start(turn),
+    settleCalls: async (...calls) => (await engine()).settleCalls!(...calls),
     answerApproval: async (answer) => (await engine()).answerApproval?.(answer),
     tools: async () => (await load()).tools,
   };
@@ -41,7 +42,7 @@ async function loadAgent({
   shell: hostShell,
 }: OwnAgentOptions): Promise<{ readonly engine: TurnEngine; readonly tools: ToolRegistry }> {
   const [
-    { createAgentEngine },
+    { createAgentEngine, fundedCalls },
     {
       createHostWebResearchClient,
       getProviderFacingToolInputSchemas,
@@ -76,7 +77,7 @@ async function loadAgent({
     ...(shell && { shell: () => shell }),
   });
   const engine = createAgentEngine({
-    transport: () => transportOf(agentConfiguration()),
+    transport: () => transportOf(agentConfiguration(), fundedCalls),
     release,
     definitions: getProviderFacingToolInputSchemas({
       testingEnabled: true,
@@ -95,10 +96,17 @@ function accountOf(configuration: AgentConfiguration | undefined): HostCredentia
   return { apiBaseUrl: gateway, authorization: credential ? `Bearer ${credential.value}` : '' };
 }
 
-/** Calls that an account pays for must be recorded, which no agent does yet. */
+/** Where the configuration doesn't tell who pays for model calls, none are made. */
 function transportOf(
   configuration: AgentConfiguration | undefined,
+  fundedCallsOf: typeof fundedCalls,
 ): ModelGatewayTransport | undefined {
-  if (!configuration?.gateway || configuration.funding !== 'unfunded') return undefined;
-  return { baseUrl: configuration.gateway, auth: configuration.credential };
+  const { gateway, credential, funding } = configuration ?? {};
+  if (!gateway) return undefined;
+  const transport = { baseUrl: gateway, auth: credential };
+  if (funding === 'unfunded') return transport;
+  if (funding !== 'funded' || !credential) return undefined;
+  const { value: token, account } = credential;
+  const billing = { baseUrl: gateway, auth: async () => token };
+  return { ...transport, funding: fundedCallsOf(billing, account) };
 }

@@ -7,9 +7,21 @@ export interface AgentHostConfiguration {
   /** Where the agents' model calls go. "" when there is nowhere. */
   readonly gateway: string;
   /** A token of the maker's account, or a key of the person's own. */
-  readonly credential?: { readonly type: 'token' | 'key'; readonly value: string };
+  readonly credential?: {
+    readonly type: 'token' | 'key';
+    readonly value: string;
+    /** Whose token it is, where that is known. It stands in the chats, beside the calls that it paid for. */
+    readonly account?: string;
+  };
   /** "funded" calls are charged to the account. */
   readonly funding?: 'funded' | 'unfunded';
+}
+
+/** The coding agents of other makers that can be started on this computer. */
+export interface OutsideAgents {
+  readonly type: 'outside-agents';
+  /** As `@zorlen/external-agents` describes them. */
+  readonly agents: readonly object[];
 }
 
 export type AgentFramesToHost =

@@ -3,16 +3,26 @@
 import type { ApprovalAnswer } from '@zorlen/chat/contract';
 import type { TurnKey, TurnPlacement } from '@zorlen/types';
 import type { CommandAnswer, CommandPayload } from './commands.ts';
+import type { InvocationEntry } from './ledger.ts';
 import type { LiveEvent } from './live-events.ts';
 import type { ProviderMessage, UserMessage } from './messages.ts';
 import type { BillingMode, RunConfiguration } from './run-configuration.ts';
-import type { ApprovalOutcome, ChatLogRow, OpaqueRow, RowBody } from './rows.ts';
+import type { ApprovalOutcome, ChatLogRow, OpaqueRow, RowBody, RowBodyOf } from './rows.ts';
 
 export interface TurnEngine<Tools = unknown> {
   /** Whether such a run can be started now. A refusal is thrown, with a code and what the person can do. */
   admit?(configuration: RunConfiguration): Promise<{ readonly billingMode?: BillingMode }>;
   /** Begins a turn. When it throws, the run has failed with that error. */
   start(turn: Turn<Tools>): Promise<TurnDriver> | TurnDriver;
+  /**
+   * Receipts for paid model calls that the chat has left open. "all" fails with what the person can do when one is
+   * missing, "known" looks once and gives those that there are.
+   */
+  settleCalls?(
+    calls: readonly InvocationEntry[],
+    needed: 'all' | 'known',
+    signal: AbortSignal,
+  ): Promise<readonly RowBodyOf<'model.invocation-settled'>[]>;
   /** Hears of each answer to a tool, also when the run that has asked is over. */
   answerApproval?(answer: ApprovalAnswer): Promise<void>;
 }

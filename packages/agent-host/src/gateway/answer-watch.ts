@@ -1,3 +1,4 @@
+import { bindResponse } from './billing.ts';
 import {
   gatewayFailureFrame,
   gatewayResponseError,
@@ -16,6 +17,17 @@ export class AnswerWatch {
   #cause: unknown;
   #status: number | undefined;
   #relayed = '';
+  readonly #isFunded: boolean;
+  #operationId: string | undefined;
+
+  /** The gateway names the operation under which it charges a funded call. */
+  constructor({ isFunded }: { readonly isFunded: boolean }) {
+    this.#isFunded = isFunded;
+  }
+
+  get operationId(): string | undefined {
+    return this.#operationId;
+  }
 
   readonly fetch: typeof globalThis.fetch = async (input, init) => {
     let response: Response;
@@ -29,6 +41,15 @@ export class AnswerWatch {
     if (!response.ok) {
       this.#refusal = await gatewayResponseError(response.clone());
       return response;
+    }
+    if (this.#isFunded) {
+      try {
+        this.#operationId = bindResponse(response).operationId;
+      } catch (error) {
+        this.#refusal = error as GatewayModelTransportError;
+        await response.body?.cancel();
+        throw error;
+      }
     }
     return new Response(response.body?.pipeThrough(this.#reading()), response);
   };

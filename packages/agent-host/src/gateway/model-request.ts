@@ -2,6 +2,8 @@
 
 import type { History } from '../contract/history.ts';
 import type { ModelSelection, OwnAgentConfiguration } from '../contract/run-configuration.ts';
+import type { ModelFunding } from './billing.ts';
+import type { Deployment } from './deployment.ts';
 import type { DocumentSentinels, RequestDocuments } from '../context/documents.ts';
 
 export interface ModelRequest extends ModelSelection {
@@ -28,6 +30,10 @@ export interface ModelGatewayTransport {
   /** Of the gateway, or of any server with the usual addresses of the providers. */
   readonly baseUrl: string;
   readonly auth?: GatewayCredential | undefined;
+  /** Who pays. Nobody keeps accounts where it is absent. */
+  readonly funding?: ModelFunding;
+  /** Where it depends on the deployment who pays. */
+  readonly deployment?: Deployment;
   /** For requests that don't name them. */
   readonly model?: Pick<ModelSelection, 'maxTokens' | 'contextWindow'> & {
     readonly cost?: ModelSelection['modelCost'];

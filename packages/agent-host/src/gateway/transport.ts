@@ -13,6 +13,7 @@ import { isPlainRecord } from '@zorlen/core';
 import { rewriteDocumentSentinels } from '../context/documents.ts';
 import type { PrefixStamp } from '../contract/prefix-stamp.ts';
 import { AnswerWatch } from './answer-watch.ts';
+import { attemptHeader } from './billing.ts';
 import { createTransportFailureDiagnostic } from './failure-diagnostic.ts';
 import { gatewayModelFor } from './model-record.ts';
 import type { GatewayCredential, ModelGatewayTransport, ModelRequest } from './model-request.ts';
@@ -27,6 +28,8 @@ export interface ModelCall {
   /** Of the application. */
   readonly release: string;
   readonly signal: AbortSignal;
+  /** Under which the call stands in the chat, when an account pays for it. */
+  readonly attemptId?: string;
 }
 
 export interface ModelAnswer {
@@ -39,12 +42,12 @@ export interface ModelAnswer {
 
 /** Sends one request: nothing is tried again, since each may have to be paid. */
 export async function callModel(call: ModelCall): Promise<ModelAnswer> {
-  const { transport, request, release } = call;
+  const { transport, request, release, attemptId } = call;
   const model = gatewayModelFor({ request, transport });
   const fitted = budgetedContextFor(request, model);
   const prefix = prefixStampFor({ request, model, fitted, release });
   const streamSimple = await clientFor(model.api);
-  const watch = new AnswerWatch();
+  const watch = new AnswerWatch({ isFunded: attemptId !== undefined });
   const signatures = collectThoughtSignatures();
   const stream = streamSimple(model, normalizeContext(fitted.context), {
     ...settingsOf(call, model),
@@ -55,7 +58,11 @@ export async function callModel(call: ModelCall): Promise<ModelAnswer> {
   return {
     model,
     events: observed(stream, watch, signatures.sign, transport.auth?.value),
-    metadataFor: (answer) => metadataFor(answer, prefix),
+    metadataFor: (answer) => {
+      const { operationId } = watch;
+      const mark = { kind: 'billing-invocation', attemptId, operationId };
+      return { ...metadataFor(answer, prefix), ...(operationId && { qivInternal: mark }) };
+    },
   };
 }
 
@@ -77,7 +84,7 @@ async function clientFor(api: Api): Promise<StreamSimple> {
 }
 
 function settingsOf(
-  { transport, request, chatId, release, signal }: ModelCall,
+  { transport, request, chatId, release, signal, attemptId }: ModelCall,
   { api }: Model<Api>,
 ): SimpleStreamOptions {
   const { reasoning } = request;
@@ -85,8 +92,10 @@ function settingsOf(
   const budget = isAnthropic ? reasoning?.budgetTokens : undefined;
   const level = reasoning?.effort ?? (budget === undefined ? undefined : 'high');
   const toolChoice = toolChoiceOf(request, isAnthropic);
+  const { apiKey, headers } = authorizationFor(transport.auth, isAnthropic);
   return {
-    ...authorizationFor(transport.auth, isAnthropic),
+    apiKey,
+    headers: { ...headers, ...(attemptId !== undefined && { [attemptHeader]: attemptId }) },
     signal,
     maxRetries: 0,
     identity: { userAgent: { custom: `Qiv/${release}` }, attribution: null } as never,

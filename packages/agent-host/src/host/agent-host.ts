@@ -3,13 +3,14 @@ import type { TurnPlacementPort } from '@zorlen/types';
 import type { ActorOptions } from 'xstate';
 import { answeredApprovals } from '../contract/approvals.ts';
 import type { ChatCommand, CommandAnswer, CommandPayload } from '../contract/commands.ts';
-import type { ChatLedger } from '../contract/ledger.ts';
+import { unresolvedInvocations, type ChatLedger } from '../contract/ledger.ts';
 import { hasEnded } from '../contract/legality.ts';
 import type { LiveEvent } from '../contract/live-events.ts';
 import { admissionOf } from '../contract/project-row.ts';
 import type { ChatReadAnswer, ChatReadRequest } from '../contract/reads.ts';
 import type { Turn, TurnDriver } from '../contract/turn-engine.ts';
 import type { EventLog } from '../log/appender.ts';
+import type { PreparedResume, RunRow } from '../run/events.ts';
 import type { chatRunMachine, RunDelays } from '../run/chat-run.machine.ts';
 import { ChatRunRegistry, hostClosed, type Claimed } from '../run/registry.ts';
 import type { ChatServices, DriverRequest } from '../run/services.ts';
@@ -55,9 +56,9 @@ export class QivAgentHost {
     const services: ChatServices = {
       placement,
       openLog: async ({ chatId, deliver }) => {
-        const opened = await this.#chatOf(chatId).open(deliver);
-        this.runs.noteRuns(chatId, opened.ledger.runs.keys());
-        return opened;
+        const { ledger, repair } = await this.#chatOf(chatId).open(deliver);
+        this.runs.noteRuns(chatId, ledger.runs.keys());
+        return { ledger, repair: [...repair, ...(await this.#settledCalls(ledger))] };
       },
       append: ({ chatId, ...request }) => this.#chatOf(chatId).append(request),
       prepareAdmission: ({ payload }) =>
@@ -214,12 +215,30 @@ export class QivAgentHost {
     );
   }
 
-  async #prepareResume(chatId: string, runId: string) {
+  async #prepareResume(chatId: string, runId: string): Promise<PreparedResume> {
     const chat = this.#chatOf(chatId);
     const { message } = await this.#admissionOf(chat, runId);
-    const { runs } = await chat.ledger();
+    const ledger = await chat.ledger();
     const run = { runId, message };
-    return prepareResume(runs.get(runId)!, await chat.history(), await chat.rows(), run);
+    const entry = ledger.runs.get(runId)!;
+    const prepared = prepareResume(entry, await chat.history(), await chat.rows(), run);
+    const open = prepared.kind === 'qiv' ? unresolvedInvocations(ledger) : [];
+    if (open.length === 0) return prepared;
+    const { qiv } = this.#options.engines;
+    const calls = open.map(([, call]) => call);
+    const settled = await qiv?.settleCalls?.(calls, 'all', this.#closed.signal);
+    return { ...prepared, intent: [...(settled ?? []), ...prepared.intent] };
+  }
+
+  /** The receipts that came while nobody had the chat open. */
+  async #settledCalls(ledger: ChatLedger): Promise<readonly RunRow[]> {
+    const open = unresolvedInvocations(ledger);
+    if (open.length === 0) return [];
+    const { qiv } = this.#options.engines;
+    const calls = open.map(([, call]) => call);
+    const settling = qiv?.settleCalls?.(calls, 'known', this.#closed.signal);
+    const rows = (await settling?.catch(() => undefined)) ?? []; // it is asked again before the run goes on
+    return rows.map((body) => ({ runId: ledger.invocations.get(body.attemptId)!.runId, body }));
   }
 
   #startDriver({ key, mode, kind, grant, leaderEpoch, report }: DriverRequest): TurnDriver {

@@ -79,7 +79,7 @@ function commandOf(body: RunRow['body']): string | undefined {
 function assertLegal({ chatId, ledger }: Stamping, rows: readonly ChatLogRow[]): void {
   const fold = createFold(ledger);
   for (const row of rows) {
-    const code = gateCode(fold.draft, row);
+    const code = gateCode(fold.draft, row, { invocations: true });
     if (code !== undefined) throw illegal(code, row, chatId, fold.draft);
     fold.step(row);
   }

@@ -1,9 +1,10 @@
 import type { ProviderFacingTool, SkillMetadata, ToolRegistry } from '@zorlen/chat/contract';
 import { CodedError } from '@zorlen/core';
 import type { Turn, TurnEngine } from '../contract/turn-engine.ts';
+import { resolveDeployment, runTransportOf } from '../gateway/deployment.ts';
 import type { ModelGatewayTransport } from '../gateway/model-request.ts';
 import type { RecalledApprovals } from './approving-tools.ts';
-import type { SessionClock } from './next-within.ts';
+import { systemClock, type SessionClock } from './next-within.ts';
 import { systemPrompt } from './texts/system-prompt.ts';
 
 export interface AgentEngineOptions {
@@ -33,12 +34,22 @@ export function createAgentEngine(options: AgentEngineOptions): TurnEngine<ToolR
   const recalled: RecalledApprovals = new Set();
   return {
     answerApproval: async (answer) => tools.answerApproval?.(answer),
+    settleCalls: async (calls, needed, signal) => {
+      const { funding = { type: 'unfunded' } } = currentTransport() ?? {};
+      const { findSettledInvocations, resolveInvocations } =
+        await import('./paid-call-recovery.ts');
+      return needed === 'all'
+        ? resolveInvocations(calls, funding, { clock: clock ?? systemClock, signal })
+        : findSettledInvocations(calls, funding);
+    },
     async admit() {
-      requireTransport();
-      return { billingMode: 'unfunded' };
+      const { deployment, funding } = requireTransport();
+      if (!deployment) return { billingMode: funding?.type ?? 'unfunded' };
+      const billingMode = await resolveDeployment(deployment.ask);
+      return billingMode === 'unknown' ? {} : { billingMode };
     },
     async start(turn: Turn<ToolRegistry>) {
-      const transport = requireTransport();
+      const transport = runTransportOf(requireTransport(), turn.billingMode);
       const { AgentSession } = await import('./session.ts'); // the agent loop loads slowly
       const session = new AgentSession({
         turn,

@@ -8,6 +8,11 @@ export interface SessionClock {
   clearTimeout(timer: unknown): void;
 }
 
+export const systemClock: SessionClock = {
+  setTimeout: (task, milliseconds) => setTimeout(task, milliseconds),
+  clearTimeout: (timer) => clearTimeout(timer as NodeJS.Timeout),
+};
+
 export interface StallBound {
   readonly clock: SessionClock;
   readonly milliseconds: number;

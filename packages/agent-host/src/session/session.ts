@@ -33,7 +33,7 @@ import {
 import { transportFailureOfRun } from '../gateway/failure-diagnostic.ts';
 import { gatewayModelFor } from '../gateway/model-record.ts';
 import type { ModelGatewayTransport, ModelRequest } from '../gateway/model-request.ts';
-import { callModel } from '../gateway/transport.ts';
+import { callModel, type ModelAnswer } from '../gateway/transport.ts';
 import { codedFailureDetail } from '../host/deferred-driver.ts';
 import { resultDetailsOf, toProviderMessage } from './conversion.ts';
 import { approvingTools, type RecalledApprovals } from './approving-tools.ts';
@@ -50,7 +50,8 @@ import {
   type SessionTool,
 } from './loop-tools.ts';
 import { composeModelCallMiddleware } from './model-call-middleware.ts';
-import type { SessionClock } from './next-within.ts';
+import { systemClock, type SessionClock } from './next-within.ts';
+import { PaidCalls, type CallPurpose } from './paid-calls.ts';
 import { withReadDedup } from './read-dedup.ts';
 import { foldRecentSkills, resolveRecentSkills } from './recent-skills.ts';
 import { createSessionRecord, type SessionRecord } from './record.ts';
@@ -83,11 +84,6 @@ export type TurnEnd = Omit<Extract<TurnReport, { readonly type: 'agentEnded' }>,
 /** A model that sends nothing for so long won't go on. Some think for minutes without a word. */
 const STALL_MILLISECONDS = 300_000;
 
-const systemClock: SessionClock = {
-  setTimeout: (task, milliseconds) => setTimeout(task, milliseconds),
-  clearTimeout: (timer) => clearTimeout(timer as NodeJS.Timeout),
-};
-
 export class AgentSession {
   readonly #options: SessionOptions;
   readonly #configuration: OwnAgentConfiguration;
@@ -103,6 +99,8 @@ export class AgentSession {
   readonly #projection: HistoryProjection;
   readonly #compaction: ReturnType<typeof installCompaction>;
   readonly #safeguards: Safeguards;
+  /** Nothing when no account pays for them. */
+  readonly #paidCalls: PaidCalls | undefined;
   #knownCallIds = new Set<string>();
   #resultBudget: ReturnType<typeof createResultBudget>;
   #lastAnswer: LoopAnswer | undefined;
@@ -155,6 +153,11 @@ export class AgentSession {
       projectHistory: () => this.#projection.read(),
       settleDiscardedToolCalls: () => this.#early.settlePrestartedTools(),
     });
+    const { funding } = transport;
+    if (funding?.type === 'funded') {
+      const { clock = systemClock } = options;
+      this.#paidCalls = new PaidCalls({ record: this.#record, funding, key: turn.key, clock });
+    }
     this.#safeguards = new Safeguards(`${turn.key.runId}.${turn.key.attempt}`);
   }
 
@@ -301,11 +304,11 @@ export class AgentSession {
   }
 
   readonly #stream: StreamFn = (_model, { messages }) => {
-    const { turn, transport, release, clock = systemClock } = this.#options;
+    const { clock = systemClock } = this.#options;
     const request = this.#requestFor(messages);
     return pumpAnswer({
       model: this.#model,
-      call: (signal) => callModel({ transport, request, chatId: turn.key.chatId, release, signal }),
+      call: (signal) => this.#call(request, 'generation', signal),
       signal: this.#signal,
       bound: { clock, milliseconds: STALL_MILLISECONDS },
       createId: randomUuid,
@@ -317,7 +320,7 @@ export class AgentSession {
 
   /** Asks for a text that is no part of the chat. */
   readonly #complete: CompleteOnce = ({ systemPrompt, prompt, maxTokens, signal }) => {
-    const { turn, transport, release, clock = systemClock } = this.#options;
+    const { clock = systemClock } = this.#options;
     const { reasoning: _, ...model } = this.#configuration.model;
     const request: ModelRequest = {
       ...model,
@@ -330,7 +333,7 @@ export class AgentSession {
     };
     const answer = pumpAnswer({
       model: this.#model,
-      call: (signal) => callModel({ transport, request, chatId: turn.key.chatId, release, signal }),
+      call: (signal) => this.#call(request, 'compaction', signal),
       signal,
       bound: { clock, milliseconds: STALL_MILLISECONDS },
       createId: randomUuid,
@@ -340,6 +343,29 @@ export class AgentSession {
     });
     return answer.result();
   };
+
+  async #call(
+    request: ModelRequest,
+    purpose: CallPurpose,
+    signal: AbortSignal,
+  ): Promise<ModelAnswer> {
+    const { turn, transport, release } = this.#options;
+    const call = { transport, request, chatId: turn.key.chatId, release, signal };
+    const { modelId } = request;
+    const attemptId = await this.#paidCalls?.prepareInvocation({ purpose, modelId, signal });
+    if (attemptId === undefined) return callModel(call);
+    const answer = await callModel({ ...call, attemptId });
+    return { ...answer, events: this.#bound(attemptId, answer) };
+  }
+
+  /** The answer, whose operation stands in the chat before its end is told. */
+  async *#bound(attemptId: string, { events, metadataFor }: ModelAnswer): ModelAnswer['events'] {
+    for await (const event of events) {
+      const answer = event.type === 'done' ? event.message : event.type === 'error' && event.error;
+      if (answer) await this.#paidCalls!.bindInvocation(attemptId, metadataFor(answer));
+      yield event;
+    }
+  }
 
   #requestFor(messages: readonly LoopMessage[]): ModelRequest {
     const { toolChoice, model } = this.#configuration;
