@@ -169,7 +169,9 @@ async function openMainWindow(
     ...roots,
     ...imports,
     authorityDirectory: settings.userData,
-    hasGateway: settings.modelGateway !== undefined,
+    hasGateway: () =>
+      settings.modelGateway !== undefined ||
+      (settings.apiOrigin !== undefined && signIn.token() !== undefined),
     publishRoots: () => publishRoots(hosts, roots),
     pages: () => mainWindow.pagesThatCanSave(),
     ...(settings.seededPick && { seededPick: settings.seededPick }),

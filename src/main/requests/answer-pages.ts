@@ -34,7 +34,7 @@ export interface PageRequestOptions
   readonly geometry: GeometryBroker;
   readonly importGrants: ImportGrants;
   /** Whether there is a server that answers the agent's model calls. */
-  readonly hasGateway: boolean;
+  readonly hasGateway: () => boolean;
 }
 
 /** Does for pages what they may not do themselves. */
@@ -52,6 +52,6 @@ export function answerPages(options: PageRequestOptions): void {
   answerQuickLook(options);
   const profilePath = join(options.authorityDirectory, 'in-app-browser.json');
   installBrowserHost({ ...options, profilePath });
-  shell.handle(modelsChannel, () => listModels(options.authorityDirectory, options.hasGateway));
+  shell.handle(modelsChannel, () => listModels(options.authorityDirectory, options.hasGateway()));
   shell.handle(generatedImageChannel, (_page, path) => readGeneratedImage(path, homedir()));
 }
