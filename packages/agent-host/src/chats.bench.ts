@@ -39,6 +39,8 @@ try {
   const logPath = await writeLongChat('long');
   const [opening] = await fastestOf(async () => (await openWriter(logPath)).close());
   report(`a chat of ${LONG_CHAT} rows opened for writing`, opening!);
+  const [observing] = await fastestOf(() => launcher.observeTurns('long'));
+  report(`what ${LONG_CHAT} rows tell of their runs`, observing!);
   const answers: number[] = [];
   for (let round = 0; round < 10; round += 1) answers.push(await runTurn('short'));
   report('a start answered, its rows on the disk', Math.min(...answers));

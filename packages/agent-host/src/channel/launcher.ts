@@ -12,6 +12,7 @@ import { isNews, ledgerOf } from '../host/hosted-chat.ts';
 import { kindOf } from '../host/prepare-runs.ts';
 import { withFailureOf } from '../host/run-snapshot.ts';
 import type { EventLog } from '../log/appender.ts';
+import { observeOwnTurns, type ObservationOptions } from '../log/observe-turns.ts';
 import type { ChatStore } from '../store/chat-store.ts';
 import type { ChatView as LeaderView, LeadershipPort } from '../store/leadership.ts';
 import { FanOut } from './fan-out.ts';
@@ -147,6 +148,12 @@ export class AgentLauncher {
 
   liveEvents(chatId: string, signal: AbortSignal): AsyncIterable<LiveEvent> {
     return this.#live.subscribe(chatId, AbortSignal.any([signal, this.#stopped.signal]));
+  }
+
+  /** What the chat's runs did until now. Nobody is kept from writing it. */
+  async observeTurns(chatId: string, options?: ObservationOptions) {
+    const { log } = await this.#view(requireChatId(chatId));
+    return observeOwnTurns(async (request) => log.readBatch(request), chatId, options);
   }
 
   followRuns(chatId: string, runIds: readonly string[], signal: AbortSignal): Promise<void> {
