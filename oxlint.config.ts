@@ -122,6 +122,7 @@ export default defineConfig({
   rules: {
     'no-await-in-loop': 'off',
     'no-shadow': 'off',
+    'no-underscore-dangle': ['error', { allow: ['_meta'] }], // agents and tool servers name it so
     'no-unused-expressions': ['error', { allowTaggedTemplates: true }], // SQL statements are such
     'no-control-regex': 'off', // they are looked for on purpose, to refuse them
     'unicorn/require-module-specifiers': 'off', // an entry stays an ES module before it exports

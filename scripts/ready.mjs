@@ -10,6 +10,8 @@ const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 installPackages(root);
 // The circuit compiler needs other versions of packages than the rest of the application.
 installPackages(join(root, 'packages', 'plugins', 'tscircuit', 'libraries'));
+// Their newest versions need each other's packages in versions of their own.
+installPackages(join(root, 'libs', 'external-agents', 'adapters'));
 if (process.argv.includes('--test-programs')) installTestPrograms();
 
 function installPackages(folder) {

@@ -1,6 +1,7 @@
 import { CodedError, randomUuid } from '@zorlen/core';
 import type { Unsubscribe } from '@zorlen/core';
 import type { PageBridge } from '@zorlen/desktop-shell';
+import type { ExternalAgentDescriptor } from '@zorlen/external-agents/discovery';
 import type { ComputeStoreControl } from '@zorlen/runtime/compute';
 import type {
   MachineBinding,
@@ -20,6 +21,7 @@ import {
   modelsChannel,
   navigateChannel,
   openedFilesChannel,
+  outsideAgentsChannel,
   permissionsChannel,
   quickLookChannel,
   releaseImportsChannel,
@@ -67,6 +69,8 @@ export interface PageRequests {
   /** Answers the mode that holds now. */
   askPermissions(request: PermissionRequest): Promise<string | undefined>;
   listModels(): Promise<ModelList>;
+  /** The first answer takes some seconds: agents are asked for their models. */
+  listOutsideAgents(): Promise<readonly ExternalAgentDescriptor[]>;
   controlComputeStore<Operation extends keyof ComputeStoreControl>(
     request: ComputeControlRequest<Operation>,
   ): Promise<Awaited<ReturnType<ComputeStoreControl[Operation]>>>;
@@ -104,6 +108,7 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     completeMachineBinding: asking(machineBindingChannel),
     askPermissions: asking(permissionsChannel),
     listModels: asking(modelsChannel),
+    listOutsideAgents: asking(outsideAgentsChannel),
     controlComputeStore: asking<never>(computeControlChannel),
     chooseFolder: asking(chooseDirectoryChannel),
     onFoldersGranted: hearing(directoryGrantsChannel),

@@ -113,6 +113,9 @@ export interface ModelList {
   readonly hasGateway: boolean;
 }
 
+/** Which coding agents of other makers there are on this computer, and why others can't be started. */
+export const outsideAgentsChannel = 'qiv:outside-agents';
+
 export const quickLookChannel = 'qiv:quick-look';
 /** A file of a trusted folder by its path, or the bytes of a USDZ model. "close" needs neither. */
 export interface QuickLookRequest {

@@ -46,7 +46,13 @@ host.startServicesHost({
       openAgentHost(project) {
         const agent = ownAgent({ project, services, release: version, shell });
         const toolEndpoint = host.openToolEndpoint({ project, services, tools: agent.tools });
-        return openProjectAgent(project, { qiv: agent }, services, toolEndpoint);
+        const external = host.outsideAgents({ project, services, tools: toolEndpoint });
+        return openProjectAgent(project, { qiv: agent, external }, services, {
+          async close() {
+            await external.close(); // first, since the agents' last calls still need the tools
+            await toolEndpoint.close();
+          },
+        });
       },
     };
   },

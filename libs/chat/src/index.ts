@@ -6,6 +6,15 @@ export {
 } from './artifacts/write-artifact-set.ts';
 export * from './contract/index.ts';
 export { applyClientTextMutation } from './edit/apply-client-text-mutation.ts';
+export { createFileEditDiffStats } from './edit/diff-stats.ts';
+export { recordAsk, settleAsk, type QuestionsStore } from './questions/record.ts';
+export {
+  areAllAnswered,
+  askOutcomeOf,
+  isQuestionAnswerValid,
+  resolveAnswers,
+} from './questions/resolve-answers.ts';
+export { waitForAnswers } from './questions/wait-for-answers.ts';
 export { readOptional } from './records/read-optional.ts';
 export {
   createChatToolRegistry,
@@ -32,6 +41,7 @@ export type {
   ModelExportRequest,
   RpcContext,
 } from './rpc/model-clients.ts';
+export { createSkillBundleRegistry, type SystemSkillBundle } from './skills/bundles.ts';
 export { discoverSkills } from './skills/project-skills.ts';
 export { readShippedSkills, type ShippedSkills } from './skills/shipped-skills.ts';
 export type { WebResearchClient } from './web/gateway-web-research-client.ts';

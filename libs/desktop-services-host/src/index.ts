@@ -1,4 +1,5 @@
 export { openProjectAgent } from './agent/open-project-agent.ts';
+export { outsideAgents } from './agent/outside-agents.ts';
 export { ownAgent } from './agent/own-agent.ts';
 export { openToolEndpoint } from './tools/open-tool-endpoint.ts';
 export { createPermissionHost } from './tools/permissions/permission-host.ts';

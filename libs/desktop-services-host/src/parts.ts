@@ -61,6 +61,8 @@ export interface HostServices extends Pick<
   readonly isTrustedRoot: (root: string) => boolean;
   readonly trustedRoots: () => string[];
   readonly agentConfiguration: () => AgentConfiguration | undefined;
+  /** The coding agents of other makers on this computer. Nothing until somebody has looked for them. */
+  readonly outsideAgents: () => readonly object[] | undefined;
   /** The files of a folder that the host serves. */
   readonly providerForAgentRoot: (root: string) => NodeFsProviderClient;
   /** The kernel host that builds a folder's models for the parts. */

@@ -1,6 +1,7 @@
+import { serveBambuStudio } from '@zorlen/bambu-studio-plugin/remote';
 import { messageOf } from '@zorlen/core';
 import { FileSystemError, InternalAuthority } from '@zorlen/filesystem';
-import type { MainMessagePort } from '@zorlen/rpc';
+import { wrapMessagePortMain, type MainMessagePort } from '@zorlen/rpc';
 import {
   answerHostQuestion,
   isHostQuestion,
@@ -55,6 +56,7 @@ class ServicesHost {
   /** For the parts, which build models: a long build must not hold up the person's parameters. */
   readonly #evaluators: RuntimeClients;
   readonly #toolEndpoints: ToolEndpoints;
+  #outsideAgents: readonly object[] | undefined;
   readonly #parts: HostParts;
   readonly #agentHosts: AgentHosts;
   readonly #runtimeFiles: RuntimeFileSystems;
@@ -145,6 +147,9 @@ class ServicesHost {
         return this.#programs.resolve();
       case 'agent-host-configuration':
         return this.#agentHosts.configure(frame);
+      case 'outside-agents':
+        this.#outsideAgents = frame.agents;
+        return undefined;
       case 'concern':
         return void (port && this.#serve(frame, port));
       case 'quiesce':
@@ -178,6 +183,8 @@ class ServicesHost {
         return void this.#runtimeFiles.serve(port, context['workspaceRoot']);
       case 'modelBundler':
         return void this.#bundlers.serve(port, context['workspaceRoot']);
+      case 'bambuStudio':
+        return serveBambuStudio(wrapMessagePortMain(port), this.#programs.promise);
       case 'nodeFs':
         return this.#pageFiles.serve(port, context['importOwner']);
       case 'terminal':
@@ -235,6 +242,7 @@ class ServicesHost {
       isTrustedRoot: (root) => this.#trustedRoots.isTrusted(root),
       trustedRoots: () => this.#trustedRoots.paths,
       agentConfiguration: () => this.#agentHosts.configuration,
+      outsideAgents: () => this.#outsideAgents,
       providerForAgentRoot: (root) => {
         if (this.#authority) return this.#authority.open(root);
         const message = `The desktop services host refused an unadmitted filesystem root: ${root}`;

@@ -5,6 +5,7 @@ import type {
   AgentFramesToHost,
   AgentFramesToMain,
   AgentHostConfiguration,
+  OutsideAgents,
 } from './frames/agents.ts';
 import type { KernelFramesToHost, KernelFramesToMain } from './frames/kernels.ts';
 import type { MachineFramesToHost, MachineFramesToMain } from './frames/machines.ts';
@@ -20,12 +21,17 @@ export type ServicesConcern =
   | 'agentHost'
   | 'runtimeFileSystem'
   | 'modelBundler'
+  | 'bambuStudio'
   | 'machines'
   | 'nodeFs'
   | 'terminal';
 
 /** The last frame of each of these types is stored, and sent first to each services host that starts later. */
-export type ServicesControlFrame = ProjectControlFrame | LoginEnvironment | AgentHostConfiguration;
+export type ServicesControlFrame =
+  | ProjectControlFrame
+  | LoginEnvironment
+  | AgentHostConfiguration
+  | OutsideAgents;
 
 export type MainToServicesFrame =
   | ServicesControlFrame

@@ -11,6 +11,7 @@ export {
   writeNodeFileCheckedWithAuthority,
 } from './disk/writes/checked.ts';
 export {
+  isProjectManifest,
   pathAuthorityRank,
   qivPathPolicy,
   reservedQivDirectory,

@@ -9,6 +9,7 @@ export {
   type RevisionFile,
   type TreeEntry,
 } from './objects/tree.ts';
+export { defaultConfigDirectory } from './records/config-folder.ts';
 export { serveRevisions, type RevisionChannel } from './service/channel.ts';
 export {
   openProjectRevisions,

@@ -41,7 +41,7 @@ export async function openApplication(app: Foundation): Promise<void> {
   const hosts = startHosts(app, roots); // first, so that a host starts while the browser does
   publishRoots(hosts, roots);
   void publishConfiguration(hosts, signIn, settings);
-  void shareLoginEnvironment(hosts.services, log);
+  const programsReady = shareLoginEnvironment(hosts.services, log);
   keepAwakeWhileStreaming({
     streamingMachines: () => hosts.services.askStreaming(5000),
     blocker: { hold: shell.system.keepAwake },
@@ -61,7 +61,7 @@ export async function openApplication(app: Foundation): Promise<void> {
     runtimeKernelIds: desktopKernelIds,
     ...(safeMode && { safeMode: { reason: safeMode } }),
   };
-  await openMainWindow(app, { hosts, roots, signIn }, { preload, bootstrap });
+  await openMainWindow(app, { hosts, roots, signIn, programsReady }, { preload, bootstrap });
   health.advance('window-open');
 }
 
@@ -131,11 +131,12 @@ interface Surroundings {
   readonly hosts: Hosts;
   readonly roots: ProjectRoots;
   readonly signIn: SignIn;
+  readonly programsReady: Promise<void>;
 }
 
 async function openMainWindow(
   app: Foundation,
-  { hosts, roots, signIn }: Surroundings,
+  { hosts, roots, signIn, programsReady }: Surroundings,
   page: MainPage,
 ): Promise<void> {
   const { settings, health, log, shell } = app;
@@ -172,6 +173,7 @@ async function openMainWindow(
     hasGateway: () =>
       settings.modelGateway !== undefined ||
       (settings.apiOrigin !== undefined && signIn.token() !== undefined),
+    programsReady,
     publishRoots: () => publishRoots(hosts, roots),
     pages: () => mainWindow.pagesThatCanSave(),
     ...(settings.seededPick && { seededPick: settings.seededPick }),

@@ -2,7 +2,11 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { Shell } from '@zorlen/desktop-shell';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
-import { generatedImageChannel, modelsChannel } from '../../preload/request-channels.ts';
+import {
+  generatedImageChannel,
+  modelsChannel,
+  outsideAgentsChannel,
+} from '../../preload/request-channels.ts';
 import { readGeneratedImage } from '../admission/generated-images.ts';
 import type { ImportGrants } from '../admission/import-grants.ts';
 import type { ProjectRootRegistry } from '../admission/roots.ts';
@@ -14,6 +18,7 @@ import { answerDirectoryRequests } from './choose-directory.ts';
 import type { ChooseDirectoryOptions } from './choose-directory.ts';
 import { answerComputeControl } from './compute-control.ts';
 import type { ComputeControlOptions } from './compute-control.ts';
+import { createExternalAgentDiscovery } from './external-agents.ts';
 import { answerImportRequests } from './imports.ts';
 import type { ImportRequestOptions } from './imports.ts';
 import { listModels } from './list-models.ts';
@@ -35,7 +40,15 @@ export interface PageRequestOptions
   readonly importGrants: ImportGrants;
   /** Whether there is a server that answers the agent's model calls. */
   readonly hasGateway: () => boolean;
+  /** Settles once programs are found as in the person's terminal. */
+  readonly programsReady: Promise<void>;
 }
+
+/** The adapters of outside agents have an install of their own. */
+const adapterPackages = new URL(
+  '../../../libs/external-agents/adapters/package.json',
+  import.meta.url,
+).href;
 
 /** Does for pages what they may not do themselves. */
 export function answerPages(options: PageRequestOptions): void {
@@ -53,5 +66,14 @@ export function answerPages(options: PageRequestOptions): void {
   const profilePath = join(options.authorityDirectory, 'in-app-browser.json');
   installBrowserHost({ ...options, profilePath });
   shell.handle(modelsChannel, () => listModels(options.authorityDirectory, options.hasGateway()));
+  const outsideAgents = createExternalAgentDiscovery({
+    ...options,
+    resolveFrom: adapterPackages,
+    configure: (agents = []) => services.post({ type: 'outside-agents', agents }),
+  });
+  shell.handle(outsideAgentsChannel, async () => {
+    await options.programsReady;
+    return outsideAgents.list();
+  });
   shell.handle(generatedImageChannel, (_page, path) => readGeneratedImage(path, homedir()));
 }

@@ -1,0 +1,61 @@
+import type { TurnEngine } from '@zorlen/agent-host/contract';
+import type { AcpAdapter, ExternalAgentPort } from '@zorlen/external-agents';
+import { isNotFoundError } from '@zorlen/filesystem';
+import type { AgentProject, HostServices } from '../parts.ts';
+import type { HostMcpEndpoint } from '../tools/mcp-endpoint.ts';
+import { openImageConverter } from './image-converter.ts';
+
+export interface OutsideAgentsOptions {
+  readonly project: Pick<AgentProject, 'workspaceRoot' | 'fileSystem'>;
+  readonly services: Pick<HostServices, 'outsideAgents' | 'programsReady' | 'runtimeClientFor'>;
+  readonly tools: HostMcpEndpoint;
+}
+
+/** Has coding agents of other makers answer in the chats of a project. */
+export function outsideAgents(
+  options: OutsideAgentsOptions,
+): TurnEngine & { close(): Promise<void> } {
+  let loading: Promise<ExternalAgentPort> | undefined;
+  const load = () => (loading ??= openPort(options));
+  return {
+    admit: async (configuration) => (await load()).admit!(configuration),
+    start: async (turn) => (await load()).start(turn),
+    close: async () => (await loading)?.close(),
+  };
+}
+
+async function openPort({
+  project,
+  services,
+  tools,
+}: OutsideAgentsOptions): Promise<ExternalAgentPort> {
+  const [{ createAcpExternalAgentPort }, { readShippedSkills }, { defaultConfigDirectory }] =
+    await Promise.all([
+      import('@zorlen/external-agents'),
+      import('@zorlen/chat'),
+      import('@zorlen/revisions'),
+    ]);
+  const { workspaceRoot, fileSystem } = project;
+  const files = fileSystem.open(workspaceRoot);
+  return createAcpExternalAgentPort({
+    agents: () => (services.outsideAgents() ?? []) as readonly AcpAdapter[],
+    workspaceRoot,
+    filesOf: (root) => fileSystem.open(root),
+    questions: {
+      async read(path) {
+        try {
+          return await files.readFile(path);
+        } catch (error) {
+          if (isNotFoundError(error)) return null;
+          throw error;
+        }
+      },
+      write: (write) => files.writeFileChecked(write),
+    },
+    configDirectory: defaultConfigDirectory(),
+    systemSkillBundles: async () => (await readShippedSkills()).bundles,
+    mcp: tools,
+    programsReady: services.programsReady,
+    openImageConverter: () => openImageConverter(services, workspaceRoot),
+  });
+}

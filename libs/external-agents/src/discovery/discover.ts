@@ -1,0 +1,89 @@
+import type { SessionConfigOption } from '@agentclientprotocol/sdk';
+import {
+  resolveAcpAdapters,
+  type AcpAdapter,
+  type AcpDiscovery,
+  type ResolveOptions,
+} from './adapters.ts';
+import { probeAcpAgentModels } from './probe-models.ts';
+import { probeAcpAgents, type VersionProbeOptions } from './probe-versions.ts';
+import { acpAgentProfiles, type AcpAgentProfile, type AgentModel } from './profiles.ts';
+
+export interface DiscoverOptions extends ResolveOptions, VersionProbeOptions {
+  /** Without it, agents have the models that their profiles name. */
+  readonly probeModels?: boolean;
+  /** In milliseconds. */
+  readonly modelProbeTimeout?: number;
+}
+
+/** Finds the agents that can be started here, and why the others can't. */
+export async function discoverAcpAgents(options: DiscoverOptions = {}): Promise<AcpDiscovery> {
+  const { probeModels = true, modelProbeTimeout, environment } = options;
+  const resolved = resolveAcpAdapters(options);
+  const startable = resolved.agents.filter(
+    ({ cli, executablePath }) => cli === undefined || executablePath !== undefined,
+  );
+  // Side by side, so that an agent that is slow to tell its models isn't taken for a broken program.
+  const [probed, withModels] = await Promise.all([
+    probeAcpAgents(resolved, options),
+    probeModels
+      ? probeAcpAgentModels({ agents: startable, refused: [] }, { modelProbeTimeout, environment })
+      : undefined,
+  ]);
+  const known = new Map(withModels?.agents.map((agent) => [agent.id, agent]));
+  return { ...probed, agents: probed.agents.map((agent) => known.get(agent.id) ?? agent) };
+}
+
+/** What pages are told of an agent. */
+export type ExternalAgentDescriptor = StartableAgent | RefusedAgent;
+
+export interface StartableAgent {
+  readonly id: string;
+  readonly displayName: string;
+  readonly models: readonly AgentModel[];
+  readonly defaultModel?: string;
+  readonly thoughtLevel?: string;
+  readonly configOptions?: readonly SessionConfigOption[];
+}
+
+export interface RefusedAgent {
+  readonly id: string;
+  readonly displayName: string;
+  readonly models: readonly [];
+  /** The code. */
+  readonly refusal: string;
+  /** Mends it, in a terminal. */
+  readonly fixCommand?: string;
+}
+
+/** Those that can be started come first. */
+export function externalAgentDescriptors(
+  { agents, refused }: AcpDiscovery,
+  profiles: readonly AcpAgentProfile[] = acpAgentProfiles,
+  platform: NodeJS.Platform = process.platform,
+): ExternalAgentDescriptor[] {
+  const shell = platform === 'win32' ? 'windows' : 'posix';
+  return [
+    ...agents.map(startableDescriptor),
+    ...refused.map(({ id, code }): RefusedAgent => {
+      const profile = profiles.find((one) => one.id === id);
+      const fixes = { CLI_NOT_FOUND: 'installCommand', CLI_TOO_OLD: 'updateCommand' } as const;
+      const fix = code in fixes ? fixes[code as keyof typeof fixes] : undefined;
+      const fixCommand = fix && profile?.[fix]?.[shell];
+      const displayName = profile?.displayName ?? id;
+      return { id, displayName, models: [], refusal: code, ...(fixCommand && { fixCommand }) };
+    }),
+  ];
+}
+
+function startableDescriptor(adapter: AcpAdapter): StartableAgent {
+  const { id, displayName, models = [], defaultModel, thoughtLevel, configOptions } = adapter;
+  return {
+    id,
+    displayName,
+    models: [...models],
+    ...(defaultModel !== undefined && { defaultModel }),
+    ...(thoughtLevel !== undefined && { thoughtLevel }),
+    ...(configOptions && { configOptions }),
+  };
+}

@@ -1,0 +1,99 @@
+import type { SessionConfigOption } from '@agentclientprotocol/sdk';
+
+/** A coding agent that Qiv knows how to start. */
+export interface AcpAgentProfile {
+  readonly id: string;
+  readonly displayName: string;
+  /** The maker's program. */
+  readonly cli?: string;
+  /** Make the program itself speak the protocol. Without them, the adapter package does. */
+  readonly args?: readonly string[];
+  readonly package?: string;
+  readonly version?: string;
+  /** The variable by which the adapter package learns where the program is. */
+  readonly cliVariable?: string;
+  /** Where the program may lie outside the PATH. "~" is the home folder, "*" any entry of a folder. */
+  readonly fallbackExecutables?: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>>;
+  readonly minimumCliVersion?: string;
+  /** Have the program sign the person in. */
+  readonly loginArgs?: readonly string[];
+  readonly defaultModePreference?: readonly string[];
+  readonly models?: readonly AgentModel[];
+  readonly defaultModel?: string;
+  readonly thoughtLevel?: string;
+  readonly configOptions?: readonly SessionConfigOption[];
+  readonly installCommand?: ShellCommands;
+  readonly updateCommand?: ShellCommands;
+}
+
+export interface AgentModel {
+  readonly id: string;
+  readonly name: string;
+  readonly description?: string;
+}
+
+export interface ShellCommands {
+  readonly posix: string;
+  readonly windows: string;
+}
+
+const npm = (name: string): ShellCommands => ({
+  posix: `npm install --global ${name}@latest`,
+  windows: `npm install --global ${name}@latest`,
+});
+
+export const acpAgentProfiles: readonly AcpAgentProfile[] = [
+  {
+    id: 'codex',
+    displayName: 'Codex',
+    cli: 'codex',
+    package: '@agentclientprotocol/codex-acp',
+    version: '1.7.0',
+    cliVariable: 'CODEX_PATH',
+    fallbackExecutables: {
+      darwin: [
+        '~/.codex/bin/codex',
+        '/opt/homebrew/bin/codex',
+        '/usr/local/bin/codex',
+        '~/.nvm/versions/node/*/bin/codex',
+      ],
+      linux: ['~/.codex/bin/codex', '~/.local/bin/codex', '~/.nvm/versions/node/*/bin/codex'],
+      win32: ['~/AppData/Local/Programs/codex/codex.exe', '~/.codex/bin/codex.exe'],
+    },
+    minimumCliVersion: '0.148.0', // for which the adapter was made
+    loginArgs: ['login'],
+    defaultModePreference: ['auto', 'agent'],
+    installCommand: npm('@openai/codex'),
+    updateCommand: npm('@openai/codex'),
+  },
+  {
+    id: 'grok',
+    displayName: 'Grok',
+    cli: 'grok',
+    args: ['agent', 'stdio'],
+    fallbackExecutables: {
+      darwin: ['~/.grok/bin/grok', '~/.local/bin/grok'],
+      linux: ['~/.grok/bin/grok', '~/.local/bin/grok'],
+      win32: ['~/.grok/bin/grok.exe'],
+    },
+    loginArgs: ['login'],
+    defaultModePreference: ['ask'],
+  },
+  {
+    id: 'claude',
+    displayName: 'Claude',
+    cli: 'claude',
+    package: '@agentclientprotocol/claude-agent-acp',
+    version: '0.49.0',
+    cliVariable: 'CLAUDE_CODE_EXECUTABLE',
+    fallbackExecutables: {
+      darwin: ['~/.local/bin/claude', '~/.claude/local/claude', '/opt/homebrew/bin/claude'],
+      linux: ['~/.local/bin/claude', '~/.claude/local/claude'],
+      win32: ['~/.local/bin/claude.exe'],
+    },
+    loginArgs: ['auth', 'login'],
+    defaultModePreference: ['default'],
+    installCommand: npm('@anthropic-ai/claude-code'),
+    updateCommand: { posix: 'claude update', windows: 'claude update' },
+  },
+];

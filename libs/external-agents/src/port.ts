@@ -1,0 +1,405 @@
+import type { ContentBlock } from '@agentclientprotocol/sdk';
+import { materializeAttachments, type OpenImageConverter } from '@zorlen/agent-host';
+import {
+  outsideAgentMarkOf,
+  type ApprovalResolution,
+  type OutsideAgentConfiguration,
+  type ProviderMessage,
+  type Turn,
+  type TurnDriver,
+  type TurnEngine,
+  type TurnReport,
+  type UserMessage,
+} from '@zorlen/agent-host/contract';
+import type { QuestionsStore, SystemSkillBundle } from '@zorlen/chat';
+import {
+  codeOf,
+  CodedError,
+  isPlainRecord,
+  messageOf,
+  randomUuid,
+  type JsonObject,
+} from '@zorlen/core';
+import type { AcpAdapter } from './discovery/adapters.ts';
+import { createAcpMediaStore } from './media.ts';
+import { SessionPool } from './pool.ts';
+import type { PermissionResolution } from './projection/turn-projection.ts';
+import { handoffBlocks, promptBlocksOf, type PromptedTurn } from './prompt.ts';
+import type { SessionFiles } from './requests/text-files.ts';
+import type { FrameTap } from './session/adapter-process.ts';
+import type { Configuration } from './session/options.ts';
+import { readSessionRecord, type AcpSessionRecord } from './session/record.ts';
+import { openAcpSession, type LentTurn, type TurnOutcome } from './session/session.ts';
+import { createCallbackLogic, qivMcpServerName, type TurnSeams } from './session/turn-callback.ts';
+import { publishSystemSkills } from './skills.ts';
+
+export interface ExternalAgentPortOptions {
+  /** Those that can be started now. */
+  readonly agents: () => readonly AcpAdapter[];
+  readonly workspaceRoot: string;
+  /** The files of a folder in which turns work. */
+  readonly filesOf: (root: string) => SessionFiles;
+  /** Where agents ask the person. */
+  readonly questions: QuestionsStore;
+  /** Where the application's skills are published. */
+  readonly configDirectory: string;
+  readonly systemSkillBundles?: () => Promise<readonly SystemSkillBundle[]>;
+  readonly mcp?: HostMcp | undefined;
+  /** Settles once programs can be started as the person would start them. */
+  readonly programsReady?: Promise<void>;
+  readonly openImageConverter?: OpenImageConverter | undefined;
+  readonly createId?: () => string;
+  readonly now?: () => number;
+  readonly onFrame?: FrameTap;
+  /** In milliseconds. */
+  readonly idleTimeout?: number;
+}
+
+/** The application's own tools, for the time of a turn. */
+export interface HostMcp {
+  /** Absent until it is served. */
+  readonly url: string | undefined;
+  mint(run: {
+    readonly runId: string;
+    readonly chatId: string;
+  }): Promise<{ readonly token: string; readonly expiresAt: string }>;
+  activate(turn: {
+    readonly token: string;
+    readonly runId: string;
+    readonly chatId: string;
+    readonly signal: AbortSignal;
+  }): () => Promise<void>;
+}
+
+export interface ExternalAgentPort extends TurnEngine {
+  /** The ids of the agents. */
+  list(): string[];
+  /** Ends the sessions of a chat. Refused while one of them works. */
+  closeChat(chatId: string): Promise<void>;
+  close(): Promise<void>;
+}
+
+const SESSIONS = 4; // each is a program of some hundred megabytes
+const IDLE_MILLISECONDS = 900_000;
+/** A turn may take long, and the tools should last as long. */
+const acpCapabilityRenewalMargin = 2 * 60 * 60 * 1000;
+
+/** Has outside agents run the turns of a project's chats. */
+export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): ExternalAgentPort {
+  const { workspaceRoot, createId = randomUuid, now = Date.now, mcp } = options;
+  /** By the ids of their requests. */
+  const turns = new Map<string, { readonly turn: Turn; readonly signal: AbortSignal }>();
+  const warned = new Set<string>();
+  const tokens = new Map<string, string>();
+
+  const publishSkills = async (signal: AbortSignal): Promise<string[]> => {
+    const bundles = (await options.systemSkillBundles?.()) ?? [];
+    const published = await publishSystemSkills(options.configDirectory, bundles, signal);
+    return published ? [published.root] : [];
+  };
+
+  const pool = new SessionPool({
+    limit: SESSIONS,
+    idleTimeout: options.idleTimeout ?? IDLE_MILLISECONDS,
+    renewalMargin: acpCapabilityRenewalMargin,
+    openSession(acquire, tell) {
+      const { requestId, cwd, lend } = acquire;
+      // The token stays that of the session, also for its later turns.
+      const token = tokens.get(requestId);
+      const bind = (served: string): (() => Promise<void>) => {
+        const known = turns.get(served);
+        if (!known) return async () => undefined;
+        const { runId, chatId } = known.turn.key;
+        return mcp!.activate({ token: token!, runId, chatId, signal: known.signal });
+      };
+      return openAcpSession(
+        {
+          adapter: agentNamed(agentIdOf(turns.get(requestId)!.turn)),
+          cwd,
+          createId,
+          now,
+          onFrame: options.onFrame,
+          mcpServers: token === undefined ? [] : qivMcpServers(mcp, token),
+          publishSkills,
+          tell,
+          ...(token !== undefined && { bind }),
+        },
+        lend,
+      );
+    },
+  });
+
+  function agentNamed(agentId: string): AcpAdapter {
+    const adapter = options.agents().find(({ id }) => id === agentId);
+    if (adapter) return adapter;
+    const message = `${agentId} can’t be started on this computer now. Choose another agent, or see there how to install it.`;
+    throw new CodedError('EXTERNAL_AGENT_UNAVAILABLE', message);
+  }
+
+  /** The same turn with the files that its message names. */
+  async function materializedTurn(turn: Turn): Promise<UserMessage> {
+    const { key, chat, message } = turn;
+    const { messages, absent, malformed } = await materializeAttachments(
+      [message],
+      (path) => chat.readAttachment(path),
+      (_, { data, mediaType, filename }, { path }) => {
+        const uri = `attachment:///${encodeURIComponent(filename ?? path)}`;
+        return { type: 'resource', resource: { uri, mimeType: mediaType, blob: data } };
+      },
+    );
+    for (const path of absent) {
+      const place = `${key.chatId}/${path}`;
+      if (warned.has(place)) continue;
+      warned.add(place);
+      console.warn(
+        `Chat ${key.chatId}: attachment ${path} is not available on this host; the agent will not see it.`,
+      );
+    }
+    if (malformed > 0) {
+      console.warn(
+        `Chat ${key.chatId}: ${malformed} malformed attachment row(s) omitted; the agent will not see them.`,
+      );
+    }
+    const [materialized] = messages;
+    return materialized?.role === 'user' ? materialized : message;
+  }
+
+  async function run(turn: Turn, driver: RunningTurn): Promise<TurnOutcome> {
+    const { key, chat, placement } = turn;
+    const { chatId, runId, attempt } = key;
+    const agentId = agentIdOf(turn);
+    const { signal } = driver;
+    const requestId = `${runId}:${attempt}`;
+    const { agent } = turn.configuration as OutsideAgentConfiguration;
+    const cwd = placement?.root ?? workspaceRoot;
+
+    const transcript = await chat.history();
+    const record = lastRecordOf(transcript, agentId);
+    const storeMedia = createAcpMediaStore(workspaceRoot, chatId, options.openImageConverter);
+    const append = async (bodies: Parameters<typeof chat.append>[0]) =>
+      chat.append(await storeMedia(bodies));
+    const marked = (session: Partial<AcpSessionRecord>): UserMessage => ({
+      ...turn.message,
+      metadata: {
+        ...turn.message.metadata,
+        qivInternal: { ...session, kind: 'external-agent', agentId },
+      },
+    });
+    const { id } = turn.message;
+    const isKnown = transcript.some((message) => message.id === id);
+    await chat.append([
+      isKnown
+        ? { type: 'message.envelope-replaced', messageId: id, replacement: marked(record ?? {}) }
+        : { type: 'message.appended', message: marked({}) },
+    ]);
+
+    const seams: TurnSeams = {
+      append,
+      signal,
+      publishLive: (event) => turn.publishLive({ ...event, chatId, runId }),
+      approve: ({ prompt, payload }) => {
+        const interruptId = createId();
+        const answer = driver.expect(interruptId);
+        turn.report({
+          type: 'approvalRequested',
+          interruptId,
+          request: { prompt, payload, agentId },
+        });
+        return answer;
+      },
+      remember: (session) =>
+        chat.append([
+          { type: 'message.envelope-replaced', messageId: id, replacement: marked(session) },
+        ]),
+      questions: { chatId, store: options.questions },
+      files: options.filesOf(cwd),
+    };
+    const lend: LentTurn = {
+      requestId,
+      model: typeof agent['model'] === 'string' ? agent['model'] : undefined,
+      configuration: configurationIn(agent),
+      record,
+      begin: (input) => createCallbackLogic(seams, input, createId),
+      async prompt({ sessionId, first }) {
+        const wasPrompted = record?.acpPromptedRequestId?.startsWith(`${runId}:`) ?? false;
+        if (turn.mode === 'continue' && wasPrompted && !first) return goOn;
+        const prompted: PromptedTurn = {
+          agentId,
+          message: await materializedTurn(turn),
+          transcript,
+          ...contextIn(agent),
+        };
+        const blocks = promptBlocksOf(prompted, first, handoffBlocks(prompted, sessionId));
+        if (blocks) return blocks;
+        throw new CodedError('EXTERNAL_AGENT_CONTENT_UNSUPPORTED', 'This message is empty.');
+      },
+    };
+    turns.set(requestId, { turn, signal });
+    try {
+      await options.programsReady;
+      const capability = await mcp?.mint({ runId, chatId });
+      if (capability) tokens.set(requestId, capability.token);
+      signal.throwIfAborted();
+      const session = `${chatId}:${agentId}`;
+      // One that is open all the same knows only what the person has taken back.
+      if (!record) pool.retire(session);
+      driver.requestId = requestId;
+      return await pool.run({
+        key: session,
+        chatId,
+        cwd,
+        capabilityExpiresAt: capability && Date.parse(capability.expiresAt),
+        lend,
+        requestId,
+        at: now(),
+      });
+    } finally {
+      turns.delete(requestId);
+      tokens.delete(requestId);
+    }
+  }
+
+  async function closeChat(chatId: string): Promise<void> {
+    const settled = await pool.closeChat(`close:${randomUuid()}`, chatId);
+    if (settled.ok) return;
+    throw new CodedError(settled.failure.code, settled.failure.message);
+  }
+
+  return {
+    list: () => options.agents().map(({ id }) => id),
+    async admit(configuration) {
+      agentNamed((configuration as OutsideAgentConfiguration).agent.agentId);
+      return {};
+    },
+    start(turn): TurnDriver {
+      const driver = new RunningTurn(pool);
+      run(turn, driver).then(
+        (outcome) => turn.report(reportOf(outcome, driver.signal.aborted)),
+        (error: unknown) => turn.report(reportOf(failed(error), driver.signal.aborted)),
+      );
+      return driver;
+    },
+    closeChat,
+    close: () => pool.close(),
+  };
+}
+
+/** The part of a turn that the agent host talks to. */
+class RunningTurn implements TurnDriver {
+  /** Once the pool has the turn. */
+  requestId: string | undefined;
+  readonly #pool: SessionPool;
+  readonly #ended = new AbortController();
+  readonly #answers = new Map<string, (resolution: PermissionResolution) => void>();
+
+  constructor(pool: SessionPool) {
+    this.#pool = pool;
+  }
+
+  get signal(): AbortSignal {
+    return this.#ended.signal;
+  }
+
+  /** The person's answer to a question. When the turn is stopped first, they have given none. */
+  expect(interruptId: string): Promise<PermissionResolution> {
+    if (this.signal.aborted) return Promise.resolve({ interruptId, outcome: 'cancelled' });
+    const { promise, resolve } = Promise.withResolvers<PermissionResolution>();
+    this.#answers.set(interruptId, resolve);
+    return promise;
+  }
+
+  decide({ interruptId, outcome, optionId }: ApprovalResolution): void {
+    const chosen = optionId === undefined ? {} : { optionId };
+    this.#answers.get(interruptId)?.({ interruptId, outcome, ...chosen });
+    this.#answers.delete(interruptId);
+  }
+
+  /** The agent host refuses it for outside agents. */
+  steer(): void {}
+
+  abort(): void {
+    this.#ended.abort();
+    for (const [interruptId, answer] of this.#answers) {
+      answer({ interruptId, outcome: 'cancelled' });
+    }
+    this.#answers.clear();
+    if (this.requestId !== undefined) this.#pool.cancel(this.requestId);
+  }
+
+  kill(): void {
+    if (this.requestId !== undefined) this.#pool.kill(this.requestId);
+  }
+}
+
+const goOn: readonly ContentBlock[] = [
+  { type: 'text', text: 'This turn was interrupted. Go on with it from where you were.' },
+];
+
+function agentIdOf({ configuration }: Turn): string {
+  return (configuration as OutsideAgentConfiguration).agent.agentId;
+}
+
+/** The last session of the agent in a chat. */
+function lastRecordOf(
+  transcript: readonly ProviderMessage[],
+  agentId: string,
+): AcpSessionRecord | undefined {
+  for (const message of transcript.toReversed()) {
+    const mark = outsideAgentMarkOf(message);
+    const record =
+      mark?.agentId === agentId ? readSessionRecord(mark as unknown as JsonObject) : undefined;
+    if (record) return record;
+  }
+  return undefined;
+}
+
+/** What the person has set for the agent, as the page sent it. */
+function configurationIn({ configuration }: OutsideAgentConfiguration['agent']): Configuration {
+  const entries = isPlainRecord(configuration) ? Object.entries(configuration) : [];
+  return Object.fromEntries(
+    entries.filter(([, value]) => typeof value === 'string' || typeof value === 'boolean'),
+  ) as Configuration;
+}
+
+function contextIn({
+  clientContext,
+  snapshot,
+}: OutsideAgentConfiguration['agent']): Pick<PromptedTurn, 'clientContext' | 'snapshot'> {
+  return {
+    ...(isPlainRecord(clientContext) && { clientContext: clientContext as never }),
+    ...(isPlainRecord(snapshot) && { snapshot: snapshot as JsonObject }),
+  };
+}
+
+/** The application's tools as a session is given them. */
+export function qivMcpServers(mcp: HostMcp | undefined, token: string) {
+  const { url } = mcp ?? {};
+  if (url === undefined) {
+    const message = 'This Qiv Host is still starting its tool endpoint; try again in a moment.';
+    throw new CodedError('EXTERNAL_AGENT_UNAVAILABLE', message);
+  }
+  const headers = [{ name: 'Authorization', value: `Bearer ${token}` }];
+  return [{ type: 'http' as const, name: qivMcpServerName, url, headers }];
+}
+
+function failed(error: unknown): TurnOutcome {
+  const { details } = Object(error) as { readonly details?: unknown };
+  return {
+    ok: false,
+    failure: {
+      code: codeOf(error) ?? 'EXTERNAL_AGENT_FAILED',
+      message: messageOf(error),
+      ...(isPlainRecord(details) && { details: details as JsonObject }),
+    },
+  };
+}
+
+function reportOf(outcome: TurnOutcome, isAborted: boolean): TurnReport {
+  if (outcome.ok) {
+    const { stopReason } = outcome;
+    const isStopped = isAborted || stopReason === 'cancelled';
+    return { type: 'agentEnded', outcome: isStopped ? 'aborted' : 'completed', stopReason };
+  }
+  const { failure } = outcome;
+  return { type: 'agentEnded', outcome: isAborted ? 'aborted' : 'failed', failure };
+}

@@ -1,0 +1,99 @@
+import { isAbsolute, relative, sep } from 'node:path';
+import type { ToolCallUpdate } from '@agentclientprotocol/sdk';
+import { createFileEditDiffStats } from '@zorlen/chat';
+import {
+  getOwn,
+  isPlainRecord,
+  type JsonObject,
+  type JsonValue,
+  type PlainRecord,
+} from '@zorlen/core';
+import type { CallFacts } from './qiv-mcp-call.ts';
+
+/** Where adapters name the agent's own tool, below an update's metadata. */
+export const acpNativeToolNamePaths: readonly (readonly string[])[] = [
+  ['claudeCode', 'toolName'],
+  ['codex', 'toolName'],
+  ['x.ai/tool', 'name'],
+  ['toolName'],
+];
+
+export function callFacts(
+  update: ToolCallUpdate,
+  nativeToolName: readonly (readonly string[])[] = acpNativeToolNamePaths,
+): CallFacts {
+  const { toolCallId, kind, title, status, locations, content, _meta: meta } = update;
+  const nativeName = update.name ?? nativeNameIn(meta, nativeToolName);
+  const given = { kind, title, status, nativeName, content, meta };
+  return toJson({
+    toolCallId,
+    ...Object.fromEntries(
+      Object.entries(given).filter(([, value]) => value !== undefined && value !== null),
+    ),
+    ...(locations && {
+      locations: locations.map(({ line, ...location }) => ({
+        ...location,
+        ...(typeof line === 'number' && { line }),
+      })),
+    }),
+  }) as CallFacts;
+}
+
+function nativeNameIn(meta: unknown, paths: readonly (readonly string[])[]): string | undefined {
+  for (const path of paths) {
+    const found = path.reduce<unknown>(
+      (value, name) => (isPlainRecord(value) ? getOwn(value, name) : undefined),
+      meta,
+    );
+    if (typeof found === 'string') return found;
+  }
+  return undefined;
+}
+
+/** What came out of a call, in the form in which the application's own tools answer where there is one. */
+export function callResult(
+  { content, status }: CallFacts,
+  rawOutput: unknown,
+  cwd: string,
+): JsonValue {
+  const items = Array.isArray(content) ? content.filter(isPlainRecord) : [];
+  const diff = items.find(({ type }) => type === 'diff');
+  if (diff && status !== 'failed') return fileChange(diff, cwd);
+  const blocks = items.map((item) => (isPlainRecord(item.content) ? item.content : item));
+  const texts = blocks.flatMap(({ text }) => (typeof text === 'string' ? text : []));
+  const others = blocks.filter(({ text, type }) => typeof text !== 'string' && type !== 'terminal');
+  if (others.length > 0) return toJson({ content: texts.join('\n'), attachments: others });
+  if (texts.length > 0) return withoutFence(texts.join('\n'));
+  return toJson(rawOutput ?? '');
+}
+
+/** Agents wrap what a command printed into a code block. */
+function withoutFence(text: string): string {
+  return /^```\w*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? text;
+}
+
+const MAX_COMPARED_CHARACTERS = 200_000; // of a longer file nobody reads the changes in a chat
+
+function fileChange({ path, oldText, newText }: PlainRecord, cwd: string): JsonValue {
+  const [before, after] = [textOf(oldText), textOf(newText)];
+  const shown = relativePathOf(textOf(path), cwd);
+  if (before.length + after.length > MAX_COMPARED_CHARACTERS) return `Changed ${shown}`;
+  return {
+    success: true,
+    revision: { path: shown },
+    diffStats: createFileEditDiffStats(before, after) as unknown as JsonObject,
+  };
+}
+
+export function relativePathOf(path: string, cwd: string): string {
+  const inside = isAbsolute(path) ? relative(cwd, path) : path;
+  return inside.startsWith('..') || isAbsolute(inside) ? path : inside.split(sep).join('/');
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
+
+export function toJson(value: unknown): JsonValue {
+  return JSON.parse(JSON.stringify(value ?? null)) as JsonValue;
+}

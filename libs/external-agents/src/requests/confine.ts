@@ -1,0 +1,51 @@
+import { realpath } from 'node:fs/promises';
+import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { codeOf, CodedError } from '@zorlen/core';
+import { qivPathPolicy } from '@zorlen/filesystem';
+
+export class MaskedPathError extends CodedError {
+  constructor(message: string) {
+    super('WORKSPACE_MASKED_PATH', message);
+  }
+}
+
+/** Gives a path below the folder as the project names it. Links lead nobody out. */
+export async function confine(
+  cwd: string,
+  path: string,
+  intent: 'read' | 'write',
+): Promise<string> {
+  const outside = new MaskedPathError(`This agent may only read and write inside ${cwd}.`);
+  const base = await realpath(cwd);
+  const target = resolve(cwd, path);
+  const isBelow = (folder: string) =>
+    target === folder || target.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+  if (!isBelow(cwd) && !isBelow(base)) throw outside;
+
+  const { ancestor, rest } = await nearestExisting(target);
+  const inside = relative(base, join(ancestor, rest));
+  if (isAbsolute(inside) || inside === '..' || inside.startsWith(`..${sep}`)) throw outside;
+  const confined = inside.split(sep).join('/');
+  const { agentAccess } = qivPathPolicy.classify(confined);
+  if (agentAccess === 'hidden') {
+    throw new MaskedPathError(`No path under ${path} exists for this agent.`);
+  }
+  if (intent === 'write' && agentAccess !== 'read-write') {
+    const message = `This agent may read but not write ${path}; Qiv records that itself.`;
+    throw new MaskedPathError(message);
+  }
+  return confined;
+}
+
+/** The real place of what exists of the path, and the rest of it. */
+async function nearestExisting(
+  target: string,
+): Promise<{ readonly ancestor: string; readonly rest: string }> {
+  for (let existing = target; ; existing = dirname(existing)) {
+    try {
+      return { ancestor: await realpath(existing), rest: relative(existing, target) };
+    } catch (error) {
+      if (codeOf(error) !== 'ENOENT' || existing === dirname(existing)) throw error;
+    }
+  }
+}

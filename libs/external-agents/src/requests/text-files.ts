@@ -1,0 +1,119 @@
+import { createReadStream } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { CodedError, concatBytes } from '@zorlen/core';
+import { isProjectManifest } from '@zorlen/filesystem';
+import { checkProjectManifestReplacement } from '@zorlen/project';
+import { confine, MaskedPathError } from './confine.ts';
+
+/** The files of the folder in which a session works. */
+export interface SessionFiles {
+  readFileStream(path: string): AsyncIterable<Uint8Array>;
+  writeFile(path: string, bytes: Uint8Array): Promise<void>;
+}
+
+export interface ReadParameters {
+  readonly path: string;
+  /** From 1. */
+  readonly line?: unknown;
+  /** The number of lines. */
+  readonly limit?: unknown;
+}
+
+const MAX_BYTES = 16 * 1024 * 1024; // no model reads more, and this process serves all projects
+
+export async function readSessionTextFile(
+  cwd: string,
+  files: Pick<SessionFiles, 'readFileStream'>,
+  parameters: ReadParameters,
+  skillRoots: readonly string[] = [],
+): Promise<string> {
+  const { path } = parameters;
+  const stream = await openConfined(cwd, files, path, skillRoots);
+  const { line, limit } = parameters;
+  const isPart = isNumber(line) || isNumber(limit);
+  const first = isNumber(line) ? Math.max(1, Math.trunc(line)) : 1;
+  const count = isNumber(limit) ? Math.max(0, Math.trunc(limit)) : Infinity;
+  const text = await readText(stream, path, isPart ? first - 1 + count : Infinity);
+  if (!isPart) return text;
+  return text
+    .split('\n')
+    .slice(first - 1, first - 1 + count)
+    .join('\n');
+}
+
+/** Besides the project, agents may read the skills that were published for them. */
+async function openConfined(
+  cwd: string,
+  files: Pick<SessionFiles, 'readFileStream'>,
+  path: string,
+  skillRoots: readonly string[],
+): Promise<AsyncIterable<Uint8Array>> {
+  try {
+    return files.readFileStream(await confine(cwd, path, 'read'));
+  } catch (error) {
+    if (!(error instanceof MaskedPathError)) throw error;
+    for (const root of skillRoots) {
+      try {
+        return createReadStream(join(root, await confine(root, resolve(cwd, path), 'read')));
+      } catch (refusal) {
+        if (!(refusal instanceof MaskedPathError)) throw refusal;
+      }
+    }
+    throw error;
+  }
+}
+
+/** Reads no further than the last line that is asked for. */
+async function readText(
+  stream: AsyncIterable<Uint8Array>,
+  path: string,
+  lines: number,
+): Promise<string> {
+  const chunks: Uint8Array[] = [];
+  let length = 0;
+  let seen = 0;
+  for await (const chunk of stream) {
+    chunks.push(chunk);
+    length += chunk.length;
+    if (lines < Infinity) for (const byte of chunk) if (byte === lineFeed) seen += 1;
+    if (seen >= lines) break;
+    if (length > MAX_BYTES) {
+      const message = `${path} is larger than ${MAX_BYTES / 2 ** 20} MB. Read it in parts, by line and limit.`;
+      throw new CodedError('FILE_TOO_LARGE', message);
+    }
+  }
+  let bytes = concatBytes(chunks);
+  // What lies behind the last whole line may end within a letter.
+  if (seen >= lines) bytes = bytes.subarray(0, bytes.lastIndexOf(lineFeed) + 1);
+  const hasMark = bytes[0] === 0xef && bytes[1] === 0xbb && bytes[2] === 0xbf;
+  if (!hasMark && bytes.subarray(0, 512).includes(0)) throw textOnly();
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    throw textOnly();
+  }
+}
+
+const lineFeed = 10;
+
+function textOnly(): CodedError {
+  const message =
+    'ACP fs/read_text_file supports UTF-8 text only. Images must be delivered as image content blocks.';
+  return new CodedError('INVALID_TEXT_ENCODING', message);
+}
+
+function isNumber(value: unknown): value is number {
+  return typeof value === 'number' && !Number.isNaN(value);
+}
+
+export async function writeSessionTextFile(
+  cwd: string,
+  files: Pick<SessionFiles, 'writeFile'>,
+  { path, content }: { readonly path: string; readonly content: string },
+): Promise<void> {
+  const confined = await confine(cwd, path, 'write');
+  const bytes = new TextEncoder().encode(content);
+  const refusal = isProjectManifest(confined) ? checkProjectManifestReplacement(bytes) : undefined;
+  if (refusal !== undefined) throw new CodedError('VALIDATION_ERROR', refusal);
+  await files.writeFile(confined, bytes);
+}

@@ -1,0 +1,62 @@
+import type { AnyMessage } from '@agentclientprotocol/sdk';
+import { codeOf, messageOf } from '@zorlen/core';
+import type { AdapterProcess, SpawnOptions } from './adapter-process.ts';
+
+/** Speaks with one agent. */
+export interface AgentConnection {
+  /** Rejects with what the agent refuses, or when it is gone. */
+  request<Answer>(method: string, params: object): Promise<Answer>;
+  notify(method: string, params: object): void;
+  readonly process: Pick<AdapterProcess, 'stderr' | 'exited' | 'end'>;
+  readonly closed: AbortSignal;
+}
+
+export interface ConnectOptions extends SpawnOptions {
+  /** Called in the order in which the agent tells, and before the answer that follows. */
+  readonly onNotification: (method: string, params: unknown) => void;
+  /** The signal aborts when the agent doesn't wait any more. */
+  readonly onRequest: (method: string, params: unknown, signal: AbortSignal) => Promise<unknown>;
+}
+
+/** Starts the agent's program. */
+export async function connectToAgent(options: ConnectOptions): Promise<AgentConnection> {
+  const [{ client, RequestError }, { spawnAcpAdapter }] = await Promise.all([
+    import('@agentclientprotocol/sdk'),
+    import('./adapter-process.ts'),
+  ]);
+  const { onNotification, onRequest } = options;
+  const process = spawnAcpAdapter(options);
+  const { readable, writable } = process.stream;
+  // The library hands notifications on in its own time, so that an answer may overtake them.
+  const others = new TransformStream<AnyMessage, AnyMessage>({
+    transform(message, controller) {
+      const isNotification = 'method' in message && !('id' in message);
+      if (!isNotification || message.method.startsWith('$/')) controller.enqueue(message);
+      else onNotification(message.method, message.params);
+    },
+  });
+  const connection = client({ name: 'qiv-host' })
+    .onRequest('*', async ({ method, params, signal }) => {
+      try {
+        return await onRequest(method, params, signal);
+      } catch (error) {
+        const code = codeOf(error);
+        throw new RequestError(-32603, messageOf(error), code === undefined ? undefined : { code });
+      }
+    })
+    .connect({ readable: readable.pipeThrough(others), writable });
+  void process.exited.then(() => connection.close(hasEnded(process.stderr())));
+  return {
+    request: (method, params) => connection.agent.request(method, params),
+    notify: (method, params) => {
+      void connection.agent.notify(method, params).catch(() => undefined); // its end is told elsewhere
+    },
+    process,
+    closed: connection.signal,
+  };
+}
+
+function hasEnded(stderr: string): Error {
+  const line = stderr.trimEnd().split('\n').at(-1)!.slice(0, 200);
+  return new Error(line ? `its program has ended (${line})` : 'its program has ended');
+}
