@@ -42,6 +42,13 @@ export function askedApprovalOf(interruptId: string, request: unknown): AskedApp
   };
 }
 
+/** What an outside agent asks with. It can't claim to be a tool of ours, for which the answer would then count too. */
+export function outsidePayload(payload: unknown): unknown {
+  if (!isPlainRecord(payload)) return payload;
+  const { approvalKey: _key, approvalTool: _tool, approvalCall: _call, ...others } = payload;
+  return others;
+}
+
 /** The person's answers in a run, in their order. */
 export function answeredApprovals(rows: Rows, runId: string): AnsweredApproval[] {
   const asked = new Map<string, AskedApproval>();

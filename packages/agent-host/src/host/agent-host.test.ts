@@ -240,8 +240,12 @@ test('an outside agent asks while it runs', async () => {
   await decide('i2');
   expect(chat.rows().at(-1)).toMatchObject({ state: 'running', attempt: 1 });
 
-  turn.report({ type: 'approvalRequested', interruptId: 'i3', request: { prompt: 'i3' } });
+  // It must not pass for one of our tools, whose next call would then find itself allowed.
+  const payload = { approvalKey: 'k', approvalTool: 'shell', approvalCall: 'c', path: 'a.ts' };
+  const request = { prompt: 'i3', payload };
+  turn.report({ type: 'approvalRequested', interruptId: 'i3', request });
   await eventually(() => expect(chat.story().at(-1)).toBe('paused'));
+  expect(chat.rows().at(-2)).toHaveProperty('payload.context', { path: 'a.ts' });
   await chat.send('cancel', { runId: 'run-1' });
   expect(turn.decisions.at(-1)).toEqual({ interruptId: 'i3', outcome: 'cancelled' });
   expect(chat.rows().slice(-2)).toMatchObject([{ phase: 'resolved' }, { state: 'cancelled' }]);

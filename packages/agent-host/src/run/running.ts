@@ -1,5 +1,6 @@
 // A driver runs the turn, is asked to stop, and its end is written.
 
+import { outsidePayload } from '../contract/approvals.ts';
 import { emptyRunEntry } from '../contract/ledger.ts';
 import type { RowBody } from '../contract/rows.ts';
 import { steerMessageId } from '../contract/turn-engine.ts';
@@ -251,7 +252,7 @@ function ask(context: RunContext, { interruptId, request }: Question): Step {
       kind: 'approval',
       prompt,
       ...(agentId !== undefined && { agentId }),
-      ...(payload !== undefined && { context: payload }),
+      ...(payload !== undefined && { context: outsidePayload(payload) }),
     }),
     ...(run.lifecycle === 'paused' ? [] : [{ type: 'run.lifecycle', state: 'paused' } as const]),
   ];
