@@ -104,6 +104,7 @@ test('pages share the saved parameters of a model, and a quit leaves nothing hal
   const { post, connect, quiesced } = startHost();
   post({ type: 'trusted-roots', roots: [project] });
   post({ type: 'agent-host-configuration', gateway: '' });
+  post({ type: 'login-environment', variables: {} });
   const context = { workspaceRoot: project, projectId: 'p', attachmentGeneration: '1' };
 
   const one = openPage(connect('agentHost', context));
