@@ -233,8 +233,8 @@ export class GrblController {
     const hearsHold = !this.#isDeaf && !this.#isHoming();
     if (hearsHold) this.realtime('feedHold');
     const hasSettled = hearsHold && (await this.settle());
-    await this.reset();
     if (hasSettled && this.isTrusted) this.trust = 'kept';
+    await this.reset();
     this.run?.end('cancelled');
     this.activity?.finish('failed', 'Stopped.');
     this.notify();

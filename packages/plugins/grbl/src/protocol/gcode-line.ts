@@ -114,7 +114,9 @@ export function faultOfLine(line: GcodeLine, modes: GcodeModes): number | undefi
   if (motion === '80') return 31;
   const isInverse = (commands.get('feed mode') ?? modes.feedMode) === 'G93';
   const feed = values.get('F') ?? (isInverse ? 0 : modes.feed);
-  return feed > 0 ? undefined : 22;
+  if (feed <= 0) return 22;
+  const isArc = motion === '2' || motion === '3';
+  return isArc && !['I', 'J', 'K', 'R'].some((word) => values.has(word)) ? 35 : undefined;
 }
 
 function faultOfOffset(line: GcodeLine): number | undefined {

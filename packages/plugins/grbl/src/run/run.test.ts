@@ -1,22 +1,166 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { openWorkshop } from '../fixtures/workshop.ts';
+import { openWorkshop, type Workshop } from '../fixtures/workshop.ts';
 import { grblDemoProgram } from '../simulator/demo-program.ts';
 
-test('a program starts at the press of Play, waits for its second bit, and ends', async () => {
+const play = 'controller:grbl-simulator.lid.press';
+const zero = { x: 100, y: 100, z: -40 };
+
+async function openReadyWorkshop(): Promise<Workshop> {
   const shop = await openWorkshop();
   await shop.home();
-  await shop.use('motion:offset.set', { axes: ['x', 'y', 'z'] });
-  shop.grbl.offsets.set('G54', { x: 100, y: 100, z: -40 });
-  const receipt = await shop.load(grblDemoProgram());
-  assert.equal(receipt.status, 'accepted');
-  await shop.untilRun('starting');
-  assert.equal(shop.grbl.spindle, 'M5');
-  await shop.use('controller:grbl-simulator.lid.press');
+  shop.grbl.offsets.set('G54', zero);
+  return shop;
+}
+
+test('a program waits for Play and for its second bit, and ends', async () => {
+  const shop = await openReadyWorkshop();
+  const { grbl, use } = shop;
+  assert.equal((await shop.load(grblDemoProgram())).status, 'accepted');
+  const waiting = await shop.untilRun('starting');
+  assert.equal(waiting.run?.stage, 'Waiting for Play on the controller');
+  const resumed = await use('controller:run.resume');
+  assert.equal(resumed.status === 'rejected' && resumed.code, 'MACHINE_ACTION_PERSON_REQUIRED');
+  const again = await shop.load('G0X1');
+  assert.equal(again.status === 'rejected' && again.code, 'MACHINE_ACTION_RUN_ACTIVE');
+  await shop.until(({ state }) => state.status === 'held');
+  assert.deepEqual([grbl.spindle, grbl.machine.z], ['M5', 0]);
+
+  await use(play);
   const paused = await shop.untilRun('paused');
-  console.log(JSON.stringify(paused.run), paused.activities);
+  assert.deepEqual(paused.run?.paused, { by: 'program', reason: 'Tool change: fit bit T2' });
+  assert.equal(paused.run?.progress.counters[0]?.current, 63);
+  const early = await use('controller:run.resume');
+  assert.equal(early.status === 'rejected' && early.message, 'Finish the bit change first.');
   await shop.answer('continue');
   await shop.answer('done');
-  const done = await shop.untilRun('completed');
-  console.log(JSON.stringify(done.run), shop.grbl.offsets);
+  const { run } = await shop.untilRun('completed');
+  assert.equal(run?.progress.fraction, 1);
+  assert.deepEqual(grbl.offsets.get('G54'), zero);
+});
+
+test('a bit change leaves a program in inches, relative and within an arc as it found it', async () => {
+  const shop = await openReadyWorkshop();
+  const { grbl } = shop;
+  // Two half circles, with the bit changed between them.
+  const program = 'G20\nG0X1Y1\nG91\nG2X1I.5F40\nT2M6\nX1I.5\nG90\nG1Y2';
+  await shop.load(program);
+  await shop.until(({ state }) => state.status === 'held');
+  await shop.use(play);
+  await shop.answer('continue');
+  await shop.answer('done');
+  await shop.untilRun('completed');
+  assert.deepEqual(grbl.offsets.get('G54'), zero);
+  const { x, y } = grbl.machine;
+  const work = [x - zero.x, y - zero.y].map((value) => Number((value / 25.4).toFixed(4)));
+  assert.deepEqual(work, [3, 2]);
+  assert.deepEqual([grbl.scale, grbl.feed], [25.4, 40 * 25.4]);
+});
+
+test('after a cancel the position is still known, and nothing of the program comes any more', async () => {
+  const shop = await openReadyWorkshop();
+  const { grbl, use } = shop;
+  await shop.load(`G0X100\nF1\n${'G1X200\nG1X100\n'.repeat(200)}`);
+  await shop.until(({ state }) => state.status === 'held');
+  await use(play);
+  await shop.untilRun('running');
+  assert.equal((await use('controller:run.pause')).status, 'accepted');
+  const paused = await shop.untilRun('paused');
+  assert.deepEqual(paused.run?.paused, { by: 'person', reason: 'Paused from Qiv' });
+  await use('controller:run.resume');
+  await shop.untilRun('running');
+  assert.equal((await use('controller:run.cancel')).status, 'accepted');
+  const { components } = await shop.untilRun('cancelled');
+  const motion = components.find(({ componentId }) => componentId === 'motion')?.value;
+  assert.equal(motion?.kind === 'motion' && motion.trust, 'kept');
+  assert.deepEqual([grbl.rx, grbl.planner.length, grbl.state], ['', 0, 'Idle']);
+});
+
+test('a refused line pauses the run until somebody lets it go on, also at the machine', async () => {
+  const shop = await openReadyWorkshop();
+  const { use } = shop;
+  await shop.load('G0X1\n(the next two are wrong)\nG1X5\nG2X5\nG0X2\nG81\nG0X3');
+  await shop.until(({ state }) => state.status === 'held');
+  await use(play);
+  const first = await shop.untilRun('paused');
+  assert.deepEqual(first.run?.paused, {
+    by: 'machine',
+    reason: 'Line 3: No feed rate has been set.',
+  });
+  assert.deepEqual(
+    first.alerts.map(({ code, remedies }) => [code, remedies?.length]),
+    [['error:22', 2]],
+  );
+  const { observedAt: before } = first;
+  await shop.until(({ state, observedAt }) => state.native === 'Hold:0' && observedAt > before);
+  await use(play);
+  const { run } = await shop.untilRun('completed');
+  assert.equal(run?.progress.counters[0]?.total, 6);
+  assert.equal(shop.grbl.machine.x, zero.x + 3);
+});
+
+test('the router and the coolant wait for Play, and never start after a cancel', async () => {
+  const shop = await openReadyWorkshop();
+  await shop.load('T1M6\nS18000M3\nG0X1');
+  await shop.until(({ state }) => state.status === 'held');
+  await shop.use('controller:run.cancel');
+  await shop.untilRun('cancelled');
+  assert.equal(
+    shop.grbl.lines.some((line) => line.includes('M3')),
+    false,
+  );
+  assert.equal(shop.grbl.spindle, 'M5');
+});
+
+test('an alarm in the middle of a bit change ends the run, and the next one moves to its places', async () => {
+  const shop = await openReadyWorkshop();
+  const { grbl, use } = shop;
+  await shop.load('G0X10\nT2M6\nG0X20');
+  await shop.until(({ state }) => state.status === 'held');
+  await use(play);
+  await shop.until(({ activities: [now] }) => now?.awaiting !== undefined);
+  grbl.drift = { ...grbl.drift, z: 60 }; // so far above the plate that the probe misses it
+  await shop.answer('continue');
+  const failed = await shop.untilRun('failed');
+  assert.equal(failed.run?.stage, 'The probe did not touch the plate.');
+  assert.equal(failed.activities[0]?.state, 'failed');
+  assert.deepEqual(grbl.offsets.get('G54'), zero);
+  assert.equal(grbl.isAbsolute, false);
+
+  await use('controller:controller.unlock');
+  await shop.until(({ state }) => state.status === 'ready');
+  await shop.load('X30');
+  await shop.until(({ state }) => state.status === 'held');
+  await use(play);
+  await shop.untilRun('completed');
+  assert.equal(grbl.machine.x, zero.x + 30);
+});
+
+test('a job is prepared with what stands against it', async () => {
+  const shop = await openWorkshop();
+  const states = async (program: string) => {
+    const prepared = await shop.prepare(program);
+    assert(prepared.status !== 'refused');
+    return [prepared.status, ...prepared.checks.map(({ id, state }) => `${id} ${state}`)];
+  };
+  assert.deepEqual(await states('G0X1'), [
+    'blocked',
+    'position blocked',
+    'alarm blocked',
+    'dialect passed',
+    'travel unknown',
+    'idle passed',
+  ]);
+  await shop.home();
+  assert.equal((await states(grblDemoProgram()))[0], 'blocked'); // its zero lies at the travel's end
+  await shop.use('motion:offset.set', { axes: ['x', 'y'] });
+  assert.deepEqual(await states('G0X1Y1\nT1M6'), [
+    'ready',
+    'position passed',
+    'alarm passed',
+    'dialect passed',
+    'tool-changes attention',
+    'travel passed',
+    'idle passed',
+  ]);
 });

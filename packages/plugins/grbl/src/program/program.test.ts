@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import { arcExtremes } from '../protocol/arcs.ts';
+import { grblDemoProgram } from '../simulator/demo-program.ts';
+import { grblProgramChecks } from './checks.ts';
+import { changesBit, cleanGcodeLine, switchesOn } from './clean.ts';
+import { readGrblProgram } from './read-program.ts';
+
+const extentsOf = (program: string) => readGrblProgram(program, 'test.nc').summary.facts['extents'];
+
+test('lines lose what the controller doesn’t need, and what would act in the middle of them', () => {
+  const cleaned = ['N10 g1 x1.5 (Done!) y2 ; ready?', '(only a comment', '%', '/G0 Z5', '  '];
+  assert.deepEqual(cleaned.map(cleanGcodeLine), ['G1X1.5Y2', '', '', 'G0Z5', '']);
+  assert.deepEqual(['M6T1', 'M06', 'M60'].map(changesBit), [true, true, false]);
+  assert.deepEqual(['S1M3', 'M08', 'M30'].map(switchesOn), [true, true, false]);
+});
+
+const reaches: readonly (readonly [name: string, program: string, extents: unknown])[] = [
+  ['in inches', 'G20\nG0X1Y-2', { x: { min: 25.4, max: 25.4 }, y: { min: -50.8, max: -50.8 } }],
+  ['without G90, after relative moves', 'G0X5\nG91\nX5\nX5\nX-20', { x: { min: -5, max: 15 } }],
+  [
+    'with a full circle',
+    'G0X70Y30\nG2X70Y30I-20J0F100',
+    { x: { min: 30, max: 70 }, y: { min: 10, max: 50 } },
+  ],
+  [
+    'with a half circle by its radius',
+    'G0X0Y0\nG3X0Y20R10F100',
+    { x: { min: 0, max: 10 }, y: { min: 0, max: 20 } },
+  ],
+  ['with a moved zero', 'G0X10\nG92X0\nG0X5\nG92.1\nG0X1', { x: { min: 1, max: 15 } }],
+  ['but not with moves of the machine', 'G53G0Z-5\nG0X1', { x: { min: 1, max: 1 } }],
+];
+test.for(reaches)('tells how far a program reaches, %s', ([, program, extents]) => {
+  const rounded = JSON.parse(
+    JSON.stringify(extentsOf(program), (_, value) =>
+      typeof value === 'number' ? Math.round(value * 1e6) / 1e6 : value,
+    ),
+  );
+  assert.deepEqual(rounded, extents);
+});
+
+const refusals: readonly (readonly [program: string, refusal: RegExp | undefined])[] = [
+  [grblDemoProgram(), undefined],
+  ['%\nG21\nT2\nM6\nG0X1\n%', undefined],
+  ['G0X1\nG81X1Y1Z-2R1F100', /^2: Grbl has no drilling cycles/],
+  ['G43H1Z5', /^1: Grbl has no tool table/],
+  ['M7', /^1: .*mist/],
+  ['G1X5', /^1: No feed rate/],
+  ['G93\nG1X5F2\nX6', /^3: No feed rate/],
+  ['F100\nG2X5Y5', /^2: The arc has no centre/],
+  ['G0X0Y0\nG2X10Y0I1J0F100', /^2: The arc.*can’t reach/],
+  ['G0X1X2', /^1: A word stands twice/],
+  ['G0G1X1F1', /^1: Two commands of one group/],
+  ['G0X1Ü', /^1: A letter was expected/],
+  [`G0X0.${'0'.repeat(130)}1`, /^1: The line is too long/],
+];
+test.for(refusals)('tells which lines of %j Grbl can’t run', ([program, refusal]) => {
+  const [refused] = readGrblProgram(program, 'test.nc').refused;
+  const told = refused && `${refused.line}: ${refused.reason}`;
+  if (refusal) assert.match(told ?? '', refusal);
+  else assert.equal(told, undefined);
+});
+
+test('bit changes are found with the bit that an earlier line selected', () => {
+  const { toolChanges } = readGrblProgram('T1M6\nG0X1\nT2\nG0X2M6', 'test.nc');
+  assert.deepEqual(toolChanges, [
+    { line: 1, tool: 1 },
+    { line: 4, tool: 2 },
+  ]);
+});
+
+test('an arc’s farthest points are found between its ends', () => {
+  const near = (points: readonly { x: number; y: number }[]) =>
+    points.map(({ x, y }) => [Math.round(x), Math.round(y)]);
+  const start = { x: 70, y: 30 };
+  const circle = { start, end: start, centre: { x: 50, y: 30 }, isClockwise: true };
+  assert.deepEqual(near(arcExtremes(circle)), [
+    [50, 50],
+    [30, 30],
+    [50, 10],
+  ]);
+  const quarter = { start: { x: 20, y: 0 }, end: { x: 0, y: 20 }, centre: { x: 0, y: 0 } };
+  assert.deepEqual(arcExtremes({ ...quarter, isClockwise: false }), []);
+});
+
+const travel = { x: { min: -790, max: 0 }, y: { min: -845, max: 0 }, z: { min: -114, max: 0 } };
+const origin = { x: -500, y: -500, z: -50 };
+const stays = { state: 'passed', detail: undefined };
+const leaves = (axes: string) => ({
+  state: 'blocked',
+  detail: `From the G54 zero the program leaves the travel in ${axes}.`,
+});
+const checked: readonly (readonly [program: string, result: object])[] = [
+  ['G0X0\nX100', stays],
+  ['G0X0\nX-290.0005', stays],
+  ['G0X0\nX-300', leaves('X')],
+  ['G0X501Z51', leaves('X, Z')],
+  ['G53G0Z-1', stays],
+  ['G53G0Z1', leaves('Z')],
+];
+test.for(checked)('checks %j against the travel', ([text, result]) => {
+  const program = readGrblProgram(text, 'test.nc');
+  const input = { program, toolChange: 'pause', workOffset: 'G54', travel };
+  const found = grblProgramChecks({ ...input, origin }).find(({ id }) => id === 'travel');
+  assert.deepEqual({ state: found?.state, detail: found?.detail }, result);
+  const unknown = grblProgramChecks(input).find(({ id }) => id === 'travel');
+  assert.equal(unknown?.state, 'unknown');
+});
+
+test('a program that chooses another zero, or a bit that nobody may change, is told of', () => {
+  const program = readGrblProgram('G55\nG0X1\nT2M6', 'test.nc');
+  const checks = grblProgramChecks({
+    program,
+    toolChange: 'refuse',
+    workOffset: 'G54',
+    travel: undefined,
+  });
+  assert.deepEqual(
+    checks.map(({ id, state }) => [id, state]),
+    [
+      ['dialect', 'passed'],
+      ['tool-changes', 'blocked'],
+      ['work-offset', 'attention'],
+      ['travel', 'unknown'],
+    ],
+  );
+});
