@@ -3,6 +3,7 @@
 import { createKeyedQueue, messageOf } from '@zorlen/core';
 import type { TurnKey } from '@zorlen/types';
 import type { LeaseRecord } from '../records/lease.ts';
+import { attemptIdOf } from '../workflows/turn-keys.ts';
 import type { Leases } from './leases.ts';
 import type { RunMarks } from './run-marks.ts';
 
@@ -82,10 +83,6 @@ export function createTurnExecutions(
         }
       }),
   };
-}
-
-export function attemptIdOf({ chatId, turnId, runId, attempt }: TurnKey): string {
-  return JSON.stringify([chatId, turnId, runId, attempt]);
 }
 
 function refused(code: string, message: string): ExecutionAnswer {

@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
+import type { TurnKey } from '@zorlen/types';
 import { RevisionPortError } from '../contract/errors.ts';
 import { leaseFileName, parseLeaseRecord, type LeaseRecord } from '../records/lease.ts';
 
@@ -37,7 +38,14 @@ export function createLeases(folder: string) {
       await writeFileAtomic(join(folder, leaseFileName(lease.runId)), text);
     },
 
-    removeLease: (runId: string) => rm(join(folder, leaseFileName(runId)), { force: true }),
+    /** Leaves that of another attempt. */
+    async retireLease({ runId, attempt }: Pick<TurnKey, 'runId' | 'attempt'>): Promise<void> {
+      const path = join(folder, leaseFileName(runId));
+      const text = await readFile(path, 'utf8').catch(nothingIfMissing);
+      const lease = text === undefined ? undefined : parseLeaseRecord(leaseFileName(runId), text);
+      if (!lease || lease.attempt === 0 || lease.attempt === attempt)
+        await rm(path, { force: true });
+    },
   };
 }
 

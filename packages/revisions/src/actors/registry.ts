@@ -51,6 +51,6 @@ export function createRegistryEffects({ port, leases }: RegistryEffectsOptions):
     async removeCheckout({ id }) {
       await (port.removeCheckout ?? refuse)(id);
     },
-    retireLease: ({ key }) => leases.removeLease(key.runId),
+    retireLease: ({ key }) => leases.retireLease(key),
   };
 }

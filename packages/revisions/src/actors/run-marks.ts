@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, randomUuid } from '@zorlen/core';
 import { FileLock } from '@zorlen/filesystem';
@@ -28,6 +28,9 @@ export async function takeRunMark(folder: string): Promise<RunMarks> {
         throw error;
       }
     },
-    release: () => lock.release(),
+    async release() {
+      await rm(fileOf(mark), { force: true });
+      await lock.release();
+    },
   };
 }

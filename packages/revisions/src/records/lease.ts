@@ -14,6 +14,8 @@ export interface LeaseRecord {
   readonly holder?: string;
   /** The commands that may still write into the checkout. */
   readonly executionIds?: readonly string[];
+  /** What the person asked for, so that the result has its title also after a restart. */
+  readonly request?: string;
 }
 
 export function leaseFileName(runId: string): string {
@@ -25,6 +27,7 @@ export function parseLeaseRecord(fileName: string, text: string): LeaseRecord | 
   const value = jsonOf(text);
   if (!isPlainRecord(value)) return undefined;
   const { runId, turnId, chatId, checkoutId, attempt = 0, startedAt, holder, executionIds } = value;
+  const { request } = value;
   const headRevisionId = value['headRevisionId'] ?? value['baseRevisionId']; // as it was called once
   if (!isName(runId) || !isName(turnId) || !isName(chatId) || !isName(checkoutId)) return undefined;
   if (fileName !== leaseFileName(runId)) return undefined;
@@ -44,6 +47,7 @@ export function parseLeaseRecord(fileName: string, text: string): LeaseRecord | 
     ...(headRevisionId !== undefined && { headRevisionId }),
     ...(holder !== undefined && { holder }),
     ...(executionIds !== undefined && { executionIds }),
+    ...(typeof request === 'string' && { request }),
   });
 }
 

@@ -70,6 +70,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     operations,
     mergeOptions,
     pendingUndos: createPendingUndos(),
+    recordOf,
     treeWrites: createTreeWrites({ ...shared, folderOf, recordsFolder }),
     conflicts: createConflicts({ ...shared, operations, mergeOptions }),
   };

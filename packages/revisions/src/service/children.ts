@@ -3,22 +3,26 @@ import { createCheckoutEffects } from '../actors/checkouts.ts';
 import { createResolutionEffects } from '../actors/choices.ts';
 import { createRegistryEffects } from '../actors/registry.ts';
 import { createRestoreEffects } from '../actors/restores.ts';
+import { createTurnEffects } from '../actors/turns.ts';
 import { decideBranch, openBranch } from '../workflows/branch.ts';
 import { decideCheckout, openCheckout } from '../workflows/checkout.ts';
 import { decideRegistry, openRegistry } from '../workflows/checkouts.ts';
 import { runMachine } from '../workflows/machine.ts';
 import { decideResolution, openResolution } from '../workflows/resolution.ts';
 import { decideRestore, openRestore } from '../workflows/restore.ts';
+import { decideTurn, openTurn } from '../workflows/turn.ts';
 import type { ProjectChildren } from '../workflows/run-project.ts';
+import type { RunMarks } from '../actors/run-marks.ts';
 import type { RevisionActors } from './actors.ts';
 
 /** The machines that a project has, each with its effects. */
-export function openChildren(actors: RevisionActors): ProjectChildren {
+export function openChildren(actors: RevisionActors, { mark }: RunMarks): ProjectChildren {
   const checkoutEffects = createCheckoutEffects(actors);
   const registryEffects = createRegistryEffects(actors);
   const branchEffects = createBranchEffects(actors);
   const restoreEffects = createRestoreEffects(actors);
   const resolutionEffects = createResolutionEffects(actors);
+  const turnEffects = createTurnEffects({ ...actors, runMark: mark });
   return {
     checkouts: (tell) =>
       runMachine({
@@ -53,6 +57,13 @@ export function openChildren(actors: RevisionActors): ProjectChildren {
         opening: openResolution(conflict),
         decide: decideResolution,
         steps: resolutionEffects,
+        perform: ({ fact }) => tell(fact),
+      }),
+    turn: (tell, admission) =>
+      runMachine({
+        opening: openTurn(admission),
+        decide: decideTurn,
+        steps: turnEffects,
         perform: ({ fact }) => tell(fact),
       }),
   };

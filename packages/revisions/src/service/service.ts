@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { randomUuid, Topic } from '@zorlen/core';
 import { previewMerge } from '../actors/branches.ts';
 import type { Conflicts } from '../actors/conflicts.ts';
+import { takeRunMark } from '../actors/run-marks.ts';
 import { mintStart, noteStart } from '../actors/start-revision.ts';
 import { createProjectEffects } from '../actors/lines.ts';
 import type { MergePreview, SaveAnswer } from '../channel/requests.ts';
@@ -12,6 +13,12 @@ import type { CutTrigger } from '../contract/provenance.ts';
 import { liveCheckoutId } from '../git/checkouts.ts';
 import { createNativeGitRevisionPort, type LocalRevisionPort } from '../git/port.ts';
 import { createHistoryView } from '../history/view.ts';
+import { createIntents } from '../placement/intents.ts';
+import {
+  createTurnSessions,
+  retireLeasesWithoutChat,
+  type TurnSessions,
+} from '../placement/sessions.ts';
 import type { CheckoutStatusChanged, CutAnswer } from '../workflows/facts.ts';
 import type { EmittedFact, ProjectEvent } from '../workflows/project-state.ts';
 import { selectRevisionStatus } from '../workflows/project-status.ts';
@@ -42,6 +49,8 @@ export interface ProjectRevisions {
   /** A folder with the files as they were. */
   openRevision(revisionId: string): Promise<{ readonly root: string }>;
   readonly conflicts: Pick<Conflicts, 'readConflict' | 'recordEditorConflict'>;
+  /** For the turns of agents. */
+  readonly turns: Pick<TurnSessions, 'placement' | 'executions'>;
   /** What merging the branch into the one that the person looks at would change. */
   previewMerge(branch: string): Promise<MergePreview>;
   readonly status: RevisionStatus;
@@ -62,15 +71,22 @@ const defaultQuietMilliseconds = 5000;
 /** Git looks by itself whether there is enough to pack. */
 const savesBetweenTidying = 100;
 
+/** The folder of the folders of a project's branches. It lies beside the project, so that no checkout lies in another. */
+export function checkoutsDirectoryOf({
+  workspaceRoot,
+  projectId,
+}: Pick<ProjectRevisionsOptions, 'workspaceRoot' | 'projectId'>): string {
+  return join(workspaceRoot, '..', '.qiv', 'checkouts', projectId);
+}
+
 /** Keeps a project saved while it is edited. Fails where the folder's repository can't keep revisions. */
 export async function openProjectRevisions(
   options: ProjectRevisionsOptions,
 ): Promise<ProjectRevisions> {
   const { workspaceRoot, projectId, openFolder, warn } = options;
-  const directory = join(workspaceRoot, '..', '.qiv', 'checkouts', projectId);
+  const directory = checkoutsDirectoryOf(options);
   const port = createNativeGitRevisionPort({
     repositoryPath: workspaceRoot,
-    // Beside the project, so that no checkout lies in another.
     checkouts: { projectId, directory },
   });
   const hasHistory = existsSync(join(workspaceRoot, '.git'));
@@ -79,6 +95,11 @@ export async function openProjectRevisions(
   if (!hasHistory) await noteStart(files);
   await port.initStore();
   await mintStart({ ...actors, files });
+  const { leases, recordOf } = actors;
+  const marks = await takeRunMark(recordOf('marks'));
+  await retireLeasesWithoutChat(workspaceRoot, leases, marks).catch((error: unknown) =>
+    warn('The runs that hold files could not be looked through.', error),
+  );
 
   const frames = new Topic<RevisionChannelFrame>({ name: 'revision frames' });
   const asked = new Map<string, (answer: SaveAnswer) => void>();
@@ -101,6 +122,13 @@ export async function openProjectRevisions(
       case 'cutFailed':
       case 'cutCancelled':
         return answerAsker(fact);
+      case 'turnPlaced':
+      case 'turnRefused':
+      case 'turnCutRefused':
+      case 'turnSettled':
+      case 'turnRetired':
+      case 'acknowledgeRefused':
+        return undefined; // these are for the placement of turns
       default:
         frames.emit({ kind: 'event', value: { ...fact } });
     }
@@ -110,7 +138,7 @@ export async function openProjectRevisions(
     asked.delete(fact.requestId ?? '');
   };
 
-  const project = runProject(projectId, createProjectEffects(actors), openChildren(actors));
+  const project = runProject(projectId, createProjectEffects(actors), openChildren(actors, marks));
   const saveCheckout = (checkoutId: string, trigger: CutTrigger): Promise<SaveAnswer> => {
     const requestId = randomUuid();
     const answer = Promise.withResolvers<SaveAnswer>();
@@ -143,6 +171,16 @@ export async function openProjectRevisions(
   project.statuses.subscribe(() => void watches.keep(project.state.checkouts));
   await watches.keep(project.state.checkouts);
 
+  const turns = createTurnSessions({
+    project,
+    port,
+    projectId,
+    leases,
+    marks,
+    placeIntent: createIntents({ project, files }),
+    checkoutsDirectory: directory,
+    warn,
+  });
   const folders = createRevisionFolders({
     port,
     workspaceRoot,
@@ -161,6 +199,7 @@ export async function openProjectRevisions(
         return recorded;
       },
     },
+    turns,
     previewMerge: (branch) =>
       previewMerge(actors, branch, selectRevisionStatus(project.state).headRevisionId),
     frames,
@@ -175,6 +214,7 @@ export async function openProjectRevisions(
       saveCheckout(project.state.selectedCheckoutId ?? liveCheckoutId, trigger),
     async close() {
       idleSaves.stop();
+      turns.close();
       await watches.endAll();
       const answers = await Promise.all(
         project.state.checkouts.map(({ id }) => saveCheckout(id, 'close')),
@@ -184,6 +224,7 @@ export async function openProjectRevisions(
         actors.operations.settled(),
         actors.comparisons.close(),
         folders.closeAll(),
+        marks.release(),
       ]);
       idleSaves.stop();
       const failed = answers.find((answer) => answer.status === 'failed');

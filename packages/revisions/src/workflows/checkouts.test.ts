@@ -24,7 +24,7 @@ const ended = (runId: string): RegistryEvent => ({
 });
 const lease = (runId: string): RegistryEvent => ({
   type: 'leaseWritten',
-  runId,
+  key: { chatId: 'c', turnId: 't', runId, attempt: 1 },
   checkoutId: 'live',
 });
 

@@ -17,7 +17,7 @@ export type CheckoutOperation =
 
 export type RegistryEvent =
   | { readonly type: 'operation'; readonly operation: CheckoutOperation }
-  | { readonly type: 'leaseWritten'; readonly runId: string; readonly checkoutId: string }
+  | { readonly type: 'leaseWritten'; readonly key: TurnKey; readonly checkoutId: string }
   | { readonly type: 'turnEnded'; readonly key: TurnKey }
   /** Heads may have moved. */
   | { readonly type: 'open' }
@@ -30,7 +30,7 @@ export interface RegistryState {
   readonly running: keyof RegistryEffects | undefined;
   readonly isReadDue: boolean;
   readonly operations: readonly CheckoutOperation[];
-  readonly leases: readonly { readonly runId: string; readonly checkoutId: string }[];
+  readonly leases: readonly { readonly key: TurnKey; readonly checkoutId: string }[];
   /** By run, the attempt whose end asked for it. */
   readonly retirements: ReadonlyMap<string, TurnKey>;
 }
@@ -67,8 +67,8 @@ function react(state: RegistryState, event: RegistryEvent): RegistryDecision {
     case 'operation':
       return stay({ ...state, operations: [...state.operations, event.operation] });
     case 'leaseWritten': {
-      const { runId, checkoutId } = event;
-      return stay({ ...state, leases: [...state.leases, { runId, checkoutId }] });
+      const { key, checkoutId } = event;
+      return stay({ ...state, leases: [...state.leases, { key, checkoutId }] });
     }
     case 'turnEnded': {
       const retirements = new Map(state.retirements).set(event.key.runId, event.key);
@@ -113,11 +113,15 @@ function then({ state, effects }: RegistryDecision): RegistryDecision {
 /** A turn may have ended before its lease was noted. Then neither of them has happened. */
 function landLeases(state: RegistryState): RegistryDecision {
   const retirements = new Map(state.retirements);
-  const landing = state.leases.filter(({ runId }) => !retirements.delete(runId));
+  const landing = state.leases.filter(({ key }) => {
+    const ended = retirements.get(key.runId);
+    retirements.delete(key.runId); // that of an earlier attempt says nothing of this one
+    return !ended || ended.attempt < key.attempt;
+  });
   const checkouts = state.checkouts.map((checkout) => {
     const runIds = landing
       .filter(({ checkoutId }) => checkoutId === checkout.id)
-      .map(({ runId }) => runId);
+      .map(({ key }) => key.runId);
     const leaseRunIds = [...new Set([...checkout.leaseRunIds, ...runIds])];
     return leaseRunIds.length === checkout.leaseRunIds.length
       ? checkout

@@ -9,7 +9,13 @@ import type {
   VersionTagRequest,
 } from '../contract/port.ts';
 import type { CutTrigger, VersionTag } from '../contract/provenance.ts';
-import type { CheckoutRecord, ConflictEntry, CutOfTurn, ListedBranch } from './facts.ts';
+import type {
+  CheckoutRecord,
+  ConflictEntry,
+  CutOfTurn,
+  ListedBranch,
+  TurnAdmission,
+} from './facts.ts';
 
 type Effect<Input, Output> = (input: Input, signal: AbortSignal) => Promise<Output>;
 
@@ -98,39 +104,31 @@ export interface ProjectEffects {
 }
 
 export interface TurnEffects {
-  prepareTurn: Effect<
-    { readonly key: TurnKey; readonly checkoutId?: string | undefined },
+  /** Writes the lease of the run while nobody moves the checkout. */
+  takeCheckout: Effect<
+    TurnAdmission,
     {
       readonly checkoutId: string;
       readonly branch?: string | undefined;
       readonly baseRevisionId?: string | undefined;
-      /** The files differ from the head. */
-      readonly dirty: boolean;
-    }
-  >;
-  writeLease: Effect<
-    {
-      readonly key: TurnKey;
-      readonly checkoutId: string;
-      readonly baseRevisionId?: string | undefined;
-    },
-    {
-      readonly lease: unknown;
-      /** All runs that now work in this checkout. */
-      readonly leaseIds: readonly string[];
-      readonly held: boolean;
     }
   >;
   /** Looks before a turn's result is saved. */
   checkResult: Effect<
-    { readonly key: TurnKey; readonly checkoutId: string },
+    { readonly checkoutId: string },
     { readonly status: 'ready' | 'conflicted'; readonly conflictRevisionId?: string }
   >;
-  /** What was already saved for this attempt. */
+  /** What was already saved for this attempt, and what its lease tells of it. */
   findRecorded: Effect<
     { readonly key: TurnKey; readonly checkoutId: string },
-    { readonly result?: string; readonly base?: string }
+    {
+      readonly result?: string;
+      readonly base?: string;
+      readonly branch?: string;
+      readonly request?: string;
+    }
   >;
+  retireLease: Effect<{ readonly key: TurnKey }, void>;
 }
 
 export interface RestoreEffects {

@@ -116,17 +116,9 @@ export interface CheckoutChanged {
 
 export type TurnFact =
   | {
-      readonly type: 'turnPrepared';
-      readonly key: TurnKey;
-      readonly checkoutId: string;
-      readonly branch?: string | undefined;
-    }
-  | {
       readonly type: 'leaseWritten';
       readonly key: TurnKey;
       readonly checkoutId: string;
-      readonly leaseIds: readonly string[];
-      readonly held: boolean;
     }
   | {
       readonly type: 'turnPlaced';
@@ -147,14 +139,19 @@ export type TurnFact =
       readonly type: 'turnRefused';
       readonly key: TurnKey;
       readonly code?: string | undefined;
-      readonly reason?: string | undefined;
-    };
+      readonly reason: string;
+    }
+  | {
+      readonly type: 'turnSettled';
+      readonly key: TurnKey;
+      readonly announcement: TurnAnnouncement;
+    }
+  /** Its end is acknowledged, and others can have its files. */
+  | { readonly type: 'turnRetired'; readonly key: TurnKey }
+  | { readonly type: 'acknowledgeRefused'; readonly key: TurnKey; readonly reason: string };
 
 /** How a turn ended, until the agent host has acknowledged it. */
-export type TurnAnnouncement = Omit<TurnKey, 'attempt'> & {
-  readonly attempt: number;
-  readonly checkoutId: string;
-} & (
+export type TurnAnnouncement = TurnKey & { readonly checkoutId: string } & (
     | {
         readonly type: 'turnFinalized';
         readonly revisionId?: string | undefined;
@@ -171,10 +168,21 @@ export type TurnAnnouncement = Omit<TurnKey, 'attempt'> & {
   );
 
 /** What the host of the agents asks of a turn. */
-export type TurnCommand = {
+export interface TurnCommand {
   readonly type: 'turnCompleted' | 'turnAbandoned' | 'acknowledge';
   readonly key: TurnKey;
-};
+}
+
+/** An attempt of a turn is to work in a checkout. */
+export interface TurnAdmission {
+  readonly key: TurnKey;
+  /** Absent: in the project folder. */
+  readonly checkoutId?: string | undefined;
+  /** What the person asked for. It titles the result. */
+  readonly request?: string | undefined;
+  /** It works there since before a restart. */
+  readonly isAdopted?: boolean;
+}
 
 /** Asks for a folder for a branch, or takes one away. The registry answers. */
 export type RegistryRequest =

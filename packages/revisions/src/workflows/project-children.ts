@@ -4,7 +4,13 @@
 import type { CheckoutEvent } from './checkout.ts';
 import type { RegistryEvent } from './checkouts.ts';
 import type { ConflictSide } from './effects.ts';
-import type { ConflictEntry, CutAnswer, RegistryFact } from './facts.ts';
+import type {
+  ConflictEntry,
+  CutAnswer,
+  RegistryFact,
+  TurnAdmission,
+  TurnCommand,
+} from './facts.ts';
 
 export interface ChildMessages {
   /** The registry of checkouts. */
@@ -15,6 +21,8 @@ export interface ChildMessages {
   restore: RestoreMessage;
   /** One for each conflict that waits for a decision, by its revision. */
   resolution: ResolutionMessage;
+  /** One for each attempt of an agent's turn. */
+  turn: TurnMessage;
 }
 
 export type ChildKind = keyof ChildMessages;
@@ -100,6 +108,8 @@ export type ResolutionMessage =
   /** The branch moved that the conflict goes into. */
   | { readonly type: 'reload' };
 
+export type TurnMessage = Pick<TurnCommand, 'type'> | CutAnswer;
+
 /** What a child begins with. */
 export interface ChildSubjects {
   checkouts: undefined;
@@ -107,4 +117,5 @@ export interface ChildSubjects {
   branch: undefined;
   restore: undefined;
   resolution: ConflictEntry;
+  turn: TurnAdmission;
 }

@@ -2,6 +2,7 @@
 
 import type { CutAnswer, CutRequest } from './facts.ts';
 import { emit, send, type ProjectEffect, type ProjectState } from './project-state.ts';
+import { attemptIdOf } from './turn-keys.ts';
 
 export const heldByAgent = 'An agent is working in these files. Wait until it is done, or stop it.';
 
@@ -19,13 +20,17 @@ export function routeCut(state: ProjectState, request: CutRequest): readonly Pro
   if (isHeld && trigger === 'restore') {
     return [send('restore', { ...answer, reason: heldByAgent, code: 'LEASE_UNAVAILABLE' })];
   }
-  return [{ type: 'send', to: 'checkout', id: checkoutId, message: request }];
+  const message = turn ? { ...request, leaseIds: checkout.leaseRunIds } : request;
+  return [{ type: 'send', to: 'checkout', id: checkoutId, message }];
 }
 
 /** Everybody who may have asked hears it, and knows by the id whether it is theirs. */
 export function answerCut(state: ProjectState, answer: CutAnswer): readonly ProjectEffect[] {
-  if (answer.turn) return answer.type === 'revisionMinted' ? [emit(answer)] : [];
-  const effects = [send('branch', answer), send('restore', answer), emit(answer)];
+  const { turn } = answer;
+  const effects: ProjectEffect[] = turn
+    ? [{ type: 'send', to: 'turn', id: attemptIdOf(turn.key), message: answer }]
+    : [send('branch', answer), send('restore', answer)];
+  if (!turn || answer.type === 'revisionMinted') effects.push(emit(answer));
   const isOnLine =
     answer.type === 'revisionMinted' && answer.checkoutId === state.selectedCheckoutId;
   if (!isOnLine) return effects;

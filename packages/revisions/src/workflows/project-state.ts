@@ -9,6 +9,8 @@ import type {
   ListedBranch,
   RevisionFacets,
   RevisionFact,
+  TurnAdmission,
+  TurnCommand,
 } from './facts.ts';
 import type { Decision, RunStep, StepEvent } from './machine.ts';
 import type {
@@ -19,6 +21,7 @@ import type {
   ResolutionCommand,
   RestoreVerb,
 } from './project-children.ts';
+import type { ProjectTurn } from './project-turns.ts';
 
 export type ProjectEvent =
   | RevisionFact
@@ -30,6 +33,9 @@ export type ProjectEvent =
       readonly paths?: readonly string[];
       readonly generation: number;
     }
+  // What the host of the agents asks for.
+  | ({ readonly type: 'admitTurn' } & TurnAdmission)
+  | TurnCommand
   // What the person asks for.
   | { readonly type: 'pinTo'; readonly checkoutId: string }
   | { readonly type: 'switch'; readonly requestId: string; readonly branch: string }
@@ -93,6 +99,8 @@ export interface ProjectState {
   readonly follow: RevisionStatus['follow'];
   /** The registry has answered for the first time. */
   readonly registrySettled: boolean;
+  /** By attempt. */
+  readonly turns: ReadonlyMap<string, ProjectTurn>;
   readonly branches: readonly ListedBranch[];
   readonly conflicts: readonly ConflictEntry[];
   /** By the revision of the conflict. */

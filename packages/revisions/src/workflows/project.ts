@@ -5,6 +5,7 @@ import type { CheckoutRecord, CheckoutStatusChanged } from './facts.ts';
 import type { BranchVerb } from './project-children.ts';
 import { answerCut, routeCut } from './project-cuts.ts';
 import { pinTo, selectedViewOf, switchTo } from './project-selection.ts';
+import { admitTurn, noteTurn, passToTurn } from './project-turns.ts';
 import {
   emit,
   send,
@@ -26,6 +27,7 @@ export function openProject(projectId: string): ProjectDecision {
     selectedCheckoutId: undefined,
     follow: 'live',
     registrySettled: false,
+    turns: new Map(),
     branches: [],
     conflicts: [],
     resolutions: new Map(),
@@ -106,6 +108,21 @@ function react(state: ProjectState, event: ProjectEvent): ProjectDecision {
       return stay(relisted(state), moved, send('checkouts', { type: 'open' }));
     }
 
+    case 'admitTurn':
+      return admitTurn(state, event);
+    case 'turnCompleted':
+    case 'turnAbandoned':
+    case 'acknowledge':
+      return passToTurn(state, event);
+    case 'leaseWritten':
+    case 'turnPlaced':
+    case 'turnCutRefused':
+    case 'turnRefused':
+    case 'turnSettled':
+    case 'turnRetired':
+    case 'acknowledgeRefused':
+      return noteTurn(state, event);
+
     case 'pinTo':
       return pinTo(state, event.checkoutId);
     case 'switch':
@@ -171,7 +188,17 @@ function noteRegistry(state: ProjectState, checkouts: readonly CheckoutRecord[])
     [...state.reports].filter(([id]) => checkouts.some((one) => one.id === id)),
   );
   const noted = { ...relisted(state), checkouts, reports, registrySettled: true };
-  return stay(isSelectedThere ? noted : { ...noted, selectedCheckoutId: live?.id, follow: 'live' });
+  // What wasn't saved while an agent worked there is to be saved now.
+  const freed = checkouts.flatMap(({ id, leaseRunIds }) => {
+    const before = state.checkouts.find((one) => one.id === id);
+    const report = reports.get(id);
+    const isFree = leaseRunIds.length === 0 && before && before.leaseRunIds.length > 0;
+    return isFree && report ? [emit(report)] : [];
+  });
+  return stay(
+    isSelectedThere ? noted : { ...noted, selectedCheckoutId: live?.id, follow: 'live' },
+    ...freed,
+  );
 }
 
 /** Each checkout in the registry has a machine. One whose record moved elsewhere reads its head again. */

@@ -1,0 +1,98 @@
+import { RevisionPortError } from '../contract/errors.ts';
+import type { GitOperationInProgress, RevisionPort } from '../contract/port.ts';
+import type { RevisionProvenance, TurnCut } from '../contract/provenance.ts';
+import type { TurnEffects } from '../workflows/effects.ts';
+import type { Fences } from './fences.ts';
+import type { Leases } from './leases.ts';
+import { placeOf } from './places.ts';
+
+export interface TurnEffectsOptions {
+  readonly port: Pick<RevisionPort, 'listWorktrees' | 'gitOperation' | 'readRevision' | 'log'>;
+  readonly leases: Leases;
+  readonly withFence: Fences;
+  /** Names this host as the owner of the leases that it writes. */
+  readonly runMark: string;
+}
+
+/** How far back a turn's revisions are looked for. People rarely save more often while an agent works. */
+const maximumRevisionsSince = 500;
+
+/** Gives checkouts to the turns of agents. */
+export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
+  const { port, leases, withFence, runMark } = options;
+  return {
+    async takeCheckout({ key, checkoutId, request }) {
+      const places = await port.listWorktrees();
+      const asked = places.find(({ id, kind }) =>
+        checkoutId === undefined ? kind === 'live' : id === checkoutId,
+      );
+      if (!asked) {
+        const reason = 'That chat is working in files this project does not have open.';
+        throw new RevisionPortError('CHECKOUT_CONFLICT', reason);
+      }
+      // Whoever replaces the files of a checkout has this fence too, and looks for leases.
+      return withFence(asked.id, async () => {
+        const { id, kind, root, branch, baseRevisionId } = await placeOf(port, asked.id);
+        const operation = await port.gitOperation(kind === 'live' ? undefined : root);
+        if (operation && operation.kind !== 'locked') throw underWay(operation);
+        await leases.writeLease({
+          ...key,
+          checkoutId: id,
+          startedAt: Date.now(),
+          holder: runMark,
+          ...(baseRevisionId !== undefined && { headRevisionId: baseRevisionId }),
+          ...(request !== undefined && { request }),
+        });
+        return { checkoutId: id, branch, baseRevisionId };
+      });
+    },
+
+    async checkResult({ checkoutId }) {
+      const { baseRevisionId } = await placeOf(port, checkoutId);
+      const head =
+        baseRevisionId === undefined ? undefined : await port.readRevision(baseRevisionId);
+      return head?.receipt.conflicted
+        ? { status: 'conflicted', conflictRevisionId: head.id }
+        : { status: 'ready' };
+    },
+
+    async findRecorded({ key, checkoutId }) {
+      const lease = (await leases.readLeases()).find(({ runId }) => runId === key.runId);
+      const { baseRevisionId, branch } = await placeOf(port, checkoutId);
+      const revisions =
+        baseRevisionId === undefined
+          ? []
+          : await port.log({ heads: [baseRevisionId], limit: maximumRevisionsSince });
+      const recorded = (turnCut: TurnCut) =>
+        revisions.find(({ provenance }) => {
+          const of = provenance as Partial<RevisionProvenance>;
+          return of.runId === key.runId && of.attempt === key.attempt && of.turnCut === turnCut;
+        })?.id;
+      const result = recorded('result');
+      const base = recorded('base');
+      return {
+        ...(result !== undefined && { result }),
+        ...(base !== undefined && { base }),
+        ...(branch !== undefined && { branch }),
+        ...(lease?.request !== undefined && { request: lease.request }),
+      };
+    },
+
+    retireLease: ({ key }) => leases.retireLease(key),
+  };
+}
+
+const operations = {
+  rebase: 'A rebase',
+  merge: 'A merge',
+  cherryPick: 'A cherry-pick',
+  revert: 'A revert',
+} as const;
+
+function underWay({ kind }: GitOperationInProgress): RevisionPortError {
+  const reason =
+    kind === 'detached' || kind === 'locked'
+      ? 'Git has these files on no branch.'
+      : `${operations[kind]} is under way in Git.`;
+  return new RevisionPortError('CHECKOUT_CONFLICT', reason);
+}

@@ -1,0 +1,354 @@
+// The way of the agent host to a project's revisions. It places each attempt of a turn on a checkout, takes the files
+// away from the agent when it has ended, and tells how they were saved until that is written into the chat.
+
+import { CodedError, messageOf, onAbort } from '@zorlen/core';
+import { createPushQueue, type PushQueue } from '@zorlen/rpc';
+import type {
+  HeldTurn,
+  PlacementAnswer,
+  PlacementRefusal,
+  SettlementFact,
+  TurnKey,
+  TurnPlacement,
+  TurnPlacementPort,
+} from '@zorlen/types';
+import type { TurnExecutions } from '../actors/executions.ts';
+import type { Leases } from '../actors/leases.ts';
+import type { RunMarks } from '../actors/run-marks.ts';
+import type { CheckoutRecord, TurnFact } from '../workflows/facts.ts';
+import type { EmittedFact, ProjectEvent } from '../workflows/project-state.ts';
+import type { RunningProject } from '../workflows/run-project.ts';
+import { attemptIdOf } from '../workflows/turn-keys.ts';
+import { admitCodeOf, admitMessage, type PlaceIntent } from './admission.ts';
+import { createRevocableView, type RevocableView } from './revocable-view.ts';
+import { settlementRowOf, type SettlementRowOptions } from './settlements.ts';
+
+/** What the agents' host gives to the turns that it has placed. */
+export interface TurnWorkplaces<Tools> {
+  /** Opens the tools of a turn. They reach files only through the view. */
+  open(place: {
+    readonly key: TurnKey;
+    readonly mode: TurnPlacement['mode'];
+    readonly root: string;
+    readonly view: Pick<RevocableView, 'over'>;
+  }): Tools;
+  /** The run has left its checkout. */
+  leave(key: TurnKey, tools: Tools): void;
+}
+
+export interface TurnPlacementPortOptions<Tools> extends SettlementRowOptions {
+  readonly project: Pick<RunningProject, 'state' | 'send' | 'facts'>;
+  readonly leases: Leases;
+  readonly marks: Pick<RunMarks, 'isFree'>;
+  readonly executions: Pick<TurnExecutions, 'close'>;
+  readonly placeIntent: PlaceIntent;
+  readonly workplaces: TurnWorkplaces<Tools>;
+  /** No operation is answered any more once it aborts. */
+  readonly signal: AbortSignal;
+}
+
+interface Workplace<Tools> {
+  readonly placement: TurnPlacement<Tools>;
+  readonly view: RevocableView;
+  hasChanged: boolean;
+}
+
+type Refusal = Omit<PlacementRefusal, 'requestId' | 'status'>;
+
+const fenced: Refusal = {
+  code: 'SESSION_FENCED',
+  message:
+    'This placement session was replaced by a newer one; send requests to the newer session.',
+};
+const heldElsewhere: Refusal = {
+  code: 'TURN_ALREADY_LEASED',
+  message:
+    'This run still holds another attempt; this attempt can be placed once that one settles.',
+};
+
+export function createTurnPlacementPort<Tools>(
+  options: TurnPlacementPortOptions<Tools>,
+): TurnPlacementPort<Tools> {
+  const { project, leases, marks, executions, workplaces, signal } = options;
+  const open = new Map<string, Workplace<Tools>>();
+  const listeners = new Set<PushQueue<SettlementFact>>();
+
+  const announce = (fact: SettlementFact) => {
+    for (const listener of listeners) listener.push(fact);
+  };
+  const turnOf = (key: TurnKey) => project.state.turns.get(attemptIdOf(key));
+
+  /** Sends the event, and settles with the first of these facts about the attempt. */
+  const ask = async <Type extends TurnFact['type']>(
+    event: ProjectEvent & { readonly key: TurnKey },
+    ...types: readonly Type[]
+  ): Promise<Extract<TurnFact, { readonly type: Type }>> => {
+    const id = attemptIdOf(event.key);
+    const answered = Promise.withResolvers<Extract<TurnFact, { readonly type: Type }>>();
+    const stops = [
+      project.facts.subscribe((fact: EmittedFact) => {
+        const isIt = (types as readonly string[]).includes(fact.type);
+        const answer = fact as Extract<TurnFact, { readonly type: Type }>;
+        if (isIt && attemptIdOf(answer.key) === id) answered.resolve(answer);
+      }),
+      onAbort(signal, () => answered.reject(new CodedError(fenced.code, fenced.message))),
+    ];
+    project.send(event);
+    return answered.promise.finally(() => stops.forEach((stop) => stop()));
+  };
+
+  const leaseOf = async (runId: string) =>
+    (await leases.readLeases()).find((lease) => lease.runId === runId);
+
+  const unplace = async (key: TurnKey): Promise<string | undefined> => {
+    const { announcement } = await ask({ type: 'turnAbandoned', key }, 'turnSettled');
+    await ask({ type: 'acknowledge', key }, 'turnRetired', 'acknowledgeRefused');
+    return announcement.type === 'turnReleased' ? announcement.revisionId : undefined;
+  };
+
+  const grant = (
+    key: TurnKey,
+    checkout: CheckoutRecord,
+    placed: Extract<TurnFact, { readonly type: 'turnPlaced' }>,
+  ): TurnPlacement<Tools> => {
+    const id = attemptIdOf(key);
+    const known = open.get(id);
+    const { id: checkoutId, root, kind } = checkout;
+    const view =
+      known?.view ??
+      createRevocableView(() => {
+        const workplace = open.get(id);
+        if (!workplace || workplace.hasChanged) return;
+        workplace.hasChanged = true;
+        announce({ kind: 'changed', key, checkoutId });
+      });
+    const mode = kind === 'live' ? 'direct' : 'candidate';
+    const { branch = known?.placement.branch, baseRevisionId = known?.placement.baseRevisionId } =
+      placed;
+    const placement: TurnPlacement<Tools> = {
+      checkoutId,
+      ...(branch !== undefined && { branch }),
+      ...(baseRevisionId !== undefined && { baseRevisionId }),
+      mode,
+      root,
+      tools: workplaces.open({ key, mode, root, view }),
+    };
+    open.set(id, { placement, view, hasChanged: known?.hasChanged ?? false });
+    return placement;
+  };
+
+  const leave = (key: TurnKey) => {
+    const workplace = open.get(attemptIdOf(key));
+    open.delete(attemptIdOf(key));
+    if (workplace) workplaces.leave(key, workplace.placement.tools);
+  };
+
+  /** Answers a failure that tells a refusal, and lets all others through: then nobody knows what was done. */
+  const answer = async <Result extends object>(
+    requestId: string,
+    operate: () => Promise<Result | 'replayed' | { readonly refusal: Refusal }>,
+  ): Promise<PlacementAnswer<Result>> => {
+    const refused = (refusal: Refusal) => ({ requestId, status: 'refused', ...refusal }) as const;
+    if (signal.aborted) return refused(fenced);
+    try {
+      const result = await operate();
+      if (result === 'replayed') {
+        return { requestId, status: 'replayed' } as PlacementAnswer<Result>;
+      }
+      if ('refusal' in result) return refused(result.refusal as Refusal);
+      return { requestId, status: 'applied', ...result };
+    } catch (error) {
+      if (signal.aborted) return refused(fenced);
+      throw error;
+    }
+  };
+
+  return {
+    admit: ({ requestId, key, checkoutId: asked, request }) =>
+      answer(requestId, async () => {
+        let checkoutId: string | undefined;
+        let isAdopted = false;
+        if (!turnOf(key)) {
+          const lease = await leaseOf(key.runId);
+          if (lease) {
+            const isSame = lease.attempt === key.attempt && (await marks.isFree(lease.holder));
+            if (!isSame) return { refusal: heldElsewhere };
+            ({ checkoutId } = lease);
+            isAdopted = true;
+          } else {
+            const intent = await options.placeIntent(key, asked);
+            if ('refusal' in intent) return intent;
+            ({ checkoutId } = intent);
+          }
+        }
+        const placed = await ask(
+          { type: 'admitTurn', key, checkoutId, request, isAdopted },
+          'turnPlaced',
+          'turnRefused',
+        );
+        if (placed.type === 'turnRefused') {
+          const { code: cause, reason } = placed;
+          const isGone = project.state.checkouts.every(({ id }) => id !== checkoutId);
+          const code = admitCodeOf(cause, checkoutId !== undefined && isGone);
+          const message = admitMessage(code, checkoutId, reason);
+          return { refusal: { code, message, ...(cause && { details: { cause } }) } };
+        }
+        const checkout = project.state.checkouts.find(({ id }) => id === placed.checkoutId);
+        if (checkout) return { placement: grant(key, checkout, placed) };
+        const revisionId = await unplace(key);
+        const code = 'CHECKOUT_UNKNOWN';
+        const message = admitMessage(code, placed.checkoutId, '');
+        return { refusal: { code, message, ...(revisionId && { details: { revisionId } }) } };
+      }),
+
+    complete: ({ requestId, key, cut }) =>
+      answer(requestId, async () => {
+        await open.get(attemptIdOf(key))?.view.revoke();
+        if (turnOf(key)?.announcement) return 'replayed';
+        if (!turnOf(key)) {
+          // It worked here before a restart.
+          const lease = await leaseOf(key.runId);
+          if (!lease || (lease.attempt !== 0 && lease.attempt !== key.attempt)) {
+            const message = `No lease holds attempt ${key.attempt} of run ${key.runId}, so nothing was saved for it.`;
+            return { refusal: { code: 'TURN_UNKNOWN', message } };
+          }
+          if (!(await marks.isFree(lease.holder))) return { refusal: heldElsewhere };
+          const { checkoutId } = lease;
+          project.send({ type: 'admitTurn', key, checkoutId, isAdopted: true });
+        }
+        const commands = await executions.close(key);
+        if (commands !== 'closed') return { refusal: notClosed[commands] };
+        const settled = await ask(
+          { type: cut ? 'turnCompleted' : 'turnAbandoned', key },
+          'turnSettled',
+          'turnCutRefused',
+          'turnRefused',
+        );
+        if (settled.type === 'turnSettled') return {};
+        if (settled.type === 'turnRefused') {
+          return { refusal: { code: 'TURN_UNKNOWN', message: settled.reason } };
+        }
+        const { code: cause, reason, cutFailures } = settled;
+        return {
+          refusal: {
+            code: 'CUT_FAILED',
+            message: `Saving this turn's checkout failed: ${reason}`,
+            details: { cutFailures, ...(cause !== undefined && { cause }) },
+          },
+        };
+      }),
+
+    abandon: ({ requestId, key }) =>
+      answer(requestId, async () => {
+        const workplace = open.get(attemptIdOf(key));
+        if (!workplace) {
+          const message = `Attempt ${key.attempt} of run ${key.runId} holds no tools.`;
+          return turnOf(key) ? 'replayed' : { refusal: { code: 'TURN_UNKNOWN', message } };
+        }
+        if (workplace.view.isRevoked) return 'replayed';
+        await workplace.view.revoke();
+        return {};
+      }),
+
+    acknowledge: ({ requestId, key }) =>
+      answer(requestId, async () => {
+        if (!turnOf(key)) {
+          const lease = await leaseOf(key.runId);
+          if (lease && !(await marks.isFree(lease.holder))) return { refusal: heldElsewhere };
+          const isOwn = lease && (lease.attempt === 0 || lease.attempt === key.attempt);
+          if (!isOwn) return 'replayed';
+          await leases.retireLease(key);
+          project.send({ type: 'acknowledge', key }); // the registry forgets it too
+          return {};
+        }
+        const answered = await ask(
+          { type: 'acknowledge', key },
+          'turnRetired',
+          'acknowledgeRefused',
+        );
+        if (answered.type === 'turnRetired') {
+          leave(key);
+          return {};
+        }
+        const message = `Attempt ${key.attempt} has not settled yet; acknowledge it after its settlement arrives. ${answered.reason}`;
+        return { refusal: { code: 'REVISIONS_BUSY', message } };
+      }),
+
+    reconcile: ({ requestId, chatId }) =>
+      answer<{ readonly held: readonly HeldTurn[] }>(requestId, async () => {
+        try {
+          const held = new Map<string, HeldTurn>();
+          const add = (key: TurnKey, checkoutId: string) => {
+            if (chatId !== undefined && key.chatId !== chatId) return;
+            held.set(attemptIdOf(key), { key, checkoutId });
+          };
+          for (const lease of await leases.readLeases()) {
+            const { chatId, turnId, runId, attempt, checkoutId, holder } = lease;
+            // Whoever is still there settles it.
+            if (await marks.isFree(holder)) add({ chatId, turnId, runId, attempt }, checkoutId);
+          }
+          for (const { key, checkoutId } of project.state.turns.values()) {
+            if (checkoutId !== undefined) add(key, checkoutId);
+          }
+          return { held: [...held.values()] };
+        } catch (error) {
+          const message = `The project's revision store could not list its turn leases: ${messageOf(error)}`;
+          return { refusal: { code: 'REVISIONS_UNAVAILABLE', message } };
+        }
+      }),
+
+    async *settlements({ signal: left }) {
+      const queue = createPushQueue<SettlementFact>();
+      listeners.add(queue);
+      const tell = async (turn: Extract<TurnFact, { readonly type: 'turnSettled' }>) => {
+        const { key, announcement } = turn;
+        const row = await settlementRowOf(announcement, options);
+        queue.push({ kind: 'settled', key, row });
+      };
+      const stops = [
+        onAbort(AbortSignal.any([left, signal]), () => queue.close()),
+        project.facts.subscribe((fact) => {
+          if (fact.type === 'turnSettled') void tell(fact);
+        }),
+      ];
+      for (const { key, checkoutId = '', announcement } of project.state.turns.values()) {
+        if (open.get(attemptIdOf(key))?.hasChanged)
+          queue.push({ kind: 'changed', key, checkoutId });
+        if (announcement) void tell({ type: 'turnSettled', key, announcement });
+      }
+      try {
+        yield* queue.iterable;
+      } finally {
+        listeners.delete(queue);
+        for (const stop of stops) stop();
+      }
+    },
+
+    pull: async ({ requestId }) => ({
+      requestId,
+      status: 'refused',
+      code: 'CHAT_NOT_SHARED',
+      message: 'This device does not pull this project’s chats.',
+    }),
+    publish: async ({ requestId }) => ({
+      requestId,
+      status: 'refused',
+      code: 'CHAT_NOT_SHARED',
+      message: 'This project does not share its chats.',
+    }),
+  };
+}
+
+const notClosed: Readonly<Record<'held' | 'unavailable', Refusal>> = {
+  held: {
+    code: 'CUT_FAILED',
+    message:
+      'A command this turn started has not been confirmed stopped, so the turn cannot be saved yet.',
+    details: { cause: 'EXECUTION_HELD' },
+  },
+  unavailable: {
+    code: 'CUT_FAILED',
+    message: "The turn's run record could not be read, so the turn cannot be saved yet.",
+    details: { cause: 'REVISIONS_UNAVAILABLE' },
+  },
+};

@@ -1,0 +1,54 @@
+import { join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { chatsDirectory, type TurnPlacementPort } from '@zorlen/types';
+import { createTurnExecutions, type TurnExecutions } from '../actors/executions.ts';
+import type { Leases } from '../actors/leases.ts';
+import type { RunMarks } from '../actors/run-marks.ts';
+import {
+  createTurnPlacementPort,
+  type TurnPlacementPortOptions,
+  type TurnWorkplaces,
+} from './port.ts';
+
+export interface TurnSessionsOptions extends Omit<
+  TurnPlacementPortOptions<unknown>,
+  'executions' | 'workplaces' | 'signal'
+> {
+  readonly checkoutsDirectory: string;
+}
+
+export interface TurnSessions {
+  readonly executions: TurnExecutions;
+  /** Places turns from now on. Whoever did it before is refused. */
+  placement<Tools>(workplaces: TurnWorkplaces<Tools>): TurnPlacementPort<Tools>;
+  close(): void;
+}
+
+/** Lets one agent host at a time place turns in a project. */
+export function createTurnSessions(options: TurnSessionsOptions): TurnSessions {
+  const { leases, marks, checkoutsDirectory } = options;
+  const executions = createTurnExecutions(leases, marks, checkoutsDirectory);
+  let session = new AbortController();
+  return {
+    executions,
+    placement(workplaces) {
+      session.abort();
+      session = new AbortController();
+      const { signal } = session;
+      return createTurnPlacementPort({ ...options, executions, workplaces, signal });
+    },
+    close: () => session.abort(),
+  };
+}
+
+/** Frees the files of runs whose chat was deleted: nobody will ever acknowledge how they ended. */
+export async function retireLeasesWithoutChat(
+  workspaceRoot: string,
+  leases: Leases,
+  marks: Pick<RunMarks, 'isFree'>,
+): Promise<void> {
+  for (const lease of await leases.readLeases()) {
+    const chat = join(workspaceRoot, chatsDirectory, lease.chatId);
+    if (!existsSync(chat) && (await marks.isFree(lease.holder))) await leases.retireLease(lease);
+  }
+}

@@ -1,0 +1,192 @@
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import type { FileSystemProvider, SettlementFact, TurnKey } from '@zorlen/types';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createRepository, temporaryFolder } from '../fixtures/git-folder.ts';
+import { openProjectRevisions, type ProjectRevisions } from '../service/service.ts';
+
+const chatId = 'chat-1';
+const keyOf = (runId: string, attempt = 1): TurnKey => ({ chatId, turnId: 't', runId, attempt });
+
+/** A project with a saved file, and a chat. */
+function createProject() {
+  const { folder, git } = createRepository();
+  mkdirSync(join(folder, '.qiv/chats', chatId), { recursive: true });
+  const write = (path: string, text: string) => writeFileSync(join(folder, path), text);
+  write('.gitignore', '/.qiv/chats\n');
+  write('part', '1');
+  git('add', '.');
+  git('commit', '--quiet', '--message=By hand');
+  return { folder, git, write, titles: () => git('log', '--format=%s').split('\n') };
+}
+
+async function open(folder: string) {
+  vi.stubEnv('QIV_CONFIG_DIR', join(folder, '.git/config-of-this-test'));
+  const files = new NodeFsProvider(folder, { policy: qivPathPolicy });
+  const authority = new InternalAuthority({
+    directory: temporaryFolder(),
+    isTrustedRoot: (root) => root === folder,
+  });
+  onTestFinished(() => authority.close());
+  const revisions = await openProjectRevisions({
+    workspaceRoot: folder,
+    projectId: 'project',
+    openFolder: (root) => ({ files, writer: authority.open(root) }),
+    admitFolder: () => () => undefined,
+    warn: (message, error) => expect.fail(`${message} ${String(error)}`),
+    quietMilliseconds: 50,
+  });
+  return { revisions, ...placeTurns(revisions) };
+}
+
+/** The agent's tools are the files themselves. */
+function placeTurns(revisions: ProjectRevisions) {
+  const port = revisions.turns.placement<FileSystemProvider>({
+    open: ({ root, view }) => view.over(new NodeFsProvider(root)),
+    leave: () => undefined,
+  });
+  const facts: SettlementFact[] = [];
+  const left = new AbortController();
+  onTestFinished(() => left.abort());
+  void (async () => {
+    for await (const fact of port.settlements({ signal: left.signal })) facts.push(fact);
+  })();
+  const admit = async (key: TurnKey, request = 'Make it thicker\nplease') => {
+    const answer = await port.admit({ requestId: 'a', key, request });
+    if (answer.status === 'refused') throw new Error(answer.message);
+    return answer.placement;
+  };
+  const rowOf = async (key: TurnKey) =>
+    vi.waitFor(() => {
+      const fact = facts.find(
+        (one) => one.kind === 'settled' && one.key.runId === key.runId,
+      ) as Extract<SettlementFact, { readonly kind: 'settled' }>;
+      expect(fact).toBeDefined();
+      return fact.row;
+    });
+  return { port, facts, admit, rowOf };
+}
+
+test('a turn becomes one revision titled by its request, and what stood there before another', async () => {
+  const { folder, git, write, titles } = createProject();
+  const { revisions, port, facts, admit, rowOf } = await open(folder);
+  const key = keyOf('r1');
+  write('mine', 'by hand');
+  const placement = await admit(key);
+  expect(placement).toMatchObject({ checkoutId: 'live', branch: 'main', mode: 'direct' });
+  expect(titles()[0]).toBe('Saved before the agent’s changes');
+  expect(git('show', '--format=', '--name-only')).toBe('mine');
+  expect(placement.baseRevisionId).toBe(git('rev-parse', 'HEAD'));
+
+  await placement.tools.writeFile('part', '2');
+  write('from-a-command', '3'); // its commands write beside its tools
+  await expect.poll(() => facts.map(({ kind }) => kind)).toEqual(['changed']);
+  expect(await revisions.save()).toEqual({ status: 'waiting' });
+  expect(await port.admit({ requestId: 'b', key })).toMatchObject({ status: 'applied' });
+
+  expect(await port.complete({ requestId: 'c', key, cut: true })).toMatchObject({
+    status: 'applied',
+  });
+  await expect(placement.tools.writeFile('part', 'late')).rejects.toThrow('This turn is over');
+  expect(titles().slice(0, 2)).toEqual(['Make it thicker', 'Saved before the agent’s changes']);
+  const row = await rowOf(key);
+  expect(row).toMatchObject({
+    type: 'turn.finalized',
+    revisionId: git('rev-parse', 'HEAD'),
+    changedPaths: ['from-a-command', 'part'],
+    attempt: 1,
+  });
+  expect(await port.complete({ requestId: 'c', key, cut: true })).toMatchObject({
+    status: 'replayed',
+  });
+
+  expect(await port.acknowledge({ requestId: 'd', key })).toMatchObject({ status: 'applied' });
+  expect(await port.acknowledge({ requestId: 'd', key })).toMatchObject({ status: 'replayed' });
+  expect(readdirSync(join(folder, '.git/qiv/leases'))).toEqual([]);
+  write('mine', 'again');
+  await expect.poll(titles).toHaveLength(4);
+  await revisions.close();
+});
+
+test('after its host was killed, a turn is saved once, with its title', async () => {
+  const { folder, write, titles } = createProject();
+  const first = await open(folder);
+  const key = keyOf('r1');
+  await first.admit(key);
+  write('part', '2');
+  await first.revisions.close(); // leaves what the agent holds alone, as a kill does
+  expect(titles()).toEqual(['By hand']);
+
+  const second = await open(folder);
+  expect(await second.port.reconcile({ requestId: 'r' })).toMatchObject({
+    held: [{ key, checkoutId: 'live' }],
+  });
+  const next = keyOf('r1', 2);
+  expect(await second.port.admit({ requestId: 'a', key: next })).toMatchObject({
+    code: 'TURN_ALREADY_LEASED',
+  });
+  await second.port.complete({ requestId: 'c', key, cut: true });
+  expect(await second.rowOf(key)).toMatchObject({ type: 'turn.finalized' });
+  expect(titles()).toEqual(['Make it thicker', 'By hand']);
+  await second.revisions.close(); // before the chat has the settlement
+
+  const third = await open(folder);
+  await third.port.complete({ requestId: 'c', key, cut: true });
+  expect(await third.rowOf(key)).toEqual(await second.rowOf(key));
+  await third.port.acknowledge({ requestId: 'd', key });
+  expect(await third.port.complete({ requestId: 'c', key, cut: true })).toMatchObject({
+    code: 'TURN_UNKNOWN',
+  });
+  expect(titles()).toEqual(['Make it thicker', 'By hand']);
+  expect(await third.admit(next)).toMatchObject({ checkoutId: 'live' });
+  await third.revisions.close();
+});
+
+test('a turn whose command still runs is not saved, and one that is dropped leaves its files', async () => {
+  const { folder, write, titles } = createProject();
+  const { revisions, port, admit, rowOf } = await open(folder);
+  const key = keyOf('r1');
+  await admit(key);
+  const command = { key, executionId: 'x' };
+  await revisions.turns.executions.hold(command);
+  expect(await port.complete({ requestId: 'c', key, cut: true })).toMatchObject({
+    code: 'CUT_FAILED',
+    details: { cause: 'EXECUTION_HELD' },
+  });
+  await revisions.turns.executions.release(command);
+  write('part', '2');
+  await port.complete({ requestId: 'c', key, cut: false });
+  expect(await rowOf(key)).toMatchObject({ type: 'turn.failed', code: 'TURN_RELEASED' });
+  expect(titles()).toEqual(['By hand']);
+  await port.acknowledge({ requestId: 'd', key });
+  await expect.poll(titles).toEqual(['Saved changes (idle)', 'By hand']); // now they are the person's
+  await revisions.close();
+});
+
+test('a run whose chat was deleted holds no files', async () => {
+  const { folder, write, titles } = createProject();
+  const first = await open(folder);
+  const key = { ...keyOf('r1'), chatId: 'deleted' };
+  await first.admit(key);
+  write('part', '2');
+  await first.revisions.close();
+  expect(existsSync(join(folder, '.git/qiv/leases/r1.json'))).toBe(true);
+  const second = await open(folder);
+  await expect.poll(titles).toEqual(['Saved changes (idle)', 'By hand']);
+  await second.revisions.close();
+});
+
+test('a newer session takes over, and the older one is refused', async () => {
+  const { folder } = createProject();
+  const { revisions, port, admit } = await open(folder);
+  const key = keyOf('r1');
+  await admit(key);
+  const { port: newer, rowOf } = placeTurns(revisions);
+  expect(await port.complete({ requestId: 'c', key, cut: true })).toMatchObject({
+    code: 'SESSION_FENCED',
+  });
+  await newer.complete({ requestId: 'c', key, cut: true });
+  expect(await rowOf(key)).toMatchObject({ type: 'turn.finalized', changedPaths: [] });
+  await revisions.close();
+});
