@@ -1,50 +1,18 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { MachineDirectoryEntry, MachineOperations } from '@zorlen/runtime/machines';
-import { afterEach, expect, test } from 'vitest';
-import { Bench, freeUdpPort, openHost, watchMachines, type OpenedHost } from '../fixtures/bench.ts';
-
-const port = await freeUdpPort();
-process.env['QIV_BENCH_PORT'] = String(port);
-const { benchMachine } = await import('../fixtures/bench-driver.ts');
-
-const cleanups: (() => Promise<void> | void)[] = [];
-afterEach(async () => {
-  for (const clean of cleanups.splice(0).toReversed()) await clean();
-});
-
-async function startBench(): Promise<Bench> {
-  const bench = new Bench();
-  cleanups.push(() => bench.stop());
-  await bench.start(port);
-  return bench;
-}
-
-async function open(storeRoot = mkdtempSync(join(tmpdir(), 'machines-'))): Promise<OpenedHost> {
-  const opened = await openHost(storeRoot, [benchMachine()]);
-  cleanups.push(() => opened.close());
-  return opened;
-}
-
-async function findMachine(page: MachineOperations) {
-  for await (const event of page.discover({ providerId: 'test.bench', configuration: {} })) {
-    if (event.type === 'found') return event.candidate;
-  }
-  throw new Error('No machine was found.');
-}
-
-async function bind({ host, connect }: OpenedHost): Promise<string> {
-  const page = connect();
-  const candidate = await findMachine(page);
-  const begun = await page.beginBinding({ candidate, name: 'My bench' });
-  assert(begun.status === 'operator-action-required');
-  const { ceremonyId } = begun;
-  await assert.rejects(host.completeBinding({ ceremonyId, accessCode: 'wrong' }), /access code/);
-  return (await host.completeBinding({ ceremonyId, accessCode: '12345678' })).machineId;
-}
+import { expect, onTestFinished, test } from 'vitest';
+import { watchMachines } from '../fixtures/bench.ts';
+import {
+  bind,
+  findMachine,
+  isReady,
+  open,
+  openWithMachine,
+  port,
+  startBench,
+} from '../fixtures/opened-bench.ts';
 
 const home = (machineId: string) => ({
   machineId,
@@ -90,20 +58,6 @@ test('a machine is found, bound with its code, watched and driven', async () => 
   assert.deepEqual(opened.errors, []);
   shown.close();
 });
-
-async function openWithMachine() {
-  const storeRoot = mkdtempSync(join(tmpdir(), 'machines-'));
-  const bench = await startBench();
-  const opened = await open(storeRoot);
-  const machineId = await bind(opened);
-  const page = opened.connect();
-  const shown = watchMachines(page);
-  cleanups.push(shown.close);
-  await shown.until(isReady);
-  return { storeRoot, bench, opened, machineId, page, shown };
-}
-const isReady = ({ freshness, snapshot }: MachineDirectoryEntry) =>
-  !freshness && snapshot.state.status === 'ready';
 
 test('a command whose answer is lost is never sent again, and is said to be unknown', async () => {
   const { bench, machineId, page, shown } = await openWithMachine();
@@ -228,7 +182,7 @@ test('a damaged log ends commands, but never a stop', async () => {
 
   const again = await open(storeRoot);
   const shown = watchMachines(again.connect());
-  cleanups.push(shown.close);
+  onTestFinished(shown.close);
   const { snapshot } = await shown.until(isReady);
   assert(snapshot.alerts.some(({ code }) => code === 'host.log-damaged'));
   const refused = await again.connect().applyAction(home(machineId));

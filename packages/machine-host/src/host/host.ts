@@ -13,8 +13,8 @@ import type {
   HostSession,
 } from '../admission/authority.ts';
 import { hostAlertPrefix, MachineDirectory } from '../directory/directory.ts';
-import { createAbsentJobs } from '../jobs/absent.ts';
 import type { Admitted, JobsHost, MachineJobs } from '../jobs/contract.ts';
+import { createNodeMachineJobs } from '../jobs/jobs.ts';
 import {
   MachineBindings,
   type BindingCompletion,
@@ -59,8 +59,6 @@ export interface MachineHostOptions {
   readonly secrets?: MachineSecretStore;
   readonly onError: (error: Error) => void;
   readonly onOperation?: (report: OperationReport) => void;
-  /** Makes the jobs. Without it, machines take no programs. */
-  readonly createJobs?: (host: JobsHost) => MachineJobs;
 }
 
 export interface StreamingMachine {
@@ -125,7 +123,7 @@ class NodeMachineHost implements MachineHost {
   #closing: Promise<void> | undefined;
 
   constructor(options: MachineHostOptions, store: MachineStore, claim: StoreClaim) {
-    const { hostId, authorityId, runtime, secrets, onError, createJobs } = options;
+    const { hostId, authorityId, runtime, secrets, onError } = options;
     this.#options = options;
     this.#store = store;
     this.#claim = claim;
@@ -143,6 +141,7 @@ class NodeMachineHost implements MachineHost {
       onError,
       onOperation: options.onOperation,
       definitionOf: ({ record }) => this.#providers.definitionOf(record.providerId),
+      onStop: (machineId) => this.#jobs.stopping(machineId),
       isClosed: () => this.#closing !== undefined,
       isQuiescing: () => this.#starts.isQuiescing,
       whileStarting: (start) => this.#starts.while(start),
@@ -157,13 +156,14 @@ class NodeMachineHost implements MachineHost {
       replace: (record) => this.#rebind(record),
       onError,
     });
-    this.#jobs = createJobs ? createJobs(this.#jobsHost()) : createAbsentJobs();
+    this.#jobs = createNodeMachineJobs(this.#jobsHost());
   }
 
   async open(): Promise<void> {
     for (const { record, operations } of this.#store.machines) {
       await this.#enter(record, operations);
     }
+    await this.#jobs.recover();
     this.#directory.commits.subscribe((commit) => {
       this.#operations.settling.settleAll('none');
       if (commit === 'change') this.#jobs.observe();

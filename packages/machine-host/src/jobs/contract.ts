@@ -40,10 +40,14 @@ export interface MachineJobs {
     input: MachineStreams['watchJobs']['input'],
     caller: Admitted,
   ): AsyncIterable<MachineJob>;
+  /** Called once, when the logs of all machines are read: tells what became of jobs that were under way. */
+  recover(): Promise<void>;
   /** An operation has a result. The jobs look for themselves whether it is one of theirs. */
   operationChanged(operation: MachineOperation): void;
   /** Machines reported something. */
   observe(): void;
+  /** A stop is about to be sent. What was accepted before it must not start after it. */
+  stopping(machineId: string): void;
   /** The connection to the machine was lost. */
   interrupt(machineId: string): void;
   /** Whether the machine can't be removed now. */

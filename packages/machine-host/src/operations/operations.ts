@@ -34,6 +34,8 @@ export interface MachineOperationsOptions extends OperationRunnerOptions {
   readonly directory: MachineDirectory;
   readonly store: Pick<MachineStore, 'writeMachine'>;
   readonly definitionOf: (machine: BoundMachine) => Promise<MachineDefinition>;
+  /** Called before a stop is sent. */
+  readonly onStop: (machineId: string) => void;
   readonly isClosed: () => boolean;
   readonly isQuiescing: () => boolean;
   readonly whileStarting: <Result>(start: () => Promise<Result>) => Promise<Result>;
@@ -147,6 +149,8 @@ export class MachineOperations {
     if (known?.planned.kind === 'stop' && known.receipt?.status === 'accepted') {
       return known.receipt;
     }
+    this.runner.stopping(machineId);
+    this.#options.onStop(machineId);
     const operationId = known ? randomUuid() : asked;
     const requestedBy = requesterOf(caller, input.requestedBy);
     const { now, onOperation } = this.#options;
@@ -230,6 +234,7 @@ export class MachineOperations {
     };
     return queue(`operation:${operationId}`, async () => {
       const start = performance.now();
+      const stops = this.runner.stopsOf(machineId);
       const begun = await this.runner.begin(request);
       if ('status' in begun) {
         const receipt = this.runner.report(request, begun, { start, refused: true });
@@ -256,8 +261,9 @@ export class MachineOperations {
         const { actor } = caller.admission;
         const { signal: page } = caller.admission;
         this.holds.add({ holdId, machineId, actor, running, lease, page, settle: end });
-        // Whoever asked may have let go meanwhile, and nobody would end it.
-        if (!caller.signal.aborted) return { status: 'held', holdId, lease };
+        // Whoever asked may have let go meanwhile, or the machine was stopped, and nobody would end it.
+        const isWanted = !caller.signal.aborted && this.runner.stopsOf(machineId) === stops;
+        if (isWanted) return { status: 'held', holdId, lease };
         return { status: 'ended', receipt: (await this.holds.end(holdId))! };
       } catch (error) {
         const { onError, now } = this.#options;

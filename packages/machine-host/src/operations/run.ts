@@ -44,6 +44,8 @@ export interface BegunOperation {
 /** Sends what is asked for once, and writes down before and after what becomes of it. */
 export class OperationRunner {
   readonly #options: OperationRunnerOptions;
+  /** How often each machine was stopped. */
+  readonly #stops = new Map<string, number>();
 
   constructor(options: OperationRunnerOptions) {
     this.#options = options;
@@ -52,11 +54,29 @@ export class OperationRunner {
   run(request: RunOperation): Promise<MachineOperationReceipt> {
     return this.#options.queue(`operation:${request.operationId}`, async () => {
       const start = performance.now();
+      const stops = this.stopsOf(request.machineId);
       const begun = await this.begin(request);
       if ('status' in begun) return this.report(request, begun, { start, refused: true });
-      const receipt = await this.finish(begun, await this.#send(begun));
-      return this.report(request, receipt, { start });
+      // A stop overtakes whatever still waits for the disk, which must not set the machine going again.
+      const isStopped = this.stopsOf(request.machineId) !== stops;
+      const reply = isStopped ? this.#calledOff() : await this.#send(begun);
+      return this.report(request, await this.finish(begun, reply), { start });
     });
+  }
+
+  /** Call it before a stop is sent. */
+  stopping(machineId: string): void {
+    this.#stops.set(machineId, this.stopsOf(machineId) + 1);
+  }
+
+  stopsOf(machineId: string): number {
+    return this.#stops.get(machineId) ?? 0;
+  }
+
+  #calledOff(): MachineReceipt {
+    const message = 'The machine was stopped before this was sent.';
+    const observedAt = this.#options.now();
+    return { status: 'rejected', code: 'MACHINE_UNAVAILABLE', message, observedAt };
   }
 
   /** Answers a receipt when nothing is to be sent. Call it in the operation's queue. */

@@ -1,0 +1,116 @@
+// What becomes of a job, decided from what is known. Nothing here writes or sends anything.
+
+import {
+  isLiveRun,
+  type MachineDirectoryEntry,
+  type MachineJob,
+  type MachineRun,
+} from '@zorlen/runtime/machines';
+import type { MachineOperation } from '../operations/operation.ts';
+
+/** A job that goes on: `updatedAt` is added when it is written down. */
+export type JobChange = Partial<Omit<MachineJob, 'version' | 'jobId' | 'machineId'>>;
+
+export type OperationsOfJobs = (operationId: string) => MachineOperation | undefined;
+
+/** What the results of its transfer and its start make of a job; nothing when it stays as it is. */
+export function advanceJob(job: MachineJob, operations: OperationsOfJobs): JobChange | undefined {
+  switch (job.state) {
+    case 'transferring':
+      return afterTransfer(job.transferOperationId && operations(job.transferOperationId));
+    case 'starting':
+    case 'confirming':
+    case 'unknown':
+      return afterStart(job, job.startOperationId && operations(job.startOperationId));
+    default:
+      return undefined;
+  }
+}
+
+function afterTransfer(transfer: MachineOperation | '' | undefined): JobChange | undefined {
+  if (!transfer || !transfer.receipt) return undefined;
+  const { receipt, state } = transfer;
+  if (receipt.status === 'rejected') {
+    const { code, message } = receipt;
+    return { state: 'failed', receipt, failure: { code, message } };
+  }
+  if (receipt.status === 'accepted' && state === 'accepted') {
+    const { transferId } = receipt;
+    return { state: 'starting', receipt, ...(transferId !== undefined && { transferId }) };
+  }
+  // Else the job would wait for ever, and start whenever the machine remembers.
+  if (state === 'attention') return { state: 'failed', receipt, failure: lostTransfer };
+  return undefined;
+}
+
+const lostTransfer = {
+  code: 'MACHINE_UNAVAILABLE',
+  message: 'Nobody knows whether the machine got the program. Nothing was started.',
+};
+
+function afterStart(
+  job: MachineJob,
+  start: MachineOperation | '' | undefined,
+): JobChange | undefined {
+  if (!start || !start.receipt) return undefined;
+  const { receipt, planned } = start;
+  if (start.state === 'rejected' && receipt.status === 'rejected') {
+    const { code, message } = receipt;
+    return { state: 'rejected', receipt, failure: { code, message } };
+  }
+  if (start.state === 'confirming' || start.state === 'attention') {
+    const state = start.state === 'confirming' ? 'confirming' : 'unknown';
+    return job.state === state ? undefined : { state, receipt };
+  }
+  if (start.state !== 'accepted') return undefined;
+  const isAtMachine = (planned.intent as { start?: unknown }).start === 'at-machine';
+  const runId = receipt.status === 'accepted' ? receipt.runId : undefined;
+  return {
+    state: isAtMachine ? 'awaiting-start' : 'started',
+    receipt,
+    ...(runId !== undefined && !job.run && { run: { runId, outcome: 'running' } }),
+  };
+}
+
+const reportedStates: ReadonlySet<MachineJob['state']> = new Set([
+  'awaiting-start',
+  'confirming',
+  'unknown',
+  'started',
+]);
+
+/** Whether the machine's reports may still change the job. */
+export const isFollowed = ({ state, run }: MachineJob) =>
+  reportedStates.has(state) && (run === undefined || run.outcome === 'running');
+
+/** What the machine's own report makes of a job; nothing when it tells nothing new. */
+export function observeJobRun(
+  job: MachineJob,
+  { machineId, snapshot }: Pick<MachineDirectoryEntry, 'machineId' | 'snapshot'>,
+): JobChange | undefined {
+  const { run } = snapshot;
+  if (!run || machineId !== job.machineId || !reportedStates.has(job.state)) return undefined;
+  const isItsRun = run.jobId === job.jobId || run.runId === job.run?.runId;
+  if (!isItsRun || job.run?.outcome === 'interrupted') return undefined;
+  const outcome = outcomeOf(run);
+  const isKnown =
+    job.state === 'started' && job.run?.runId === run.runId && job.run.outcome === outcome;
+  if (isKnown) return undefined;
+  const { runId, endedAt, progress } = run;
+  return {
+    state: 'started',
+    run: { runId, outcome, ...(endedAt !== undefined && { endedAt }), progress },
+  };
+}
+
+function outcomeOf(run: MachineRun): NonNullable<MachineJob['run']>['outcome'] {
+  const { state } = run;
+  return isLiveRun(run) ? 'running' : (state as 'completed' | 'cancelled' | 'failed' | 'unknown');
+}
+
+/** Something of the job is on its way to the machine. */
+export const isUnderWay = ({ state }: MachineJob) =>
+  state === 'transferring' || state === 'starting' || state === 'confirming';
+
+export const isRunning = ({ state, run }: MachineJob) =>
+  state === 'started' && run?.outcome === 'running';
