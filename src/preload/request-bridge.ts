@@ -1,7 +1,6 @@
 import { CodedError, randomUuid } from '@zorlen/core';
 import type { Unsubscribe } from '@zorlen/core';
 import type { PageBridge } from '@zorlen/desktop-shell';
-import type { ExternalAgentDescriptor } from '@zorlen/external-agents/discovery';
 import type { ComputeStoreControl } from '@zorlen/runtime/compute';
 import type {
   MachineBinding,
@@ -39,6 +38,7 @@ import type {
   HostHandOff,
   ImportChoice,
   ModelList,
+  OutsideAgent,
   QuickLookAnswer,
   QuickLookRequest,
   RendererServicesConcern,
@@ -70,7 +70,7 @@ export interface PageRequests {
   askPermissions(request: PermissionRequest): Promise<string | undefined>;
   listModels(): Promise<ModelList>;
   /** The first answer takes some seconds: agents are asked for their models. */
-  listOutsideAgents(): Promise<readonly ExternalAgentDescriptor[]>;
+  listOutsideAgents(): Promise<readonly OutsideAgent[]>;
   controlComputeStore<Operation extends keyof ComputeStoreControl>(
     request: ComputeControlRequest<Operation>,
   ): Promise<Awaited<ReturnType<ComputeStoreControl[Operation]>>>;

@@ -1,6 +1,7 @@
 // What pages may ask the main process to do for them, and what it tells them by itself.
 
 import type { ModelSelection } from '@zorlen/agent-host/contract';
+import type { ExternalAgentDescriptor } from '@zorlen/external-agents/discovery';
 import type { ComputeStoreControl } from '@zorlen/runtime/compute';
 import type { ServicesConcern } from '@zorlen/services-frames';
 
@@ -115,6 +116,7 @@ export interface ModelList {
 
 /** Which coding agents of other makers there are on this computer, and why others can't be started. */
 export const outsideAgentsChannel = 'qiv:outside-agents';
+export type OutsideAgent = ExternalAgentDescriptor;
 
 export const quickLookChannel = 'qiv:quick-look';
 /** A file of a trusted folder by its path, or the bytes of a USDZ model. "close" needs neither. */

@@ -3,23 +3,33 @@ import type { AskedApproval } from '@zorlen/agent-host/contract';
 import { toolNames } from '@zorlen/chat/contract';
 import { isPlainRecord } from '@zorlen/core';
 import type { ChatState } from './state.ts';
+import { OutsideApproval, SignIn } from './outside-approval.tsx';
 import { visibleText } from './visible-text.ts';
 
 /** What the agent may do only once the person has agreed. All of it is shown, however long it is. */
-export function Approvals({ state }: { readonly state: ChatState }) {
+export function Approvals({ state, openPage }: Omit<ApprovalProps, 'approval'>) {
   const asked = state.chat.value?.approvals.value ?? [];
   return asked.map((approval) => (
-    <Approval key={approval.interruptId} approval={approval} state={state} />
+    <Approval key={approval.interruptId} approval={approval} state={state} openPage={openPage} />
   ));
 }
 
-function Approval({
-  approval,
-  state,
-}: {
+interface ApprovalProps {
   readonly approval: AskedApproval;
   readonly state: ChatState;
-}) {
+  readonly openPage: (address: string) => void;
+}
+
+function Approval({ approval, state, openPage }: ApprovalProps) {
+  const { toolName, prompt, payload } = approval;
+  if (toolName === undefined && typeof payload.url === 'string') {
+    return <SignIn prompt={prompt} address={payload.url} onOpen={openPage} />;
+  }
+  if (Array.isArray(payload.options)) return <OutsideApproval approval={approval} state={state} />;
+  return <OwnApproval approval={approval} state={state} />;
+}
+
+function OwnApproval({ approval, state }: Omit<ApprovalProps, 'openPage'>) {
   const { interruptId, toolName, prompt, payload } = approval;
   const isAnswered = useSignal(false);
   const answer = async (outcome: 'approved' | 'denied') => {

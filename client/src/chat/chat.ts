@@ -16,6 +16,7 @@ import {
   type CommandPayload,
   type LiveEvent,
   type ModelSelection,
+  type OutsideAgentConfiguration,
   type RunCommandType,
   type SentMessage,
   type ToolOutputMessage,
@@ -27,9 +28,12 @@ import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 import type { GivenFile } from './attachments.tsx';
 import { liveAnswerAfter, type LiveAnswer } from './live-answer.ts';
-import { Transcript, type Entry } from './transcript.ts';
+import { isWholeAnswer, Transcript, type AgentSession, type Entry } from './transcript.ts';
 
 export type AgentChannel = ChannelClient<typeof agentProtocol>;
+
+/** Who answers: a model of Qiv's own agent, or an agent of another maker. */
+export type Answerer = ModelSelection | OutsideAgentConfiguration['agent'];
 
 /** What the last run of a chat does. */
 export type RunView =
@@ -64,6 +68,10 @@ export class Chat {
   readonly progress = signal<ReadonlyMap<string, JsonValue>>(new Map());
   readonly live = signal<LiveAnswer | undefined>(undefined);
   readonly run: ReadonlySignal<RunView>;
+  /** Whether an agent of another maker runs it. It hears nothing before it is done. */
+  readonly isOutside: ReadonlySignal<boolean>;
+  /** What the last session of such an agent tells of itself. */
+  readonly session = signal<AgentSession | undefined>(undefined);
   readonly waitingWords = signal<readonly WaitingWords[]>([]);
   /** What the run waits for, before it does something. */
   readonly approvals: ReadonlySignal<readonly AskedApproval[]>;
@@ -97,6 +105,7 @@ export class Chat {
       const isResuming = this.#isResuming.value && run.name !== 'none';
       return isResuming ? { name: 'working', runId: run.runId } : run;
     });
+    this.isOutside = computed(() => currentRunOf(this.#ledger.value)?.kind === 'external');
     this.approvals = computed(() => {
       const { pendingInterrupts = new Map() } = currentRunOf(this.#ledger.value) ?? {};
       return Array.from(
@@ -119,7 +128,7 @@ export class Chat {
   /** Tells the running agent, or begins a run. Answers with the reason why the agent doesn't hear it. */
   async say(
     text: string,
-    model: ModelSelection,
+    answerer: Answerer,
     files: readonly GivenFile[] = [],
   ): Promise<string | undefined> {
     const { value: run } = this.run;
@@ -129,15 +138,18 @@ export class Chat {
     if (run.name === 'working' && files.length > 0) {
       return 'The agent takes files only between its turns. Wait until it is done, or stop it.';
     }
+    if (run.name === 'working' && this.isOutside.value) {
+      return 'This agent hears you only between its turns. Wait until it is done, or stop it.';
+    }
     // Who says something else doesn't agree to what was asked.
     if (run.name === 'paused') await this.stop();
-    if (run.name !== 'working') return problemOf(await this.#start(text, model, files));
+    if (run.name !== 'working') return problemOf(await this.#start(text, answerer, files));
     const answer = await this.#steer(run.runId, text);
     if (answer.status !== 'refused') return undefined;
     if (this.#stopped.value === run.runId) return 'The agent was stopped before it read this.';
     // It was done before, so the words begin the next run.
     const isOver = answer.code === 'STEER_NOT_DELIVERED' || answer.code === 'RUN_NOT_LIVE';
-    return problemOf(isOver ? await this.#start(text, model, files) : answer);
+    return problemOf(isOver ? await this.#start(text, answerer, files) : answer);
   }
 
   async stop(): Promise<string | undefined> {
@@ -160,7 +172,11 @@ export class Chat {
   }
 
   /** The run goes on once nothing else is open. */
-  async decide(interruptId: string, outcome: 'approved' | 'denied'): Promise<string | undefined> {
+  async decide(
+    interruptId: string,
+    outcome: 'approved' | 'denied',
+    optionId?: string,
+  ): Promise<string | undefined> {
     const { value: run } = this.run;
     if (run.name === 'none') return undefined;
     const isLast = this.approvals.value.length === 1;
@@ -168,6 +184,7 @@ export class Chat {
       runId: run.runId,
       interruptId,
       outcome,
+      ...(optionId !== undefined && { optionId }),
     });
     // Another window may have been quicker, and its answer counts.
     if (answer.code === 'INTERRUPT_NOT_PENDING') return undefined;
@@ -183,7 +200,7 @@ export class Chat {
 
   async #start(
     text: string,
-    model: ModelSelection,
+    answerer: Answerer,
     files: readonly GivenFile[],
   ): Promise<CommandAnswer> {
     this.#beginToFollow(); // first, so that no word of the answer is missed
@@ -197,7 +214,7 @@ export class Chat {
         return { commandId: id, ...refused, message: reasonOf(error) };
       }
       const message = { id, role: 'user', content } as const;
-      const configuration = { model };
+      const configuration = 'agentId' in answerer ? { agent: answerer } : { model: answerer };
       const run = { runId: randomUuid(), message, trigger: 'submit', configuration };
       return this.#command('start', run);
     };
@@ -296,7 +313,7 @@ export class Chat {
   }
 
   #show(): void {
-    const { entries, results } = this.#transcript;
+    const { entries, results, session } = this.#transcript;
     batch(() => {
       this.problem.value = undefined;
       this.#ledger.value = this.#folded;
@@ -305,10 +322,11 @@ export class Chat {
         (words) => !entries.some(({ id }) => id === words.id),
       );
       this.results.value = new Map(results);
+      this.session.value = session;
       const { value: live } = this.live;
       if (!live) return;
       const stored = entries.find(({ id }) => id === live.messageId);
-      const isWhole = stored?.kind === 'answer' && stored.message.metadata?.stopReason;
+      const isWhole = stored?.kind === 'answer' && isWholeAnswer(stored.message);
       if (isWhole || this.run.value.name === 'over') this.live.value = undefined;
     });
   }
@@ -352,7 +370,8 @@ function runViewOf(
   const { currentRunId: runId } = ledger;
   const run = currentRunOf(ledger);
   if (runId === undefined || run?.lifecycle === undefined) return { name: 'none' };
-  if (run.lifecycle === 'paused') return { name: 'paused', runId };
+  // An outside agent goes on by itself once it has its answer.
+  if (run.lifecycle === 'paused' && run.kind !== 'external') return { name: 'paused', runId };
   if (endsRun(run.lifecycle)) return { name: 'over', runId, canResume: canResume(run) };
   if (attemptOf(ledger) === abandoned) return { name: 'abandoned', runId };
   return { name: runId === stoppedRun ? 'stopping' : 'working', runId };

@@ -1,7 +1,11 @@
 import { useEffect, useRef } from 'preact/hooks';
 import { acceptedFiles, GivenFiles, giveFiles } from './attachments.tsx';
+import { AgentSettings } from './agent-settings.tsx';
 import { nameOfModel } from './models.ts';
 import type { ChatState } from './state.ts';
+
+/** Tells agents from models among the choices. */
+const agentPrefix = 'agent:';
 
 /** Where the person writes, chooses who answers, and stops what goes on. */
 export function Composer({ state }: { readonly state: ChatState }) {
@@ -10,7 +14,11 @@ export function Composer({ state }: { readonly state: ChatState }) {
   const { value: chat } = state.chat;
   const { value: draft } = state.draft;
   const { value: files } = state.files;
-  const { value: chosen } = state.models.chosen;
+  const { value: model } = state.models.chosen;
+  const { value: agent } = state.agents.chosen;
+  const models = state.models.list.value?.models ?? [];
+  const agents = state.agents.list.value ?? [];
+  const session = chat?.session.value;
   const runName = chat?.run.value.name;
   const isWorking = runName === 'working' || runName === 'stopping';
   useEffect(() => field.current!.focus({ preventScroll: true }), [chat]);
@@ -42,7 +50,13 @@ export function Composer({ state }: { readonly state: ChatState }) {
         ref={field}
         rows={1}
         aria-label="Message"
-        placeholder={isWorking ? 'Tell the agent while it works' : 'What should change?'}
+        placeholder={
+          !isWorking
+            ? 'What should change?'
+            : chat?.isOutside.value
+              ? 'The agent hears you when it is done'
+              : 'Tell the agent while it works'
+        }
         value={draft}
         onInput={({ currentTarget }) => (state.draft.value = currentTarget.value)}
         onPaste={(event) => {
@@ -55,17 +69,39 @@ export function Composer({ state }: { readonly state: ChatState }) {
         }}
       />
       <div class="choices">
-        {chosen && (
+        {(model || agents.length > 0) && (
           <select
-            aria-label="Model"
+            aria-label="Who answers"
             title="Who answers"
-            value={nameOfModel(chosen)}
-            onChange={({ currentTarget }) => state.models.choose(currentTarget.value)}
+            value={agent ? agentPrefix + agent.id : model ? nameOfModel(model) : ''}
+            onChange={({ currentTarget: { value } }) => {
+              const isAgent = value.startsWith(agentPrefix);
+              state.agents.choose(isAgent ? value.slice(agentPrefix.length) : undefined);
+              if (!isAgent) state.models.choose(value);
+            }}
           >
-            {state.models.list.value!.models.map((model) => (
-              <option key={nameOfModel(model)}>{nameOfModel(model)}</option>
+            {models.length === 0 && <option value="">Choose who answers</option>}
+            {models.map((one) => (
+              <option key={nameOfModel(one)}>{nameOfModel(one)}</option>
             ))}
+            {agents.length > 0 && (
+              <optgroup label="Agents on this computer">
+                {agents.map((one) => (
+                  <option key={one.id} value={agentPrefix + one.id}>
+                    {one.displayName}
+                    {'refusal' in one && ' (not ready)'}
+                  </option>
+                ))}
+              </optgroup>
+            )}
           </select>
+        )}
+        {agent && !('refusal' in agent) && (
+          <AgentSettings
+            agent={agent}
+            agents={state.agents}
+            options={session?.agentId === agent.id ? session.configOptions : undefined}
+          />
         )}
         <span class="rest" />
         <input
@@ -94,7 +130,7 @@ export function Composer({ state }: { readonly state: ChatState }) {
         <button
           type="submit"
           class="main"
-          disabled={!(draft.trim() || files.length > 0) || !chosen || !chat}
+          disabled={!(draft.trim() || files.length > 0) || !state.answerer.value || !chat}
         >
           Send
         </button>

@@ -1,9 +1,11 @@
 import type { AssistantBlock, UserMessage } from '@zorlen/agent-host/contract';
 import { useSignal } from '@preact/signals';
 import { useEffect, useMemo, useRef } from 'preact/hooks';
+import { isPlainRecord } from '@zorlen/core';
 import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { Command } from './agent-settings.tsx';
 import { SentFile } from './attachments.tsx';
 import type { Chat } from './chat.ts';
 import { laidOver } from './live-answer.ts';
@@ -116,12 +118,26 @@ function Message({ entry, chat, workspace, isRunning, onResume }: MessageProps) 
         {failure ? reasonOf(failure.message) : 'You stopped this turn.'}
         {typeof wait === 'number' && ` Wait ${wait} s before you go on.`}
       </p>
+      <SignInCommands offer={failure?.details?.['login']} />
       {canResume && (
         <button type="button" onClick={onResume}>
           Resume
         </button>
       )}
     </div>
+  );
+}
+
+/** How to sign in to the service of an outside agent. */
+function SignInCommands({ offer }: { readonly offer: unknown }) {
+  const methods = isPlainRecord(offer) && Array.isArray(offer.authMethods) ? offer.authMethods : [];
+  return methods.filter(isPlainRecord).map(({ id, name, terminalCommand }) =>
+    typeof terminalCommand === 'string' ? (
+      <div key={String(id)}>
+        <p>{String(name)}, in a terminal:</p>
+        <Command text={terminalCommand} />
+      </div>
+    ) : null,
   );
 }
 

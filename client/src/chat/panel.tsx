@@ -6,6 +6,7 @@ import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { AgentNotice } from './agent-settings.tsx';
 import { Approvals } from './approvals.tsx';
 import { ProjectChats } from './chats.ts';
 import { Composer } from './composer.tsx';
@@ -48,8 +49,12 @@ function Chats({ workspace, scope }: PanelProps) {
   const state = stateOf(workspace);
   const { value: chat } = state.chat;
   const { value: models } = state.models.list;
+  const { value: agent } = state.agents.chosen;
   useEffect(() => {
-    const read = () => void state.models.read();
+    const read = () => {
+      void state.models.read();
+      void state.agents.read();
+    };
     read();
     addEventListener('focus', read, { signal: scope.signal }); // the person may have listed more
   }, [state, scope]);
@@ -65,11 +70,17 @@ function Chats({ workspace, scope }: PanelProps) {
         />
       )}
       {chat && <Todos chat={chat} />}
-      <Approvals state={state} />
+      <Approvals
+        state={state}
+        openPage={(address) => {
+          workspace.openPanel('browser');
+          void qivBrowser.command({ kind: 'new-tab', input: address });
+        }}
+      />
       {chat && (
         <Questions key={`questions of ${chat.id}`} chat={chat} project={workspace.project} />
       )}
-      {models && <Setup list={models} />}
+      {agent ? <AgentNotice agent={agent} /> : models && <Setup list={models} />}
       <p class="problem" role="alert">
         {state.problem.value ?? chat?.problem.value}
       </p>

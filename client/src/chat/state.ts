@@ -1,14 +1,21 @@
 import { computed, signal } from '@preact/signals';
 import type { Scope } from '../scope.ts';
 import type { GivenFile } from './attachments.tsx';
-import type { Chat } from './chat.ts';
+import type { Answerer, Chat } from './chat.ts';
 import type { ProjectChats } from './chats.ts';
 import { Models } from './models.ts';
+import { OutsideAgents } from './outside-agents.ts';
 
 /** What the panel shows: one chat of the project, and what the person has yet to send. */
 export class ChatState {
   readonly chats: ProjectChats;
   readonly models = new Models();
+  readonly agents = new OutsideAgents();
+  readonly answerer = computed((): Answerer | undefined => {
+    const { value: agent } = this.agents.chosen;
+    if (!agent) return this.models.chosen.value;
+    return 'refusal' in agent ? undefined : this.agents.configurationOf(agent.id);
+  });
   /** Nothing until the chats of the project are known. */
   readonly chat = signal<Chat | undefined>(undefined);
   readonly title = computed(() => {
@@ -61,17 +68,17 @@ export class ChatState {
 
   async send(): Promise<void> {
     const { value: chat } = this.chat;
-    const { value: model } = this.models.chosen;
+    const { value: answerer } = this.answerer;
     const text = this.draft.value.trim();
     const { value: files } = this.files;
     const isEmpty = text === '' && files.length === 0;
-    if (!chat || !model || isEmpty || this.isSending.value) return;
+    if (!chat || !answerer || isEmpty || this.isSending.value) return;
     const isFirst = chat.run.value.name === 'none';
     this.draft.value = ''; // at once, so that the next words can be typed
     this.files.value = [];
     this.problem.value = undefined;
     this.isSending.value = chat.run.value.name !== 'working';
-    const problem = await chat.say(text, model, files);
+    const problem = await chat.say(text, answerer, files);
     this.isSending.value = false;
     if (problem) this.#giveBack(chat, text, files, problem);
     else if (isFirst) {
@@ -93,8 +100,8 @@ export class ChatState {
     this.problem.value = await this.chat.value?.resume();
   }
 
-  async decide(interruptId: string, outcome: 'approved' | 'denied'): Promise<void> {
-    this.problem.value = await this.chat.value?.decide(interruptId, outcome);
+  async decide(...decision: Parameters<Chat['decide']>): Promise<void> {
+    this.problem.value = await this.chat.value?.decide(...decision);
   }
 
   async toggleMode(chatId: string): Promise<void> {

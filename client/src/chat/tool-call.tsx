@@ -1,14 +1,15 @@
 import { useSignal } from '@preact/signals';
-import type { ToolCallBlock, ToolOutputMessage } from '@zorlen/agent-host/contract';
+import type { ToolOutputMessage } from '@zorlen/agent-host/contract';
 import { fileChangeOf, toolNames } from '@zorlen/chat/contract';
 import { isPlainRecord, type JsonValue, type PlainRecord } from '@zorlen/core';
 import { reasonOf } from '../reason-of.ts';
 import { FileDiff } from './file-diff.tsx';
 import { hasOpenRequirements, TestOutcome, TestResults } from './test-results.tsx';
 import { textOfValue, wordsOfCall } from './tool-words.ts';
+import type { OutsideCallBlock } from './transcript.ts';
 
 export interface ToolCallProps {
-  readonly call: ToolCallBlock;
+  readonly call: OutsideCallBlock;
   readonly result: ToolOutputMessage | undefined;
   readonly progress: JsonValue | undefined;
   /** The run goes on, so that a call without a result has still to end. */
@@ -19,7 +20,7 @@ export interface ToolCallProps {
 /** One line, which opens to tell what the call has changed, or what came out of it. */
 export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCallProps) {
   const isToggled = useSignal<boolean | undefined>(undefined);
-  const { doing, done, object } = wordsOfCall(call.name, call.arguments);
+  const { doing, done, object } = wordsOfCall(call.name, call.arguments, call.title);
   const change = result && !result.isError ? fileChangeOf(result.content) : undefined;
   const state = stateOf(result, isRunning);
   const tests = state === 'done' && call.name === toolNames.testModel ? testsIn(result) : undefined;

@@ -35,8 +35,10 @@ const words: Readonly<Record<string, readonly [doing: string, done: string, fiel
   [toolNames.updateTodos]: ['Planning', 'Planned the steps', ''],
 };
 
-export function wordsOfCall(toolName: string, input: JsonValue): CallWords {
+/** Tools of other agents are told in those agents' words. */
+export function wordsOfCall(toolName: string, input: JsonValue, title?: string): CallWords {
   if (!Object.hasOwn(words, toolName)) {
+    if (title) return { doing: '', done: '', object: title };
     return { doing: 'Calling', done: 'Called', object: toolName.replaceAll('_', ' ') };
   }
   const [doing, done, field] = words[toolName]!;

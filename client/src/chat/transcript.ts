@@ -9,9 +9,25 @@ import {
   type ChatLogRow,
   type FailureDetail,
   type ProviderMessage,
+  type ToolCallBlock,
+  type ToolInputMessage,
   type ToolOutputMessage,
   type UserMessage,
 } from '@zorlen/agent-host/contract';
+import { isPlainRecord } from '@zorlen/core';
+import type { AgentOption } from './outside-agents.ts';
+
+/** A call with the words of the agent that made it. */
+export interface OutsideCallBlock extends ToolCallBlock {
+  readonly title?: string;
+}
+
+/** What an agent of another maker shows of its session. */
+export interface AgentSession {
+  readonly agentId: string;
+  readonly configOptions?: readonly AgentOption[];
+  readonly plan?: { readonly entries?: unknown };
+}
 
 export type Entry =
   | { readonly kind: 'words'; readonly id: string; readonly message: UserMessage }
@@ -25,6 +41,11 @@ export type Entry =
       readonly failure?: FailureDetail;
     };
 
+/** Nothing more of it will come. */
+export function isWholeAnswer({ metadata }: AssistantMessage): boolean {
+  return metadata?.stopReason !== undefined || metadata?.qivInternal?.['streamState'] === 'final';
+}
+
 /** The model no longer sees the result, but people do. */
 function isCleared(message: ProviderMessage): boolean {
   return message.role === 'tool-output' && isClearedContent(message.content);
@@ -36,6 +57,7 @@ export class Transcript {
   /** By id, in the order in which they are read. */
   readonly #entries = new Map<string, Entry>();
   readonly #results = new Map<string, ToolOutputMessage>();
+  #session: AgentSession | undefined;
 
   get entries(): readonly Entry[] {
     return [...this.#entries.values()];
@@ -44,6 +66,10 @@ export class Transcript {
   /** What the tools answered, by the ids of their calls. */
   get results(): ReadonlyMap<string, ToolOutputMessage> {
     return this.#results;
+  }
+
+  get session(): AgentSession | undefined {
+    return this.#session;
   }
 
   take(row: ChatLogRow): void {
@@ -89,10 +115,33 @@ export class Transcript {
     }
   }
 
+  /** Calls of Qiv's own agent stand in its answers, those of others by themselves. */
+  #showOutsideCall({ id, toolCallId, toolName, content, call, metadata }: ToolInputMessage): void {
+    if (metadata?.qivInternal?.['origin'] !== 'external') return;
+    const title = call?.title;
+    const block: OutsideCallBlock = {
+      type: 'toolCall',
+      id: toolCallId,
+      name: toolName,
+      arguments: isPlainRecord(content) ? content : { input: content },
+      ...(typeof title === 'string' && { title }),
+    };
+    this.#entries.set(id, {
+      kind: 'answer',
+      id,
+      message: { id, role: 'assistant', content: [block] },
+    });
+  }
+
   #show(message: ProviderMessage): void {
     const { id, role } = message;
     if (role === 'tool-output') this.#results.set(message.toolCallId, message);
-    if (role === 'assistant') this.#entries.set(id, { kind: 'answer', id, message });
+    if (role === 'assistant') {
+      const [first] = message.content as readonly { readonly type: string }[];
+      if (first?.type === 'acp-session') this.#session = first as unknown as AgentSession;
+      else this.#entries.set(id, { kind: 'answer', id, message });
+    }
+    if (role === 'tool-input') this.#showOutsideCall(message);
     if (role === 'user' && !isHostReminder(message)) {
       this.#entries.set(id, { kind: 'words', id, message });
     }

@@ -1,0 +1,54 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
+import { expect, onTestFinished, test } from 'vitest';
+import { createHomeFolder, partsShown, startApp } from './fixtures/driven-app.ts';
+
+const playedAgent = join(
+  import.meta.dirname,
+  '../../libs/external-agents/src/fixtures/played-agent.ts',
+);
+
+test('a person has an outside agent thicken a plate, allows the edit, and sees the plate', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+  const folder = join(home, 'project');
+  mkdirSync(folder);
+  const plate = join(folder, 'plate.jscad.js');
+  writeFileSync(
+    plate,
+    `const { cuboid } = require('@jscad/modeling').primitives;
+    const thickness = 5;
+    const main = () => Object.assign(cuboid({ size: [20, 30, thickness] }), { name: thickness + ' mm' });
+    module.exports = { main };`,
+  );
+  const env = { QIV_RUN_MODE: 'test', QIV_ACP_ADAPTERS: `${playedAgent}:codex` };
+  const app = await startApp(home, { folder, env });
+  onTestFinished(app.quit);
+  await app.openModel('plate.jscad.js');
+  await app.until(`${partsShown}?.endsWith(' 5 mm')`);
+  await app.until(`{
+    const entry = [...document.querySelectorAll('button')].find((one) => one.textContent === 'Chat');
+    entry?.click();
+    entry !== undefined;
+  }`);
+  await app.until(`{
+    const answerers = document.querySelector('#chat select');
+    if (answerers) answerers.value = 'agent:codex';
+    answerers?.dispatchEvent(new Event('change', { bubbles: true }));
+    document.querySelector('#chat select[aria-label=Model]')?.value === 'small';
+  }`);
+  await app.until(`{
+    const field = document.querySelector('#chat textarea');
+    field.value = 'Make it thicker';
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    !document.querySelector('#chat [type=submit]').disabled;
+  }`);
+  await app.click('#chat [type=submit]');
+  await app.until(`document.querySelector('#chat .approval')?.innerText.includes('Edit plate')`);
+  await app.click('#chat .approval .main');
+
+  await app.until(`${partsShown}?.endsWith(' 10 mm')`);
+  await app.until(`document.querySelector('#chat').innerText.includes('It is thicker now')`);
+  expect(readFileSync(plate, 'utf8')).toContain('thickness = 10;');
+});
