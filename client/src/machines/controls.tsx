@@ -6,8 +6,8 @@ import {
   type MachineHold,
 } from '@zorlen/runtime/machines';
 import type { MachineProps } from './machine-card.tsx';
-import { parameterFieldsOf, type ParameterField } from './parameter-fields.ts';
-import type { MachineParameters } from './state.ts';
+import { parameterFieldsOf } from './parameter-fields.ts';
+import { ParameterForm } from './parameter-form.tsx';
 
 /** What can be done with a machine now, and why the rest can't: each reason once, however many it concerns. */
 export function Controls({ entry, state }: MachineProps) {
@@ -137,87 +137,6 @@ function Control({
       )}
     </div>
   );
-}
-
-interface ParameterFormProps {
-  readonly fields: readonly ParameterField[];
-  readonly title: string;
-  readonly onSubmit: (parameters: MachineParameters) => void;
-}
-
-/** The host checks what was entered, and says what is wrong. */
-function ParameterForm({ fields, title, onSubmit }: ParameterFormProps) {
-  return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        const data = new FormData(event.currentTarget);
-        const values = fields.flatMap((field) => {
-          const value = valueOf(field, data.get(field.name));
-          return value === undefined ? [] : [[field.name, value] as const];
-        });
-        onSubmit(Object.fromEntries(values));
-      }}
-    >
-      {fields.map((field) => (
-        <label key={field.name}>
-          {field.label}
-          <ParameterInput field={field} />
-        </label>
-      ))}
-      <button type="submit" class="main">
-        {title}
-      </button>
-    </form>
-  );
-}
-
-function ParameterInput({
-  field: { name, input, isRequired },
-}: {
-  readonly field: ParameterField;
-}) {
-  switch (input.kind) {
-    case 'tick':
-      return <input type="checkbox" name={name} />;
-    case 'choice':
-      return (
-        <select name={name}>
-          {input.choices.map(({ title }, index) => (
-            <option key={index} value={index}>
-              {title}
-            </option>
-          ))}
-        </select>
-      );
-    case 'number':
-      return (
-        <input
-          type="number"
-          step="any"
-          name={name}
-          min={input.minimum}
-          max={input.maximum}
-          required={isRequired}
-        />
-      );
-    case 'text':
-      return <input type="text" name={name} required={isRequired} />;
-  }
-}
-
-function valueOf({ input }: ParameterField, entered: FormDataEntryValue | null) {
-  const text = typeof entered === 'string' ? entered : '';
-  switch (input.kind) {
-    case 'tick':
-      return entered !== null;
-    case 'choice':
-      return input.choices[Number(text)]?.value;
-    case 'number':
-      return text === '' ? undefined : Number(text);
-    case 'text':
-      return text === '' ? undefined : text;
-  }
 }
 
 const speeds = [100, 600, 1500, 3000]; // millimetres a minute

@@ -8,6 +8,7 @@ import type {
 import { askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { Controls } from './controls.tsx';
+import { Jobs } from './jobs.tsx';
 import type { MachinesState } from './state.ts';
 import { stateOf, wordsOfOperation, wordsOfRemedy, wordsOfRun, wordsOfValue } from './words.ts';
 
@@ -52,6 +53,7 @@ export function MachineCard({ entry, state }: MachineProps) {
       {activities.map((activity) => (
         <Activity key={activity.activityId} activity={activity} entry={entry} state={state} />
       ))}
+      <Jobs entry={entry} state={state} />
       {kind !== 'away' && <Controls entry={entry} state={state} />}
       {kind !== 'away' && <Camera entry={entry} state={state} />}
       <Values entry={entry} />

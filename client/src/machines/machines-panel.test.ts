@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { eventually } from '@zorlen/core/testing';
@@ -10,11 +10,12 @@ const joinBench = fileURLToPath(
   new URL('../../../packages/machine-host/src/fixtures/join-bench.ts', import.meta.url),
 );
 
-test('a machine is added, homed, jogged while a button is pressed, and stopped', async () => {
+test('a machine is added, homed, runs a program, is jogged while a button is pressed, and stopped', async () => {
   const home = createHomeFolder();
   onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
   const folder = join(home, 'project');
-  mkdirSync(folder);
+  mkdirSync(join(folder, 'out'), { recursive: true });
+  writeFileSync(join(folder, 'out', 'part.gcode'), 'G1 X1\n'.repeat(10));
   const port = await freeUdpPort();
   const bench = new Bench();
   onTestFinished(() => bench.stop());
@@ -56,6 +57,14 @@ test('a machine is added, homed, jogged while a button is pressed, and stopped',
   await choose('Home', '#machines button');
   await app.until(`document.querySelector('#machines .values').textContent.includes('(G54)')`);
 
+  await choose('Run a program …', '#machines button');
+  await choose('Check', '#machines form button');
+  await app.click('#machines .confirmation input');
+  await choose('Start on Bench machine', '#machines button');
+  await app.until(
+    `document.querySelector('#machines .jobs').textContent.includes('part.gcode: Done')`,
+  );
+
   await choose('Camera', '#machines button');
   await app.until(`document.querySelector('#machines img')?.naturalWidth === 64`);
 
@@ -68,5 +77,7 @@ test('a machine is added, homed, jogged while a button is pressed, and stopped',
   await app.inPage(`dispatchEvent(new Event('blur'))`); // the person looks at another window
   await machineIs('ready');
   await choose('Stop', '#machines button');
-  await expect.poll(() => bench.commands).toEqual(['home', 'jog', 'release', 'stop']);
+  await expect
+    .poll(() => bench.commands)
+    .toEqual(['home', 'store', 'run', 'jog', 'release', 'stop']);
 });

@@ -5,8 +5,8 @@ import { MachineCard } from './machine-card.tsx';
 import { MachinesState } from './state.ts';
 
 /** The person's machines: how they are, what they need, and what can be done with them now. */
-export function Panel({ scope }: PanelProps) {
-  const state = useMemo(() => new MachinesState(scope), [scope]);
+export function Panel({ workspace, scope }: PanelProps) {
+  const state = useMemo(() => new MachinesState(scope, workspace.project), [scope, workspace]);
   const { value: entries } = state.entries;
   const { value: problem } = state.problem;
   return (

@@ -12,6 +12,8 @@ export interface ParameterField {
     | { readonly kind: 'text' }
     | { readonly kind: 'choice'; readonly choices: readonly Choice[] };
   readonly isRequired: boolean;
+  /** What it is unless the person says otherwise. */
+  readonly initial?: JsonValue;
 }
 
 export interface Choice {
@@ -27,22 +29,26 @@ export function parameterFieldsOf(
   const schema = configuration.legacyProjection.inputSchema;
   const required: readonly unknown[] = Array.isArray(schema['required']) ? schema['required'] : [];
   const properties = isPlainRecord(schema['properties']) ? schema['properties'] : {};
-  return Object.entries(properties as Record<string, JsonObject>).map(([name, property]) => ({
-    name,
-    label: typeof property['title'] === 'string' ? property['title'] : labelOf(name),
-    input: inputOf(property, components),
-    isRequired: required.includes(name),
-  }));
+  return Object.entries(properties as Record<string, JsonObject>).flatMap(([name, property]) => {
+    const input = inputOf(property, components);
+    if (!input) return [];
+    const label = typeof property['title'] === 'string' ? property['title'] : labelOf(name);
+    const { default: initial } = property;
+    const isRequired = required.includes(name);
+    return { name, label, input, isRequired, ...(initial !== undefined && { initial }) };
+  });
 }
 
+/** Nothing for lists and records, which nobody types in. */
 function inputOf(
   property: JsonObject,
   components: readonly MachineComponent[],
-): ParameterField['input'] {
+): ParameterField['input'] | undefined {
   const choices = choicesOf(property, components);
   if (choices) return { kind: 'choice', choices };
   const { type, minimum, maximum } = property;
   if (type === 'boolean') return { kind: 'tick' };
+  if (type === 'array' || type === 'object') return undefined;
   if (type !== 'number' && type !== 'integer') return { kind: 'text' };
   return {
     kind: 'number',
@@ -76,7 +82,7 @@ function choicesOf(
 }
 
 /** "workOffset" as "Work offset". */
-function labelOf(name: string): string {
+export function labelOf(name: string): string {
   const words = name.replaceAll(/(?<=[a-z])[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
   return words.charAt(0).toUpperCase() + words.slice(1);
 }

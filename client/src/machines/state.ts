@@ -13,8 +13,10 @@ import {
   type MachineProviderDescriptor,
 } from '@zorlen/runtime/machines';
 import { reasonOf } from '../reason-of.ts';
+import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';
 import { MachineHolds } from './holds.ts';
+import { MachineJobsState } from './job-state.ts';
 
 const RETRY_MILLISECONDS = 2000; // the services may be starting again
 
@@ -54,6 +56,7 @@ export class MachinesState {
   /** The latest picture of each machine's camera. */
   readonly pictures = signal<ReadonlyMap<string, MachinePicture>>(new Map());
   readonly holds: MachineHolds;
+  readonly jobs: MachineJobsState;
   readonly #found = signal<ReadonlyMap<string, FoundMachine>>(new Map());
   readonly found = computed(() => {
     // One that is bound and can't be reached may be found at another address.
@@ -68,7 +71,7 @@ export class MachinesState {
   readonly #scope: Scope;
   readonly #machines: MachineOperations;
 
-  constructor(scope: Scope) {
+  constructor(scope: Scope, project: Project) {
     this.#scope = scope;
     const { facet, close } = createLazyMachineFacet(
       {
@@ -83,25 +86,33 @@ export class MachinesState {
     this.holds = new MachineHolds(facet, scope, (machineId, refusal) =>
       this.#tell(machineId, refusal),
     );
-    void this.#follow();
+    this.jobs = new MachineJobsState(facet, project, (machineId, task) =>
+      this.#attempt(machineId, task),
+    );
+    void this.#follow((signal) => this.#watch(signal));
+    void this.#follow((signal) => this.jobs.follow(signal));
   }
 
   /** Watches until the window is closed, also when the services start again. */
-  async #follow(): Promise<void> {
+  async #follow(watch: (signal: AbortSignal) => Promise<void>): Promise<void> {
     const { signal } = this.#scope;
     while (!signal.aborted) {
       try {
-        this.providers.value = await this.#machines.listProviders({ signal });
-        for await (const frame of this.#machines.watch({ signal })) {
-          this.entries.value = foldDirectoryFrame(this.entries.value ?? new Map(), frame);
-          this.problem.value = undefined;
-        }
+        await watch(signal);
       } catch (error) {
         if (!signal.aborted) this.problem.value = problemOf(error);
       }
       await new Promise((resolve) => {
         setTimeout(resolve, RETRY_MILLISECONDS);
       });
+    }
+  }
+
+  async #watch(signal: AbortSignal): Promise<void> {
+    this.providers.value = await this.#machines.listProviders({ signal });
+    for await (const frame of this.#machines.watch({ signal })) {
+      this.entries.value = foldDirectoryFrame(this.entries.value ?? new Map(), frame);
+      this.problem.value = undefined;
     }
   }
 

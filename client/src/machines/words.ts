@@ -1,13 +1,16 @@
+import type { JsonValue } from '@zorlen/core';
 import {
   isLiveRun,
   type ComponentValue,
   type MachineDirectoryEntry,
+  type MachineJob,
   type MachineOperationRecord,
   type MachineRemedy,
   type MachineRun,
 } from '@zorlen/runtime/machines';
 import type { Quantity } from '@zorlen/types';
 import { showUnit } from '../parameters/typed-number.ts';
+import { labelOf, type ParameterField } from './parameter-fields.ts';
 
 const stateWords = {
   ready: 'Ready',
@@ -57,6 +60,7 @@ export function wordsOfRun(run: MachineRun): string {
 }
 
 function durationOf(milliseconds: number): string {
+  if (milliseconds < 60_000) return `${Math.ceil(milliseconds / 1000)} s`;
   const minutes = Math.round(milliseconds / 60_000);
   return minutes < 60 ? `${minutes} min` : `${Math.floor(minutes / 60)} h ${minutes % 60} min`;
 }
@@ -138,4 +142,72 @@ export function wordsOfOperation(operation: MachineOperationRecord): string {
 export function wordsOfRemedy(remedy: MachineRemedy): string | undefined {
   if (remedy.type === 'action') return undefined;
   return remedy.type === 'person' ? remedy.instruction : remedy.consequence;
+}
+
+const jobWords = {
+  preparing: 'The machine looks at it',
+  'awaiting-approval': 'Waits for you',
+  transferring: 'On its way to the machine',
+  starting: 'Is being started',
+  confirming: 'Sent, waiting for the machine to begin',
+  unknown: 'Nobody knows whether it began: look at the machine',
+  'awaiting-start': 'Press start at the machine',
+  started: 'Runs',
+  failed: 'Failed',
+  rejected: 'Refused',
+  withdrawn: 'Withdrawn',
+} as const;
+
+const outcomeWords = {
+  running: 'Runs',
+  completed: 'Done',
+  cancelled: 'Cancelled',
+  failed: 'Failed on the machine',
+  interrupted: 'Interrupted: the connection was lost',
+  unknown: 'Ended, nobody knows how',
+} as const;
+
+/** How far a program is. */
+export function wordsOfJob({ state, run, failure }: MachineJob): string {
+  if (state === 'started' && run) return outcomeWords[run.outcome];
+  return failure ? `${jobWords[state]}: ${failure.message}` : jobWords[state];
+}
+
+/** Nothing more comes of it. */
+export const isOver = ({ state, run }: MachineJob) =>
+  state === 'failed' ||
+  state === 'rejected' ||
+  state === 'withdrawn' ||
+  (state === 'started' && run !== undefined && run.outcome !== 'running');
+
+/** What would run, and how: its time, what its maker tells of it, and what was chosen. */
+export function wordsOfFacts(
+  { program, configuration }: MachineJob,
+  fields: readonly ParameterField[],
+): readonly { readonly label: string; readonly words: string }[] {
+  const { process: _process, ...facts } = program.facts;
+  const rows: { readonly label: string; readonly words: string }[] = [];
+  const tell = (label: string, value: JsonValue | undefined): void => {
+    const words = wordsOfFact(value);
+    if (words !== undefined) rows.push({ label, words });
+  };
+  if (program.estimatedDuration !== undefined) {
+    tell('Time', durationOf(program.estimatedDuration));
+  }
+  for (const [name, value] of Object.entries(facts)) tell(labelOf(name), value);
+  for (const { name, label, input } of fields) {
+    const value = (configuration as Readonly<Record<string, JsonValue>>)[name];
+    const choice =
+      input.kind === 'choice' ? input.choices.find((one) => one.value === value) : undefined;
+    tell(label, choice?.title ?? value);
+  }
+  return rows;
+}
+
+function wordsOfFact(value: JsonValue | undefined): string | undefined {
+  if (typeof value === 'number') return number.format(value);
+  if (typeof value === 'boolean') return value ? 'Yes' : 'No';
+  if (typeof value === 'string') return value;
+  const isList = Array.isArray(value) && value.every((item) => typeof item !== 'object');
+  return isList && value.length > 0 ? value.join(', ') : undefined;
 }

@@ -1,0 +1,223 @@
+import { useState } from 'preact/hooks';
+import type { MachineCheck, MachineJob } from '@zorlen/runtime/machines';
+import { reasonOf } from '../reason-of.ts';
+import type { MachineProps } from './machine-card.tsx';
+import { parameterFieldsOf, type ParameterField } from './parameter-fields.ts';
+import { ParameterForm } from './parameter-form.tsx';
+import type { Program } from './programs.ts';
+import { isOver, wordsOfFacts, wordsOfJob, wordsOfRemedy } from './words.ts';
+
+const SHOWN_ENDED = 3;
+
+/** What the machine runs, what waits for the person, and how the last programs went. */
+export function Jobs({ entry, state }: MachineProps) {
+  const { machineId, descriptor } = entry;
+  const jobs = state.jobs.jobs.value.filter((job) => job.machineId === machineId);
+  const open = jobs.filter((job) => !isOver(job));
+  const ended = jobs.filter(isOver).slice(0, SHOWN_ENDED);
+  if (descriptor.capabilities.jobs.type !== 'supported') return null;
+  return (
+    <section class="jobs" aria-label="Programs">
+      {open.map((job) => (
+        <Job key={job.jobId} job={job} entry={entry} state={state} />
+      ))}
+      {!entry.freshness && <NewJob entry={entry} state={state} />}
+      {ended.length > 0 && (
+        <ul class="quiet">
+          {ended.map((job) => (
+            <li key={job.jobId}>
+              {job.program.name}: {wordsOfJob(job)}
+            </li>
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}
+
+interface JobProps extends MachineProps {
+  readonly job: MachineJob;
+}
+
+function Job({ job, entry, state }: JobProps) {
+  const { program, requestedBy, checks } = job;
+  const { capabilities } = entry.descriptor;
+  const open = checks.filter((check) => check.state !== 'passed');
+  return (
+    <article class="job" data-state={job.state}>
+      <h3 title={job.artifact.path}>{program.name}</h3>
+      <p class="quiet" role="status">
+        {wordsOfJob(job)}
+        {requestedBy.kind === 'agent' && ' · asked for by the agent'}
+      </p>
+      <dl class="values">
+        {wordsOfFacts(job, fieldsOf(capabilities)).map(({ label, words }) => (
+          <div key={label}>
+            <dt>{label}</dt>
+            <dd>{words}</dd>
+          </div>
+        ))}
+      </dl>
+      {open.map((check) => (
+        <Check key={check.id} check={check} />
+      ))}
+      {job.state === 'awaiting-approval' && <Decision job={job} entry={entry} state={state} />}
+      {job.state === 'awaiting-start' && (
+        <button type="button" onClick={() => void state.jobs.withdraw(job)}>
+          Withdraw
+        </button>
+      )}
+    </article>
+  );
+}
+
+function Check({ check }: { readonly check: MachineCheck }) {
+  const { label, state, detail, remedy } = check;
+  const words = remedy && wordsOfRemedy(remedy);
+  return (
+    <div class={`alert ${state === 'blocked' ? 'serious' : ''}`}>
+      <p>
+        {label}:{' '}
+        {{ attention: 'look at this', blocked: 'no', unknown: 'unknown', passed: 'yes' }[state]}
+      </p>
+      {detail && <p>{detail}</p>}
+      {words && <p>{words}</p>}
+    </div>
+  );
+}
+
+/** Only the person can see what has to be confirmed here. */
+function Decision({ job, entry, state }: JobProps) {
+  const { jobs } = entry.descriptor.capabilities;
+  const [confirmed, setConfirmed] = useState<ReadonlySet<string>>(new Set());
+  const [isBusy, setBusy] = useState(false);
+  if (jobs.type !== 'supported') return null;
+  const { attestations, safety, start } = jobs;
+  const isThere = state.attended.value.has(entry.machineId);
+  const isConfirmed =
+    attestations.every(({ id }) => confirmed.has(id)) && (!safety.attended || isThere);
+  const confirm = (id: string, isSo: boolean) => {
+    const now = new Set(confirmed);
+    if (isSo) now.add(id);
+    else now.delete(id);
+    setConfirmed(now);
+  };
+  const accept = async () => {
+    setBusy(true);
+    await state.jobs.accept(job, { attestations: [...confirmed], attended: isThere });
+    setBusy(false);
+  };
+  return (
+    <>
+      {attestations.map(({ id, label }) => (
+        <label key={id} class="confirmation">
+          <input
+            type="checkbox"
+            checked={confirmed.has(id)}
+            onChange={({ currentTarget }) => confirm(id, currentTarget.checked)}
+          />
+          {label}
+        </label>
+      ))}
+      {safety.attended && (
+        <label class="confirmation">
+          <input
+            type="checkbox"
+            checked={isThere}
+            onChange={({ currentTarget }) => state.attend(entry, currentTarget.checked)}
+          />
+          I’m at the machine and can see it
+        </label>
+      )}
+      <footer>
+        <button
+          type="button"
+          class="main"
+          disabled={!isConfirmed || isBusy}
+          onClick={() => void accept()}
+        >
+          {start === 'remote' ? `Start on ${entry.name}` : `Send to ${entry.name}`}
+        </button>
+        <button type="button" onClick={() => void state.jobs.withdraw(job)}>
+          Withdraw
+        </button>
+      </footer>
+    </>
+  );
+}
+
+/** Lets the person choose a program of the project, and how it runs. */
+function NewJob({ entry, state }: MachineProps) {
+  const [programs, setPrograms] = useState<readonly Program[]>();
+  const [problem, setProblem] = useState('');
+  const [chosen, setChosen] = useState(0);
+  const { capabilities } = entry.descriptor;
+  const { jobs } = capabilities;
+  if (jobs.type !== 'supported') return null;
+  const look = async () => {
+    try {
+      setProblem('');
+      setChosen(0);
+      setPrograms(programs ? undefined : await state.jobs.findPrograms(entry));
+    } catch (error) {
+      setProblem(reasonOf(error));
+    }
+  };
+  const program = programs?.[chosen];
+  const isPreparing = state.jobs.preparing.value.has(entry.machineId);
+  const endings = jobs.accepts.flatMap(({ extensions = [] }) => extensions);
+  return (
+    <div class="control">
+      <button
+        type="button"
+        disabled={isPreparing}
+        aria-expanded={programs !== undefined}
+        onClick={() => void look()}
+      >
+        {isPreparing ? 'Checking the program …' : 'Run a program …'}
+      </button>
+      <p class="problem" role="alert">
+        {problem}
+      </p>
+      {programs?.length === 0 && (
+        <span class="quiet">
+          The project has no program for this machine. Save one in its folder ({endings.join(', ')}
+          ).
+        </span>
+      )}
+      {program && (
+        <ParameterForm
+          fields={fieldsOf(capabilities)}
+          title="Check"
+          onSubmit={(configuration) => {
+            setPrograms(undefined);
+            void state.jobs.prepare(entry, program, configuration);
+          }}
+        >
+          <label>
+            Program
+            <select
+              value={chosen}
+              onChange={({ currentTarget }) => setChosen(Number(currentTarget.value))}
+            >
+              {programs.map(({ path }, index) => (
+                <option key={path} value={index}>
+                  {path}
+                </option>
+              ))}
+            </select>
+          </label>
+        </ParameterForm>
+      )}
+    </div>
+  );
+}
+
+/** What a person may say of how a program runs. Lists and records follow from the program itself. */
+function fieldsOf({
+  jobs,
+  components,
+}: MachineProps['entry']['descriptor']['capabilities']): readonly ParameterField[] {
+  if (jobs.type !== 'supported') return [];
+  return parameterFieldsOf({ configuration: jobs.submission }, components);
+}

@@ -1,0 +1,97 @@
+import type { ComponentChildren } from 'preact';
+import { isEqual } from '@zorlen/core';
+import type { ParameterField } from './parameter-fields.ts';
+import type { MachineParameters } from './state.ts';
+
+interface ParameterFormProps {
+  readonly fields: readonly ParameterField[];
+  /** On the button that submits them. */
+  readonly title: string;
+  /** Stands above the fields. */
+  readonly children?: ComponentChildren;
+  readonly onSubmit: (parameters: MachineParameters) => void;
+}
+
+/** The host checks what was entered, and says what is wrong. */
+export function ParameterForm({ fields, title, children, onSubmit }: ParameterFormProps) {
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        const data = new FormData(event.currentTarget);
+        const values = fields.flatMap((field) => {
+          const value = valueOf(field, data.get(field.name));
+          return value === undefined ? [] : [[field.name, value] as const];
+        });
+        onSubmit(Object.fromEntries(values));
+      }}
+    >
+      {children}
+      {fields.map((field) => (
+        <label key={field.name}>
+          {field.label}
+          <ParameterInput field={field} />
+        </label>
+      ))}
+      <button type="submit" class="main">
+        {title}
+      </button>
+    </form>
+  );
+}
+
+function ParameterInput({
+  field: { name, input, isRequired, initial },
+}: {
+  readonly field: ParameterField;
+}) {
+  switch (input.kind) {
+    case 'tick':
+      return <input type="checkbox" name={name} defaultChecked={initial === true} />;
+    case 'choice':
+      return (
+        <select name={name}>
+          {input.choices.map(({ title, value }, index) => (
+            <option key={index} value={index} selected={isEqual(value, initial)}>
+              {title}
+            </option>
+          ))}
+        </select>
+      );
+    case 'number':
+      return (
+        <input
+          type="number"
+          step="any"
+          name={name}
+          min={input.minimum}
+          max={input.maximum}
+          defaultValue={typeof initial === 'number' ? initial : undefined}
+          required={isRequired}
+        />
+      );
+    case 'text':
+      return (
+        <input
+          type="text"
+          name={name}
+          required={isRequired}
+          defaultValue={typeof initial === 'string' ? initial : undefined}
+        />
+      );
+  }
+}
+
+function valueOf({ input }: ParameterField, entered: FormDataEntryValue | null) {
+  const text = typeof entered === 'string' ? entered : '';
+  switch (input.kind) {
+    case 'tick':
+      return entered !== null;
+    case 'choice':
+      return input.choices[Number(text)]?.value;
+    case 'number':
+      return text === '' ? undefined : Number(text);
+    case 'text':
+      return text === '' ? undefined : text;
+  }
+}
