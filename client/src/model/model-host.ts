@@ -8,7 +8,14 @@ import {
 } from '@zorlen/runtime/client';
 import type { KernelIssue } from '@zorlen/types';
 import type { Look } from './look.ts';
-import { formatsOf, isSamePicture, picturesOf, type BuiltModel, type Picture } from './offers.ts';
+import {
+  formatsOf,
+  isSamePicture,
+  picturesOf,
+  type BuiltModel,
+  type Format,
+  type Picture,
+} from './offers.ts';
 import type { Model, ModelListener } from './open-models.ts';
 import { reasonOfEnd } from './reason-of-end.ts';
 
@@ -126,8 +133,8 @@ export class ModelHost {
   }
 
   /** Exports the model that is open. */
-  export(target: string): Promise<ExportResult> {
-    return this.#document!.export(target);
+  export({ target, options }: Format): Promise<ExportResult> {
+    return this.#document!.export(target, options && { options });
   }
 
   /** Whether it has begun or ended a build since this time. */

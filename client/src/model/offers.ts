@@ -1,3 +1,4 @@
+import type { JsonObject } from '@zorlen/core';
 import type { CapabilitiesManifest } from '@zorlen/runtime';
 import type { DocumentEvents } from '@zorlen/runtime/client';
 
@@ -33,6 +34,7 @@ export interface Format {
   readonly target: string;
   /** It is among those that people look for first. */
   readonly isCommon: boolean;
+  readonly options?: JsonObject;
 }
 
 /** In the order in which people look for them. */
@@ -68,11 +70,19 @@ export function formatsOf(
     const rank = commonFormats.indexOf(extension);
     return rank === -1 ? commonFormats.length : rank;
   };
-  return formats
+  const byBambuStudio: Format = {
+    title: 'Print program by Bambu Studio',
+    target: 'gcode.3mf',
+    isCommon: false,
+    options: { engine: 'bambu-studio' },
+  };
+  const sorted = formats
     .toSorted((a, b) => rankOf(a) - rankOf(b))
     .map(({ title, target, extension }) => ({
       title,
       target,
       isCommon: commonFormats.includes(extension),
     }));
+  const isSliced = sorted.some(({ target }) => target === byBambuStudio.target);
+  return isSliced ? [...sorted, byBambuStudio] : sorted;
 }

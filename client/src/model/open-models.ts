@@ -117,9 +117,9 @@ export class OpenModels {
     this.#host?.leave(look);
   }
 
-  async export({ target }: Format): Promise<ExportResult> {
+  async export(format: Format): Promise<ExportResult> {
     if (!this.#host) throw new Error('The model isn’t being built.');
-    return this.#host.export(target);
+    return this.#host.export(format);
   }
 
   stop(): void {

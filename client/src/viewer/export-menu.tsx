@@ -16,7 +16,7 @@ export function ExportMenu({ model, status, openPlace }: ExportMenuProps) {
   const others = formats.filter(({ isCommon }) => !isCommon);
   const entryOf = (format: Format) => (
     <MenuEntry
-      key={format.target}
+      key={format.title}
       onChoose={() =>
         void exportModel(model, format, { status, open: (path) => openPlace(path, 1) })
       }

@@ -1,4 +1,5 @@
 import { assimp, desktopAssimpBackend } from '@zorlen/assimp-plugin';
+import type { BambuStudioSlicer } from '@zorlen/bambu-studio-plugin/remote';
 import { brep } from '@zorlen/brep-plugin';
 import { scriptBundler } from '@zorlen/bundler-plugin';
 import { gltf } from '@zorlen/gltf-plugin';
@@ -26,6 +27,8 @@ import { desktopPlovaniteKernel } from './plovanite-kernel.ts';
 export interface DesktopRuntimeOptions {
   /** Gives the native kernels that can run; nothing is composed before they are known. */
   nativeKernels(): Promise<NativeKernelsFrame>;
+  /** Slices where programs may be started, which a kernel host may not. */
+  readonly sliceWithBambuStudio?: BambuStudioSlicer | undefined;
   /** "locked": models get packages from their project's lock file only. */
   readonly acquisition?: string | undefined;
   /** Shows where errors come from inside replicad, to those who work on its plug-in. */
@@ -38,6 +41,7 @@ export interface DesktopRuntimeOptions {
  */
 export function createDesktopRuntimeImplementation({
   nativeKernels,
+  sliceWithBambuStudio,
   acquisition,
   withSourceMapping = false,
 }: DesktopRuntimeOptions): RuntimeDefinition {
@@ -63,7 +67,7 @@ export function createDesktopRuntimeImplementation({
             transcoders: { export: { backend: desktopAssimpBackend } },
           }),
           replicad({ kernels: { default: { wasm: 'auto', withSourceMapping } } }),
-          slicer(),
+          slicer({ transcoders: { default: { sliceWithBambuStudio } } }),
           zoo(),
           tscircuit(),
         ],

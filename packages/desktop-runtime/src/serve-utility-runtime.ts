@@ -1,3 +1,4 @@
+import { createRemoteSlicer } from '@zorlen/bambu-studio-plugin/remote';
 import { createComputeStoreChannelClient } from '@zorlen/compute-store';
 import { waitAtMost } from '@zorlen/core';
 import { createComputeCapabilityHost } from '@zorlen/runtime/compute';
@@ -64,7 +65,7 @@ interface ServeOptions extends HostDuties, Pick<DesktopRuntimeOptions, 'nativeKe
 
 /** Gives the way to end the process in order. */
 function serveClient(
-  { runtime, fileSystem, bundler, computeStore }: BootPorts,
+  { runtime, fileSystem, bundler, bambuStudio, computeStore }: BootPorts,
   { computeMode: mode, nativeKernels, ...duties }: ServeOptions,
 ): () => void {
   const projectFiles = fileSystem && wrapMessagePortMain(fileSystem);
@@ -81,6 +82,7 @@ function serveClient(
     port: wrapMessagePortMain(runtime!, { label: 'runtime-host' }),
     runtime: createDesktopRuntimeImplementation({
       nativeKernels,
+      sliceWithBambuStudio: bambuStudio && createRemoteSlicer(wrapMessagePortMain(bambuStudio)),
       acquisition: process.env['QIV_ACQUISITION'],
       withSourceMapping: process.env['QIV_RUNTIME_DEBUG'] === '1',
     }),

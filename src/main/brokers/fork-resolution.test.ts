@@ -30,7 +30,8 @@ beforeEach(() => {
     services: {
       computeProjectRoot: (root) => registered[root],
       connect(concern, context) {
-        held.push(`${concern} ${relative(folder, context!['workspaceRoot']!)}`);
+        const root = context?.['workspaceRoot']; // programs of the person belong to no folder
+        if (root !== undefined) held.push(`${concern} ${relative(folder, root)}`);
         return shell.createChannel().port1;
       },
     },

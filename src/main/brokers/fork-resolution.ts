@@ -48,7 +48,8 @@ export function createForkResolution({
       registeredRoot === undefined ? computeProjectRoot : realPathOf(projectRoot!);
     const fileSystemPort = services.connect('runtimeFileSystem', { workspaceRoot });
     const bundlerPort = services.connect('modelBundler', { workspaceRoot });
-    const project = { env, fileSystemPort, bundlerPort };
+    const bambuStudioPort = services.connect('bambuStudio', {});
+    const project = { env, fileSystemPort, bundlerPort, bambuStudioPort };
     if (computeMode !== 'durable') return { ...project, compute: { mode: computeMode } };
     try {
       const { connection, release } = computeStores.holdComputeConnection(computeProjectRoot);
@@ -56,6 +57,7 @@ export function createForkResolution({
     } catch (error) {
       fileSystemPort.close();
       bundlerPort.close();
+      bambuStudioPort.close();
       throw error;
     }
   };

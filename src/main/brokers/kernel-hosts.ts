@@ -24,6 +24,8 @@ export interface ForkResolution {
   readonly fileSystemPort?: ShellPort;
   /** Bundles the project's models for the host. */
   readonly bundlerPort?: ShellPort;
+  /** Slices with the person's Bambu Studio. */
+  readonly bambuStudioPort?: ShellPort;
   /** Lets go of what is held for the host. */
   readonly release?: () => void;
 }
@@ -173,13 +175,14 @@ export class KernelHosts {
   /** Gives the requester's end of the runtime connection. */
   #boot(
     { utility }: HostProcess,
-    { compute, fileSystemPort, bundlerPort }: ForkResolution,
+    { compute, fileSystemPort, bundlerPort, bambuStudioPort }: ForkResolution,
   ): ShellPort {
     const { port1, port2 } = this.#options.shell.createChannel();
     const ports = {
       runtime: port2,
       ...(fileSystemPort && { fileSystem: fileSystemPort }),
       ...(bundlerPort && { bundler: bundlerPort }),
+      ...(bambuStudioPort && { bambuStudio: bambuStudioPort }),
       ...(compute.mode === 'durable' && { computeStore: compute.store }),
     };
     const frame: KernelHostBootFrame = {
@@ -234,9 +237,16 @@ async function exitRecordOf(
   };
 }
 
-function letGo({ compute, fileSystemPort, bundlerPort, release }: ForkResolution): void {
+function letGo({
+  compute,
+  fileSystemPort,
+  bundlerPort,
+  bambuStudioPort,
+  release,
+}: ForkResolution): void {
   fileSystemPort?.close();
   bundlerPort?.close();
+  bambuStudioPort?.close();
   if (compute.mode === 'durable') compute.store.close();
   release?.();
 }

@@ -1,9 +1,11 @@
+import type { BambuStudioSlicer } from '@zorlen/bambu-studio-plugin/remote';
 import {
   definePlugin,
   defineTranscoder,
   meshExportOptionsSchema,
   slicerOptionsSchema,
 } from '@zorlen/runtime';
+import { z } from 'zod';
 
 /** The slicer places the model itself, and counts on what GLB files always have. */
 const pinnedSourceOptions = meshExportOptionsSchema
@@ -18,9 +20,14 @@ const slicerTranscoder = defineTranscoder({
     optionsSchema: slicerOptionsSchema,
     pinnedSourceOptions,
   })),
-  async transcode(request, services) {
+  optionsSchema: z.strictObject({
+    /** Without it, only the built-in slicer works. */
+    sliceWithBambuStudio: z.custom<BambuStudioSlicer>().optional(),
+  }),
+  initialize: ({ sliceWithBambuStudio }) => ({ sliceWithBambuStudio }),
+  async transcode(request, services, context) {
     const { transcodeToProgram } = await import('./transcode.ts');
-    return transcodeToProgram(request, services);
+    return transcodeToProgram(request, services, context);
   },
 });
 

@@ -2,6 +2,8 @@ import {
   readBambuContainer,
   readBambuContainerProducer,
 } from '@zorlen/bambu-studio-plugin/container';
+import type { BambuStudioSlicer } from '@zorlen/bambu-studio-plugin/remote';
+import { CodedError } from '@zorlen/core';
 import type { SlicerOptions } from '@zorlen/runtime';
 import { assert, describe, expect, test } from 'vitest';
 import { box, glbOf, inverted } from './fixtures/solids.ts';
@@ -48,6 +50,50 @@ function printedVolume(toolpath: Toolpath): number {
   const ofModel = linesOf(toolpath).filter((line) => isPrinted(line) && line.kind !== 'skirt');
   return ofModel.reduce((sum, { filament }) => sum + filament, 0) * Math.PI * 0.875 ** 2;
 }
+
+describe('slicing through Bambu Studio', () => {
+  const slice = (glb: Uint8Array, slicer?: BambuStudioSlicer) =>
+    transcodeToProgram(
+      {
+        from: 'glb',
+        to: 'gcode.3mf',
+        files: [{ name: 'model.glb', bytes: glb, mimeType: 'model/gltf-binary' }],
+        options: { engine: 'bambu-studio', preset: 'fine' },
+      },
+      { signal },
+      { sliceWithBambuStudio: slicer },
+    );
+  const red = { ...box([0, 0, 0], [10, 10, 2]), color: '#FF0000' };
+  const blue = { ...box([0, 0, 2], [10, 10, 4]), color: '#0000FF' };
+
+  test('hands over each colour as a part, unless they share a solid', async () => {
+    const asked: { colors: unknown[]; preset: unknown }[] = [];
+    const slicer: BambuStudioSlicer = async ({ preset }, parts) => {
+      asked.push({ colors: parts.map(({ color }) => color), preset });
+      return new Uint8Array(3);
+    };
+    assert.include(await slice(glbOf(red, blue), slicer), { success: true });
+    const half = { ...blue, indices: blue.indices.subarray(6) };
+    const merged = await slice(glbOf(red, half), slicer);
+    assert.match(merged.issues[0]!.message, /only on surfaces.*2 colours/);
+    assert.deepEqual(asked, [
+      { colors: ['#FF0000', '#0000FF'], preset: 'fine' },
+      { colors: ['#FF0000'], preset: 'fine' },
+    ]);
+  });
+
+  test('tells why it can’t', async () => {
+    const absent = await slice(glbOf(red));
+    assert.match(
+      absent.issues[0]!.message,
+      /needs the Qiv desktop app with Bambu Studio installed/,
+    );
+    const failed = await slice(glbOf(red), async () => {
+      throw new CodedError('BAMBU_STUDIO_TIMEOUT', 'It took too long.');
+    });
+    assert.equal(failed.issues[0]!.message, 'It took too long.');
+  });
+});
 
 describe('the built-in slicer', () => {
   test('packs the program as printers take it', async () => {

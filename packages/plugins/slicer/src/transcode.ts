@@ -1,4 +1,6 @@
-import { writeBambuContainer } from '@zorlen/bambu-studio-plugin/container';
+import { readPlateProgram, writeBambuContainer } from '@zorlen/bambu-studio-plugin/container';
+import type { BambuStudioSlicer } from '@zorlen/bambu-studio-plugin/remote';
+import { codeOf, messageOf } from '@zorlen/core';
 import {
   createKernelError,
   createKernelSuccess,
@@ -9,6 +11,8 @@ import {
 } from '@zorlen/runtime';
 import { createExportFile } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue, KernelIssueCode } from '@zorlen/types';
+import { writeBinaryStl } from './mesh/binary-stl.ts';
+import { isClosedMesh } from './mesh/closed-mesh.ts';
 import { mergedColors } from './mesh/merged-colors.ts';
 import { readTriangleMesh, type TriangleModel } from './mesh/triangle-model.ts';
 import {
@@ -26,25 +30,64 @@ import {
 export async function transcodeToProgram(
   { to, files, options }: TranscodeRequest,
   { signal }: { readonly signal: AbortSignal },
+  { sliceWithBambuStudio }: { readonly sliceWithBambuStudio?: BambuStudioSlicer | undefined } = {},
 ): Promise<TranscodeResult> {
   const [file] = files;
   if (!file) return refuse('RUNTIME', 'There is no model to slice.');
+  const chosen = slicerOptionsSchema.parse(options ?? {});
+  const request = { to, options: chosen, signal };
   try {
-    return await sliceBuiltIn(file.bytes, to, {
-      options: slicerOptionsSchema.parse(options ?? {}),
-      signal,
-    });
+    return chosen.engine === 'bambu-studio'
+      ? await sliceThroughBambuStudio(file.bytes, request, sliceWithBambuStudio)
+      : await sliceBuiltIn(file.bytes, request);
   } catch (error) {
+    if (codeOf(error)?.startsWith('BAMBU_STUDIO_')) {
+      return refuse('TRANSCODER_EXECUTION_FAILED', messageOf(error));
+    }
     if (error instanceof SlicerSettingError) return refuse(error.code, error.message);
     if (error instanceof UnprintableModelError) return refuse('GEOMETRY_INVALID', error.message);
     throw error;
   }
 }
 
+interface SliceRequest {
+  readonly to: string;
+  readonly options: SlicerOptions;
+  readonly signal: AbortSignal;
+}
+
+async function sliceThroughBambuStudio(
+  glb: Uint8Array,
+  { to, options, signal }: SliceRequest,
+  slice: BambuStudioSlicer | undefined,
+): Promise<TranscodeResult> {
+  if (!slice) {
+    const message =
+      'Slicing with Bambu Studio needs the Qiv desktop app with Bambu Studio installed.';
+    return refuse('TRANSCODER_CAPABILITY_MISSING', message);
+  }
+  const model = await readTriangleMesh(glb);
+  const reason = mergeReason(model);
+  const parts = (reason === undefined ? model.parts : [model]).map((part) => ({
+    stl: writeBinaryStl(part),
+    ...(part.color !== undefined && { color: part.color }),
+  }));
+  const { bambuStudio, plate, preset } = options;
+  const archive = await slice({ bambuStudio, plate, preset }, parts, signal);
+  const bytes = to === 'gcode' ? readPlateProgram(archive) : archive;
+  const warnings = reason === undefined ? [] : [mergedColors(model, reason, 'bambu-studio')];
+  return createKernelSuccess([createExportFile(to, `model.${to}`, bytes)], warnings);
+}
+
+/** Why the model's colours can't be printed as parts of their own. */
+function mergeReason({ parts }: TriangleModel): string | undefined {
+  if (new Set(parts.map(({ color }) => color)).size < 2) return undefined;
+  return parts.every(isClosedMesh) ? undefined : 'Some colours are only on surfaces of a solid';
+}
+
 async function sliceBuiltIn(
   glb: Uint8Array,
-  to: string,
-  { options, signal }: { readonly options: SlicerOptions; readonly signal: AbortSignal },
+  { to, options, signal }: SliceRequest,
 ): Promise<TranscodeResult> {
   const settings = resolveReferenceSettings(options);
   const model = await readTriangleMesh(glb);
