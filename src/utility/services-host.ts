@@ -47,12 +47,15 @@ host.startServicesHost({
         const agent = ownAgent({ project, services, release: version, shell });
         const toolEndpoint = host.openToolEndpoint({ project, services, tools: agent.tools });
         const external = host.outsideAgents({ project, services, tools: toolEndpoint });
-        return openProjectAgent(project, { qiv: agent, external }, services, {
+        const endpoint = {
           async close() {
             await external.close(); // first, since the agents' last calls still need the tools
             await toolEndpoint.close();
           },
-        });
+        };
+        return openProjectAgent(project, { qiv: agent, external }, services, endpoint, ({ view }) =>
+          agent.toolsThrough(view),
+        );
       },
     };
   },

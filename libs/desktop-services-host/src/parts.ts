@@ -4,7 +4,7 @@
 import type { ChatCommand, CommandAnswer } from '@zorlen/agent-host/contract';
 import type { InstallAnswer, InstallRequest } from '@zorlen/chat/contract';
 import type { InternalAuthority, NodeFsProviderClient } from '@zorlen/filesystem';
-import type { RevisionHistoryView } from '@zorlen/revisions';
+import type { RevisionHistoryView, TurnSessions } from '@zorlen/revisions';
 import type { ChannelPort, ChannelServer, MainMessagePort } from '@zorlen/rpc';
 import type { RuntimeClient } from '@zorlen/runtime/client';
 import type {
@@ -17,6 +17,7 @@ import type { HostLog } from './log.ts';
 import type { MainRequests } from './main-requests.ts';
 import type { PackageInstaller } from './packages/package-installer.ts';
 import type { ParameterActors } from './project-host/parameter-actors.ts';
+import type { ProjectTurns } from './project-host/project-turns.ts';
 import type { ParameterSession } from './project-host/parameter-session.ts';
 import type { ToolEndpoints } from './tool-endpoints.ts';
 
@@ -44,6 +45,7 @@ export interface RevisionsHost {
   events(signal: AbortSignal): AsyncIterable<unknown>;
   /** For agents. */
   readonly history: RevisionHistoryView;
+  readonly turns: Pick<TurnSessions, 'placement' | 'executions'>;
   /** Saves what is left. */
   close(): Promise<void>;
 }
@@ -107,13 +109,15 @@ export interface PermissionsPart {
 export interface AgentProject {
   readonly workspaceRoot: string;
   readonly projectId: string;
-  readonly fileSystem: Pick<InternalAuthority, 'admit' | 'open'>;
+  readonly fileSystem: Pick<InternalAuthority, 'admit' | 'open' | 'pending'>;
   readonly checkouts: Map<string, RunCheckout>;
   /** The saved parameters of the project's models, also in the folders of its runs. */
   readonly parameters: Pick<ParameterActors, 'open'>;
   readonly packages: Pick<PackageInstaller, 'install'>;
   /** Nothing for projects without one. */
   readonly history?: RevisionHistoryView | undefined;
+  /** Places the agents' turns. Without it, they work in the project folder itself. */
+  readonly turns?: ProjectTurns | undefined;
   /** False while the project drains or closes. */
   readonly admitting: () => boolean;
   readonly useFileSystem: UseFileSystem;

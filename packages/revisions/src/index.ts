@@ -10,6 +10,9 @@ export {
   type TreeEntry,
 } from './objects/tree.ts';
 export { defaultConfigDirectory } from './records/config-folder.ts';
+export type { TurnWorkplaces } from './placement/port.ts';
+export type { TurnSessions } from './placement/sessions.ts';
+export type { RevocableView } from './placement/revocable-view.ts';
 export { serveRevisions, type RevisionChannel } from './service/channel.ts';
 export {
   openProjectRevisions,

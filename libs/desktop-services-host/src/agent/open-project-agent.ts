@@ -1,14 +1,16 @@
 import type { TurnEngines } from '@zorlen/agent-host';
 import { agentProtocol } from '../agent-channel.ts';
 import type { AgentHost, AgentProject, HostServices } from '../parts.ts';
+import type { OpenTurnTools } from '../project-host/project-turns.ts';
 import { openImageConverter } from './image-converter.ts';
 
 /** Opens the chats of a project, and answers them with these engines. */
 export async function openProjectAgent(
-  { workspaceRoot, fileSystem, admitting }: AgentProject,
+  { workspaceRoot, fileSystem, admitting, turns }: AgentProject,
   engines: TurnEngines,
   services?: Pick<HostServices, 'runtimeClientFor'>,
   toolEndpoint: AgentHost['toolEndpoint'] = { close: async () => undefined },
+  openTools: OpenTurnTools = () => undefined,
 ): Promise<AgentHost> {
   // The first picture of a model waits for this process to load, and needs no agent.
   const { AgentLauncher, createNodeChatStore, serveAgentChannel } =
@@ -22,11 +24,11 @@ export async function openProjectAgent(
     store,
     engines,
     admitting,
+    placement: turns?.placement(openTools),
     openImageConverter: services && (() => openImageConverter(services, workspaceRoot)),
   });
   return {
     launcher,
-    // The agent works in the project folder itself.
     revisions: { release: async () => undefined },
     toolEndpoint,
     followRuns: (...runs) => launcher.followRuns(...runs),

@@ -1,6 +1,7 @@
 import type { fundedCalls, ModelGatewayTransport } from '@zorlen/agent-host';
 import type { TurnEngine } from '@zorlen/agent-host/contract';
 import type { HostCredential, ShellClient, ToolRegistry } from '@zorlen/chat';
+import type { RevocableView } from '@zorlen/revisions';
 import type { AgentConfiguration, AgentProject, HostServices } from '../parts.ts';
 import type { HostShell } from '../shell/open-shell.ts';
 
@@ -19,6 +20,8 @@ export interface OwnAgentOptions {
 export interface OwnAgent extends TurnEngine {
   /** What the agent works with, for others who work in the project. */
   readonly tools: () => Promise<ToolRegistry>;
+  /** The same tools for one turn, which reach files only as long as the view isn't revoked. */
+  readonly toolsThrough: (view: Pick<RevocableView, 'over'>) => ToolRegistry;
 }
 
 /** Qiv's own agent for the chats of a project. It is loaded when it is first asked for something. */
@@ -32,6 +35,15 @@ export function ownAgent(options: OwnAgentOptions): OwnAgent {
     settleCalls: async (...calls) => (await engine()).settleCalls!(...calls),
     answerApproval: async (answer) => (await engine()).answerApproval?.(answer),
     tools: async () => (await load()).tools,
+    toolsThrough(view) {
+      let tools: ToolRegistry | undefined;
+      return {
+        async invoke(invocation) {
+          tools ??= (await load()).toolsThrough(view);
+          return tools.invoke(invocation);
+        },
+      };
+    },
   };
 }
 
@@ -40,7 +52,11 @@ async function loadAgent({
   services,
   release,
   shell: hostShell,
-}: OwnAgentOptions): Promise<{ readonly engine: TurnEngine; readonly tools: ToolRegistry }> {
+}: OwnAgentOptions): Promise<{
+  readonly engine: TurnEngine;
+  readonly tools: ToolRegistry;
+  readonly toolsThrough: OwnAgent['toolsThrough'];
+}> {
   const [
     { createAgentEngine, fundedCalls },
     {
@@ -58,7 +74,8 @@ async function loadAgent({
   ]);
   const { prepareNativeKernel: prepareKernel, agentConfiguration } = services;
   const { runtimeClientFor, requestGeometryPort } = services;
-  const commands = hostShell?.clientFor(project);
+  const { checkouts = project.checkouts } = project.turns ?? {};
+  const commands = hostShell?.clientFor({ ...project, checkouts });
   const shell = commands && {
     ...commands,
     inputSchema: shellInputSchema as unknown as ShellClient['inputSchema'],
@@ -67,7 +84,7 @@ async function loadAgent({
     ...(project.history ? [] : [toolNames.history]),
     ...(shell ? [] : [toolNames.shell]),
   ]);
-  const tools = createHostToolRegistry({
+  const toolOptions = {
     ...project,
     prepareKernel,
     runtimeClientFor,
@@ -75,7 +92,8 @@ async function loadAgent({
     shippedSkills: await readShippedSkills(),
     web: createHostWebResearchClient(() => accountOf(agentConfiguration())),
     ...(shell && { shell: () => shell }),
-  });
+  };
+  const tools = createHostToolRegistry(toolOptions);
   const engine = createAgentEngine({
     transport: () => transportOf(agentConfiguration(), fundedCalls),
     release,
@@ -86,7 +104,12 @@ async function loadAgent({
     tools,
     skillsFor: tools.skillsFor,
   }) as TurnEngine;
-  return { engine, tools };
+  const toolsThrough: OwnAgent['toolsThrough'] = (view) => {
+    const open: AgentProject['fileSystem']['open'] = (root) =>
+      view.over(project.fileSystem.open(root));
+    return createHostToolRegistry({ ...toolOptions, fileSystem: { open } });
+  };
+  return { engine, tools, toolsThrough };
 }
 
 /** Who is signed in. A gateway of one's own stands for the account's: it may answer web research too. */

@@ -11,6 +11,7 @@ import type { RuntimeClients } from '../runtime-clients.ts';
 import { EnteredRuns } from './entered-runs.ts';
 import { ParameterActors } from './parameter-actors.ts';
 import { ParameterSession } from './parameter-session.ts';
+import { openProjectTurns } from './project-turns.ts';
 import { RunCheckouts } from './run-checkouts.ts';
 import { serveParameters } from './serve-parameters.ts';
 import { throwFailures } from './throw-failures.ts';
@@ -73,6 +74,7 @@ export async function openProjectHost(
       parameters,
       packages,
       history: revisions?.history,
+      turns: revisions && openProjectTurns({ workspaceRoot, checkouts, turns: revisions.turns }),
       admitting,
       useFileSystem: useFileSystemOf(workspaceRoot, authority),
     })

@@ -1,6 +1,8 @@
+import { join } from 'node:path';
 import { messageOf } from '@zorlen/core';
 import { NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import type { HostServices, RevisionsHost, RevisionsProject } from '../parts.ts';
+import { turnsOf } from './turns-when-open.ts';
 
 /** Keeps the history of a project that this computer's Git can keep. All others open without one. */
 export function openRevisions(
@@ -9,24 +11,38 @@ export function openRevisions(
 ): RevisionsHost {
   const warn = (message: string, error: unknown) =>
     log('revisions.warning', { message, cause: messageOf(error) }, 'warn');
+  // Of all the folders that the project's branches have, none may lack the store of its large files.
+  const largeObjectStore = join(workspaceRoot, '.git', 'lfs', 'objects');
+  const releases: (() => void)[] = [];
   // The first picture of a model waits for this process to load, and needs no history.
   const loading = import('@zorlen/revisions');
   const opening = Promise.all([loading, programsReady]).then(([{ openProjectRevisions }]) =>
     openProjectRevisions({
       workspaceRoot,
       projectId,
-      openFolder: (root) => ({
-        files: new NodeFsProvider(root, { policy: qivPathPolicy }),
-        writer: fileSystem.open(root),
-      }),
+      openFolder(root) {
+        releases.push(fileSystem.admit(root, { largeObjectStore }));
+        return {
+          files: new NodeFsProvider(root, { policy: qivPathPolicy }),
+          writer: fileSystem.open(root),
+        };
+      },
       admitFolder,
       warn,
     }),
   );
   opening.catch((error: unknown) => warn('This project has no history.', error));
+  const endHurry = fileSystem.pending.subscribe(
+    ({ root, paths }) =>
+      void opening.then(
+        (revisions) => revisions.hurryLargeFiles(root, paths),
+        () => undefined,
+      ),
+  );
   const channel = loading.then(({ serveRevisions }) => serveRevisions(opening));
   const history = async () => (await opening).history;
   return {
+    turns: turnsOf(opening, { workspaceRoot, projectId }),
     history: {
       describe: async () => (await history()).describe(),
       log: async (options) => (await history()).log(options),
@@ -40,8 +56,13 @@ export function openRevisions(
       yield* (await channel).events(signal);
     },
     async close() {
+      endHurry();
       const revisions = await opening.catch(() => undefined);
-      await revisions?.close();
+      try {
+        await revisions?.close();
+      } finally {
+        for (const release of releases) release();
+      }
     },
   };
 }

@@ -26,6 +26,7 @@ import { runProject, type RunningProject } from '../workflows/run-project.ts';
 import { createRevisionActors, type CheckoutFiles } from './actors.ts';
 import { createCheckoutWatches } from './checkout-watches.ts';
 import { openChildren } from './children.ts';
+import { createLargeFiles } from './large-files.ts';
 import { createRevisionFolders } from './revision-folders.ts';
 import { createIdleSaves } from './idle-saves.ts';
 import { withRoutes } from './status.ts';
@@ -51,6 +52,10 @@ export interface ProjectRevisions {
   readonly conflicts: Pick<Conflicts, 'readConflict' | 'recordEditorConflict'>;
   /** For the turns of agents. */
   readonly turns: Pick<TurnSessions, 'placement' | 'executions'>;
+  /** Somebody waits for files of this folder whose bytes are still to come. */
+  hurryLargeFiles(root: string, paths: readonly string[]): void;
+  /** Asks the remotes again for the large files of what the person looks at. */
+  fetchLargeFiles(): void;
   /** What merging the branch into the one that the person looks at would change. */
   previewMerge(branch: string): Promise<MergePreview>;
   readonly status: RevisionStatus;
@@ -71,20 +76,13 @@ const defaultQuietMilliseconds = 5000;
 /** Git looks by itself whether there is enough to pack. */
 const savesBetweenTidying = 100;
 
-/** The folder of the folders of a project's branches. It lies beside the project, so that no checkout lies in another. */
-export function checkoutsDirectoryOf({
-  workspaceRoot,
-  projectId,
-}: Pick<ProjectRevisionsOptions, 'workspaceRoot' | 'projectId'>): string {
-  return join(workspaceRoot, '..', '.qiv', 'checkouts', projectId);
-}
-
 /** Keeps a project saved while it is edited. Fails where the folder's repository can't keep revisions. */
 export async function openProjectRevisions(
   options: ProjectRevisionsOptions,
 ): Promise<ProjectRevisions> {
   const { workspaceRoot, projectId, openFolder, warn } = options;
-  const directory = checkoutsDirectoryOf(options);
+  // Beside the project, so that no checkout lies in another.
+  const directory = join(workspaceRoot, '..', '.qiv', 'checkouts', projectId);
   const port = createNativeGitRevisionPort({
     repositoryPath: workspaceRoot,
     checkouts: { projectId, directory },
@@ -113,6 +111,7 @@ export async function openProjectRevisions(
   const hear = (fact: EmittedFact) => {
     switch (fact.type) {
       case 'checkoutStatusChanged':
+        largeFiles.look(fact.checkoutId);
         return idleSaves.hear(fact);
       case 'revisionMinted':
         tidy();
@@ -150,9 +149,15 @@ export async function openProjectRevisions(
     options.quietMilliseconds ?? defaultQuietMilliseconds,
     (checkoutId) => void saveCheckout(checkoutId, 'idle'),
   );
+  const shownStatus = (status = selectRevisionStatus(project.state)): RevisionStatus =>
+    withRoutes({ ...status, ...largeFiles.progressOf(status.checkoutId) });
+  const largeFiles = createLargeFiles({
+    ...actors,
+    changed: () => frames.emit({ kind: 'status', value: shownStatus() }),
+  });
   project.facts.subscribe(hear);
   project.statuses.subscribe((status) =>
-    frames.emit({ kind: 'status', value: withRoutes(status) }),
+    frames.emit({ kind: 'status', value: shownStatus(status) }),
   );
   const generations = new Map<string, number>();
   const watches = createCheckoutWatches({
@@ -200,12 +205,14 @@ export async function openProjectRevisions(
       },
     },
     turns,
+    hurryLargeFiles: largeFiles.hurry,
+    fetchLargeFiles: () => largeFiles.retry(selectRevisionStatus(project.state).checkoutId),
     previewMerge: (branch) =>
       previewMerge(actors, branch, selectRevisionStatus(project.state).headRevisionId),
     frames,
     send: project.send,
     get status() {
-      return withRoutes(selectRevisionStatus(project.state));
+      return shownStatus();
     },
     get live() {
       return project.state.reports.get(liveCheckoutId);
@@ -216,6 +223,7 @@ export async function openProjectRevisions(
       idleSaves.stop();
       turns.close();
       await watches.endAll();
+      await largeFiles.close();
       const answers = await Promise.all(
         project.state.checkouts.map(({ id }) => saveCheckout(id, 'close')),
       );
