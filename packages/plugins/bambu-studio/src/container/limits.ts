@@ -16,4 +16,5 @@ export const maximumFilamentColors = 64;
 export const configScanBytes = MEBIBYTE;
 /** 64 lines of comments take far less. */
 export const producerScanBytes = 64 * 1024;
-export const producerPushBytes = 16 * 1024;
+/** Each may unpack to a thousand times as much. */
+export const producerPushBytes = 1024;
