@@ -5,6 +5,7 @@ type MachineFactories = readonly (() => MachineProvider)[];
 
 /** The drivers of this application, one line each. Their code is loaded when somebody asks for machines. */
 const drivers: readonly (() => Promise<MachineFactories>)[] = [
+  async () => (await import('@zorlen/bambu-plugin')).machines,
   async () => (await import('@zorlen/grbl-plugin')).machines,
 ];
 
