@@ -8,6 +8,7 @@ import { hasEnded } from '../contract/legality.ts';
 import type { LiveEvent } from '../contract/live-events.ts';
 import type { ChatReadAnswer, ChatReadRequest } from '../contract/reads.ts';
 import { QivAgentHost, type QivAgentHostOptions } from '../host/agent-host.ts';
+import { runElsewhere } from '../host/elsewhere.ts';
 import { isNews, ledgerOf } from '../host/hosted-chat.ts';
 import { kindOf } from '../host/prepare-runs.ts';
 import { withFailureOf } from '../host/run-snapshot.ts';
@@ -43,6 +44,8 @@ export class AgentLauncher {
   readonly #views = new Map<string, Promise<EventLog>>();
   /** The chats that the host writes. */
   readonly #writers = new Map<string, EventLog>();
+  /** Logs that are being closed, by chat. */
+  readonly #closings = new Map<string, Promise<void>>();
   /** How many commands are under way, by chat. */
   readonly #busy = new Map<string, number>();
   readonly #stopped = new AbortController();
@@ -204,13 +207,19 @@ export class AgentLauncher {
 
   /** Tells how the chat stands. Nothing is written, and whoever leads the chat goes on. */
   async #attach(chatId: string, commandId: string): Promise<CommandAnswer> {
+    await this.#host.readOthers(chatId);
     const view = await this.#view(chatId);
     const { ledger } = view;
     const run = currentRunOf(ledger);
+    const now = Date.now();
     const snapshot = snapshotOf(chatId, view);
     const details: AttachDetails = {
       ...(snapshot && { snapshot }),
-      takeover: run?.lifecycle !== undefined && !hasEnded(run) && !this.#host.isRunning(chatId),
+      takeover:
+        run?.lifecycle !== undefined &&
+        !hasEnded(run) &&
+        !this.#host.isRunning(chatId) &&
+        !runElsewhere(view.foreignRuns?.(now), ledger, now),
       endCursor: ledger.position.cursor,
       role: this.#leadership.role(chatId).role,
     };
@@ -221,16 +230,16 @@ export class AgentLauncher {
   async #view(chatId: string): Promise<ChatView> {
     const log = this.#writers.get(chatId);
     if (!log) return this.#stored.view(chatId);
-    return { log, ledger: this.#host.knownLedger(chatId) ?? ledgerOf(log) };
+    const { foreignRuns } = log;
+    const ledger = this.#host.knownLedger(chatId) ?? ledgerOf(log);
+    return { log, ledger, ...(foreignRuns && { foreignRuns }) };
   }
 
   /** Looks at a chat as whoever would lead it. That takes the writer lock, which the host gets from here. */
   async #openView(chatId: string): Promise<LeaderView> {
     const held = this.#writers.get(chatId);
     if (held) return { kind: 'read', epoch: ledgerOf(held).maxEpoch + 1 };
-    const opening = this.#views.getOrInsertComputed(chatId, () =>
-      this.#options.store.openWriter(chatId),
-    );
+    const opening = this.#views.getOrInsertComputed(chatId, () => this.#openWriter(chatId));
     try {
       return { kind: 'read', epoch: ledgerOf(await opening).maxEpoch + 1 };
     } catch (error) {
@@ -245,7 +254,8 @@ export class AgentLauncher {
     const { store } = this.#options;
     const viewed = this.#views.get(chatId);
     this.#views.delete(chatId);
-    const log = await (viewed ?? store.openWriter(requireChatId(chatId)));
+    const log = await (viewed ?? this.#openWriter(requireChatId(chatId)));
+    const endWatch = this.#watchOthers(chatId);
     const written: EventLog = {
       ...log,
       append: async (...rows) => {
@@ -264,14 +274,26 @@ export class AgentLauncher {
         }
       },
       close: async () => {
+        endWatch();
         this.#writers.delete(chatId);
         this.#leadership.fenced(chatId); // another program may write the chat now
-        await log.close();
+        await this.#closeLog(chatId, log);
       },
     };
     this.#writers.set(chatId, written);
     this.#stored.handOver(chatId);
     return written;
+  }
+
+  /** Whoever reads a chat that rests here also sees what other devices add to it. */
+  #watchOthers(chatId: string): () => void {
+    const ending = new AbortController();
+    const { signal } = ending;
+    const onError = () => undefined; // they are read again before the next run
+    const onChange = () => void this.#host.readOthers(chatId).catch(onError);
+    const watching = this.#options.store.observeBytes?.(chatId, { signal, onChange, onError });
+    watching?.catch(onError);
+    return () => ending.abort();
   }
 
   /** A refused command leaves a look at the chat behind, which keeps other programs from writing it. */
@@ -290,7 +312,23 @@ export class AgentLauncher {
     if (!view) return;
     this.#views.delete(chatId);
     this.#leadership.fenced(chatId);
-    await (await view).close();
+    await this.#closeLog(chatId, await view);
+  }
+
+  /** Whoever opens the chat again waits, or would meet this host's own lock. */
+  async #closeLog(chatId: string, log: EventLog): Promise<void> {
+    const closing = log.close();
+    this.#closings.set(chatId, closing);
+    try {
+      await closing;
+    } finally {
+      if (this.#closings.get(chatId) === closing) this.#closings.delete(chatId);
+    }
+  }
+
+  async #openWriter(chatId: string): Promise<EventLog> {
+    await this.#closings.get(chatId)?.catch(() => undefined);
+    return this.#options.store.openWriter(chatId);
   }
 
   /** Settles the turns whose files were held when their host ended, and those that are let go of later. */

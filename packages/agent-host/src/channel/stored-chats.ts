@@ -1,8 +1,10 @@
 import { after, onAbort, randomUuid, untilAborted } from '@zorlen/core';
 import type { ChatLedger } from '../contract/ledger.ts';
 import type { ChatReadAnswer, ChatReadRequest } from '../contract/reads.ts';
-import { isNews, readAnswerOf } from '../host/hosted-chat.ts';
-import type { ReadableLog } from '../log/appender.ts';
+import { isNews, ledgerOf, readAnswerOf } from '../host/hosted-chat.ts';
+import type { EventLog, ReadableLog } from '../log/appender.ts';
+import { MergedView, type SharedSegment } from '../log/merged-log.ts';
+import { SegmentRuns } from '../log/segments.ts';
 import type { ChatStore } from '../store/chat-store.ts';
 import { ReplayView } from './replay-view.ts';
 import { SourceWatch } from './source-watch.ts';
@@ -10,6 +12,7 @@ import { SourceWatch } from './source-watch.ts';
 export interface ChatView {
   readonly log: Pick<ReadableLog, 'read' | 'readBatch' | 'messages' | 'health'>;
   readonly ledger: ChatLedger;
+  readonly foreignRuns?: EventLog['foreignRuns'];
 }
 
 /** How much of chats that nobody reads stays in memory. */
@@ -30,8 +33,12 @@ interface ReadChat {
   /** Reads and live subscriptions under way. */
   users: number;
   view: ReplayView | undefined;
+  /** The same with what other devices have written. */
+  shared: SharedView | undefined;
+  readonly runs: SegmentRuns;
+  readonly readSegments: () => Promise<readonly SharedSegment[]>;
   /** Its log is being read, and nobody has heard of a change since. */
-  acquiring: Promise<ReplayView> | undefined;
+  acquiring: Promise<ChatView> | undefined;
   watch: SourceWatch | undefined;
   /** Aborts when this host begins to write the chat. */
   handOver: AbortController;
@@ -55,7 +62,7 @@ export class StoredChats {
   }
 
   /** The chat as its log tells it now. */
-  async view(chatId: string): Promise<ReplayView> {
+  async view(chatId: string): Promise<ChatView> {
     const release = this.own(chatId);
     try {
       return await this.#acquire(chatId);
@@ -149,17 +156,21 @@ export class StoredChats {
   }
 
   /** Everybody who asks meanwhile gets the same view, unless the log has changed since. */
-  #acquire(chatId: string): Promise<ReplayView> {
+  #acquire(chatId: string): Promise<ChatView> {
     const chat = this.#chatOf(chatId);
     if (chat.acquiring) return chat.acquiring;
-    const acquire = async (): Promise<ReplayView> => {
+    const acquire = async (): Promise<ChatView> => {
       const bytes = (await this.#store.readBytes(chatId)) ?? new Uint8Array();
-      if (chat.acquiring !== acquiring) return new ReplayView(bytes);
+      const segments = (await chat.readSegments()).filter(({ rows }) => rows.length > 0);
+      if (chat.acquiring !== acquiring) {
+        return withSegments(new ReplayView(bytes), segments, { ...chat, shared: undefined });
+      }
       chat.acquiring = undefined;
-      if (chat.view?.extend(bytes)) return chat.view;
-      if (chat.view) this.#names.forget(chatId);
-      chat.view = new ReplayView(bytes);
-      return chat.view;
+      if (!chat.view?.extend(bytes)) {
+        if (chat.view) this.#names.forget(chatId);
+        chat.view = new ReplayView(bytes);
+      }
+      return withSegments(chat.view, segments, chat);
     };
     const acquiring = acquire();
     chat.acquiring = acquiring;
@@ -188,6 +199,9 @@ export class StoredChats {
     return this.#chats.getOrInsertComputed(chatId, () => ({
       users: 0,
       view: undefined,
+      shared: undefined,
+      runs: new SegmentRuns(),
+      readSegments: this.#store.segmentsReader?.(chatId) ?? (async () => []),
       acquiring: undefined,
       watch: undefined,
       handOver: new AbortController(),
@@ -232,11 +246,36 @@ export class StoredChats {
   }
 }
 
+interface SharedView extends ChatView {
+  readonly merged: MergedView;
+  /** How much of this device's log it holds. */
+  readonly view: ReplayView;
+  readonly rows: number;
+}
+
+/** The chat as all devices have written it. */
+function withSegments(
+  view: ReplayView,
+  segments: readonly SharedSegment[],
+  chat: Pick<ReadChat, 'shared' | 'runs'>,
+): ChatView {
+  if (segments.length === 0) return view;
+  const { shared, runs } = chat;
+  const rows = view.log.logged().length;
+  if (shared?.view === view && shared.rows === rows && shared.merged.isOf(segments)) return shared;
+  const merged = new MergedView(view.log, segments, runs);
+  const log = merged.readable;
+  const foreignRuns = (now: number) => merged.foreignRuns(now);
+  chat.shared = { merged, view, rows, log, ledger: ledgerOf(log), foreignRuns };
+  return chat.shared;
+}
+
 /** What was known of the log. Whoever reads the chat next looks anew. */
 function forget(chat: ReadChat): void {
   chat.keep();
   chat.watch?.close();
   chat.view = undefined;
+  chat.shared = undefined;
   chat.acquiring = undefined;
   chat.watch = undefined;
 }

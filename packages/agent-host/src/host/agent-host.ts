@@ -15,10 +15,11 @@ import type { chatRunMachine, RunDelays } from '../run/chat-run.machine.ts';
 import { ChatRunRegistry, hostClosed, type Claimed } from '../run/registry.ts';
 import type { ChatServices, DriverRequest } from '../run/services.ts';
 import type { ChatAttachments } from '../store/attachments.ts';
-import { deferredDriver } from './deferred-driver.ts';
+import { codedFailureDetail, deferredDriver } from './deferred-driver.ts';
 import { admittedRowOf } from './failed-turns.ts';
 import { HostedChat } from './hosted-chat.ts';
 import { RunOperations } from './run-operations.ts';
+import { ChatSharing } from './sharing.ts';
 import type { OpenImageConverter } from './store-uploads.ts';
 import { engineFor, prepareAdmission, prepareResume, type TurnEngines } from './prepare-runs.ts';
 
@@ -32,8 +33,17 @@ export interface QivAgentHostOptions {
   /** Places turns on checkouts. Without it, agents work in the project folder itself. */
   readonly placement?: TurnPlacementPort | undefined;
   readonly publishLive?: ((event: LiveEvent) => void) | undefined;
-  readonly delays?: Partial<RunDelays & { readonly closingWait: number }> | undefined;
+  readonly delays?: Partial<RunDelays & HostDelays> | undefined;
   readonly clock?: ActorOptions<typeof chatRunMachine>['clock'] | undefined;
+}
+
+/** In milliseconds. */
+export interface HostDelays {
+  readonly closingWait: number;
+  /** How long a command waits for what other devices have written. */
+  readonly segmentRefresh: number;
+  /** Between two publications of a chat whose run goes on. */
+  readonly heartbeat: number;
 }
 
 /** Owns the chats of one project: their logs, their runs and whoever waits for their rows. */
@@ -41,6 +51,9 @@ export class QivAgentHost {
   readonly #options: QivAgentHostOptions;
   readonly #chats = new Map<string, HostedChat>();
   readonly #registry: ChatRunRegistry;
+  readonly #sharing: ChatSharing;
+  /** The last command of each chat that is being looked into. */
+  readonly #checks = new Map<string, Promise<unknown>>();
   readonly #relinquishing = new Map<string, Promise<void>>();
   /** Tools that hear of the person's answers. */
   readonly #tellings = new Set<Promise<void>>();
@@ -60,7 +73,11 @@ export class QivAgentHost {
         this.runs.noteRuns(chatId, ledger.runs.keys());
         return { ledger, repair: [...repair, ...(await this.#settledCalls(ledger))] };
       },
-      append: ({ chatId, ...request }) => this.#chatOf(chatId).append(request),
+      append: async ({ chatId, ...request }) => {
+        const appended = await this.#chatOf(chatId).append(request);
+        this.#sharing.noteRows(chatId, request.rows[0]!.runId);
+        return appended;
+      },
       prepareAdmission: ({ payload }) =>
         prepareAdmission(options.engines, payload, {
           write: (path, bytes) => options.attachments.write(payload.chatId, path, bytes),
@@ -69,6 +86,12 @@ export class QivAgentHost {
       prepareResume: ({ chatId, runId }) => this.#prepareResume(chatId, runId),
       startDriver: (request) => this.#startDriver(request),
     };
+    this.#sharing = new ChatSharing({
+      placement,
+      liveRunOf: (chatId) => (this.isRunning(chatId) ? this.#currentRunOf(chatId) : undefined),
+      segmentRefresh: delays?.segmentRefresh,
+      heartbeat: delays?.heartbeat,
+    });
     this.#registry = new ChatRunRegistry({
       services,
       createTerm: randomUuid,
@@ -93,7 +116,7 @@ export class QivAgentHost {
 
   async command(command: ChatCommand): Promise<CommandAnswer> {
     if (this.#isClosed) return hostClosed(command.commandId);
-    const answering = this.#registry.execute(command);
+    const answering = this.#execute(command);
     void this.runs.note(command, answering);
     const answer = await answering;
     if (command.type === 'resolve-interrupt' && answer.status === 'applied') {
@@ -102,6 +125,59 @@ export class QivAgentHost {
       void telling.finally(() => this.#tellings.delete(telling));
     }
     return answer;
+  }
+
+  /** A command that is looked into first isn't overtaken by those behind it. */
+  #execute(command: ChatCommand): Promise<CommandAnswer> {
+    const { chatId } = command.payload as { readonly chatId: string };
+    const before = this.#checks.get(chatId);
+    const isChecked = this.#startsAgent(command);
+    if (!before && !isChecked) return this.#registry.execute(command);
+    const check = async (): Promise<CommandAnswer | undefined> => {
+      await before;
+      return isChecked ? this.#admitAcross(chatId, command.commandId) : undefined;
+    };
+    const checking = check();
+    this.#checks.set(chatId, checking);
+    return checking.then((refused) => {
+      if (this.#checks.get(chatId) === checking) this.#checks.delete(chatId);
+      return refused ?? this.#registry.execute(command);
+    });
+  }
+
+  /** Whether it would have an agent work in a chat that rests here. One that is opened for it looks itself. */
+  #startsAgent({ type, commandId, payload }: ChatCommand): boolean {
+    const { chatId, outcome } = payload as CommandPayload<'resolve-interrupt'>;
+    const isApproval = type === 'resolve-interrupt' && outcome === 'approved';
+    if (type !== 'start' && type !== 'resume' && !isApproval) return false;
+    const isResting = this.#registry.actorOf(chatId) !== undefined && !this.isRunning(chatId);
+    const isShared = this.#options.placement?.pull !== undefined;
+    return (isResting || isShared) && !this.hasApplied(chatId, commandId);
+  }
+
+  /** An opening chat refuses commands while another device has an agent at it. */
+  async #admitAcross(chatId: string, commandId: string): Promise<CommandAnswer | undefined> {
+    try {
+      await this.#sharing.askPull(chatId);
+      await this.readOthers(chatId);
+      return undefined;
+    } catch (error) {
+      const { code = 'SEGMENTS_UNREADABLE', message } = codedFailureDetail(error);
+      const generation = this.knownLedger(chatId)?.maxEpoch ?? 0;
+      const refusal = { commandId, generation, status: 'refused', effect: 'not-applied' } as const;
+      return { ...refusal, code, message };
+    }
+  }
+
+  /** Lets go of a chat that rests here when another device has gone on with it. The next command opens it anew. */
+  async readOthers(chatId: string): Promise<void> {
+    const isResting = () => this.#registry.actorOf(chatId) && !this.isRunning(chatId);
+    if (!isResting() || !(await this.#chatOf(chatId).hasForeignNews())) return;
+    if (isResting()) await this.#registry.evict(chatId);
+  }
+
+  #currentRunOf(chatId: string): string | undefined {
+    return this.knownLedger(chatId)?.currentRunId;
   }
 
   /** Some tools act on an answer by themselves. */
@@ -193,6 +269,7 @@ export class QivAgentHost {
 
   async #close(): Promise<void> {
     this.#closed.abort();
+    this.#sharing.close();
     const ended = await Promise.allSettled([this.#registry.close()]);
     await Promise.all(this.#tellings); // they read the logs
     const chats = [...this.#chats.values()];

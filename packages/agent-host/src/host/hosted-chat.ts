@@ -5,6 +5,7 @@ import type { History } from '../contract/history.ts';
 import { currentRunOf, emptyChatLedger, type ChatLedger } from '../contract/ledger.ts';
 import { admissionOf } from '../contract/project-row.ts';
 import type { ChatReadAnswer, ChatReadRequest, SourceHealth } from '../contract/reads.ts';
+import { hasEnded } from '../contract/legality.ts';
 import { rowSchemas } from '../contract/row-schemas.ts';
 import { isSettlement, type ChatLogRow, type OpaqueRow } from '../contract/rows.ts';
 import type { EventLog } from '../log/appender.ts';
@@ -14,7 +15,9 @@ import { nameOfAttempt } from '../run/context.ts';
 import type { RunEvent, RunRow } from '../run/events.ts';
 import type { AppendedRows, AppendRequest } from '../run/services.ts';
 import { AppendError, appendChatRows } from './append-rows.ts';
+import { activeElsewhere, runElsewhere } from './elsewhere.ts';
 import { admittedRowOf, withFailedTurns } from './failed-turns.ts';
+import { withinSegmentBound } from './sharing.ts';
 
 /** A chat as this host has it open: its log, its ledger, and whoever waits for its rows. */
 export class HostedChat {
@@ -27,6 +30,9 @@ export class HostedChat {
   readonly #live = new Set<string>();
   #log: Promise<EventLog> | undefined;
   #ledger: ChatLedger | undefined;
+  #othersReadAt = 0;
+  /** The attempts that go on elsewhere. Nothing of them may be written here any more. */
+  readonly #takenOver = new Set<string>();
   #glance: Promise<{ readonly log: EventLog; readonly ledger: ChatLedger } | undefined> | undefined;
   #deliver: ((event: RunEvent) => void) | undefined;
 
@@ -48,8 +54,10 @@ export class HostedChat {
     return this.#inOrder(async () => {
       this.#ledger = undefined;
       this.#deliver = deliver;
-      const ledger = await this.#foldLedger();
       const log = await this.#openLog();
+      await this.#readOthers(log);
+      const ledger = await this.#foldLedger();
+      assertNotElsewhere(log, ledger);
       return { ledger, repair: missedRewind(ledger, log.read()) };
     });
   }
@@ -59,13 +67,15 @@ export class HostedChat {
     if (ends) this.#live.delete(nameOfAttempt(ends));
     return this.#inOrder(async () => {
       const log = await this.#openLog();
+      if (ends) await this.#assertNotTakenOver(log, ends);
       const ledger = await this.#foldLedger();
+      const now = Date.now();
       const { written, ledger: after } = await appendChatRows({
         chatId: this.#chatId,
         log,
         ledger,
         leaderEpoch,
-        recordedAt: new Date().toISOString(),
+        recordedAt: new Date(log.stampAfterRead?.(now) ?? now).toISOString(),
         rows: withFailedTurns(rows, ledger, () => log.read()),
       });
       this.#ledger = after;
@@ -92,11 +102,39 @@ export class HostedChat {
       history: () => whileLive(() => this.history()),
       append: (bodies) =>
         whileLive(async () => {
+          await this.#inOrder(async () => this.#assertNotTakenOver(await this.#openLog(), key));
           const rows = bodies.map((body) => ({ runId, body }));
           const appended = await this.append({ leaderEpoch, rows });
           this.#deliver?.({ type: 'rowsCommitted', ...appended });
         }),
     };
+  }
+
+  /** Whether other devices have written something that isn't known here. */
+  hasForeignNews(): Promise<boolean> {
+    return this.#inOrder(async () => (this.#log ? this.#readOthers(await this.#log) : false));
+  }
+
+  async #readOthers(log: EventLog): Promise<boolean> {
+    this.#othersReadAt = Date.now();
+    const isNew = (await withinSegmentBound(log.refresh?.())) ?? false;
+    if (isNew) {
+      this.#ledger = undefined;
+      this.wake();
+    }
+    return isNew;
+  }
+
+  /** A computer that slept for long may find that its run went on elsewhere. */
+  async #assertNotTakenOver(log: EventLog, key: TurnKey): Promise<void> {
+    const name = nameOfAttempt(key);
+    const isDue = Date.now() - this.#othersReadAt >= OTHERS_INTERVAL;
+    if (isDue && (await this.#readOthers(log))) {
+      const run = (await this.#foldLedger()).runs.get(key.runId);
+      if (run?.attempt !== key.attempt || hasEnded(run)) this.#takenOver.add(name);
+    }
+    if (!this.#takenOver.has(name)) return;
+    throw new EventLogError('LOG_FENCED', 'Another device has taken this run over.');
   }
 
   async rows(): Promise<readonly (ChatLogRow | OpaqueRow)[]> {
@@ -212,6 +250,14 @@ export class HostedChat {
     });
     return opening;
   }
+}
+
+const OTHERS_INTERVAL = 5000; // milliseconds between two looks at the other devices' logs, while a run writes rows
+
+function assertNotElsewhere(log: EventLog, ledger: ChatLedger): void {
+  const now = Date.now();
+  const run = runElsewhere(log.foreignRuns?.(now), ledger, now);
+  if (run) throw activeElsewhere(run);
 }
 
 export function ledgerOf(log: Pick<EventLog, 'read' | 'health'>): ChatLedger {

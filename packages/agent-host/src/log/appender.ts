@@ -6,6 +6,7 @@ import { readEventLogBatch, type BatchAnswer, type BatchRequest } from './batch.
 import { EventLogError } from './event-log-error.ts';
 import { EventLogParser, type LoggedRow, type ParsedLog } from './parse.ts';
 import { EventLogReducer } from './reducer.ts';
+import type { ForeignRun } from './segments.ts';
 
 /** The file of a log, as its one writer uses it. */
 export interface LogStorage {
@@ -30,6 +31,8 @@ export interface AppendOutcome {
 }
 
 export interface ReadableLog {
+  /** The rows with the lengths of their lines. It grows with the log. */
+  logged(): readonly LoggedRow[];
   read(): readonly (ChatLogRow | OpaqueRow)[];
   readBatch(request: BatchRequest): BatchAnswer;
   /** The messages that the model is shown. */
@@ -41,6 +44,12 @@ export interface ReadableLog {
 export interface EventLog extends ReadableLog {
   /** Writes all of the rows or, when one is refused or the disk fails, none. They are durable together. */
   append(...rows: readonly ChatLogRow[]): Promise<AppendOutcome>;
+  /** Reads the other devices' logs of the chat again. Whether there is anything new. */
+  refresh?(): Promise<boolean>;
+  /** The time for rows that are written now: behind all that was read. */
+  stampAfterRead?(milliseconds: number): number;
+  /** The runs that other devices have not brought to their end. */
+  foreignRuns?(now: number): readonly ForeignRun[];
   /** Waits for the appends under way. */
   close(): Promise<void>;
 }
@@ -141,6 +150,7 @@ export function loadLog(parsed: ParsedLog) {
   };
   add(parsed);
   const readable: ReadableLog = {
+    logged: () => rows,
     read: () => [...events],
     readBatch: (request) => readEventLogBatch(rows, request),
     messages: () => reducer.messages,

@@ -11,6 +11,8 @@ export type EventLogErrorCode =
   | 'LOG_POISONED'
   | 'LOG_CLOSED'
   | 'STORAGE_SHORT_READ'
+  /** What other devices have written can't be read now. */
+  | 'SEGMENTS_UNREADABLE'
   | 'WRITER_LOCKED'
   | 'CHAT_PURGED';
 

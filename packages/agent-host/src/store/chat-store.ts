@@ -3,12 +3,14 @@ import { join } from 'node:path';
 import { codeOf } from '@zorlen/core';
 import { chatFiles, chatsDirectory } from '@zorlen/types';
 import type { EventLog } from '../log/appender.ts';
+import { shareLog, type SharedSegment } from '../log/merged-log.ts';
 import { EventLogError } from '../log/event-log-error.ts';
 import { createNodeAttachmentReader, type ChatAttachments } from './attachments.ts';
 import { chatFolderOf, isNodeChatPurged } from './chat-folder.ts';
 import { createNodeLeadership, type CreateLeadership } from './leadership.ts';
 import { createLogObservation, type LogObserver, type WatchFiles } from './observe-logs.ts';
 import { openWriter } from './open-writer.ts';
+import { createSegmentsReader } from './read-segments.ts';
 
 /** Where the chats of a project are kept. */
 export interface ChatStore {
@@ -25,6 +27,8 @@ export interface ChatStore {
     observer: LogObserver & { readonly signal: AbortSignal },
   ): Promise<() => void>;
   openWriter(chatId: string): Promise<EventLog>;
+  /** Makes a reader of what other devices have written for the chat. It reads again only what has changed. */
+  segmentsReader?(chatId: string): () => Promise<readonly SharedSegment[]>;
   readonly leadership: CreateLeadership;
 }
 
@@ -37,6 +41,8 @@ export interface NodeChatStoreOptions {
 /** Keeps each chat in a folder of its own in the project. */
 export function createNodeChatStore({ workspaceRoot, watch }: NodeChatStoreOptions): ChatStore {
   const logOf = (chatId: string) => join(chatFolderOf(workspaceRoot, chatId), chatFiles.log);
+  const segmentsReader = (chatId: string) =>
+    createSegmentsReader(join(chatFolderOf(workspaceRoot, chatId), chatFiles.segments));
   const observe = watch && createLogObservation(watch);
   return fencePurged({
     durability: 'exclusive-append',
@@ -53,7 +59,13 @@ export function createNodeChatStore({ workspaceRoot, watch }: NodeChatStoreOptio
     ...(observe && {
       async observeBytes(chatId, { signal, ...observer }) {
         signal.throwIfAborted();
-        const release = await observe(`${chatsDirectory}/${chatId}/${chatFiles.log}`, observer);
+        const folder = `${chatsDirectory}/${chatId}`;
+        const ofLog = await observe(`${folder}/${chatFiles.log}`, observer);
+        const ofOthers = await observe(`${folder}/${chatFiles.segments}`, observer);
+        const release = () => {
+          ofLog();
+          ofOthers();
+        };
         if (signal.aborted) release();
         else signal.addEventListener('abort', release, { once: true });
         return () => {
@@ -62,7 +74,17 @@ export function createNodeChatStore({ workspaceRoot, watch }: NodeChatStoreOptio
         };
       },
     }),
-    openWriter: async (chatId) => openWriter(logOf(chatId)),
+    segmentsReader,
+    async openWriter(chatId) {
+      const log = await openWriter(logOf(chatId));
+      try {
+        return await shareLog(log, segmentsReader(chatId));
+      } catch (cause) {
+        await log.close();
+        const message = 'The other devices’ copies of this chat could not be read.';
+        throw new EventLogError('SEGMENTS_UNREADABLE', message, { cause });
+      }
+    },
     leadership: createNodeLeadership,
   });
 }

@@ -23,7 +23,8 @@ export function createLogObservation(watch: WatchFiles) {
     const places =
       'path' in event ? [event.path] : 'oldPath' in event ? [event.oldPath, event.newPath] : [''];
     for (const { path, onChange } of observers) {
-      if (places.some((place) => isAtOrBelow(path, place))) onChange();
+      const isConcerned = (place: string) => isAtOrBelow(path, place) || isAtOrBelow(place, path);
+      if (places.some(isConcerned)) onChange();
     }
   };
 
