@@ -60,6 +60,7 @@ async function openChat({ isNew = false } = {}) {
     said: () =>
       (chat.entries.value ?? []).map((entry) => {
         if (entry.kind === 'end') return entry.state;
+        if (entry.kind === 'saved') return entry.paths.join();
         const { content } = entry.message;
         return typeof content === 'string' ? content : content.map((block) => block.type).join();
       }),

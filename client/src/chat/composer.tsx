@@ -53,7 +53,7 @@ export function Composer({ state }: { readonly state: ChatState }) {
         placeholder={
           !isWorking
             ? 'What should change?'
-            : chat?.isOutside.value
+            : state.mustWait.value
               ? 'The agent hears you when it is done'
               : 'Tell the agent while it works'
         }
@@ -130,7 +130,12 @@ export function Composer({ state }: { readonly state: ChatState }) {
         <button
           type="submit"
           class="main"
-          disabled={!(draft.trim() || files.length > 0) || !state.answerer.value || !chat}
+          disabled={
+            !(draft.trim() || files.length > 0) ||
+            !state.answerer.value ||
+            !chat ||
+            state.mustWait.value
+          }
         >
           Send
         </button>

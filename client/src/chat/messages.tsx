@@ -10,6 +10,7 @@ import { SentFile } from './attachments.tsx';
 import type { Chat } from './chat.ts';
 import { laidOver } from './live-answer.ts';
 import { isWebAddress, Markdown } from './markdown.tsx';
+import { SavedTurn } from './saved-turn.tsx';
 import { ToolCall } from './tool-call.tsx';
 import type { Entry } from './transcript.ts';
 
@@ -39,6 +40,7 @@ export function Messages({ chat, workspace, onResume }: MessagesProps) {
 
   const { value: entries = [] } = chat.entries;
   const { value: run } = chat.run;
+  const last = entries.findLast(({ kind }) => kind !== 'saved');
   const earlier = Math.max(0, entries.length - shown.value);
   const isRunning = run.name === 'working' || run.name === 'stopping';
   return (
@@ -67,14 +69,14 @@ export function Messages({ chat, workspace, onResume }: MessagesProps) {
             Show earlier messages
           </button>
         )}
-        {entries.slice(earlier).map((entry, index, { length }) => (
+        {entries.slice(earlier).map((entry) => (
           <Message
             key={entry.id}
             entry={entry}
             chat={chat}
             workspace={workspace}
             isRunning={isRunning}
-            onResume={index === length - 1 ? onResume : undefined}
+            onResume={entry === last ? onResume : undefined}
           />
         ))}
         <LiveAnswer chat={chat} workspace={workspace} />
@@ -108,6 +110,7 @@ function Message({ entry, chat, workspace, isRunning, onResume }: MessageProps) 
     const { content } = entry.message;
     return <Answer blocks={content} chat={chat} workspace={workspace} isRunning={isRunning} />;
   }
+  if (entry.kind === 'saved') return <SavedTurn turn={entry} workspace={workspace} />;
   const { state, failure } = entry;
   const { value: run } = chat.run;
   const wait = failure?.details?.['retryAfterSeconds'];

@@ -80,7 +80,9 @@ function Chats({ workspace, scope }: PanelProps) {
       {chat && (
         <Questions key={`questions of ${chat.id}`} chat={chat} project={workspace.project} />
       )}
-      {agent ? <AgentNotice agent={agent} /> : models && <Setup list={models} />}
+      {agent
+        ? chat?.session.value?.agentId !== agent.id && <AgentNotice agent={agent} />
+        : models && <Setup list={models} />}
       <p class="problem" role="alert">
         {state.problem.value ?? chat?.problem.value}
       </p>

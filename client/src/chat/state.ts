@@ -66,13 +66,20 @@ export class ChatState {
     else this.mode.value = undefined;
   }
 
+  /** An agent of another maker hears nothing before it is done. */
+  readonly mustWait = computed(() => {
+    const { value: chat } = this.chat;
+    const isBusy = chat?.run.value.name === 'working' || chat?.run.value.name === 'stopping';
+    return isBusy && chat!.isOutside.value;
+  });
+
   async send(): Promise<void> {
     const { value: chat } = this.chat;
     const { value: answerer } = this.answerer;
     const text = this.draft.value.trim();
     const { value: files } = this.files;
     const isEmpty = text === '' && files.length === 0;
-    if (!chat || !answerer || isEmpty || this.isSending.value) return;
+    if (!chat || !answerer || isEmpty || this.isSending.value || this.mustWait.value) return;
     const isFirst = chat.run.value.name === 'none';
     this.draft.value = ''; // at once, so that the next words can be typed
     this.files.value = [];

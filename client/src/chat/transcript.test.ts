@@ -51,6 +51,18 @@ test('shows what is no longer sent to the model, and hides what only the model i
   expect(transcript.results.get('c')?.content).toBe('found');
 });
 
+test('tells what a turn has saved, and nothing where it changed no file', () => {
+  const saved = (attempt: number, revisionId?: string) =>
+    ({
+      type: 'turn.finalized',
+      attempt,
+      changedPaths: ['plate.ts'],
+      ...(revisionId !== undefined && { revisionId }),
+    }) as unknown as RowBody;
+  const { entries } = read(saved(1), saved(2, 'r2'));
+  expect(entries).toMatchObject([{ kind: 'saved', revisionId: 'r2', paths: ['plate.ts'] }]);
+});
+
 test('what was taken back is gone, and a run that goes on hasn’t ended', () => {
   const rewound: RowBody = { type: 'history.rewound', retainedMessageIds: ['a'] };
   const rows = [appended(words('a')), appended(answer('b')), state('failed')];

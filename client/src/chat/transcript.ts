@@ -39,6 +39,14 @@ export type Entry =
       readonly runId: string;
       readonly state: 'failed' | 'cancelled';
       readonly failure?: FailureDetail;
+    }
+  /** What a turn has changed, as the history keeps it. */
+  | {
+      readonly kind: 'saved';
+      readonly id: string;
+      readonly revisionId: string;
+      readonly branch?: string;
+      readonly paths: readonly string[];
     };
 
 /** Nothing more of it will come. */
@@ -84,6 +92,8 @@ export class Transcript {
     switch (row.type) {
       case 'run.lifecycle':
         return this.#takeLifecycle(row);
+      case 'turn.finalized':
+        return this.#takeSaved(row);
       case 'message.appended':
       case 'turn.history-projection-committed':
         return this.#show(row.message);
@@ -97,7 +107,8 @@ export class Transcript {
     let isAfter = false;
     for (const { id, kind } of this.entries) {
       isAfter ||= messageIds.has(id);
-      if (messageIds.has(id) || (isAfter && kind === 'end')) this.#entries.delete(id);
+      if (messageIds.has(id) || (isAfter && (kind === 'end' || kind === 'saved')))
+        this.#entries.delete(id);
     }
   }
 
@@ -113,6 +124,19 @@ export class Transcript {
     } else {
       this.#entries.delete(id); // the run was taken up again
     }
+  }
+
+  #takeSaved(row: ChatLogRow & { readonly type: 'turn.finalized' }): void {
+    const { runId, attempt, revisionId, branch, changedPaths: paths } = row;
+    if (revisionId === undefined) return; // it changed nothing
+    const id = `files of ${runId}:${attempt}`;
+    this.#entries.set(id, {
+      kind: 'saved',
+      id,
+      revisionId,
+      paths,
+      ...(branch !== undefined && { branch }),
+    });
   }
 
   /** Calls of Qiv's own agent stand in its answers, those of others by themselves. */
