@@ -10,6 +10,7 @@ export {
   deleteNodeFileCheckedWithAuthority,
   writeNodeFileCheckedWithAuthority,
 } from './disk/writes/checked.ts';
+export { mayBePlaceholderSize, placeholderForm, placeholdersAmong } from './index/placeholders.ts';
 export {
   isProjectManifest,
   pathAuthorityRank,
@@ -18,7 +19,11 @@ export {
   reservedQivPathClassification,
   versionedQivFolders,
 } from './policy.ts';
-export { InternalAuthority, type InternalAuthorityOptions } from './served/internal-authority.ts';
+export {
+  InternalAuthority,
+  type InternalAuthorityOptions,
+  type PendingFiles,
+} from './served/internal-authority.ts';
 export { repositoryLargeObjectStore } from './served/large-object-store.ts';
 export type { RootClaimScope } from './served/root-claim.ts';
 export {

@@ -69,7 +69,11 @@ export class NodeFsProvider implements FileSystemProvider {
     this.#largeObjectStore = largeObjectStore;
     this.#watches = new Watches(this.#root);
     this.capabilities = capabilitiesOfFolder(largeObjectStore !== undefined);
-    offerCheckedOperations(this, this.#root, this.#publisher);
+    offerCheckedOperations(this, {
+      root: this.#root,
+      publisher: this.#publisher,
+      largeObjectStore,
+    });
   }
 
   readFile(path: string): Promise<Uint8Array>;

@@ -15,6 +15,7 @@ import type {
   FileSystemCapabilities,
   FileSystemProvider,
   IndexedFacts,
+  LargeObjectSource,
   NamedFileStat,
   ReadRange,
   WatchChangeSet,
@@ -144,6 +145,10 @@ export class NodeFsProviderClient implements FileSystemProvider {
     return Object.fromEntries(digests.flatMap((page) => Object.entries(page)));
   }
 
+  async pendingPaths(paths: readonly string[]): Promise<string[]> {
+    return this.#ask('pendingPaths', { paths: paths.map(assertRootedPath) });
+  }
+
   async facts(
     paths: readonly string[],
     { signal, lineCount, byteCap }: FactsOptions = {},
@@ -201,6 +206,18 @@ export class NodeFsProviderClient implements FileSystemProvider {
   async writeFileChecked({ data, ...write }: CheckedWrite): Promise<CheckedResult> {
     const fields = { ...checkedFields(write), data };
     return orUnknownOutcome('write', () => this.#ask('writeFileChecked', fields));
+  }
+
+  /** Puts a stored object in place of the file that stands for it. False where something else lies there. */
+  async fillPlaceholder(
+    path: string,
+    placeholder: Uint8Array,
+    object: LargeObjectSource,
+  ): Promise<boolean> {
+    const preconditions = [{ path, expected: placeholder }];
+    const fields = { ...checkedFields({ path, preconditions }), data: object };
+    const { status } = await this.#ask('writeFileChecked', fields);
+    return status !== 'conflict';
   }
 
   async deleteFileChecked(deletion: CheckedDelete): Promise<CheckedResult> {

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { codeOf } from '@zorlen/core';
+import { codeOf, Topic } from '@zorlen/core';
 import { NodeFsAuthorityHost } from '../authority/host.ts';
 import { FileSystemError } from '../errors.ts';
 import { qivPathPolicy } from '../policy.ts';
@@ -21,8 +21,15 @@ interface Admission {
   readonly largeObjectStore?: string;
 }
 
+export interface PendingFiles {
+  readonly root: string;
+  readonly paths: readonly string[];
+}
+
 /** Makes this process the one that writes project folders. Everybody else gets a client from here. */
 export class InternalAuthority {
+  /** Tells of files that somebody wants to read whose bytes are still to come. */
+  readonly pending = new Topic<PendingFiles>({ name: 'pending files' });
   readonly #host: NodeFsAuthorityHost;
   readonly #isTrustedRoot: (root: string) => boolean;
   readonly #admissions = new Set<Admission>();
@@ -73,6 +80,7 @@ export class InternalAuthority {
       allowRoot: (root) => this.isInternalRoot(root),
       authority: this.#host,
       policy: qivPathPolicy,
+      onPending: (root, paths) => this.pending.emit({ root, paths }),
       largeObjectStore: (root) => {
         const store = this.#largeObjectStoreOf(root);
         if (store !== undefined) return store;

@@ -10,6 +10,7 @@ import {
   writeNodeFileCheckedWithAuthority,
   type ClaimWriter,
 } from '../disk/writes/checked.ts';
+import { placeholdersAmong } from '../index/placeholders.ts';
 import { wireReceipt } from '../wire/receipts.ts';
 import type { Uploads } from '../wire/uploads.ts';
 import type {
@@ -67,6 +68,7 @@ const reads: Handlers<Exclude<NodeFsOperation, ChangeOperation>, OperationContex
   sendUpload: ({ uploads }, { upload, part }) => uploads.take(upload, part),
   getFileMode: ({ files }, { path }) => files.getFileMode(path),
   hashFiles: ({ files }, { paths }) => files.hashFiles(paths),
+  pendingPaths: ({ files }, { paths }) => placeholdersAmong(files, paths),
   facts: ({ files, signal }, { paths, ...options }) =>
     measureFacts(files, paths, { ...options, signal }),
   listImport: async ({ importSource }, { grant, path, offset }) =>

@@ -46,6 +46,7 @@ const nodeFsRequest = z.discriminatedUnion('op', [
   operation('exists', { path }),
   operation('getFileMode', { path }),
   operation('hashFiles', { paths: z.array(path).max(maximumHashFilesPaths).readonly() }),
+  operation('pendingPaths', { paths: z.array(path).readonly() }),
   operation('facts', {
     paths: z.array(path).readonly(),
     lineCount: flag,
@@ -61,7 +62,7 @@ const nodeFsRequest = z.discriminatedUnion('op', [
   operation('unlink', { path }),
   operation('rename', { from: path, to: path }),
   operation('copyFile', { from: path, to: path }),
-  operation('writeFileChecked', { path, data: bytes, preconditions }),
+  operation('writeFileChecked', { path, data: z.union([bytes, largeObject]), preconditions }),
   operation('deleteFileChecked', { path, preconditions }),
   operation('applyBatch', { entries: z.array(batchEntry).readonly() }),
 
@@ -112,6 +113,7 @@ export interface NodeFsAnswers {
   exists: boolean;
   getFileMode: FileMode;
   hashFiles: Record<string, string>;
+  pendingPaths: string[];
   facts: Map<string, IndexedFacts>;
   writeFile: void;
   writeFileStream: void;

@@ -36,6 +36,8 @@ export interface NodeFsServerOptions {
   readonly policy?: PathPolicy;
   /** The folder of a root's large-object store. */
   readonly largeObjectStore?: (root: string) => string;
+  /** Hears which files somebody wants to read whose bytes are still to come. */
+  readonly onPending?: (root: string, paths: readonly string[]) => void;
   /** What a grant names, if it was given to the person at this connection. */
   readonly importSource?: (grant: string) => Promise<ImportGrant | undefined>;
 }
@@ -175,7 +177,12 @@ class ProviderServer implements NodeFsServer {
 
   async #read(request: NodeFsRead, caller: Caller): Promise<unknown> {
     const files = await this.#providerFor(request.root);
-    return performRead(this.#contextOf(files, caller), request);
+    const answer = await performRead(this.#contextOf(files, caller), request);
+    if (request.op === 'pendingPaths') {
+      const paths = answer as string[];
+      if (paths.length > 0) this.#options.onPending?.(request.root, paths);
+    }
+    return answer;
   }
 
   /** Says of what fails before the change begins that nothing was changed. */

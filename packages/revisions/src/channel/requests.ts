@@ -32,6 +32,7 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
   // Work
   request('save', { checkoutId: id.optional() }),
   request('pinTo', { checkoutId: id }),
+  request('fetchLargeFiles', {}),
   request('restore', { revisionId }),
   request('undoRestore', {}),
   request('undo', {}),

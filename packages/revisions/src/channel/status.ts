@@ -28,6 +28,8 @@ export interface RevisionStatus {
   readonly follow: 'live' | 'chat' | 'pinned';
   /** How many things wait for the person: checkouts that can't be saved, and conflicts. */
   readonly attention: number;
+  /** Absent once the files of the checkout have all their bytes. */
+  readonly largeFiles?: LargeFilesFacet;
   readonly restore: RestoreFacet;
   readonly remote: RemoteFacet;
   readonly publish: PublishFacet;
@@ -35,6 +37,17 @@ export interface RevisionStatus {
   readonly branches: readonly BranchRow[];
   readonly branchVerb: BranchVerbFacet;
   readonly conflicts: readonly ConflictRow[];
+}
+
+/** Large files whose bytes are still to come from a remote. */
+export interface LargeFilesFacet {
+  readonly state: 'filling' | 'failed';
+  /** How many are still to come. */
+  readonly files: number;
+  /** Of these, and of those that have come since the first one was missed. */
+  readonly totalBytes: number;
+  readonly arrivedBytes: number;
+  readonly error?: string;
 }
 
 export interface RestoreFacet {

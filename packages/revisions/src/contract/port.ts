@@ -40,11 +40,16 @@ export interface RevisionPort {
    */
   storeLargeObject(open: () => AsyncIterable<Uint8Array>): Promise<LfsPointer>;
   readLargeObject(pointer: LfsPointer): Promise<Uint8Array | undefined>;
-  /** Brings objects that this computer lacks from the remotes. */
+  /** Brings objects that this computer lacks from the remotes, in this order. Their bytes go where `readLargeObject` reads. */
   fetchLargeObjectsByOid(
     pointers: readonly LfsPointer[],
     options?: FetchLargeObjectsOptions,
-  ): Promise<Map<string, Uint8Array>>;
+  ): Promise<void>;
+  /** Tells the person's own Git that the bytes of these files have come. The map has what lay there before. */
+  noteFilledFiles(
+    root: string | undefined,
+    placeholders: ReadonlyMap<string, Uint8Array>,
+  ): Promise<void>;
 
   /** Moves a ref only if it still names what the caller expects. */
   updateRef(update: RefUpdate): Promise<RefUpdateOutcome>;
@@ -188,9 +193,8 @@ export interface TreeListingEntry {
 
 export interface FetchLargeObjectsOptions {
   readonly signal?: AbortSignal;
-  readonly onLargeObject?: (oid: string, bytes: Uint8Array) => void;
-  /** Asked before each further object: those that somebody waits for. */
-  readonly firstLargeObjects?: () => ReadonlySet<string>;
+  /** Hears of each object once it is here, also when others fail. */
+  readonly onLargeObject?: (oid: string) => void;
 }
 
 // Refs and history

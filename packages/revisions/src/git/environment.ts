@@ -44,3 +44,35 @@ export function gitEnvironment(folders: readonly string[]): NodeJS.ProcessEnv {
     SSH_ASKPASS: '',
   };
 }
+
+export interface RemoteAccess {
+  /** The value of the header that signs the person in. */
+  readonly authorization?: string | undefined;
+  /** Settings for this command alone, which the repository's own can't take back. */
+  readonly settings?: readonly (readonly [name: string, value: string])[];
+}
+
+/**
+ * What a command gets besides that talks to a remote. It stands in the environment, since other people of this computer
+ * can read command lines. The person's own Git and its credential helpers go on working.
+ */
+export function remoteEnvironment(
+  { url }: { readonly url: string },
+  { authorization, settings = [] }: RemoteAccess = {},
+): NodeJS.ProcessEnv {
+  const origin = /^https?:/i.test(url) && URL.parse(url)?.origin;
+  const all = [...settings];
+  if (origin && authorization !== undefined) {
+    all.push([`http.${origin}/.extraHeader`, `Authorization: ${authorization}`]);
+  }
+  return {
+    GIT_ALLOW_PROTOCOL: 'file:git:http:https:ssh', // none that runs a program which the address names
+    GIT_CONFIG_COUNT: String(all.length),
+    ...Object.fromEntries(
+      all.flatMap(([name, value], index) => [
+        [`GIT_CONFIG_KEY_${index}`, name],
+        [`GIT_CONFIG_VALUE_${index}`, value],
+      ]),
+    ),
+  };
+}

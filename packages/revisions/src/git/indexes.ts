@@ -4,11 +4,18 @@
 import { constants, copyFile, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { after, createSerialQueue, randomUuid } from '@zorlen/core';
+import { blobOid } from '../objects/blob-ids.ts';
 import { zeroObjectId } from '../objects/object-format.ts';
 import { takeIndexLock } from './index-lock.ts';
 import { recordsOf } from './output.ts';
 import { existsAt, type GitStore } from './store.ts';
-import { checkoutsOn, projectCheckout, type Checkout } from './worktrees.ts';
+import {
+  adminFolderOf,
+  checkoutsOn,
+  placeOf,
+  projectCheckout,
+  type Checkout,
+} from './worktrees.ts';
 
 /** An index that another program was writing is tried again after this long, and then after twice as long each time. */
 const firstRetryWait = 500; // milliseconds
@@ -49,6 +56,13 @@ export function createIndexRefresh(store: GitStore) {
     /** Runs what takes the project folder to another branch. */
     moveProject: (move: () => Promise<void>) =>
       queue(async () => moveWith([projectCheckout(store)], await headOf(store), move)),
+
+    /**
+     * Has Git compare the contents of files whose bytes have come. By their sizes, it would take them for changed ones. The
+     * map has what lay there before.
+     */
+    lookAgain: (root: string | undefined, placeholders: ReadonlyMap<string, Uint8Array>) =>
+      queue(() => lookAgainSoon(store, root, placeholders)),
 
     /** Makes the first index of the project folder, or ends what was left undone. */
     refreshProject: () => queue(() => refreshAll([projectCheckout(store)])),
@@ -111,6 +125,45 @@ async function refreshIndex(store: GitStore, { admin, place }: Checkout): Promis
     await rename(draft, index);
     await rm(join(admin, notesFile), { force: true });
     return true;
+  } finally {
+    await rm(draft, { force: true });
+    await release();
+  }
+}
+
+async function lookAgainSoon(
+  store: GitStore,
+  root: string | undefined,
+  placeholders: ReadonlyMap<string, Uint8Array>,
+  wait = firstRetryWait,
+): Promise<void> {
+  const admin = await adminFolderOf(store, root);
+  const index = admin && join(admin, 'index');
+  if (index === undefined || !(await existsAt(index))) return;
+  const release = await takeIndexLock(index);
+  if (!release) {
+    const nextWait = Math.min(wait * 2, longestRetryWait);
+    const again = () => lookAgainSoon(store, root, placeholders, nextWait).catch(() => undefined);
+    return void after(wait, () => void again());
+  }
+  const draft = `${index}.qiv-${randomUuid()}`;
+  try {
+    const place = placeOf(root);
+    const entries = await allEntries(store, place);
+    if (entries === 'unmerged') return;
+    const format = await store.format();
+    const known = Array.from(placeholders, ([path, content]) =>
+      ['100644', '100755'].map((mode) =>
+        lineOf(mode, blobOid(content, format), Buffer.from(path)).toString('latin1'),
+      ),
+    );
+    const lines = new Set(known.flat());
+    // Written anew, an entry has neither size nor times.
+    const input = entries.filter((line) => lines.has(line.toString('latin1')));
+    await copyFile(index, draft, constants.COPYFILE_FICLONE);
+    const command = [...place, '-c', 'core.splitIndex=false', 'update-index', '-z', '--index-info'];
+    await store.output(command, { env: { GIT_INDEX_FILE: draft }, input });
+    await rename(draft, index);
   } finally {
     await rm(draft, { force: true });
     await release();

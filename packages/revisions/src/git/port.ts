@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { RevisionPort, RevisionPortDescription } from '../contract/port.ts';
 import { largeObjectsFolder, openLargeObjectStore } from '../large-objects/store.ts';
+import { createLargeObjectTransfer, type TransferOptions } from '../large-objects/transfer.ts';
 import { createCheckouts, type CheckoutsOptions } from './checkouts.ts';
 import { createIgnoreListing } from './ignored.ts';
 import { createIndexRefresh } from './indexes.ts';
@@ -15,6 +16,8 @@ import { createVersionTags } from './version-tags.ts';
 export interface RevisionPortOptions extends GitStoreOptions {
   /** Without it, branches can't have folders of their own. */
   readonly checkouts?: CheckoutsOptions;
+  /** Signs the person in at remotes where their own Git can't. */
+  readonly authorizationFor?: TransferOptions['authorizationFor'];
 }
 
 /** What needs no remote and no second checkout. */
@@ -22,7 +25,6 @@ export type LocalRevisionPort = Omit<
   RevisionPort,
   | 'addCheckout'
   | 'removeCheckout'
-  | 'fetchLargeObjectsByOid'
   | 'setRemote'
   | 'removeRemote'
   | 'listRemoteRefs'
@@ -58,6 +60,13 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Local
     refreshIndex: indexes.refreshProject,
   });
   const refs = createRefs(store, indexes);
+  const remotes = createRemotes(store);
+  const transfer = createLargeObjectTransfer({
+    store,
+    largeObjects,
+    listRemotes: remotes.listRemotes,
+    authorizationFor: options.authorizationFor,
+  });
 
   return {
     initStore,
@@ -80,14 +89,19 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Local
         keepsLargeObjectFiles: true,
       };
     },
-    ...createRevisionStore({ store, largeObjects, ignoresCase, onLargeObjects }),
+    ...createRevisionStore({ store, largeObjects, transfer, ignoresCase, onLargeObjects }),
     storeLargeObject: largeObjects.add,
     readLargeObject: largeObjects.read,
+    async fetchLargeObjectsByOid(pointers, fetchOptions) {
+      await onLargeObjects(); // or the person's own Git would take the files for changed ones
+      await transfer.fetchLargeObjectsByOid(pointers, fetchOptions);
+    },
+    noteFilledFiles: indexes.lookAgain,
     ...refs,
     ...createVersionTags(store),
     ...createHistoryQueries(store, refs.listRefs),
     ...createCheckouts(store, options.checkouts),
     ...createIgnoreListing(store, ignoresCase),
-    ...createRemotes(store),
+    ...remotes,
   };
 }

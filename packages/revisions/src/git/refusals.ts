@@ -38,7 +38,8 @@ function statusOf(stderr: string): number | undefined {
   const match =
     /(?:The requested URL returned error|RPC failed; HTTP|error: HTTP)[: ]\s*(\d{3})/.exec(stderr);
   if (match) return Number(match[1]);
-  if (/could not read (?:Username|Password) for|Authentication failed/.test(stderr)) return 401;
+  if (/could not read (?:Username|Password) for|Authentication (?:failed|required)/.test(stderr))
+    return 401;
   if (/repository (?:.* )?not found/i.test(stderr)) return 404;
   return undefined;
 }

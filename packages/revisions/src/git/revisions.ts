@@ -29,6 +29,7 @@ import { createTreeWriter, listTreeOf } from './trees.ts';
 export interface RevisionStoreParts {
   readonly store: GitStore;
   readonly largeObjects: LargeObjectStore;
+  readonly transfer: Pick<RevisionPort, 'fetchLargeObjectsByOid'>;
   readonly ignoresCase: () => Promise<boolean>;
   /** Called before the first large object goes into the history. */
   readonly onLargeObjects: () => Promise<void>;
@@ -81,6 +82,11 @@ export function createRevisionStore(parts: RevisionStoreParts): RevisionOperatio
       const oids = entries.map(({ oid }) => oid);
       const contents = await readObjects(store, oids, 'blob', signal && { signal });
       const format = await store.format();
+      if (options.largeObjects !== 'local') {
+        const small = [...contents.values()].filter(({ length }) => length <= maximumPointerBytes);
+        const pointers = small.flatMap((content) => readLfsPointer(content) ?? []);
+        await parts.transfer.fetchLargeObjectsByOid(pointers, signal && { signal });
+      }
       const files = entries.map(async ({ path, oid, mode, size }) => {
         const content = contents.get(oid)!;
         recordBlobOid(content, format, oid);

@@ -1,16 +1,14 @@
 import { sha256Hex } from '@zorlen/core';
+import { placeholderForm } from '@zorlen/filesystem';
 import type { LfsPointer } from '../objects/tree.ts';
 
 /** No longer file is a pointer. */
 export const maximumPointerBytes = 1024;
 
-const form =
-  /^version https:\/\/git-lfs\.github\.com\/spec\/v1\noid sha256:([0-9a-f]{64})\nsize (\d{1,19})\n$/;
-
 /** Nothing for any other content. */
 export function readLfsPointer(content: Uint8Array): LfsPointer | undefined {
   if (content.length > maximumPointerBytes) return undefined;
-  const match = form.exec(Buffer.from(content).toString());
+  const match = placeholderForm.exec(Buffer.from(content).toString());
   return match ? Object.freeze({ oid: match[1]!, size: Number(match[2]) }) : undefined;
 }
 

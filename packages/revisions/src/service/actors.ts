@@ -17,6 +17,7 @@ import { readGitPerson } from '../git/person.ts';
 import type { LocalRevisionPort } from '../git/port.ts';
 import type { TreeWriter } from '../materialize/landing.ts';
 import type { MergeOptions } from '../merge/trees.ts';
+import type { PlaceholderWriter } from '../large-objects/placeholders.ts';
 import { openControlRecord } from '../records/control-record.ts';
 import { createOperationLog, recordDevicesOf } from '../records/operation-log.ts';
 
@@ -24,7 +25,7 @@ import { createOperationLog, recordDevicesOf } from '../records/operation-log.ts
 export interface CheckoutFiles {
   /** Reads and watches them. */
   readonly files: FileSystemProvider;
-  readonly writer: TreeWriter;
+  readonly writer: TreeWriter & PlaceholderWriter;
 }
 
 export interface RevisionActorsOptions {

@@ -52,6 +52,8 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
   switch (request.type) {
     case 'save':
       return revisions.save();
+    case 'fetchLargeFiles':
+      return revisions.fetchLargeFiles();
     case 'place':
       return readRevisionPlace(port);
     case 'history':

@@ -37,7 +37,11 @@ test('what the handlers can do themselves is left to them', async () => {
 });
 
 test('no read gives a file whose bytes are still to come', async () => {
-  const served = withHostContentCalls(reader({ pendingPaths: async (paths) => [...paths] }));
+  const placeholder = new Uint8Array(130);
+  const served = withHostContentCalls({
+    readFile: (async () => placeholder) as never,
+    pendingPaths: async (paths) => [...paths],
+  });
   for (const read of [
     served.readFile!('a'),
     served.readMany!(['a']),

@@ -5,6 +5,7 @@ import type { ReadRange } from '@zorlen/types';
 import { bufferToStream } from '../../byte-stream.ts';
 import { assertReadAtOnce, maximumReadBytes } from '../../disk/reads/read.ts';
 import { ifAny, refusal } from '../../errors.ts';
+import { mayBePlaceholderSize } from '../../index/placeholders.ts';
 import type { DigestedFile, FileSystemBridgeHandlers, LongCall } from '../calls.ts';
 import { forEachReported } from './reported-lanes.ts';
 
@@ -16,8 +17,9 @@ export function boundedReadFileOf(
 ): FileSystemBridgeHandlers['readFile'] {
   if (!handlers.readFile) return undefined;
   const read = async (path: string, encoding?: 'utf8') => {
-    await assertArrived(handlers, path);
-    return handlers.readFile!(path, encoding!);
+    const content = await handlers.readFile!(path, encoding!);
+    if (mayBePlaceholderSize(content.length)) await assertArrived(handlers, path);
+    return content;
   };
   return read as FileSystemBridgeHandlers['readFile'];
 }

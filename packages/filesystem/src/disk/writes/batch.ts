@@ -67,7 +67,10 @@ function isRemaining(entry: BatchEntry): entry is OtherEntry {
   return !isWrite(entry) && !isFolderTree(entry) && !isDelete(entry);
 }
 
-function fillWith({ path, data }: WriteEntry, largeObjectStore: (() => string) | undefined): Fill {
+export function fillWith(
+  { path, data }: Pick<WriteEntry, 'path' | 'data'>,
+  largeObjectStore: BatchTarget['largeObjectStore'],
+): Fill {
   if (data instanceof Uint8Array) return fillWithBytes(data);
   if (data instanceof Blob) return fillWithStream(data.stream());
   return async (sibling) => {

@@ -5,15 +5,15 @@ import type {
   CheckedDelete,
   CheckedResult,
   CheckedWrite,
+  LargeObjectSource,
   WritePrecondition,
 } from '@zorlen/types';
 import { FileSystemError, ifAny, withCheckedWriteApplicationState } from '../../errors.ts';
 import { readFileInside } from '../reads/read.ts';
 import type { RootFolder } from '../root-folder.ts';
 import { changeOnceChecked, syncFolder } from './atomic-write.ts';
-import { fillWithBytes } from './fill.ts';
+import { fillWith, type BatchTarget } from './batch.ts';
 import { mayBeApplied, potentiallyApplied } from './outcomes.ts';
-import type { Publisher } from './publish.ts';
 
 /** Fails once its holder may no longer write. */
 export type Fence = () => Promise<void>;
@@ -24,8 +24,13 @@ export type CheckedOperation<Input> = (input: Input, fence: Fence) => Promise<Ch
  * The checked operations of each provider that has some. They are kept apart from the provider's own
  * operations, so that only the holder of a claim gets at them.
  */
-const authorityCheckedWrites = new WeakMap<object, CheckedOperation<CheckedWrite>>();
+const authorityCheckedWrites = new WeakMap<object, CheckedOperation<CheckedContent>>();
 const authorityCheckedDeletes = new WeakMap<object, CheckedOperation<CheckedDelete>>();
+
+/** The new content may be an object of the project's store. Then the result has none of its bytes. */
+export interface CheckedContent extends CheckedDelete {
+  readonly data: CheckedWrite['data'] | LargeObjectSource;
+}
 
 /** The holder of a claim on a root. */
 export interface ClaimWriter {
@@ -34,7 +39,7 @@ export interface ClaimWriter {
 
 export async function writeNodeFileCheckedWithAuthority(
   provider: object,
-  input: CheckedWrite,
+  input: CheckedContent,
   writer: ClaimWriter,
 ): Promise<CheckedResult> {
   const write = authorityCheckedWrites.get(provider);
@@ -55,18 +60,20 @@ export async function deleteNodeFileCheckedWithAuthority(
 /** Gives a provider its checked write and delete. */
 export function offerCheckedOperations(
   provider: object,
-  root: RootFolder,
-  publisher: Publisher,
+  { root, publisher, largeObjectStore }: BatchTarget,
 ): void {
   authorityCheckedWrites.set(provider, ({ path, data, preconditions }, fence) =>
     checked(root, preconditions, fence, async (found, guard) => {
       const current = found.get(assertRootedPath(path));
-      if (current && sameBytes(current, data)) return { status: 'unchanged', content: current };
+      const bytes = data instanceof Uint8Array ? data : undefined;
+      if (current && bytes && sameBytes(current, bytes)) {
+        return { status: 'unchanged', content: current };
+      }
       const create = current === null; // then even a file made in the last moment isn't replaced
       try {
         await publisher.publishOne({
           path,
-          fillTemporary: fillWithBytes(data),
+          fillTemporary: fillWith({ path, data }, largeObjectStore),
           create,
           beforeReplace: guard,
         });
@@ -74,7 +81,7 @@ export function offerCheckedOperations(
         if (create && codeOf(error) === 'EEXIST') await guard(); // tells what is there now
         throw error;
       }
-      return { status: 'applied', content: data };
+      return { status: 'applied', content: bytes ?? new Uint8Array() };
     }),
   );
 

@@ -1,0 +1,32 @@
+import type { ImmutableRevisionTree, LfsPointer } from '../objects/tree.ts';
+import { largeObjectVerdict, type AttributesReading } from './attributes.ts';
+import { attributesIn } from './policy.ts';
+import { readLfsPointer } from './pointer.ts';
+
+/** A file that stands for a large object whose bytes are still to come. */
+export interface LargeObjectPlaceholder {
+  readonly object: LfsPointer;
+  /** What lies there in place of the bytes. */
+  readonly content: Uint8Array;
+}
+
+export interface PlaceholderWriter {
+  /** Puts an object of the project's store in place of a placeholder. False where something else lies there by now. */
+  fillPlaceholder(path: string, placeholder: Uint8Array, object: LfsPointer): Promise<boolean>;
+}
+
+/** Those among the files of a checkout, by their paths. Git puts bytes only where the attributes say so, and so do we. */
+export function placeholdersIn(
+  tree: ImmutableRevisionTree,
+  reading?: AttributesReading,
+): Map<string, LargeObjectPlaceholder> {
+  const found = new Map<string, LargeObjectPlaceholder>();
+  for (const { path, content, largeObject } of tree.entries()) {
+    const object = largeObject ? undefined : readLfsPointer(content);
+    if (object && object.size > 0) found.set(path, { object, content });
+  }
+  if (found.size === 0) return found;
+  const isTracked = largeObjectVerdict(attributesIn(tree), reading);
+  for (const path of found.keys()) if (isTracked(path) !== true) found.delete(path);
+  return found;
+}

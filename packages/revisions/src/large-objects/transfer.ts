@@ -1,0 +1,165 @@
+// Brings large objects from the remotes into the project's store. Git LFS moves the bytes, so no object lies in memory.
+
+import { createHash } from 'node:crypto';
+import { mapInLanes } from '@zorlen/core';
+import { RevisionPortError } from '../contract/errors.ts';
+import type { FetchLargeObjectsOptions, RevisionRemote } from '../contract/port.ts';
+import { remoteEnvironment } from '../git/environment.ts';
+import { remoteRefusalOf } from '../git/refusals.ts';
+import { engineFailure, type GitStore, type StoreResult } from '../git/store.ts';
+import type { LfsPointer } from '../objects/tree.ts';
+import { pointerFileOf } from './pointer.ts';
+import type { LargeObjectStore } from './store.ts';
+
+export interface TransferOptions {
+  readonly store: GitStore;
+  readonly largeObjects: Pick<LargeObjectStore, 'holds'>;
+  readonly listRemotes: () => Promise<RevisionRemote[]>;
+  /** The value of the header that signs the person in at a remote, where their own Git can't. */
+  readonly authorizationFor?: ((remote: RevisionRemote) => Promise<string | undefined>) | undefined;
+}
+
+/** Objects that are fetched side by side. Each may be as large as the connection is wide. */
+const fetchingLanes = 4;
+
+/** Git LFS gives up by itself when nothing arrives any more, so this only ends what never will. */
+const transferDeadline = 24 * 60 * 60 * 1000; // milliseconds
+
+/** The project's own store, and all of the object, whatever the repository's settings say. */
+const pinned = [
+  'lfs.storage=lfs',
+  'lfs.fetchinclude=',
+  'lfs.fetchexclude=',
+  'lfs.skipdownloaderrors=false',
+].flatMap((setting) => ['-c', setting]);
+
+/** What came of asking one remote for one object. */
+type Verdict = 'done' | 'lacks' | RevisionPortError;
+
+export function createLargeObjectTransfer(options: TransferOptions) {
+  const { store, largeObjects, listRemotes, authorizationFor } = options;
+  const underWay = new Map<string, Promise<Verdict>>();
+
+  const fetchFrom = async (
+    remote: RevisionRemote,
+    pointer: LfsPointer,
+    signal: AbortSignal | undefined,
+  ): Promise<Verdict> => {
+    // Git LFS asks the remote of the current branch before any other.
+    const branch = await store.textIfAny(['symbolic-ref', '--quiet', '--short', 'HEAD']);
+    const hash = createHash('sha256');
+    let size = 0;
+    const result = await store.run([...pinned, 'lfs', 'smudge'], {
+      env: remoteEnvironment(remote, {
+        authorization: await authorizationFor?.(remote),
+        settings: [
+          ['remote.lfsdefault', remote.name],
+          ...(branch === undefined ? [] : [[`branch.${branch}.remote`, remote.name] as const]),
+        ],
+      }),
+      remote: remote.name,
+      deadline: transferDeadline,
+      input: [pointerFileOf(pointer)],
+      ...(signal && { signal }),
+      onOutput(piece) {
+        hash.update(piece);
+        size += piece.length;
+      },
+    });
+    if (result.exitCode !== 0) return transferVerdict(result, pointer.oid, remote);
+    const isOwn = size === pointer.size && hash.digest('hex') === pointer.oid;
+    if (isOwn && (await largeObjects.holds(pointer))) return 'done';
+    return foreignBytes();
+  };
+
+  /** Several may want the same object at once. Whoever waits for another's transfer that fails tries it again. */
+  const fetchOnce = async (
+    remote: RevisionRemote,
+    pointer: LfsPointer,
+    signal: AbortSignal | undefined,
+  ): Promise<Verdict> => {
+    const { oid } = pointer;
+    for (let other = underWay.get(oid); other; other = underWay.get(oid)) {
+      await other.catch(() => undefined);
+      signal?.throwIfAborted();
+    }
+    if (await largeObjects.holds(pointer)) return 'done';
+    const fetching = fetchFrom(remote, pointer, signal);
+    underWay.set(oid, fetching);
+    try {
+      return await fetching;
+    } finally {
+      if (underWay.get(oid) === fetching) underWay.delete(oid);
+    }
+  };
+
+  return {
+    /** Each remote is asked for what those before it couldn't give. Those that arrive stay, whatever happens to others. */
+    async fetchLargeObjectsByOid(
+      pointers: readonly LfsPointer[],
+      { signal, onLargeObject }: FetchLargeObjectsOptions = {},
+    ): Promise<void> {
+      const missing = new Map(pointers.map((pointer) => [pointer.oid, pointer]));
+      const arrived = ({ oid }: LfsPointer) => {
+        missing.delete(oid);
+        onLargeObject?.(oid);
+      };
+      for (const pointer of new Map(missing).values()) {
+        if (await largeObjects.holds(pointer)) arrived(pointer);
+      }
+      let refusal: RevisionPortError | undefined;
+      for (const remote of missing.size > 0 ? await listRemotes() : []) {
+        await mapInLanes([...missing.values()], fetchingLanes, async (pointer) => {
+          signal?.throwIfAborted();
+          const verdict = await fetchOnce(remote, pointer, signal);
+          if (verdict === 'done') arrived(pointer);
+          else if (verdict !== 'lacks') refusal ??= verdict;
+        });
+        if (missing.size === 0) return;
+      }
+      if (missing.size === 0) return;
+      const message = 'A large object this checkout holds is on no remote.';
+      throw refusal ?? new RevisionPortError('MISSING_LARGE_OBJECT', message);
+    },
+  };
+}
+
+/** What Git LFS prints beside the reason. */
+const chatter =
+  /^(?:Downloading |Errors logged to |Use `git lfs logs last`|fetch: Fetching reference |error: failed to fetch some objects)/;
+
+const absent = [
+  /\[0\] remote missing object ([0-9a-f]{64})$/, // a folder
+  /\[([0-9a-f]{64})\] Object does not exist[^[]*: \[404\]/, // a server
+];
+
+function foreignBytes(): RevisionPortError {
+  const message = 'A large object arrived with bytes that are not its own.';
+  return new RevisionPortError('ENGINE_FAILED', message);
+}
+
+export function transferVerdict(
+  { stderr }: Pick<StoreResult, 'stderr'>,
+  oid: string,
+  { name, provider }: Pick<RevisionRemote, 'name' | 'provider'>,
+): Verdict {
+  const said = stderr
+    .split(/[\r\n]+/)
+    .map((line) => line.trim())
+    .filter((line) => line !== '' && !chatter.test(line));
+  const isAbsent = (line: string) => absent.some((form) => form.exec(line)?.[1] === oid);
+  if (said.length > 0 && said.every(isAbsent)) return 'lacks';
+  if (said.some((line) => /expected OID \w+, got /.test(line))) return foreignBytes();
+  if (said.some((line) => line.includes("'lfs' is not a git command"))) {
+    const message = 'This project’s large files need Git LFS, which is not on this computer.';
+    return new RevisionPortError('ENGINE_UNAVAILABLE', message);
+  }
+  const refusal = remoteRefusalOf(stderr, name);
+  if (refusal?.code === 'REMOTE_NOT_FOUND' && provider === 'github') {
+    const message =
+      'GitHub did not find this repository for the connected account. Reconnect it in Qiv.';
+    return new RevisionPortError('REMOTE_REAUTHORIZATION_REQUIRED', message, { cause: refusal });
+  }
+  const message = 'The remote could not supply this project’s large objects.';
+  return refusal ?? engineFailure(message, stderr);
+}

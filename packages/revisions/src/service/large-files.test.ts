@@ -1,0 +1,77 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { LargeFilesFacet } from '../channel/status.ts';
+import { copyWithoutLargeObjects } from '../fixtures/copies.ts';
+import { temporaryFolder } from '../fixtures/git-folder.ts';
+import { openProjectRevisions } from './service.ts';
+
+async function openProject(folder: string) {
+  vi.stubEnv('QIV_CONFIG_DIR', join(folder, '.git/config-of-this-test'));
+  const authority = new InternalAuthority({ directory: temporaryFolder() });
+  authority.admit(folder, { largeObjectStore: join(folder, '.git/lfs/objects') });
+  onTestFinished(() => authority.close());
+  const revisions = await openProjectRevisions({
+    workspaceRoot: folder,
+    projectId: 'project',
+    openFolder: (root) => ({
+      files: new NodeFsProvider(root, { policy: qivPathPolicy }),
+      writer: authority.open(root),
+    }),
+    admitFolder: () => () => undefined,
+    warn: (message, error) => expect.fail(`${message} ${String(error)}`),
+    quietMilliseconds: 50,
+  });
+  const told: (LargeFilesFacet | undefined)[] = [];
+  revisions.frames.subscribe((frame) => {
+    if (frame.kind === 'status') told.push(frame.value.largeFiles);
+  });
+  return { revisions, told };
+}
+
+const scan = Buffer.alloc(5 * 1024 * 1024, 'scan');
+
+test('a copy without its large files gets them while it is open, and has nothing to save then', async () => {
+  const { folder, git } = copyWithoutLargeObjects({
+    'scan.bin': scan,
+    'copy of scan.bin': scan,
+    'parts/small.bin': 'small',
+    'text.kcl': 'width = 1',
+  });
+  expect(readFileSync(join(folder, 'scan.bin'), 'utf8')).toContain('git-lfs');
+  const head = git('rev-parse', 'HEAD');
+  const { revisions } = await openProject(folder);
+  const contentOf = (path: string) => readFileSync(join(folder, path));
+  await expect.poll(() => contentOf('scan.bin').equals(scan)).toBe(true);
+  await expect.poll(() => contentOf('copy of scan.bin').equals(scan)).toBe(true);
+  await expect.poll(() => contentOf('parts/small.bin').toString()).toBe('small');
+  await expect.poll(() => revisions.status.largeFiles).toBeUndefined();
+  await revisions.close();
+  expect(git('rev-parse', 'HEAD')).toBe(head);
+  expect(git('status', '--porcelain')).toBe('');
+});
+
+test('tells what is missing, tries again when asked to, and leaves alone what the person writes meanwhile', async () => {
+  const { folder, git, loseObjects, pushObjects } = copyWithoutLargeObjects({
+    'scan.bin': scan,
+    'mine.bin': 'theirs',
+  });
+  loseObjects();
+  const { revisions } = await openProject(folder);
+  const error = 'A large object this checkout holds is on no remote.';
+  await expect
+    .poll(() => revisions.status.largeFiles)
+    .toEqual({ state: 'failed', files: 2, totalBytes: scan.length + 6, arrivedBytes: 0, error });
+
+  writeFileSync(join(folder, 'mine.bin'), 'mine');
+  await expect.poll(() => revisions.status.largeFiles?.files).toBe(1);
+  pushObjects();
+  revisions.fetchLargeFiles();
+  await expect.poll(() => revisions.status.largeFiles).toBeUndefined();
+  expect(readFileSync(join(folder, 'scan.bin')).equals(scan)).toBe(true);
+  expect(readFileSync(join(folder, 'mine.bin'), 'utf8')).toBe('mine');
+  await revisions.close();
+  expect(git('status', '--porcelain')).toBe('');
+  expect(git('show', '--format=', '--name-only')).toBe('mine.bin');
+});

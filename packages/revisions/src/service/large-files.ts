@@ -1,0 +1,142 @@
+import { after } from '@zorlen/core';
+import { mayBePlaceholderSize, placeholdersAmong } from '@zorlen/filesystem';
+import { parseProjectManifestBytes, projectManifestPath } from '@zorlen/project';
+import type { FileSystemProvider } from '@zorlen/types';
+import type { Captures } from '../actors/captures.ts';
+import type { Fences } from '../actors/fences.ts';
+import { placeOf } from '../actors/places.ts';
+import type { TreeWrites } from '../actors/tree-writes.ts';
+import type { LargeFilesFacet } from '../channel/status.ts';
+import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+import { createLargeObjectFill, type LargeObjectFill } from '../large-objects/fill.ts';
+import { placeholdersIn, type PlaceholderWriter } from '../large-objects/placeholders.ts';
+import type { ImmutableRevisionTree } from '../objects/tree.ts';
+
+export interface LargeFilesOptions {
+  readonly port: Pick<
+    RevisionPort,
+    'describe' | 'fetchLargeObjectsByOid' | 'listTree' | 'listWorktrees' | 'noteFilledFiles'
+  >;
+  readonly captures: Captures;
+  readonly treeWrites: Pick<TreeWrites, 'repair'>;
+  readonly withFence: Fences;
+  readonly filesOf: (place: CheckoutPlace) => FileSystemProvider;
+  readonly writerOf: (place: CheckoutPlace) => PlaceholderWriter;
+  readonly warn: (message: string, error: unknown) => void;
+  /** Called when pages are to hear how far the files are. */
+  readonly changed: () => void;
+}
+
+/** Thousands of small files may arrive within a second. */
+const tellingMilliseconds = 200;
+
+/** Brings the bytes of large files that the checkouts of a project lack. */
+export function createLargeFiles(options: LargeFilesOptions) {
+  const { port, captures, treeWrites, withFence, filesOf, writerOf, warn } = options;
+  const fills = new Map<string, { readonly root: string; readonly fill: LargeObjectFill }>();
+  const looks = new Map<string, Promise<void>>();
+  let isClosed = false;
+  let isTelling = false;
+  const changed = () => {
+    if (isTelling || isClosed) return;
+    isTelling = true;
+    after(tellingMilliseconds, () => {
+      isTelling = false;
+      if (!isClosed) options.changed();
+    });
+  };
+
+  const fillOf = (place: CheckoutPlace): LargeObjectFill => {
+    const { id: checkoutId, root } = place;
+    const open = () => ({
+      root,
+      fill: createLargeObjectFill({
+        port,
+        changed,
+        withFence: (operation) =>
+          withFence(checkoutId, async (fence) => {
+            await treeWrites.repair(fence, await placeOf(port, checkoutId));
+            await operation();
+          }),
+        filled: (placeholders) =>
+          port.noteFilledFiles(
+            place.kind === 'live' ? undefined : root,
+            new Map(Array.from(placeholders, ([path, { content }]) => [path, content])),
+          ),
+        put: (path, { content, object }) => writerOf(place).fillPlaceholder(path, content, object),
+      }),
+    });
+    return fills.getOrInsertComputed(checkoutId, open).fill;
+  };
+
+  const look = async (checkoutId: string): Promise<void> => {
+    const place = await placeOf(port, checkoutId);
+    const tree = captures.last(checkoutId)?.tree ?? (await captureIfNeeded(place));
+    if (isClosed || (!tree && !fills.has(checkoutId))) return;
+    const { ignoreCase = false } = await port.describe();
+    const placeholders = tree ? placeholdersIn(tree, { ignoreCase }) : new Map<string, never>();
+    if (placeholders.size === 0 && !fills.has(checkoutId)) return;
+    const fill = fillOf(place);
+    fill.expect(placeholders);
+    if (tree) fill.hurry(mainFilesOf(tree));
+  };
+
+  /** After a restart, the files needn't be read to know that none has changed. Most projects miss no bytes either. */
+  const captureIfNeeded = async (
+    place: CheckoutPlace,
+  ): Promise<ImmutableRevisionTree | undefined> => {
+    if (place.baseRevisionId === undefined) return undefined;
+    const recorded = await port.listTree(place.baseRevisionId);
+    const small = recorded.filter(({ size }) => mayBePlaceholderSize(size));
+    const paths = small.map(({ path }) => path);
+    if ((await placeholdersAmong(filesOf(place), paths)).length === 0) return undefined;
+    return withFence(place.id, async (fence) => {
+      await treeWrites.repair(fence, place);
+      return captures.capture(await placeOf(port, place.id));
+    });
+  };
+
+  return {
+    /** Looks again which files lack their bytes. */
+    look(checkoutId: string): void {
+      const before = looks.get(checkoutId);
+      const looking = async () => {
+        await before;
+        if (!isClosed) await look(checkoutId);
+      };
+      const failed = 'The large files of this project could not be looked through.';
+      looks.set(
+        checkoutId,
+        looking().catch((error: unknown) => warn(failed, error)),
+      );
+    },
+
+    /** Somebody waits for these files. */
+    hurry(root: string, paths: readonly string[]): void {
+      fills
+        .values()
+        .find((one) => one.root === root)
+        ?.fill.hurry(paths);
+    },
+
+    retry: (checkoutId: string | undefined) => fills.get(checkoutId ?? '')?.fill.retry(),
+
+    progressOf: (checkoutId: string | undefined): { readonly largeFiles?: LargeFilesFacet } => {
+      const progress = fills.get(checkoutId ?? '')?.fill.progress;
+      return progress ? { largeFiles: progress } : {};
+    },
+
+    async close(): Promise<void> {
+      isClosed = true;
+      await Promise.all(looks.values());
+      await Promise.all(fills.values().map(({ fill }) => fill.close()));
+    },
+  };
+}
+
+/** The model that the project opens with. */
+function mainFilesOf(tree: ImmutableRevisionTree): string[] {
+  const bytes = tree.get(projectManifestPath);
+  const manifest = bytes && parseProjectManifestBytes(bytes);
+  return manifest?.success && manifest.data.assets ? [manifest.data.assets.main.entryPath] : [];
+}
