@@ -140,14 +140,13 @@ export function createTreeWrites(options: TreeWritesOptions) {
           },
           before,
           target,
-          async publish() {
+          async verify() {
             const bytes = target.get(projectManifestPath);
             const identityBytes = target.get(projectIdentityPath);
-            if (bytes && identityBytes) {
-              await verifyPreparedProjectManifest(folder.writer, { bytes, identityBytes }, signal);
-            }
-            await publish?.();
+            if (!bytes || !identityBytes) return;
+            await verifyPreparedProjectManifest(folder.writer, { bytes, identityBytes }, signal);
           },
+          publish,
           signal,
         });
         return { treeId: (await recording.recordable(target, head)).treeId, paths };

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { captureRevisionTree } from '../capture/capture.ts';
 import { temporaryFolder } from '../fixtures/git-folder.ts';
 import { openProject, textsOf, treeOf } from '../fixtures/revisions.ts';
@@ -64,6 +64,7 @@ async function openFolder(scans?: { readonly old: Buffer; readonly fresh: Buffer
     capture,
     replacement,
     record,
+    target,
     replace: async (writer = folder.writer, to: ImmutableRevisionTree = target) =>
       materializeTree({
         folder: { files, writer },
@@ -157,6 +158,20 @@ test('what the person edits meanwhile stays, and everything else is put back', a
   writeFileSync(join(root, 'changed.kcl'), 'new');
   expect(await repair({ branch: 'side', head: replacement.target })).toBe(true);
   expect(readFileSync(join(root, 'changed.kcl'), 'utf8')).toBe('new');
+});
+
+test('files stay new once their branch has moved on, also on a disk that is full then', async () => {
+  const { folder, capture, record, replacement, target } = await openFolder();
+  const write = (value: typeof replacement | null) =>
+    value ? record.write(value) : Promise.reject(new Error('ENOSPC'));
+  const options = { folder, record: { ...record, write }, replacement, target };
+  const before = await capture();
+  await expect(materializeTree({ ...options, before })).rejects.toThrow('ENOSPC');
+  expect(textsOf(await capture())).toEqual(old);
+  const publish = vi.fn(async () => undefined);
+  await materializeTree({ ...options, before, publish });
+  expect(publish).toHaveBeenCalledOnce();
+  expect(textsOf(await capture())).toEqual(fresh);
 });
 
 test('large files come from the store, and one that was changed stays', async () => {

@@ -28,20 +28,25 @@ export interface Materialization {
   readonly replacement: TreeReplacement;
   readonly before: ImmutableRevisionTree;
   readonly target: ImmutableRevisionTree;
-  /** Runs once all files are in place. When it fails, they are put back. */
+  /** Looks at the files once all are in place. When it fails, they are put back. */
+  readonly verify?: (() => Promise<void>) | undefined;
+  /** Moves the branch or the checkout then. When it fails, the files are put back. */
   readonly publish?: (() => Promise<void>) | undefined;
   readonly signal?: AbortSignal | undefined;
 }
 
 /** For whoever has the fence of the checkout. Answers the paths that it changed. */
 export async function materializeTree(options: Materialization): Promise<string[]> {
-  const { folder, record, replacement, before, target, publish, signal } = options;
+  const { folder, record, replacement, before, target, verify, publish, signal } = options;
   await record.write(replacement);
   try {
     const paths = await landTree({ writer: folder.writer, from: before, to: target, signal });
     signal?.throwIfAborted();
+    await verify?.();
     await publish?.();
-    await record.write(null);
+    const cleared = record.write(null);
+    // What has moved on must keep its new files, even on a full disk. The record no longer speaks of where it stands.
+    await (publish ? cleared.catch(() => undefined) : cleared);
     return paths;
   } catch (error) {
     const second = await putBack(folder, before, target)
