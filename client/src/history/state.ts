@@ -79,17 +79,37 @@ export class ProjectHistory {
     return this.read((this.rows.value?.length ?? 0) + PAGE_ROWS);
   }
 
+  /** Shows what changed in a revision, wherever it stands. */
+  async find(revisionId: string, branch?: string): Promise<boolean> {
+    const isIt = (row: RevisionRow) => row.revisionId === revisionId;
+    if (this.shown.value && isIt(this.shown.value.row)) return true;
+    const known = this.rows.value?.find(isIt);
+    if (known) {
+      await this.show(known);
+      return true;
+    }
+    const rows = await this.ask({ type: 'history', ...(branch !== undefined && { branch }) });
+    const row = rows.find(isIt);
+    if (row) await this.#showAmong(rows, row);
+    return row !== undefined;
+  }
+
   /** Shows what changed in a revision, or hides it again. */
   async show(row: RevisionRow): Promise<void> {
     if (this.shown.value?.row.revisionId === row.revisionId) {
       this.shown.value = undefined;
       return;
     }
+    const isLast = this.rows.value?.at(-1)?.revisionId === row.revisionId;
     this.shown.value = { row, before: undefined, changes: undefined };
-    const isRow = ({ revisionId }: RevisionRow) => revisionId === row.revisionId;
-    if (this.hasMore.value && isRow(this.rows.value!.at(-1)!)) await this.readMore();
-    const rows = this.rows.value ?? [];
-    const before = rows[rows.findIndex(isRow) + 1]?.revisionId;
+    if (this.hasMore.value && isLast) await this.readMore();
+    await this.#showAmong(this.rows.value ?? [], row);
+  }
+
+  async #showAmong(rows: readonly RevisionRow[], row: RevisionRow): Promise<void> {
+    this.shown.value = { row, before: undefined, changes: undefined };
+    const place = rows.findIndex(({ revisionId }) => revisionId === row.revisionId);
+    const before = rows[place + 1]?.revisionId;
     const changes = await this.ask({
       type: 'changes',
       to: row.revisionId,

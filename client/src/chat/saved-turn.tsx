@@ -1,0 +1,42 @@
+import { showNotice } from '../notice/state.ts';
+import { reasonOf } from '../reason-of.ts';
+import type { Workspace } from '../workspace/workspace.ts';
+import type { Entry } from './transcript.ts';
+
+interface SavedTurnProps {
+  readonly turn: Extract<Entry, { readonly kind: 'saved' }>;
+  readonly workspace: Workspace;
+}
+
+/** What a turn has changed, and the way to it in the history. */
+export function SavedTurn({ turn, workspace }: SavedTurnProps) {
+  const { paths, revisionId, branch } = turn;
+  const [path] = paths;
+  const { history } = workspace;
+  const show = async () => {
+    const isThere = await history.find(revisionId, branch);
+    if (isThere) workspace.openPanel('earlier');
+    else showNotice('The history doesn’t have this any more.');
+  };
+  return (
+    <details class="saved">
+      <summary>
+        Saved {paths.length === 1 ? path : `${paths.length} files`}
+        {branch !== undefined && ` on ${branch}`}
+      </summary>
+      <ul>
+        {paths.map((one) => (
+          <li key={one}>{one}</li>
+        ))}
+      </ul>
+      <button
+        type="button"
+        onClick={() => {
+          show().catch((error: unknown) => showNotice(reasonOf(error)));
+        }}
+      >
+        Show what changed
+      </button>
+    </details>
+  );
+}
