@@ -30,14 +30,10 @@ export const bambuSubmissionSchema = z.strictObject({
   bedLeveling: z.boolean().default(true).meta({ title: 'Level the bed first' }),
   flowCalibration: z.boolean().default(true).meta({ title: 'Calibrate the flow first' }),
   timelapse: z.boolean().default(false).meta({ title: 'Record a time-lapse' }),
-  amsMapping: z
-    .array(z.int().min(-1).max(254))
-    .max(64)
-    .default([])
-    .meta({
-      title: 'Slot of each filament',
-      description: 'By slot number; -1 where none is used.',
-    }),
+  amsMapping: z.array(z.int().min(-1).max(254)).max(64).default([]).meta({
+    title: 'Slot of each filament',
+    description: 'By slot number; -1 where none is used.',
+  }),
   /** The plate that a person has seen on the bed. */
   operatorConfirmedBedType: z.enum(plateIds).optional(),
   // What the program was made for. The driver fills it in.
