@@ -1,3 +1,4 @@
+import { getProviderFacingToolInputSchemas } from '@zorlen/chat/contract';
 import { resultOf, wishOf, type ModelRequest, type Rule } from '@zorlen/model-server';
 import { expect, test } from 'vitest';
 import type { CompactionDetails } from '../contract/rows.ts';
@@ -7,6 +8,9 @@ import { openAgent, type AgentFixture } from './fixtures/open-agent.ts';
 const contextWindow = 20_000;
 const CALLS = 150;
 const wish = 'Count the files. The plate must stay 7 mm thick.';
+
+/** All tools together take a good part of so small a window. */
+const definitions = getProviderFacingToolInputSchemas().slice(0, 8);
 
 const isSummaryRequest = ({ system }: ModelRequest) => system.startsWith('You summarize');
 
@@ -35,7 +39,7 @@ const filesOf = (count: number, text: string) =>
   Object.fromEntries(Array.from({ length: count }, (_, i) => [`f${i + 1}`, `${text} ${i + 1}`]));
 
 async function work(options: AgentFixture, selection: object = {}) {
-  const agent = await openAgent({ serverOptions: { contextWindow }, ...options });
+  const agent = await openAgent({ serverOptions: { contextWindow }, definitions, ...options });
   const model = { modelId: 'm', providerKind: options.providerKind ?? 'anthropic', contextWindow };
   await agent.say('run', wish, { model: { ...model, maxTokens: 2000, ...selection } });
   const end = await agent.ended('run');
