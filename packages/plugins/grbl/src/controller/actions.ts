@@ -41,6 +41,7 @@ const ROUTER_SPEED = 18_000;
 
 const handlers: Readonly<Record<string, ActionHandler>> = {
   async 'motion:motion.home'(controller, { operationId }) {
+    await controller.wake(); // before it begins: the restart would end it
     const activity = startHoming(controller, operationId);
     const { activityId } = activity.view;
     return controller.receipts.remember(

@@ -256,7 +256,6 @@ export class GrblController {
 
   async homeCycle(): Promise<GrblReply> {
     const { activity } = this;
-    await this.wake();
     const reply = await this.send('$H');
     if (reply.type === 'ok') {
       this.trust = 'homed';

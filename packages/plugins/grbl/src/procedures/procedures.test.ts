@@ -150,3 +150,19 @@ test('the router that is switched on by hand goes off by itself, or sooner', asy
   await use('router:spindle.set', { on: false });
   await isOff();
 });
+
+test('after a limit switch was hit, the controller hears again, and is homed', async () => {
+  const shop = await openWorkshop();
+  await shop.home();
+  const { grbl } = shop;
+  grbl.settings.set(21, 1);
+  const jog = await shop.jog({ axis: 'x', direction: -1, feed: 600 }); // its end is near
+  assert('extend' in jog);
+  assert.equal(grbl.lines.at(-1)?.startsWith('$J='), false);
+  grbl.receive(new TextEncoder().encode('$J=G91G21X-5F600\n'));
+  const alarm = await shop.until(({ alerts: [first] }) => first?.code === 'ALARM:1');
+  assert.deepEqual(alarm.alerts[0]?.severity, 'fatal');
+  assert.equal((await shop.use('motion:motion.home')).status, 'accepted');
+  const homed = await shop.until(isReady);
+  assert.deepEqual([homed.activities[0]?.state, homed.alerts], ['succeeded', []]);
+});
