@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { createEntry } from '../files/file-actions.ts';
+import { LargeFiles } from '../history/large-files.tsx';
 import { SavedState } from '../history/saved-state.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { NoticeBar } from '../notice/notice.tsx';
@@ -60,6 +61,7 @@ function ProjectWindow({ place }: { readonly place: Place }) {
         </button>
         <ImportMenu project={project} />
         <span class="rest" />
+        <LargeFiles workspace={workspace} />
         <SavedState workspace={workspace} />
         <Menu label="Panels">
           {panels.map(({ id, title }) => (
