@@ -1,5 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { answerAsk } from '@zorlen/chat/questions';
+import { readProcessTable } from '@zorlen/contained-processes';
+import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
 import { openChat } from './fixtures/open-chat.ts';
 
@@ -15,7 +18,10 @@ test('an agent changes a file once the person has agreed, and its steps stand in
   });
   const { interruptId } = asked;
   const decision = { runId: 'r1', interruptId, outcome: 'approved', optionId: 'yes' };
-  expect(await chat.send('resolve-interrupt', decision)).toMatchObject({ status: 'applied' });
+  await eventually(async () => {
+    const answer = await chat.send('resolve-interrupt', decision);
+    expect(answer).toMatchObject({ status: 'applied' }); // the host may still be writing the question
+  });
   expect(await chat.ended('r1')).toMatchObject({ state: 'completed', stopReason: 'end_turn' });
   expect(await readFile(join(chat.root, 'plate.jscad.js'), 'utf8')).toContain('thickness = 10');
   const messages = await chat.messages();
@@ -43,4 +49,86 @@ test('the next turn goes on in the same process, with other settings', async () 
   const process = /of (\d+)/.exec(first!)![1];
   expect(first).toBe(`Turn 1 of ${process} with small in ask: Hello, qiv://agent-guidance`);
   expect(second).toBe(`Turn 2 of ${process} with large in free: Again`);
+});
+
+const played = (variable: string) => ({ environment: { ...process.env, [variable]: '1' } });
+
+test('an agent that is stopped, crashes or was signed out ends its turn, and the next one works', async () => {
+  const chat = await openChat();
+  await chat.start('r1', 'wait for me');
+  await eventually(async () => expect(await chat.messages()).toHaveLength(2)); // it is prompted
+  expect(await chat.send('cancel', { runId: 'r1' })).toMatchObject({ status: 'applied' });
+  expect(await chat.ended('r1')).toMatchObject({ state: 'cancelled' });
+
+  await chat.start('r2', 'crash');
+  const crashed = await chat.ended('r2');
+  expect(crashed).toMatchObject({
+    state: 'failed',
+    detail: {
+      code: 'EXTERNAL_AGENT_FAILED',
+      message: 'Played stopped unexpectedly: its program has ended (out of ideas)',
+    },
+  });
+  await chat.start('r3', 'Hello');
+  expect(await chat.ended('r3')).toMatchObject({ state: 'completed' });
+  expect(await chat.said()).toMatch(/Waiting\.\nOh\nTurn 1 of/);
+
+  const signedOut = await openChat(played('PLAYED_SIGNED_OUT'));
+  await signedOut.start('r1', 'Hello');
+  expect(await signedOut.ended('r1')).toMatchObject({
+    state: 'failed',
+    detail: {
+      code: 'EXTERNAL_AGENT_LOGIN_REQUIRED',
+      details: { login: { kind: 'external-agent-login', authMethods: [{ id: 'key' }] } },
+    },
+  });
+});
+
+test('after a restart the agent resumes its session, or is told what it has missed', async () => {
+  const chat = await openChat();
+  await chat.start('r1', 'The first words');
+  await chat.ended('r1');
+  await chat.port.closeChat('chat');
+  await chat.start('r2', 'Again');
+  await chat.ended('r2');
+  expect((await chat.said()).split('\n').at(-1)).toMatch(/small in ask: Again$/);
+
+  const forgetful = await openChat(played('PLAYED_FORGETFUL'));
+  await forgetful.start('r1', 'The first words');
+  await forgetful.ended('r1');
+  await forgetful.port.closeChat('chat');
+  await forgetful.start('r2', 'Again');
+  await forgetful.ended('r2');
+  const said = await forgetful.said();
+  expect(said).toContain('codex could not restore this chat');
+  expect(said).toMatch(/Again, qiv:\/\/chat-handoff, qiv:\/\/agent-guidance$/);
+});
+
+test('takes thousands of updates, and answers what the agent asks of the person', async () => {
+  const chat = await openChat();
+  await chat.start('r1', 'flood');
+  await chat.ended('r1');
+  const words = (await chat.said()).split(' ');
+  expect(words.slice(0, 10_000)).toEqual(Array.from({ length: 10_000 }, (_, word) => `${word}`));
+  expect((await chat.rows()).length).toBeLessThan(50);
+
+  await chat.start('r2', 'question');
+  const record = join(chat.root, '.qiv/chats/chat/questions.yaml');
+  const id = await eventually(async () => /- id: (\S+)/.exec(await readFile(record, 'utf8'))![1]!);
+  const answers = { questions: { colour: { choice: 'blue' } } };
+  await answerAsk(chat.questions, { chatId: 'chat', askId: id, answers });
+  await chat.ended('r2');
+  expect(await chat.said()).toContain('You said {"action":"accept","content":{"colour":"blue"}}.');
+});
+
+test('ends an agent with all that it has started', async () => {
+  const chat = await openChat();
+  await chat.start('r1', 'leave something running');
+  await chat.ended('r1');
+  const pid = Number(/Started (\d+)/.exec(await chat.said())![1]);
+  const isRunning = async () =>
+    (await readProcessTable()).some((row) => row.pid === pid && !row.zombie);
+  expect(await isRunning()).toBe(true);
+  await chat.port.close();
+  expect(await isRunning()).toBe(false);
 });

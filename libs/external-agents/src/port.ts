@@ -51,6 +51,8 @@ export interface ExternalAgentPortOptions {
   readonly createId?: () => string;
   readonly now?: () => number;
   readonly onFrame?: FrameTap;
+  /** Of the agents. Otherwise they get that of this process. */
+  readonly environment?: NodeJS.ProcessEnv;
   /** In milliseconds. */
   readonly idleTimeout?: number;
 }
@@ -119,6 +121,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
           createId,
           now,
           onFrame: options.onFrame,
+          environment: options.environment,
           mcpServers: token === undefined ? [] : qivMcpServers(mcp, token),
           publishSkills,
           tell,

@@ -1,5 +1,5 @@
 import type { AnyMessage } from '@agentclientprotocol/sdk';
-import { codeOf, messageOf } from '@zorlen/core';
+import { codeOf, messageOf, waitAtMost } from '@zorlen/core';
 import type { AdapterProcess, SpawnOptions } from './adapter-process.ts';
 
 /** Speaks with one agent. */
@@ -17,6 +17,8 @@ export interface ConnectOptions extends SpawnOptions {
   /** The signal aborts when the agent doesn't wait any more. */
   readonly onRequest: (method: string, params: unknown, signal: AbortSignal) => Promise<unknown>;
 }
+
+const EXIT_MILLISECONDS = 1000;
 
 /** Starts the agent's program. */
 export async function connectToAgent(options: ConnectOptions): Promise<AgentConnection> {
@@ -47,7 +49,20 @@ export async function connectToAgent(options: ConnectOptions): Promise<AgentConn
     .connect({ readable: readable.pipeThrough(others), writable });
   void process.exited.then(() => connection.close(hasEnded(process.stderr())));
   return {
-    request: (method, params) => connection.agent.request(method, params),
+    async request(method, params) {
+      try {
+        return await connection.agent.request(method, params);
+      } catch (error) {
+        if (!connection.signal.aborted) throw error;
+        // Its output ends a moment before the program does, which may have told why.
+        let hasExited = false;
+        await waitAtMost(
+          EXIT_MILLISECONDS,
+          process.exited.then(() => (hasExited = true)),
+        );
+        throw hasExited ? hasEnded(process.stderr()) : error;
+      }
+    },
     notify: (method, params) => {
       void connection.agent.notify(method, params).catch(() => undefined); // its end is told elsewhere
     },
