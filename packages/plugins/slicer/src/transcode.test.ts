@@ -97,7 +97,7 @@ describe('slicing through Bambu Studio', () => {
 
 describe('the built-in slicer', () => {
   test('packs the program as printers take it', async () => {
-    const options = { plate: 'textured-pei', material: 'PETG' };
+    const options = { plate: 'textured-pei', material: 'PETG HF' };
     const cube = { ...box([0, 0, 0], [10, 10, 4]), color: '#00AE42' };
     const result = await transcode(glbOf(cube), options, 'gcode.3mf');
     assert(result.success);
@@ -107,7 +107,9 @@ describe('the built-in slicer', () => {
     assert.include(container, { md5Verified: true, bedType: 'Textured PEI Plate' });
     assert.deepEqual(container.filamentColors, ['#00AE42']);
     assert.deepEqual(readBambuContainerProducer(bytes), { name: '@zorlen/slicer reference' });
-    assert.include(new TextDecoder().decode(container.gcode), '; filament_type = PETG\n');
+    const text = new TextDecoder().decode(container.gcode);
+    assert.include(text, '; filament_type = PETG HF\n');
+    assert.include(text, 'M109 S245\n');
   });
 
   test('fills a solid with as much plastic as it has room for', async () => {
@@ -193,7 +195,8 @@ describe('the built-in slicer', () => {
     ['an unknown preset', cube, { preset: 'best' }, /no quality preset "best".*standard/],
     ['high layers', cube, { layerHeight: 3 }, /layerHeight must lie between 0.04 and 0.32 mm/],
     ['a cold nozzle', cube, { nozzleTemperature: 20 }, /nozzleTemperature/],
-    ['a material with a command', cube, { material: 'PLA\nM500' }, /must be a plain name/],
+    ['a material it knows nothing of', cube, { material: 'PEEK' }, /how hot "PEEK" is printed/],
+    ['a material with a command', cube, { printerModel: 'X1\nM500' }, /must be a plain name/],
   ])('refuses %s by name', async ([, solid, options, message]) => {
     const result = await transcode(glbOf(solid), options);
     assert.isFalse(result.success);

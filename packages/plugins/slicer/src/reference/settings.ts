@@ -1,5 +1,5 @@
 import { bambuPlates, presetLayerHeights } from '@zorlen/bambu-studio-plugin/choices';
-import { CodedError } from '@zorlen/core';
+import { CodedError, getOwn } from '@zorlen/core';
 import type { SlicerOptions } from '@zorlen/runtime';
 
 /** Lengths are millimetres, speeds millimetres a second, temperatures degrees Celsius. */
@@ -14,6 +14,8 @@ export interface ReferenceSettings {
   readonly nozzleTemperature: number;
   readonly bedTemperature: number;
   readonly material: string;
+  /** Of the fan that cools the print, from 0 to 1. */
+  readonly cooling: number;
   readonly printerModel: string | undefined;
   /** The slicers' own name of it. */
   readonly plate: string | undefined;
@@ -40,12 +42,38 @@ const defaultBuildVolume: Size = { width: 256, depth: 256, height: 256 };
 /** PLA sticks to the first layer better when that is no thinner than this. */
 const LEAST_FIRST_LAYER = 0.2;
 
+interface Material {
+  readonly nozzle: number;
+  readonly bed: number;
+  readonly cooling: number;
+}
+
+/** What makers of common filaments advise. */
+const materials: Readonly<Record<string, Material>> = {
+  PLA: { nozzle: 215, bed: 60, cooling: 1 },
+  PETG: { nozzle: 245, bed: 75, cooling: 0.5 },
+  TPU: { nozzle: 225, bed: 45, cooling: 0.7 },
+  // These warp or split in a draught.
+  ABS: { nozzle: 250, bed: 100, cooling: 0 },
+  ASA: { nozzle: 255, bed: 100, cooling: 0 },
+};
+
 export function resolveReferenceSettings(options: SlicerOptions): ReferenceSettings {
   const { preset = 'standard', nozzleDiameter = 0.4, infillDensity = 0.15, plate } = options;
-  const layerHeight = options.layerHeight ?? presetLayerHeights[preset];
+  const layerHeight = options.layerHeight ?? getOwn(presetLayerHeights, preset);
   if (layerHeight === undefined) {
     const known = Object.keys(presetLayerHeights).join(', ');
     throw new SlicerSettingError(`There is no quality preset "${preset}". Choose one of ${known}.`);
+  }
+  const { material = 'PLA' } = options;
+  const [polymer = ''] = material.toUpperCase().split(/[^A-Z]/); // of "PLA-CF" or "PETG HF"
+  const advised = getOwn(materials, polymer);
+  const nozzleTemperature = options.nozzleTemperature ?? advised?.nozzle;
+  const bedTemperature = options.bedTemperature ?? advised?.bed;
+  if (nozzleTemperature === undefined || bedTemperature === undefined) {
+    throw new SlicerSettingError(
+      `The slicer doesn't know how hot "${material}" is printed. Set nozzleTemperature and bedTemperature.`,
+    );
   }
   const settings: ReferenceSettings = {
     layerHeight,
@@ -55,9 +83,10 @@ export function resolveReferenceSettings(options: SlicerOptions): ReferenceSetti
     infillDensity,
     filamentDiameter: options.filamentDiameter ?? 1.75,
     nozzleDiameter,
-    nozzleTemperature: options.nozzleTemperature ?? 215,
-    bedTemperature: options.bedTemperature ?? 60,
-    material: options.material ?? 'PLA',
+    nozzleTemperature,
+    bedTemperature,
+    material,
+    cooling: advised?.cooling ?? 0.5,
     printerModel: options.printerModel,
     plate: bambuPlates.find(({ id }) => id === plate)?.name ?? plate,
     buildVolume: options.buildVolume ?? defaultBuildVolume,

@@ -1,3 +1,4 @@
+import { Clipper } from 'clipper2-ts';
 import type { Layer } from './layers.ts';
 import type { PrintHead } from './print-head.ts';
 import { grow, PER_MM } from './region.ts';
@@ -14,8 +15,9 @@ export function printSkirt(
   { outline, z, height }: Layer,
   { lineWidth, buildVolume }: ReferenceSettings,
 ): void {
+  const outers = outline.filter((contour) => Clipper.area(contour) > 0); // none in its holes
   for (let loop = 0; loop < LOOPS; loop += 1) {
-    const around = grow(outline, DISTANCE + loop * lineWidth);
+    const around = grow(outers, DISTANCE + loop * lineWidth);
     const isOnPlate = around
       .flat()
       .every(

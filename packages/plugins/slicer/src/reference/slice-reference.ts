@@ -42,7 +42,9 @@ export async function sliceReference(
       printSkirt(head, layer, settings);
       skirtLength = head.filamentLength;
     }
-    if (layerCount === 1) head.lines.push('M106 S255'); // the first layer has to stick
+    if (layerCount === 1) {
+      head.lines.push(`M106 S${Math.round(settings.cooling * 255)}`); // the first layer has to stick
+    }
     printLayer(head, layer, { index: layerCount, settings });
     layerCount += 1;
     if (performance.now() - lastTurn > TURN_MILLISECONDS) {
