@@ -28,23 +28,25 @@ host.startServicesHost({
     const shell = store
       ? openShell({ services, permissions: store, dataFolder: authorityDirectory, supervisor })
       : undefined;
+    const machines =
+      authorityDirectory === undefined
+        ? undefined
+        : host.createMachinesPart({
+            services,
+            storeRoot: join(authorityDirectory, 'machines'),
+            async loadProviders() {
+              const { loadMachineProviders } =
+                await import('@zorlen/desktop-runtime/machine-drivers');
+              return loadMachineProviders();
+            },
+          });
     return {
       ...(store && { permissions: createPermissionHost({ ...services, store }) }),
       ...(shell && { terminals: shell.terminals }),
-      ...(authorityDirectory && {
-        machines: host.createMachinesPart({
-          services,
-          storeRoot: join(authorityDirectory, 'machines'),
-          async loadProviders() {
-            const { loadMachineProviders } =
-              await import('@zorlen/desktop-runtime/machine-drivers');
-            return loadMachineProviders();
-          },
-        }),
-      }),
+      ...(machines && { machines }),
       openRevisions: (project) => host.openRevisions(project, services),
       openAgentHost(project) {
-        const agent = ownAgent({ project, services, release: version, shell });
+        const agent = ownAgent({ project, services, release: version, shell, machines });
         const toolEndpoint = host.openToolEndpoint({ project, services, tools: agent.tools });
         const external = host.outsideAgents({ project, services, tools: toolEndpoint });
         const endpoint = {

@@ -33,6 +33,18 @@ const words: Readonly<Record<string, readonly [doing: string, done: string, fiel
   [toolNames.webSearch]: ['Searching the web for', 'Searched the web for', 'query'],
   [toolNames.webBrowser]: ['Reading pages of the web', 'Read pages of the web', ''],
   [toolNames.updateTodos]: ['Planning', 'Planned the steps', ''],
+  list_machines: ['Looking for machines', 'Looked for machines', ''],
+  get_machine: ['Looking at the machine', 'Looked at the machine', 'machineId'],
+  machine_action: ['Using a machine:', 'Used a machine:', 'action'],
+  stop_machine: ['Stopping the machine', 'Stopped the machine', 'machineId'],
+  get_print_profiles: ['Reading how it prints', 'Read how it prints', ''],
+  request_job: ['Preparing a job for the machine', 'Prepared a job for the machine', ''],
+  check_job: ['Trying a job for the machine', 'Tried a job for the machine', ''],
+  capture_machine_still: [
+    'Looking through the camera of',
+    'Looked through the camera of',
+    'machineId',
+  ],
 };
 
 /** Tools of other agents are told in those agents' words. */

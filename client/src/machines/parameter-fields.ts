@@ -62,15 +62,15 @@ function choicesOf(
   components: readonly MachineComponent[],
 ): readonly Choice[] | undefined {
   const { enum: values, anyOf, oneOf, properties } = property;
-  if (Array.isArray(values)) {
-    return values.map((value: JsonValue) => ({ title: String(value), value }));
-  }
   const variants = anyOf ?? oneOf;
   if (Array.isArray(variants) && variants.every((one) => isPlainRecord(one) && 'const' in one)) {
     return (variants as JsonObject[]).map((one) => {
       const value = one['const']!;
       return { title: typeof one['title'] === 'string' ? one['title'] : String(value), value };
     });
+  }
+  if (Array.isArray(values)) {
+    return values.map((value: JsonValue) => ({ title: String(value), value }));
   }
   const isSlot = isPlainRecord(properties) && 'unitId' in properties && 'slotId' in properties;
   if (!isSlot) return undefined;

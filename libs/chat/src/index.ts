@@ -7,6 +7,10 @@ export {
 export * from './contract/index.ts';
 export { applyClientTextMutation } from './edit/apply-client-text-mutation.ts';
 export { createFileEditDiffStats } from './edit/diff-stats.ts';
+export { createJobPlanner, type BambuStudioPlanning } from './machines/planning/planner.ts';
+export type { PlanningDependencies } from './machines/planning/plan.ts';
+export { MachineSettingsOwner } from './machines/settings-owner.ts';
+export { createMachineToolRegistry } from './machines/tools.ts';
 export { recordAsk, settleAsk, type QuestionsStore } from './questions/record.ts';
 export {
   areAllAnswered,

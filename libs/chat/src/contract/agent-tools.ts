@@ -13,6 +13,16 @@ import { grepTool } from './schemas/grep.ts';
 import { historyTool } from './schemas/history.ts';
 import { installPackagesTool } from './schemas/install-packages.ts';
 import { listDirectoryTool } from './schemas/list-directory.ts';
+import {
+  captureMachineStillTool,
+  checkJobTool,
+  getMachineTool,
+  getPrintProfilesTool,
+  listMachinesTool,
+  machineActionTool,
+  requestJobTool,
+  stopMachineTool,
+} from './schemas/machine-tools.ts';
 import { readFileTool } from './schemas/read-file.ts';
 import { screenshotTool } from './schemas/screenshot.ts';
 import { shellTool } from './schemas/shell.ts';
@@ -49,4 +59,12 @@ export const agentTools: readonly AgentTool[] = [
   webBrowserTool,
   shellTool,
   testModelTool,
+  listMachinesTool,
+  getMachineTool,
+  machineActionTool,
+  stopMachineTool,
+  getPrintProfilesTool,
+  requestJobTool,
+  checkJobTool,
+  captureMachineStillTool,
 ];

@@ -25,7 +25,7 @@ export const toolNames = {
   prepareKernel: 'prepare_kernel',
 } as const;
 
-export type ToolName = (typeof toolNames)[keyof typeof toolNames];
+export type ToolName = (typeof toolNames)[keyof typeof toolNames] | MachineToolName;
 
 /** The tools that watch and drive machines. */
 export const machineToolNames = [

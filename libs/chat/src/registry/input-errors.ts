@@ -17,6 +17,6 @@ export function invalidInput(
   return errorResult({ errorCode, message, toolName, toolCallId, validationErrors });
 }
 
-function errorResult(content: object): ToolResult {
+export function errorResult(content: object): ToolResult {
   return { content: content as ToolResult['content'], isError: true };
 }

@@ -2,6 +2,8 @@ import type { fundedCalls, ModelGatewayTransport } from '@zorlen/agent-host';
 import type { TurnEngine } from '@zorlen/agent-host/contract';
 import type { HostCredential, ShellClient, ToolRegistry } from '@zorlen/chat';
 import type { RevocableView } from '@zorlen/revisions';
+import { machineToolsOf } from '../machines/agent-tools.ts';
+import type { DesktopMachines } from '../machines/machines-part.ts';
 import type { AgentConfiguration, AgentProject, HostServices } from '../parts.ts';
 import type { HostShell } from '../shell/open-shell.ts';
 
@@ -15,6 +17,8 @@ export interface OwnAgentOptions {
   readonly release: string;
   /** Runs the agent's commands. Without it, the agent is offered no shell. */
   readonly shell?: Pick<HostShell, 'clientFor'> | undefined;
+  /** Without them, the agent is offered no tools for machines. */
+  readonly machines?: DesktopMachines | undefined;
 }
 
 export interface OwnAgent extends TurnEngine {
@@ -52,6 +56,7 @@ async function loadAgent({
   services,
   release,
   shell: hostShell,
+  machines,
 }: OwnAgentOptions): Promise<{
   readonly engine: TurnEngine;
   readonly tools: ToolRegistry;
@@ -62,6 +67,7 @@ async function loadAgent({
     {
       createHostWebResearchClient,
       getProviderFacingToolInputSchemas,
+      machineToolNames,
       readShippedSkills,
       shellInputSchema,
       toolNames,
@@ -83,6 +89,7 @@ async function loadAgent({
   const absent = new Set<string>([
     ...(project.history ? [] : [toolNames.history]),
     ...(shell ? [] : [toolNames.shell]),
+    ...(machines ? [] : machineToolNames),
   ]);
   const toolOptions = {
     ...project,
@@ -92,6 +99,7 @@ async function loadAgent({
     shippedSkills: await readShippedSkills(),
     web: createHostWebResearchClient(() => accountOf(agentConfiguration())),
     ...(shell && { shell: () => shell }),
+    ...(machines && { openMachineTools: machineToolsOf(machines) }),
   };
   const tools = createHostToolRegistry(toolOptions);
   const engine = createAgentEngine({

@@ -34,3 +34,9 @@ export const agentSession: SessionChoice = {
     },
   ],
 };
+
+/** What a person answered in a chat, told by those who asked them. */
+export const approvalSession: SessionChoice = {
+  actor: personSession.actor,
+  grants: [{ route: machinesRoute, operations: ['approveAction'] }],
+};

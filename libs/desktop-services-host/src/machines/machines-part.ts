@@ -13,7 +13,7 @@ import {
 import { wrapMessagePort, wrapMessagePortMain, type ChannelPort } from '@zorlen/rpc';
 import type { MachineProvider, MachinesRoute } from '@zorlen/runtime/machines';
 import type { HostServices, MachinesPart } from '../parts.ts';
-import { agentSession, personSession } from './grants.ts';
+import { agentSession, approvalSession, personSession } from './grants.ts';
 import { ProjectArtifacts } from './project-artifacts.ts';
 import { serveRefusal } from './refusing-channel.ts';
 
@@ -31,6 +31,8 @@ export interface MachinesPartOptions {
 export interface DesktopMachines extends MachinesPart {
   /** For the tools of the agent, which may do less than a person. */
   readonly agentRoute: MachinesRoute;
+  /** Takes what a person has answered to the agent's requests, and nothing else. */
+  readonly approvalRoute: MachinesRoute;
 }
 
 export function createMachinesPart(options: MachinesPartOptions): DesktopMachines {
@@ -43,7 +45,8 @@ interface OpenedMachines {
 }
 
 class DesktopMachinesPart implements DesktopMachines {
-  readonly agentRoute: MachinesRoute = { available: true, connect: () => this.#connectAgent() };
+  readonly agentRoute = this.#routeOf(agentSession);
+  readonly approvalRoute = this.#routeOf(approvalSession);
   readonly #options: MachinesPartOptions;
   readonly #artifacts: ProjectArtifacts;
   /** Shared by all who ask. One that fails is forgotten, so that the next one may have more luck. */
@@ -61,10 +64,15 @@ class DesktopMachinesPart implements DesktopMachines {
     await this.#serve(wrapMessagePortMain(port), personSession);
   }
 
-  #connectAgent(): ChannelPort {
-    const { port1, port2 } = new MessageChannel();
-    void this.#serve(wrapMessagePort(port1 as never), agentSession);
-    return wrapMessagePort(port2 as never);
+  #routeOf(session: typeof personSession): MachinesRoute {
+    return {
+      available: true,
+      connect: () => {
+        const { port1, port2 } = new MessageChannel();
+        void this.#serve(wrapMessagePort(port1 as never), session);
+        return wrapMessagePort(port2 as never);
+      },
+    };
   }
 
   async #serve(port: ChannelPort, session: typeof personSession): Promise<void> {

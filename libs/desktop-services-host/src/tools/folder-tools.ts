@@ -15,6 +15,7 @@ import { createRuntimeAgentClients } from '@zorlen/model-clients';
 import type { MainMessagePort } from '@zorlen/rpc';
 import type { RuntimeClient } from '@zorlen/runtime/client';
 import { createFolderTests } from '../geometry/folder-tests.ts';
+import type { OpenMachineTools } from '../machines/agent-tools.ts';
 import type { AgentProject } from '../parts.ts';
 import { isModel } from './is-model.ts';
 import { createParametersClient } from './parameters-client.ts';
@@ -33,10 +34,7 @@ export interface FolderToolsOptions {
   readonly parameters: AgentProject['parameters'];
   readonly packages?: AgentProject['packages'];
   readonly history?: AgentProject['history'];
-  readonly openMachineTools?: (project: {
-    readonly root: string;
-    readonly projectId: string | undefined;
-  }) => ToolRegistry & { dispose(): void };
+  readonly openMachineTools?: OpenMachineTools | undefined;
   /** The skills that come with the application. */
   readonly shippedSkills?: ShippedSkills;
   readonly shell?: ChatToolRegistryOptions['shell'];
@@ -68,8 +66,18 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
   const recordFilesFor = (signal: AbortSignal) =>
     createProviderRpcFileSystem(project, { applyEdit: applyClientTextMutation, signal });
 
-  const machines = openMachineTools?.({ root: folder, projectId });
-  const { invoke } = createChatToolRegistry({
+  const fileSystemFor = (signal: AbortSignal) =>
+    folder === workspaceRoot
+      ? agentFilesFor(signal)
+      : withArtifactsOf(recordFilesFor(signal), agentFilesFor(signal));
+  const machines = openMachineTools?.({
+    folder,
+    projectId,
+    files: fileSystem.open(folder),
+    readFile: (path, signal) => fileSystemFor(signal).readBinaryFile(path),
+    invoke: (invocation) => dispatch(invocation),
+  });
+  const { invoke, dispatch } = createChatToolRegistry({
     dispatcher: createRpcDispatcher({
       ...(runtimeClientFor && {
         ...createRuntimeAgentClients({
@@ -100,10 +108,7 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
       isModel,
       systemSkills: shippedSkills?.skills,
       recordFilesFor,
-      fileSystemFor: (signal) =>
-        folder === workspaceRoot
-          ? agentFilesFor(signal)
-          : withArtifactsOf(recordFilesFor(signal), agentFilesFor(signal)),
+      fileSystemFor,
     }),
     recordFilesFor,
     ...(shell && { shell }),

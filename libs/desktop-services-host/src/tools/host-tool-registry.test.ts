@@ -76,8 +76,8 @@ test('machines hear of a folder as long as a run works there, and of the project
   const events: string[] = [];
   const { cwd, checkouts, registry, call } = await openTools({
     projectIdOf: async (folder) => (folder.endsWith('project') ? 'named' : undefined),
-    openMachineTools({ root, projectId = 'nobody' }) {
-      const what = `${root.split('/').at(-1)} of ${projectId}`;
+    openMachineTools({ folder, projectId = 'nobody' }) {
+      const what = `${folder.split('/').at(-1)} of ${projectId}`;
       events.push(`open ${what}`);
       return {
         invoke: async () => ({ content: { what }, isError: false }),

@@ -66,7 +66,7 @@ for (const [providerId, commands] of [
     expect(job).toMatchObject({
       state: 'awaiting-approval',
       requestedBy: { kind: 'agent' },
-      program: { name: 'part.gcode', facts: { process: 'milling', lines: 3 } },
+      program: { name: 'part.gcode', facts: { lines: 3 } },
       checks: [{ state: 'passed' }, { id: 'homed', state: 'attention' }],
     });
     assert.deepEqual(await agent.requestJob(request), job);

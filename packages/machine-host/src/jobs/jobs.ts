@@ -176,7 +176,11 @@ class NodeMachineJobs implements MachineJobs {
       const { program, checks } = preparation;
       return {
         state: 'awaiting-approval',
-        program: { ...job.program, ...program },
+        program: {
+          ...job.program,
+          ...program,
+          facts: { ...job.program.facts, ...program.facts },
+        },
         checks,
         prepared: record.prepared,
       };

@@ -1,0 +1,78 @@
+import type { MachineDirectoryEntry } from '@zorlen/runtime/machines';
+import { isExternal, observedSlots, type LoadedSlot } from './setup.ts';
+
+/** How unlike two colours look: the squared "redmean" distance. Nothing when one isn't known. */
+export function colorDistance(
+  first: string | undefined,
+  second: string | undefined,
+): number | undefined {
+  const one = channelsOf(first);
+  const other = channelsOf(second);
+  if (!one || !other) return undefined;
+  const [red, green, blue] = one.map((value, index) => (value - other[index]!) ** 2);
+  const mean = (one[0]! + other[0]!) / 2;
+  return (2 + mean / 256) * red! + 4 * green! + (2 + (255 - mean) / 256) * blue!;
+}
+
+function channelsOf(color: string | undefined): number[] | undefined {
+  const digits = /^#([0-9a-f]{6})/i.exec(color ?? '')?.[1];
+  return digits?.match(/../g)?.map((pair) => Number.parseInt(pair, 16));
+}
+
+/** A slot for each colour of a program, in the program's order. */
+export function mapFilaments(
+  colors: readonly string[],
+  machine: MachineDirectoryEntry,
+  {
+    slotsByColor = {},
+    materialId,
+  }: {
+    /** Trays that the person has saved, by lower-case colour. */
+    readonly slotsByColor?: Readonly<Record<string, number>> | undefined;
+    readonly materialId: string;
+  },
+): LoadedSlot[] {
+  const slots = observedSlots(machine);
+  const chosen = new Map<number, LoadedSlot>();
+  for (const [index, color] of colors.entries()) {
+    const tray = Object.hasOwn(slotsByColor, color.toLowerCase())
+      ? slotsByColor[color.toLowerCase()]
+      : undefined;
+    if (tray === undefined) continue;
+    const slot = slots.find((one) => one.tray === tray);
+    if (!slot || isExternal(slot)) {
+      throw new Error(`Saved material slot ${tray} is unavailable for this multi-filament print.`);
+    }
+    chosen.set(index, slot);
+  }
+  if (new Set(chosen.values()).size < chosen.size) {
+    throw new Error(
+      'Saved material mapping repeats a slot. Choose a distinct loaded slot for each filament.',
+    );
+  }
+  const free = new Set(
+    slots.filter(
+      (slot) =>
+        !isExternal(slot) && slot.materialId === materialId && ![...chosen.values()].includes(slot),
+    ),
+  );
+  const missing: string[] = [];
+  for (const [index, color] of colors.entries()) {
+    if (chosen.has(index)) continue;
+    const distanceTo = (slot: LoadedSlot) => colorDistance(color, slot.color) ?? Infinity;
+    const [nearest] = [...free].toSorted((one, other) => distanceTo(one) - distanceTo(other));
+    if (nearest) {
+      free.delete(nearest);
+      chosen.set(index, nearest);
+    } else {
+      missing.push(color);
+    }
+  }
+  if (missing.length > 0) {
+    const what = `${missing.length === 1 ? 'colour' : 'colours'} ${missing.join(' and ')}`;
+    throw new Error(
+      `No free ${materialId} slot in ${machine.name} for the model's ${what}; load one for each, then ask again.`,
+    );
+  }
+  return colors.map((_, index) => chosen.get(index)!);
+}

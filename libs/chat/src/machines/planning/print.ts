@@ -1,0 +1,224 @@
+import { isPlainRecord, type JsonObject } from '@zorlen/core';
+import { fffProcessOf, type MachineDirectoryEntry } from '@zorlen/runtime/machines';
+import { artifactReference, summarize } from './program.ts';
+import type { JobPlan, PlanningDependencies, PlanTarget, PlanWarning } from './plan.ts';
+import type { AppliedChoices, MachinePreferences, SlicingPreferences } from './preferences.ts';
+import { mapFilaments } from './filaments.ts';
+import { asksFor, chosenSetup, type ChosenSetup, type LoadedSlot } from './setup.ts';
+
+/** The exports that make what a machine takes, by the ending of its programs. */
+const sliceFormats = ['gcode.3mf', 'gcode'] as const;
+
+/** In what a model is sliced for the machine. */
+export function sliceFormatOf({ name, descriptor }: MachineDirectoryEntry): string {
+  const { jobs } = descriptor.capabilities;
+  const accepts = jobs.type === 'supported' ? jobs.accepts : [];
+  for (const { extensions = [] } of accepts) {
+    const format = sliceFormats.find((one) => extensions.includes(`.${one}`));
+    if (format !== undefined) return format;
+  }
+  const types = accepts.map(({ mediaType }) => mediaType).join(', ') || 'no jobs';
+  throw new Error(
+    `Qiv cannot slice into anything ${name} accepts (${types}); name a finished program with artifact.`,
+  );
+}
+
+/** Whether the printer is one that Bambu Studio slices for. */
+export const isForBambuStudio = (machine: MachineDirectoryEntry) => asksFor(machine, 'amsMapping');
+
+export interface PrintRequest {
+  readonly toolCallId: string;
+  readonly targetFile: string;
+  readonly applied: AppliedChoices;
+  readonly preferences: SlicingPreferences | undefined;
+  /** It is installed, and slices for this printer. */
+  readonly bambuStudio: boolean;
+  readonly plates: readonly string[];
+  readonly signal: AbortSignal;
+}
+
+/** Slices a model for the machine as it is, and plans the print. */
+export async function planPrint(
+  dependencies: PlanningDependencies,
+  target: PlanTarget,
+  request: PrintRequest,
+): Promise<JobPlan> {
+  const { machine } = target;
+  const { name, descriptor } = machine;
+  const { applied, preferences, toolCallId, targetFile, signal } = request;
+  if (!fffProcessOf(descriptor.capabilities)) {
+    throw new Error(
+      `${name} has no fff process, so nothing is sliced for it; request_job runs a finished program named by artifact.`,
+    );
+  }
+  const { plate } = applied.choices;
+  const setup = chosenSetup(machine, { requestedPlate: plate, preferences });
+  const to = sliceFormatOf(machine);
+  const options = sliceOptions(target, setup, request);
+  const { machinePreferences } = applied;
+  const call = { toolCallId, targetFile, to, options, signal };
+  const { path, bytes, warnings } = await exportSlice(dependencies, call, machinePreferences);
+  const reference = { path, bytes, projectId: dependencies.projectId };
+  const { artifact, container } = artifactReference(machine, reference);
+  const summary = await summarize(dependencies, { path, bytes, container });
+  const slots = slotsOf(summary.program.facts['colors'], { machine, setup, preferences });
+  const allWarnings = [...warnings, ...summary.warnings];
+  const isStated = setup.plate !== undefined && setup.plate === plate;
+  return {
+    artifact,
+    configuration: setup.configure(slots),
+    program: summary.program,
+    ...(isStated && { statedPlate: plate }),
+    ...(machinePreferences && { machinePreferences }),
+    ...(allWarnings.length > 0 && { warnings: allWarnings }),
+  };
+}
+
+/** One filament comes from what is loaded; each colour of several needs a slot of its own. */
+function slotsOf(
+  colors: unknown,
+  {
+    machine,
+    setup: { loaded },
+    preferences,
+  }: {
+    readonly machine: MachineDirectoryEntry;
+    readonly setup: ChosenSetup;
+    readonly preferences: SlicingPreferences | undefined;
+  },
+): readonly LoadedSlot[] {
+  if (!loaded) return [];
+  if (!Array.isArray(colors) || colors.length < 2) return [loaded];
+  const { materialId } = loaded;
+  const slotsByColor = preferences?.material?.slotsByColor;
+  return mapFilaments(colors.map(String), machine, { slotsByColor, materialId });
+}
+
+export function sliceOptions(
+  { machine, provider }: PlanTarget,
+  { plate, loaded }: ChosenSetup,
+  { applied, bambuStudio, plates }: Pick<PrintRequest, 'applied' | 'bambuStudio' | 'plates'>,
+): JsonObject {
+  const { name } = machine;
+  const { preset, options = {}, bambuStudio: own = {} } = applied.choices;
+  if (!bambuStudio) {
+    if (own.profiles || own.settings) {
+      throw new Error(
+        `Bambu Studio does not slice for ${name} on this host, so profiles and settings do not apply; use options instead (get_print_profiles says why).`,
+      );
+    }
+    return {
+      ...referenceOptions(machine),
+      ...(plate !== undefined && { plate }),
+      ...(loaded && { material: loaded.materialId }),
+      ...options,
+      ...(preset !== undefined && { preset }),
+    };
+  }
+  if (Object.keys(options).length > 0) {
+    throw new Error(
+      `Bambu Studio slices for ${name}, so options do not apply; set Bambu Studio settings instead, with keys from get_print_profiles.`,
+    );
+  }
+  if (plate !== undefined && !plates.includes(plate)) {
+    throw new Error(
+      `Bambu Studio has no build plate "${plate}"; ask the person which plate is installed, then pass plate as one of ${plates.join(', ')}.`,
+    );
+  }
+  return {
+    engine: 'bambu-studio',
+    bambuStudio: {
+      ...own.profiles,
+      ...(plate !== undefined && { plate }),
+      ...(own.settings && { settings: own.settings }),
+      hints: bambuHints({ machine, provider }, { preset, plate, plates, loaded }),
+    } as JsonObject,
+  };
+}
+
+/** What the printer itself tells, for whoever chooses presets by it. */
+export function bambuHints(
+  { machine }: PlanTarget,
+  {
+    preset,
+    plate,
+    plates,
+    loaded,
+  }: {
+    readonly preset?: string | undefined;
+    readonly plate?: string | undefined;
+    readonly plates: readonly string[];
+    readonly loaded: LoadedSlot | undefined;
+  },
+): JsonObject {
+  const nozzleDiameter = nozzleDiameterOf(machine);
+  const { tray: slot, materialId, profileId } = loaded ?? {};
+  return {
+    model: machine.descriptor.model,
+    ...(nozzleDiameter !== undefined && { nozzleDiameter }),
+    ...(preset !== undefined && { preset }),
+    ...(plate !== undefined && plates.includes(plate) && { plate }),
+    materials:
+      slot === undefined
+        ? []
+        : [
+            {
+              slot,
+              ...(materialId !== undefined && { materialId }),
+              ...(profileId !== undefined && { profileId }),
+            },
+          ],
+  };
+}
+
+/** Millimetres. */
+function nozzleDiameterOf({ descriptor }: MachineDirectoryEntry): number | undefined {
+  const [nozzle] = descriptor.capabilities.components.flatMap(({ nozzles = [] }) => nozzles);
+  const value = nozzle?.diameter.value;
+  return typeof value === 'number' ? value : undefined;
+}
+
+/** What the built-in slicer has to know of a printer. */
+function referenceOptions(machine: MachineDirectoryEntry): JsonObject {
+  const { axes } = machine.descriptor.capabilities;
+  const lengthOf = (axis: string) => {
+    const travel = axes.find(({ id }) => id === axis)?.travel;
+    return travel && travel.max - travel.min;
+  };
+  const [width, depth, height] = ['x', 'y', 'z'].map(lengthOf);
+  const nozzleDiameter = nozzleDiameterOf(machine);
+  return {
+    printerModel: machine.descriptor.model,
+    ...(nozzleDiameter !== undefined && { nozzleDiameter }),
+    ...(width && depth && height ? { buildVolume: { width, depth, height } } : {}),
+  };
+}
+
+async function exportSlice(
+  { exportModel, readArtifact }: PlanningDependencies,
+  call: Parameters<PlanningDependencies['exportModel']>[0],
+  machinePreferences: MachinePreferences | undefined,
+): Promise<{
+  readonly path: string;
+  readonly bytes: Uint8Array;
+  readonly warnings: readonly PlanWarning[];
+}> {
+  const { content, isError } = await exportModel(call);
+  const { files, warnings, message } = isPlainRecord(content) ? content : {};
+  const file = Array.isArray(files) && !isError ? files[0] : undefined;
+  const path = isPlainRecord(file) ? file['artifactPath'] : undefined;
+  if (typeof path !== 'string') {
+    const reason = typeof message === 'string' ? message : 'no artifact was produced';
+    const hint = preferencesHint(machinePreferences);
+    throw new Error(`Slicing ${call.targetFile} failed: ${reason}${hint}`);
+  }
+  const bytes = await readArtifact({ path, signal: call.signal });
+  return { path, bytes, warnings: Array.isArray(warnings) ? (warnings as PlanWarning[]) : [] };
+}
+
+/** Tells a saved choice from the agent's own, where something doesn't suit. */
+export function preferencesHint(preferences: MachinePreferences | undefined): string {
+  if (!preferences || Object.keys(preferences.applied).length === 0) return '';
+  const { path, profileName, applied } = preferences;
+  return ` (the person’s saved profile “${profileName}” in ${path} set ${Object.keys(applied).join(', ')})`;
+}

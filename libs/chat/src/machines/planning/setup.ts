@@ -1,0 +1,148 @@
+import type { JsonObject } from '@zorlen/core';
+import {
+  fffProcessOf,
+  type MachineDirectoryEntry,
+  type MaterialSlot,
+  type SlotAddress,
+} from '@zorlen/runtime/machines';
+import type { SlicingPreferences } from './preferences.ts';
+
+/** A slot with a material that is known. */
+export interface LoadedSlot {
+  readonly address: SlotAddress;
+  /** As the printer numbers it; nothing for a feeder that has no numbers. */
+  readonly tray: number | undefined;
+  readonly materialId: string;
+  readonly profileId?: string;
+  readonly color?: string;
+}
+
+const EXTERNAL_UNIT = 'external';
+const EXTERNAL_TRAY = 254;
+
+/** Feeders of four trays each, "ams-a" and on, are counted through; the spool outside has a number of its own. */
+export function trayNumberOf(
+  { unitId, slotId }: SlotAddress,
+  { descriptor }: Pick<MachineDirectoryEntry, 'descriptor'>,
+): number | undefined {
+  if (unitId === EXTERNAL_UNIT) return EXTERNAL_TRAY;
+  const feeder = 'abcdefghijklmnop'.indexOf(/^ams-([a-p])$/.exec(unitId)?.[1] ?? '?');
+  const unit = descriptor.capabilities.components
+    .flatMap(({ units = [] }) => units)
+    .find(({ id }) => id === unitId);
+  const tray = unit?.slots.findIndex(({ id }) => id === slotId) ?? -1;
+  return feeder < 0 || tray < 0 ? undefined : feeder * 4 + tray;
+}
+
+export const isExternal = ({ address }: LoadedSlot) => address.unitId === EXTERNAL_UNIT;
+
+interface MaterialSystem {
+  readonly slots: readonly MaterialSlot[];
+  readonly current?: SlotAddress;
+}
+
+function materialSystemOf({ snapshot }: MachineDirectoryEntry): MaterialSystem | undefined {
+  const observed = snapshot.components.find(({ value }) => value.kind === 'material-system');
+  return observed?.value.kind === 'material-system' ? observed.value : undefined;
+}
+
+/** Every slot with a known material, in the machine's own order. */
+export function observedSlots(machine: MachineDirectoryEntry): LoadedSlot[] {
+  return (materialSystemOf(machine)?.slots ?? []).flatMap(({ slot: address, state, material }) => {
+    if (state !== 'loaded' || !material) return [];
+    const { materialType: materialId, preset, color } = material;
+    return {
+      address,
+      tray: trayNumberOf(address, machine),
+      materialId,
+      ...(preset && { profileId: preset.profileId }),
+      ...(color !== undefined && { color }),
+    };
+  });
+}
+
+/** What would be printed with: what is in use, else the first that is loaded. */
+function loadedSlotOf(machine: MachineDirectoryEntry): LoadedSlot | undefined {
+  const slots = observedSlots(machine);
+  const current = materialSystemOf(machine)?.current;
+  const isCurrent = ({ address }: LoadedSlot) =>
+    address.unitId === current?.unitId && address.slotId === current.slotId;
+  return slots.find(isCurrent) ?? slots[0];
+}
+
+/** The plate that a printer sees by itself. */
+export function reportedPlateOf({
+  descriptor,
+  snapshot,
+}: MachineDirectoryEntry): string | undefined {
+  const plates = fffProcessOf(descriptor.capabilities)?.bed.plates ?? [];
+  for (const { value } of snapshot.components) {
+    if (value.kind === 'option' && plates.some(({ id }) => id === value.option)) {
+      return value.option;
+    }
+  }
+  return undefined;
+}
+
+/** Whether the machine's form for jobs has such a value. */
+export function asksFor({ descriptor }: MachineDirectoryEntry, name: string): boolean {
+  const { jobs } = descriptor.capabilities;
+  if (jobs.type !== 'supported') return false;
+  const { properties } = jobs.submission.legacyProjection.inputSchema as JsonObject;
+  return Object.hasOwn((properties ?? {}) as JsonObject, name);
+}
+
+export interface ChosenSetup {
+  readonly plate: string | undefined;
+  readonly loaded: LoadedSlot | undefined;
+  /** The values of the job's form, for the slots of the program's filaments in their order. */
+  readonly configure: (slots: readonly LoadedSlot[]) => JsonObject;
+}
+
+/** With what and on what the machine would print now. */
+export function chosenSetup(
+  machine: MachineDirectoryEntry,
+  {
+    requestedPlate,
+    preferences,
+  }: {
+    readonly requestedPlate: string | undefined;
+    readonly preferences: SlicingPreferences | undefined;
+  },
+): ChosenSetup {
+  const { name, descriptor } = machine;
+  const saved = preferences?.material?.defaultSlot;
+  const loaded =
+    observedSlots(machine).find(({ tray }) => saved !== undefined && tray === saved) ??
+    loadedSlotOf(machine);
+  if (!loaded && materialSystemOf(machine)) {
+    throw new Error(`No material is loaded in ${name}; load one, then ask again.`);
+  }
+  const plates = fffProcessOf(descriptor.capabilities)?.bed.plates ?? [];
+  const reported = reportedPlateOf(machine);
+  const plate = reported ?? requestedPlate;
+  if (plate !== undefined && plates.length > 0 && !plates.some(({ id }) => id === plate)) {
+    const ids = plates.map(({ id }) => id).join(', ');
+    throw new Error(`plate "${plate}" is not one of ${name}'s plates: ${ids}.`);
+  }
+  const { bedLeveling, flowCalibration, timelapse } = preferences ?? {};
+  return {
+    plate,
+    loaded,
+    configure(slots) {
+      const values = {
+        bedLeveling,
+        flowCalibration,
+        timelapse,
+        expectedBedType: plate,
+        operatorConfirmedBedType: reported === undefined ? plate : undefined,
+        amsMapping: slots.map(({ tray = -1 }) => tray),
+      };
+      return Object.fromEntries(
+        Object.entries(values).filter(
+          ([field, value]) => value !== undefined && asksFor(machine, field),
+        ),
+      ) as JsonObject;
+    },
+  };
+}

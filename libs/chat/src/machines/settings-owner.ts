@@ -1,0 +1,256 @@
+import {
+  codeOf,
+  concatBytes,
+  isEqual,
+  messageOf,
+  onAbort,
+  sameBytes,
+  Topic,
+  type Unsubscribe,
+} from '@zorlen/core';
+import {
+  machineTypeIdSchema,
+  maximumSettingsBytes,
+  readMachineSettings,
+  type MachineSettingsRecord,
+  type SettingsReading,
+} from '@zorlen/runtime/machines';
+import type { FileSystemProvider } from '@zorlen/types';
+
+export type MachineSettingsSnapshot =
+  | SettingsReading
+  | { readonly status: 'absent' }
+  | {
+      readonly status: 'unavailable';
+      readonly code: 'SETTINGS_UNAVAILABLE';
+      readonly message: string;
+    };
+
+type SettingsFiles = Pick<FileSystemProvider, 'readFileStream' | 'watch'>;
+
+const MAX_ENTRIES = 32;
+const MAX_CACHED_BYTES = 8 * 1024 * 1024;
+const CLOSED = 'Machine settings authority is closed.';
+
+export const machineSettingsPath = (typeId: string) =>
+  `.qiv/machines/${machineTypeIdSchema.parse(typeId)}.json`;
+
+interface Entry {
+  readonly typeId: string;
+  readonly topic: Topic<MachineSettingsSnapshot>;
+  /** Settles once changes are noticed; with false where nothing can be watched. */
+  readonly watching: Promise<boolean>;
+  unwatch: () => void;
+  /** The snapshot may be out of date. */
+  isDirty: boolean;
+  /** Grows with each notice of a change: what was read before one doesn't count. */
+  epoch: number;
+  reading?: Promise<MachineSettingsSnapshot> | undefined;
+  bytes?: Uint8Array | undefined;
+  snapshot?: MachineSettingsSnapshot;
+}
+
+/** The saved settings of a folder's types of machines, read once and again only when they change. */
+export class MachineSettingsOwner {
+  readonly #files: SettingsFiles;
+  /** The one that was used last stands last. */
+  readonly #entries = new Map<string, Entry>();
+  #isClosed = false;
+
+  constructor(files: SettingsFiles) {
+    if (!files.readFileStream) throw new Error('Machine settings require bounded streaming reads.');
+    this.#files = files;
+  }
+
+  pathOf(typeId: string): string {
+    return machineSettingsPath(typeId);
+  }
+
+  async read({
+    typeId,
+    signal,
+  }: {
+    readonly typeId: string;
+    readonly signal?: AbortSignal;
+  }): Promise<MachineSettingsSnapshot> {
+    signal?.throwIfAborted();
+    const entry = this.#entryOf(typeId);
+    const isWatched = await entry.watching;
+    if (!entry.isDirty && isWatched && entry.snapshot) return entry.snapshot;
+    const snapshot = await this.#reread(entry);
+    signal?.throwIfAborted();
+    return snapshot;
+  }
+
+  /** Calls the handler with every later snapshot. */
+  subscribe(
+    typeId: string,
+    handler: (snapshot: MachineSettingsSnapshot) => void,
+    { signal }: { readonly signal?: AbortSignal } = {},
+  ): Unsubscribe {
+    const unsubscribe = this.#entryOf(typeId).topic.subscribe(handler);
+    const forgetSignal = onAbort(signal, unsubscribe);
+    return () => {
+      unsubscribe();
+      forgetSignal();
+    };
+  }
+
+  dispose(): void {
+    this.#isClosed = true;
+    for (const entry of this.#entries.values()) this.#drop(entry);
+  }
+
+  #entryOf(typeId: string): Entry {
+    machineTypeIdSchema.parse(typeId);
+    if (this.#isClosed) throw new Error(CLOSED);
+    const known = this.#entries.get(typeId);
+    if (known) {
+      this.#entries.delete(typeId);
+      this.#entries.set(typeId, known);
+      return known;
+    }
+    this.#makeRoom();
+    if (this.#entries.size >= MAX_ENTRIES) {
+      throw new Error('Machine settings reader is at capacity.');
+    }
+    const watching = Promise.withResolvers<boolean>();
+    const entry: Entry = {
+      typeId,
+      topic: new Topic({ name: 'MachineSettings' }),
+      watching: watching.promise,
+      unwatch: () => undefined,
+      isDirty: true,
+      epoch: 0,
+    };
+    this.#entries.set(typeId, entry);
+    void this.#watch(entry).then(watching.resolve, () => watching.resolve(false));
+    return entry;
+  }
+
+  /** Drops what nobody uses, the longest unused first. */
+  #makeRoom(): void {
+    let cached = 0;
+    for (const { bytes } of this.#entries.values()) cached += bytes?.length ?? 0;
+    for (const entry of this.#entries.values()) {
+      if (this.#entries.size < MAX_ENTRIES && cached <= MAX_CACHED_BYTES) return;
+      if (entry.topic.size > 0 || entry.reading || entry.isDirty) continue;
+      cached -= entry.bytes?.length ?? 0;
+      this.#drop(entry);
+    }
+  }
+
+  #drop(entry: Entry): void {
+    this.#entries.delete(entry.typeId);
+    entry.topic.dispose();
+    entry.unwatch();
+  }
+
+  #isHeld(entry: Entry): boolean {
+    return !this.#isClosed && this.#entries.get(entry.typeId) === entry;
+  }
+
+  async #watch(entry: Entry): Promise<boolean> {
+    const { watch } = this.#files;
+    if (!watch) return false;
+    const paths = [machineSettingsPath(entry.typeId)];
+    const end = await watch.call(this.#files, { paths }, () => this.#noteChange(entry));
+    entry.unwatch = () => void end();
+    if (!this.#isHeld(entry)) entry.unwatch();
+    return true;
+  }
+
+  #noteChange(entry: Entry): void {
+    if (!this.#isHeld(entry)) return;
+    entry.isDirty = true;
+    entry.epoch += 1;
+    if (entry.topic.size > 0) this.#reread(entry).catch(() => undefined); // it was closed meanwhile
+  }
+
+  /** All who ask at the same time share one read. */
+  #reread(entry: Entry): Promise<MachineSettingsSnapshot> {
+    entry.reading ??= this.#readNow(entry).finally(() => {
+      entry.reading = undefined;
+    });
+    return entry.reading;
+  }
+
+  async #readNow(entry: Entry): Promise<MachineSettingsSnapshot> {
+    for (;;) {
+      const { epoch, typeId } = entry;
+      let bytes: Uint8Array | undefined;
+      let failure: unknown;
+      try {
+        bytes = await this.#readBytes(machineSettingsPath(typeId));
+      } catch (error) {
+        failure = error;
+      }
+      if (!this.#isHeld(entry)) throw new Error(CLOSED);
+      if (entry.epoch !== epoch) continue; // it changed under our hands
+      if (failure !== undefined) {
+        const message = messageOf(failure);
+        return this.#publish(entry, {
+          status: 'unavailable',
+          code: 'SETTINGS_UNAVAILABLE',
+          message,
+        });
+      }
+      entry.isDirty = false;
+      const isKnown = bytes && entry.bytes ? sameBytes(bytes, entry.bytes) : bytes === entry.bytes;
+      if (isKnown && entry.snapshot && entry.snapshot.status !== 'unavailable') {
+        return entry.snapshot;
+      }
+      entry.bytes = bytes && bytes.length <= maximumSettingsBytes ? bytes : undefined;
+      return this.#publish(
+        entry,
+        bytes ? readMachineSettings({ bytes, typeId }) : { status: 'absent' },
+      );
+    }
+  }
+
+  /** Nothing for a missing file. One byte more than settings may have tells that there are too many. */
+  async #readBytes(path: string): Promise<Uint8Array | undefined> {
+    const chunks: Uint8Array[] = [];
+    try {
+      const stream = this.#files.readFileStream!(path, { length: maximumSettingsBytes + 1 });
+      for await (const chunk of stream) chunks.push(chunk);
+    } catch (error) {
+      if (codeOf(error) === 'ENOENT') return undefined;
+      throw error;
+    }
+    return concatBytes(chunks);
+  }
+
+  #publish(entry: Entry, next: MachineSettingsSnapshot): MachineSettingsSnapshot {
+    const { snapshot: last } = entry;
+    if (last && isEqual(last, next)) return last;
+    const snapshot =
+      last?.status === 'current' && next.status === 'current'
+        ? { ...next, record: keepUnchanged(last.record, next.record) }
+        : next;
+    entry.snapshot = Object.freeze(snapshot);
+    entry.topic.emit(snapshot);
+    return snapshot;
+  }
+}
+
+/** Blocks that are as they were stay the same objects, since what was found out of them is kept by them. */
+function keepUnchanged(
+  last: MachineSettingsRecord,
+  next: MachineSettingsRecord,
+): MachineSettingsRecord {
+  const profiles = Object.entries(next.profiles).map(([id, profile]) => {
+    const known = Object.hasOwn(last.profiles, id) ? last.profiles[id] : undefined;
+    if (!known) return [id, profile] as const;
+    if (isEqual(known, profile)) return [id, known] as const;
+    const configurations = Object.entries(profile.configurations).map(([source, block]) => {
+      const before = Object.hasOwn(known.configurations, source)
+        ? known.configurations[source]
+        : undefined;
+      return [source, before && isEqual(before, block) ? before : block] as const;
+    });
+    const kept = Object.freeze(Object.fromEntries(configurations));
+    return [id, Object.freeze({ ...profile, configurations: kept })] as const;
+  });
+  return Object.freeze({ ...next, profiles: Object.freeze(Object.fromEntries(profiles)) });
+}
