@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { eventually } from '@zorlen/core/testing';
 import { machineManifestOf } from '@zorlen/runtime/machines';
 import { createDriverHarness, type TestStream } from '@zorlen/runtime/machines/testing';
 import { onTestFinished, test } from 'vitest';
@@ -132,7 +131,6 @@ test('it halts only once two reports show the machine at rest', async () => {
   assert.equal(controller.halt(), halting); // whoever presses stop twice gets the same
   await nextByteOf(wire, '!');
   hear('<Hold:1|MPos:1,0,0>');
-  await eventually(() => hear('<Hold:0|MPos:2,0,0>'));
   const isReset = nextByteOf(wire, '\u0018');
   const reporting = setInterval(() => hear('<Hold:0|MPos:2,0,0>'), pollInterval / 4);
   await isReset;

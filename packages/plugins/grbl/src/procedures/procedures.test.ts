@@ -136,19 +136,16 @@ test('the router that is switched on by hand goes off by itself, or sooner', asy
   await shop.home();
   const { grbl, use } = shop;
   const isOff = () => shop.until(() => grbl.spindle === 'M5');
-  await use('router:spindle.set', { on: true, seconds: 20 });
+  await use('router:spindle.set', { on: true, seconds: 600 });
   assert.equal(grbl.spindle, 'M3');
   const refused = await use('motion:offset.set', { axes: ['x'] });
   assert.match(refused.status === 'rejected' ? refused.message : '', /on a timed run/);
-  await isOff();
-  await shop.until(({ availability }) =>
-    availability.every(({ id, state }) => {
-      return id === 'interaction.respond' || state === 'available';
-    }),
-  );
-  await use('router:spindle.set', { on: true, seconds: 600 });
   await use('router:spindle.set', { on: false });
   await isOff();
+  assert.equal((await use('motion:offset.set', { axes: ['x'] })).status, 'accepted');
+  await use('router:spindle.set', { on: true, seconds: 5 });
+  await isOff();
+  assert.deepEqual(grbl.lines.slice(-3), ['M3S18000', 'G4P5', 'M5']);
 });
 
 test('after a limit switch was hit, the controller hears again, and is homed', async () => {
