@@ -97,7 +97,8 @@ test('a jog queues no more than its bound, keeps to the travel, and ends when it
   const { grbl } = shop;
   const jogs = () => grbl.lines.filter((line) => line.startsWith('$J=')).length;
   const isAtRest = () => shop.until(() => grbl.state === 'Idle');
-  const clock = vi.spyOn(performance, 'now').mockReturnValue(1000);
+  const now = performance.now();
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(now);
   onTestFinished(() => clock.mockRestore());
   const press = async () => {
     const jog = await shop.jog({ axis: 'x', direction: 1, feed: 600 });
@@ -109,7 +110,7 @@ test('a jog queues no more than its bound, keeps to the travel, and ends when it
   assert.equal(grbl.lines.at(-1), '$J=G91G21X5F600');
   for (let renewal = 0; renewal < 4; renewal += 1) await jog.extend();
   assert.equal(jogs(), 2);
-  clock.mockReturnValue(1600);
+  clock.mockReturnValue(now + 600);
   await jog.extend();
   assert.equal(jogs(), 3);
   await jog.release();
