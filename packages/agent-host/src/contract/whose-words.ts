@@ -51,6 +51,11 @@ export function outsideAgentMarkOf(message: ProviderMessage): OutsideAgentMark |
   return message.metadata?.qivInternal as OutsideAgentMark;
 }
 
+/** What an agent of another maker has said, called or shown. */
+export function isOfOutsideAgent({ metadata }: ProviderMessage): boolean {
+  return metadata?.qivInternal?.['origin'] === 'external';
+}
+
 /** Marks come from stored rows, so their form isn't taken for granted. */
 function kindOf(message: ProviderMessage): string | undefined {
   const kind: unknown = message.metadata?.qivInternal?.kind;

@@ -23,6 +23,7 @@ import type {
   UserMessage,
 } from '../contract/messages.ts';
 import { isToolCall } from '../contract/tool-calls.ts';
+import { isOfOutsideAgent } from '../contract/whose-words.ts';
 import type { MessageIdentities } from './identities.ts';
 import { screenshotContent } from './screenshots.ts';
 import { normalizeToolInput } from './tool-input.ts';
@@ -143,7 +144,10 @@ export function resultDetailsOf({ details }: ToolResultMessage): ResultDetails |
   return isOurs ? (details as unknown as ResultDetails) : undefined;
 }
 
-/** Nothing for tool inputs: the loop finds them in the calls of the answer. */
+/**
+ * Nothing for tool inputs: the loop finds them in the calls of the answer. Of outside agents, whose tools the model
+ * doesn't have, only the words are left.
+ */
 export function fromProviderMessage(
   message: ProviderMessage,
   model: Pick<Model<Api>, 'api' | 'provider' | 'id'>,
@@ -167,10 +171,16 @@ function convert(message: ProviderMessage, model: CurrentModel): LoopMessage | u
         timestamp: timestampOf(message),
       };
     case 'assistant':
-      return toAnswer(message, model);
+      return isOfOutsideAgent(message) ? wordsOf(message, model) : toAnswer(message, model);
     case 'tool-output':
-      return toToolResult(message);
+      return isOfOutsideAgent(message) ? undefined : toToolResult(message);
   }
+}
+
+function wordsOf(message: AssistantMessage, model: CurrentModel): LoopAnswer | undefined {
+  const content = message.content.filter(({ type }) => type === 'text');
+  const metadata = { timestamp: timestampOf(message) };
+  return content.length > 0 ? toAnswer({ ...message, content, metadata }, model) : undefined;
 }
 
 /** Attachments that are only named have been read back by now, or there is nothing of them to show. */

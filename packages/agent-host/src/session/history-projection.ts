@@ -20,7 +20,7 @@ export interface HistoryProjectionOptions {
 export class HistoryProjection {
   readonly #options: HistoryProjectionOptions;
   /** A message that is shown again stays the same object, so that nothing of it is worked out twice. */
-  readonly #shown = new WeakMap<ProviderMessage, ShownMessage>();
+  readonly #shown = new WeakMap<ProviderMessage, ShownMessage | undefined>();
   readonly #stored = new WeakMap<LoopMessage, ProviderMessage>();
 
   constructor(options: HistoryProjectionOptions) {
@@ -49,12 +49,13 @@ export class HistoryProjection {
     return this.#stored.get(message);
   }
 
-  /** Nothing for the inputs of tools, which stand in the answers. */
+  /** Nothing for the inputs of tools, which stand in the answers, and for the work of outside agents. */
   #convert(stored: ProviderMessage): ShownMessage | undefined {
     if (stored.role === 'tool-input') return undefined;
     return this.#shown.getOrInsertComputed(stored, () => {
       const { record, model } = this.#options;
-      const whole = fromProviderMessage(stored, model, record.messages)!;
+      const whole = fromProviderMessage(stored, model, record.messages);
+      if (!whole) return undefined;
       const [message = whole] = trimToolResultContext([whole]); // as it will be sent, and counted
       record.messages.transfer(whole, message);
       this.#stored.set(message, stored);

@@ -201,3 +201,32 @@ test('a document that the provider refuses does not end the chat', async () => {
   const [first] = agent.server.requests.at(-1)!.messages;
   expect(first!.text).toMatch(/Build this\.[^]*locked\.pdf was left out/);
 });
+
+test('reads of an outside agent what it has said, and none of its calls', async () => {
+  const first = await openAgent({ rules: [answers({ text: 'Fine.' })] });
+  await first.say('first', 'Hello');
+  await first.ended('first');
+  await first.host.close();
+  const metadata = { qivInternal: { kind: 'external-tool', origin: 'external', agentId: 'codex' } };
+  const call = { toolCallId: 'c', toolName: 'Edit', metadata };
+  const outside = [
+    { id: 'o1', role: 'assistant', content: [{ type: 'acp-session', agentId: 'codex' }], metadata },
+    { id: 'o2', role: 'tool-input', content: {}, ...call },
+    { id: 'o3', role: 'tool-output', content: 'Changed', ...call },
+    { id: 'o4', role: 'assistant', content: [{ type: 'text', text: 'I drilled it.' }], metadata },
+  ];
+  const last = first.rows().at(-1)!;
+  const rows = outside.map((message, index) => {
+    const { leaderEpoch, recordedAt, runId } = last;
+    const sequence = last.sequence + 1 + index;
+    const envelope = { version: 1, leaderEpoch, sequence, recordedAt, runId };
+    return `${JSON.stringify({ ...envelope, type: 'message.appended', message })}\n`;
+  });
+  const storage = createMemoryLogStorage(first.storage.text + rows.join(''));
+  const agent = await openAgent({ rules: [answers({ text: 'I see.' })], storage });
+  await agent.say('second', 'What was done?');
+  expect(await agent.ended('second')).toMatchObject({ state: 'completed' });
+  const sent = JSON.stringify(agent.server.requests.at(-1)!.body['messages']);
+  expect(sent).toContain('I drilled it.');
+  expect(sent).not.toMatch(/acp-session|Changed/);
+});
