@@ -1,4 +1,4 @@
-import type { JsonValue } from '@zorlen/core';
+import { isEqual, type JsonValue } from '@zorlen/core';
 import {
   isLiveRun,
   type ComponentValue,
@@ -56,7 +56,7 @@ export function wordsOfRun(run: MachineRun): string {
       ? `${durationOf(progress.remaining)} left`
       : undefined,
   ].filter((fact) => fact !== undefined);
-  return [`${program?.name ?? 'A program'} ${runWords[state]}`, ...facts].join(' · ');
+  return [`${program?.name ?? 'A program'} ${runWords[state]}`, ...new Set(facts)].join(' · ');
 }
 
 function durationOf(milliseconds: number): string {
@@ -68,7 +68,8 @@ function durationOf(milliseconds: number): string {
 const number = new Intl.NumberFormat(undefined, { maximumFractionDigits: 2 });
 
 function wordsOfQuantity({ value, unit }: Quantity): string {
-  return `${typeof value === 'number' ? number.format(value) : value} ${showUnit(unit.code)}`;
+  const shown = typeof value === 'number' ? number.format(value) : value;
+  return unit.code === '1' ? shown : `${shown} ${showUnit(unit.code)}`;
 }
 
 /** A component's value as people read it; nothing for what has no words. */
@@ -105,9 +106,12 @@ export function wordsOfValue(value: ComponentValue): string | undefined {
       return value.triggered ? 'Touches' : value.connected ? 'Connected' : 'Not connected';
     case 'material-system':
       return value.slots
-        .flatMap(({ slot, material }) =>
-          material ? `${slot.slotId} ${material.materialType}` : [],
-        )
+        .flatMap(({ slot, material }) => {
+          const isInUse = isEqual(slot, value.current);
+          if (!material && !isInUse) return [];
+          const facts = [slot.slotId, material?.materialType, isInUse && '(in use)'];
+          return facts.filter(Boolean).join(' ');
+        })
         .join(', ');
     case 'vendor':
       return undefined;
