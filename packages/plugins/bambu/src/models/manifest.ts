@@ -26,17 +26,22 @@ import { bambuNozzle } from './nozzles.ts';
 const millimetres = z.number().min(0.1).max(10);
 const plateIds = bambuPlates.map(({ id }) => id);
 
-export const bambuSubmissionSchema = z.strictObject({
+/** What people and agents say of a print. */
+const printChoices = z.strictObject({
   bedLeveling: z.boolean().default(true).meta({ title: 'Level the bed first' }),
   flowCalibration: z.boolean().default(true).meta({ title: 'Calibrate the flow first' }),
   timelapse: z.boolean().default(false).meta({ title: 'Record a time-lapse' }),
   amsMapping: z.array(z.int().min(-1).max(254)).max(64).default([]).meta({
     title: 'Slot of each filament',
-    description: 'By slot number; -1 where none is used.',
+    description:
+      'By slot number, -1 for an unused filament. Left out, the nearest colours are taken.',
   }),
+});
+
+export const bambuSubmissionSchema = printChoices.extend({
   /** The plate that a person has seen on the bed. */
   operatorConfirmedBedType: z.enum(plateIds).optional(),
-  // What the program was made for. The driver fills it in.
+  // What the program was made for, as the driver has read it.
   expectedModel: z.enum(['X1C', 'A1 mini']).optional(),
   expectedNozzleDiameter: millimetres.optional(),
   expectedFilamentDiameter: millimetres.optional(),
@@ -52,6 +57,7 @@ export const bambuSubmissionConfiguration = defineConfiguration({
   id: 'bambu.submission',
   version: '1',
   schema: bambuSubmissionSchema,
+  jsonSchema: printChoices, // nobody is asked for what the driver finds out
   defaults: { bedLeveling: true, flowCalibration: true, timelapse: false },
   ui: { version: 1 },
 });

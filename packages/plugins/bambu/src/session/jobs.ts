@@ -11,7 +11,7 @@ import type {
   MachineReceipt,
 } from '@zorlen/runtime/machines';
 import { bambuProgramStart } from '../commands.ts';
-import { readEstimates, type PreparedBambuArtifact } from '../job-facts.ts';
+import { readEstimates, type PreparedBambuArtifact, type SlicedFilament } from '../job-facts.ts';
 import { developerModeRemedy } from '../messages/alerts.ts';
 import { BambuProtocolError } from '../messages/error.ts';
 import { diameter } from '../messages/quantity.ts';
@@ -117,9 +117,7 @@ export async function prepareJob(printer: BambuPrinter, job: JobInput): Promise<
         ...(slice.bedType && { bedType: slice.bedType }),
         ...(layers !== undefined && { layers }),
         ...(producer && { slicer: producer.name }),
-        filaments: slice.filaments
-          .filter(({ used }) => used)
-          .map(({ type, color }) => ({ type, ...(color && { color }) })),
+        filaments: wordsOfFilaments(slice.filaments, data.amsMapping),
       },
       ...(seconds !== undefined && { estimatedDuration: seconds * 1000 }),
     },
@@ -131,6 +129,15 @@ export async function prepareJob(printer: BambuPrinter, job: JobInput): Promise<
     observedAt: printer.now(),
   };
 }
+
+/** "PLA from A2, PETG from A3": what a person compares with the spools. */
+const wordsOfFilaments = (filaments: readonly SlicedFilament[], amsMapping: readonly number[]) =>
+  filaments
+    .flatMap(({ type, used }, place) => {
+      const slot = amsMapping[place] ?? -1;
+      return used ? [slot < 0 ? type : `${type} from ${bambuSlotLabel(slot)}`] : [];
+    })
+    .join(', ');
 
 /** What has to be the same when the program starts. */
 function setupOf({ status, version }: BambuPrinter, { amsMapping }: BambuSubmission): JsonObject {

@@ -104,7 +104,7 @@ function job(simulator: BambuSimulator, at: number): JsonObject {
     };
   }
   const { name, jobId, plate, startedAt } = shown;
-  const printed = run ? printedOf(run, at) : finished!.isCancelled ? 0 : plate.duration;
+  const printed = printedOf(shown, run ? at : finished!.endedAt);
   const isHeating = run !== undefined && printed < 0;
   const fraction = Math.max(0, printed) / plate.duration;
   const state = run

@@ -48,6 +48,12 @@ export interface SimulatedRun {
   readonly plate: { readonly duration: number; readonly layers: number };
 }
 
+interface FinishedRun {
+  readonly run: SimulatedRun;
+  readonly endedAt: number;
+  readonly isCancelled: boolean;
+}
+
 export interface SimulatedCalibration {
   readonly kind: CalibrationMethod;
   readonly startedAt: number;
@@ -98,7 +104,7 @@ export class BambuSimulator {
   isLightOn = true;
   loadedTray = noSlot;
   run: SimulatedRun | undefined;
-  finished: { readonly run: SimulatedRun; readonly isCancelled: boolean } | undefined;
+  finished: FinishedRun | undefined;
   calibration: SimulatedCalibration | undefined;
   change: SimulatedChange | undefined;
   /** It refused a command because Developer Mode is off. */
@@ -179,7 +185,7 @@ export class BambuSimulator {
 
   endRun(at: number, isCancelled: boolean): void {
     if (!this.run) return;
-    this.finished = { run: this.run, isCancelled };
+    this.finished = { run: this.run, endedAt: at, isCancelled };
     this.run = undefined;
     this.coolDown(at);
   }
