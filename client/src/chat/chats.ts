@@ -95,18 +95,25 @@ export class ProjectChats {
   /** Nothing when the chat was deleted, or has yet to begin. */
   async #look(id: string): Promise<ChatInfo | []> {
     try {
-      const files = await this.#project.files;
-      const [{ mtimeMs: changedAt, size }, bytes] = await Promise.all([
-        files.stat(logOf(id)),
-        this.#readRecord(id),
-      ]);
+      const [changedAt, bytes] = await Promise.all([this.#lastChangeOf(id), this.#readRecord(id)]);
       const { title, purged } = recordIn(bytes) ?? {};
-      return purged || size === 0
+      return purged || changedAt === undefined
         ? []
         : { id, title: typeof title === 'string' ? title : '', changedAt };
     } catch {
       return [];
     }
+  }
+
+  /** Other devices may have written all that the chat holds. Nothing when it is empty. */
+  async #lastChangeOf(id: string): Promise<number | undefined> {
+    const files = await this.#project.files;
+    const segments = `${chatsDirectory}/${id}/${chatFiles.segments}`;
+    const names = await files.readdir(segments).catch(() => []);
+    const logs = [logOf(id), ...names.map((name) => `${segments}/${name}`)];
+    const found = await Promise.all(logs.map((log) => files.stat(log).catch(() => undefined)));
+    const times = found.flatMap((log) => (log && log.size > 0 ? log.mtimeMs : []));
+    return times.length > 0 ? Math.max(...times) : undefined;
   }
 
   async #readRecord(id: string): Promise<Uint8Array | null> {
