@@ -264,7 +264,11 @@ class NodeMachineJobs implements MachineJobs {
       const message = `“${other.program.name}” is on its way to ${name}.`;
       return { code: 'MACHINE_ACTION_BUSY', message };
     }
-    return interlockRefusal(snapshot, capabilities, capabilities.jobs.safety.interlocks);
+    const now = Date.parse(this.#host.now());
+    const components = snapshot.components.filter(
+      ({ validUntil }) => validUntil === undefined || Date.parse(validUntil) >= now,
+    );
+    return interlockRefusal({ components }, capabilities, capabilities.jobs.safety.interlocks);
   }
 
   /** Sends what is accepted, then starts it. Its steps come back by `operationChanged` as well. */
