@@ -1,22 +1,24 @@
-import { RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import type { LeaseRecord } from '../records/lease.ts';
 import type { RegistryEffects } from '../workflows/effects.ts';
 import type { CheckoutRecord } from '../workflows/facts.ts';
 import type { Leases } from './leases.ts';
+import type { TreeWrites } from './tree-writes.ts';
 
 export interface RegistryEffectsOptions {
-  readonly port: Pick<RevisionPort, 'listWorktrees' | 'readRevision'> &
-    Partial<Pick<RevisionPort, 'addCheckout' | 'removeCheckout'>>;
+  readonly port: Pick<
+    RevisionPort,
+    'listWorktrees' | 'readRevision' | 'addCheckout' | 'removeCheckout'
+  >;
   readonly leases: Leases;
+  /** Writes the files of a revision into an empty folder. */
+  readonly fillCheckout: (root: string, revisionId: string) => Promise<void>;
+  readonly treeWrites: Pick<TreeWrites, 'whileSaved'>;
 }
 
 /** Reads and changes the list of a project's checkouts. */
-export function createRegistryEffects({ port, leases }: RegistryEffectsOptions): RegistryEffects {
-  const refuse = () => {
-    const reason = 'Branches can’t have folders of their own yet.';
-    throw new RevisionPortError('UNSUPPORTED_OPERATION', reason);
-  };
+export function createRegistryEffects(options: RegistryEffectsOptions): RegistryEffects {
+  const { port, leases, fillCheckout: fill, treeWrites } = options;
   const recordOf = async (
     place: CheckoutPlace,
     all: readonly LeaseRecord[],
@@ -44,13 +46,11 @@ export function createRegistryEffects({ port, leases }: RegistryEffectsOptions):
       return { checkouts: await Promise.all(places.map((place) => recordOf(place, all))) };
     },
     async addCheckout({ branch, from }) {
-      const add = port.addCheckout ?? refuse;
-      const place = await add({ branch, ...(from !== undefined && { from }) });
+      const place = await port.addCheckout({ branch, fill, ...(from !== undefined && { from }) });
       return { checkout: await recordOf(place, []) };
     },
-    async removeCheckout({ id }) {
-      await (port.removeCheckout ?? refuse)(id);
-    },
+    removeCheckout: ({ id }) =>
+      treeWrites.whileSaved(id, 'the removal', () => port.removeCheckout(id)),
     retireLease: ({ key }) => leases.retireLease(key),
   };
 }

@@ -109,6 +109,16 @@ export function createTreeWrites(options: TreeWritesOptions) {
   const treeWrites = {
     repair,
 
+    /** Runs the operation while all files of the checkout are saved, and nobody writes them. */
+    whileSaved: (checkoutId: string, what: string, operation: () => Promise<void>) =>
+      withFence(checkoutId, async (fence) => {
+        const place = await placeOf(port, checkoutId);
+        await repair(fence, place);
+        await savedFilesOf(place, what);
+        await operation();
+        captures.forget(checkoutId);
+      }),
+
     /** Answers the tree that the files make now, and the paths that changed. */
     write: ({ checkoutId, build, publish, what, signal }: TreeWrite) =>
       withFence(checkoutId, async (fence) => {

@@ -79,7 +79,10 @@ export interface RevisionPort {
     readonly branch: string;
     /** Where a branch without revisions begins. */
     readonly from?: string;
+    /** Writes the files of the revision into the new folder. It is no checkout before they are there. */
+    readonly fill: (root: string, revisionId: string) => Promise<void>;
   }): Promise<CheckoutPlace>;
+  /** Its files are gone then, also those that no revision has. */
   removeCheckout(checkoutId: string): Promise<void>;
   /** What the person has under way with Git itself. */
   gitOperation(root?: string): Promise<GitOperationInProgress | undefined>;

@@ -1,7 +1,13 @@
-import { readFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { RevisionPortError } from '../contract/errors.ts';
-import type { CheckoutPlace, GitOperationInProgress, RevisionPort } from '../contract/port.ts';
+import type {
+  CheckoutPlace,
+  GitOperationInProgress,
+  ObjectFormat,
+  RevisionPort,
+} from '../contract/port.ts';
+import { blobOid } from '../objects/blob-ids.ts';
 import { isIndexLocked } from './index-lock.ts';
 import { branchOfRef } from './refs.ts';
 import { existsAt, realPathOf, type GitStore } from './store.ts';
@@ -18,8 +24,8 @@ export interface CheckoutsOptions {
 export function createCheckouts(
   store: GitStore,
   options: CheckoutsOptions | undefined,
-): Pick<RevisionPort, 'listWorktrees' | 'gitOperation'> {
-  return {
+): Pick<RevisionPort, 'listWorktrees' | 'addCheckout' | 'removeCheckout' | 'gitOperation'> {
+  const checkouts = {
     async listWorktrees(): Promise<CheckoutPlace[]> {
       if (!options) {
         throw new RevisionPortError(
@@ -46,11 +52,92 @@ export function createCheckouts(
       return (await Promise.all(places)).flat();
     },
 
-    async gitOperation(root) {
+    async addCheckout({
+      branch,
+      from,
+      fill,
+    }: Parameters<RevisionPort['addCheckout']>[0]): Promise<CheckoutPlace> {
+      await checkouts.listWorktrees(); // refuses without a place for them
+      const { directory, projectId } = options!;
+      const branchRef = `refs/heads/${branch}`;
+      const taken = (await listGitWorktrees(store)).find((one) => one.branchRef === branchRef);
+      const id = checkoutIdOfBranch(await store.format(), branch);
+      const draft = join(directory, draftsFolder, id);
+      if (taken && taken.root !== draft) {
+        throw new RevisionPortError(
+          'CHECKOUT_CONFLICT',
+          `Branch ${branch} already has a checkout.`,
+        );
+      }
+      const head = await store.textIfAny(['rev-parse', '--verify', '--quiet', branchRef]);
+      const base = head ?? from;
+      if (base === undefined) {
+        throw new RevisionPortError(
+          'UNKNOWN_REVISION',
+          `Branch ${branch} is unborn; a checkout of it needs an explicit base revision.`,
+        );
+      }
+
+      const root = join(directory, id);
+      const removeDraft = async () => {
+        await store.run(['worktree', 'remove', '--force', '--force', draft]);
+        await rm(draft, { recursive: true, force: true });
+      };
+      await removeDraft(); // of a process that was killed
+      if (await existsAt(root)) await rename(root, `${root}.left-${Date.now()}`); // Git knows nothing of it
+      await mkdir(dirname(draft), { recursive: true });
+      const commit = head === undefined ? ['-b', branch, draft, base] : [draft, branch];
+      try {
+        // Git itself would run the repository's filters, and write other line ends than were saved.
+        await store.output(['worktree', 'add', '--quiet', '--no-checkout', ...commit]);
+        await fill(draft, base);
+        await store.output(['-C', draft, 'read-tree', 'HEAD']);
+        await store.output(['worktree', 'move', draft, root]);
+      } catch (error) {
+        await removeDraft();
+        throw error;
+      }
+      return { id, projectId, root, kind: 'linked', branch, baseRevisionId: base };
+    },
+
+    async removeCheckout(checkoutId: string): Promise<void> {
+      if (checkoutId === liveCheckoutId) {
+        throw new RevisionPortError(
+          'CHECKOUT_CONFLICT',
+          'The project itself cannot be removed. Switch to another branch first.',
+        );
+      }
+      const place = (await checkouts.listWorktrees()).find(({ id }) => id === checkoutId);
+      if (!place) {
+        throw new RevisionPortError(
+          'CHECKOUT_CONFLICT',
+          `No checkout is registered as ${checkoutId}.`,
+        );
+      }
+      await store.output(['worktree', 'remove', '--force', place.root]);
+    },
+
+    async gitOperation(root?: string) {
       const admin = await adminFolderOf(store, root);
       return admin === undefined ? undefined : operationIn(store, admin, root);
     },
   };
+  return checkouts;
+}
+
+/** Folders whose files are still being written. */
+const draftsFolder = '.new';
+
+const MAX_READABLE_CHARACTERS = 40;
+
+/** The name of the branch's folder. People meet it in terminals, so it begins as the branch does. */
+export function checkoutIdOfBranch(format: ObjectFormat, branch: string): string {
+  const readable = branch
+    .toLowerCase()
+    .replaceAll(/[^a-z0-9]+/g, '-')
+    .slice(0, MAX_READABLE_CHARACTERS)
+    .replace(/^-/, '');
+  return `${readable}-${blobOid(Buffer.from(branch), format).slice(0, 10)}`.replace(/^-/, '');
 }
 
 /** What Git leaves in its folder while something is under way. The first one counts. */

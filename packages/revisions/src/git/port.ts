@@ -20,16 +20,10 @@ export interface RevisionPortOptions extends GitStoreOptions {
   readonly authorizationFor?: TransferOptions['authorizationFor'];
 }
 
-/** What needs no remote and no second checkout. */
+/** What needs no remote. */
 export type LocalRevisionPort = Omit<
   RevisionPort,
-  | 'addCheckout'
-  | 'removeCheckout'
-  | 'setRemote'
-  | 'removeRemote'
-  | 'listRemoteRefs'
-  | 'fetch'
-  | 'push'
+  'setRemote' | 'removeRemote' | 'listRemoteRefs' | 'fetch' | 'push'
 >;
 
 /** The revisions of one project folder, kept by the `git` on this computer. Make one port for a folder. */

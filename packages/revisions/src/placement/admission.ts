@@ -9,7 +9,7 @@ export type PlaceIntent = (
   | { readonly refusal: Omit<PlacementRefusal, 'requestId' | 'status'> }
 >;
 
-type AdmitCode =
+export type AdmitCode =
   | 'CHECKOUT_UNKNOWN'
   | 'BRANCH_UNAVAILABLE'
   | 'CHECKOUT_CONFLICT'

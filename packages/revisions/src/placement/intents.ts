@@ -1,16 +1,24 @@
-import { isPlainRecord } from '@zorlen/core';
-import { chatFiles, chatsDirectory, type FileSystemProvider } from '@zorlen/types';
+import { after, isPlainRecord } from '@zorlen/core';
+import { chatFiles, chatsDirectory, type FileSystemProvider, type TurnKey } from '@zorlen/types';
+import type { RevisionPort } from '../contract/port.ts';
+import { checkoutIdOfBranch } from '../git/checkouts.ts';
+import { viewOf } from '../workflows/project-selection.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
-import { admitMessage, type PlaceIntent } from './admission.ts';
+import { attemptIdOf } from '../workflows/turn-keys.ts';
+import { admitMessage, type AdmitCode, type PlaceIntent } from './admission.ts';
 
 export interface IntentsOptions {
-  readonly project: Pick<RunningProject, 'state'>;
+  readonly project: Pick<RunningProject, 'state' | 'send' | 'facts'>;
+  readonly port: Pick<RevisionPort, 'describe' | 'listRefs' | 'listRemotes'>;
   /** Of the project folder. */
   readonly files: Pick<FileSystemProvider, 'readFile'>;
 }
 
-/** Finds where a chat wants to work: where it is asked to, else where its record says. */
-export function createIntents({ project, files }: IntentsOptions): PlaceIntent {
+/** How long the files of a branch may take to be written. */
+const longestOpening = 30_000; // milliseconds
+
+/** Finds where a chat wants to work, and opens a folder for its branch if that has none. */
+export function createIntents({ project, port, files }: IntentsOptions): PlaceIntent {
   const recordedCheckout = async (chatId: string): Promise<string | undefined> => {
     try {
       const path = `${chatsDirectory}/${chatId}/${chatFiles.record}`;
@@ -21,12 +29,50 @@ export function createIntents({ project, files }: IntentsOptions): PlaceIntent {
       return undefined; // most chats have no record
     }
   };
+  const branchOf = async (checkoutId: string): Promise<string | undefined> => {
+    const { objectFormat } = await port.describe();
+    const branches = await port.listRefs();
+    return branches.find(({ name }) => checkoutIdOfBranch(objectFormat, name) === checkoutId)?.name;
+  };
+  const checkoutOn = (branch: string) =>
+    project.state.checkouts.find((one) => viewOf(project.state, one).branch === branch)?.id;
 
-  return async ({ chatId }, asked) => {
-    const checkoutId = asked ?? (await recordedCheckout(chatId));
+  /** Answers why the branch got no folder. */
+  const open = async (key: TurnKey, branch: string): Promise<string | undefined> => {
+    const requestId = `turn-placement:checkout:${attemptIdOf(key)}`;
+    const answered = Promise.withResolvers<string | undefined>();
+    const stops = [
+      project.facts.subscribe((fact) => {
+        if (fact.type === 'checkoutAdded' && fact.requestId === requestId) answered.resolve('');
+        if (fact.type === 'checkoutFailed' && fact.requestId === requestId) {
+          answered.resolve(fact.reason);
+        }
+      }),
+      after(longestOpening, () =>
+        answered.resolve(`Branch ${branch} was not opened within ${longestOpening} ms.`),
+      ),
+    ];
+    project.send({ type: 'addCheckout', requestId, branch });
+    return answered.promise.finally(() => stops.forEach((stop) => stop()));
+  };
+
+  return async (key, asked) => {
+    const checkoutId = asked ?? (await recordedCheckout(key.chatId));
     if (checkoutId === undefined) return {};
     if (project.state.checkouts.some(({ id }) => id === checkoutId)) return { checkoutId };
-    const code = 'CHECKOUT_UNKNOWN';
-    return { refusal: { code, message: admitMessage(code, checkoutId, '') } };
+    const refuse = (code: AdmitCode, reason = '') => ({
+      refusal: { code, message: admitMessage(code, checkoutId, reason) },
+    });
+    const branch = await branchOf(checkoutId);
+    if (branch === undefined) {
+      const mayArrive = (await port.listRemotes()).length > 0;
+      return refuse(mayArrive ? 'BRANCH_UNAVAILABLE' : 'CHECKOUT_UNKNOWN');
+    }
+    const there = checkoutOn(branch);
+    if (there !== undefined) return { checkoutId: there };
+    const problem = await open(key, branch);
+    const opened = checkoutOn(branch);
+    if (opened !== undefined) return { checkoutId: opened };
+    return refuse('REVISIONS_UNAVAILABLE', problem || `Branch ${branch} could not be opened.`);
   };
 }

@@ -15,7 +15,7 @@ import type {
 import type { TurnExecutions } from '../actors/executions.ts';
 import type { Leases } from '../actors/leases.ts';
 import type { RunMarks } from '../actors/run-marks.ts';
-import type { CheckoutRecord, TurnFact } from '../workflows/facts.ts';
+import type { CheckoutRecord, TurnAdmission, TurnFact } from '../workflows/facts.ts';
 import type { EmittedFact, ProjectEvent } from '../workflows/project-state.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
 import { attemptIdOf } from '../workflows/turn-keys.ts';
@@ -100,6 +100,20 @@ export function createTurnPlacementPort<Tools>(
   const leaseOf = async (runId: string) =>
     (await leases.readLeases()).find((lease) => lease.runId === runId);
 
+  const isGone = (checkoutId: string | undefined) =>
+    checkoutId !== undefined && project.state.checkouts.every(({ id }) => id !== checkoutId);
+
+  const findPlace = async (
+    key: TurnKey,
+    asked: string | undefined,
+  ): Promise<Omit<TurnAdmission, 'key'> | { readonly refusal: Refusal }> => {
+    if (turnOf(key)) return {}; // it has its place
+    const lease = await leaseOf(key.runId);
+    if (!lease) return options.placeIntent(key, asked);
+    const isSame = lease.attempt === key.attempt && (await marks.isFree(lease.holder));
+    return isSame ? { checkoutId: lease.checkoutId, isAdopted: true } : { refusal: heldElsewhere };
+  };
+
   const unplace = async (key: TurnKey): Promise<string | undefined> => {
     const { announcement } = await ask({ type: 'turnAbandoned', key }, 'turnSettled');
     await ask({ type: 'acknowledge', key }, 'turnRetired', 'acknowledgeRefused');
@@ -166,30 +180,21 @@ export function createTurnPlacementPort<Tools>(
   return {
     admit: ({ requestId, key, checkoutId: asked, request }) =>
       answer(requestId, async () => {
-        let checkoutId: string | undefined;
-        let isAdopted = false;
-        if (!turnOf(key)) {
-          const lease = await leaseOf(key.runId);
-          if (lease) {
-            const isSame = lease.attempt === key.attempt && (await marks.isFree(lease.holder));
-            if (!isSame) return { refusal: heldElsewhere };
-            ({ checkoutId } = lease);
-            isAdopted = true;
-          } else {
-            const intent = await options.placeIntent(key, asked);
-            if ('refusal' in intent) return intent;
-            ({ checkoutId } = intent);
-          }
+        let place = await findPlace(key, asked);
+        if ('refusal' in place) return place;
+        const admit = (admission: TurnAdmission) =>
+          ask({ type: 'admitTurn', ...admission }, 'turnPlaced', 'turnRefused');
+        let placed = await admit({ key, request, ...place });
+        if (placed.type === 'turnRefused' && isGone(place.checkoutId)) {
+          // The folder of the branch was just being put away.
+          place = await findPlace(key, asked);
+          if ('refusal' in place) return place;
+          placed = await admit({ key, request, ...place });
         }
-        const placed = await ask(
-          { type: 'admitTurn', key, checkoutId, request, isAdopted },
-          'turnPlaced',
-          'turnRefused',
-        );
         if (placed.type === 'turnRefused') {
           const { code: cause, reason } = placed;
-          const isGone = project.state.checkouts.every(({ id }) => id !== checkoutId);
-          const code = admitCodeOf(cause, checkoutId !== undefined && isGone);
+          const { checkoutId } = place;
+          const code = admitCodeOf(cause, isGone(checkoutId));
           const message = admitMessage(code, checkoutId, reason);
           return { refusal: { code, message, ...(cause && { details: { cause } }) } };
         }

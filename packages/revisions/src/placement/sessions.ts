@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { existsSync } from 'node:fs';
-import { chatsDirectory, type TurnPlacementPort } from '@zorlen/types';
+import { chatFiles, chatsDirectory, type TurnPlacementPort } from '@zorlen/types';
 import { createTurnExecutions, type TurnExecutions } from '../actors/executions.ts';
 import type { Leases } from '../actors/leases.ts';
 import type { RunMarks } from '../actors/run-marks.ts';
@@ -48,7 +48,7 @@ export async function retireLeasesWithoutChat(
   marks: Pick<RunMarks, 'isFree'>,
 ): Promise<void> {
   for (const lease of await leases.readLeases()) {
-    const chat = join(workspaceRoot, chatsDirectory, lease.chatId);
-    if (!existsSync(chat) && (await marks.isFree(lease.holder))) await leases.retireLease(lease);
+    const log = join(workspaceRoot, chatsDirectory, lease.chatId, chatFiles.log);
+    if (!existsSync(log) && (await marks.isFree(lease.holder))) await leases.retireLease(lease);
   }
 }

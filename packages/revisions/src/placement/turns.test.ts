@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import type { FileSystemProvider, SettlementFact, TurnKey } from '@zorlen/types';
@@ -14,6 +14,7 @@ function createProject() {
   const { folder, git } = createRepository();
   mkdirSync(join(folder, '.qiv/chats', chatId), { recursive: true });
   const write = (path: string, text: string) => writeFileSync(join(folder, path), text);
+  write(`.qiv/chats/${chatId}/events.jsonl`, '');
   write('.gitignore', '/.qiv/chats\n');
   write('part', '1');
   git('add', '.');
@@ -23,16 +24,18 @@ function createProject() {
 
 async function open(folder: string) {
   vi.stubEnv('QIV_CONFIG_DIR', join(folder, '.git/config-of-this-test'));
-  const files = new NodeFsProvider(folder, { policy: qivPathPolicy });
   const authority = new InternalAuthority({
     directory: temporaryFolder(),
-    isTrustedRoot: (root) => root === folder,
+    isTrustedRoot: () => true,
   });
   onTestFinished(() => authority.close());
   const revisions = await openProjectRevisions({
     workspaceRoot: folder,
     projectId: 'project',
-    openFolder: (root) => ({ files, writer: authority.open(root) }),
+    openFolder: (root) => ({
+      files: new NodeFsProvider(root, { policy: qivPathPolicy }),
+      writer: authority.open(root),
+    }),
     admitFolder: () => () => undefined,
     warn: (message, error) => expect.fail(`${message} ${String(error)}`),
     quietMilliseconds: 50,
@@ -141,6 +144,48 @@ test('after its host was killed, a turn is saved once, with its title', async ()
   expect(titles()).toEqual(['Make it thicker', 'By hand']);
   expect(await third.admit(next)).toMatchObject({ checkoutId: 'live' });
   await third.revisions.close();
+});
+
+test('a chat on another branch works in a folder of its own, and the person’s files stay', async () => {
+  const { folder, git, write, titles } = createProject();
+  writeFileSync(join(folder, '.gitattributes'), '*.txt text eol=crlf\n');
+  write('lines.txt', 'a\nb\n');
+  git('add', '.');
+  git('commit', '--quiet', '--message=Lines');
+  git('branch', 'wider/slot');
+  const { revisions, port, admit, rowOf } = await open(folder);
+  const checkoutId = await revisions.checkoutIdOf('wider/slot');
+  write(`.qiv/chats/${chatId}/chat.json`, JSON.stringify({ checkoutId }));
+
+  const key = keyOf('r1');
+  const placement = await admit(key);
+  expect(placement).toMatchObject({ checkoutId, branch: 'wider/slot', mode: 'candidate' });
+  expect(readFileSync(join(placement.root, 'lines.txt'), 'utf8')).toBe('a\nb\n');
+  await placement.tools.writeFile('part', '2');
+  await port.complete({ requestId: 'c', key, cut: true });
+  expect(await rowOf(key)).toMatchObject({ branch: 'wider/slot', changedPaths: ['part'] });
+  writeFileSync(join(placement.root, 'late'), 'of a program that went on');
+  await port.acknowledge({ requestId: 'd', key });
+
+  await expect.poll(() => existsSync(placement.root)).toBe(false);
+  expect(git('log', '-2', '--format=%s', 'wider/slot')).toMatch(/^Saved .*\nMake it thicker$/);
+  expect(git('show', 'wider/slot:late')).toBe('of a program that went on');
+  expect(git('worktree', 'list').split('\n')).toHaveLength(1);
+  expect(titles()).toEqual(['Lines', 'By hand']);
+  expect(readFileSync(join(folder, 'part'), 'utf8')).toBe('1');
+
+  const again = keyOf('r2');
+  expect(await admit(again)).toMatchObject({ checkoutId, branch: 'wider/slot' });
+  expect(await port.complete({ requestId: 'c', key: again, cut: true })).toMatchObject({
+    status: 'applied',
+  });
+  await port.acknowledge({ requestId: 'd', key: again });
+  await expect.poll(() => existsSync(placement.root)).toBe(false);
+  git('branch', '-D', 'wider/slot');
+  expect(await port.admit({ requestId: 'a', key: keyOf('r3') })).toMatchObject({
+    code: 'CHECKOUT_UNKNOWN',
+  });
+  await revisions.close();
 });
 
 test('a turn whose command still runs is not saved, and one that is dropped leaves its files', async () => {

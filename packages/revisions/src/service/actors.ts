@@ -20,6 +20,7 @@ import type { MergeOptions } from '../merge/trees.ts';
 import type { PlaceholderWriter } from '../large-objects/placeholders.ts';
 import { openControlRecord } from '../records/control-record.ts';
 import { createOperationLog, recordDevicesOf } from '../records/operation-log.ts';
+import { fillFolder } from './revision-folders.ts';
 
 /** The files of one checkout. */
 export interface CheckoutFiles {
@@ -72,6 +73,8 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     mergeOptions,
     pendingUndos: createPendingUndos(),
     recordOf,
+    fillCheckout: (root: string, revisionId: string) =>
+      fillFolder({ port, workspaceRoot, sharesPackages: false }, revisionId, root),
     treeWrites: createTreeWrites({ ...shared, folderOf, recordsFolder }),
     conflicts: createConflicts({ ...shared, operations, mergeOptions }),
   };

@@ -5,7 +5,6 @@ import type { ProjectEvent } from '../workflows/project-state.ts';
 export function commandOf(request: RevisionRequest): ProjectEvent | undefined {
   switch (request.type) {
     case 'pinTo':
-    case 'removeCheckout':
       return request;
     case 'switch':
       return request;

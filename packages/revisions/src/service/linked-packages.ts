@@ -1,4 +1,4 @@
-import { copyFile, link, mkdir, readdir, readlink, symlink } from 'node:fs/promises';
+import { constants, copyFile, link, mkdir, readdir, readlink, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, mapInLanes } from '@zorlen/core';
 
@@ -6,13 +6,19 @@ const linkingLanes = 32;
 
 /**
  * No revision has the installed packages, but models need them, and those of today are the nearest. A link to their
- * folder would lead out of the one that models may read, so each file gets a second name.
+ * folder would lead out of the one that models may read, so each file gets a second name, or a copy where somebody may
+ * write into it.
  */
-export async function linkPackages(project: string, folder: string): Promise<void> {
-  await linkFolder(join(project, 'node_modules'), join(folder, 'node_modules'));
+export async function linkPackages(
+  project: string,
+  folder: string,
+  isShared: boolean,
+): Promise<void> {
+  await linkFolder(join(project, 'node_modules'), join(folder, 'node_modules'), isShared);
 }
 
-async function linkFolder(source: string, target: string): Promise<void> {
+async function linkFolder(source: string, target: string, isShared: boolean): Promise<void> {
+  const copy = (from: string, to: string) => copyFile(from, to, constants.COPYFILE_FICLONE);
   const entries = await readdir(source, { withFileTypes: true }).catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return undefined;
     throw error;
@@ -24,7 +30,9 @@ async function linkFolder(source: string, target: string): Promise<void> {
     const [from, to] = [join(source, entry.name), join(target, entry.name)];
     if (entry.isDirectory()) folders.push(entry.name);
     else if (entry.isSymbolicLink()) await symlink(await readlink(from), to);
-    else if (entry.isFile()) await link(from, to).catch(() => copyFile(from, to)); // on another disk
+    else if (!entry.isFile()) return;
+    else if (isShared) await link(from, to).catch(() => copy(from, to)); // on another disk
+    else await copy(from, to);
   });
-  for (const name of folders) await linkFolder(join(source, name), join(target, name));
+  for (const name of folders) await linkFolder(join(source, name), join(target, name), isShared);
 }

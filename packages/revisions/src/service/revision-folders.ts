@@ -76,9 +76,27 @@ export function createRevisionFolders(options: RevisionFoldersOptions) {
 }
 
 async function writeRevision(
-  { port, workspaceRoot }: RevisionFoldersOptions,
+  options: RevisionFoldersOptions,
   revisionId: string,
   root: string,
+): Promise<void> {
+  const partial = `${root}.partial`;
+  await rm(partial, { recursive: true, force: true });
+  await mkdir(partial, { recursive: true });
+  await fillFolder({ ...options, sharesPackages: true }, revisionId, partial);
+  await rename(partial, root);
+}
+
+export interface FillFolderOptions extends Pick<RevisionFoldersOptions, 'port' | 'workspaceRoot'> {
+  /** Nobody will write into the installed packages there. */
+  readonly sharesPackages: boolean;
+}
+
+/** Writes the files of a revision into an empty folder, and the project's installed packages beside them. */
+export async function fillFolder(
+  { port, workspaceRoot, sharesPackages }: FillFolderOptions,
+  revisionId: string,
+  folder: string,
 ): Promise<void> {
   // Links, which the person's own Git may have put there, are left out.
   const paths = (await port.listTree(revisionId)).map(({ path }) => path);
@@ -86,18 +104,14 @@ async function writeRevision(
   if (!tree) throw new RevisionPortError('UNKNOWN_REVISION', 'That revision isn’t here any more.');
   assertMaterializableRevisionTree(tree);
 
-  const partial = `${root}.partial`;
-  await rm(partial, { recursive: true, force: true });
-  await mkdir(partial, { recursive: true });
   const files = [...tree.entries()];
-  for (const folder of new Set(files.map(({ path }) => dirname(join(partial, path))))) {
-    await mkdir(folder, { recursive: true });
+  for (const parent of new Set(files.map(({ path }) => dirname(join(folder, path))))) {
+    await mkdir(parent, { recursive: true });
   }
-  await mapInLanes(files, writingLanes, (file) => writeEntry(port, partial, file));
+  await mapInLanes(files, writingLanes, (file) => writeEntry(port, folder, file));
   if (!tree.has('node_modules') && files.every(({ path }) => !path.startsWith('node_modules/'))) {
-    await linkPackages(workspaceRoot, partial);
+    await linkPackages(workspaceRoot, folder, sharesPackages);
   }
-  await rename(partial, root);
 }
 
 async function writeEntry(

@@ -10,7 +10,7 @@ import type { MergePreview, SaveAnswer } from '../channel/requests.ts';
 import type { RevisionChannelFrame, RevisionStatus } from '../channel/status.ts';
 import type { RevisionHistoryView } from '../contract/history.ts';
 import type { CutTrigger } from '../contract/provenance.ts';
-import { liveCheckoutId } from '../git/checkouts.ts';
+import { checkoutIdOfBranch, liveCheckoutId } from '../git/checkouts.ts';
 import { createNativeGitRevisionPort, type LocalRevisionPort } from '../git/port.ts';
 import { createHistoryView } from '../history/view.ts';
 import { createIntents } from '../placement/intents.ts';
@@ -56,6 +56,13 @@ export interface ProjectRevisions {
   hurryLargeFiles(root: string, paths: readonly string[]): void;
   /** Asks the remotes again for the large files of what the person looks at. */
   fetchLargeFiles(): void;
+  /** The folder that the branch gets when an agent works on it. */
+  checkoutIdOf(branch: string): Promise<string>;
+  /** Saves the files of a branch, and puts its folder away. */
+  removeCheckout(request: {
+    readonly checkoutId: string;
+    readonly requestId?: string;
+  }): Promise<void>;
   /** What merging the branch into the one that the person looks at would change. */
   previewMerge(branch: string): Promise<MergePreview>;
   readonly status: RevisionStatus;
@@ -173,6 +180,11 @@ export async function openProjectRevisions(
     warn,
   });
   await checkoutsOf(project);
+  const removeCheckout: ProjectRevisions['removeCheckout'] = async (request) => {
+    await saveCheckout(request.checkoutId, 'close');
+    project.send({ type: 'removeCheckout', ...request });
+  };
+  const stopTidying = putFoldersAway(project, (checkoutId) => void removeCheckout({ checkoutId }));
   project.statuses.subscribe(() => void watches.keep(project.state.checkouts));
   await watches.keep(project.state.checkouts);
 
@@ -182,7 +194,7 @@ export async function openProjectRevisions(
     projectId,
     leases,
     marks,
-    placeIntent: createIntents({ project, files }),
+    placeIntent: createIntents({ project, port, files }),
     checkoutsDirectory: directory,
     warn,
   });
@@ -205,6 +217,11 @@ export async function openProjectRevisions(
       },
     },
     turns,
+    async checkoutIdOf(branch) {
+      const { objectFormat } = await port.describe();
+      return checkoutIdOfBranch(objectFormat, branch);
+    },
+    removeCheckout,
     hurryLargeFiles: largeFiles.hurry,
     fetchLargeFiles: () => largeFiles.retry(selectRevisionStatus(project.state).checkoutId),
     previewMerge: (branch) =>
@@ -222,6 +239,7 @@ export async function openProjectRevisions(
     async close() {
       idleSaves.stop();
       turns.close();
+      stopTidying();
       await watches.endAll();
       await largeFiles.close();
       const answers = await Promise.all(
@@ -240,6 +258,23 @@ export async function openProjectRevisions(
     },
   };
 }
+
+/**
+ * The folder of a branch is there for the agents that work in it. Without them, the person reaches the branch from the
+ * project folder.
+ */
+function putFoldersAway(project: RunningProject, remove: (checkoutId: string) => void): () => void {
+  const inUse = new Set(project.state.checkouts.map(({ id }) => id));
+  const look = () => {
+    for (const { id, kind, leaseRunIds } of project.state.checkouts) {
+      if (leaseRunIds.length > 0) inUse.add(id);
+      else if (kind === 'linked' && inUse.delete(id)) remove(id);
+    }
+  };
+  look(); // at what an earlier host has left
+  return project.statuses.subscribe(look);
+}
+
 /** Nothing can be saved before the checkouts are known. */
 async function checkoutsOf(project: RunningProject): Promise<void> {
   const settled = Promise.withResolvers<void>();

@@ -119,13 +119,14 @@ function landLeases(state: RegistryState): RegistryDecision {
     return !ended || ended.attempt < key.attempt;
   });
   const checkouts = state.checkouts.map((checkout) => {
-    const runIds = landing
-      .filter(({ checkoutId }) => checkoutId === checkout.id)
-      .map(({ key }) => key.runId);
+    const here = landing.filter(({ checkoutId }) => checkoutId === checkout.id);
+    const runIds = here.map(({ key }) => key.runId);
+    const chatIds = here.map(({ key }) => key.chatId);
     const leaseRunIds = [...new Set([...checkout.leaseRunIds, ...runIds])];
+    const leaseChatIds = [...new Set([...checkout.leaseChatIds, ...chatIds])];
     return leaseRunIds.length === checkout.leaseRunIds.length
       ? checkout
-      : { ...checkout, leaseRunIds };
+      : { ...checkout, leaseRunIds, leaseChatIds };
   });
   const isNews = checkouts.some((checkout, index) => checkout !== state.checkouts[index]);
   const landed = {
