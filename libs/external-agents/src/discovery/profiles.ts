@@ -62,7 +62,7 @@ export const acpAgentProfiles: readonly AcpAgentProfile[] = [
     },
     minimumCliVersion: '0.148.0', // for which the adapter was made
     loginArgs: ['login'],
-    defaultModePreference: ['auto', 'agent'],
+    defaultModePreference: ['read-only', 'agent'], // the first one asks the person, as its name hides
     installCommand: npm('@openai/codex'),
     updateCommand: npm('@openai/codex'),
   },

@@ -13,7 +13,7 @@ import {
   type QuestionsStore,
 } from '@zorlen/chat';
 import type { Answers, Ask } from '@zorlen/chat/questions';
-import { CodedError, isPlainRecord, untilAborted, type JsonObject } from '@zorlen/core';
+import { CodedError, isPlainRecord, untilAborted, waitAtMost, type JsonObject } from '@zorlen/core';
 import type { AcpAdapter } from '../discovery/adapters.ts';
 import { preparePermissionHandle, resolveLocation } from '../projection/grok-permission-file.ts';
 import type { GrokNotification } from '../projection/grok-presentation.ts';
@@ -71,6 +71,8 @@ export interface SessionMessage {
   /** Whether the log has it. */
   committed: boolean;
 }
+
+const RELEASE_MILLISECONDS = 10_000;
 
 export const qivMcpServerName = 'qiv';
 
@@ -275,7 +277,12 @@ export function createCallbackLogic(
       } catch (error) {
         failure = failureOfError(error, adapter);
       }
-      await release?.().catch(() => undefined);
+      // A tool that doesn't end when told must not keep the turn open.
+      if (release)
+        await waitAtMost(
+          RELEASE_MILLISECONDS,
+          release().catch(() => undefined),
+        );
       return { title: projection.title, ...(failure && { failure }) };
     },
 
