@@ -397,6 +397,10 @@ export class VirtualGrbl {
     this.#said.emit(line);
   }
 
+  #isHeld(): boolean {
+    return this.state === 'Hold';
+  }
+
   #greet(): void {
     this.say("Grbl 1.1h ['$' for help]");
     if (this.state === 'Alarm') this.say("[MSG:'$H'|'$X' to unlock]");
@@ -404,14 +408,14 @@ export class VirtualGrbl {
 
   #readLines(): void {
     for (;;) {
-      while (this.arc.length > 0 && this.planner.length < plannerBlocks) {
+      while (this.arc.length > 0 && this.planner.length < plannerBlocks && !this.#isHeld()) {
         this.planner.push(this.arc.shift()!);
         if (this.arc.length === 0) this.say('ok');
       }
       const isTaking =
         !this.pending &&
         !this.isCritical &&
-        this.state !== 'Hold' &&
+        !this.#isHeld() &&
         this.arc.length === 0 &&
         this.planner.length < plannerBlocks;
       const end = isTaking ? this.rx.indexOf('\n') : -1;
