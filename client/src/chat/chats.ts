@@ -2,6 +2,7 @@ import { signal } from '@preact/signals';
 import { isPlainRecord, randomUuid } from '@zorlen/core';
 import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
 import { isNotFoundError } from '@zorlen/filesystem/client';
+import type { RevisionAnswers } from '@zorlen/revisions/channel';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { chatFiles, chatsDirectory, type ChatRecord } from '@zorlen/types';
 import { requestAgentPort } from '../project/agent-port.ts';
@@ -69,6 +70,26 @@ export class ProjectChats {
 
   rename(id: string, title: string): Promise<void> {
     return this.#change(id, (record) => ({ ...record, title }));
+  }
+
+  /** The branch that the agent works on. Nothing: in the project folder, whatever lies there. */
+  async branchOf(id: string): Promise<string | undefined> {
+    const branch = recordIn(await this.#readRecord(id))?.['branch'];
+    return typeof branch === 'string' ? branch : undefined;
+  }
+
+  async workOn(id: string, branch: string | undefined): Promise<void> {
+    const place = branch !== undefined && { branch, checkoutId: await this.#checkoutOf(branch) };
+    await this.#change(id, ({ branch: _, checkoutId: _before, ...record }) => ({
+      ...record,
+      ...place,
+    }));
+  }
+
+  async #checkoutOf(branch: string): Promise<string> {
+    const channel = await this.#channel.client;
+    const request = { type: 'checkoutOf', branch };
+    return (await channel.call('revision', { request })) as RevisionAnswers['checkoutOf'];
   }
 
   /** Answers the mode that holds now. */

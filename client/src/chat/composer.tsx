@@ -1,14 +1,21 @@
 import { useEffect, useRef } from 'preact/hooks';
+import type { ProjectHistory } from '../history/state.ts';
 import { acceptedFiles, GivenFiles, giveFiles } from './attachments.tsx';
 import { AgentSettings } from './agent-settings.tsx';
+import { BranchChoice } from './branch-choice.tsx';
 import { nameOfModel } from './models.ts';
 import type { ChatState } from './state.ts';
 
 /** Tells agents from models among the choices. */
 const agentPrefix = 'agent:';
 
+interface ComposerProps {
+  readonly state: ChatState;
+  readonly history: ProjectHistory;
+}
+
 /** Where the person writes, chooses who answers, and stops what goes on. */
-export function Composer({ state }: { readonly state: ChatState }) {
+export function Composer({ state, history }: ComposerProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
   const { value: chat } = state.chat;
@@ -68,6 +75,15 @@ export function Composer({ state }: { readonly state: ChatState }) {
           send();
         }}
       />
+      {agent && !('refusal' in agent) && (
+        <div class="choices settings">
+          <AgentSettings
+            agent={agent}
+            agents={state.agents}
+            options={session?.agentId === agent.id ? session.configOptions : undefined}
+          />
+        </div>
+      )}
       <div class="choices">
         {(model || agents.length > 0) && (
           <select
@@ -95,13 +111,6 @@ export function Composer({ state }: { readonly state: ChatState }) {
               </optgroup>
             )}
           </select>
-        )}
-        {agent && !('refusal' in agent) && (
-          <AgentSettings
-            agent={agent}
-            agents={state.agents}
-            options={session?.agentId === agent.id ? session.configOptions : undefined}
-          />
         )}
         <span class="rest" />
         <input

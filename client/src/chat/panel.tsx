@@ -86,7 +86,7 @@ function Chats({ workspace, scope }: PanelProps) {
       <p class="problem" role="alert">
         {state.problem.value ?? chat?.problem.value}
       </p>
-      <Composer state={state} />
+      <Composer state={state} history={workspace.history} />
     </>
   );
 }

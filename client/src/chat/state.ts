@@ -30,6 +30,8 @@ export class ChatState {
   readonly isSending = signal(false);
   /** Whether the agent asks before it runs what needs the person's word. */
   readonly mode = signal<string | undefined>(undefined);
+  /** The branch that the agent works on, if it isn't the one of the project folder. */
+  readonly branch = signal<string | undefined>(undefined);
   readonly #scope: Scope;
   readonly #drafts = new Map<string, string>();
   readonly #files = new Map<string, readonly GivenFile[]>();
@@ -62,8 +64,13 @@ export class ChatState {
       this.files.value = this.#files.get(this.chat.value.id) ?? [];
     }
     this.problem.value = undefined;
-    if (id !== undefined) void this.#readMode(id);
-    else this.mode.value = undefined;
+    this.branch.value = undefined;
+    if (id === undefined) {
+      this.mode.value = undefined;
+      return;
+    }
+    void this.#readMode(id);
+    void this.#readBranch(id);
   }
 
   /** An agent of another maker hears nothing before it is done. */
@@ -114,6 +121,18 @@ export class ChatState {
   async toggleMode(chatId: string): Promise<void> {
     const mode = this.mode.value === 'bypass' ? 'ask' : 'bypass';
     this.mode.value = await this.chats.askPermissions('set-chat-mode', { chatId, mode });
+  }
+
+  async workOn(branch: string | undefined): Promise<void> {
+    const { value: chat } = this.chat;
+    if (!chat) return;
+    await this.chats.workOn(chat.id, branch);
+    if (this.chat.value === chat) this.branch.value = branch;
+  }
+
+  async #readBranch(chatId: string): Promise<void> {
+    const branch = await this.chats.branchOf(chatId).catch(() => undefined);
+    if (this.chat.value?.id === chatId) this.branch.value = branch;
   }
 
   async #readMode(chatId: string): Promise<void> {
