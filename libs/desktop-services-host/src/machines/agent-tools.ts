@@ -11,8 +11,8 @@ import type { DesktopMachines } from './machines-part.ts';
 export interface MachineToolsFolder {
   readonly folder: string;
   readonly projectId: string | undefined;
-  /** The folder's files, with what Qiv itself keeps there. */
-  readonly files: FileSystemProvider;
+  /** The project itself, which also has what Qiv keeps there; the checkouts of runs don't. */
+  readonly projectFiles: FileSystemProvider;
   /** Reads what the agent sees, and the artifacts that its tools have stored. */
   readonly readFile: (path: string, signal: AbortSignal) => Promise<Uint8Array>;
   /** Calls another of the agent's tools. */
@@ -42,7 +42,7 @@ export function machineToolsOf(machines: DesktopMachines): OpenMachineTools {
 
 async function openTools(
   { agentRoute, approvalRoute }: DesktopMachines,
-  { projectId, files, readFile, invoke }: MachineToolsFolder,
+  { projectId, projectFiles, readFile, invoke }: MachineToolsFolder,
 ) {
   const [
     { createJobPlanner, createMachineToolRegistry, MachineSettingsOwner },
@@ -50,7 +50,7 @@ async function openTools(
   ] = await Promise.all([import('@zorlen/chat'), import('@zorlen/bambu-studio-plugin/choices')]);
   const agent = createLazyMachineFacet(agentRoute, 'Agent');
   const approvals = createLazyMachineFacet(approvalRoute, 'Approvals');
-  const settings = new MachineSettingsOwner(files);
+  const settings = new MachineSettingsOwner(projectFiles);
   const planner =
     projectId === undefined
       ? undefined

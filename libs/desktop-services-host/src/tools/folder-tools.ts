@@ -73,7 +73,7 @@ export function openFolderTools(options: FolderToolsOptions): FolderTools {
   const machines = openMachineTools?.({
     folder,
     projectId,
-    files: fileSystem.open(folder),
+    projectFiles: project,
     readFile: (path, signal) => fileSystemFor(signal).readBinaryFile(path),
     invoke: (invocation) => dispatch(invocation),
   });
