@@ -51,6 +51,7 @@ function ParameterInput({
     case 'choice':
       return (
         <select name={name}>
+          {!isRequired && initial === undefined && <option value="">–</option>}
           {input.choices.map(({ title, value }, index) => (
             <option key={index} value={index} selected={isEqual(value, initial)}>
               {title}
@@ -88,7 +89,7 @@ function valueOf({ input }: ParameterField, entered: FormDataEntryValue | null) 
     case 'tick':
       return entered !== null;
     case 'choice':
-      return input.choices[Number(text)]?.value;
+      return text === '' ? undefined : input.choices[Number(text)]?.value;
     case 'number':
       return text === '' ? undefined : Number(text);
     case 'text':
