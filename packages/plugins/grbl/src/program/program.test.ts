@@ -62,12 +62,9 @@ test.for(refusals)('tells which lines of %j Grbl can’t run', ([program, refusa
   else assert.equal(told, undefined);
 });
 
-test('bit changes are found with the bit that an earlier line selected', () => {
+test('bit changes that pause are found, with the bit that an earlier line selected', () => {
   const { toolChanges } = readGrblProgram('T1M6\nG0X1\nT2\nG0X2M6', 'test.nc');
-  assert.deepEqual(toolChanges, [
-    { line: 1, tool: 1 },
-    { line: 4, tool: 2 },
-  ]);
+  assert.deepEqual(toolChanges, [{ line: 4, tool: 2 }]);
 });
 
 test('an arc’s farthest points are found between its ends', () => {

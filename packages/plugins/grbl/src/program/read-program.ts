@@ -15,7 +15,7 @@ import {
   readGcodeLine,
   type GcodeLine,
 } from '../protocol/gcode-line.ts';
-import { changesBit, programLines, toolOf, withoutBitChange } from './clean.ts';
+import { changesBit, movesAxes, programLines, toolOf, withoutBitChange } from './clean.ts';
 
 export type Extent = { readonly min: number; readonly max: number };
 /** Axes that never move are left out. */
@@ -23,6 +23,7 @@ export type Extents = { readonly [axis in GrblAxis]?: Extent };
 
 export interface GrblProgram {
   readonly refused: readonly { readonly line: number; readonly reason: string }[];
+  /** Those that pause the job. A bit that is asked for before the first move is taken as fitted. */
   readonly toolChanges: readonly { readonly line: number; readonly tool: number | undefined }[];
   /** The work coordinate systems that the program itself chooses. */
   readonly workOffsets: readonly { readonly line: number; readonly name: string }[];
@@ -40,9 +41,11 @@ export function readGrblProgram(text: string, name: string): GrblProgram {
   const path = new ToolPath();
   const lines = programLines(text);
   let selected: number | undefined;
+  let hasMoved = false;
   for (const { number: line, text: words } of lines) {
     selected = toolOf(words) ?? selected;
-    if (changesBit(words)) toolChanges.push({ line, tool: selected });
+    if (hasMoved && changesBit(words)) toolChanges.push({ line, tool: selected });
+    hasMoved ||= movesAxes(words);
     const read = readGcodeLine(withoutBitChange(words));
     const isTooLong = words.length > LONGEST_LINE;
     const error = isTooLong ? 11 : 'error' in read ? read.error : path.follow(read);
