@@ -80,10 +80,10 @@ export class ProjectChats {
 
   async workOn(id: string, branch: string | undefined): Promise<void> {
     const place = branch !== undefined && { branch, checkoutId: await this.#checkoutOf(branch) };
-    await this.#change(id, ({ branch: _, checkoutId: _before, ...record }) => ({
-      ...record,
-      ...place,
-    }));
+    await this.#change(id, (record) => {
+      const { branch: _, checkoutId: _checkout, ...rest } = record;
+      return { ...rest, ...place };
+    });
   }
 
   async #checkoutOf(branch: string): Promise<string> {

@@ -45,6 +45,7 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
   request('previewMerge', { branch }),
   request('renameBranch', { requestId: id, branch, name: branch }),
   request('discardBranch', { requestId: id, branch }),
+  request('checkoutOf', { branch }),
   request('removeCheckout', { requestId: id, checkoutId: id }),
 
   // History
@@ -106,6 +107,8 @@ export interface RevisionAnswers {
   readonly files: readonly RevisionFileText[];
   /** A folder that holds the files as they were. Its models can be built, and what is changed in it is lost. */
   readonly openRevision: { readonly root: string };
+  /** The id of the folder that the branch gets when an agent works on it. */
+  readonly checkoutOf: string;
   readonly previewMerge: MergePreview;
   readonly readConflict: ConflictRead;
   readonly recordEditorConflict:

@@ -68,6 +68,8 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
       );
     case 'compareFile':
       return compareFile(revisions, request);
+    case 'checkoutOf':
+      return revisions.checkoutIdOf(request.branch);
     case 'previewMerge':
       return revisions.previewMerge(request.branch);
     case 'readConflict':
