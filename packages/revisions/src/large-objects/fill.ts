@@ -30,6 +30,14 @@ const defaultRetries = [10 * seconds, 60 * seconds, 300 * seconds];
 /** Files written side by side. Copies of large ones share the disk. */
 const writingLanes = 4;
 
+interface Run {
+  readonly controller: AbortController;
+  /** What it fetches, by oids. */
+  readonly objects: ReadonlySet<string>;
+  /** Those that somebody waits for. */
+  readonly hurried: Set<string>;
+}
+
 /** Fills the files of one checkout. */
 export function createLargeObjectFill(options: LargeObjectFillOptions) {
   const { port, withFence, put, filled, changed, retryMilliseconds = defaultRetries } = options;
@@ -38,7 +46,7 @@ export function createLargeObjectFill(options: LargeObjectFillOptions) {
   /** All objects since the checkout was last whole, by their oids. */
   const wanted = new Map<string, LfsPointer>();
   const arrived = new Set<string>();
-  let run: { readonly controller: AbortController; readonly objects: Set<string> } | undefined;
+  let run: Run | undefined;
   let failures = 0;
   let error: string | undefined;
   let callOffRetry: (() => void) | undefined;
@@ -112,8 +120,7 @@ export function createLargeObjectFill(options: LargeObjectFillOptions) {
     error = undefined;
     const objects = missing();
     const controller = new AbortController();
-    const current = { controller, objects: new Set(objects.map(({ oid }) => oid)) };
-    run = current;
+    run = { controller, objects: new Set(objects.map(({ oid }) => oid)), hurried: new Set() };
     void work(objects, controller.signal).then(
       () => {
         run = undefined;
@@ -174,11 +181,15 @@ export function createLargeObjectFill(options: LargeObjectFillOptions) {
 
     /** Somebody waits for these files. */
     hurry(paths: readonly string[]): void {
-      const objects = paths.flatMap((path) => pending.get(path)?.object ?? []);
-      const late = objects.filter(({ oid }) => !arrived.has(oid));
-      if (late.length === 0 || !run) return;
+      if (!run) return;
+      const { controller, hurried } = run;
+      const late = paths
+        .flatMap((path) => pending.get(path)?.object ?? [])
+        .filter(({ oid }) => !arrived.has(oid) && !hurried.has(oid));
+      if (late.length === 0) return;
+      for (const { oid } of late) hurried.add(oid);
       // Beside all others, which may take hours. What goes wrong is told by those.
-      fetchAll(late, run.controller.signal).catch(() => undefined);
+      fetchAll(late, controller.signal).catch(() => undefined);
     },
 
     retry: start,

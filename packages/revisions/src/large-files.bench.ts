@@ -1,0 +1,128 @@
+// What large files and many files cost: time, and memory beyond that of a project without any.
+// Arguments: gigabytes of the one large file, and how many files of 20 MB.
+import { execFileSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import {
+  closeSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  rmSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
+import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { openProjectRevisions } from './service/service.ts';
+
+const [gigabytes = 4, scans = 500] = process.argv.slice(2).map(Number);
+const home = mkdtempSync(join(tmpdir(), 'qiv-bench-large-'));
+process.env['QIV_CONFIG_DIR'] = join(home, 'config');
+const authority = new InternalAuthority({ directory: join(home, 'locks') });
+
+const open = (workspaceRoot: string) => {
+  authority.admit(workspaceRoot, { largeObjectStore: join(workspaceRoot, '.git/lfs/objects') });
+  return openProjectRevisions({
+    workspaceRoot,
+    projectId: 'project',
+    openFolder: (root) => ({
+      files: new NodeFsProvider(root, { policy: qivPathPolicy }),
+      writer: authority.open(root),
+    }),
+    admitFolder: () => () => undefined,
+    warn: console.warn,
+    quietMilliseconds: 1_000_000,
+  });
+};
+
+async function report(name: string, run: () => Promise<unknown>): Promise<void> {
+  const rest = process.memoryUsage().rss;
+  let most = rest;
+  const sampling = setInterval(() => (most = Math.max(most, process.memoryUsage().rss)), 20);
+  const since = performance.now();
+  await run();
+  clearInterval(sampling);
+  const seconds = ((performance.now() - since) / 1000).toFixed(1);
+  console.log(`${name}: ${seconds} s, ${Math.round((most - rest) / 2 ** 20)} MB more than at rest`);
+}
+
+const piece = randomBytes(20 * 1000 * 1000);
+
+function writeLarge(path: string, bytes: number): void {
+  const file = openSync(path, 'w');
+  for (let left = bytes; left > 0; left -= piece.length) {
+    piece.writeDoubleLE(Math.random());
+    writeSync(file, piece.subarray(0, left));
+  }
+  closeSync(file);
+}
+
+function newFolder(name: string): string {
+  const folder = join(home, name);
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'part.kcl'), 'width = 1');
+  return folder;
+}
+
+async function saveAndReturn(name: string, write: (folder: string) => void): Promise<void> {
+  const folder = newFolder(name.replaceAll(' ', '-'));
+  const revisions = await open(folder);
+  const before = revisions.status.headRevisionId!;
+  write(folder);
+  await report(`${name}: saved`, async () => {
+    const answer = await revisions.save();
+    if (answer.status !== 'saved') throw new Error(JSON.stringify(answer));
+  });
+  const after = revisions.status.headRevisionId!;
+  const restore = async (target: string) => {
+    const done = Promise.withResolvers<void>();
+    const end = revisions.frames.subscribe((frame) => {
+      if (frame.kind === 'event' && frame.value.type === 'toast.restored') done.resolve();
+      if (frame.kind === 'event' && frame.value.type === 'toast.error') {
+        done.reject(new Error(String(frame.value['message'])));
+      }
+    });
+    revisions.send({ type: 'restore', event: { type: 'restore', target } });
+    await done.promise.finally(end);
+  };
+  await restore(before);
+  await report(`${name}: back from the history`, () => restore(after));
+  await revisions.close();
+  rmSync(folder, { recursive: true });
+}
+
+try {
+  await saveAndReturn(`${gigabytes} GB in one file`, (folder) =>
+    writeLarge(join(folder, 'scan.bin'), gigabytes * 1e9),
+  );
+  await saveAndReturn(`${scans} files of 20 MB`, (folder) => {
+    for (let index = 0; index < scans; index += 1) {
+      writeLarge(join(folder, `scan-${index}.bin`), piece.length);
+    }
+  });
+
+  const many = newFolder('many');
+  for (let index = 0; index < 20_000; index += 1) {
+    const folder = join(many, `part-${index % 200}`);
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, `${index}.kcl`), `width = ${index}`);
+  }
+  await new Promise((resolve) => {
+    setTimeout(resolve, 2500); // files that were written just now are read again
+  });
+  await (await open(many)).close();
+  const openMany = async () => {
+    const revisions = await open(many);
+    await eventually(() => {
+      if (revisions.live?.status !== 'clean') throw new Error('Still being looked through.');
+    });
+    return revisions;
+  };
+  await report('20,000 unchanged files opened', async () => (await openMany()).close());
+  await report('git status of them', async () => execFileSync('git', ['status'], { cwd: many }));
+} finally {
+  await authority.close();
+  rmSync(home, { recursive: true, force: true });
+}
