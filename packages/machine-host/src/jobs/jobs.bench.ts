@@ -3,7 +3,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { contentDigestOf } from '@zorlen/core';
+import { contentDigestOf, mapInLanes } from '@zorlen/core';
 import { eventually } from '@zorlen/core/testing';
 import type { MachineArtifactReference } from '@zorlen/runtime/machines';
 import { Bench, freeUdpPort, openHost } from '../fixtures/bench.ts';
@@ -48,11 +48,12 @@ function add(bytes: Buffer, path: string): MachineArtifactReference {
 }
 
 const small = add(Buffer.from('G1 X1\n'), 'small.nc');
-for (let index = 0; index < OLD_JOBS; index += 1) {
-  const jobId = `old-${index}`;
+const ids = Array.from({ length: OLD_JOBS }, (_, index) => `old-${index}`);
+await mapInLanes(ids, 32, async (jobId) => {
   await page.requestJob({ jobId, machineId: machineId!, artifact: small, configuration: {} });
   await page.withdrawJob({ jobId });
-}
+});
+await page.listJobs({}); // the first one also compiles the code
 const listing = performance.now();
 const { length } = await page.listJobs({});
 console.log(`${length} old jobs are listed in ${(performance.now() - listing).toFixed(0)} ms`);

@@ -1,0 +1,121 @@
+import type { MachineDirectoryEntry, MachineProviderDescriptor } from '@zorlen/runtime/machines';
+import { expect, test } from 'vitest';
+import { applyMachinePreferences, type SavedPreferences } from './preferences.ts';
+import { compactSettings } from './planner.ts';
+import { sliceFormatOf, sliceOptions } from './print.ts';
+import { chosenSetup } from './setup.ts';
+
+/** A printer with one spool and no eyes for its plate. */
+const machine = {
+  name: 'Printer',
+  descriptor: {
+    model: 'X1C',
+    capabilities: {
+      axes: [],
+      processes: [{ type: 'fff', bed: { plates: [{ id: 'cool' }, { id: 'odd' }] } }],
+      components: [{ nozzles: [{ diameter: { value: 0.4 } }] }],
+      jobs: {
+        type: 'supported',
+        accepts: [{ mediaType: 'model/3mf', extensions: ['.gcode.3mf'] }],
+        submission: {
+          legacyProjection: {
+            inputSchema: { properties: { amsMapping: {}, operatorConfirmedBedType: {} } },
+          },
+        },
+      },
+    },
+  },
+  snapshot: {
+    components: [
+      {
+        value: {
+          kind: 'material-system',
+          slots: [
+            {
+              slot: { unitId: 'external', slotId: 'external' },
+              state: 'loaded',
+              material: { materialType: 'PETG' },
+            },
+          ],
+        },
+      },
+    ],
+  },
+} as unknown as MachineDirectoryEntry;
+
+const saved = {
+  status: 'current',
+  path: '.qiv/machines/x1c.json',
+  profileId: 'mine',
+  record: { typeId: 'x1c', profiles: { mine: { name: 'Mine', configurations: {} } } },
+  preferences: {
+    plate: 'cool',
+    process: 'Fine',
+    printer: 'X1C 0.4',
+    filaments: { PETG: 'My PETG' },
+    settings: { wall_loops: 3, infill: 10 },
+  },
+} as unknown as SavedPreferences;
+
+const plan = (
+  own: Parameters<typeof applyMachinePreferences>[2],
+  bambuStudio = true,
+  plates = ['cool'],
+) => {
+  const applied = applyMachinePreferences(saved, { machine, bambuStudio }, own);
+  const { plate } = applied.choices;
+  const setup = chosenSetup(machine, { requestedPlate: plate, preferences: saved.preferences });
+  const target = { machine, provider: {} as MachineProviderDescriptor };
+  return { setup, applied, options: sliceOptions(target, setup, { applied, bambuStudio, plates }) };
+};
+
+test('what the agent chose is laid over what the person has saved', () => {
+  expect(sliceFormatOf(machine)).toBe('gcode.3mf');
+  const { setup, applied, options } = plan({ bambuStudio: { settings: { infill: 20 } } });
+  expect(options).toEqual({
+    engine: 'bambu-studio',
+    bambuStudio: {
+      printer: 'X1C 0.4',
+      process: 'Fine',
+      filaments: ['My PETG'],
+      plate: 'cool',
+      settings: { wall_loops: 3, infill: 20 },
+      hints: {
+        model: 'X1C',
+        nozzleDiameter: 0.4,
+        plate: 'cool',
+        materials: [{ slot: 254, materialId: 'PETG' }],
+      },
+    },
+  });
+  expect(applied.machinePreferences?.applied).toMatchObject({ settings: { wall_loops: 3 } });
+  expect(setup.configure([setup.loaded!])).toEqual({
+    operatorConfirmedBedType: 'cool',
+    amsMapping: [254],
+  });
+  const other = plan({ bambuStudio: { profiles: { printer: 'A1 0.4' } } }).options;
+  expect(other['bambuStudio']).not.toHaveProperty('process');
+});
+
+test.for<[...Parameters<typeof plan>, string]>([
+  [{ options: { wallCount: 2 } }, true, ['cool'], 'so options do not apply'],
+  [{ bambuStudio: { settings: { a: 1 } } }, false, [], 'does not slice for Printer on this host'],
+  [{ plate: 'odd' }, true, ['cool'], 'no build plate "odd"; ask the person'],
+  [{ plate: 'glass' }, true, ['cool'], `not one of Printer's plates: cool, odd.`],
+])('%o is refused', ([own, bambuStudio, plates, reason]) => {
+  expect(() => plan(own, bambuStudio, plates)).toThrow(reason);
+});
+
+test('settings are told by group, with all about those that were asked for', () => {
+  const leaf = { type: 'string', title: 'Pattern', oneOf: [{ const: 'grid', title: 'Grid' }] };
+  const schema = {
+    properties: { process: { properties: { infill: { properties: { pattern: leaf } } } } },
+  };
+  const values = { process: { infill: { pattern: 'grid' } } };
+  expect(compactSettings({ values, schema }, ['pattern', 'none'])).toMatchObject({
+    settings: { infill: { pattern: 'grid' } },
+    choices: { pattern: ['grid'] },
+    details: { pattern: { title: 'Pattern', value: 'grid', choices: [{ title: 'Grid' }] } },
+    unknownKeys: ['none'],
+  });
+});
