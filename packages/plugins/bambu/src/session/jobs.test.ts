@@ -1,0 +1,165 @@
+import { writeBambuContainer } from '@zorlen/bambu-studio-plugin/container';
+import { isPlainRecord, type JsonValue } from '@zorlen/core';
+import { assert, describe, expect, test } from 'vitest';
+import { openPrintingRoom, type PrintingRoom } from '../fixtures/printing-room.ts';
+import { readBambuSliceFacts, readProducer, safeMemberName } from '../job-facts.ts';
+import { colorDistance } from './trays.ts';
+
+const { signal } = new AbortController();
+const encode = (text: string) => new TextEncoder().encode(text);
+const program = (settings: Record<string, string> = {}) => {
+  const all = {
+    curr_bed_type: 'Textured PEI Plate',
+    filament_colour: '#202020;#ff6a13',
+    filament_diameter: '1.75,1.75',
+    filament_type: 'PLA;PETG',
+    nozzle_diameter: '0.4,0.4',
+    printer_model: 'Bambu Lab X1 Carbon',
+    ...settings,
+  };
+  return encode(
+    [
+      '; HEADER_BLOCK_START',
+      '; BambuStudio 01.07.07.89',
+      '; total estimated time: 10m 0s',
+      '; total layer number: 40',
+      '; HEADER_BLOCK_END',
+      '; CONFIG_BLOCK_START',
+      ...Object.entries(all).map(([name, value]) => `; ${name} = ${value}`),
+      '; CONFIG_BLOCK_END',
+      'G28',
+      '',
+    ].join('\n'),
+  );
+};
+const used = (id: number, type: string) => ({ id, type, usedMetres: 1, usedGrams: 3 });
+
+function jobOf({ harness, session }: PrintingRoom, settings?: Record<string, string>) {
+  const { jobs } = session;
+  assert(jobs.type === 'supported' && jobs.delivery === 'stored');
+  const filaments = [used(1, 'PLA'), used(2, 'PETG')];
+  const container = writeBambuContainer({ gcode: program(settings), filaments });
+  const artifact = harness.addArtifact('out/Cable clip.gcode.3mf', container);
+  const ask = (configuration: JsonValue = {}) => ({ artifact, configuration, signal });
+  return { jobs, artifact, ask };
+}
+
+test('a program is stored, started with the right filaments, paused by the agent and finished', async () => {
+  const room = await openPrintingRoom();
+  const { jobs, artifact, ask } = jobOf(room);
+  const submission = await jobs.completeConfiguration!(ask());
+  assert.deepInclude(submission, {
+    amsMapping: [1, 2], // the black PLA, and the PETG
+    expectedModel: 'X1C',
+    expectedBedType: 'textured-pei',
+    expectedMaterials: [
+      { slot: 1, materialId: 'PLA' },
+      { slot: 2, materialId: 'PETG' },
+    ],
+  });
+  const prepared = await jobs.prepare(ask(submission));
+  assert(prepared.status === 'ready', JSON.stringify(prepared));
+  assert.equal(prepared.program.facts['filaments'], 'PLA from A2, PETG from A3');
+  assert.equal(prepared.program.estimatedDuration, 600_000);
+  const remoteName = prepared.remoteName!;
+  const stored = await jobs.transfer({ operationId: 'transfer', artifact, remoteName, signal });
+  assert(stored.status === 'accepted');
+  const { transferId } = stored;
+  const started = await jobs.start({
+    operationId: 'start',
+    artifact,
+    submission,
+    providerData: prepared.providerData,
+    ...(transferId !== undefined && { transferId }),
+    signal,
+  });
+  assert(started.status === 'accepted' && started.runId !== undefined);
+  const sent = room.simulator.requests.findLast(
+    (one) => isPlainRecord(one) && isPlainRecord(one['print']) && 'md5' in one['print'],
+  );
+  expect(sent).toMatchObject({ print: { use_ams: true, ams_mapping: [1, 2] } });
+
+  await room.until(({ run }) => run?.runId === started.runId && run?.origin === 'qiv');
+  await room.use('controller:run.pause', {}, { by: 'agent' });
+  const { run } = await room.until(({ state }) => state.status === 'held');
+  assert.deepInclude(run?.paused, { by: 'agent' });
+  await room.use('controller:run.resume');
+  room.pass(420);
+  const half = await room.until((report) => report.run?.progress.fraction === 0.5);
+  assert.deepInclude(half.run?.progress, { remaining: 300_000 });
+  room.pass(300);
+  await room.until((report) => report.run?.state === 'completed');
+  const again = await room.session.reconcile({ operationId: 'start', kind: 'start' });
+  assert.propertyVal(again, 'runId', started.runId);
+});
+
+describe('a program isn’t started', () => {
+  for (const [reason, settings, configuration, check] of [
+    ['for another printer', { printer_model: 'Bambu Lab A1 mini' }, {}, 'model'],
+    ['for another nozzle', { nozzle_diameter: '0.6' }, {}, 'nozzle'],
+    ['with a filament that no slot has', { filament_type: 'PLA;TPU' }, {}, 'filament-2'],
+    ['with a slot of another material', {}, { amsMapping: [2, 2] }, 'filament-1'],
+    ['on another plate', {}, { operatorConfirmedBedType: 'cool' }, 'plate'],
+  ] as const) {
+    test(reason, async () => {
+      const { jobs, ask } = jobOf(await openPrintingRoom(), settings);
+      const prepared = await jobs.prepare(ask(configuration));
+      assert(prepared.status === 'blocked');
+      const blocked = prepared.checks.filter(({ state }) => state === 'blocked');
+      assert.deepEqual(
+        blocked.map(({ id }) => id),
+        [check],
+      );
+    });
+  }
+
+  test('when it is damaged', async () => {
+    const { harness, session } = await openPrintingRoom();
+    assert(session.jobs.type === 'supported');
+    const artifact = harness.addArtifact('bad.gcode.3mf', 'no archive');
+    await expect(
+      session.jobs.prepare({ artifact, configuration: {}, signal }),
+    ).rejects.toMatchObject({ code: 'MACHINE_JOB_ARTIFACT_INVALID' });
+  });
+});
+
+test('what callers expect of a program counts for nothing', async () => {
+  const { jobs, ask } = jobOf(await openPrintingRoom('A1 mini'));
+  const completed = await jobs.completeConfiguration!(
+    ask({ expectedModel: 'A1 mini', amsMapping: [2, 'x'], timelapse: true }),
+  );
+  assert.deepInclude(completed, { amsMapping: [2, -1], timelapse: true });
+  assert.notProperty(completed, 'expectedModel');
+});
+
+describe('the facts of a program', () => {
+  test('are found at its end, too, and tell which filaments it uses', () => {
+    const late = encode(`${'G1 X1\n'.repeat(400_000)}${new TextDecoder().decode(program())}`);
+    const { filaments, nozzleDiameter } = readBambuSliceFacts(late, encode('<filament id="2" />'));
+    assert.equal(nozzleDiameter, 0.4);
+    assert.deepEqual(filaments, [
+      { type: 'PLA', color: '#202020', diameter: 1.75, used: false },
+      { type: 'PETG', color: '#FF6A13', diameter: 1.75, used: true },
+    ]);
+  });
+
+  test('name Bambu Studio only where the slicer itself says so', () => {
+    const client = (type: string) =>
+      encode(`<header_item key="X-BBL-Client-Type" value="${type}"/>`);
+    const producer = { name: 'Bambu Studio', version: '01.07.07.89' };
+    assert.deepEqual(readProducer(program(), client('slicer')), producer as never);
+    assert.isUndefined(readProducer(program(), client('other')));
+  });
+
+  test('come from members that stay in their archive', () => {
+    assert.equal(safeMemberName('Metadata/'), 'Metadata/');
+    for (const name of ['a//b', './a', '/a', 'a\\b', '', '/', '../a']) {
+      assert.throws(() => safeMemberName(name), 'BAMBU_ARCHIVE_MEMBER_INVALID');
+    }
+  });
+});
+
+test('colours differ by their channels, whatever their opacity', () => {
+  assert.equal(colorDistance('#FF0000', '#0000ff80'), 2);
+  assert.isUndefined(colorDistance('red', '#000000'));
+});
