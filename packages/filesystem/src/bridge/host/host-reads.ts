@@ -4,7 +4,7 @@ import { sha256Hex } from '@zorlen/core';
 import type { ReadRange } from '@zorlen/types';
 import { bufferToStream } from '../../byte-stream.ts';
 import { assertReadAtOnce, maximumReadBytes } from '../../disk/reads/read.ts';
-import { ifAny, refusal } from '../../errors.ts';
+import { FileSystemError, ifAny } from '../../errors.ts';
 import { mayBePlaceholderSize } from '../../index/placeholders.ts';
 import type { DigestedFile, FileSystemBridgeHandlers, LongCall } from '../calls.ts';
 import { forEachReported } from './reported-lanes.ts';
@@ -78,6 +78,7 @@ export async function hostHashFiles(
 async function assertArrived(handlers: FileSystemBridgeHandlers, path: string): Promise<void> {
   const pending = await handlers.pendingPaths?.([path]);
   if (pending && pending.length > 0) {
-    throw refusal('EAGAIN', 'the bytes of this file are still to come', path);
+    const message = `${path} is a large file whose bytes are still to come from the remote.`;
+    throw new FileSystemError('EAGAIN', message);
   }
 }
