@@ -50,6 +50,7 @@ export type Trust = 'homed' | 'kept' | 'lost' | 'unknown';
 export const pollInterval = 200; // five reports a second, as often as the protocol's documentation advises
 const BOOT_MILLISECONDS = 3000;
 const LOOKS_UNTIL_STILL = 50;
+const REPORTS_UNTIL_LOST = 10; // two seconds, in which an idle controller answers any line
 const SAME_PLACE = 0.000_001; // millimetres
 
 /** Puts the parser's modes where every program expects them. */
@@ -98,6 +99,7 @@ export class GrblController {
   /** The reset that is coming was asked for here. */
   #isResetting = false;
   #halting: Promise<boolean> | undefined;
+  #reportsWithoutAnswer = 0;
   #homePosition: Position | undefined;
 
   constructor(options: GrblControllerOptions) {
@@ -398,6 +400,18 @@ export class GrblController {
     if (this.trust === 'homed') this.#homePosition ??= this.machine;
     if (status.state !== 'Alarm') this.#clearAlarm();
     this.run?.follow(status.state, before);
+    this.#noticeLostAnswer(status);
+  }
+
+  /** Noise can swallow an answer. The controller is idle then, with an empty buffer, and a line still waits. */
+  #noticeLostAnswer({ state, buffer }: GrblStatus): void {
+    const queue = this.#queue;
+    const isDone = state === 'Idle' && buffer?.bytes === queue.counter.capacity;
+    this.#reportsWithoutAnswer =
+      isDone && queue.awaitsQuickAnswer ? this.#reportsWithoutAnswer + 1 : 0;
+    if (this.#reportsWithoutAnswer < REPORTS_UNTIL_LOST) return;
+    this.#reportsWithoutAnswer = 0;
+    queue.giveUpAnswers();
   }
 
   lost(): void {

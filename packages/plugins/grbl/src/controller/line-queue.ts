@@ -18,7 +18,7 @@ export class LineQueue {
   readonly counter = new GrblCharacterCounter();
   readonly #write: (text: string) => void;
   #waiting: WaitingLine[] = [];
-  #inFlight: WaitingLine['reply'][] = [];
+  #inFlight: WaitingLine[] = [];
 
   constructor(write: (text: string) => void) {
     this.#write = write;
@@ -41,16 +41,28 @@ export class LineQueue {
   /** The controller answered its oldest line. */
   answer(reply: GrblReply): void {
     this.counter.acknowledged();
-    this.#inFlight.shift()?.(reply);
+    this.#inFlight.shift()?.reply(reply);
     this.#pump();
   }
 
   /** Answers the lines that were written, and will get no answer any more. */
   discardInFlight(type: 'reset' | 'closed'): void {
-    const replies = this.#inFlight;
+    const unanswered = this.#inFlight;
     this.#inFlight = [];
     this.counter.clear();
-    for (const reply of replies) reply({ type });
+    for (const { reply } of unanswered) reply({ type });
+  }
+
+  /** A line waits for its answer that the controller gives at once, unlike that of a dwell. */
+  get awaitsQuickAnswer(): boolean {
+    const lines = this.#inFlight.map(({ line }) => line);
+    return lines.length > 0 && !lines.some((line) => line !== 'G4P0' && /G0?4(?!\d)/.test(line));
+  }
+
+  /** The answers will never come. The lines behind them go on. */
+  giveUpAnswers(): void {
+    this.discardInFlight('reset');
+    this.#pump();
   }
 
   discard(type: 'reset' | 'closed'): void {
@@ -67,10 +79,11 @@ export class LineQueue {
     let text = '';
     let count = 0;
     const written: (() => void)[] = [];
-    for (const { line, sent, reply } of this.#waiting) {
+    for (const waiting of this.#waiting) {
+      const { line, sent } = waiting;
       if (!this.counter.fits(line)) break;
       this.counter.sent(line);
-      this.#inFlight.push(reply);
+      this.#inFlight.push(waiting);
       text += `${line}\n`;
       written.push(sent);
       count += 1;

@@ -95,6 +95,11 @@ export async function programReply(
     controller.realtime('feedHold');
     run.pause({ by: 'machine', reason: `Line ${line}: ${grblErrorSentence(code)}` });
     run.streamError = { code, line };
+  } else if (reply.type === 'reset' && run.isLive && !run.feeding.aborted) {
+    // The controller goes on, but nobody knows whether it took this line.
+    run.acknowledged += 1;
+    controller.realtime('feedHold');
+    run.pause({ by: 'machine', reason: `The answer to a line near ${line} was lost` });
   }
   controller.notify();
   return reply;

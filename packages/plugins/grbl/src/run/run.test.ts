@@ -99,6 +99,25 @@ test('a refused line pauses the run until somebody lets it go on, also at the ma
   assert.equal(shop.grbl.machine.x, zero.x + 3);
 });
 
+test('an answer that is lost on the line pauses the run, and it can go on', async () => {
+  const shop = await openReadyWorkshop();
+  const { grbl, use } = shop;
+  await shop.load('G0X1\nG0X2\nG0X3');
+  await shop.until(({ state }) => state.status === 'held');
+  const say = grbl.say.bind(grbl);
+  grbl.say = (line) => {
+    if (line !== 'ok') return say(line);
+    grbl.say = say; // only the first one is lost
+  };
+  await use(play);
+  const { run, observedAt: before } = await shop.untilRun('paused');
+  assert.match(run?.paused?.reason ?? '', /was lost$/);
+  await shop.until(({ state, observedAt }) => state.native === 'Hold:0' && observedAt > before);
+  assert.equal((await use('controller:run.resume')).status, 'accepted');
+  await shop.untilRun('completed');
+  assert.equal(grbl.machine.x, zero.x + 3);
+});
+
 test('the router and the coolant wait for Play, and never start after a cancel', async () => {
   const shop = await openReadyWorkshop();
   await shop.load('T1M6\nS18000M3\nG0X1');
