@@ -41,6 +41,15 @@ export function normalizeBambuModel(name: string | undefined): BambuModel | unde
   );
 }
 
+/** The printer's words for build plates, by their ids. */
+export const plateWords: Readonly<Record<string, string>> = {
+  'textured-pei': 'textured_plate',
+  'high-temp': 'hot_plate',
+  cool: 'cool_plate',
+  engineering: 'eng_plate',
+  supertack: 'supertack_plate',
+};
+
 export const externalSlot = 254;
 /** The printer's word for no slot at all. */
 export const noSlot = 255;

@@ -77,7 +77,9 @@ test('a program is stored, started with the right filaments, paused by the agent
   const sent = room.simulator.requests.findLast(
     (one) => isPlainRecord(one) && isPlainRecord(one['print']) && 'md5' in one['print'],
   );
-  expect(sent).toMatchObject({ print: { use_ams: true, ams_mapping: [1, 2] } });
+  expect(sent).toMatchObject({
+    print: { use_ams: true, ams_mapping: [1, 2], bed_type: 'textured_plate' },
+  });
 
   await room.until(({ run }) => run?.runId === started.runId && run?.origin === 'qiv');
   await room.use('controller:run.pause', {}, { by: 'agent' });

@@ -15,7 +15,7 @@ import { readEstimates, type PreparedBambuArtifact, type SlicedFilament } from '
 import { developerModeRemedy } from '../messages/alerts.ts';
 import { BambuProtocolError } from '../messages/error.ts';
 import { diameter } from '../messages/quantity.ts';
-import { externalSlot, sliceNames } from '../models/device-values.ts';
+import { externalSlot, plateWords, sliceNames } from '../models/device-values.ts';
 import { manifestFacts } from '../models/facts.ts';
 import { bambuSubmissionSchema, type BambuSubmission } from '../models/manifest.ts';
 import { bambuSlotLabel } from '../models/material-units.ts';
@@ -353,7 +353,7 @@ export async function startJob(printer: BambuPrinter, start: JobStart): Promise<
     runName,
     jobId: bambuWireId(operationId),
     md5: memberMd5,
-    bedType: data.expectedBedType ?? 'auto',
+    bedType: plateWords[data.expectedBedType ?? ''] ?? 'auto',
     bedLeveling: data.bedLeveling,
     flowCalibration: data.flowCalibration,
     timelapse: data.timelapse,

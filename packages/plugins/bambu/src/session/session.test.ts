@@ -1,5 +1,6 @@
 import { assert, test } from 'vitest';
 import { openPrintingRoom } from '../fixtures/printing-room.ts';
+import { bambuA1MiniMachine, bambuMachine } from '../printers.ts';
 
 const slot = (slotId: string) => ({
   slot: { unitId: slotId === 'external' ? slotId : `ams-${slotId[0]}`, slotId },
@@ -64,4 +65,57 @@ test('loading the external spool goes step by step, and asks whether the filamen
   const filament = components.find(({ componentId }) => componentId === 'filament')!.value;
   assert(filament.kind === 'material-system');
   assert.deepEqual(filament.current, { unitId: 'external', slotId: 'external' });
+});
+
+test('a filament is measured, and what was measured is saved and used', async () => {
+  const { until, use, pass, simulator } = await openPrintingRoom('A1 mini');
+  const early = await use('filament:material.calibration.save', slot('a2'));
+  assert.propertyVal(early, 'code', 'MACHINE_ACTION_PRECONDITION_FAILED');
+  const measure = { ...slot('a2'), method: 'pressure-advance' };
+  assert.equal((await use('filament:material.calibration.run', measure)).status, 'accepted');
+  const measuring = await until(({ activities }) => activities.length > 0);
+  assert.isUndefined(measuring.run); // no program of anybody's
+  pass(300);
+  const { activities } = await until(({ activities: [now] }) => now?.message !== undefined);
+  assert.deepInclude(activities[0], { state: 'succeeded', message: 'A2: 0.02' });
+
+  await use('filament:material.calibration.save', { ...slot('a2'), name: 'Black' });
+  const { components } = await until((report) =>
+    report.components.some(({ componentId }) => componentId === 'profiles'),
+  );
+  const profiles = components.find(({ componentId }) => componentId === 'profiles')!.value;
+  assert(profiles.kind === 'readings');
+  assert.equal(profiles.values[0]?.label, '1: Black');
+  await use('filament:material.calibration.select', { ...slot('a2'), profile: 1 });
+  assert.equal(simulator.trays.get(1)?.profile, 1);
+  const unknown = await use('filament:material.calibration.delete', { profile: 9 });
+  assert.propertyVal(unknown, 'message', 'The printer has no profile 9.');
+});
+
+test('what a report tells in another form isn’t known, and harms nothing else', async () => {
+  const { until, simulator } = await openPrintingRoom();
+  const report = {
+    command: 'push_status',
+    gcode_state: 7,
+    nozzle_temper: 'hot',
+    ams: { ams: [{ tray: 'none' }], tray_now: {} },
+    hms: 'x'.repeat(10_000),
+    cooling_fan_speed: '15',
+  };
+  simulator.messages.emit('{"print": nonsense');
+  simulator.messages.emit(JSON.stringify({ print: report }));
+  const { state, components } = await until((now) => now.state.status === 'unknown');
+  assert.deepEqual(state, { status: 'unknown' });
+  const ids = components.map(({ componentId }) => componentId);
+  assert.notInclude(ids, 'nozzle');
+  assert.include(ids, 'bed');
+});
+
+test('nobody but a person uses what was never tried on a real printer', () => {
+  for (const printer of [bambuMachine(), bambuA1MiniMachine()]) {
+    for (const { qualification, safety } of printer.manifest.actions) {
+      assert.equal(qualification.status, 'designed');
+      assert.equal(safety.authority, 'person');
+    }
+  }
 });
