@@ -16,7 +16,12 @@ test('a model is saved as a print program, whose layers can be looked through', 
   const app = await startApp(home, { folder });
   onTestFinished(app.quit);
   await app.openModel('plate.jscad.js');
-  await app.click('.formats button:nth-child(7)');
+  await app.until(`{
+    const formats = Array.from(document.querySelectorAll('.formats button'));
+    const program = formats.find(({ textContent }) => textContent.includes('(.gcode.3mf)'));
+    program?.click();
+    program !== undefined;
+  }`);
   await app.until(`document.querySelector('.status').textContent.includes('plate.gcode.3mf')`);
 
   await app.click('.status button');
