@@ -2,6 +2,7 @@ import {
   canonicalJson,
   codeOf,
   messageOf,
+  randomUuid,
   sha256Hex,
   type JsonObject,
   type JsonValue,
@@ -110,6 +111,8 @@ class MachineCall {
   readonly #machines: MachineOperations;
   readonly #options: MachineToolOptions;
   readonly #invocation: ToolInvocation;
+  /** Some models number their calls anew in each answer, and a repeated id would be taken for a repeated command. */
+  readonly #operationId = randomUuid();
 
   constructor(
     machines: MachineOperations,
@@ -189,7 +192,8 @@ class MachineCall {
     const { machineId, name, snapshot, descriptor } = entry;
     const { componentId, action } = input;
     const parameters = (input.parameters ?? {}) as JsonObject;
-    const { toolCallId: operationId, approve } = this.#invocation;
+    const { approve } = this.#invocation;
+    const operationId = this.#operationId;
     const expectedRunId = isLiveRun(snapshot.run) ? snapshot.run.runId : null;
     const verdict = checkMachineAction({
       entry,
@@ -260,7 +264,7 @@ class MachineCall {
   async #stop({ machineId }: z.infer<typeof stopMachineInputSchema>): Promise<object> {
     const entry = await this.#resolve(machineId);
     const { name, descriptor } = entry;
-    const { toolCallId: operationId } = this.#invocation;
+    const operationId = this.#operationId;
     const receipt = await this.#machines.stop({
       machineId: entry.machineId,
       operationId,
@@ -320,7 +324,7 @@ class MachineCall {
     const { providerId } = machine;
     const planner = this.#planner;
     const provider = await this.#providerOf(machine, `Provider ${providerId} is unavailable.`);
-    const { toolCallId } = this.#invocation;
+    const toolCallId = this.#operationId; // names the files, which another slice must not replace
     const plan = await planner.plan({ toolCallId, machine, provider, input, signal: this.#signal });
     this.#signal.throwIfAborted();
     const { machinePreferences, warnings } = plan;
@@ -350,7 +354,7 @@ class MachineCall {
     const { machine, plan, simulated, told } = await this.#plan(input);
     const { artifact, configuration, program, statedPlate } = plan;
     const job = await this.#machines.requestJob({
-      jobId: this.#invocation.toolCallId,
+      jobId: this.#operationId,
       machineId: machine.machineId,
       artifact,
       configuration,

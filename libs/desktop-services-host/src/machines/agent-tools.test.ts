@@ -144,12 +144,14 @@ test('the agent looks at machines, and uses a control once the person has agreed
     status: 'refused',
     code: 'MACHINE_ACTION_PERSON_REQUIRED',
   });
-  expect(await call('stop_machine')).toMatchObject({ status: 'done' });
+  for (const toolCallId of ['functions.stop_machine:0', 'functions.stop_machine:0']) {
+    expect(await call('stop_machine', {}, { toolCallId })).toMatchObject({ status: 'done' });
+  }
   expect(await call('stop_machine', { machineId: 3 })).toMatchObject({
     errorCode: 'TOOL_INPUT_VALIDATION_FAILED',
     validationErrors: [{ path: 'machineId' }],
   });
-  expect(bench.commands).toEqual(['bench.wave', 'stop']);
+  expect(bench.commands).toEqual(['bench.wave', 'stop', 'stop']);
 });
 
 test('the agent plans a print of a model, the person accepts it, and the machine runs it', async () => {
