@@ -11,7 +11,7 @@ import { openProjectAgent } from './open-project-agent.ts';
 import { ownAgent } from './own-agent.ts';
 
 test('the agent changes a model of the project when a page asks for it', async () => {
-  const server = await startModelServer([thickerPlate]);
+  const server = await startModelServer([thickerPlate], { billing: { token: 'mine' } });
   onTestFinished(server.close);
   const { project, host, connect } = await openHost({
     parts: (services) => ({
@@ -45,7 +45,8 @@ test('the agent changes a model of the project when a page asks for it', async (
     message: expect.stringContaining('QIV_MODEL_GATEWAY'),
   });
 
-  const gateway = { gateway: server.url, funding: 'unfunded' } as const;
+  const credential = { type: 'token', value: 'mine', account: 'me' } as const;
+  const gateway = { gateway: server.url, funding: 'funded', credential } as const;
   host.receive({ type: 'agent-host-configuration', ...gateway }, []);
   // The second search must not find the first one, which stands in the chat's log.
   for (const [runId, thickness] of Object.entries({ once: 10, again: 15 })) {
@@ -60,4 +61,6 @@ test('the agent changes a model of the project when a page asks for it', async (
       `thickness = ${thickness};\r\ncube([20, 30, thickness]);\r\n`,
     );
   }
+  expect(server.charges.size).toBe(server.requests.length);
+  expect([...server.charges.keys()][0]).toBe('once:1:0');
 });
