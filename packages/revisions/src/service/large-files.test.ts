@@ -58,17 +58,19 @@ test('tells what is missing, tries again when asked to, and leaves alone what th
     'mine.bin': 'theirs',
   });
   loseObjects();
-  const { revisions } = await openProject(folder);
+  const { revisions, told } = await openProject(folder);
   const error = 'A large object this checkout holds is on no remote.';
   await expect
     .poll(() => revisions.status.largeFiles)
     .toEqual({ state: 'failed', files: 2, totalBytes: scan.length + 6, arrivedBytes: 0, error });
+  await expect.poll(() => told.at(-1)).toEqual(revisions.status.largeFiles);
 
   writeFileSync(join(folder, 'mine.bin'), 'mine');
   await expect.poll(() => revisions.status.largeFiles?.files).toBe(1);
   pushObjects();
   revisions.fetchLargeFiles();
   await expect.poll(() => revisions.status.largeFiles).toBeUndefined();
+  await expect.poll(() => told.at(-1)).toBeUndefined();
   expect(readFileSync(join(folder, 'scan.bin')).equals(scan)).toBe(true);
   expect(readFileSync(join(folder, 'mine.bin'), 'utf8')).toBe('mine');
   await revisions.close();
