@@ -47,6 +47,7 @@ async function openProject(
   const textOf = (path: string) => readFile(join(project, path), 'utf8');
   return {
     project,
+    files: authority.open(project),
     registry,
     write,
     textOf,
@@ -228,4 +229,44 @@ test('installs anew what a cancelled installation has left out', async () => {
   await cancelled.catch((error: unknown) => expect(error).toMatchObject({ message: 'enough' }));
   expect(await install()).toMatchObject({ success: true, packages: 2 });
   expect(await textOf('node_modules/rack/index.js')).toContain('rack');
+});
+
+test('an installation that fails has ended only when none of its packages is written any more', async () => {
+  const { install, files, textOf } = await openProject([
+    packageOf('gears', '1.0.0'),
+    packageOf('rack', '1.0.0'),
+  ]);
+  const held = Promise.withResolvers<void>();
+  const [begun, broken] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const asked: string[] = [];
+  const exists = async (path: string): Promise<boolean> => {
+    const isWriting = asked.includes(path); // the plan has looked there first
+    asked.push(path);
+    if (isWriting && path === 'node_modules/gears') {
+      begun.resolve();
+      await held.promise;
+    }
+    if (isWriting && path === 'node_modules/rack') {
+      await begun.promise;
+      broken.resolve();
+      throw new Error('The disk is full.');
+    }
+    return files.exists(path);
+  };
+  const failing = new Proxy(files, {
+    get(target, name) {
+      if (name === 'exists') return exists;
+      const member: unknown = Reflect.get(target, name, target);
+      return typeof member === 'function' ? member.bind(target) : member;
+    },
+  });
+  let isOver = false;
+  const installing = install({ add: ['gears', 'rack'] }, { files: failing });
+  installing.catch(() => (isOver = true));
+  await broken.promise;
+  await files.exists('package.json'); // whatever was asked of the files before is done
+  expect(isOver).toBe(false);
+  held.resolve();
+  await expect(installing).rejects.toThrow('The disk is full.');
+  expect(await textOf('node_modules/gears/index.js')).toContain('gears');
 });

@@ -245,10 +245,20 @@ async function fetchAll(
 ): Promise<InstallIssue[]> {
   const issues: InstallIssue[] = [];
   const installed = new Map(kept);
+  // Whoever hears that the installation has ended may start another, so nothing of it may still be written then.
+  let failure: { readonly error: unknown } | undefined;
+  const unlessFailed = async (task: () => Promise<void>): Promise<void> => {
+    if (failure) return;
+    try {
+      await task();
+    } catch (error) {
+      failure ??= { error };
+    }
+  };
   const depths = Map.groupBy(missing, ({ path }) => path.split('node_modules/').length);
   try {
     for (const [, packages] of [...depths].toSorted(([first], [second]) => first - second)) {
-      await mapInLanes(packages, DOWNLOAD_LANES, async ({ path, entry }) => {
+      const fetchOne = async ({ path, entry }: (typeof packages)[number]): Promise<void> => {
         signal.throwIfAborted();
         const { resolved = '', integrity = '' } = entry;
         const outcome = await download({
@@ -266,7 +276,9 @@ async function fetchAll(
         installed.set(path, integrity);
         const progress = installed.size - kept.size;
         onProgress?.({ progress, total: missing.length, message: `Installed ${name}` });
-      });
+      };
+      await mapInLanes(packages, DOWNLOAD_LANES, (one) => unlessFailed(() => fetchOne(one)));
+      if (failure) throw failure.error;
     }
   } finally {
     await applyAll(files, [
