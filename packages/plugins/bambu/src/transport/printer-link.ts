@@ -29,6 +29,8 @@ export interface PrinterLinkOptions {
 
 interface Connection {
   readonly client: MqttClient;
+  /** Fails when the connection is lost: the client itself would wait for an answer for ever. */
+  readonly lost: Promise<never>;
   /** Whether it has carried most of what it may. */
   readonly isWorn: () => boolean;
 }
@@ -78,9 +80,9 @@ class PrinterLink implements BambuLink {
   async publish(message: Parameters<BambuLink['publish']>[0]): Promise<void> {
     // A printer that was found by its address alone tells its number with its first report.
     const serial = await untilAborted(this.#serialKnown.promise, this.#options.input.signal);
-    const { client } = this.#current!;
-    if (!client.connected) throw new BambuProtocolError('BAMBU_MQTT_TRANSPORT_FAILED');
-    await client.publishAsync(`device/${serial}/request`, JSON.stringify(message), { qos: 1 });
+    const { client, lost } = this.#current!;
+    const topic = `device/${serial}/request`;
+    await Promise.race([client.publishAsync(topic, JSON.stringify(message), { qos: 1 }), lost]);
   }
 
   async upload({ remoteName, bytes, signal }: Parameters<BambuLink['upload']>[0]): Promise<void> {
@@ -134,16 +136,22 @@ class PrinterLink implements BambuLink {
     });
     this.#open.add(client);
     client.on('message', (topic, payload) => this.#take(topic, payload));
-    client.on('close', () => this.#lose(client));
+    const { promise: lost, reject: lose } = Promise.withResolvers<never>();
+    lost.catch(() => undefined); // nobody may be waiting
+    client.on('close', () => {
+      lose(new BambuProtocolError('BAMBU_MQTT_TRANSPORT_FAILED'));
+      this.#lose(client);
+    });
     try {
       await untilConnected(client);
-      await client.subscribeAsync(`device/${this.#serial ?? '+'}/report`);
+      await Promise.race([client.subscribeAsync(`device/${this.#serial ?? '+'}/report`), lost]);
+      if (this.#isClosed) throw new BambuProtocolError('BAMBU_MQTT_TRANSPORT_FAILED');
     } catch (error) {
       this.#open.delete(client);
       await client.endAsync(true);
       throw error;
     }
-    return { client, isWorn: stream.isWorn };
+    return { client, lost, isWorn: stream.isWorn };
   }
 
   #take(topic: string, payload: Uint8Array): void {

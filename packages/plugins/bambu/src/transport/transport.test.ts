@@ -114,6 +114,12 @@ describe.skipIf(!hasServer)('a printer on the network', () => {
     assert.equal(receipt.status, 'accepted');
     assert.isFalse(printer.simulator.isLightOn);
     assert.isFalse(hasEnded);
+
+    printer.stop();
+    await link.ended;
+    await expect(link.publish({ print: { command: 'pause' } })).rejects.toMatchObject({
+      code: 'BAMBU_MQTT_TRANSPORT_FAILED',
+    });
   });
 
   test('refuses a wrong access code, and one with another certificate isn’t trusted', async () => {
