@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JsonObject } from '@zorlen/core';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
@@ -56,6 +56,25 @@ test('a page saves its project and reads the history, and what is left is saved 
   expect(log).toBe(
     'Saved changes (close)\nSaved changes (save)\nStart with the files that were there\n',
   );
+});
+
+test('a large file comes back from the history', async () => {
+  const stage = await openPage();
+  const scan = join(stage.project, 'scan.stl');
+  const before = Buffer.alloc(5 * 1024 * 1024, 'a');
+  await writeFile(scan, before);
+  const page = stage.openPage();
+  await page.call('revision', { request: { type: 'save' } });
+  const [{ revisionId }] = (await page.call('revision', { request: { type: 'history' } })) as [
+    { readonly revisionId: string },
+  ];
+  await writeFile(scan, Buffer.alloc(5 * 1024 * 1024, 'b'));
+  await page.call('revision', { request: { type: 'save' } });
+  await page.call('revision', { request: { type: 'restore', revisionId } });
+  await expect
+    .poll(async () => before.equals(await readFile(scan).catch(() => Buffer.of())))
+    .toBe(true);
+  await stage.host.dispose();
 });
 
 test('an agent reads the history of its project', async () => {
