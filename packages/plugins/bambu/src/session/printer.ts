@@ -167,13 +167,15 @@ export class BambuPrinter {
 
   #followCalibration(status: BambuPrinterStatus): void {
     const { calibration } = this;
-    if (!calibration || calibration.hasEnded) return;
+    if (!calibration) return;
     const isAtIt = isLive(status) && calibrationKindOf(status) === calibration.method;
-    if (isAtIt) {
+    if (calibration.hasEnded) {
+      if (isLive(status)) this.calibration = undefined; // its results were for the time until then
+    } else if (isAtIt) {
       this.calibration = { ...calibration, isSeen: true };
     } else if (calibration.isSeen) {
-      this.calibration = { ...calibration, hasEnded: true };
       const { method } = calibration;
+      this.calibration = method === 'printer' ? undefined : { ...calibration, hasEnded: true };
       if (method !== 'printer') {
         this.#ask(bambuCalibrationResultsRequest(ownSequence, method, this.nozzleDiameter));
       }
