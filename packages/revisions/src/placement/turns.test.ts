@@ -181,7 +181,11 @@ test('a chat on another branch works in a folder of its own, and the person’s 
   });
   await port.acknowledge({ requestId: 'd', key: again });
   await expect.poll(() => existsSync(placement.root)).toBe(false);
-  git('branch', '-D', 'wider/slot');
+  await revisions.switchTo({ requestId: 's', branch: 'wider/slot' });
+  await expect.poll(() => git('branch', '--show-current')).toBe('wider/slot');
+  expect(readFileSync(join(folder, 'part'), 'utf8')).toBe('2');
+
+  write(`.qiv/chats/${chatId}/chat.json`, JSON.stringify({ checkoutId: 'gone' }));
   expect(await port.admit({ requestId: 'a', key: keyOf('r3') })).toMatchObject({
     code: 'CHECKOUT_UNKNOWN',
   });

@@ -50,6 +50,8 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
   const command = commandOf(request);
   if (command) return revisions.send(command);
   switch (request.type) {
+    case 'switch':
+      return revisions.switchTo(request);
     case 'removeCheckout':
       return revisions.removeCheckout(request);
     case 'save':

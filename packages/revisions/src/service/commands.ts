@@ -6,8 +6,6 @@ export function commandOf(request: RevisionRequest): ProjectEvent | undefined {
   switch (request.type) {
     case 'pinTo':
       return request;
-    case 'switch':
-      return request;
     case 'createBranch':
       return branch({ ...request, type: 'create' });
     case 'mergeBranch':

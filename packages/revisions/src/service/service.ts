@@ -63,6 +63,8 @@ export interface ProjectRevisions {
     readonly checkoutId: string;
     readonly requestId?: string;
   }): Promise<void>;
+  /** The files of the project folder become those of the branch. */
+  switchTo(request: { readonly requestId: string; readonly branch: string }): Promise<void>;
   /** What merging the branch into the one that the person looks at would change. */
   previewMerge(branch: string): Promise<MergePreview>;
   readonly status: RevisionStatus;
@@ -180,9 +182,18 @@ export async function openProjectRevisions(
     warn,
   });
   await checkoutsOf(project);
-  const removeCheckout: ProjectRevisions['removeCheckout'] = async (request) => {
-    await saveCheckout(request.checkoutId, 'close');
-    project.send({ type: 'removeCheckout', ...request });
+  const removeCheckout: ProjectRevisions['removeCheckout'] = async ({
+    checkoutId,
+    requestId = randomUuid(),
+  }) => {
+    await saveCheckout(checkoutId, 'close');
+    const answered = Promise.withResolvers<void>();
+    const stop = project.facts.subscribe((fact) => {
+      const isAnswer = fact.type === 'checkoutRemoved' || fact.type === 'checkoutFailed';
+      if (isAnswer && fact.requestId === requestId) answered.resolve();
+    });
+    project.send({ type: 'removeCheckout', requestId, checkoutId });
+    await answered.promise.finally(stop);
   };
   const stopTidying = putFoldersAway(project, (checkoutId) => void removeCheckout({ checkoutId }));
   project.statuses.subscribe(() => void watches.keep(project.state.checkouts));
@@ -222,6 +233,13 @@ export async function openProjectRevisions(
       return checkoutIdOfBranch(objectFormat, branch);
     },
     removeCheckout,
+    async switchTo({ requestId, branch }) {
+      const folder = project.state.checkouts.find(
+        (one) => one.kind === 'linked' && one.branch === branch && one.leaseRunIds.length === 0,
+      );
+      if (folder) await removeCheckout({ checkoutId: folder.id });
+      project.send({ type: 'switch', requestId, branch });
+    },
     hurryLargeFiles: largeFiles.hurry,
     fetchLargeFiles: () => largeFiles.retry(selectRevisionStatus(project.state).checkoutId),
     previewMerge: (branch) =>

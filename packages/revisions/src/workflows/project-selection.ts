@@ -31,6 +31,9 @@ export function switchTo(
   const from = selectedViewOf(state)?.branch;
   const resolved = { type: 'switchResolved', requestId, branch, from } as const;
   const there = state.checkouts.find((checkout) => viewOf(state, checkout).branch === branch);
+  if (there?.kind === 'linked' && there.leaseRunIds.length > 0) {
+    return stay(state, emit({ type: 'switchRefused', requestId, branch, reason: heldByAgent }));
+  }
   if (there) {
     const { id: checkoutId } = there;
     return stay(pinTo(state, checkoutId).state, emit({ ...resolved, mode: 'reroot', checkoutId }));
