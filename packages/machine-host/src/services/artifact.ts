@@ -24,5 +24,5 @@ export async function* readCheckedArtifact(
     throw new MachineError('MACHINE_ARTIFACT_MISMATCH');
   }
   signal.throwIfAborted();
-  yield Uint8Array.from(bytes);
+  yield bytes;
 }
