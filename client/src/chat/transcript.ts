@@ -163,7 +163,9 @@ export class Transcript {
     if (role === 'assistant') {
       const [first] = message.content as readonly { readonly type: string }[];
       if (first?.type === 'acp-session') this.#session = first as unknown as AgentSession;
-      else this.#entries.set(id, { kind: 'answer', id, message });
+      else if (first || message.metadata?.qivInternal?.['origin'] !== 'external') {
+        this.#entries.set(id, { kind: 'answer', id, message }); // others may only count tokens
+      }
     }
     if (role === 'tool-input') this.#showOutsideCall(message);
     if (role === 'user' && !isHostReminder(message)) {

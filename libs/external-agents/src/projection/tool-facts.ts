@@ -64,7 +64,9 @@ export function callResult(
   const others = blocks.filter(({ text, type }) => typeof text !== 'string' && type !== 'terminal');
   if (others.length > 0) return toJson({ content: texts.join('\n'), attachments: others });
   if (texts.length > 0) return withoutFence(texts.join('\n'));
-  return toJson(rawOutput ?? '');
+  // What a command of Codex printed.
+  const printed = isPlainRecord(rawOutput) ? rawOutput.formatted_output : undefined;
+  return typeof printed === 'string' ? printed : toJson(rawOutput ?? '');
 }
 
 /** Agents wrap what a command printed into a code block. */
