@@ -56,7 +56,7 @@ const played = (variable: string) => ({ environment: { ...process.env, [variable
 test('an agent that is stopped, crashes or was signed out ends its turn, and the next one works', async () => {
   const chat = await openChat();
   await chat.start('r1', 'wait for me');
-  await eventually(async () => expect(await chat.messages()).toHaveLength(2)); // it is prompted
+  await eventually(async () => expect(await chat.said()).toContain('Waiting.'));
   expect(await chat.send('cancel', { runId: 'r1' })).toMatchObject({ status: 'applied' });
   expect(await chat.ended('r1')).toMatchObject({ state: 'cancelled' });
 

@@ -77,14 +77,13 @@ test('says why a program can’t be used, and how to mend it', async () => {
     await profileOf('odd', 'echo unversioned'),
     await profileOf('old', 'echo 1.9.9'),
     await profileOf('broken', 'echo "no libc" >&2; exit 4'),
-    await profileOf('slow', 'exec sleep 60'),
     await profileOf('missing', undefined),
   ];
   const environment = { PATH: `${folder}:/usr/bin:/bin`, HOME: folder };
   const onWarning = vi.fn();
   const found = await probeAcpAgents(resolveAcpAdapters({ pins, environment }), {
     environment,
-    probeTimeout: 3000,
+    probeTimeout: 120_000,
     onWarning,
   });
   expect(found.agents.map(({ id }) => id)).toEqual(['good', 'odd']);
@@ -92,17 +91,20 @@ test('says why a program can’t be used, and how to mend it', async () => {
   expect(found.refused.map(({ id, code }) => `${id} ${code}`)).toEqual([
     'old CLI_TOO_OLD',
     'broken EXTERNAL_AGENT_UNAVAILABLE',
-    'slow EXTERNAL_AGENT_UNAVAILABLE',
     'missing CLI_NOT_FOUND',
   ]);
   expect(found.refused[1]!.message).toMatch(/exited with code 4 after \d+ ms .* budget: no libc$/);
-  expect(found.refused[2]!.message).toContain('did not answer within 3000 ms');
+  const slow = resolveAcpAdapters({
+    pins: [await profileOf('slow', 'exec sleep 600')],
+    environment,
+  });
+  const late = await probeAcpAgents(slow, { environment, probeTimeout: 200 });
+  expect(late.refused[0]!.message).toContain('--version did not answer within 200 ms (ended by');
   const described = externalAgentDescriptors(found, pins, 'linux');
   expect(described.map((one) => ('refusal' in one ? one.fixCommand : 'ready'))).toEqual([
     'ready',
     'ready',
     'fix old',
-    undefined,
     undefined,
     'fix missing',
   ]);

@@ -62,7 +62,7 @@ export const acpAgentProfiles: readonly AcpAgentProfile[] = [
     },
     minimumCliVersion: '0.148.0', // for which the adapter was made
     loginArgs: ['login'],
-    defaultModePreference: ['read-only', 'agent'], // the first one asks the person, as its name hides
+    defaultModePreference: ['read-only', 'agent'], // people see the first one as "Ask for approval"
     installCommand: npm('@openai/codex'),
     updateCommand: npm('@openai/codex'),
   },
