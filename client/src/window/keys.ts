@@ -13,7 +13,9 @@ export function onKey(key: string, run: () => void, scope: Scope): void {
 
 /** What these keys do in a browser has no sense here: it opens other windows, prints the page or saves it. */
 const ofTheBrowser = new Set([
-  ...['F1', 'F3', 'F7'],
+  'F1',
+  'F3',
+  'F7',
   ...Array.from('defghjknopstu', (letter) => `Ctrl+${letter}`),
   ...Array.from('abdnopst', (letter) => `Ctrl+Shift+${letter}`),
   'Ctrl+Shift+Delete',
