@@ -50,13 +50,12 @@ function openFill(unwritable = new Set<string>()) {
 
 test('the file that somebody waits for is asked for beside all others, and is there before them', async () => {
   const { fill, requests, files, arrive } = openFill();
-  fill.expect(
-    new Map([
-      ['huge', placeholder('1', 1000)],
-      ['model', placeholder('2', 500)],
-      ['small', placeholder('3')],
-    ]),
-  );
+  const found = new Map([
+    ['huge', placeholder('1', 1000)],
+    ['model', placeholder('2', 500)],
+    ['small', placeholder('3')],
+  ]);
+  fill.expect(found);
   expect(requests[0]?.oids).toEqual(['3', '2', '1']);
   fill.hurry(['model', 'unknown']);
   fill.hurry(['model']);
@@ -71,6 +70,8 @@ test('the file that somebody waits for is asked for beside all others, and is th
   });
   arrive('1', '3');
   await expect.poll(() => fill.progress).toBeUndefined();
+  fill.expect(found); // by a look that began before
+  expect(fill.progress).toBeUndefined();
 });
 
 test('what was under way for a branch that the person has left is given up', async () => {

@@ -46,6 +46,8 @@ export function createLargeObjectFill(options: LargeObjectFillOptions) {
   /** All objects since the checkout was last whole, by their oids. */
   const wanted = new Map<string, LfsPointer>();
   const arrived = new Set<string>();
+  /** The very texts that were replaced. A look at the files that began before may still tell of them. */
+  const replaced = new WeakSet<Uint8Array>();
   let run: Run | undefined;
   let failures = 0;
   let error: string | undefined;
@@ -71,7 +73,8 @@ export function createLargeObjectFill(options: LargeObjectFillOptions) {
           try {
             // Whatever else lies there is the person's.
             if (await put(path, placeholder)) written.set(path, placeholder);
-            if (pending.get(path) === placeholder) pending.delete(path);
+            replaced.add(placeholder.content);
+            if (pending.get(path)?.content === placeholder.content) pending.delete(path);
           } catch (reason) {
             failed.push(reason); // one file that can't be written keeps no other from its bytes
           }
@@ -158,7 +161,7 @@ export function createLargeObjectFill(options: LargeObjectFillOptions) {
     /** Takes the placeholders that the checkout has now. */
     expect(placeholders: ReadonlyMap<string, LargeObjectPlaceholder>): void {
       const before = pending;
-      pending = new Map(placeholders);
+      pending = new Map([...placeholders].filter(([, { content }]) => !replaced.has(content)));
       for (const { object } of pending.values()) wanted.set(object.oid, object);
       if (pending.size === 0 && before.size === 0) return;
       if (pending.size === 0 && !run) {
