@@ -159,3 +159,31 @@ test('tells what went wrong where no claim was judged, and goes on', async () =>
     inconclusive: 2,
   });
 });
+
+test('what a test doesn’t wait for counts all the same, and for no other test', async () => {
+  const event = 'unhandledRejection';
+  const ofVitest = process.rawListeners(event) as (() => void)[]; // it would call them faults of this file
+  process.removeAllListeners(event);
+  onTestFinished(() => ofVitest.forEach((listener) => process.on(event, listener)));
+  const text = `import { expectGeo, loadModel, test } from 'metrova';
+    const claimBodies = async (file, count) => {
+      expectGeo(await loadModel({ file })).toHaveBodies({ count });
+    };
+    test('one await is missing', () => { expectGeo(loadModel({ file: 'ball' })).toBeClosed(); });
+    test('claims in callbacks', async () => {
+      await claimBodies('bracket', 1);
+      ['ball', 'nowhere'].forEach((file) => claimBodies(file, 2));
+    });
+    test('works', () => claimBodies('ball', 1));`;
+  const { files } = await run({ 'a.ts': text });
+  expect(
+    files[0]!.result.tests.map(({ assertions, diagnostics }) => [
+      assertions.map(({ passed }) => passed),
+      diagnostics.map(({ message }) => message),
+    ]),
+  ).toEqual([
+    [[], [expect.stringContaining('Is an await missing?')]],
+    [[true, false], [expect.stringContaining('ENOENT')]],
+    [[true], []],
+  ]);
+});

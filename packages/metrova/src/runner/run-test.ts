@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { after, messageOf, onAbort } from '@zorlen/core';
 import { createModelIssue } from '@zorlen/runtime/kernel-services';
 import type {
@@ -40,18 +41,24 @@ export async function runTest(
 ): Promise<RunnerTest> {
   const start = performance.now();
   const assertions: Promise<RunnerAssertion>[] = [];
+  const started: Promise<unknown>[] = [];
   const diagnostics: MetrovaDiagnostic[] = [];
-  let isOver = false; // a test that is late may still be at work
-  const refuseWhenOver = () => {
-    if (isOver) throw new Error('This test is over.');
+  let isOver = false;
+  /** A test that is late goes no further once it has waited for this: its claims would count for the next one. */
+  const unlessOver = async <Value>(work: Promise<Value>): Promise<Value> => {
+    try {
+      return await work;
+    } finally {
+      if (isOver) await new Promise(() => undefined);
+    }
   };
   scope.collector.scope = {
-    load: async (request) => {
-      refuseWhenOver();
-      return load(request, scope);
+    load(request) {
+      const loading = unlessOver(load(request, scope));
+      started.push(loading);
+      return loading;
     },
     async claim(matcher, model, expected, { workUnitLimit }) {
-      refuseWhenOver();
       const subject = subjectOf(model, scope);
       if (!subject)
         throw new TypeError(
@@ -74,26 +81,30 @@ export async function runTest(
       // One after the other, so that each has its own time.
       const judged = Promise.resolve(assertions.at(-1)).then(() => judgeClaim(claim, judging));
       assertions.push(judged);
-      await judged;
+      started.push(judged);
+      await unlessOver(judged);
     },
   };
 
+  // What fails while nobody waits for it would end the process, and the tests that follow with it.
+  const noteUnhandled = (reason: unknown) => diagnostics.push(...diagnosticsOf(reason, scope));
+  process.on('unhandledRejection', noteUnhandled);
   const late = Promise.withResolvers<never>();
   const stopTimer = after(scope.timeout, () => late.reject(timedOut(scope.timeout)));
   const forgetSignal = onAbort(scope.signal, (reason) => late.reject(reason));
   try {
     const whole = (async () => {
       await run();
-      // Nobody has to wait for each claim.
-      await Promise.all(assertions);
+      await untilSettled(started);
     })();
     await Promise.race([whole, late.promise]);
-    if (assertions.length === 0) diagnostics.push(withoutClaims);
+    if (assertions.length + diagnostics.length === 0) diagnostics.push(withoutClaims);
   } catch (error) {
     if (scope.signal.aborted) throw error;
     diagnostics.push(...diagnosticsOf(error, scope));
   } finally {
     isOver = true;
+    process.off('unhandledRejection', noteUnhandled);
     stopTimer();
     forgetSignal();
     scope.collector.scope = undefined;
@@ -107,6 +118,16 @@ export async function runTest(
     diagnostics,
     durationMs: Math.round(performance.now() - start),
   };
+}
+
+/** Waits also for what a test itself doesn't wait for, and for the claims that it makes once a model is there. */
+async function untilSettled(started: readonly Promise<unknown>[]): Promise<void> {
+  let settled = -1;
+  while (settled < started.length) {
+    settled = started.length;
+    await Promise.allSettled(started);
+    await setImmediate();
+  }
 }
 
 const withoutClaims: MetrovaDiagnostic = {
