@@ -145,6 +145,13 @@ describe('the built-in slicer', () => {
     expect(Math.max(...along(2))).closeTo(4, 0.001);
   });
 
+  test('stands on the plate by its surface, whatever else its file has', async () => {
+    const solid = box([0, 0, 0], [20, 10, 4]);
+    const positions = Float32Array.from([...solid.positions, 0, 0, -50]);
+    const { toolpath } = await slice([{ ...solid, positions }]);
+    assert.lengthOf(toolpath.layers, 20);
+  });
+
   test('moves around holes, and never draws threads across them', async () => {
     const hole = inverted(box([-5, -5, 0], [5, 5, 2]));
     const { toolpath } = await slice([box([-20, -20, 0], [20, 20, 2]), hole]);
@@ -189,9 +196,14 @@ describe('the built-in slicer', () => {
   });
 
   const cube = box([0, 0, 0], [10, 10, 10]);
+  const tip = {
+    ...cube,
+    positions: cube.positions.map((value, at) => (at < 12 ? value / 50 : value)),
+  };
   test.for<[string, TriangleMesh, Partial<SlicerOptions>, RegExp]>([
     ['a model larger than the plate', box([0, 0, 0], [300, 10, 5]), {}, /300 × 10 × 5 mm.*256/],
     ['a sheet', box([0, 0, 0], [0.1, 30, 30]), {}, /thinner than a line of 0.45 mm/],
+    ['a model on its tip', tip, {}, /touches the plate with less than a line/],
     ['an unknown preset', cube, { preset: 'best' }, /no quality preset "best".*standard/],
     ['high layers', cube, { layerHeight: 3 }, /layerHeight must lie between 0.04 and 0.32 mm/],
     ['a cold nozzle', cube, { nozzleTemperature: 20 }, /nozzleTemperature/],

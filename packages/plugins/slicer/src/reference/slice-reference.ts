@@ -32,6 +32,7 @@ export async function sliceReference(
   head.width = settings.lineWidth;
   let layerCount = 0;
   let skirtLength = 0;
+  let isOnPlate = false;
   let lastTurn = performance.now();
   for (const layer of cutLayers(placed, size.height, settings)) {
     head.comment('CHANGE_LAYER');
@@ -46,6 +47,7 @@ export async function sliceReference(
       head.lines.push(`M106 S${Math.round(settings.cooling * 255)}`); // the first layer has to stick
     }
     printLayer(head, layer, { index: layerCount, settings });
+    if (layerCount === 0) isOnPlate = head.filamentLength > skirtLength;
     layerCount += 1;
     if (performance.now() - lastTurn > TURN_MILLISECONDS) {
       await new Promise((resolve) => setImmediate(resolve));
@@ -57,6 +59,11 @@ export async function sliceReference(
     const width = `${settings.lineWidth} mm`;
     throw new UnprintableModelError(
       `Nothing of the model can be printed: it is thinner than a line of ${width} everywhere.`,
+    );
+  }
+  if (!isOnPlate) {
+    throw new UnprintableModelError(
+      'The model touches the plate with less than a line, so it would be printed into the air. Turn it onto a flat side.',
     );
   }
 
@@ -75,9 +82,16 @@ export async function sliceReference(
 function placeOnPlate(mesh: TriangleMesh, volume: Size): { placed: TriangleMesh; size: Size } {
   const min = [Infinity, Infinity, Infinity];
   const max = [-Infinity, -Infinity, -Infinity];
-  for (const [index, value] of mesh.positions.entries()) {
-    if (value < min[index % 3]!) min[index % 3] = value;
-    if (value > max[index % 3]!) max[index % 3] = value;
+  // Files may have vertices that no triangle uses: below the model, they would lift it into the air.
+  for (const corner of mesh.indices) {
+    for (let axis = 0; axis < 3; axis += 1) {
+      const value = mesh.positions[corner * 3 + axis]!;
+      if (!Number.isFinite(value)) {
+        throw new UnprintableModelError('The model is damaged: some of its corners are nowhere.');
+      }
+      if (value < min[axis]!) min[axis] = value;
+      if (value > max[axis]!) max[axis] = value;
+    }
   }
   const [width = 0, depth = 0, height = 0] = max.map((value, axis) => value - min[axis]!);
   const size = { width, depth, height };
