@@ -33,6 +33,11 @@ describe('moves', () => {
     );
   });
 
+  test('are millimetres, also in a program in inches', () => {
+    assert.deepEqual(lastOf('G20\nG1 X2 F10').to.map(Math.round), [51, 0, 0]);
+    assert.deepEqual(lastOf('G20\nG1 X2 F10\nG21\nG1 X2').to, [2, 0, 0]);
+  });
+
   test.for<[string, string]>([
     ['G1 X1 oops', 'Record 4 carries the unsupported word "oops".'],
     ['G1 X1.2.3', 'Record 4 carries the unsupported word "X1.2.3".'],

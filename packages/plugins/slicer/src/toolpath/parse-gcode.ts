@@ -60,6 +60,7 @@ export class GcodeParser {
   #isKnown: Known = { x: false, y: false, z: false };
   #isRelative = false;
   #isExtrusionRelative = false;
+  #isInInches = false;
   #extruder = 0;
   #isHeated = false;
   #feedrate = 0;
@@ -149,7 +150,8 @@ export class GcodeParser {
     const handler = this.#handlers[name];
     if (command !== undefined && handler) {
       this.#coverage.known += 1;
-      handler(readWords(text.slice(command.length), record), record);
+      const words = readWords(text.slice(command.length), record);
+      handler(this.#isInInches && name.startsWith('G') ? inMillimetres(words) : words, record);
       return;
     }
     if (name === 'M0' || name === 'M1') {
@@ -177,7 +179,8 @@ export class GcodeParser {
     G2: (words, record) => this.#arcMove(words, record, true),
     G3: (words, record) => this.#arcMove(words, record, false),
     G4: ({ P = 0, S = 0 }) => (this.#clock += P / 1000 + S),
-    G21: this.#ignore, // millimetres
+    G20: () => (this.#isInInches = true),
+    G21: () => (this.#isInInches = false),
     G28: (words) => this.#home(words),
     G90: () => (this.#isRelative = false),
     G91: () => (this.#isRelative = true),
@@ -449,6 +452,17 @@ const axes = [
   ['y', 'Y'],
   ['z', 'Z'],
 ] as const;
+
+const lengthLetters = ['X', 'Y', 'Z', 'E', 'F', 'I', 'J', 'R'];
+
+function inMillimetres(words: Words): Words {
+  const converted = { ...words };
+  for (const letter of lengthLetters) {
+    const value = words[letter];
+    if (value !== undefined) converted[letter] = value * 25.4;
+  }
+  return converted;
+}
 
 function isEveryKnown({ x, y, z }: Known): boolean {
   return x && y && z;
