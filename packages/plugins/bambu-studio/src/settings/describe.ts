@@ -120,12 +120,21 @@ function inferDescriptor(
   raw: RawSetting,
 ): BambuSettingDescriptor {
   const words = key.replaceAll('_', ' ');
+  const inferred = inferType(key, samplesOf(raw));
+  const hottest = inferred.type === 'float' ? hottestOf(key) : undefined;
   return {
     key,
     scope,
     group: `other-${scope}`,
     title: words.charAt(0).toUpperCase() + words.slice(1),
     description: `Bambu Studio's setting "${key}".`,
-    ...inferType(key, samplesOf(raw)),
+    ...inferred,
+    ...(hottest !== undefined && { minimum: 0, maximum: hottest, unit: '°C' }),
   };
+}
+
+/** Presets have a temperature for each plate and for the first layer, and no printer part bears more. */
+function hottestOf(key: string): number | undefined {
+  if (/_plate_temp(?:_|$)/.test(key)) return 120;
+  return key.startsWith('nozzle_temperature') ? 350 : undefined;
 }

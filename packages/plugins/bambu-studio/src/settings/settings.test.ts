@@ -99,6 +99,18 @@ describe('the schema', () => {
   });
 });
 
+test('no plate or nozzle is made hotter than printers bear', () => {
+  const plates = { ...filament, eng_plate_temp_initial_layer: ['70'] };
+  for (const [key, value] of Object.entries({
+    nozzle_temperature: 400,
+    eng_plate_temp_initial_layer: 250,
+  })) {
+    expect(() => applySettings(process, [plates], { [key]: value })).toThrow('must be between');
+  }
+  const { filaments } = applySettings(process, [plates], { eng_plate_temp_initial_layer: 90 });
+  assert.deepEqual(filaments[0]!['eng_plate_temp_initial_layer'], ['90']);
+});
+
 test('settings reach every filament that has them', () => {
   const other = { nozzle_temperature: ['250', '250'] };
   const applied = applySettings(process, [filament, other, {}], {

@@ -70,6 +70,8 @@ describe('slicing with Bambu Studio', () => {
     await expect(slice({ parts: large })).rejects.toThrow(
       /prime tower do not fit on the Bambu Lab X1 Carbon 0.4 nozzle plate together/,
     );
+    const stubborn = slice({ parts, selection: { ...selection, process: 'zz center' } });
+    await expect(stubborn).rejects.toThrow('it put the model into its prime tower');
   });
 
   test.for<[string, Partial<SliceRequest>, string, string | RegExp]>([

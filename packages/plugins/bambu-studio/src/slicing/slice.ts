@@ -55,7 +55,14 @@ export async function sliceWithBambuStudio(
     ...(move.towerY !== undefined && { wipe_tower_y: move.towerY }),
   };
   const placed = { ...request, parts: moved };
-  return { archive: await runOnce(placed, { ...presets, process }, { arranges: false }) };
+  const placedArchive = await runOnce(placed, { ...presets, process }, { arranges: false });
+  const result = measurePlate(placedArchive);
+  if (result && overlaps(result.tower, result.arranged, 0)) {
+    throw sliceFailed(
+      'Bambu Studio could not slice: it put the model into its prime tower. Print fewer colours, or place the model in Bambu Studio itself.',
+    );
+  }
+  return { archive: placedArchive };
 }
 
 export function checkedPlate({

@@ -80,7 +80,7 @@ const presets: PresetFiles = {
     '0.20mm Standard @BBL X1C': { ...selectable, inherits: 'fdm_process_common' },
     '0.12mm Fine @BBL X1C': { ...selectable, inherits: 'fdm_process_common', layer_height: '0.12' },
     ...Object.fromEntries(
-      ['hang', 'complain', 'forget'].map((does) => [
+      ['hang', 'complain', 'forget', 'center'].map((does) => [
         `zz ${does}`,
         { ...selectable, inherits: 'fdm_process_common', layer_height: '0.4', stand_in: does },
       ]),

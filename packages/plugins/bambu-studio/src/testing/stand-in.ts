@@ -47,12 +47,13 @@ function slice(): void {
     case 'forget':
       return;
   }
-  const rects = placeParts(positionals.map((path) => new Uint8Array(readFileSync(path))));
+  const parts = positionals.map((path) => new Uint8Array(readFileSync(path)));
+  const rects = placeParts(parts, process['stand_in'] === 'center');
   writeFileSync(values['export-3mf'], pack(rects, process, filaments));
 }
 
-function placeParts(parts: readonly Uint8Array[]): PlateRect[] {
-  if (values.arrange !== '1') return parts.map(stlFootprint);
+function placeParts(parts: readonly Uint8Array[], centers: boolean): PlateRect[] {
+  if (values.arrange !== '1' && !centers) return parts.map(stlFootprint);
   const whole = unionRect(parts.map(stlFootprint))!;
   const dx = MIDDLE - (whole.minX + whole.maxX) / 2;
   const dy = MIDDLE - (whole.minY + whole.maxY) / 2;
