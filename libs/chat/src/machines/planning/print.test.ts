@@ -97,6 +97,26 @@ test('what the agent chose is laid over what the person has saved', () => {
   expect(other['bambuStudio']).not.toHaveProperty('process');
 });
 
+test('no option leads the nozzle off the plate', () => {
+  const { capabilities } = machine.descriptor;
+  const axes = ['x', 'y', 'z'].map((id) => ({ id, travel: { min: 0, max: 180 } }));
+  const small = {
+    ...machine,
+    descriptor: { ...machine.descriptor, capabilities: { ...capabilities, axes } },
+  };
+  const options = { wallCount: 3, buildVolume: { width: 900, depth: 900, height: 900 } };
+  const request = { applied: { choices: { options } }, bambuStudio: false, plates: [] };
+  const target = {
+    machine: small as unknown as MachineDirectoryEntry,
+    provider: {} as MachineProviderDescriptor,
+  };
+  const setup = chosenSetup(machine, { requestedPlate: undefined, preferences: undefined });
+  expect(sliceOptions(target, setup, request)).toMatchObject({
+    wallCount: 3,
+    buildVolume: { width: 180, depth: 180, height: 180 },
+  });
+});
+
 test.for<[...Parameters<typeof plan>, string]>([
   [{ options: { wallCount: 2 } }, true, ['cool'], 'so options do not apply'],
   [{ bambuStudio: { settings: { a: 1 } } }, false, [], 'does not slice for Printer on this host'],

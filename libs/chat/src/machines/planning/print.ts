@@ -107,12 +107,14 @@ export function sliceOptions(
         `Bambu Studio does not slice for ${name} on this host, so profiles and settings do not apply; use options instead (get_print_profiles says why).`,
       );
     }
+    const { buildVolume, ...facts } = referenceOptions(machine);
     return {
-      ...referenceOptions(machine),
+      ...facts,
       ...(plate !== undefined && { plate }),
       ...(loaded && { material: loaded.materialId }),
       ...options,
       ...(preset !== undefined && { preset }),
+      ...(buildVolume !== undefined && { buildVolume }), // no choice makes the printer larger
     };
   }
   if (Object.keys(options).length > 0) {
