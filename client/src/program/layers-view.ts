@@ -66,8 +66,13 @@ export class LayersView {
     });
   }
 
-  show(toolpath: Toolpath): void {
+  /** Nothing, where the program can't be read any more: what it was isn't what would be printed. */
+  show(toolpath: Toolpath | undefined): void {
     this.#clear();
+    if (!toolpath) {
+      this.#draw();
+      return;
+    }
     this.#toolpath = toolpath;
     const { lines, ends, bounds } = drawLines(toolpath);
     this.#below = lines;

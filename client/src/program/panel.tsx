@@ -80,7 +80,7 @@ export function Program({ project, path, scope, onRead }: ProgramProps) {
 }
 
 function connect(state: ProgramState, view: LayersView, scope: Scope): void {
-  scope.own(effect(() => void (state.toolpath.value && view.show(state.toolpath.value))));
+  scope.own(effect(() => view.show(state.toolpath.value)));
   scope.own(
     effect(() => {
       if (state.toolpath.value) view.showLayer(state.layer.value, state.showsWays.value);
