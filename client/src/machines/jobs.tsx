@@ -89,13 +89,16 @@ function Check({ check }: { readonly check: MachineCheck }) {
 /** Only the person can see what has to be confirmed here. */
 function Decision({ job, entry, state }: JobProps) {
   const { jobs } = entry.descriptor.capabilities;
+  const isBlocked = job.checks.some((check) => check.state === 'blocked');
   const [confirmed, setConfirmed] = useState<ReadonlySet<string>>(new Set());
   const [isBusy, setBusy] = useState(false);
   if (jobs.type !== 'supported') return null;
-  const { attestations, safety, start } = jobs;
+  // Nothing has to be confirmed of what can't start.
+  const attestations = isBlocked ? [] : jobs.attestations;
+  const isAttended = jobs.safety.attended && !isBlocked;
+  const verb = jobs.start === 'remote' ? 'Start on' : 'Send to';
   const isThere = state.attended.value.has(entry.machineId);
-  const isConfirmed =
-    attestations.every(({ id }) => confirmed.has(id)) && (!safety.attended || isThere);
+  const isConfirmed = attestations.every(({ id }) => confirmed.has(id)) && (!isAttended || isThere);
   const confirm = (id: string, isSo: boolean) => {
     const now = new Set(confirmed);
     if (isSo) now.add(id);
@@ -119,7 +122,7 @@ function Decision({ job, entry, state }: JobProps) {
           {label}
         </label>
       ))}
-      {safety.attended && (
+      {isAttended && (
         <label class="confirmation">
           <input
             type="checkbox"
@@ -136,7 +139,7 @@ function Decision({ job, entry, state }: JobProps) {
           disabled={!isConfirmed || isBusy}
           onClick={() => void accept()}
         >
-          {start === 'remote' ? `Start on ${entry.name}` : `Send to ${entry.name}`}
+          {isBlocked ? 'Check again' : `${verb} ${entry.name}`}
         </button>
         <button type="button" onClick={() => void state.jobs.withdraw(job)}>
           Withdraw

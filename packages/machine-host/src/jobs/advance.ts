@@ -35,6 +35,7 @@ function afterTransfer(transfer: MachineOperation | '' | undefined): JobChange |
     return { state: 'failed', receipt, failure: { code, message } };
   }
   if (receipt.status === 'accepted' && state === 'accepted') {
+    if (isLate(transfer)) return { state: 'failed', receipt, failure: lateTransfer };
     const { transferId } = receipt;
     return { state: 'starting', receipt, ...(transferId !== undefined && { transferId }) };
   }
@@ -43,6 +44,16 @@ function afterTransfer(transfer: MachineOperation | '' | undefined): JobChange |
   return undefined;
 }
 
+const MAX_DOUBT = 2 * 60_000; // milliseconds
+
+/** The machine was away, and now tells that it got the program. Whoever accepted it may be gone by now. */
+const isLate = ({ confirmingSince, updatedAt }: MachineOperation) =>
+  confirmingSince !== undefined && Date.parse(updatedAt) - Date.parse(confirmingSince) > MAX_DOUBT;
+
+const lateTransfer = {
+  code: 'MACHINE_UNAVAILABLE',
+  message: 'The connection was lost while the program was sent, so it was not started.',
+};
 const lostTransfer = {
   code: 'MACHINE_UNAVAILABLE',
   message: 'Nobody knows whether the machine got the program. Nothing was started.',

@@ -146,6 +146,44 @@ test('a stop also ends what is on its way, and the next program runs', async () 
   assert.deepEqual(bench.commands, ['store', 'stop', 'store', 'run', 'stop']);
 });
 
+test('a stop also ends what is being accepted', async () => {
+  const { bench, opened, machineId, page, request } = await openWithProgram();
+  const job = await page.requestJob(request);
+  const program = opened.files.get(request.artifact.digest)!;
+  const { promise: stopped, resolve } = Promise.withResolvers<Uint8Array>();
+  // The program is read again when it is accepted, which takes until the machine has stopped.
+  opened.files.get = () => {
+    void page.stop({ machineId }).then(() => resolve(program));
+    return stopped as never;
+  };
+  await assert.rejects(accept(page, job), /was stopped before the program started/);
+  assert.deepEqual(new Set(bench.commands), new Set(['stop']));
+});
+
+test('a program that can’t start is checked again, and starts only once a person has seen that it can', async () => {
+  const { bench, page, shown, request, stateOf, until } = await openWithProgram();
+  const lidIs = (state: string) =>
+    shown.until(({ snapshot }) =>
+      snapshot.components.some(({ value }) => value.kind === 'interlock' && value.state === state),
+    );
+  bench.faults = { lidOpen: true };
+  await lidIs('unsafe');
+  const job = await page.requestJob(request);
+  expect(job.checks[0]).toMatchObject({ id: 'lid', state: 'blocked' });
+  bench.faults = {};
+  await lidIs('safe');
+  const { preparedDigest } = job.prepared!;
+  const nothingConfirmed = { decision: 'accept', preparedDigest, attestations: [] } as const;
+  await assert.rejects(page.resolveJob({ jobId: job.jobId, resolution: nothingConfirmed }), {
+    code: 'MACHINE_JOB_CHANGED',
+  });
+  const again = await stateOf(job);
+  expect(again).toMatchObject({ state: 'awaiting-approval', checks: [{ state: 'passed' }, {}] });
+  assert.deepEqual(bench.commands, []);
+  await accept(page, again);
+  await until(job, endedAs('completed'));
+});
+
 test('nothing is started late, and a fed program ends with its connection', async () => {
   const { bench, storeRoot, opened, page, request, until } = await openWithProgram(
     'test.feeder',

@@ -2,6 +2,7 @@ import { CodedError, isEqual, randomUuid, Topic, untilAborted, type JsonValue } 
 import {
   interlockRefusal,
   isLiveRun,
+  type MachineCheck,
   type MachineDirectoryEntry,
   type MachineJob,
   type MachineJobDecision,
@@ -53,6 +54,8 @@ class NodeMachineJobs implements MachineJobs {
   /** The latest preparation of each job. */
   readonly #records = new Map<string, PreparedJobRecord>();
   readonly #accepted = new Map<string, Acceptance>();
+  /** How often each machine was stopped. */
+  readonly #stops = new Map<string, number>();
   readonly #commits: Topic<MachineJob>;
   readonly #work = new Set<Promise<unknown>>();
   readonly #lifetime = new AbortController();
@@ -217,16 +220,23 @@ class NodeMachineJobs implements MachineJobs {
     const { jobId, machineId, prepared } = job;
     if (!prepared || prepared.preparedDigest !== preparedDigest) throw changed(job);
     const entry = this.#requireEntry(machineId);
-    const refusal = this.#refusalOf(entry, job) ?? unconfirmed(entry, attestations, attended);
+    // Nobody accepts what can't start: they only want to know whether it can by now.
+    const wasBlocked = job.checks.some(isBlocked);
+    const refusal =
+      this.#refusalOf(entry, job) ??
+      (wasBlocked ? undefined : unconfirmed(entry, attestations, attended));
     if (refusal) throw new CodedError(refusal.code, refusal.message);
 
+    const stops = this.#stops.get(machineId);
     const again = await this.#prepare(job, caller.signal);
     assertCurrent(caller); // a page that is gone can't see what comes of it
+    if (this.#stops.get(machineId) !== stops) throw new CodedError(stopped.code, stopped.message);
     const isSame =
+      !wasBlocked &&
       prepared.expiresAt > this.#host.now() &&
       again.prepared?.setupDigest === prepared.setupDigest &&
       again.prepared.configurationDigest === prepared.configurationDigest;
-    const blocked = again.checks?.find(({ state }) => state === 'blocked');
+    const blocked = again.checks?.find(isBlocked);
     if (!isSame || blocked) {
       const now = await this.#commit({ ...job, ...again });
       if (now.failure) throw new CodedError(now.failure.code, now.failure.message);
@@ -278,9 +288,14 @@ class NodeMachineJobs implements MachineJobs {
       const receipt = await (state === 'transferring' ? this.#transfer(job) : this.#start(job));
       await this.#inOrder(jobId, () => this.#settle(jobId, receipt));
     } catch (error) {
-      await this.#change(jobId, (now) =>
-        isUnderWay(now) ? { state: 'failed', failure: failureOf(error) } : undefined,
-      );
+      await this.#change(jobId, (now) => {
+        if (!isUnderWay(now)) return undefined;
+        const { startOperationId: start } = now;
+        const wasSent = start !== undefined && this.#host.operations.get(start) !== undefined;
+        if (!wasSent) return { state: 'failed', failure: failureOf(error) };
+        // It may run, and only couldn't be written down.
+        return advanceJob(now, this.#host.operations.get) ?? { state: 'unknown' };
+      });
     }
   }
 
@@ -466,9 +481,10 @@ class NodeMachineJobs implements MachineJobs {
 
   /** A stop is about to be sent: what was accepted before it must not start after it. */
   stopping(machineId: string): void {
+    this.#stops.set(machineId, (this.#stops.get(machineId) ?? 0) + 1);
     for (const [jobId, { halt }] of this.#accepted) {
       const job = this.#jobs.get(jobId);
-      if (job?.machineId !== machineId || !isUnderWay(job)) continue;
+      if (job?.machineId !== machineId) continue;
       halt.abort(new CodedError(stopped.code, stopped.message));
       if (job.state !== 'transferring') continue; // the answer to its start tells what became of it
       this.#track(
@@ -598,6 +614,8 @@ const changed = ({ program }: MachineJob) =>
     'MACHINE_JOB_CHANGED',
     `“${program.name}” was checked again, since time has passed or the machine has changed. Look at it, then accept it.`,
   );
+
+const isBlocked = ({ state }: MachineCheck) => state === 'blocked';
 
 const isAsked = (
   job: MachineJob,
