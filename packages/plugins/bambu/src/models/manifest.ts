@@ -36,11 +36,16 @@ const printChoices = z.strictObject({
     description:
       'By slot number, -1 for an unused filament. Left out, the nearest colours are taken.',
   }),
+  operatorConfirmedBedType: z
+    .enum(plateIds)
+    .optional()
+    .meta({
+      title: 'Plate that you see on the bed',
+      oneOf: bambuPlates.map(({ id, name }) => ({ const: id, title: name })),
+    }),
 });
 
 export const bambuSubmissionSchema = printChoices.extend({
-  /** The plate that a person has seen on the bed. */
-  operatorConfirmedBedType: z.enum(plateIds).optional(),
   // What the program was made for, as the driver has read it.
   expectedModel: z.enum(['X1C', 'A1 mini']).optional(),
   expectedNozzleDiameter: millimetres.optional(),

@@ -3,6 +3,7 @@ import { isPlainRecord, type JsonValue } from '@zorlen/core';
 import { assert, describe, expect, test } from 'vitest';
 import { openPrintingRoom, type PrintingRoom } from '../fixtures/printing-room.ts';
 import { readBambuSliceFacts, readProducer, safeMemberName } from '../job-facts.ts';
+import { bambuSubmissionConfiguration } from '../models/manifest.ts';
 import { colorDistance } from './trays.ts';
 
 const { signal } = new AbortController();
@@ -123,6 +124,13 @@ describe('a program isn’t started', () => {
       session.jobs.prepare({ artifact, configuration: {}, signal }),
     ).rejects.toMatchObject({ code: 'MACHINE_JOB_ARTIFACT_INVALID' });
   });
+});
+
+test('people are asked for the plate, and not for what the program tells', () => {
+  const { inputSchema } = bambuSubmissionConfiguration.manifest.legacyProjection;
+  const { properties } = inputSchema as { properties: object };
+  assert.containsAllKeys(properties, ['amsMapping', 'operatorConfirmedBedType']);
+  assert.doesNotHaveAnyKeys(properties, ['expectedModel', 'expectedBedType']);
 });
 
 test('what callers expect of a program counts for nothing', async () => {
