@@ -3,6 +3,7 @@ import type { ToolOutputMessage } from '@zorlen/agent-host/contract';
 import { fileChangeOf, toolNames } from '@zorlen/chat/contract';
 import { isPlainRecord, type JsonValue, type PlainRecord } from '@zorlen/core';
 import { reasonOf } from '../reason-of.ts';
+import { linkedPanel } from '../window/links.ts';
 import { FileDiff } from './file-diff.tsx';
 import { hasOpenRequirements, TestOutcome, TestResults } from './test-results.tsx';
 import { textOfValue, wordsOfCall } from './tool-words.ts';
@@ -24,8 +25,9 @@ export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCa
   const change = result && !result.isError ? fileChangeOf(result.content) : undefined;
   const state = stateOf(result, isRunning);
   const tests = state === 'done' && call.name === toolNames.testModel ? testsIn(result) : undefined;
-  // What isn't met is why somebody looks at all.
-  const isOpen = isToggled.value ?? (tests !== undefined && hasOpenRequirements(tests));
+  const isJob = state === 'done' && call.name === 'request_job' && isForPerson(result);
+  // What isn't met is why somebody looks at all, and a program waits for them.
+  const isOpen = isToggled.value ?? (isJob || (tests !== undefined && hasOpenRequirements(tests)));
   return (
     <details
       class={`call ${state}`}
@@ -50,6 +52,14 @@ export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCa
       {isOpen && (
         <div class="inside">
           {tests && <TestResults output={tests} />}
+          {isJob && (
+            <p>
+              It starts only once you have accepted it.{' '}
+              <button type="button" onClick={() => (linkedPanel.value = 'machines')}>
+                Open Machines
+              </button>
+            </p>
+          )}
           {change?.lines ? (
             <>
               <FileDiff path={change.path} {...change.lines} />
@@ -59,7 +69,7 @@ export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCa
                 </button>
               )}
             </>
-          ) : tests ? null : (
+          ) : tests || isJob ? null : (
             <>
               {state === 'failed' && <p class="problem">{reasonOf(messageIn(result?.content))}</p>}
               <Text title="Given" value={call.arguments} />
@@ -75,6 +85,10 @@ export function ToolCall({ call, result, progress, isRunning, openFile }: ToolCa
 function testsIn(result: ToolOutputMessage | undefined): PlainRecord | undefined {
   return isPlainRecord(result?.content) ? result.content : undefined;
 }
+
+/** A program waits until the person has looked at it. */
+const isForPerson = (result: ToolOutputMessage | undefined) =>
+  isPlainRecord(result?.content) && result.content.state === 'awaiting-approval';
 
 function Text({ title, value }: { readonly title: string; readonly value: JsonValue }) {
   return (

@@ -363,11 +363,15 @@ class MachineCall {
       signal: this.#signal,
     });
     const question = jobQuestion(job.program, machine, { simulated, statedPlate });
-    const message =
-      job.state === 'awaiting-approval'
-        ? `It waits for the person, who is asked: “${question}” Tell them; get_machine shows how it goes on.`
-        : undefined;
-    return { ...jobOutput(job, machine), ...(message !== undefined && { message }), ...told };
+    const isBlocked = job.checks.some(({ state }) => state === 'blocked');
+    const next = isBlocked
+      ? 'It can’t start before the blocked checks are cleared; then the person has it checked again in the Machines panel.'
+      : `It waits for the person, who is asked: “${question}” Tell them to decide in the Machines panel; get_machine shows how it goes on.`;
+    return {
+      ...jobOutput(job, machine),
+      ...(job.state === 'awaiting-approval' && { message: next }),
+      ...told,
+    };
   }
 
   async #captureStill({ machineId }: z.infer<typeof captureMachineStillInputSchema>) {
