@@ -58,9 +58,11 @@ test.for([
   [settings('New', { version: 2 }), 'NEWER_RECORD'],
   [settings('Other', { typeId: 'printer' }), 'MACHINE_TYPE_MISMATCH'],
 ] as const)('a file that nobody can use is refused: %#', async ([text, code]) => {
-  const { owner, write } = await openSettings();
+  const { owner, folder, write } = await openSettings();
   await write(text);
   expect(await owner.read({ typeId: 'mill' })).toMatchObject({ status: 'refused', code });
+  await rm(join(folder, 'mill.json'));
+  await expect.poll(() => owner.read({ typeId: 'mill' })).toEqual({ status: 'absent' });
 });
 
 test('only so many types are kept, and the longest unused goes first', async () => {

@@ -196,7 +196,10 @@ export class MachineSettingsOwner {
         });
       }
       entry.isDirty = false;
-      const isKnown = bytes && entry.bytes ? sameBytes(bytes, entry.bytes) : bytes === entry.bytes;
+      // Of a file that is too large, no bytes are kept either.
+      const isKnown = bytes
+        ? entry.bytes !== undefined && sameBytes(bytes, entry.bytes)
+        : entry.snapshot?.status === 'absent';
       if (isKnown && entry.snapshot && entry.snapshot.status !== 'unavailable') {
         return entry.snapshot;
       }
