@@ -1,12 +1,15 @@
+import { CodedError } from '@zorlen/core';
 import { expect, test } from 'vitest';
 import {
   emptyPool,
   poolAfter,
+  SessionPool,
   type Acquire,
   type PoolEffect,
   type PoolEvent,
   type PoolState,
 } from './pool.ts';
+import type { LentTurn } from './session/session.ts';
 
 const limits = { limit: 2, renewalMargin: 100 };
 const ok = { ok: true, stopReason: 'end_turn' } as const;
@@ -48,6 +51,23 @@ test('refuses a second turn of a chat, and cancels one that waits for a closing 
   const cancelled = after(...waiting, { type: 'cancel', requestId: '2' });
   expect(cancelled.effects).toMatchObject([{ type: 'turnSettled', requestId: '2' }]);
   expect(cancelled.statusOf('a')).toBe('closing');
+});
+
+test('a session that can’t be opened fails its turn, and leaves the chat free for the next one', async () => {
+  const pool = new SessionPool({
+    ...limits,
+    idleTimeout: 1000,
+    openSession() {
+      throw new CodedError('EXTERNAL_AGENT_UNAVAILABLE', 'Try again in a moment.');
+    },
+  });
+  for (const requestId of ['1', '2']) {
+    const turn = { ...acquire('a', requestId).acquire, lend: {} as LentTurn };
+    expect(await pool.run(turn)).toMatchObject({
+      ok: false,
+      failure: { code: 'EXTERNAL_AGENT_UNAVAILABLE', message: 'Try again in a moment.' },
+    });
+  }
 });
 
 test('closes what rested longest when there are too many, and a chat once its sessions are gone', () => {

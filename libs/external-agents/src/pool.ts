@@ -1,7 +1,7 @@
 // Which sessions of outside agents are open, and which turn each works on. What happens next is decided here without
 // doing it, so that every order of events can be tried; `SessionPool` does it.
 
-import { after } from '@zorlen/core';
+import { after, codeOf, messageOf } from '@zorlen/core';
 import type { AgentFailure } from './session/failures.ts';
 import type { LentTurn, SessionActor, SessionEvent, TurnOutcome } from './session/session.ts';
 
@@ -299,14 +299,23 @@ export class SessionPool {
         const { acquire } = effect;
         const { key } = acquire;
         if (this.#closing) return this.#take({ type: 'adapterExited', key, failure: hostClosed });
-        const session: SessionActor = this.#options.openSession(acquire, (event) => {
-          if (event.type === 'adapterExited' && this.#sessions.get(key) === session) {
-            this.#sessions.delete(key);
-          }
-          this.#take({ ...event, key });
-          if (this.#sessions.size === 0) this.#closing?.resolve();
-        });
-        this.#sessions.set(key, session);
+        try {
+          const session: SessionActor = this.#options.openSession(acquire, (event) => {
+            if (event.type === 'adapterExited' && this.#sessions.get(key) === session) {
+              this.#sessions.delete(key);
+            }
+            this.#take({ ...event, key });
+            if (this.#sessions.size === 0) this.#closing?.resolve();
+          });
+          this.#sessions.set(key, session);
+        } catch (error) {
+          // Otherwise the chat would count as busy for good.
+          const failure = {
+            code: codeOf(error) ?? 'EXTERNAL_AGENT_FAILED',
+            message: messageOf(error),
+          };
+          this.#take({ type: 'adapterExited', key, failure });
+        }
         return;
       }
       case 'lend':
