@@ -48,6 +48,8 @@ test('agents read and write inside the project, and read the published skills', 
 
   await write('new/folder/part.ts', 'export {};');
   expect(await readFile(join(root, 'new/folder/part.ts'), 'utf8')).toBe('export {};');
+  await expect(write('lines.txt', undefined as never)).rejects.toThrow('must be a text');
+  expect(await read('lines.txt')).toContain('one');
   for (const manifest of ['qiv.json', 'QIV.json']) {
     await expect(write(manifest, '{}')).rejects.toMatchObject({ code: 'VALIDATION_ERROR' });
   }

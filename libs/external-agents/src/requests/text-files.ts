@@ -111,6 +111,10 @@ export async function writeSessionTextFile(
   files: Pick<SessionFiles, 'writeFile'>,
   { path, content }: { readonly path: string; readonly content: string },
 ): Promise<void> {
+  // An encoder makes nothing of it, and the file would be emptied.
+  if (typeof (content as unknown) !== 'string') {
+    throw new CodedError('VALIDATION_ERROR', `The content for ${path} must be a text.`);
+  }
   const confined = await confine(cwd, path, 'write');
   const bytes = new TextEncoder().encode(content);
   const refusal = isProjectManifest(confined) ? checkProjectManifestReplacement(bytes) : undefined;
