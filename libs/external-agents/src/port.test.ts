@@ -4,7 +4,7 @@ import { answerAsk } from '@zorlen/chat/questions';
 import { readProcessTable } from '@zorlen/contained-processes';
 import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
-import { openChat } from './fixtures/open-chat.ts';
+import { openChat, playedAgent } from './fixtures/open-chat.ts';
 
 test('an agent changes a file once the person has agreed, and its steps stand in the chat', async () => {
   const chat = await openChat();
@@ -52,6 +52,26 @@ test('the next turn goes on in the same process, with other settings', async () 
 });
 
 const played = (variable: string) => ({ environment: { ...process.env, [variable]: '1' } });
+
+test('Grok plans first when the person wants it, and only then', async () => {
+  const agents = () => [{ ...playedAgent, id: 'grok' }];
+  const chat = await openChat({ ...played('PLAYED_GROK'), agents });
+  for (const [run, isWanted] of Object.entries({ r1: true, r2: false })) {
+    const configuration = { 'qiv.grok.planning': isWanted };
+    await chat.start(run, 'Hello', { agentId: 'grok', configuration });
+    await chat.ended(run);
+  }
+  const [first, second] = (await chat.said()).split('\n');
+  expect(first).toContain('in plan: Hello');
+  expect(second).toContain('in default: Hello');
+});
+
+test('what an agent tells wrongly is left out, and its turn goes on', async () => {
+  const chat = await openChat();
+  await chat.start('r1', 'nonsense');
+  expect(await chat.ended('r1')).toMatchObject({ state: 'completed' });
+  expect(await chat.said()).toMatch(/^Turn 1 of .*nonsense/);
+});
 
 test('an agent that is stopped, crashes or was signed out ends its turn, and the next one works', async () => {
   const chat = await openChat();

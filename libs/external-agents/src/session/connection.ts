@@ -33,8 +33,15 @@ export async function connectToAgent(options: ConnectOptions): Promise<AgentConn
   const others = new TransformStream<AnyMessage, AnyMessage>({
     transform(message, controller) {
       const isNotification = 'method' in message && !('id' in message);
-      if (!isNotification || message.method.startsWith('$/')) controller.enqueue(message);
-      else onNotification(message.method, message.params);
+      if (!isNotification || message.method.startsWith('$/')) return controller.enqueue(message);
+      try {
+        onNotification(message.method, message.params);
+      } catch (error) {
+        // An error here would end the connection, and with it the turn.
+        console.warn(
+          `${options.adapter.id}: "${message.method}" was left out: ${messageOf(error)}`,
+        );
+      }
     },
   });
   const connection = client({ name: 'qiv-host' })

@@ -34,6 +34,7 @@ import {
   grokPermissionMetadata,
   grokPermissionNotification,
   grokPermissionsId,
+  grokPlanningId,
   withGrokControls,
   withGrokModels,
 } from './grok-controls.ts';
@@ -144,6 +145,8 @@ class AcpSession implements SessionActor {
   #grokAutoAvailable = false;
   #grokModels: unknown;
   #grokStop: Stop | undefined;
+  /** Grok was last told to plan. */
+  #isPlanning = false;
   #priorUsage: SessionUsage | undefined;
   #limit: UsageLimit | undefined;
   #defaultModeId: string | null | undefined;
@@ -448,10 +451,13 @@ class AcpSession implements SessionActor {
     const { adapter } = this.#options;
     const configured = new Set<string>();
     const sessionId = this.#sessionId;
-    const isPlanning = this.#presentation.modeId === 'plan';
-    if (isPlanning && this.#facts!.grokControls) {
-      await this.#call('session/set_mode', { sessionId, modeId: 'default' }, SETTING_MILLISECONDS);
-      this.#show({ ...this.#presentation, modeId: 'default' });
+    const toPlan = lent.configuration[grokPlanningId] === true;
+    const isPlanning = this.#isPlanning || this.#presentation.modeId === 'plan';
+    if (this.#facts!.grokControls && (toPlan || isPlanning)) {
+      const modeId = toPlan ? 'plan' : 'default';
+      await this.#call('session/set_mode', { sessionId, modeId }, SETTING_MILLISECONDS);
+      this.#isPlanning = toPlan;
+      this.#show({ ...this.#presentation, modeId: 'default' }); // planning is shown as a setting
     }
     for (;;) {
       signal.throwIfAborted();
