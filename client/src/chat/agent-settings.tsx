@@ -27,15 +27,19 @@ export function AgentSettings({ agent, agents, options }: AgentSettingsProps) {
       );
     }
     const values = option.options.flatMap((entry) => ('group' in entry ? entry.options : entry));
-    const value = values.find((one) => one.value === chosen[id])?.value ?? option.currentValue;
+    const asked = values.find((one) => one.value === chosen[id])?.value;
+    // Nobody gets another model than they chose, so the turn would fail: they have to see why.
+    const gone = option.category === 'model' && asked === undefined ? chosen[id] : undefined;
+    const value = asked ?? gone ?? option.currentValue;
     return (
       <select
         key={id}
         aria-label={name}
         title={name}
-        value={value}
+        value={String(value)}
         onChange={({ currentTarget }) => agents.set(agent.id, id, currentTarget.value)}
       >
+        {gone !== undefined && <option value={String(gone)}>{gone} (not offered any more)</option>}
         {values.map((one) => (
           <option key={one.value} value={one.value} title={one.description ?? undefined}>
             {one.name}
