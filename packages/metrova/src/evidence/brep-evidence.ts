@@ -1,7 +1,7 @@
 import { withScratchFile, type OpenCascadeInstance, type TopoDS_Shape } from '@zorlen/opencascade';
 import type { Box, Evidence, Measured } from './evidence.ts';
 import { startOpenCascade } from './opencascade.ts';
-import { dot, lengthOf, minus, times, type Vector } from './vectors.ts';
+import { cross, dot, lengthOf, minus, plus, times, type Vector } from './vectors.ts';
 
 /** A round wall: of a hole, or of a pin. */
 export interface Cylinder {
@@ -11,6 +11,14 @@ export interface Cylinder {
   /** A point on the axis. */
   readonly through: Vector;
 }
+
+interface CylindricalFace {
+  readonly cylinder: Cylinder;
+  /** From the axis to points all along the face. */
+  readonly directions: Vector[];
+}
+
+const ARC_STEPS = 8; // an eighth of a turn apart at most
 
 /** A model with its exact surfaces. */
 export class BrepEvidence implements Evidence {
@@ -83,14 +91,16 @@ export class BrepEvidence implements Evidence {
     return distanceBetween(this.#oc, this.#shape, vertex) <= this.rounding;
   }
 
-  /** The walls of one hole, which are often several faces, count once. */
+  /** The walls of one hole, which are often several faces, count once. Rounded edges don't count. */
   get cylinders(): readonly Cylinder[] {
     if (this.#cylinders) return this.#cylinders;
-    const found: Cylinder[] = [];
-    for (const cylinder of this.#cylindricalFaces()) {
-      if (!found.some((known) => isSameWall(known, cylinder))) found.push(cylinder);
+    const walls: CylindricalFace[] = [];
+    for (const face of this.#cylindricalFaces()) {
+      const known = walls.find(({ cylinder }) => isSameWall(cylinder, face.cylinder));
+      if (known) known.directions.push(...face.directions);
+      else walls.push(face);
     }
-    return (this.#cylinders = found);
+    return (this.#cylinders = walls.filter(isHalfRound).map(({ cylinder }) => cylinder));
   }
 
   dispose(): void {
@@ -119,7 +129,7 @@ export class BrepEvidence implements Evidence {
     return count;
   }
 
-  *#cylindricalFaces(): Generator<Cylinder> {
+  *#cylindricalFaces(): Generator<CylindricalFace> {
     const { TopExp_Explorer, TopoDS, BRepAdaptor_Surface } = this.#oc;
     using explorer = new TopExp_Explorer(this.#shape, 'TopAbs_FACE');
     for (; explorer.More(); explorer.Next()) {
@@ -131,13 +141,28 @@ export class BrepEvidence implements Evidence {
       using axis = cylinder.Axis();
       using direction = axis.Direction();
       using location = axis.Location();
+      using xAxis = cylinder.XAxis();
+      using yAxis = cylinder.YAxis();
+      using x = xAxis.Direction();
+      using y = yAxis.Direction();
+      const [start, end] = [surface.FirstUParameter(), surface.LastUParameter()];
+      const directions = Array.from({ length: ARC_STEPS + 1 }, (_, step): Vector => {
+        const angle = start + ((end - start) * step) / ARC_STEPS;
+        return plus(
+          times([x.X(), x.Y(), x.Z()], Math.cos(angle)),
+          times([y.X(), y.Y(), y.Z()], Math.sin(angle)),
+        );
+      });
       // The surface's own normal leads away from the axis, unless its frame is left-handed.
       const isTurned = face.Orientation() === 'TopAbs_REVERSED';
       yield {
-        kind: isTurned === cylinder.Direct() ? 'hole' : 'boss',
-        diameter: 2 * cylinder.Radius(),
-        axis: [direction.X(), direction.Y(), direction.Z()],
-        through: [location.X(), location.Y(), location.Z()],
+        cylinder: {
+          kind: isTurned === cylinder.Direct() ? 'hole' : 'boss',
+          diameter: 2 * cylinder.Radius(),
+          axis: [direction.X(), direction.Y(), direction.Z()],
+          through: [location.X(), location.Y(), location.Z()],
+        },
+        directions,
       };
     }
   }
@@ -169,6 +194,17 @@ function isSameWall(one: Cylinder, other: Cylinder): boolean {
     Math.abs(dot(one.axis, other.axis)) > 1 - 1e-9 &&
     distanceToAxis(other.through, one) < 1e-4
   );
+}
+
+/** Whether a wall goes at least half way round its axis. */
+function isHalfRound({ cylinder, directions }: CylindricalFace): boolean {
+  const x = directions[0]!;
+  const y = cross(cylinder.axis, x);
+  const angles = directions
+    .map((direction) => Math.atan2(dot(direction, y), dot(direction, x)))
+    .toSorted((one, other) => one - other);
+  const gaps = angles.map((angle, at) => (angles[at + 1] ?? angles[0]! + 2 * Math.PI) - angle);
+  return Math.max(...gaps) <= Math.PI + 1e-3;
 }
 
 export function distanceToAxis(point: Vector, { axis, through }: Cylinder): number {
