@@ -17,6 +17,10 @@ test.each<[text: string, reading: object]>([
   [`import './nowhere.ts'; export default {};`, { reason: 'invalid' }],
   [`export default {`, { reason: 'invalid', message: expect.stringContaining('.ts:1') }],
   [`export default { testTimeout: 'long' };`, { reason: 'invalid' }],
+  [
+    `export default { testTimeout: 3_600_000 };`,
+    { reason: 'invalid', message: expect.stringContaining('900000') },
+  ],
   [`throw new Error('Mine.');`, { reason: 'invalid', message: expect.stringContaining('Mine.') }],
 ])('reads a configuration, or tells why not: %s', async (text, reading) => {
   const configPath = 'metrova.config.ts';

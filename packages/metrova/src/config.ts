@@ -1,4 +1,5 @@
 import type { ModuleVm } from '@zorlen/module-vm';
+import { suiteTimes } from '@zorlen/types';
 import { z } from 'zod';
 import { TestCollector } from './authoring/library.ts';
 import { issueOf, registerMetrova } from './runner/run-file.ts';
@@ -6,8 +7,8 @@ import { issueOf, registerMetrova } from './runner/run-file.ts';
 const optionsSchema = z.object({
   include: z.array(z.string()).exactOptional(),
   exclude: z.array(z.string()).exactOptional(),
-  testNamePattern: z.string().exactOptional(),
-  testTimeout: z.int().positive().exactOptional(),
+  testNamePattern: z.string().max(1024).exactOptional(), // a run takes no longer one
+  testTimeout: z.int().positive().max(suiteTimes.deadline).exactOptional(),
   bail: z.boolean().exactOptional(),
 });
 
