@@ -53,7 +53,7 @@ export function createFolderTests(options: FolderTestsOptions): TestsClient {
         const discovery = discoveryIn(filesFor(signal));
         const output = await runMetrovaTests({
           args,
-          config: applyConfig(await readConfig(discovery, connect)),
+          config: applyConfig(await readConfig(discovery, connect, signal)),
           discovery,
           projectPath: '',
           runner,
@@ -93,10 +93,12 @@ function discoveryIn(files: Pick<ToolFileSystem, 'readdir' | 'stat'>): Discovery
 async function readConfig(
   discovery: DiscoveryFileSystem,
   connect: () => Promise<MainMessagePort>,
+  signal: AbortSignal,
 ): Promise<MetrovaConfigReading> {
   const configPath = await findMetrovaConfig(discovery, '');
   if (configPath === undefined) return { status: 'absent' };
   const client = createGeometryRunnerClient(await connect());
+  const forgetSignal = onAbort(signal, () => void client.close());
   try {
     return metrovaConfigSchema.parse(await client.readConfig(configPath));
   } catch (error) {
@@ -104,6 +106,7 @@ async function readConfig(
     const message = `It could not be read. ${error.message}`;
     return { status: 'not-applied', configPath, reason: 'invalid', message };
   } finally {
+    forgetSignal();
     await client.close();
   }
 }
