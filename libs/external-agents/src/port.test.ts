@@ -124,6 +124,14 @@ test('after a restart the agent resumes its session, or is told what it has miss
   expect(said).toMatch(/Again, qiv:\/\/chat-handoff, qiv:\/\/agent-guidance$/);
 });
 
+test('an agent that takes up a turn without knowing it is told that a part may be done', async () => {
+  const chat = await openChat(played('PLAYED_FORGETFUL'));
+  await chat.start('r1', 'crash');
+  await chat.ended('r1');
+  expect(await chat.send('resume', { runId: 'r1' })).toMatchObject({ status: 'applied' });
+  await eventually(async () => expect(await chat.said()).toContain('may be done in part already'));
+});
+
 test('takes thousands of updates, and answers what the agent asks of the person', async () => {
   const chat = await openChat();
   await chat.start('r1', 'flood');

@@ -225,7 +225,8 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
       begin: (input) => createCallbackLogic(seams, input, createId),
       async prompt({ sessionId, first }) {
         const wasPrompted = record?.acpPromptedRequestId?.startsWith(`${runId}:`) ?? false;
-        if (turn.mode === 'continue' && wasPrompted && !first) return goOn;
+        const isContinued = turn.mode === 'continue';
+        if (isContinued && wasPrompted && !first) return goOn;
         const prompted: PromptedTurn = {
           agentId,
           message: await materializedTurn(turn),
@@ -233,7 +234,7 @@ export function createAcpExternalAgentPort(options: ExternalAgentPortOptions): E
           ...contextIn(agent),
         };
         const blocks = promptBlocksOf(prompted, first, handoffBlocks(prompted, sessionId));
-        if (blocks) return blocks;
+        if (blocks) return isContinued ? [...perhapsBegun, ...blocks] : blocks;
         throw new CodedError('EXTERNAL_AGENT_CONTENT_UNSUPPORTED', 'This message is empty.');
       },
     };
@@ -336,6 +337,14 @@ class RunningTurn implements TurnDriver {
 
 const goOn: readonly ContentBlock[] = [
   { type: 'text', text: 'This turn was interrupted. Go on with it from where you were.' },
+];
+
+/** After a crash nobody knows how far the agent came, and what is done must not be done twice. */
+const perhapsBegun: readonly ContentBlock[] = [
+  {
+    type: 'text',
+    text: 'This turn was interrupted. What follows may be done in part already: look first, and do only what is left.',
+  },
 ];
 
 function agentIdOf({ configuration }: Turn): string {
