@@ -23,3 +23,17 @@ export const bambuPlates: readonly BambuPlate[] = [
   { id: 'engineering', name: 'Engineering Plate' },
   { id: 'supertack', name: 'Supertack Plate' },
 ];
+
+/** Where a printer's short name isn't a part of its long one. */
+const longNames: Readonly<Record<string, string>> = { x1c: 'x1carbon' };
+
+/** Whether "X1C" is the "Bambu Lab X1 Carbon". */
+export function matchesPrinterModel(model: string, printerModel: string): boolean {
+  const [short, long] = [model, printerModel].map((name) =>
+    name
+      .toLowerCase()
+      .replace(/^bambu\s*lab/, '')
+      .replace(/[^a-z0-9]/g, ''),
+  );
+  return short === long || longNames[short!] === long;
+}

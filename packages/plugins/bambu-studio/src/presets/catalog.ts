@@ -1,5 +1,5 @@
 import type { JsonObject, JsonValue } from '@zorlen/core';
-import { bambuPlates, type BambuPlate } from '../choices.ts';
+import { bambuPlates, matchesPrinterModel, type BambuPlate } from '../choices.ts';
 import { BambuStudioError } from '../errors.ts';
 import type { BambuStudioInstallation } from './installation.ts';
 import { openBambuPresets, type BambuPresetLibrary } from './library.ts';
@@ -79,20 +79,6 @@ function passes(summary: BambuPresetSummary, filter: CatalogFilter): boolean {
       (nozzleDiameter !== undefined &&
         Math.abs(nozzleDiameter - filter.nozzleDiameter) <= nozzleTolerance))
   );
-}
-
-/** Where a printer's short name isn't a part of its long one. */
-const longNames: Readonly<Record<string, string>> = { x1c: 'x1carbon' };
-
-/** Whether "X1C" is the "Bambu Lab X1 Carbon". */
-export function matchesPrinterModel(model: string, printerModel: string): boolean {
-  const [short, long] = [model, printerModel].map((name) =>
-    name
-      .toLowerCase()
-      .replace(/^bambu\s*lab/, '')
-      .replace(/[^a-z0-9]/g, ''),
-  );
-  return short === long || longNames[short!] === long;
 }
 
 interface NamedPreset extends Pick<BambuPresetSummary, 'kind' | 'name' | 'source'> {

@@ -1,11 +1,6 @@
-import { presetLayerHeights } from '../choices.ts';
+import { matchesPrinterModel, presetLayerHeights } from '../choices.ts';
 import { presetNotFound } from '../errors.ts';
-import {
-  matchesPrinterModel,
-  nozzleTolerance,
-  type BambuPresetSummary,
-  type BambuStudioCatalog,
-} from './catalog.ts';
+import { nozzleTolerance, type BambuPresetSummary, type BambuStudioCatalog } from './catalog.ts';
 
 export interface BambuMaterialHint {
   readonly slot: number;
