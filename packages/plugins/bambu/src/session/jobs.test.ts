@@ -96,6 +96,12 @@ test('a program is stored, started with the right filaments, paused by the agent
   assert.propertyVal(again, 'runId', started.runId);
 });
 
+test('a program of the built-in slicer is for the printer that it was made for', async () => {
+  const { jobs, ask } = jobOf(await openPrintingRoom(), { printer_model: 'X1 Carbon' });
+  assert.propertyVal(await jobs.completeConfiguration!(ask()), 'expectedModel', 'X1C');
+  assert.propertyVal(await jobs.prepare(ask()), 'status', 'ready');
+});
+
 describe('a program isn’t started', () => {
   for (const [reason, settings, configuration, check] of [
     ['for another printer', { printer_model: 'Bambu Lab A1 mini' }, {}, 'model'],

@@ -1,7 +1,7 @@
 // Programs on their way to the printer: what they need, whether they fit, storing and starting them.
 
 import { isPlainRecord, messageOf, type JsonObject, type JsonValue } from '@zorlen/core';
-import { bambuPlates } from '@zorlen/bambu-studio-plugin/choices';
+import { bambuPlates, matchesPrinterModel } from '@zorlen/bambu-studio-plugin/choices';
 import type {
   JobInput,
   JobPreparation,
@@ -15,7 +15,7 @@ import { readEstimates, type PreparedBambuArtifact, type SlicedFilament } from '
 import { developerModeRemedy } from '../messages/alerts.ts';
 import { BambuProtocolError } from '../messages/error.ts';
 import { diameter } from '../messages/quantity.ts';
-import { externalSlot, plateWords, sliceNames } from '../models/device-values.ts';
+import { externalSlot, plateWords, sliceNames, type BambuModel } from '../models/device-values.ts';
 import { manifestFacts } from '../models/facts.ts';
 import { bambuSubmissionSchema, type BambuSubmission } from '../models/manifest.ts';
 import { bambuSlotLabel } from '../models/material-units.ts';
@@ -68,7 +68,7 @@ export async function completeConfiguration(
     timelapse: false,
     ...Object.fromEntries(Object.entries(given).filter(([name]) => !name.startsWith('expected'))),
     amsMapping,
-    ...(printerModel === sliceNames[model] && { expectedModel: model }),
+    ...(isForModel(printerModel, model) && { expectedModel: model }),
     ...(nozzleDiameter !== undefined && { expectedNozzleDiameter: nozzleDiameter }),
     ...(filamentDiameter !== undefined && { expectedFilamentDiameter: filamentDiameter }),
     ...(plate !== undefined && { expectedBedType: plate }),
@@ -198,6 +198,11 @@ function printerChecks(printer: BambuPrinter): MachineCheck[] {
   ];
 }
 
+/** Bambu Studio names the printer in full, and the built-in slicer as the printer is shown. */
+function isForModel(printerModel: string | undefined, model: BambuModel): boolean {
+  return printerModel !== undefined && matchesPrinterModel(printerModel, sliceNames[model]);
+}
+
 /** A program for a larger printer would drive the nozzle against the frame. */
 function modelCheck({ options }: BambuPrinter, { slice }: PreparedBambuArtifact): MachineCheck {
   const { displayName } = manifestFacts[options.model].identity;
@@ -207,7 +212,7 @@ function modelCheck({ options }: BambuPrinter, { slice }: PreparedBambuArtifact)
     const detail = 'The program doesn’t say which printer it is for.';
     return check('model', label, { state: 'attention', detail });
   }
-  const isRight = printerModel === sliceNames[options.model];
+  const isRight = isForModel(printerModel, options.model);
   return check(
     'model',
     label,
