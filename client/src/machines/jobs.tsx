@@ -13,8 +13,11 @@ const SHOWN_ENDED = 3;
 export function Jobs({ entry, state }: MachineProps) {
   const { machineId, descriptor } = entry;
   const jobs = state.jobs.jobs.value.filter((job) => job.machineId === machineId);
-  const open = jobs.filter((job) => !isOver(job));
-  const ended = jobs.filter(isOver).slice(0, SHOWN_ENDED);
+  // One that nobody knows about stands out until the next program.
+  const open = jobs.filter(
+    (job, place) => !isOver(job) && (job.state !== 'unknown' || place === 0),
+  );
+  const ended = jobs.filter((job) => !open.includes(job)).slice(0, SHOWN_ENDED);
   if (descriptor.capabilities.jobs.type !== 'supported') return null;
   return (
     <section class="jobs" aria-label="Programs">

@@ -1,7 +1,7 @@
-import type { MachineJob } from '@zorlen/runtime/machines';
+import type { MachineDirectoryEntry, MachineJob } from '@zorlen/runtime/machines';
 import { expect, test } from 'vitest';
 import type { MachineOperation } from '../operations/operation.ts';
-import { advanceJob } from './advance.ts';
+import { advanceJob, endForgottenRun } from './advance.ts';
 
 test.for([
   ['08:00:30', 'starting'],
@@ -15,4 +15,25 @@ test.for([
   } as MachineOperation;
   const job = { state: 'transferring', transferOperationId: 'transfer' } as MachineJob;
   expect(advanceJob(job, () => transfer)?.state).toBe(state);
+});
+
+test.for([
+  ['is ready a day later', {}, 'unknown'],
+  ['has just been told to start', { observedAt: '2026-01-01T08:00:01.000Z' }, undefined],
+  ['still shows it', { run: { runId: 'r1' } }, undefined],
+  ['is at work', { state: { status: 'active' } }, undefined],
+] as const)('a run of a machine that %s is %j', ([, reported, outcome]) => {
+  const job = {
+    state: 'started',
+    run: { runId: 'r1', outcome: 'running' },
+    updatedAt: '2026-01-01T08:00:00.000Z',
+  } as MachineJob;
+  const snapshot = {
+    connection: 'connected',
+    state: { status: 'ready' },
+    observedAt: '2026-01-02T08:00:00.000Z',
+    ...reported,
+  };
+  const entry = { snapshot } as unknown as MachineDirectoryEntry;
+  expect(endForgottenRun(job, entry)?.run?.outcome).toBe(outcome);
 });

@@ -114,6 +114,23 @@ export function observeJobRun(
   };
 }
 
+const RUN_SHOWS_WITHIN = 60_000; // milliseconds
+
+/** A run that ended while nobody was connected, and that the machine has forgotten, as after it was switched off. */
+export function endForgottenRun(
+  { run, state, updatedAt }: MachineJob,
+  { snapshot }: Pick<MachineDirectoryEntry, 'snapshot'>,
+): JobChange | undefined {
+  const isForgotten =
+    state === 'started' &&
+    run?.outcome === 'running' &&
+    run.runId !== snapshot.run?.runId &&
+    snapshot.connection === 'connected' &&
+    snapshot.state.status === 'ready' &&
+    Date.parse(snapshot.observedAt) - Date.parse(updatedAt) > RUN_SHOWS_WITHIN;
+  return isForgotten ? { run: { ...run, outcome: 'unknown' } } : undefined;
+}
+
 function outcomeOf(run: MachineRun): NonNullable<MachineJob['run']>['outcome'] {
   const { state } = run;
   return isLiveRun(run) ? 'running' : (state as 'completed' | 'cancelled' | 'failed' | 'unknown');

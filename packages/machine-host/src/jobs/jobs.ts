@@ -16,6 +16,7 @@ import type { MachineOperation } from '../operations/operation.ts';
 import { assertCurrent } from '../operations/run.ts';
 import {
   advanceJob,
+  endForgottenRun,
   isFollowed,
   isRunning,
   isUnderWay,
@@ -475,8 +476,9 @@ class NodeMachineJobs implements MachineJobs {
 
   #observe(job: MachineJob): void {
     const entry = this.#host.entry(job.machineId);
-    if (!entry || entry.freshness || !observeJobRun(job, entry)) return;
-    this.#track(this.#change(job.jobId, (now) => observeJobRun(now, entry)));
+    if (!entry || entry.freshness) return;
+    const changeOf = (now: MachineJob) => observeJobRun(now, entry) ?? endForgottenRun(now, entry);
+    if (changeOf(job)) this.#track(this.#change(job.jobId, changeOf));
   }
 
   /** A stop is about to be sent: what was accepted before it must not start after it. */
