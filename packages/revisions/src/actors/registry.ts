@@ -49,8 +49,10 @@ export function createRegistryEffects(options: RegistryEffectsOptions): Registry
       const place = await port.addCheckout({ branch, fill, ...(from !== undefined && { from }) });
       return { checkout: await recordOf(place, []) };
     },
-    removeCheckout: ({ id }) =>
-      treeWrites.whileSaved(id, 'the removal', () => port.removeCheckout(id)),
+    async removeCheckout({ id }) {
+      const isThere = (await port.listWorktrees()).some((place) => place.id === id);
+      if (isThere) await treeWrites.whileSaved(id, 'the removal', () => port.removeCheckout(id));
+    },
     retireLease: ({ key }) => leases.retireLease(key),
   };
 }

@@ -48,7 +48,9 @@ export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
     },
 
     async checkResult({ checkoutId }) {
-      const { baseRevisionId } = await placeOf(port, checkoutId);
+      const place = (await port.listWorktrees()).find(({ id }) => id === checkoutId);
+      if (!place) return { status: 'gone' };
+      const { baseRevisionId } = place;
       const head =
         baseRevisionId === undefined ? undefined : await port.readRevision(baseRevisionId);
       return head?.receipt.conflicted

@@ -39,6 +39,11 @@ export function createCheckouts(
       const places = worktrees.map(async ({ root, isProject, branchRef, head }) => {
         const realRoot = await realPathOf(root);
         if (!isProject && dirname(realRoot) !== directory) return []; // the person's own
+        if (!isProject && !(await existsAt(root))) {
+          // Somebody has deleted the folder. Unforced, Git removes nothing but its own note of it.
+          await store.run(['worktree', 'remove', root]);
+          return [];
+        }
         const branch = branchRef === undefined ? undefined : branchOfRef(branchRef);
         return {
           id: isProject ? liveCheckoutId : realRoot.slice(directory.length + 1),

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import type { FileSystemProvider, SettlementFact, TurnKey } from '@zorlen/types';
@@ -189,6 +189,29 @@ test('a chat on another branch works in a folder of its own, and the person’s 
   expect(await port.admit({ requestId: 'a', key: keyOf('r3') })).toMatchObject({
     code: 'CHECKOUT_UNKNOWN',
   });
+  await revisions.close();
+});
+
+test('a turn whose folder was deleted ends, and its branch gets a new one', async () => {
+  const { folder, git, write } = createProject();
+  git('branch', 'other');
+  const { revisions, port, admit, rowOf } = await open(folder);
+  const checkoutId = await revisions.checkoutIdOf('other');
+  write(`.qiv/chats/${chatId}/chat.json`, JSON.stringify({ checkoutId }));
+  const key = keyOf('r1');
+  const { root } = await admit(key);
+  rmSync(root, { recursive: true });
+  await port.complete({ requestId: 'c', key, cut: true });
+  expect(await rowOf(key)).toMatchObject({
+    type: 'turn.failed',
+    reason: expect.stringContaining('was deleted'),
+  });
+  await port.acknowledge({ requestId: 'd', key });
+  expect(git('log', '--format=%s', 'other')).toBe('By hand');
+  await expect
+    .poll(() => port.admit({ requestId: 'a', key: keyOf('r2') }))
+    .toMatchObject({ placement: { root } });
+  expect(readFileSync(join(root, 'part'), 'utf8')).toBe('1');
   await revisions.close();
 });
 

@@ -70,7 +70,8 @@ export function createLargeFiles(options: LargeFilesOptions) {
   };
 
   const look = async (checkoutId: string): Promise<void> => {
-    const place = await placeOf(port, checkoutId);
+    const place = (await port.listWorktrees()).find(({ id }) => id === checkoutId);
+    if (!place) return; // its folder was deleted
     const tree = captures.last(checkoutId)?.tree ?? (await captureIfNeeded(place));
     if (isClosed || (!tree && !fills.has(checkoutId))) return;
     const { ignoreCase = false } = await port.describe();

@@ -186,7 +186,8 @@ export async function openProjectRevisions(
     checkoutId,
     requestId = randomUuid(),
   }) => {
-    await saveCheckout(checkoutId, 'close');
+    const isThere = (await port.listWorktrees()).some(({ id }) => id === checkoutId);
+    if (isThere) await saveCheckout(checkoutId, 'close');
     const answered = Promise.withResolvers<void>();
     const stop = project.facts.subscribe((fact) => {
       const isAnswer = fact.type === 'checkoutRemoved' || fact.type === 'checkoutFailed';

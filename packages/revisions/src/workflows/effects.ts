@@ -116,7 +116,11 @@ export interface TurnEffects {
   /** Looks before a turn's result is saved. */
   checkResult: Effect<
     { readonly checkoutId: string },
-    { readonly status: 'ready' | 'conflicted'; readonly conflictRevisionId?: string }
+    {
+      /** "gone": somebody has deleted the folder. */
+      readonly status: 'ready' | 'conflicted' | 'gone';
+      readonly conflictRevisionId?: string;
+    }
   >;
   /** What was already saved for this attempt, and what its lease tells of it. */
   findRecorded: Effect<

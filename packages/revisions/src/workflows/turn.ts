@@ -62,6 +62,8 @@ export type TurnDecision = Decision<TurnState, TurnEffect>;
 const maximumRetries = 5;
 
 const movedElsewhere = 'Something else changed this project first.';
+const folderGone =
+  'The folder that the agent worked in was deleted, so there was nothing left to save.';
 
 export function openTurn(admission: TurnAdmission): TurnDecision {
   const { key, checkoutId, request, isAdopted = false } = admission;
@@ -137,6 +139,7 @@ function finish(state: TurnState, event: StepDone<TurnEffects>): TurnDecision {
     case 'checkResult': {
       const { status, conflictRevisionId: revisionId } = event.output;
       if (status === 'conflicted') return settle(state, { type: 'turnConflicted', revisionId });
+      if (status === 'gone') return release(state, folderGone);
       return state.wish === 'release' ? release(state) : cut(state, 'result');
     }
     case 'retireLease':
@@ -283,8 +286,8 @@ function finalize(state: TurnState, revisionId?: string): TurnDecision {
   return settle(state, { type: 'turnFinalized', revisionId, branch, runIds: [key.runId] });
 }
 
-function release(state: TurnState): TurnDecision {
-  return settle(state, { type: 'turnReleased', revisionId: state.savedBaseId });
+function release(state: TurnState, reason?: string): TurnDecision {
+  return settle(state, { type: 'turnReleased', revisionId: state.savedBaseId, reason });
 }
 
 function settle(state: TurnState, outcome: Outcome<TurnAnnouncement>): TurnDecision {
