@@ -1,6 +1,6 @@
 import { writeBambuContainer } from '@zorlen/bambu-studio-plugin/container';
 import { isPlainRecord, type JsonValue } from '@zorlen/core';
-import { assert, describe, expect, test } from 'vitest';
+import { assert, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { openPrintingRoom, type PrintingRoom } from '../fixtures/printing-room.ts';
 import { readBambuSliceFacts, readProducer, safeMemberName } from '../job-facts.ts';
 import { bambuSubmissionConfiguration } from '../models/manifest.ts';
@@ -100,6 +100,28 @@ test('a program of the built-in slicer is for the printer that it was made for',
   const { jobs, ask } = jobOf(await openPrintingRoom(), { printer_model: 'X1 Carbon' });
   assert.propertyVal(await jobs.completeConfiguration!(ask()), 'expectedModel', 'X1C');
   assert.propertyVal(await jobs.prepare(ask()), 'status', 'ready');
+});
+
+test('a printer that says yes and does nothing has not started a program', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { jobs, artifact, ask } = jobOf(
+    await openPrintingRoom('X1C', { faults: ['ack-but-ignore'] }),
+  );
+  const submission = await jobs.completeConfiguration!(ask());
+  const prepared = await jobs.prepare(ask(submission));
+  assert(prepared.status === 'ready');
+  const { providerData, remoteName } = prepared;
+  const starting = jobs.start({
+    operationId: 'start',
+    artifact,
+    submission,
+    providerData,
+    remoteName: remoteName!,
+    signal,
+  });
+  await vi.advanceTimersByTimeAsync(30_000);
+  assert.propertyVal(await starting, 'reason', 'no-run-shown');
 });
 
 describe('a program isn’t started', () => {

@@ -392,7 +392,8 @@ async function untilStarted(
   await ledger.waitForReply({ signal, isSettled }); // until the printer shows the run
   const started = runId();
   if (started !== undefined) return printer.accepted({ runId: started });
-  return reply ? printer.accepted() : printer.unknown('no-reply');
+  // Saying yes isn't starting: the host goes on to look for the run, and tells people when none comes.
+  return printer.unknown(reply ? 'no-run-shown' : 'no-reply');
 }
 
 const runNameOf = (remoteName: string) => remoteName.replace(programSuffix, '');
