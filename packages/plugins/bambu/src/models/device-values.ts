@@ -156,6 +156,9 @@ export const diagnosticParts: Readonly<Record<number, string>> = {
 };
 export const helpPages = 'https://wiki.bambulab.com/en/x1/troubleshooting/hmscode/';
 
+/** What the nozzles of both models stand, in degrees Celsius. */
+export const hottestNozzle = 300;
+
 export interface MaterialPreset {
   readonly type: string;
   readonly profileId: string;

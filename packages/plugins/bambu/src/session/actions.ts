@@ -29,6 +29,7 @@ import type { BambuTrayMaterial } from '../messages/materials.ts';
 import {
   amsMain,
   externalSlot,
+  hottestNozzle,
   materialPresets,
   presetOf,
   printerCalibrationOptions,
@@ -211,7 +212,9 @@ const middleOf = ([minimum, maximum]: readonly [number, number]) =>
 function nozzleTemperatureOf(tray: BambuTrayMaterial): number {
   const { nozzleMinimum, nozzleMaximum, materialId } = tray;
   const range = presetOf(materialId)?.nozzle ?? materialPresets[0]!.nozzle;
-  return middleOf([nozzleMinimum ?? range[0], nozzleMaximum ?? range[1]]);
+  // A spool that nobody has described fully has 0 there.
+  const temperature = middleOf([nozzleMinimum || range[0], nozzleMaximum || range[1]]);
+  return Math.min(temperature, hottestNozzle);
 }
 
 const planners: Readonly<Record<string, Planner>> = {
@@ -420,7 +423,8 @@ function changing(printer: BambuPrinter, operationId: string, slot: number | und
   return {
     activityId: activityIdOf(operationId),
     isShown: (_status: BambuPrinterStatus, { sawActivity }: BambuLedgerEntry) => sawActivity,
-    remember: () => (printer.requestedChange = { operationId, slot }),
+    remember: () =>
+      (printer.requestedChange = { operationId, slot, askedAt: Date.parse(printer.now()) }),
     forget: () => (printer.requestedChange = undefined),
   };
 }

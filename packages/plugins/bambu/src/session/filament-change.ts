@@ -47,6 +47,8 @@ export interface RequestedChange {
   readonly operationId: string;
   /** Nothing: unloading. */
   readonly slot: number | undefined;
+  /** Milliseconds since 1970. */
+  readonly askedAt: number;
 }
 
 export const activityIdOf = (operationId: string) => `filament-change:${operationId}`;

@@ -107,6 +107,14 @@ describe('a command', () => {
 });
 
 describe('a stop', () => {
+  test('isn’t taken for done from what a lost printer said last', async () => {
+    const { session } = await openPrintingRoom();
+    const looked = () => session.reconcile({ operationId: 'stop', kind: 'stop' });
+    assert.equal((await looked()).status, 'accepted');
+    await session.close();
+    assert.equal((await looked()).status, 'unknown');
+  });
+
   test('ends a change of filament, too', async () => {
     const { use, session, simulator, until } = await openPrintingRoom();
     await use('filament:material.load', slot('a1'));

@@ -39,6 +39,7 @@ import {
   foldReport,
   isFilamentBusy,
   isLive,
+  isStopped,
   runIdOf,
   type BambuPrinterStatus,
 } from './status.ts';
@@ -61,6 +62,8 @@ export interface BambuCalibration {
   readonly method: CalibrationMethod;
   readonly activityId: string;
   readonly operationId: string;
+  /** Milliseconds since 1970. */
+  readonly askedAt: number;
   /** The printer has been seen to be at it. */
   readonly isSeen: boolean;
   readonly hasEnded: boolean;
@@ -70,6 +73,7 @@ export interface BambuCalibration {
 /** Numbers of the session's own questions, outside those of commands. */
 const ownSequence = '20000';
 const REFUSAL_MILLISECONDS = 60_000; // after that, somebody may have switched Developer Mode on
+const BEGIN_MILLISECONDS = 60_000; // what hasn't begun by then won't
 const assumedNozzle = 0.4;
 
 export class BambuPrinter {
@@ -143,13 +147,21 @@ export class BambuPrinter {
     const status = foldReport(this.status, report);
     this.status = status;
     this.statusAt = this.now();
-    const { requestedChange: requested, options } = this;
     const now = Date.parse(this.statusAt);
+    const isLate = (asked: { readonly askedAt: number }) =>
+      now - asked.askedAt > BEGIN_MILLISECONDS;
+    if (!this.change && this.requestedChange && isLate(this.requestedChange)) {
+      this.requestedChange = undefined;
+    }
+    const { requestedChange: requested, options } = this;
     const hadChange = this.change !== undefined;
     this.change = followChange(this.change, { status, model: options.model, requested, now });
     if (hadChange && !this.change) this.requestedChange = undefined;
     this.#followPause(status);
     this.#followCalibration(status);
+    if (this.calibration && !this.calibration.isSeen && isLate(this.calibration)) {
+      this.calibration = undefined;
+    }
     this.#followTable(status);
     if (isFilamentBusy(status) || isLive(status)) {
       for (const entry of this.ledger.entries) entry.sawActivity = true;
@@ -224,13 +236,27 @@ export class BambuPrinter {
     return Date.parse(this.now()) - (this.#refusedAt ?? -Infinity) < REFUSAL_MILLISECONDS;
   }
 
+  /** Nothing runs or is about to, as far as the printer can still be heard. */
+  get hasStopped(): boolean {
+    const { status, isConnected, ledger } = this;
+    return isConnected && status !== undefined && isStopped(status) && !ledger.hasUnseenStart;
+  }
+
   get nozzleDiameter(): number {
     return this.status?.nozzleDiameter ?? assumedNozzle;
   }
 
   beginCalibration(method: CalibrationMethod, operationId: string): void {
     const activityId = activityIdOf(operationId);
-    this.calibration = { method, activityId, operationId, isSeen: false, hasEnded: false };
+    const askedAt = Date.parse(this.now());
+    this.calibration = {
+      method,
+      activityId,
+      operationId,
+      askedAt,
+      isSeen: false,
+      hasEnded: false,
+    };
   }
 
   accepted(details: { readonly activityId?: string; readonly runId?: string } = {}) {

@@ -1,6 +1,9 @@
-import { assert, test } from 'vitest';
+import { Topic } from '@zorlen/core';
+import { createDriverHarness } from '@zorlen/runtime/machines/testing';
+import { assert, expect, onTestFinished, test, vi } from 'vitest';
 import { openPrintingRoom } from '../fixtures/printing-room.ts';
 import { bambuA1MiniMachine, bambuMachine } from '../printers.ts';
+import { openBambuSession } from './session.ts';
 
 const slot = (slotId: string) => ({
   slot: { unitId: slotId === 'external' ? slotId : `ams-${slotId[0]}`, slotId },
@@ -109,6 +112,54 @@ test('what a report tells in another form isn’t known, and harms nothing else'
   const ids = components.map(({ componentId }) => componentId);
   assert.notInclude(ids, 'nozzle');
   assert.include(ids, 'bed');
+});
+
+test('a spool without temperatures is loaded at those of its material', async () => {
+  const { use, simulator } = await openPrintingRoom();
+  simulator.trays.set(1, { ...simulator.trays.get(1), nozzle: [0, 0] });
+  simulator.push();
+  await use('filament:material.load', slot('a2'));
+  expect(simulator.requests.at(-1)).toMatchObject({ print: { tar_temp: 215 } });
+});
+
+test('what was asked for and never began is not shown for ever', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { use, until, pass } = await openPrintingRoom('X1C', { faults: ['ack-but-ignore'] });
+  await use('controller:calibration.run');
+  await until(({ activities }) => activities.length === 1);
+  pass(120);
+  await until(({ activities }) => activities.length === 0);
+});
+
+test('another model than the chosen one isn’t driven', async () => {
+  const { clock, log } = createDriverHarness().connectionServices;
+  const messages = new Topic<Uint8Array>({ name: 'printer' });
+  const tell = (message: object) =>
+    messages.emit(new TextEncoder().encode(JSON.stringify(message)));
+  const module = { name: 'ota', sn: '01P00A000000001', sw_ver: '01.07.00.00', project_name: 'C12' };
+  const opening = openBambuSession({
+    model: 'X1C',
+    name: 'Printer',
+    manifest: bambuMachine().manifest,
+    link: {
+      ended: new Promise(() => undefined),
+      subscribe: (handler) => messages.subscribe(handler),
+      async publish(message) {
+        if ('info' in message) {
+          tell({ info: { command: 'get_version', sequence_id: '0', module: [module] } });
+        } else tell({ print: { command: 'push_status', gcode_state: 'IDLE' } });
+      },
+      upload: () => Promise.reject(new Error('Nothing is stored.')),
+      close: async () => undefined,
+    },
+    form: 'b',
+    runtime: { clock, log },
+    readArtifact: () => Promise.reject(new Error('There is no program.')),
+    stillCapture: { type: 'unsupported' },
+    signal: new AbortController().signal,
+  });
+  await expect(opening).rejects.toMatchObject({ code: 'BAMBU_MODEL_MISMATCH' });
 });
 
 test('nobody but a person uses what was never tried on a real printer', () => {

@@ -5,13 +5,13 @@ import type {
   MachineSession,
   MachineStillFacet,
 } from '@zorlen/runtime/machines';
+import { isSerialOf } from '../models/device-values.ts';
 import { manifestFacts } from '../models/facts.ts';
 import { applyAction, confirmAction } from './actions.ts';
 import { capabilitiesOf } from './capabilities.ts';
 import { completeConfiguration, prepareJob, startedRunId, startJob, transferJob } from './jobs.ts';
 import { BambuPrinter, type BambuPrinterOptions } from './printer.ts';
 import { bambuReport, createReporter } from './report.ts';
-import { isStopped } from './status.ts';
 import { stopPrinter } from './stop.ts';
 
 export interface BambuSessionOptions extends BambuPrinterOptions {
@@ -54,6 +54,10 @@ async function untilGreeted(printer: BambuPrinter, signal: AbortSignal): Promise
   if (version.model && version.model !== options.model) {
     const { displayName } = manifestFacts[version.model].identity;
     throw new CodedError('BAMBU_MODEL_MISMATCH', `This printer is an ${displayName}.`);
+  }
+  if (!isSerialOf(options.model, version.serial)) {
+    const { displayName } = manifestFacts[options.model].identity;
+    throw new CodedError('BAMBU_MODEL_MISMATCH', `This printer is no ${displayName}.`);
   }
 }
 
@@ -100,10 +104,10 @@ function sessionOf(
     stillCapture,
     stop: (input) => stopPrinter(printer, input),
     async reconcile({ operationId, kind, transferId }): Promise<MachineReceipt> {
-      const { status, statusAt: observedAt = printer.now() } = printer;
+      const { statusAt: observedAt = printer.now() } = printer;
       const runId = kind === 'start' && startedRunId(printer, operationId, transferId);
       if (runId) return { status: 'accepted', runId, observedAt };
-      if (kind === 'stop' && status && isStopped(status)) return { status: 'accepted', observedAt };
+      if (kind === 'stop' && printer.hasStopped) return { status: 'accepted', observedAt };
       const entry = ledger.get(operationId);
       return entry?.kind === kind && entry.receipt
         ? entry.receipt

@@ -2,7 +2,7 @@ import type { MachineReceipt, MachineSession } from '@zorlen/runtime/machines';
 import { bambuAmsControl, bambuRunCommand } from '../commands.ts';
 import { amsMain } from '../models/device-values.ts';
 import type { BambuPrinter } from './printer.ts';
-import { isFilamentBusy, isLive, isStopped, mainOf } from './status.ts';
+import { isFilamentBusy, isLive, mainOf } from './status.ts';
 
 type StopInput = Parameters<MachineSession['stop']>[0];
 
@@ -54,17 +54,15 @@ async function send(
   } catch {
     return printer.unknown('publish-result-unknown');
   }
-  const hasStopped = () =>
-    printer.status !== undefined && isStopped(printer.status) && !ledger.hasUnseenStart;
   // While filament moves, the printer says yes to a stop before anything has stopped.
   await ledger.waitForReply({
     signal,
-    isSettled: hasStopped,
+    isSettled: () => printer.hasStopped,
     ...(!isProcedure && { sequence }),
   });
   const reply = ledger.replyTo(sequence);
   if (reply?.unauthorized) return printer.unauthorizedReceipt();
-  if (hasStopped()) return printer.accepted();
+  if (printer.hasStopped) return printer.accepted();
   if (printer.status && isFilamentBusy(printer.status)) return lost(printer);
   if (reply?.result === 'success') return printer.accepted();
   if (reply?.result !== 'fail') return lost(printer);
