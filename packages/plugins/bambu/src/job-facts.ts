@@ -9,6 +9,7 @@ import {
   maximumSliceInfoBytes,
   plateMd5Member,
   plateMember,
+  plateMetadataMember,
   producerOf,
   producerScanBytes,
   safeMemberName as safeContainerName,
@@ -18,7 +19,7 @@ import {
   type SliceProducer,
   type ZipMember,
 } from '@zorlen/bambu-studio-plugin/container';
-import { md5Hex } from '@zorlen/core';
+import { isJsonObject, md5Hex } from '@zorlen/core';
 import type { MachineArtifactReference, MachineConnectionServices } from '@zorlen/runtime/machines';
 import { GcodeParser } from '@zorlen/slicer-plugin/toolpath';
 import { BambuProtocolError } from './messages/error.ts';
@@ -42,6 +43,8 @@ export interface BambuSliceFacts {
   readonly nozzleDiameter?: number;
   /** As the slicer names it. */
   readonly bedType?: string;
+  /** How far its objects reach from the plate's corner, in millimetres. */
+  readonly reach?: number;
   readonly filaments: readonly SlicedFilament[];
 }
 
@@ -94,8 +97,25 @@ function readContainer(archive: Uint8Array) {
   }
   const sliceInfo = unpack(sliceInfoMember, maximumSliceInfoBytes);
   const producer = readProducer(plate, sliceInfo);
-  const slice = readBambuSliceFacts(plate, sliceInfo);
+  const reach = readReach(unpack(plateMetadataMember, maximumExpandedBytes));
+  const slice = {
+    ...readBambuSliceFacts(plate, sliceInfo),
+    ...(reach !== undefined && { reach }),
+  };
   return { memberMd5, plate, slice, ...(producer && { producer }) };
+}
+
+function readReach(metadata: Uint8Array | undefined): number | undefined {
+  try {
+    const plate: unknown = JSON.parse(textOf(metadata));
+    const objects = isJsonObject(plate) ? plate['bbox_objects'] : undefined;
+    const corners = (Array.isArray(objects) ? objects : [])
+      .flatMap((object) => (isJsonObject(object) ? object['bbox'] : undefined))
+      .filter((value) => typeof value === 'number');
+    return corners.length > 0 ? Math.max(...corners) : undefined;
+  } catch {
+    return undefined; // containers needn't have it
+  }
 }
 
 /** No archive makes the reader unpack more than printers take. */

@@ -144,6 +144,25 @@ describe('a program isn’t started', () => {
     });
   }
 
+  test('beyond the plate, when it was made for no printer in particular', async () => {
+    const { harness, session } = await openPrintingRoom('A1 mini');
+    assert(session.jobs.type === 'supported');
+    for (const [reach, state] of [
+      [170, 'attention'],
+      [200, 'blocked'],
+    ] as const) {
+      const container = writeBambuContainer({
+        gcode: encode('G28\n'),
+        filaments: [],
+        plate: { bbox_objects: [{ name: 'model', bbox: [60, 60, reach, 100] }] },
+      });
+      const artifact = harness.addArtifact(`${reach}.gcode.3mf`, container);
+      const prepared = await session.jobs.prepare({ artifact, configuration: {}, signal });
+      assert(prepared.status !== 'refused');
+      assert.equal(prepared.checks.find(({ id }) => id === 'model')?.state, state);
+    }
+  });
+
   test('when it is damaged', async () => {
     const { harness, session } = await openPrintingRoom();
     assert(session.jobs.type === 'supported');

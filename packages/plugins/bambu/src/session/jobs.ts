@@ -205,9 +205,12 @@ function isForModel(printerModel: string | undefined, model: BambuModel): boolea
 
 /** A program for a larger printer would drive the nozzle against the frame. */
 function modelCheck({ options }: BambuPrinter, { slice }: PreparedBambuArtifact): MachineCheck {
-  const { displayName } = manifestFacts[options.model].identity;
-  const label = `The program is for the ${displayName}`;
-  const { printerModel } = slice;
+  const { identity, travel } = manifestFacts[options.model];
+  const label = `The program is for the ${identity.displayName}`;
+  const { printerModel, reach = 0 } = slice;
+  if (printerModel === undefined && reach > travel) {
+    return check('model', label, blocked('It prints beyond the plate. Slice it for this printer.'));
+  }
   if (printerModel === undefined) {
     const detail = 'The program doesn’t say which printer it is for.';
     return check('model', label, { state: 'attention', detail });
