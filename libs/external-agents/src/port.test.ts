@@ -104,6 +104,17 @@ test('an agent that is stopped, crashes or was signed out ends its turn, and the
   });
 });
 
+test('a turn whose agent dies while the person is asked ends, and nothing is asked any more', async () => {
+  const chat = await openChat();
+  await chat.start('r1', 'Make it thicker');
+  const { interruptId } = await chat.asked('r1');
+  const [, pid] = /"session-(\d+)"/.exec(JSON.stringify(await chat.rows()))!;
+  process.kill(Number(pid), 'SIGKILL');
+  expect(await chat.ended('r1')).toMatchObject({ state: 'failed' });
+  const rows = (await chat.rows()).filter((row) => row.type === 'interrupt.recorded');
+  expect(rows.at(-1)).toMatchObject({ interruptId, phase: 'resolved' });
+});
+
 test('after a restart the agent resumes its session, or is told what it has missed', async () => {
   const chat = await openChat();
   await chat.start('r1', 'The first words');
