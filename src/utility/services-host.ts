@@ -46,6 +46,7 @@ host.startServicesHost({
       ...(machines && { machines }),
       openRevisions: (project) => host.openRevisions(project, services),
       openAgentHost(project) {
+        void shell?.freeFiles({ ...project, checkouts: project.turns?.checkouts ?? new Map() });
         const agent = ownAgent({ project, services, release: version, shell, machines });
         const toolEndpoint = host.openToolEndpoint({ project, services, tools: agent.tools });
         const external = host.outsideAgents({ project, services, tools: toolEndpoint });

@@ -66,7 +66,7 @@ export interface ShellService {
   /** Runs a command of the agent. Fails only when the signal aborts, or before the command has begun. */
   run(request: ShellRunRequest, place: ShellPlace): Promise<ShellCallOutput>;
   openTerminal(request: TerminalRequest): Promise<OpenTerminalAnswer>;
-  /** Ends what an earlier process has left running. Commands wait for it. */
+  /** Ends what an earlier process has left running, and frees the files that it held in the projects open now. */
   recovered(): Promise<void>;
   close(): Promise<void>;
 }
@@ -95,9 +95,10 @@ class Service {
     this.#recovery = new ShellRecovery(options);
   }
 
-  recovered(): Promise<void> {
+  async recovered(): Promise<void> {
     this.#recovered ??= this.#recovery.recovered();
-    return this.#recovered;
+    await this.#recovered;
+    await this.#recovery.reconcileOnce(); // a project may have been opened since
   }
 
   async run(request: ShellRunRequest, place: ShellPlace): Promise<ShellCallOutput> {

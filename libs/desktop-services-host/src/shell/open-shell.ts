@@ -35,6 +35,8 @@ interface Project extends Pick<AgentProject, 'workspaceRoot'> {
 export interface HostShell {
   /** For the agents of one project. Nothing where no command can be contained. */
   clientFor(project: Project): Pick<ShellClient, 'run' | 'isError'> | undefined;
+  /** Frees the files that commands of an earlier process held. Until then, their turns can't be saved. */
+  freeFiles(project: Project): Promise<void>;
   readonly terminals: TerminalsPart;
 }
 
@@ -60,6 +62,16 @@ export function openShell(options: OpenShellOptions): HostShell {
 
   return {
     clientFor: (project) => (canContain() ? clientFor(project) : undefined),
+    async freeFiles({ workspaceRoot, checkouts }) {
+      try {
+        const held = await checkouts.executions?.held();
+        if (!held?.size) return;
+        executions.set(workspaceRoot, checkouts.executions!);
+        await (await service())?.recovered();
+      } catch (error) {
+        log('shell.recovery-failed', { message: messageOf(error) }, 'warn');
+      }
+    },
     terminals: lazyTerminals(options, service),
   };
 
