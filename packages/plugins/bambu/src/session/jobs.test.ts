@@ -3,7 +3,9 @@ import { isPlainRecord, type JsonValue } from '@zorlen/core';
 import { assert, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { openPrintingRoom, type PrintingRoom } from '../fixtures/printing-room.ts';
 import { readBambuSliceFacts, readProducer, safeMemberName } from '../job-facts.ts';
+import { externalSlot } from '../models/device-values.ts';
 import { bambuSubmissionConfiguration } from '../models/manifest.ts';
+import { spool } from '../simulator/trays.ts';
 import { colorDistance } from './trays.ts';
 
 const { signal } = new AbortController();
@@ -171,6 +173,40 @@ describe('a program isn’t started', () => {
       session.jobs.prepare({ artifact, configuration: {}, signal }),
     ).rejects.toMatchObject({ code: 'MACHINE_JOB_ARTIFACT_INVALID' });
   });
+});
+
+test('a program isn’t started once somebody has changed a spool that it needs', async () => {
+  const room = await openPrintingRoom();
+  const { jobs, artifact, ask } = jobOf(room);
+  const submission = await jobs.completeConfiguration!(ask());
+  const prepared = await jobs.prepare(ask(submission));
+  assert(prepared.status === 'ready');
+  room.simulator.trays.set(2, spool('ABS', 'F95D1AFF'));
+  room.simulator.push();
+  const { providerData, remoteName } = prepared;
+  const start = { operationId: 'start', artifact, submission, providerData, signal };
+  const receipt = await jobs.start({ ...start, remoteName: remoteName! });
+  assert.deepInclude(receipt, { status: 'rejected', message: 'There is ABS in A3.' });
+  assert.isEmpty(room.simulator.writes);
+});
+
+test('nothing starts beside a fault that stops the printer, or from the AMS and beside it', async () => {
+  const { harness, session, simulator } = await openPrintingRoom();
+  assert(session.jobs.type === 'supported');
+  simulator.trays.set(externalSlot, spool('PLA', 'F2F2F2FF'));
+  simulator.push();
+  const fault = { command: 'push_status', hms: [{ attr: 0x0300_0100, code: 0x0001_0001 }] };
+  simulator.messages.emit(JSON.stringify({ print: fault }));
+  const container = writeBambuContainer({ gcode: program(), filaments: [used(1, 'PLA')] });
+  const artifact = harness.addArtifact('one.gcode.3mf', container);
+  const configuration = { amsMapping: [externalSlot, 2] };
+  const prepared = await session.jobs.prepare({ artifact, configuration, signal });
+  assert(prepared.status === 'blocked');
+  const blocked = prepared.checks.filter(({ state }) => state === 'blocked');
+  assert.deepEqual(
+    blocked.map(({ id }) => id),
+    ['alert-0300-0100-0001-0001', 'filament-1'],
+  );
 });
 
 test('people are asked for the plate, and not for what the program tells', () => {

@@ -6,6 +6,7 @@ import type {
   JobInput,
   JobPreparation,
   JobStart,
+  MachineAlert,
   MachineArtifactReference,
   MachineCheck,
   MachineReceipt,
@@ -15,13 +16,19 @@ import { readEstimates, type PreparedBambuArtifact, type SlicedFilament } from '
 import { developerModeRemedy } from '../messages/alerts.ts';
 import { BambuProtocolError } from '../messages/error.ts';
 import { diameter } from '../messages/quantity.ts';
-import { externalSlot, plateWords, sliceNames, type BambuModel } from '../models/device-values.ts';
+import {
+  developerModeCode,
+  externalSlot,
+  plateWords,
+  sliceNames,
+  type BambuModel,
+} from '../models/device-values.ts';
 import { manifestFacts } from '../models/facts.ts';
 import { bambuSubmissionSchema, type BambuSubmission } from '../models/manifest.ts';
 import { bambuSlotLabel } from '../models/material-units.ts';
 import { bambuWireId } from './ledger.ts';
 import { developerModeMessage, type BambuPrinter } from './printer.ts';
-import { isFilamentBusy, isLive, runIdOf } from './status.ts';
+import { isFilamentBusy, isLive, runIdOf, type BambuPrinterStatus } from './status.ts';
 import { isSameMaterial, nearestTray, sameDiameter } from './trays.ts';
 
 const programSuffix = '.gcode.3mf';
@@ -99,7 +106,7 @@ export async function prepareJob(printer: BambuPrinter, job: JobInput): Promise<
   const checks = [
     ...printerChecks(printer),
     modelCheck(printer, program),
-    nozzleCheck(printer, program),
+    nozzleCheck(printer, program.slice.nozzleDiameter),
     ...filamentChecks(printer, program, data),
     ...plateChecks(data),
   ];
@@ -195,8 +202,20 @@ function printerChecks(printer: BambuPrinter): MachineCheck[] {
         ? { ...blocked(developerModeMessage), remedy: developerModeRemedy }
         : passed,
     ),
+    ...alertChecks(status?.alerts ?? []),
   ];
 }
+
+/** Some alerts stay until somebody refills a slot that the program doesn't need, so only the gravest forbid a start. */
+const alertChecks = (alerts: readonly MachineAlert[]) =>
+  alerts
+    .filter(({ code, blocks }) => blocks !== 'nothing' && code !== developerModeCode)
+    .map(({ code, blocks, message }) =>
+      check(`alert-${code}`, 'The printer reports a problem', {
+        state: blocks === 'everything' ? 'blocked' : 'attention',
+        detail: message,
+      }),
+    );
 
 /** Bambu Studio names the printer in full, and the built-in slicer as the printer is shown. */
 function isForModel(printerModel: string | undefined, model: BambuModel): boolean {
@@ -223,8 +242,7 @@ function modelCheck({ options }: BambuPrinter, { slice }: PreparedBambuArtifact)
   );
 }
 
-function nozzleCheck({ status }: BambuPrinter, { slice }: PreparedBambuArtifact): MachineCheck {
-  const { nozzleDiameter: wanted } = slice;
+function nozzleCheck({ status }: BambuPrinter, wanted: number | undefined): MachineCheck {
   const installed = status?.nozzleDiameter;
   const label = wanted === undefined ? 'The nozzle fits' : `A nozzle of ${wanted} mm`;
   if (wanted === undefined || installed === undefined) {
@@ -255,21 +273,24 @@ function filamentChecks(
     const label = `Filament ${place + 1}: ${type}`;
     const of = (state: CheckState) => check(`filament-${place + 1}`, label, state);
     if (slot < 0) return of(blocked(`No slot has ${type}. Load it, or choose another slot.`));
-    const tray = status?.materials.get(slot);
-    const where = bambuSlotLabel(slot);
-    if (!tray || tray.state === 'empty') return of(blocked(`Nothing is in ${where}.`));
-    if (slot === externalSlot && used.length > 1) {
+    const usesAms = amsMapping.some((one) => one >= 0 && one !== externalSlot);
+    if (slot === externalSlot && (used.length > 1 || usesAms)) {
       return of(blocked('The external spool prints alone. Choose a slot of the AMS.'));
     }
-    if (tray.materialId === undefined) {
-      return of({ state: 'attention', detail: `Nobody has said what is in ${where}.` });
-    }
-    return of(
-      isSameMaterial(tray.materialId, type)
-        ? { state: 'passed', detail: `From ${where}.` }
-        : blocked(`There is ${tray.materialId} in ${where}.`),
-    );
+    return of(trayState(status, slot, type));
   });
+}
+
+function trayState(status: BambuPrinterStatus | undefined, slot: number, type: string): CheckState {
+  const tray = status?.materials.get(slot);
+  const where = bambuSlotLabel(slot);
+  if (!tray || tray.state === 'empty') return blocked(`Nothing is in ${where}.`);
+  if (tray.materialId === undefined) {
+    return { state: 'attention', detail: `Nobody has said what is in ${where}.` };
+  }
+  return isSameMaterial(tray.materialId, type)
+    ? { state: 'passed', detail: `From ${where}.` }
+    : blocked(`There is ${tray.materialId} in ${where}.`);
 }
 
 /** The printer doesn't tell which plate lies on its bed. */
@@ -333,17 +354,17 @@ export async function startJob(printer: BambuPrinter, start: JobStart): Promise<
   const { ledger, options } = printer;
   const known = ledger.get(operationId);
   if (known) return known.receipt ?? printer.unknown('no-reply');
-  const refusal = printerChecks(printer).find(({ state }) => state === 'blocked');
-  if (refusal) {
-    const message = `${refusal.label}: ${refusal.detail}`;
-    return printer.rejected({ code: 'MACHINE_ACTION_PRECONDITION_FAILED', message });
-  }
   const stored = transferId ?? remoteName ?? '';
   const { memberMd5 } = providerData as { readonly memberMd5: string };
   const { data } = bambuSubmissionSchema.safeParse(submission);
   if (!data || !remoteNamePattern.test(stored)) {
     const message = 'The job’s values are not those that were prepared.';
     return printer.rejected({ code: 'MACHINE_PREPARATION_FAILED', message });
+  }
+  const refusal = startChecks(printer, data).find(({ state }) => state === 'blocked');
+  if (refusal) {
+    const message = refusal.detail ?? refusal.label;
+    return printer.rejected({ code: 'MACHINE_ACTION_PRECONDITION_FAILED', message });
   }
   signal.throwIfAborted();
   const runName = runNameOf(stored);
@@ -374,6 +395,18 @@ export async function startJob(printer: BambuPrinter, start: JobStart): Promise<
   }
   return (entry.receipt = await untilStarted(printer, { operationId, sequence, signal }));
 }
+
+/** Storing a program takes minutes, in which somebody may have changed a spool or the nozzle. */
+const startChecks = (
+  printer: BambuPrinter,
+  { expectedNozzleDiameter, expectedMaterials }: BambuSubmission,
+) => [
+  ...printerChecks(printer),
+  nozzleCheck(printer, expectedNozzleDiameter),
+  ...expectedMaterials.map(({ slot, materialId }) =>
+    check(`slot-${slot}`, materialId, trayState(printer.status, slot, materialId)),
+  ),
+];
 
 async function untilStarted(
   printer: BambuPrinter,
