@@ -145,6 +145,14 @@ describe('the built-in slicer', () => {
     expect(Math.max(...along(2))).closeTo(4, 0.001);
   });
 
+  test('never leaves what the printer reaches', async () => {
+    const buildVolume = { width: 30, depth: 20, height: 10 };
+    const { toolpath } = await slice([box([0, 0, 0], [30, 20, 10])], { buildVolume });
+    for (const { to } of linesOf(toolpath)) {
+      expect(to.every((value, axis) => value >= 0 && value <= [30, 20, 10.001][axis]!)).toBe(true);
+    }
+  });
+
   test('stands on the plate by its surface, whatever else its file has', async () => {
     const solid = box([0, 0, 0], [20, 10, 4]);
     const positions = Float32Array.from([...solid.positions, 0, 0, -50]);

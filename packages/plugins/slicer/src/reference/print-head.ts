@@ -24,11 +24,14 @@ export class PrintHead {
   readonly min: [number, number, number] = [Infinity, Infinity, Infinity];
   readonly max: [number, number, number] = [-Infinity, -Infinity, -Infinity];
   readonly #filamentArea: number;
+  readonly #highest: number;
   #isRetracted = false;
   #isRaised = false;
   #speed = 0;
 
-  constructor(filamentDiameter: number) {
+  /** The printer reaches no higher than `highest`. */
+  constructor(filamentDiameter: number, highest: number) {
+    this.#highest = highest;
     this.#filamentArea = (Math.PI * filamentDiameter ** 2) / 4;
   }
 
@@ -40,8 +43,7 @@ export class PrintHead {
     this.retract();
     this.z = z;
     this.layerHeight = layerHeight;
-    this.lines.push(`G1 Z${formatNumber(z + HOP, 3)}${this.#feedFor(RISING_SPEED)}`);
-    this.#isRaised = true;
+    this.raise(true);
   }
 
   /** Prints a line to the point. */
@@ -82,9 +84,10 @@ export class PrintHead {
   }
 
   /** Before ways that lead across what is printed. */
-  raise(): void {
-    if (this.#isRaised) return;
-    this.lines.push(`G1 Z${formatNumber(this.z + HOP, 3)}${this.#feedFor(RISING_SPEED)}`);
+  raise(isNewLayer = false): void {
+    if (this.#isRaised && !isNewLayer) return;
+    const raised = Math.max(this.z, Math.min(this.z + HOP, this.#highest));
+    this.lines.push(`G1 Z${formatNumber(raised, 3)}${this.#feedFor(RISING_SPEED)}`);
     this.#isRaised = true;
   }
 

@@ -28,7 +28,7 @@ export async function sliceReference(
   signal: AbortSignal,
 ): Promise<SlicedProgram> {
   const { placed, size } = placeOnPlate(mesh, settings.buildVolume);
-  const head = new PrintHead(settings.filamentDiameter);
+  const head = new PrintHead(settings.filamentDiameter, settings.buildVolume.height);
   head.width = settings.lineWidth;
   let layerCount = 0;
   let skirtLength = 0;
