@@ -308,6 +308,15 @@ function plateChecks({ expectedBedType, operatorConfirmedBedType }: BambuSubmiss
   ];
 }
 
+/** What a person can do about it, where the failure is only a code. */
+const uploadProblems: Readonly<Record<string, string>> = {
+  MACHINE_UPLOAD_REFUSED: 'it refuses the file. Check its microSD card.',
+  MACHINE_UPLOAD_TRANSFER_MISMATCH: 'only a part of it arrived. Check its microSD card.',
+  MACHINE_TLS_PIN_MISMATCH: 'it shows another certificate than when it was added.',
+  MACHINE_CONNECT_FAILED: 'it refuses the connection.',
+  MACHINE_CONNECT_TIMEOUT: 'it doesn’t answer.',
+};
+
 interface Transfer {
   readonly operationId: string;
   readonly artifact: MachineArtifactReference;
@@ -340,7 +349,8 @@ export async function transferJob(
     entry.receipt = { ...printer.accepted(), transferId: remoteName };
   } catch (error) {
     // Half a program in the printer starts nothing, so the job has failed for certain.
-    const message = `The program couldn’t be stored in the printer: ${messageOf(error)}`;
+    const reason = uploadProblems[messageOf(error)] ?? messageOf(error);
+    const message = `The program couldn’t be stored in the printer: ${reason}`;
     entry.receipt = printer.rejected({
       code: 'MACHINE_ACTION_PROVIDER_REJECTED',
       message: message.slice(0, 1024),

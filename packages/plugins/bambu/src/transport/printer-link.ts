@@ -49,6 +49,8 @@ class PrinterLink implements BambuLink {
   readonly #options: PrinterLinkOptions;
   readonly #messages = new Topic<Uint8Array>({ name: 'bambu messages' });
   readonly #open = new Set<MqttClient>();
+  /** What the printer hasn't confirmed to have got. */
+  readonly #sending = new Set<Promise<unknown>>();
   readonly #ended = Promise.withResolvers<void>();
   #current: Connection | undefined;
   #serial: string | undefined;
@@ -82,7 +84,16 @@ class PrinterLink implements BambuLink {
     const serial = await untilAborted(this.#serialKnown.promise, this.#options.input.signal);
     const { client, lost } = this.#current!;
     const topic = `device/${serial}/request`;
-    await Promise.race([client.publishAsync(topic, JSON.stringify(message), { qos: 1 }), lost]);
+    const sending = Promise.race([
+      client.publishAsync(topic, JSON.stringify(message), { qos: 1 }),
+      lost,
+    ]);
+    this.#sending.add(sending);
+    try {
+      await sending;
+    } finally {
+      this.#sending.delete(sending);
+    }
   }
 
   async upload({ remoteName, bytes, signal }: Parameters<BambuLink['upload']>[0]): Promise<void> {
@@ -139,13 +150,13 @@ class PrinterLink implements BambuLink {
     const { promise: lost, reject: lose } = Promise.withResolvers<never>();
     lost.catch(() => undefined); // nobody may be waiting
     client.on('close', () => {
-      lose(new BambuProtocolError('BAMBU_MQTT_TRANSPORT_FAILED'));
+      lose(connectionLost());
       this.#lose(client);
     });
     try {
       await untilConnected(client);
       await Promise.race([client.subscribeAsync(`device/${this.#serial ?? '+'}/report`), lost]);
-      if (this.#isClosed) throw new BambuProtocolError('BAMBU_MQTT_TRANSPORT_FAILED');
+      if (this.#isClosed) throw connectionLost();
     } catch (error) {
       this.#open.delete(client);
       await client.endAsync(true);
@@ -169,7 +180,10 @@ class PrinterLink implements BambuLink {
     const { runtime } = this.#options;
     try {
       const last = this.#current!;
-      this.#current = await this.#connect();
+      const next = await this.#connect();
+      // Over another connection, a stop could overtake the start before it.
+      while (this.#sending.size > 0) await Promise.allSettled(this.#sending);
+      this.#current = next;
       after(OVERLAP_MILLISECONDS, () => void last.client.endAsync().catch(() => undefined));
     } catch (error) {
       const message = `The next connection to the printer failed: ${codeOf(error) ?? 'unknown'}`;
@@ -190,6 +204,13 @@ class PrinterLink implements BambuLink {
   }
 }
 
+const connectionLost = (cause?: unknown) =>
+  new BambuProtocolError(
+    'BAMBU_MQTT_TRANSPORT_FAILED',
+    'The connection to the printer was lost.',
+    cause === undefined ? undefined : { cause },
+  );
+
 const refusedLogin: ReadonlySet<unknown> = new Set([4, 5]); // return codes of MQTT 3.1.1
 
 function untilConnected(client: MqttClient): Promise<void> {
@@ -204,10 +225,10 @@ function untilConnected(client: MqttClient): Promise<void> {
             'The printer refuses this access code. Its screen shows the right one.',
             { cause: error },
           )
-        : new BambuProtocolError('BAMBU_MQTT_TRANSPORT_FAILED', undefined, { cause: error }),
+        : connectionLost(error),
     );
   });
-  client.once('close', () => reject(new BambuProtocolError('BAMBU_MQTT_TRANSPORT_FAILED')));
+  client.once('close', () => reject(connectionLost()));
   return promise;
 }
 
