@@ -13,7 +13,7 @@ const plate = (height: number) => `
   const getParameterDefinitions = () => [{ name: 'width', type: 'float', initial: 20 }];
   module.exports = { main, getParameterDefinitions };`;
 
-test('a model is exported again only when its sources or its saved parameters have changed', async () => {
+test('a model is exported again only when something of it has changed, and with parameters that it has', async () => {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'qiv-evidence-')));
   const root = join(folder, 'project');
   const write = async (path: string, text: string) => {
@@ -50,4 +50,15 @@ test('a model is exported again only when its sources or its saved parameters ha
   await write(parameterEntryPath('plate.js'), JSON.stringify(values));
   expect(await exports()).not.toBe(higher);
   expect(open).toHaveBeenCalledTimes(3);
+
+  const exportWith = (parameters: object) =>
+    exporter.export({ file: 'plate.js', format: 'glb', parameters: { ...parameters } });
+  expect(await exportWith({ width: 50 })).toMatchObject({ success: true });
+  await write('lid.scad', '/* [Size] */\nwidth = 5;\n/* [Hidden] */\ncube(width);');
+  const lid = { file: 'lid.scad', format: 'glb', parameters: { width: 4, $fn: 8 } } as const;
+  expect(await exporter.export(lid)).toMatchObject({ success: true });
+  expect(await exportWith({ widht: 50 })).toMatchObject({
+    success: false,
+    diagnostics: [{ message: 'plate.js declares no parameter "widht", only width.' }],
+  });
 });
