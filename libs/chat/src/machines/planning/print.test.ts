@@ -104,7 +104,11 @@ test('no option leads the nozzle off the plate', () => {
     ...machine,
     descriptor: { ...machine.descriptor, capabilities: { ...capabilities, axes } },
   };
-  const options = { wallCount: 3, buildVolume: { width: 900, depth: 900, height: 900 } };
+  const options = {
+    engine: 'bambu-studio',
+    wallCount: 3,
+    buildVolume: { width: 900, depth: 900, height: 900 },
+  };
   const request = { applied: { choices: { options } }, bambuStudio: false, plates: [] };
   const target = {
     machine: small as unknown as MachineDirectoryEntry,
@@ -112,6 +116,7 @@ test('no option leads the nozzle off the plate', () => {
   };
   const setup = chosenSetup(machine, { requestedPlate: undefined, preferences: undefined });
   expect(sliceOptions(target, setup, request)).toMatchObject({
+    engine: 'reference',
     wallCount: 3,
     buildVolume: { width: 180, depth: 180, height: 180 },
   });

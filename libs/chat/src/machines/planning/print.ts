@@ -114,7 +114,9 @@ export function sliceOptions(
       ...(loaded && { material: loaded.materialId }),
       ...options,
       ...(preset !== undefined && { preset }),
-      ...(buildVolume !== undefined && { buildVolume }), // no choice makes the printer larger
+      // No choice makes the printer larger, or slices for another one.
+      ...(buildVolume !== undefined && { buildVolume }),
+      engine: 'reference',
     };
   }
   if (Object.keys(options).length > 0) {
