@@ -46,6 +46,13 @@ test('goes on after a file that ended its process', async () => {
   );
 });
 
+test('stops after it where the first failure ends the run', async () => {
+  const { runner, runs } = play('GEOMETRY_HOST_EXITED');
+  const { accounting } = await runner.run({ files, bail: true });
+  expect(runs).toHaveLength(1);
+  expect(accounting).toMatchObject({ notRunFiles: ['c'], bailed: true, cancelled: false });
+});
+
 test('tells what was found out when the time is over', async () => {
   const { runner, runs } = play('GEOMETRY_DEADLINE');
   const result = await runner.run({ files });

@@ -61,12 +61,18 @@ export function createGeometrySuiteRunner(
           if (codeOf(error) === 'GEOMETRY_DEADLINE') {
             results.push(...part.files, ...(stopped ? [stopped] : []));
             const notRunFiles = options.files.slice(results.length);
-            return { ...late(results, notRunFiles), expiredBudget: suiteTimes.deadline };
+            const ended = endedEarly(results, notRunFiles, 'cancelled');
+            return { ...ended, expiredBudget: suiteTimes.deadline };
           }
           if (!survivable.has(codeOf(error))) throw error;
           if (!stopped) throw error;
           results.push(...part.files, stopped);
           files = files.slice(part.files.length + 1);
+          const { success, accounting } = stopped.result;
+          const hasFailed = !success || (accounting?.failed ?? 0) > 0;
+          if (options.bail && hasFailed && files.length > 0) {
+            return endedEarly(results, files, 'bailed');
+          }
         } finally {
           for (const stop of stops) stop();
           await client.close();
@@ -89,10 +95,15 @@ export function createGeometrySuiteRunner(
   };
 }
 
-/** What a run has found out until its time was over. */
-function late(results: readonly FileResult[], notRunFiles: readonly string[]): RunResult {
-  const issues = issuesOfRun({ cancelled: true, bailed: false, results });
-  return summarizeRun(results, { notRunFiles, cancelled: true, bailed: false, issues });
+/** What a run has found out until its time was over, or until the first failure. */
+function endedEarly(
+  results: readonly FileResult[],
+  notRunFiles: readonly string[],
+  reason: 'cancelled' | 'bailed',
+): RunResult {
+  const ending = { cancelled: reason === 'cancelled', bailed: reason === 'bailed' };
+  const issues = issuesOfRun({ ...ending, results });
+  return summarizeRun(results, { notRunFiles, ...ending, issues });
 }
 
 /** What is known of a run that may end with its process. */
