@@ -41,7 +41,7 @@ import { activityIdOf, answered, promptIdOf } from './filament-change.ts';
 import type { BambuLedgerEntry } from './ledger.ts';
 import type { BambuPrinter } from './printer.ts';
 import { bambuReport, editingRefusal } from './report.ts';
-import { isLive, mainOf, runIdOf, type BambuPrinterStatus } from './status.ts';
+import { isAtRest, isLive, mainOf, runIdOf, type BambuPrinterStatus } from './status.ts';
 
 interface Plan {
   readonly message: CommandMessage;
@@ -234,7 +234,7 @@ const planners: Readonly<Record<string, Planner>> = {
 
   'controller:run.cancel': (_printer, _action, sequence) => ({
     message: bambuRunCommand(sequence, 'stop'),
-    isShown: (status) => !isLive(status),
+    isShown: isAtRest,
   }),
 
   'controller:calibration.run': (printer, { operationId }, sequence) => ({

@@ -28,7 +28,7 @@ import { bambuSubmissionSchema, type BambuSubmission } from '../models/manifest.
 import { bambuSlotLabel } from '../models/material-units.ts';
 import { bambuWireId } from './ledger.ts';
 import { developerModeMessage, type BambuPrinter } from './printer.ts';
-import { isFilamentBusy, isLive, runIdOf, type BambuPrinterStatus } from './status.ts';
+import { isFilamentBusy, isLive, isStopped, runIdOf, type BambuPrinterStatus } from './status.ts';
 import { isSameMaterial, nearestTray, sameDiameter } from './trays.ts';
 
 const programSuffix = '.gcode.3mf';
@@ -184,17 +184,8 @@ const blocked = (detail: string): CheckState => ({ state: 'blocked', detail });
 
 function printerChecks(printer: BambuPrinter): MachineCheck[] {
   const { status, isDeveloperModeOff } = printer;
-  const isBusy = status !== undefined && (isLive(status) || isFilamentBusy(status));
   return [
-    check(
-      'idle',
-      'The printer is free',
-      status
-        ? isBusy
-          ? blocked('Wait until it has finished.')
-          : passed
-        : blocked('The printer has not reported yet.'),
-    ),
+    check('idle', 'The printer is free', idleState(status)),
     check(
       'developer-mode',
       'The printer takes commands from Qiv',
@@ -204,6 +195,15 @@ function printerChecks(printer: BambuPrinter): MachineCheck[] {
     ),
     ...alertChecks(status?.alerts ?? []),
   ];
+}
+
+function idleState(status: BambuPrinterStatus | undefined): CheckState {
+  if (!status) return blocked('The printer has not reported yet.');
+  if (isStopped(status)) return passed;
+  const isBusy = isLive(status) || isFilamentBusy(status);
+  return blocked(
+    isBusy ? 'Wait until it has finished.' : 'It doesn’t say what it does. Look at its screen.',
+  );
 }
 
 /** Some alerts stay until somebody refills a slot that the program doesn't need, so only the gravest forbid a start. */

@@ -30,6 +30,7 @@ import { changeActivity } from './filament-change.ts';
 import { developerModeMessage, type BambuCalibration, type BambuPrinter } from './printer.ts';
 import {
   calibrationKindOf,
+  isAtRest,
   isFilamentBusy,
   isLive,
   isStarting,
@@ -73,7 +74,7 @@ export function machineStatus(status: BambuPrinterStatus | undefined): MachineSn
     return { status: 'held', native, ...(reason !== undefined && { reason }) };
   }
   if (isLive(status)) return { status: 'active', native };
-  if (!['IDLE', 'FINISH', 'FAILED'].includes(native)) return { status: 'unknown', native };
+  if (!isAtRest(status)) return { status: 'unknown', native };
   return { status: isFilamentBusy(status) ? 'active' : 'ready', native };
 }
 

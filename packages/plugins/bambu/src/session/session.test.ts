@@ -96,7 +96,7 @@ test('a filament is measured, and what was measured is saved and used', async ()
 });
 
 test('what a report tells in another form isn’t known, and harms nothing else', async () => {
-  const { until, simulator } = await openPrintingRoom();
+  const { until, simulator, session } = await openPrintingRoom();
   const report = {
     command: 'push_status',
     gcode_state: 7,
@@ -109,6 +109,8 @@ test('what a report tells in another form isn’t known, and harms nothing else'
   simulator.messages.emit(JSON.stringify({ print: report }));
   const { state, components } = await until((now) => now.state.status === 'unknown');
   assert.deepEqual(state, { status: 'unknown' });
+  const stopped = await session.reconcile({ operationId: 'stop', kind: 'stop' });
+  assert.equal(stopped.status, 'unknown');
   const ids = components.map(({ componentId }) => componentId);
   assert.notInclude(ids, 'nozzle');
   assert.include(ids, 'bed');

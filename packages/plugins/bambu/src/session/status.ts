@@ -170,6 +170,11 @@ export const isStarting = ({ gcodeState }: BambuPrinterStatus) => startingStates
 export const isLive = (status: BambuPrinterStatus) =>
   isStarting(status) || status.gcodeState === 'RUNNING' || status.gcodeState === 'PAUSE';
 
+const restingStates: ReadonlySet<string | undefined> = new Set(['IDLE', 'FINISH', 'FAILED']);
+
+/** Whether the printer says that nothing runs. In a state without a known word, something may. */
+export const isAtRest = ({ gcodeState }: BambuPrinterStatus) => restingStates.has(gcodeState);
+
 export const mainOf = ({ amsStatus = 0 }: BambuPrinterStatus) => amsStatus >> 8;
 export const stepOf = ({ amsStatus = 0 }: BambuPrinterStatus) => amsStatus & 0xff;
 
@@ -178,7 +183,8 @@ export const isFilamentBusy = (status: BambuPrinterStatus) =>
   [amsMain.change, amsMain.identify, amsMain.calibrate].some((main) => main === mainOf(status));
 
 /** Nothing runs, and no filament moves. */
-export const isStopped = (status: BambuPrinterStatus) => !isLive(status) && !isFilamentBusy(status);
+export const isStopped = (status: BambuPrinterStatus) =>
+  isAtRest(status) && !isFilamentBusy(status);
 
 /** Which of the printer's own calibrations runs, or ran last. */
 export function calibrationKindOf({
