@@ -93,10 +93,23 @@ test('only a shell that nobody but root could have changed is run', async () => 
 });
 
 test('tools are opened with what lies beside them, but not with what people keep there', () => {
-  const { root, at } = createFolders('.nvm/v26/bin', '.local/bin', 'bin', 'p/node_modules/.bin');
-  const folders = ['.nvm/v26/bin', '.local/bin', 'bin', 'p/node_modules/.bin', 'none'].map(at);
+  const { root, at } = createFolders(
+    '.nvm/v26/bin',
+    '.local/bin',
+    '.docker/bin',
+    'bin',
+    'p/node_modules/.bin',
+  );
+  const folders = [
+    '.nvm/v26/bin',
+    '.local/bin',
+    '.docker/bin',
+    'bin',
+    'p/node_modules/.bin',
+    'none',
+  ].map(at);
   expect(toolchainFolders([...folders, 'relative', root].join(':'), root)).toEqual(
-    ['.nvm/v26', '.local/bin', 'bin', 'p/node_modules'].map(at),
+    ['.nvm/v26', '.local/bin', '.docker/bin', 'bin', 'p/node_modules'].map(at),
   );
 });
 
