@@ -1,4 +1,4 @@
-import { lstat, mkdir, mkdtemp, realpath, rm } from 'node:fs/promises';
+import { chmod, lstat, mkdir, mkdtemp, readdir, realpath, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { codeOf } from '@zorlen/core';
 
@@ -34,9 +34,21 @@ export async function removePrivateRoot(base: string, root: string): Promise<boo
       dirname(root) === (await realpath(base)) && basename(root).startsWith(privateRootPrefix);
     if (!isOurs) return false;
     if (!(await lstat(root)).isDirectory()) return false;
-    await rm(root, { recursive: true, maxRetries: 3 });
+    const remove = () => rm(root, { recursive: true, maxRetries: 3 });
+    await remove().catch(async () => {
+      await makeWritable(root);
+      await remove();
+    });
     return true;
   } catch (error) {
     return codeOf(error) === 'ENOENT';
+  }
+}
+
+/** Go and others keep their caches in read-only folders, out of which nothing can be removed. */
+async function makeWritable(folder: string): Promise<void> {
+  await chmod(folder, 0o700);
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    if (entry.isDirectory()) await makeWritable(join(folder, entry.name));
   }
 }

@@ -1,4 +1,4 @@
-import { existsSync, realpathSync, mkdtempSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, realpathSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -48,6 +48,19 @@ test('a command is given up only once nothing of it runs and nobody holds files 
   release.mockResolvedValue({ status: 'applied' });
   expect(await finish()).toBe('released');
   expect(provider.release).toHaveBeenCalledWith('e');
+});
+
+test('a command that has left read-only folders is given up too', async () => {
+  if (process.geteuid!() === 0) {
+    process.seteuid!(65_534); // root may remove anything
+    onTestFinished(() => process.seteuid!(0));
+  }
+  const { sessionBase, privateRoot, provider } = await openExecution();
+  const cache = join(privateRoot, 'home/cache');
+  mkdirSync(join(cache, 'module'), { recursive: true });
+  chmodSync(cache, 0o500);
+  const execution = { executionId: 'e', sessionBase, privateRoot };
+  expect(await finishExecution(provider, execution)).toBe('released');
 });
 
 test('what an earlier process has left waits for its project', async () => {
