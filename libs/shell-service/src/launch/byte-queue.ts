@@ -82,20 +82,24 @@ export function byteQueue(
     },
     iterable: {
       async *[Symbol.asyncIterator]() {
-        for (;;) {
-          const chunk = chunks.shift();
-          if (chunk === undefined) {
-            if (isEnded) return;
-            await wake.promise;
-            continue;
+        try {
+          for (;;) {
+            const chunk = chunks.shift();
+            if (chunk === undefined) {
+              if (isEnded) return;
+              await wake.promise;
+              continue;
+            }
+            if (isPaused && chunks.length < lowWater) {
+              isPaused = false;
+              turns.resumes += 1;
+              resume();
+            }
+            publish(-chunk.length);
+            yield chunk;
           }
-          if (isPaused && chunks.length < lowWater) {
-            isPaused = false;
-            turns.resumes += 1;
-            resume();
-          }
-          publish(-chunk.length);
-          yield chunk;
+        } finally {
+          end(); // nobody reads the rest, and `finish` would wait for that
         }
       },
     },
