@@ -16,6 +16,7 @@ import { StandIns } from './custody/stand-ins.ts';
 import { guardedStoresRefusal, launchRefusal } from './launch/admission.ts';
 import { createLaunchAnnouncement, type LaunchAnnouncement } from './launch/announcement.ts';
 import { containedLaunch } from './launch/contained-launch.ts';
+import { namespaceAdvice } from './launch/namespaces.ts';
 import { bindOwnPty } from './launch/own-pty.ts';
 import { defaultBwrapPath, shellSandboxProfile, type ProfileOptions } from './launch/profile.ts';
 import { loadPtyLibrary, type PtyLibrary } from './launch/pty-library.ts';
@@ -123,8 +124,10 @@ class SandboxShellProvider {
     const refusal = launchRefusal(launch, platform) ?? guardedStoresRefusal(launch, platform);
     if (refusal) return refusal;
     if (filesystem.guardedStores && !(await this.storeGuardAvailable())) {
+      const state = await this.#guardState;
+      const advice = state?.available === false ? namespaceAdvice(state.reason) : undefined;
       return {
-        ...unavailable('the store guard cannot start on this device.'),
+        ...unavailable(advice ?? 'the store guard cannot start on this device.'),
         retryable: true,
       };
     }
@@ -215,7 +218,7 @@ class SandboxShellProvider {
       launch.signal.throwIfAborted();
       const diagnostic = announcement.preamble();
       return {
-        ...unavailable('the sandbox did not start the command.'),
+        ...unavailable(namespaceAdvice(diagnostic) ?? 'the sandbox did not start the command.'),
         ...(diagnostic !== '' && { diagnostic }),
         retryable: true,
       };
