@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { access, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
@@ -78,7 +78,10 @@ describe.runIf(process.platform === 'linux')('with a real sandbox', () => {
   });
 
   test('a person commits in the terminal and puts jobs aside, but changes nothing that Git runs', async () => {
-    const { service, project, git } = await openService();
+    const { folder, service, project, git } = await openService();
+    git('worktree', 'add', '-q', join(folder, 'other'));
+    const kept = join(project, '.git/worktrees/other');
+    for (const name of ['index', 'gitdir']) utimesSync(join(kept, name), 1e9, 1e9);
     const controller = new AbortController();
     const answer = await service.openTerminal({
       projectRoot: project,
@@ -98,23 +101,26 @@ describe.runIf(process.platform === 'linux')('with a real sandbox', () => {
     await until(/30 100\r\n[^]*done/);
     expect(git('log', '-1', '--format=%an %s')).toBe('Ada "A" L Second');
 
-    type('sleep 1000\r');
-    await until(/sleep 1000\r\n/);
-    await eventually(() => {
-      type('\x1a');
-      expect(shown).toMatch(/Stopped/);
-    });
+    type(`sh -c 'echo run""ning; exec sleep 1000'\r`);
+    await until(/running\r\n/);
+    type('\x1a'); // once: each throws away what the terminal hasn't shown yet
+    await until(/Stopped/);
     type(
       'kill %1; git config core.pager x || echo re""fused; touch .git/hooks/x || echo no ho""ok\r',
     );
     await until(/refused[^]*no hook/);
     type('mv .git g || echo st""ays\r');
     await until(/stays/);
+    type('git gc -q; echo .. > .git/commondir; echo tid""ied\r');
+    await until(/tidied/);
     session.resize({ columns: 90, rows: 20 });
     type('stty size; exit 4\r');
     await until(/20 90/);
     expect(await session.exited).toEqual({ exitCode: 4 });
     await reading;
-    await expect(access(join(project, '.git/config.worktree'))).rejects.toThrow('ENOENT');
+    for (const name of ['config.worktree', 'commondir']) {
+      await expect(access(join(project, '.git', name))).rejects.toThrow('ENOENT');
+    }
+    await access(kept);
   });
 });

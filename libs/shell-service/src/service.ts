@@ -107,7 +107,7 @@ class Service {
     const checkout = await realpath(place.checkout);
     const folder = await resolveShellCwd(checkout, cwd);
     if (folder.status === 'refused') return notStarted('invalid-folder', folder.message);
-    const checked = await checkAccess(asked, appDataRoots);
+    const checked = await checkAccess(asked, appDataRoots, checkout);
     if (checked.status === 'refused') return notStarted('invalid-access', checked.message);
     const shell = await resolveBash();
     if (shell.status === 'missing') {
@@ -246,9 +246,9 @@ class Service {
       output.take(program.stdout),
       output.take(program.stderr),
     ]);
-    await file?.handle.close();
+    await file?.handle.close().catch(() => undefined);
     const { text, omitted } = output.collected();
-    if (omitted === 0 && file) await rm(file.path, { force: true });
+    if (omitted === 0 && file) await rm(file.path, { force: true }).catch(() => undefined);
     const told = {
       output: text,
       ...(omitted > 0 && file && { log: `${shellLogDirectory}/${name}` }),

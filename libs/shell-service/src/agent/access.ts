@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { isAbsolute } from 'node:path';
 import { realpath, stat } from 'node:fs/promises';
 import type { ShellInput } from '@zorlen/chat';
-import { liesWithin } from '@zorlen/filesystem/location';
+import { liesWithin, realPathOf } from '@zorlen/filesystem/location';
 import { shellBaselineDenied, systemRoots } from '../grant/baseline.ts';
 
 export type RequestedAccess = Record<'read' | 'write' | 'domains', string[]>;
@@ -20,6 +20,7 @@ type Asked = { readonly [Key in keyof RequestedAccess]?: readonly string[] | und
 export async function checkAccess(
   { read = [], write = [], domains = [] }: Asked | Pick<ShellInput, keyof RequestedAccess>,
   ownFolders: readonly string[],
+  checkout: string,
 ): Promise<AccessCheck> {
   const access: RequestedAccess = { read: [], write: [], domains: [] };
   for (const [kind, paths] of [
@@ -29,6 +30,8 @@ export async function checkAccess(
     for (const path of paths) {
       const found = await locate(path, kind, ownFolders);
       if ('message' in found) return { status: 'refused', message: found.message };
+      // What lies there is open already, or closed for a reason. Other commands could also put a link in its place.
+      if (liesWithin(found.path, checkout)) continue;
       if (!access[kind].includes(found.path)) access[kind].push(found.path);
     }
   }
@@ -58,11 +61,11 @@ async function locate(
   }
   const home = homedir();
   const { platform, env } = process;
-  if ([...systemRoots(platform, home, env), home].includes(found)) {
+  if (systemRoots(platform, home, env).includes(found) || liesWithin(realPathOf(home), found)) {
     return { message: `${path} holds far more than one command needs. Ask for a folder in it.` };
   }
-  const isClosed = [...shellBaselineDenied(platform, home, env), ...ownFolders].some((closed) =>
-    liesWithin(found, closed),
-  );
+  const isClosed = [...shellBaselineDenied(platform, home, env), ...ownFolders]
+    .flatMap((closed) => [closed, realPathOf(closed)]) // "~/.ssh" may lead to where people keep their settings
+    .some((closed) => liesWithin(found, closed));
   return isClosed ? { message: `${path} is closed to all commands.` } : { path: found };
 }

@@ -34,7 +34,8 @@ export function shellSandboxProfile(launch: Launch, options: ProfileOptions): Sa
   );
   const denied = bothForms([...filesystem.denied, ...baseline]);
   const readOnly = bothForms([...filesystem.readOnly, ...startupFiles]);
-  const writable = bothForms(filesystem.writable);
+  // These are real paths. One that leads elsewhere by now was replaced after the person had agreed to it.
+  const { readable, writable } = filesystem;
   const { stores = [], protect = [] } = filesystem.guardedStores ?? {};
   const guarded = stores.flatMap((store) => protect.map((name) => join(store, name)));
   const absent = platform === 'darwin' ? filesystem.directories.flatMap(inAnyCase) : [];
@@ -50,7 +51,7 @@ export function shellSandboxProfile(launch: Launch, options: ProfileOptions): Sa
     filesystem: {
       denyRead: literal([...unrelatedFolders(platform), ...denied]),
       allowRead: literal([
-        ...bothForms([...filesystem.readable, ...filesystem.readOnly]),
+        ...readable,
         ...writable,
         ...readOnly,
         ...runtimeReadRoots(),

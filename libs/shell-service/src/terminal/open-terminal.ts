@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
-import { realpath, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { realpath, unlink, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -52,7 +53,7 @@ export async function openContainedTerminal(
 ): Promise<OpenTerminalAnswer> {
   const { size, signal } = request;
   const checkout = await realpath(request.projectRoot);
-  const checked = await checkAccess(request.access ?? noAccess, appDataRoots);
+  const checked = await checkAccess(request.access ?? noAccess, appDataRoots, checkout);
   if (checked.status === 'refused') {
     const recovery = 'Ask for another file or folder.';
     return { status: 'refused', code: 'invalid-access', message: checked.message, recovery };
@@ -74,8 +75,11 @@ export async function openContainedTerminal(
   try {
     const [checkoutProtected] = await Promise.all([
       protectedPathsOf(checkout, 'person'),
-      nameAuthor(checkout, roots),
+      writeGitSettings(checkout, roots),
     ]);
+    const absent = commonDirectoriesOf(checkoutProtected.guarded).filter(
+      (path) => !existsSync(path),
+    );
     const toolchain = toolchainFolders(searchPath(), homedir());
     const outcome = await provider.launch({
       executionId,
@@ -103,7 +107,10 @@ export async function openContainedTerminal(
     }
     const { process: program } = outcome;
     if (program.kind !== 'terminal') throw new Error('The provider started no terminal.');
-    const exited = program.exited.finally(finish);
+    const exited = program.exited.finally(async () => {
+      for (const path of absent) await unlink(path).catch(() => undefined); // mostly there is none
+      await finish();
+    });
     exited.catch(() => undefined);
     const { output, write, resize } = program;
     const dispose = async () => {
@@ -133,8 +140,16 @@ function terminalEnvironment(roots: SessionRoots, shell: string): Record<string,
   };
 }
 
+/**
+ * Files that lead Git to other settings, and so to programs that they name. The sandbox can't keep a terminal from making
+ * one: an empty file in its place would keep Git from working.
+ */
+function commonDirectoriesOf(repositories: readonly string[] = []): string[] {
+  return repositories.map((repository) => join(repository, 'commondir'));
+}
+
 /** The person's own settings lie outside of the sandbox, and Git makes no commit without a name. */
-async function nameAuthor(checkout: string, { home }: SessionRoots): Promise<void> {
+async function writeGitSettings(checkout: string, { home }: SessionRoots): Promise<void> {
   const read = async (name: string) => {
     const asked = promisify(execFile)('git', ['config', '--get', name], { cwd: checkout });
     const { stdout } = await asked.catch(() => ({ stdout: '' }));
@@ -144,5 +159,7 @@ async function nameAuthor(checkout: string, { home }: SessionRoots): Promise<voi
   const lines = Object.entries({ name, email }).flatMap(([key, value]) =>
     value === '' ? [] : `\t${key} = ${JSON.stringify(value)}\n`,
   );
-  await writeFile(join(home, '.gitconfig'), `[user]\n${lines.join('')}`);
+  // Other checkouts of the repository can't be seen from here, and Git would forget them when it tidies up.
+  const tidying = '[gc]\n\tworktreePruneExpire = never\n';
+  await writeFile(join(home, '.gitconfig'), `[user]\n${lines.join('')}${tidying}`);
 }
