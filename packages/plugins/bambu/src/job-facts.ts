@@ -63,7 +63,7 @@ const tailScanBytes = 1024 * 1024;
 const configStart = '; CONFIG_BLOCK_START';
 const configEnd = '; CONFIG_BLOCK_END';
 const colorEntry = /^#?([0-9a-f]{6}(?:[0-9a-f]{2})?)$/i;
-const usedFilament = /<filament\s(?:[^>]*\s)?id="(\d+)"/g;
+const usedFilament = /<filament\s(?:[^<>]*\s)?id="(\d+)"/g;
 
 export async function prepareBambuArtifact({
   artifact,

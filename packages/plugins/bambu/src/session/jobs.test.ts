@@ -236,6 +236,11 @@ describe('the facts of a program', () => {
     ]);
   });
 
+  test('don’t keep the host from stopping a machine, however odd they are', () => {
+    const odd = encode('<filament '.repeat(100_000)); // would take a minute, were each read to the end
+    assert.isTrue(readBambuSliceFacts(program(), odd).filaments[0]?.used);
+  });
+
   test('name Bambu Studio only where the slicer itself says so', () => {
     const client = (type: string) =>
       encode(`<header_item key="X-BBL-Client-Type" value="${type}"/>`);
