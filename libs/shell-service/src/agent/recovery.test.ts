@@ -63,6 +63,29 @@ test('a command that has left read-only folders is given up too', async () => {
   expect(await finishExecution(provider, execution)).toBe('released');
 });
 
+test('a command that could not be ended is tried again until its files are free', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const patience = { timeout: 60_000 };
+  const { sessionBase, state, provider } = await openExecution();
+  const release = vi.fn(async (): Promise<HoldAnswer> => ({ status: 'applied' }));
+  const project = { owns: () => true, held: async () => new Map([['e', release]]) };
+  const recovery = new ShellRecovery({
+    provider,
+    sessionBase,
+    projectExecutions: () => [project],
+  });
+  state.canStop = false;
+  recovery.retain('e', '/box');
+  vi.advanceTimersByTime(10_000);
+  await vi.waitUntil(() => vi.getTimerCount() > 0, patience);
+  expect(release).not.toHaveBeenCalled();
+  state.canStop = true;
+  vi.advanceTimersByTime(10_000);
+  await vi.waitUntil(() => provider.release.mock.calls.length > 0, patience);
+  expect(release).toHaveBeenCalledOnce();
+});
+
 test('what an earlier process has left waits for its project', async () => {
   const { sessionBase, privateRoot, state, provider } = await openExecution();
   const projects: ProjectExecutions[] = [];

@@ -1,7 +1,7 @@
 // What earlier commands have left: those that may still run, and those that have stopped and whose project isn't open
 // yet, so that nobody can let go of its files.
 
-import { messageOf } from '@zorlen/core';
+import { after, messageOf } from '@zorlen/core';
 import type { HeldExecution, ShellProvider } from '../contract.ts';
 import { removePrivateRoot } from '../session-roots.ts';
 
@@ -49,6 +49,8 @@ export interface ShellRecoveryOptions {
   readonly projectExecutions?: () => Iterable<ProjectExecutions>;
   readonly log?: (event: string, detail: unknown) => void;
 }
+
+const retryMilliseconds = 10_000;
 
 export class ShellRecovery {
   readonly #options: ShellRecoveryOptions;
@@ -104,9 +106,13 @@ export class ShellRecovery {
     return Array.from(this.#blocking.get(root) ?? []).some((id) => !this.#pending.has(id));
   }
 
-  /** Remembers a command of this process that couldn't be finished. */
+  /** Goes on finishing a command of this process. Until then, what the agent did in the folder isn't saved. */
   retain(executionId: string, root: string): void {
     this.#block(root, executionId);
+    after(retryMilliseconds, async () => {
+      await this.isBlocked(root);
+      if (this.#blocking.get(root)?.has(executionId)) this.retain(executionId, root);
+    });
   }
 
   async #recover(row: HeldExecution | { executionId: string; root: string }): Promise<void> {
