@@ -50,7 +50,11 @@ function Bar({ state, screen }: OpenTerminal) {
   const { value: view } = state.view;
   const { value: question } = state.question;
   const askFor = async (kind: keyof TerminalAccess) => {
-    const name = await askForText({ title: kinds[kind].title, action: 'Ask' });
+    const name = await askForText({
+      title: kinds[kind].title,
+      action: 'Ask',
+      check: (text) => (kind === 'domains' ? undefined : problemOfPath(text)),
+    });
     if (name !== undefined) state.askFor(kind, name);
     screen.focus();
   };
@@ -84,7 +88,9 @@ function Bar({ state, screen }: OpenTerminal) {
   return (
     <div class="bar">
       <p role="status">
-        {view.name === 'starting' ? 'Starting …' : `It may use ${wordsOf(view.access)}.`}
+        {view.name === 'starting'
+          ? 'Starting …'
+          : (view.notice ?? `It may use ${wordsOf(view.access)}.`)}
       </p>
       <Menu label="Give access" buttonProps={{ disabled: view.name !== 'running' }}>
         {kindNames.map((kind) => (
@@ -95,6 +101,11 @@ function Bar({ state, screen }: OpenTerminal) {
       </Menu>
     </div>
   );
+}
+
+/** A shell that was started again for a wrong path would have ended what ran in it for nothing. */
+function problemOfPath(text: string): string | undefined {
+  return text.startsWith('/') ? undefined : 'Write the whole path, beginning with "/".';
 }
 
 function wordsOf({ read, write, domains }: TerminalAccess): string {

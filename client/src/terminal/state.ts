@@ -8,7 +8,12 @@ import type { Scope } from '../scope.ts';
 
 export type TerminalView =
   | { readonly name: 'starting' }
-  | { readonly name: 'running'; readonly access: TerminalAccess }
+  | {
+      readonly name: 'running';
+      readonly access: TerminalAccess;
+      /** Why a question of the person came to nothing. */
+      readonly notice?: string;
+    }
   /** With what the person can do about it, if anything. */
   | { readonly name: 'ended'; readonly message: string; readonly recovery?: string };
 
@@ -80,6 +85,7 @@ export class TerminalState {
   askFor(kind: keyof TerminalAccess, name: string): void {
     const { value: view } = this.view;
     if (view.name !== 'running') return;
+    this.view.value = { name: 'running', access: view.access };
     const access = { ...view.access, [kind]: [...view.access[kind], name] };
     this.#send({ type: 'request-access', access });
   }
@@ -108,12 +114,19 @@ export class TerminalState {
         this.question.value = { requestId: frame.requestId, access: frame.access };
         return;
       case 'refused':
-        if (frame.code === 'request-expired') return; // the shell goes on
+        if (frame.code === 'request-expired')
+          return this.#tell(`${frame.message} ${frame.recovery}`);
         return this.#end(frame.message, frame.recovery);
       case 'exited':
         if (frame.reason === 'replaced') this.view.value = { name: 'starting' };
         else this.#end(wordsOfEnd(frame));
     }
+  }
+
+  /** The shell goes on. */
+  #tell(notice: string): void {
+    const { value: view } = this.view;
+    if (view.name === 'running') this.view.value = { ...view, notice };
   }
 
   #end(message: string, recovery?: string): void {
