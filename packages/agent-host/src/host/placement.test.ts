@@ -1,5 +1,8 @@
 import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
+import { createEventLogAppender } from '../log/appender.ts';
+import { EventLogError } from '../log/event-log-error.ts';
+import { createMemoryLogStorage } from '../testing/memory-log-storage.ts';
 import { createMemoryPlacement } from '../testing/memory-placement.ts';
 import { createPlayedEngine } from '../testing/played-engine.ts';
 import { openChat } from './fixtures/open-chat.ts';
@@ -132,3 +135,30 @@ test('after a kill between an end and its settlement there is one settlement', a
   await eventually(() => expect(placement.held).toEqual([]));
   expect(chat.story().slice(-2)).toEqual(settled);
 });
+
+test.each(['completed', 'turn.finalized'])(
+  'a chat that is deleted before its log tells "%s" leaves no files held',
+  async (missing) => {
+    const storage = createMemoryLogStorage();
+    let isDeleted = false;
+    const { placement, ...chat } = openPlaced({
+      storage,
+      async openEventLog() {
+        if (isDeleted) throw new EventLogError('CHAT_PURGED', 'This chat was deleted.');
+        const log = await createEventLogAppender(storage);
+        return {
+          ...log,
+          async append(...rows) {
+            isDeleted ||= JSON.stringify(rows).includes(`"${missing}"`);
+            if (isDeleted) throw new EventLogError('CHAT_PURGED', 'This chat was deleted.');
+            return log.append(...rows);
+          },
+        };
+      },
+    });
+    await chat.start('run-1');
+    await (await chat.turn(0)).answer('Done.');
+    await eventually(() => expect(placement.held).toEqual([]));
+    expect(placement.requests.slice(-2)).toEqual(['complete run-1:1', 'acknowledge run-1:1']);
+  },
+);

@@ -13,7 +13,13 @@ import {
   nothingToDo,
   refused,
 } from './answers.ts';
-import { sameAttempt, type Question, type RunContext, type RunEnding } from './context.ts';
+import {
+  nameOfAttempt,
+  sameAttempt,
+  type Question,
+  type RunContext,
+  type RunEnding,
+} from './context.ts';
 import { asks, endingRows } from './endings.ts';
 import type { EventOf, RunEffect } from './events.ts';
 import { isSlotRun, withSlot } from './reserving.ts';
@@ -484,6 +490,21 @@ export const recording = {
           effects: [...refuseEnding(context, event), ...abandoned(context)],
         }),
         to: 'closing',
+      },
+      // The person has deleted the chat, but its files are still to be saved.
+      {
+        when: (context, event) =>
+          isAwaited(context, event) && context.placement && event.code === 'CHAT_PURGED',
+        step: (context, event) => {
+          const { key } = context.slot!;
+          const row = context.published.get(nameOfAttempt(key));
+          const settle = { key, cut: true, answered: false, row };
+          return {
+            context: { cause: 'fault', pending: undefined, slot: undefined, settle },
+            effects: refuseEnding(context, event),
+          };
+        },
+        to: 'finishing',
       },
       // The run stays open in the log, and is ended by whoever opens the chat next.
       {

@@ -126,6 +126,16 @@ const appending = {
         step: () => ({ context: { pending: undefined } }),
         to: 'retiring',
       },
+      // The person has deleted the chat. Its files must be free all the same, or nothing there is ever saved again.
+      {
+        when: (context, event) =>
+          isAwaited(context, event) && (event.code === 'CHAT_PURGED' || context.cause === 'fault'),
+        step: (context) => ({
+          context: { cause: 'fault', pending: undefined },
+          effects: [acknowledge(context)],
+        }),
+        to: 'closing',
+      },
       { when: isAwaited, step: () => ({ context: { pending: undefined } }), to: 'backingOff' },
     ),
   },
