@@ -106,6 +106,20 @@ describe.runIf(process.platform === 'linux')('a contained command', () => {
     expect(await readdir(project)).toEqual([]);
   });
 
+  test('starts also when the process that was kept ready for it has died', async () => {
+    const opened = await openProvider();
+    const children = async () => {
+      const own = (await readProcessTable()).filter(({ ppid }) => ppid === process.pid);
+      return new Set(own.map(({ pid }) => pid));
+    };
+    const others = await children(); // of the tests before
+    opened.provider.warmUp!();
+    const [ready] = (await children()).difference(others);
+    process.kill(ready!, 'SIGKILL');
+    await eventually(async () => expect(await children()).not.toContain(ready));
+    expect(await run(opened, 'echo up')).toMatchObject({ stdout: 'up\n' });
+  });
+
   test('may be as long as the system allows, with quotes and a marker of its own', async () => {
     const opened = await openProvider();
     const quotes = `'"$x\`\\ü`.repeat(10_000);

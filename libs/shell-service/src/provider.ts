@@ -279,10 +279,10 @@ class SandboxShellProvider {
   }
 
   #takeSupervisor(): LaunchSupervisor {
-    const supervisor = this.#ready ?? forkSupervisor(this.#options.supervisor);
+    const ready = this.#ready;
     this.#ready = undefined;
     this.#forgetReady();
-    return supervisor;
+    return ready && !ready.hasEnded ? ready : forkSupervisor(this.#options.supervisor);
   }
 
   #profileOptions({ runtimeFolder }: LaunchSupervisor): ProfileOptions {

@@ -131,7 +131,7 @@ class Service {
     if (await this.#recovery.isBlocked(checkout)) {
       return notStarted(
         'checkout-busy',
-        'A command from before Qiv was restarted may still run in this folder, and could not be ended.',
+        'An earlier command may still run in this folder, and could not be ended yet.',
       );
     }
     const leave = await this.#gate.enter(request.signal);

@@ -6,6 +6,7 @@ import type { ShellSupervisorJob, SupervisorAnswer, SupervisorRequest } from './
 /** A process that serves one launch. */
 export interface LaunchSupervisor {
   readonly pid: number;
+  readonly hasEnded: boolean;
   /** Holds the socket of the network proxy. */
   readonly runtimeFolder: string;
   warmUp(job: Pick<ShellSupervisorJob, 'profile' | 'guard'>): void;
@@ -36,6 +37,9 @@ export function forkSupervisor(script: string): LaunchSupervisor {
   };
   return {
     pid: child.pid ?? -1,
+    get hasEnded() {
+      return !child.connected;
+    },
     runtimeFolder,
     warmUp: (job) => tell({ type: 'warm-up', job }),
     prepare(job) {
