@@ -110,3 +110,34 @@ test('a chat that another device runs is not started here, until that device is 
 
   await desk.run('three');
 });
+
+test('what was said on two devices before they heard of each other is all kept', async () => {
+  const desk = await openDevice('desk');
+  const laptop = await openDevice('laptop');
+  await desk.run('one');
+  await copy(desk, laptop);
+  await desk.run('two');
+  await laptop.run('three');
+  await copy(desk, laptop);
+  await copy(laptop, desk);
+  const all = ['one', 'two', 'three'].flatMap(idsOf);
+  expect(await desk.said()).toEqual(all);
+  expect(await laptop.said()).toEqual(all);
+});
+
+test('a run of another device that was heard of during one here holds back the next', async () => {
+  const desk = await openDevice('desk');
+  const laptop = await openDevice('laptop');
+  await desk.start('one');
+  const turn = await desk.turn(0);
+  await laptop.start('two');
+  await (await laptop.turn(0)).commit();
+  await copy(laptop, desk);
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+  await turn.answer('Done');
+  await eventually(async () => {
+    const { code } = await desk.start('three'); // the run may still be ending
+    expect(code).toBe('RUN_ACTIVE_ON_ANOTHER_DEVICE');
+  });
+});

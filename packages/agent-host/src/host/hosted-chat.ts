@@ -2,10 +2,15 @@ import { CodedError, createSerialQueue, onAbort } from '@zorlen/core';
 import type { TurnKey } from '@zorlen/types';
 import { foldPhysicalChatLedger } from '../contract/fold.ts';
 import type { History } from '../contract/history.ts';
-import { currentRunOf, emptyChatLedger, type ChatLedger } from '../contract/ledger.ts';
+import {
+  currentRunOf,
+  emptyChatLedger,
+  emptyRunEntry,
+  type ChatLedger,
+} from '../contract/ledger.ts';
 import { admissionOf } from '../contract/project-row.ts';
 import type { ChatReadAnswer, ChatReadRequest, SourceHealth } from '../contract/reads.ts';
-import { hasEnded } from '../contract/legality.ts';
+import { hasEnded, reopens } from '../contract/legality.ts';
 import { rowSchemas } from '../contract/row-schemas.ts';
 import { isSettlement, type ChatLogRow, type OpaqueRow } from '../contract/rows.ts';
 import type { EventLog } from '../log/appender.ts';
@@ -69,6 +74,8 @@ export class HostedChat {
       const log = await this.#openLog();
       if (ends) await this.#assertNotTakenOver(log, ends);
       const ledger = await this.#foldLedger();
+      // Another device's run may have been heard of while one went on here.
+      if (rows.some((row) => beginsAttempt(ledger, row))) assertNotElsewhere(log, ledger);
       const now = Date.now();
       const { written, ledger: after } = await appendChatRows({
         chatId: this.#chatId,
@@ -253,6 +260,11 @@ export class HostedChat {
 }
 
 const OTHERS_INTERVAL = 5000; // milliseconds between two looks at the other devices' logs, while a run writes rows
+
+function beginsAttempt({ runs }: ChatLedger, { runId, body }: RunRow): boolean {
+  if (body.type !== 'run.lifecycle') return false;
+  return body.state === 'admitted' || reopens(runs.get(runId) ?? emptyRunEntry, body.state);
+}
 
 function assertNotElsewhere(log: EventLog, ledger: ChatLedger): void {
   const now = Date.now();

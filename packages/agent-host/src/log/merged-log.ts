@@ -1,5 +1,6 @@
 // A chat that several devices write is one chat: their logs are laid together by the times of their rows.
 
+import { HistoryFold } from '../contract/history.ts';
 import type { RowKey } from '../contract/rows.ts';
 import { loadLog, type EventLog, type ReadableLog } from './appender.ts';
 import type { LoggedRow } from './parse.ts';
@@ -22,7 +23,29 @@ export function mergeRows(logs: readonly (readonly LoggedRow[])[]): LoggedRow[] 
       return { row, time: latest, log };
     });
   });
-  return timed.toSorted((a, b) => a.time - b.time || a.log - b.log).map(({ row }) => row);
+  const ordered = timed.toSorted((a, b) => a.time - b.time || a.log - b.log);
+  return withUnseenMessages(ordered.map(({ row }) => row));
+}
+
+/**
+ * A turn names all messages that its device knew of. Those that another device had written by then, and not yet handed
+ * over, stay in the chat too: only a rewind takes messages away.
+ */
+function withUnseenMessages(rows: readonly LoggedRow[]): LoggedRow[] {
+  const history = new HistoryFold();
+  return rows.map((logged) => {
+    const { classified } = logged;
+    if (classified.kind !== 'known') return logged;
+    const { row } = classified;
+    if (row.type !== 'turn.history-projection-committed') {
+      history.apply(row);
+      return logged;
+    }
+    const retainedMessageIds = history.messages.map(({ id }) => id);
+    const whole = { ...row, retainedMessageIds };
+    history.apply(whole);
+    return { ...logged, classified: { ...classified, row: whole } };
+  });
 }
 
 const nameOf = ({ leaderEpoch, sequence }: RowKey) => `${sequence} ${leaderEpoch}`;
