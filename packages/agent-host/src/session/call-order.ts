@@ -1,21 +1,35 @@
-import type { Message as LoopMessage, ToolResultMessage } from '@earendil-works/pi-ai';
+import type { Message as LoopMessage } from '@earendil-works/pi-ai';
 
-/** Results are written as they come. Models are sent them in the order of the calls. */
+/**
+ * Results are written as they come, and words of another device may stand before them. Models are sent them right
+ * behind the answer that asked for them, in the order of its calls.
+ */
 export function inCallOrder<Message extends LoopMessage>(messages: readonly Message[]): Message[] {
-  const ordered = [...messages];
-  for (let place = 0; place < ordered.length; place += 1) {
-    const answer = ordered[place]!;
-    if (answer.role !== 'assistant') continue;
-    let end = place + 1;
-    while (ordered[end]?.role === 'toolResult') end += 1;
-    if (end - place < 3) continue; // one result alone is in order
-    const calls = answer.content.flatMap((block) => (block.type === 'toolCall' ? [block.id] : []));
-    const rankOf = (result: Message): number => {
-      const rank = calls.indexOf((result as ToolResultMessage).toolCallId);
-      return rank < 0 ? calls.length : rank;
-    };
-    const results = ordered.slice(place + 1, end).toSorted((a, b) => rankOf(a) - rankOf(b));
-    ordered.splice(place + 1, results.length, ...results);
+  const moved = new Set<Message>();
+  return messages.flatMap((message, place) => {
+    if (moved.has(message)) return [];
+    if (message.role !== 'assistant') return [message];
+    const results = message.content.flatMap((block) => {
+      if (block.type !== 'toolCall') return [];
+      const isResult = (other: Message) =>
+        other.role === 'toolResult' && other.toolCallId === block.id && !moved.has(other);
+      const result = findFrom(messages, place + 1, isResult);
+      if (!result) return [];
+      moved.add(result);
+      return [result];
+    });
+    return [message, ...results];
+  });
+}
+
+/** Without a copy of the rest: most results stand close by, and chats are long. */
+function findFrom<Item>(
+  items: readonly Item[],
+  start: number,
+  test: (item: Item) => boolean,
+): Item | undefined {
+  for (let place = start; place < items.length; place += 1) {
+    if (test(items[place]!)) return items[place];
   }
-  return ordered;
+  return undefined;
 }

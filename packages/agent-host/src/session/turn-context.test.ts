@@ -89,7 +89,7 @@ test('the skills that were read last are known, as long as they are as they were
   expect(await resolveRecentSkills({ store, chatId: 'c', currentSkills: [] })).toBe(recent);
 });
 
-test('results follow their answer in the order of its calls', () => {
+test('results follow their answer in the order of its calls, whatever was said meanwhile', () => {
   const answer = {
     role: 'assistant',
     content: ['c', 'a', 'b'].map((id) => ({ type: 'toolCall', id })),
@@ -101,5 +101,11 @@ test('results follow their answer in the order of its calls', () => {
     ...['c', 'a', 'b', 'x'].map(result),
     answer,
     result('b'),
+  ]);
+  const words = { role: 'user', content: 'From another device' };
+  expect(inCallOrder([answer, result('a'), words, result('b')] as never)).toEqual([
+    answer,
+    ...['a', 'b'].map(result),
+    words,
   ]);
 });
