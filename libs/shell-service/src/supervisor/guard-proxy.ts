@@ -73,7 +73,7 @@ export async function startGuardProxy(): Promise<GuardProxy> {
   };
   const reach = async (line: string): Promise<Socket | number> => {
     const place = target(line);
-    if (!place) return 400;
+    if (!place || place.port > 65_535) return 400;
     const found = await lookup(place.host, { all: true }).catch(() => []);
     if (found.length === 0) return 502;
     const open = found.filter(({ address }) => !isLocalAddress(address));

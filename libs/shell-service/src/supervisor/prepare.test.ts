@@ -1,5 +1,7 @@
-import { expect, test, vi } from 'vitest';
-import { dialFirst, isLocalAddress, target } from './guard-proxy.ts';
+import { once } from 'node:events';
+import { connect } from 'node:net';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { dialFirst, isLocalAddress, startGuardProxy, target } from './guard-proxy.ts';
 import { missingDependencies, sandboxMarker } from './prepare.ts';
 
 test.each([
@@ -40,6 +42,21 @@ test('the first address that answers is used, IPv4 before IPv6', async () => {
   expect(sockets.map(({ address }) => address)).toEqual(['a', 'b']);
   expect(sockets[0]!.destroy).toHaveBeenCalled();
   expect(await dialFirst(addresses.slice(0, 2), 1, dial, () => undefined)).toBeUndefined();
+});
+
+test('a place that cannot be is refused, and the proxy goes on', async () => {
+  const proxy = await startGuardProxy();
+  onTestFinished(() => proxy.close());
+  const { port } = new URL(proxy.address);
+  for (const [place, status] of [
+    ['127.0.0.1:99999', 400],
+    ['127.0.0.1:80', 403],
+  ] as const) {
+    const socket = connect(Number(port), '127.0.0.1');
+    socket.write(`CONNECT ${place} HTTP/1.1\r\nHost: ${place}\r\n\r\n`);
+    const [answer] = await once(socket, 'data');
+    expect(String(answer)).toMatch(`HTTP/1.1 ${status} `);
+  }
 });
 
 test('only a sandbox of the expected form is started', () => {
