@@ -223,6 +223,8 @@ export function createTurnPlacementPort<Tools>(
         }
         const commands = await executions.close(key);
         if (commands !== 'closed') return { refusal: notClosed[commands] };
+        // The same request may have come twice, and the first one is done by now.
+        if (!turnOf(key) || turnOf(key)?.announcement) return 'replayed';
         const settled = await ask(
           { type: cut ? 'turnCompleted' : 'turnAbandoned', key },
           'turnSettled',

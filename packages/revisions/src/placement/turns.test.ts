@@ -262,3 +262,23 @@ test('a newer session takes over, and the older one is refused', async () => {
   expect(await rowOf(key)).toMatchObject({ type: 'turn.finalized', changedPaths: [] });
   await revisions.close();
 });
+
+test('a turn that is completed twice at once is saved once, and both are answered', async () => {
+  const { folder, write, titles } = createProject();
+  const { revisions, port, admit } = await open(folder);
+  const key = keyOf('r1');
+  await admit(key);
+  write('part', '2');
+  const complete = () => port.complete({ requestId: 'c', key, cut: true });
+  const first = Promise.withResolvers<void>();
+  vi.spyOn(revisions.turns.executions, 'close').mockImplementationOnce(async () => {
+    await first.promise;
+    return 'closed';
+  });
+  const late = complete();
+  expect(await complete()).toMatchObject({ status: 'applied' });
+  first.resolve();
+  expect(await late).toMatchObject({ status: 'replayed' });
+  expect(titles()).toEqual(['Make it thicker', 'By hand']);
+  await revisions.close();
+});
