@@ -84,8 +84,11 @@ export class ChatSharing {
     const answer = await placement.publish({ requestId, chatId }).catch(() => undefined);
     if (answer?.status === 'refused' && answer.code === 'CHAT_NOT_SHARED') {
       chat.unsharedUntil = performance.now() + this.#heartbeat;
+      return false;
     }
-    return answer !== undefined && answer.status !== 'refused';
+    const isPublished = answer !== undefined && answer.status !== 'refused';
+    if (!isPublished) chat.hasNews = true; // tried again with the next beat, or the others wait for a run that is over
+    return isPublished;
   }
 
   /** Whether the copies of other devices are fetched. What can't be told in time counts as yes. */
