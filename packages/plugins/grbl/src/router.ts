@@ -1,4 +1,4 @@
-import { CodedError } from '@zorlen/core';
+import { CodedError, onAbort } from '@zorlen/core';
 import { defineConfiguration } from '@zorlen/runtime';
 import { defineMachine, machineManifestOf, type MachineDefinition } from '@zorlen/runtime/machines';
 import { z } from 'zod';
@@ -57,14 +57,19 @@ export const grblMachine = defineMachine({
       );
     }
     const { baudRate = 115_200 } = configuration as { readonly baudRate?: number };
-    const stream = await runtime.openSerial({
-      path: endpoint.path,
-      baudRate,
-      maximumReadBytes: withoutBound,
-      maximumWriteBytes: withoutBound,
-      signal,
-    });
     const { openGrblSession } = await import('./controller/session.ts');
+    // Once it is open, the session closes the port: it has to stop a running machine first.
+    const opening = new AbortController();
+    const forgetSignal = onAbort(signal, (reason) => opening.abort(reason));
+    const stream = await runtime
+      .openSerial({
+        path: endpoint.path,
+        baudRate,
+        maximumReadBytes: withoutBound,
+        maximumWriteBytes: withoutBound,
+        signal: opening.signal,
+      })
+      .finally(forgetSignal);
     return openGrblSession({
       stream,
       runtime,

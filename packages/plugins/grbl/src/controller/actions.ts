@@ -119,8 +119,10 @@ const handlers: Readonly<Record<string, ActionHandler>> = {
     } = parameters as unknown as SpindleParameters;
     if (on) return runRouter(controller, speed, seconds);
     if (!controller.isRouterTimed) return controller.replied(await controller.send('M5'));
-    await controller.reset(); // nothing moves, and the controller hears no line before the time is over
-    return controller.accepted();
+    // Nothing moves, and the controller hears no line before the time is over.
+    return (await controller.reset())
+      ? controller.accepted()
+      : controller.unknown('The controller did not show that the router is off. Look at it.');
   },
 
   async 'coolant:switch.set'(controller, { operationId, parameters }) {
@@ -152,6 +154,13 @@ async function runRouter(
   speed: number,
   seconds: number,
 ): Promise<MachineReceipt> {
+  if (controller.isRouterTimed) {
+    // Queued behind the first run, a second one would start the router again by itself.
+    return controller.rejected(
+      'MACHINE_ACTION_BUSY',
+      'The router is on a timed run. Switch it off first.',
+    );
+  }
   const on = controller.send(`M3S${decimal(speed)}`);
   void controller.send(`G4P${decimal(seconds)}`);
   controller.isRouterTimed = true;

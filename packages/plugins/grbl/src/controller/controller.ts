@@ -99,6 +99,7 @@ export class GrblController {
   /** The reset that is coming was asked for here. */
   #isResetting = false;
   #halting: Promise<boolean> | undefined;
+  #closing: Promise<void> | undefined;
   #reportsWithoutAnswer = 0;
   #homePosition: Position | undefined;
 
@@ -141,7 +142,14 @@ export class GrblController {
     callOff();
   }
 
-  async close(): Promise<void> {
+  close(): Promise<void> {
+    this.#closing ??= this.#close();
+    return this.#closing;
+  }
+
+  async #close(): Promise<void> {
+    // No more lines will come. Left alone, the router would go on turning in the stock.
+    if (this.isConnected && this.run?.isLive) await this.halt();
     this.#stopPolling?.();
     await this.options.stream.close();
   }
@@ -221,7 +229,7 @@ export class GrblController {
     return false;
   }
 
-  /** Stops everything, and tells whether the machine came to rest before the reset: then it knows where it is. */
+  /** Stops everything. True when the machine was seen to come to rest, and then the controller to begin anew. */
   halt(): Promise<boolean> {
     this.#halting ??= this.#halt().finally(() => {
       this.#halting = undefined;
@@ -236,19 +244,26 @@ export class GrblController {
     if (hearsHold) this.realtime('feedHold');
     const hasSettled = hearsHold && (await this.settle());
     if (hasSettled && this.isTrusted) this.trust = 'kept';
-    await this.reset();
+    const hasRestarted = await this.reset();
     this.run?.end('cancelled');
     this.activity?.finish('failed', 'Stopped.');
     this.notify();
-    return hasSettled;
+    return hasSettled && hasRestarted;
   }
 
-  async reset(): Promise<void> {
-    const reported = this.#nextReports(2, 10 * pollInterval);
+  /** Tells whether the controller began anew: only then is the router off, and its buffer empty. */
+  async reset(): Promise<boolean> {
     this.#isResetting = true;
-    this.realtime('reset');
-    await reported;
+    let isReporting = true;
+    // Noise may swallow the command, so one that shows no effect is repeated.
+    for (let attempt = 0; attempt < 2 && this.#isResetting && isReporting; attempt += 1) {
+      const reported = this.#nextReports(2, 10 * pollInterval);
+      this.realtime('reset');
+      isReporting = await reported;
+    }
+    const hasRestarted = !this.#isResetting;
     this.#isResetting = false;
+    return hasRestarted;
   }
 
   /** Lets a controller hear again that a critical alarm has closed to everything but a reset. */
@@ -438,7 +453,9 @@ export class GrblController {
     const reason = this.#halting ? 'Stopped.' : 'The controller was reset.';
     // A controller that restarts by itself, as after a power cut, counts from another place than before.
     if (!this.#isResetting && this.isTrusted) this.trust = 'lost';
+    this.#isResetting = false;
     this.#isDeaf = false;
+    for (const forgotten of ['G92', 'TLO']) this.offsets.delete(forgotten);
     this.owesModes = false; // it begins with those that programs expect
     this.#queue.discard('reset');
     this.run?.end('cancelled', this.#halting ? undefined : reason);

@@ -7,7 +7,8 @@ import type { GrblActivity } from './activity.ts';
 export interface ParserModes {
   /** "M3" or "M4" while the router turns. */
   readonly router: string | undefined;
-  restore(): Promise<void>;
+  /** False when the next line would be read in other modes than before. */
+  restore(): Promise<boolean>;
 }
 
 /**
@@ -18,9 +19,16 @@ export async function beginInMillimetres(
   controller: GrblController,
   activity: GrblActivity,
 ): Promise<ParserModes | undefined> {
+  controller.parserWords = [];
   const read = await controller.send('$G');
   const words = controller.parserWords;
-  if (read.type !== 'ok' || !activity.isBusy) return undefined;
+  // Noise may have swallowed the modes, though not the "ok" behind them.
+  const isComplete = [
+    ['G20', 'G21'],
+    ['G90', 'G91'],
+    ['M3', 'M4', 'M5'],
+  ].every((group) => group.some((word) => words.includes(word)));
+  if (read.type !== 'ok' || !isComplete || !activity.isBusy) return undefined;
   const set = await controller.send('G21G94');
   if (set.type !== 'ok') return undefined;
   return {
@@ -30,9 +38,10 @@ export async function beginInMillimetres(
         // Locked by an alarm, the controller takes no mode: then it gets known ones once it is unlocked.
         if (!activity.isBusy || (await controller.send(line)).type !== 'ok') {
           controller.owesModes = true;
-          return;
+          return false;
         }
       }
+      return true;
     },
   };
 }

@@ -141,6 +141,8 @@ test('the router that is switched on by hand goes off by itself, or sooner', asy
   assert.equal(grbl.spindle, 'M3');
   const refused = await use('motion:offset.set', { axes: ['x'] });
   assert.match(refused.status === 'rejected' ? refused.message : '', /on a timed run/);
+  // Otherwise it would start again by itself once the first time is over.
+  assert.equal((await use('router:spindle.set', { on: true })).status, 'rejected');
   await use('router:spindle.set', { on: false });
   await isOff();
   assert.equal((await use('motion:offset.set', { axes: ['x'] })).status, 'accepted');

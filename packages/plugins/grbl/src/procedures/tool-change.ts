@@ -88,7 +88,7 @@ async function changeBit(
   ]);
   if (removed !== 'done') return fail('Cancelled.');
   if (modes.router && !(await sendAll(modes.router, 'G4P3'))) return false;
-  await modes.restore();
+  if (!(await modes.restore())) return fail('The controller did not take its modes back.');
   activity.finish('succeeded');
   return activity.view.state === 'succeeded';
 }

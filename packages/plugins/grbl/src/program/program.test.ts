@@ -50,6 +50,8 @@ const refusals: readonly (readonly [program: string, refusal: RegExp | undefined
   ['G93\nG1X5F2\nX6', /^3: No feed rate/],
   ['F100\nG2X5Y5', /^2: The arc has no centre/],
   ['G0X0Y0\nG2X10Y0I1J0F100', /^2: The arc.*can’t reach/],
+  ['G0X1\nT2M6\nG91\nG0X1\nG0Z-5', /^5: After a bit change/],
+  ['G0X1\nT2M6\nG91G28Z0\nG90G0Z5\nG91Z-5', undefined],
   ['G0X1X2', /^1: A word stands twice/],
   ['G0G1X1F1', /^1: Two commands of one group/],
   ['G0X1Ü', /^1: A letter was expected/],

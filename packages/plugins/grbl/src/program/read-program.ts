@@ -42,14 +42,25 @@ export function readGrblProgram(text: string, name: string): GrblProgram {
   const lines = programLines(text);
   let selected: number | undefined;
   let hasMoved = false;
+  /** A bit change has left Z elsewhere than the program did. */
+  let isLifted = false;
   for (const { number: line, text: words } of lines) {
     selected = toolOf(words) ?? selected;
-    if (hasMoved && changesBit(words)) toolChanges.push({ line, tool: selected });
+    if (hasMoved && changesBit(words)) {
+      toolChanges.push({ line, tool: selected });
+      isLifted = true;
+    }
     hasMoved ||= movesAxes(words);
     const read = readGcodeLine(withoutBitChange(words));
     const isTooLong = words.length > LONGEST_LINE;
     const error = isTooLong ? 11 : 'error' in read ? read.error : path.follow(read);
     if (error !== undefined) refused.push({ line, reason: reasonOf(error, words) });
+    if (isLifted && /Z/.test(words)) {
+      // These go to a place of the machine, wherever Z stands.
+      const isRelative = !path.isAbsolute && !/G(?:28|30|53)(?!\d)/.test(words);
+      if (error === undefined && isRelative) refused.push({ line, reason: relativeAfterChange });
+      isLifted = false;
+    }
     const system = 'error' in read ? undefined : read.commands.get('system');
     if (system && isWorkOffset(system)) workOffsets.push({ line, name: system });
   }
@@ -62,6 +73,9 @@ export function readGrblProgram(text: string, name: string): GrblProgram {
     machineExtents: path.machine.value,
   };
 }
+
+const relativeAfterChange =
+  'After a bit change Z stands elsewhere, so the program can’t go on from there with G91. Move Z with G90 first.';
 
 const hints: readonly (readonly [RegExp, string])[] = [
   [/G4[12](?!\d)/, 'Grbl has no cutter compensation. Export the program with offset paths.'],
@@ -95,7 +109,7 @@ class ToolPath {
   feed = 0;
   #plane = 'G17';
   #scale = 1;
-  #isAbsolute = true;
+  isAbsolute = true;
   /** Nobody knows where an axis stands before it is first sent somewhere. */
   readonly #at = new Map<GrblAxis, number>();
   /** How far G92 has moved the zero. */
@@ -114,7 +128,7 @@ class ToolPath {
     this.feed = values.get('F') ?? this.feed;
     this.#plane = commands.get('plane') ?? this.#plane;
     const distance = commands.get('distance');
-    if (distance) this.#isAbsolute = distance === 'G90';
+    if (distance) this.isAbsolute = distance === 'G90';
     const once = commands.get('once');
     if (once !== undefined && once !== 'G53') {
       this.#followOnce(once, line);
@@ -189,7 +203,7 @@ class ToolPath {
         const value = values.get(axis.toUpperCase());
         if (value === undefined) return [];
         // Relative moves from an unknown place count from the work zero, where such programs begin.
-        const from = this.#isAbsolute ? 0 : (this.#at.get(axis) ?? 0);
+        const from = this.isAbsolute ? 0 : (this.#at.get(axis) ?? 0);
         return [[axis, from + value * this.#scale] as const];
       }),
     );

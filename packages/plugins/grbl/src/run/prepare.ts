@@ -23,7 +23,7 @@ export async function prepareJob(
       program,
       toolChange,
       workOffset,
-      origin: controller.isTrusted ? origin : undefined,
+      origin: controller.isTrusted && origin ? shifted(controller, origin) : undefined,
       canHome: controller.isHomingEnabled,
       travel: controller.travel,
     }),
@@ -50,6 +50,13 @@ function originOf({ offsets }: GrblController, workOffset: string): Position | u
   if (x === undefined || y === undefined || z === undefined) return undefined;
   const place = { x, y, z };
   return positionOf((axis) => place[axis]);
+}
+
+/** What an earlier program has set with G92 or as a tool length lies upon every work zero. */
+function shifted({ offsets }: GrblController, { x, y, z }: Position): Position {
+  const [shiftX = 0, shiftY = 0, shiftZ = 0] = offsets.get('G92') ?? [];
+  const [toolLength = 0] = offsets.get('TLO') ?? [];
+  return { x: x + shiftX, y: y + shiftY, z: z + shiftZ + toolLength };
 }
 
 function idleCheck({ run, isRouterTimed }: GrblController): MachineCheck {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { test } from 'vitest';
+import { onTestFinished, test, vi } from 'vitest';
+import { GrblController } from '../controller/controller.ts';
 import { openWorkshop, type Workshop } from '../fixtures/workshop.ts';
 import { grblDemoProgram } from '../simulator/demo-program.ts';
 
@@ -11,6 +12,16 @@ async function openReadyWorkshop(): Promise<Workshop> {
   await shop.home();
   shop.grbl.offsets.set('G54', zero);
   return shop;
+}
+
+/** Waits until the controller tells again that it is on hold: watchers only hear of what changes. */
+async function untilHeld({ grbl }: Workshop): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const forget = grbl.onLine((line) => {
+    if (line.startsWith('<Hold:0')) resolve();
+  });
+  await promise;
+  forget();
 }
 
 test('a program waits for Play and for its second bit, and ends', async () => {
@@ -76,6 +87,78 @@ test('after a cancel the position is still known, and nothing of the program com
   assert.deepEqual([grbl.rx, grbl.planner.length, grbl.state], ['', 0, 'Idle']);
 });
 
+test('of two jobs that are started at once, one runs', async () => {
+  const shop = await openReadyWorkshop();
+  const receipts = await Promise.all([shop.load('G0X1'), shop.load('G0X2')]);
+  const codes = receipts.map((one) => (one.status === 'rejected' ? one.code : one.status));
+  assert.deepEqual(codes.toSorted(), ['MACHINE_ACTION_RUN_ACTIVE', 'accepted']);
+});
+
+/** Begins a program that takes long, with the router on. */
+async function openBusyWorkshop(): Promise<Workshop> {
+  const shop = await openReadyWorkshop();
+  await shop.load(`S9000M3\nF1\n${'G1X200\nG1X100\n'.repeat(200)}`);
+  await shop.until(({ state }) => state.status === 'held');
+  await shop.use(play);
+  await shop.until(() => shop.grbl.spindle === 'M3' && shop.grbl.state === 'Run');
+  return shop;
+}
+
+test('who closes the connection leaves no router turning, and nothing that Play would go on with', async () => {
+  const { grbl, session } = await openBusyWorkshop();
+  await session.close();
+  assert.deepEqual([grbl.spindle, grbl.rx, grbl.planner.length], ['M5', '', 0]);
+});
+
+test('a reset that noise swallows is repeated, and a stop that wasn’t heard is not told as one', async () => {
+  for (const [swallowed, status, spindle] of [
+    [1, 'accepted', 'M5'],
+    [2, 'unknown', 'M3'],
+  ] as const) {
+    const { grbl, use } = await openBusyWorkshop();
+    const reset = grbl.reset.bind(grbl);
+    let count = 0;
+    grbl.reset = () => {
+      count += 1;
+      if (count > swallowed) reset();
+    };
+    assert.equal((await use('controller:run.cancel')).status, status);
+    assert.equal(grbl.spindle, spindle);
+  }
+});
+
+test('a program that can’t be fed on ends with the router off', async () => {
+  const { transmit } = GrblController.prototype;
+  const broken = vi.spyOn(GrblController.prototype, 'transmit');
+  onTestFinished(() => broken.mockRestore());
+  broken.mockImplementation(function send(this: GrblController, line) {
+    if (line === 'G0X7') throw new Error('Out of paper');
+    return transmit.call(this, line);
+  });
+  const shop = await openReadyWorkshop();
+  await shop.load('S9000M3\nG0X1\nG0X7');
+  await shop.until(({ state }) => state.status === 'held');
+  await shop.use(play);
+  const { run } = await shop.untilRun('failed');
+  assert.equal(run?.stage, 'Out of paper');
+  await shop.until(() => shop.grbl.spindle === 'M5');
+});
+
+test('a bit change whose modes get lost on the line ends the run, which would go on in others', async () => {
+  const shop = await openReadyWorkshop();
+  const { grbl } = shop;
+  const say = grbl.say.bind(grbl);
+  grbl.say = (line) => {
+    if (!line.startsWith('[GC:')) say(line);
+  };
+  await shop.load('G20\nG0X1\nT2M6\nX2');
+  await shop.until(({ state }) => state.status === 'held');
+  await shop.use(play);
+  const { activities } = await shop.untilRun('cancelled');
+  assert.equal(activities[0]?.message, 'The controller did not answer.');
+  assert.equal(grbl.machine.x, zero.x + 25.4);
+});
+
 test('a refused line pauses the run until somebody lets it go on, also at the machine', async () => {
   const shop = await openReadyWorkshop();
   const { use } = shop;
@@ -91,8 +174,7 @@ test('a refused line pauses the run until somebody lets it go on, also at the ma
     first.alerts.map(({ code, remedies }) => [code, remedies?.length]),
     [['error:22', 2]],
   );
-  const { observedAt: before } = first;
-  await shop.until(({ state, observedAt }) => state.native === 'Hold:0' && observedAt > before);
+  await untilHeld(shop);
   await use(play);
   const { run } = await shop.untilRun('completed');
   assert.equal(run?.progress.counters[0]?.total, 6);
@@ -110,9 +192,9 @@ test('an answer that is lost on the line pauses the run, and it can go on', asyn
     grbl.say = say; // only the first one is lost
   };
   await use(play);
-  const { run, observedAt: before } = await shop.untilRun('paused');
+  const { run } = await shop.untilRun('paused');
   assert.match(run?.paused?.reason ?? '', /was lost$/);
-  await shop.until(({ state, observedAt }) => state.native === 'Hold:0' && observedAt > before);
+  await untilHeld(shop);
   assert.equal((await use('controller:run.resume')).status, 'accepted');
   await shop.untilRun('completed');
   assert.equal(grbl.machine.x, zero.x + 3);
@@ -182,4 +264,7 @@ test('a job is prepared with what stands against it', async () => {
     'travel passed',
     'idle passed',
   ]);
+  shop.grbl.g92 = { x: 900, y: 0, z: 0 }; // an earlier program has left it
+  await shop.use('motion:offset.select', { workOffset: 'G54' });
+  assert.ok((await states('G0X1Y1')).includes('travel blocked'));
 });

@@ -21,6 +21,22 @@ export async function startJob(
   controller: GrblController,
   { operationId, artifact, submission, signal }: JobStart,
 ): Promise<MachineReceipt> {
+  const refusal = refusalNow(controller);
+  if (refusal) return refusal;
+  const text = await readProgram(controller, artifact, signal);
+  // Meanwhile another job may have been started, or an axis jogged.
+  return (
+    refusalNow(controller) ??
+    startGrblRun(controller, {
+      runId: `run-${operationId}`,
+      name: nameOf(artifact),
+      text,
+      submission: submissionOf(submission),
+    })
+  );
+}
+
+function refusalNow(controller: GrblController): MachineReceipt | undefined {
   if (controller.run?.isLive) {
     return controller.rejected('MACHINE_ACTION_RUN_ACTIVE', 'Another job is running.');
   }
@@ -36,13 +52,7 @@ export async function startJob(
       'The machine must be idle to load a job.',
     );
   }
-  const text = await readProgram(controller, artifact, signal);
-  return startGrblRun(controller, {
-    runId: `run-${operationId}`,
-    name: nameOf(artifact),
-    text,
-    submission: submissionOf(submission),
-  });
+  return undefined;
 }
 
 /** What nobody chose is as the form has it at first. */
@@ -120,8 +130,7 @@ async function feedOrFail(
   try {
     await feed(controller, run, lines);
   } catch (error) {
-    controller.realtime('feedHold');
     run.end('failed', messageOf(error));
-    controller.notify();
+    await controller.halt(); // on hold alone, the router would go on turning
   }
 }

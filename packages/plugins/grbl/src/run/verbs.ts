@@ -43,7 +43,7 @@ export async function applyToRun(
       const hasSettled = await controller.halt();
       const receipt = hasSettled
         ? controller.accepted()
-        : controller.unknown('The machine was reset before it came to rest. Look at it.');
+        : controller.unknown('The machine did not show that it came to rest. Look at it.');
       return remember(receipt, () => run.state === 'cancelled');
     }
     default:
