@@ -140,6 +140,22 @@ test('it halts only once two reports show the machine at rest', async () => {
   assert.equal(controller.trust, 'kept');
 });
 
+test('a machine that doesn’t hear the hold is reset while it moves', async () => {
+  const { controller, wire, hear } = await openController();
+  let reports = 0;
+  const moving = setInterval(() => {
+    reports += 1;
+    hear(`<Run|MPos:${reports},0,0>`);
+  }, pollInterval);
+  onTestFinished(() => clearInterval(moving));
+  hear('<Run|MPos:0,0,0>');
+  const halting = controller.halt();
+  await nextByteOf(wire, '\u0018');
+  assert.ok(reports < 10, `It moved on for ${reports} reports.`);
+  hear("Grbl 1.1h ['$' for help]");
+  assert.equal(await halting, false);
+});
+
 test('an effect is confirmed by a newer report only', async () => {
   const { controller, hear } = await openController();
   hear('<Idle|MPos:0,0,0>');

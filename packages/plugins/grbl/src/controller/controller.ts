@@ -242,7 +242,10 @@ export class GrblController {
     // While it homes, the controller hears nothing but a reset.
     const hearsHold = !this.#isDeaf && !this.#isHoming();
     if (hearsHold) this.realtime('feedHold');
-    const hasSettled = hearsHold && (await this.settle());
+    // Noise may swallow the hold. Then the reset must not wait until the machine rests by itself.
+    const isHeard =
+      hearsHold && (await this.waitFor(() => this.status?.state !== 'Run', 4 * pollInterval));
+    const hasSettled = isHeard && (await this.settle());
     if (hasSettled && this.isTrusted) this.trust = 'kept';
     const hasRestarted = await this.reset();
     this.run?.end('cancelled');
