@@ -68,7 +68,7 @@ export function createCheckouts(
       const taken = (await listGitWorktrees(store)).find((one) => one.branchRef === branchRef);
       const id = checkoutIdOfBranch(await store.format(), branch);
       const draft = join(directory, draftsFolder, id);
-      if (taken && taken.root !== draft) {
+      if (taken && (await realPathOf(taken.root)) !== (await realPathOf(draft))) {
         throw new RevisionPortError(
           'CHECKOUT_CONFLICT',
           `Branch ${branch} already has a checkout.`,
