@@ -1,5 +1,7 @@
-import { join } from 'node:path';
 import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isPlainRecord } from '@zorlen/core';
 import { chatFiles, chatsDirectory, type TurnPlacementPort } from '@zorlen/types';
 import { createTurnExecutions, type TurnExecutions } from '../actors/executions.ts';
 import type { Leases } from '../actors/leases.ts';
@@ -48,7 +50,18 @@ export async function retireLeasesWithoutChat(
   marks: Pick<RunMarks, 'isFree'>,
 ): Promise<void> {
   for (const lease of await leases.readLeases()) {
-    const log = join(workspaceRoot, chatsDirectory, lease.chatId, chatFiles.log);
-    if (!existsSync(log) && (await marks.isFree(lease.holder))) await leases.retireLease(lease);
+    const chat = join(workspaceRoot, chatsDirectory, lease.chatId);
+    const isGone = !existsSync(join(chat, chatFiles.log)) || (await isPurged(chat));
+    if (isGone && (await marks.isFree(lease.holder))) await leases.retireLease(lease);
+  }
+}
+
+/** Nothing can be added to such a chat, even where its log is still there. */
+async function isPurged(chat: string): Promise<boolean> {
+  try {
+    const record: unknown = JSON.parse(await readFile(join(chat, chatFiles.record), 'utf8'));
+    return isPlainRecord(record) && record['purged'] === true;
+  } catch {
+    return false; // most chats have no record
   }
 }

@@ -236,13 +236,14 @@ test('a turn whose command still runs is not saved, and one that is dropped leav
   await revisions.close();
 });
 
-test('a run whose chat was deleted holds no files', async () => {
+test.each(['deleted', chatId])('a run whose chat was deleted holds no files', async (id) => {
   const { folder, write, titles } = createProject();
   const first = await open(folder);
-  const key = { ...keyOf('r1'), chatId: 'deleted' };
+  const key = { ...keyOf('r1'), chatId: id };
   await first.admit(key);
   write('part', '2');
   await first.revisions.close();
+  write(`.qiv/chats/${chatId}/chat.json`, '{"purged": true}'); // by another device, so its log is still here
   expect(existsSync(join(folder, '.git/qiv/leases/r1.json'))).toBe(true);
   const second = await open(folder);
   await expect.poll(titles).toEqual(['Saved changes (idle)', 'By hand']);
