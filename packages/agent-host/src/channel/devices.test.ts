@@ -56,6 +56,7 @@ async function openDevice(name: string) {
         expect((await attach()).snapshot).toMatchObject({ runId, state: 'completed' }),
       );
     },
+    observed: async () => (await launcher.observeTurns('c1')).runs.map(({ runId }) => runId),
     said: async () => (await attach()).snapshot?.messages.map(({ id }) => id),
   };
 }
@@ -75,6 +76,7 @@ test('a chat goes on from device to device, and reads the same on both', async (
   await desk.run('one');
   await copy(desk, laptop);
   expect(await laptop.said()).toEqual(idsOf('one'));
+  expect(await laptop.observed()).toEqual([]); // the desk tells of its runs
   await laptop.run('two');
   await copy(laptop, desk);
   await desk.run('three'); // its chat is still open
@@ -82,6 +84,8 @@ test('a chat goes on from device to device, and reads the same on both', async (
   const all = ['one', 'two', 'three'].flatMap(idsOf);
   expect(await desk.said()).toEqual(all);
   expect(await laptop.said()).toEqual(all);
+  expect(await desk.observed()).toEqual(['one', 'three']);
+  expect(await laptop.observed()).toEqual(['two']);
 });
 
 test('a chat that another device runs is not started here, until that device is silent for long', async () => {

@@ -153,10 +153,10 @@ export class AgentLauncher {
     return this.#live.subscribe(chatId, AbortSignal.any([signal, this.#stopped.signal]));
   }
 
-  /** What the chat's runs did until now. Nobody is kept from writing it. */
+  /** What the chat's runs on this device did until now: each device tells of its own. Nobody is kept from writing it. */
   async observeTurns(chatId: string, options?: ObservationOptions) {
-    const { log } = await this.#view(requireChatId(chatId));
-    return observeOwnTurns(async (request) => log.readBatch(request), chatId, options);
+    const { log, own = log } = await this.#view(requireChatId(chatId));
+    return observeOwnTurns(async (request) => own.readBatch(request), chatId, options);
   }
 
   followRuns(chatId: string, runIds: readonly string[], signal: AbortSignal): Promise<void> {
@@ -230,9 +230,9 @@ export class AgentLauncher {
   async #view(chatId: string): Promise<ChatView> {
     const log = this.#writers.get(chatId);
     if (!log) return this.#stored.view(chatId);
-    const { foreignRuns } = log;
+    const { own, foreignRuns } = log;
     const ledger = this.#host.knownLedger(chatId) ?? ledgerOf(log);
-    return { log, ledger, ...(foreignRuns && { foreignRuns }) };
+    return { log, ledger, ...(own && { own }), ...(foreignRuns && { foreignRuns }) };
   }
 
   /** Looks at a chat as whoever would lead it. That takes the writer lock, which the host gets from here. */

@@ -12,6 +12,7 @@ import { SourceWatch } from './source-watch.ts';
 export interface ChatView {
   readonly log: Pick<ReadableLog, 'read' | 'readBatch' | 'messages' | 'health'>;
   readonly ledger: ChatLedger;
+  readonly own?: EventLog['own'];
   readonly foreignRuns?: EventLog['foreignRuns'];
 }
 
@@ -266,7 +267,7 @@ function withSegments(
   const merged = new MergedView(view.log, segments, runs);
   const log = merged.readable;
   const foreignRuns = (now: number) => merged.foreignRuns(now);
-  chat.shared = { merged, view, rows, log, ledger: ledgerOf(log), foreignRuns };
+  chat.shared = { merged, view, rows, log, own: view.log, ledger: ledgerOf(log), foreignRuns };
   return chat.shared;
 }
 

@@ -44,6 +44,8 @@ export interface ReadableLog {
 export interface EventLog extends ReadableLog {
   /** Writes all of the rows or, when one is refused or the disk fails, none. They are durable together. */
   append(...rows: readonly ChatLogRow[]): Promise<AppendOutcome>;
+  /** This device's log alone, where those of others are read along. */
+  readonly own?: Pick<ReadableLog, 'readBatch'>;
   /** Reads the other devices' logs of the chat again. Whether there is anything new. */
   refresh?(): Promise<boolean>;
   /** The time for rows that are written now: behind all that was read. */

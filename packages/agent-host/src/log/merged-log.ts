@@ -137,6 +137,7 @@ export async function shareLog(
   await refresh();
   return {
     ...own,
+    own,
     refresh,
     stampAfterRead: (milliseconds) => view?.stampAfterRead(milliseconds) ?? milliseconds,
     foreignRuns: (now) => view?.foreignRuns(now) ?? [],
