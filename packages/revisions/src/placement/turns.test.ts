@@ -212,6 +212,7 @@ test('a turn whose folder was deleted ends, and its branch gets a new one', asyn
     .poll(() => port.admit({ requestId: 'a', key: keyOf('r2') }))
     .toMatchObject({ placement: { root } });
   expect(readFileSync(join(root, 'part'), 'utf8')).toBe('1');
+  rmSync(root, { recursive: true });
   await revisions.close();
 });
 

@@ -261,8 +261,11 @@ export async function openProjectRevisions(
       stopTidying();
       await watches.endAll();
       await largeFiles.close();
+      const places = await port.listWorktrees().catch(() => undefined);
       const answers = await Promise.all(
-        project.state.checkouts.map(({ id }) => saveCheckout(id, 'close')),
+        project.state.checkouts
+          .filter(({ id }) => !places || places.some((place) => place.id === id)) // others were deleted
+          .map(({ id }) => saveCheckout(id, 'close')),
       );
       project.stop();
       await Promise.all([

@@ -68,6 +68,13 @@ test('a change is compared with the head, saved when asked, and clean then', () 
   expect(state.head).toEqual({ branch: 'main', revisionId: 'r2', treeId: 't2' });
 });
 
+test('whoever leaves doesn’t wait for a head that can’t be read', () => {
+  const failed = { type: 'failed', step: 'readHead', reason: 'EIO' } as CheckoutEvent;
+  const { told, state } = play(cut('mine', ofTurn), cut('leaving', { trigger: 'close' }), failed);
+  expect(told).toContain('leaving cutFailed');
+  expect(state.queue).toHaveLength(1);
+});
+
 test('only a save that nobody asked for relies on what the watch has told', () => {
   const pathsOf = (trigger: CutRequest['trigger']) =>
     play(...opened, { type: 'changed', paths: ['a'], generation: 1 }, cut('one', { trigger }), {

@@ -363,9 +363,13 @@ function fail(
   { step, reason, code }: StepFailed<CheckoutEffects>,
 ): CheckoutDecision {
   if (step === 'checkOperation' || step === 'readHead') {
-    // Without the head nothing can be saved, so it is looked for again.
-    const holding = { ...state, files: 'failed', activity: { type: 'holding' } } as const;
-    return stay(holding, [lookAgain]);
+    // Without the head nothing can be saved, so it is looked for again. Those who are leaving don't wait for that.
+    const queue = state.queue.filter((cut) => !isLeavingCut(cut));
+    const holding = { ...state, queue, files: 'failed', activity: { type: 'holding' } } as const;
+    const answers = state.queue
+      .filter(isLeavingCut)
+      .flatMap((cut) => answer(state, cut, { type: 'cutFailed', reason, code }).effects);
+    return stay(holding, [...answers, lookAgain]);
   }
   const failed = { ...state, activity: idle, files: 'failed' } as const;
   if (state.activity.type !== 'cutting') return stay({ ...failed, isComparisonDue: false });
