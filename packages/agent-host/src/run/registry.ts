@@ -159,7 +159,6 @@ export class ChatRunRegistry {
       if (cause === 'openFailed') return refusal(commandId, failure!);
       const barredNow = this.#barredNow(chatId, commandId);
       if (barredNow) return barredNow;
-      if (cause === 'close') return hostClosed(commandId);
       if (cause === 'relinquish') {
         const message = `The incarnation for chat ${chatId} stopped while opening.`;
         return refusal(commandId, { code: 'HOST_FAULT', message });
