@@ -33,8 +33,9 @@ test('a person has an outside agent thicken a plate, allows the edit, and sees t
     entry !== undefined;
   }`);
   await app.until(`{
-    const answerers = document.querySelector('#chat select');
-    if (answerers) answerers.value = 'agent:codex';
+    const codex = document.querySelector('#chat option[value="agent:codex"]');
+    const answerers = codex?.closest('select');
+    if (answerers) answerers.value = codex.value;
     answerers?.dispatchEvent(new Event('change', { bubbles: true }));
     document.querySelector('#chat select[aria-label=Model]')?.value === 'small';
   }`);

@@ -14,6 +14,7 @@ test('what is typed stays until it is sent, also when the chats of the project a
     all,
     open: (_scope: Scope, id = 'new') => ({ id }) as Chat,
     askPermissions: async () => 'ask',
+    branchOf: async () => undefined,
   };
   const state = new ChatState(chats as unknown as ProjectChats, scope);
   state.draft.value = 'make it thicker';
