@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import type { FileSystemProvider, SettlementFact, TurnKey } from '@zorlen/types';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -61,7 +62,7 @@ function placeTurns(revisions: ProjectRevisions) {
     return answer.placement;
   };
   const rowOf = async (key: TurnKey) =>
-    vi.waitFor(() => {
+    eventually(() => {
       const fact = facts.find(
         (one) => one.kind === 'settled' && one.key.runId === key.runId,
       ) as Extract<SettlementFact, { readonly kind: 'settled' }>;
