@@ -1,6 +1,7 @@
 import { sameBytes } from '@zorlen/core';
+import { eventually } from '@zorlen/core/testing';
 import type { CheckedWrite } from '@zorlen/types';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { TextFile, type TextStore } from './text-file.ts';
 
 const bytesOf = (text: string) => new TextEncoder().encode(text);
@@ -50,7 +51,7 @@ async function open(text: string | undefined) {
   const disk = createDisk(text);
   const file = new TextFile('a', disk.store);
   onTestFinished(() => file.close());
-  await vi.waitFor(() => expect(file.state.value.name).not.toBe('loading'));
+  await eventually(() => expect(file.state.value.name).not.toBe('loading'));
   return { disk, file, type: (typed: string) => file.edit(() => typed) };
 }
 
@@ -58,8 +59,8 @@ test('typed text saves itself, and is written with the line breaks and the mark 
   const { disk, file, type } = await open('\u{feff}one\r\ntwo\r\n');
   expect(file.text).toBe('one\ntwo\n');
   type('one\n2\n');
-  await vi.waitFor(() => expect(disk.text()).toBe('\u{feff}one\r\n2\r\n'));
-  await vi.waitFor(() => expect(file.state.value.name).toBe('saved'));
+  await eventually(() => expect(disk.text()).toBe('\u{feff}one\r\n2\r\n'));
+  await eventually(() => expect(file.state.value.name).toBe('saved'));
 });
 
 test('a text that nobody edits follows its file, also when that is gone for a while', async () => {
@@ -131,7 +132,7 @@ test.each([
   const { store } = createDisk('');
   const file = new TextFile('a', { ...store, read: async () => bytes });
   onTestFinished(() => file.close());
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(file.state.value).toEqual({ name: 'closed', problem: 'This file is no text.' }),
   );
 });
