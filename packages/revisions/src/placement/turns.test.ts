@@ -1,11 +1,12 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
-import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
+import { NodeFsProvider } from '@zorlen/filesystem';
 import type { FileSystemProvider, SettlementFact, TurnKey } from '@zorlen/types';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { createRepository, temporaryFolder } from '../fixtures/git-folder.ts';
-import { openProjectRevisions, type ProjectRevisions } from '../service/service.ts';
+import { createRepository } from '../fixtures/git-folder.ts';
+import { openHistory } from '../fixtures/open-history.ts';
+import type { ProjectRevisions } from '../service/service.ts';
 
 const chatId = 'chat-1';
 const keyOf = (runId: string, attempt = 1): TurnKey => ({ chatId, turnId: 't', runId, attempt });
@@ -24,23 +25,7 @@ function createProject() {
 }
 
 async function open(folder: string) {
-  vi.stubEnv('QIV_CONFIG_DIR', join(folder, '.git/config-of-this-test'));
-  const authority = new InternalAuthority({
-    directory: temporaryFolder(),
-    isTrustedRoot: () => true,
-  });
-  onTestFinished(() => authority.close());
-  const revisions = await openProjectRevisions({
-    workspaceRoot: folder,
-    projectId: 'project',
-    openFolder: (root) => ({
-      files: new NodeFsProvider(root, { policy: qivPathPolicy }),
-      writer: authority.open(root),
-    }),
-    admitFolder: () => () => undefined,
-    warn: (message, error) => expect.fail(`${message} ${String(error)}`),
-    quietMilliseconds: 50,
-  });
+  const revisions = await openHistory(folder);
   return { revisions, ...placeTurns(revisions) };
 }
 

@@ -1,39 +1,24 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import { serializeParameterRecord } from '@zorlen/parameters';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { revisionRequestSchema, type RevisionRequest } from '../channel/requests.ts';
 import type { RevisionEvent } from '../channel/status.ts';
 import { gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
+import { openHistory } from '../fixtures/open-history.ts';
 import { serveRevisions } from './channel.ts';
-import { openProjectRevisions } from './service.ts';
 
 /** A project as a page reaches it, and a person with an editor and a terminal beside it. */
 async function openProject(
   folder = temporaryFolder(),
   files: Readonly<Record<string, string>> = {},
 ) {
-  vi.stubEnv('QIV_CONFIG_DIR', join(folder, '.git/config-of-this-test'));
   const write = (path: string, content: string | Uint8Array) => {
     mkdirSync(join(folder, path, '..'), { recursive: true });
     writeFileSync(join(folder, path), content);
   };
   for (const [path, text] of Object.entries(files)) write(path, text);
-  const authority = new InternalAuthority({ directory: temporaryFolder() });
-  authority.admit(folder, { largeObjectStore: join(folder, '.git/lfs/objects') });
-  onTestFinished(() => authority.close());
-  const revisions = await openProjectRevisions({
-    workspaceRoot: folder,
-    projectId: 'project',
-    openFolder: (root) => ({
-      files: new NodeFsProvider(root, { policy: qivPathPolicy }),
-      writer: authority.open(root),
-    }),
-    admitFolder: () => () => undefined,
-    warn: (message, error) => expect.fail(`${message} ${String(error)}`),
-    quietMilliseconds: 1_000_000,
-  });
+  const revisions = await openHistory(folder, 1_000_000);
   onTestFinished(() => revisions.close());
   const channel = serveRevisions(Promise.resolve(revisions));
   const events: RevisionEvent[] = [];

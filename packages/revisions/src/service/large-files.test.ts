@@ -1,28 +1,12 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { LargeFilesFacet } from '../channel/status.ts';
 import { copyWithoutLargeObjects } from '../fixtures/copies.ts';
-import { temporaryFolder } from '../fixtures/git-folder.ts';
-import { openProjectRevisions } from './service.ts';
+import { openHistory } from '../fixtures/open-history.ts';
 
 async function openProject(folder: string) {
-  vi.stubEnv('QIV_CONFIG_DIR', join(folder, '.git/config-of-this-test'));
-  const authority = new InternalAuthority({ directory: temporaryFolder() });
-  authority.admit(folder, { largeObjectStore: join(folder, '.git/lfs/objects') });
-  onTestFinished(() => authority.close());
-  const revisions = await openProjectRevisions({
-    workspaceRoot: folder,
-    projectId: 'project',
-    openFolder: (root) => ({
-      files: new NodeFsProvider(root, { policy: qivPathPolicy }),
-      writer: authority.open(root),
-    }),
-    admitFolder: () => () => undefined,
-    warn: (message, error) => expect.fail(`${message} ${String(error)}`),
-    quietMilliseconds: 50,
-  });
+  const revisions = await openHistory(folder);
   const told: (LargeFilesFacet | undefined)[] = [];
   revisions.frames.subscribe((frame) => {
     if (frame.kind === 'status') told.push(frame.value.largeFiles);
