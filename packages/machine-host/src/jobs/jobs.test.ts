@@ -115,6 +115,9 @@ test('what a person accepts is what they saw, on the machine as it was', async (
     parameters: {},
     attended: true,
   });
+  await shown.until(({ snapshot }) =>
+    snapshot.components.some(({ value }) => 'trust' in value && value.trust === 'homed'),
+  );
   await assert.rejects(accept(page, job), { code: 'MACHINE_JOB_CHANGED' });
   await assert.rejects(accept(page, job), { code: 'MACHINE_JOB_CHANGED' }); // the old one still
   const again = await stateOf(job);
