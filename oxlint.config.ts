@@ -4,7 +4,7 @@ import { defineConfig } from 'oxlint';
 
 // The layers from the ground up: code imports what stands in its own row or below, never above.
 const layers: string[][] = [
-  ['core'],
+  ['core', 'voxels'],
   ['types'],
   [
     'json-schema',
@@ -20,9 +20,17 @@ const layers: string[][] = [
   ],
   ['parameters', 'kinematics', 'filesystem'],
   ['runtime', 'revisions', 'chat'],
-  ['gltf', 'module-vm', 'compute-store', 'opencascade', 'agent-host', 'machine-host'],
-  ['openscad', 'model-clients', 'metrova'],
-  ['metrova-runs', 'cad-tool-server', 'shell-service', 'external-agents'],
+  [
+    'gltf',
+    'module-vm',
+    'compute-store',
+    'opencascade',
+    'agent-host',
+    'machine-host',
+    'native-kernels',
+  ],
+  ['openscad', 'model-clients', 'metrova', 'nurbs-kernel'],
+  ['kestrelio', 'metrova-runs', 'cad-tool-server', 'shell-service', 'external-agents'],
   ['*-plugin'],
   ['desktop-runtime', 'desktop-services-host'],
 ];
