@@ -116,6 +116,13 @@ const importRules = [
   }),
 ];
 
+// What the folders of this library share with each other, but models don't call, begins with "_":
+// a model's editor lists the public members first, and TypeScript has no narrower word for it.
+const sharedInsideLibrary = {
+  files: ['packages/{kestrelio,plugins/smlib}/src/**/*.ts'],
+  rules: { 'no-underscore-dangle': 'off' },
+};
+
 export default defineConfig({
   plugins: ['typescript', 'unicorn', 'oxc', 'import', 'promise'],
   categories: { correctness: 'error', suspicious: 'error' },
@@ -130,5 +137,5 @@ export default defineConfig({
     'unicorn/consistent-function-scoping': 'off', // a helper may stand beside its only use
   },
   ignorePatterns: ['**/fixtures/models/**'],
-  overrides: importRules as never,
+  overrides: [...importRules, sharedInsideLibrary] as never,
 });
