@@ -52,7 +52,30 @@ export type NativeKernelEntry = {
   readonly kernel: string;
   readonly package: string;
   readonly extensions: readonly string[];
-} & ({ readonly closure: unknown } | { readonly refusal: string });
+} & ({ readonly closure: LaunchView } | { readonly refusal: string });
+
+/** What starting a native kernel needs of the files that were prepared for it. */
+export interface LaunchView {
+  readonly package: string;
+  readonly dependency: string;
+  /** The folder with the files. */
+  readonly root: string;
+  readonly closureIntegrity: string;
+  readonly files: readonly InstalledFile[];
+}
+
+export interface InstalledFile {
+  /** Within the root, "/"-separated. */
+  readonly path: string;
+  readonly byteLength: number;
+  /** In lower-case hexadecimal digits. */
+  readonly sha256: string;
+  /** The permission bits. */
+  readonly mode: number;
+  readonly symlinkTarget?: string;
+  /** The name of the file that it was unpacked from. */
+  readonly dependencyFile?: string;
+}
 
 /** Frames that may change while hosts run. The latest of each type also reaches hosts started later. */
 export type KernelHostControlFrame = ZooProxyCredentialFrame | NativeKernelsFrame;
