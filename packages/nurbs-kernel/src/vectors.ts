@@ -1,18 +1,12 @@
-/** A point or a direction. */
-export type Vector = readonly [x: number, y: number, z: number];
+import { cross, dot, scaled, type Vector } from '@zorlen/kinematics/vectors';
+
+export { cross, dot, scaled, type Vector } from '@zorlen/kinematics/vectors';
 
 export const add = (a: Vector, b: Vector): Vector => [a[0] + b[0], a[1] + b[1], a[2] + b[2]];
 export const subtract = (a: Vector, b: Vector): Vector => [a[0] - b[0], a[1] - b[1], a[2] - b[2]];
-export const scale = (a: Vector, by: number): Vector => [a[0] * by, a[1] * by, a[2] * by];
-export const dot = (a: Vector, b: Vector): number => a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
-export const cross = (a: Vector, b: Vector): Vector => [
-  a[1] * b[2] - a[2] * b[1],
-  a[2] * b[0] - a[0] * b[2],
-  a[0] * b[1] - a[1] * b[0],
-];
-export const norm = (a: Vector): number => Math.hypot(a[0], a[1], a[2]);
-export const distance = (a: Vector, b: Vector): number =>
-  Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+// Math.hypot is ten times as slow, and guards against sizes that no model has.
+export const norm = (a: Vector): number => Math.sqrt(dot(a, a));
+export const distance = (a: Vector, b: Vector): number => norm(subtract(a, b));
 
 /** `origin` + `x` · `a` + `y` · `b`. */
 export const combine = (origin: Vector, x: number, a: Vector, y: number, b: Vector): Vector => [
@@ -24,7 +18,7 @@ export const combine = (origin: Vector, x: number, a: Vector, y: number, b: Vect
 /** The vector at length 1; one without a direction stays zero. */
 export function unit(a: Vector): Vector {
   const length = norm(a);
-  return length > 0 ? scale(a, 1 / length) : [0, 0, 0];
+  return length > 0 ? scaled(a, 1 / length) : [0, 0, 0];
 }
 
 /** A unit vector at a right angle to `a`. */
