@@ -1,0 +1,702 @@
+/**
+ * Every call of the kernel with its types, for those who make the calls and for those who answer them.
+ *
+ * The raw module that `createKernelModule` gives is one flat object. `kestrelio` arranges it into a `KernelNamespace`:
+ * the functions, the enumerations, and groups such as `runtime`. Lengths are millimetres, angles degrees, points and
+ * directions three numbers, placements 16 numbers row by row.
+ *
+ * To add a call: enter it below with its type, write it in the file of its group, and name it in the table that this
+ * file hands to `module.ts`. What a call can't do it refuses with `notSupported` of `runtime/failures.ts`, which tells
+ * what to do instead.
+ */
+import type { Vector } from './vectors.ts';
+
+export type Point = Vector;
+
+/** Owned objects: integers above 0 that are never given twice. Whoever is given one frees it with its `delete_…`. */
+export type BrepId = number;
+export type CurveId = number;
+export type SurfaceId = number;
+export type PolyId = number;
+
+/**
+ * An item of a body, counted from 0 in the kernel's order. It isn't owned and lives as long as its body; there is one
+ * object for each item, so that `===` tells whether two are the same.
+ */
+export interface KernelItem<Kind extends 'face' | 'edge' | 'vertex'> {
+  readonly kind: Kind;
+  readonly body: BrepId;
+  readonly index: number;
+}
+export type KernelFace = KernelItem<'face'>;
+export type KernelEdge = KernelItem<'edge'>;
+export type KernelVertex = KernelItem<'vertex'>;
+
+/** Tells what became of a face or edge: what descends from it carries its tag. */
+export type Tag = string;
+
+/** Fractions of red, green and blue. */
+export type Rgb = readonly [red: number, green: number, blue: number];
+
+/** The low corner, then the high one. */
+export type BoxNumbers = readonly [number, number, number, number, number, number];
+
+export type UV = readonly [u: number, v: number];
+
+// ---- curves and surfaces as data ----
+
+export interface Placement {
+  readonly origin: Point;
+  readonly x_dir: Point;
+  readonly y_dir: Point;
+  readonly z_dir: Point;
+}
+
+export interface NurbsCurveRecord {
+  readonly degree: number;
+  readonly poles: readonly Point[];
+  /** Each knot as often as its multiplicity. */
+  readonly knots: readonly number[];
+  /** Null where all are 1. */
+  readonly weights: readonly number[] | null;
+}
+
+export type CurveKind = 'line' | 'circle' | 'ellipse' | 'hyperbola' | 'bspline';
+
+/** What `curve_data` tells: the NURBS form when it is asked for, and of B-splines; else what defines the kind. */
+export type CurveRecord =
+  | { readonly kind: 'line'; readonly origin: Point; readonly direction: Point }
+  | { readonly kind: 'circle'; readonly placement: Placement; readonly radius: number }
+  | {
+      readonly kind: 'ellipse';
+      readonly placement: Placement;
+      /** Along `x_dir`. */
+      readonly radius1: number;
+      /** Along `y_dir`. */
+      readonly radius2: number;
+    }
+  | ({ readonly kind: 'bspline' } & NurbsCurveRecord);
+
+export interface NurbsSurfaceRecord {
+  readonly u_degree: number;
+  readonly v_degree: number;
+  readonly u_knots: readonly number[];
+  readonly v_knots: readonly number[];
+  /** For each pole along u all those along v. */
+  readonly poles: readonly Point[];
+  readonly weights: readonly number[] | null;
+}
+
+export type SurfaceKind =
+  | 'plane'
+  | 'cylinder'
+  | 'cone'
+  | 'sphere'
+  | 'torus'
+  | 'extrusion'
+  | 'revolution'
+  | 'offset'
+  | 'bspline';
+
+/** [low u, low v] and [high u, high v]. */
+export type UVDomain = readonly [low: UV, high: UV];
+
+export type SurfaceRecord = { readonly uv_domain: UVDomain } & (
+  | { readonly kind: 'plane'; readonly placement: Placement }
+  | { readonly kind: 'cylinder'; readonly placement: Placement; readonly radius: number }
+  | {
+      readonly kind: 'cone';
+      readonly placement: Placement;
+      /** At the placement's origin. */
+      readonly radius: number;
+      readonly semi_angle_deg: number;
+    }
+  | { readonly kind: 'sphere'; readonly placement: Placement; readonly radius: number }
+  | {
+      readonly kind: 'torus';
+      readonly placement: Placement;
+      readonly major_radius: number;
+      readonly minor_radius: number;
+    }
+  | {
+      readonly kind: 'offset';
+      readonly basis: SurfaceRecord | null;
+      readonly extended: SurfaceRecord | null;
+      readonly distance: number;
+    }
+  | { readonly kind: 'extrusion' | 'revolution' }
+  | ({ readonly kind: 'bspline' } & NurbsSurfaceRecord)
+);
+
+/** Where two curves, or a curve and something else, meet. An overlapping stretch has its other end in `end`. */
+export interface CurveMeeting {
+  /** The parameter on the first curve, then the one on the other. */
+  readonly t: readonly [number, number];
+  readonly end?: readonly [number, number];
+  readonly point: Point;
+}
+
+/** A place on one curve, or a stretch of it up to `end`. */
+export interface CurvePlace {
+  readonly t: number;
+  readonly end?: number;
+}
+
+// ---- bodies as data ----
+
+export interface DumpLoop {
+  readonly outer: boolean;
+  /** The edges in order around the face, the region that the face belongs to on the left: [index, runs forward]. */
+  readonly edges: readonly (readonly [edge: number, forward: boolean])[];
+  /** For a loop that is one point. */
+  readonly vertex: number | null;
+}
+
+/** One side of a face. Its normal points away from the face, into the space on that side. */
+export interface DumpUse {
+  /** The shell that the side belongs to. */
+  readonly shell: number | null;
+  /** Whether the side's normal is the surface's own. */
+  readonly same: boolean;
+  readonly loops: readonly DumpLoop[];
+}
+
+export interface DumpFace {
+  readonly uses: readonly DumpUse[];
+  readonly uv_domain: UVDomain;
+  /** With geometry only. */
+  readonly surface?: SurfaceRecord;
+}
+
+export interface DumpEdge {
+  readonly v0: number;
+  readonly v1: number;
+  /** The range of the edge on its curve. */
+  readonly interval: readonly [number, number];
+  /** With geometry only. */
+  readonly curve?: CurveRecord;
+}
+
+/** A space that shells bound: the outside, the material of a solid, or a cavity. */
+export interface DumpRegion {
+  readonly infinite: boolean;
+  readonly void: boolean;
+  /** The outer shell first. */
+  readonly shells: readonly number[];
+}
+
+export interface BrepDump {
+  readonly vertices: readonly Point[];
+  readonly edges: readonly DumpEdge[];
+  readonly faces: readonly DumpFace[];
+  readonly shells: readonly { readonly closed: boolean }[];
+  readonly regions: readonly DumpRegion[];
+}
+
+/** A shell as seen from the space that it bounds: the outside, a cavity, or a cell of material. */
+export type ShellRecord =
+  | { readonly kind: 'outside'; readonly faces: readonly number[] }
+  | { readonly kind: 'void'; readonly faces: readonly number[]; readonly region: number }
+  | { readonly kind: 'cell'; readonly faces: readonly number[]; readonly cell: number };
+
+export interface MassRecord {
+  readonly volume: number;
+  readonly area: number;
+  readonly origin: Point;
+  readonly first_moments: Point;
+  /** xx, yy, zz, yz, zx, xy. */
+  readonly second_moments: readonly [number, number, number, number, number, number];
+  /** The volume integrated along x, y and z: equal where the faces close up. */
+  readonly field_volumes: Point;
+  readonly converged: boolean;
+  readonly relative_error: number;
+  /** The face on which the integration gave up. */
+  readonly exhausted?: number;
+}
+
+export interface NearestPoint {
+  readonly distance: number;
+  readonly point: Point;
+  readonly face: KernelFace | null;
+}
+
+export interface NearestPair {
+  readonly distance: number;
+  readonly a: Point;
+  readonly b: Point;
+  readonly face_a: KernelFace | null;
+  readonly face_b: KernelFace | null;
+}
+
+/** What sewing did: whether it worked, whether a closed solid came out, edges sewn, largest vertex and edge gap. */
+export type StitchResult = readonly [
+  done: boolean,
+  closed: boolean,
+  edges: number,
+  vertexGap: number,
+  edgeGap: number,
+];
+
+export interface EdgeContinuityRecord {
+  readonly gap: number;
+  readonly tolerance: number;
+  readonly angle: number;
+  readonly jump: number;
+  readonly curvature: number;
+  readonly length: number;
+  readonly gap_at: Point;
+  readonly angle_at: Point;
+  readonly jump_at: Point;
+}
+
+export interface FaceCurvatureRecord {
+  /** The larger one; positive where the face curves away from its outward normal. */
+  readonly k1: number;
+  readonly k2: number;
+  readonly d1: Point;
+  readonly d2: Point;
+  readonly normal: Point;
+  readonly point: Point;
+}
+
+/** An entry of a part file: a body or a curve. */
+export type PartItem = readonly [
+  body: BrepId | null,
+  curve: CurveId | null,
+  name: string | null,
+  color: Rgb | null,
+  /** −1 for a body or a free edge. */
+  wire: number,
+  folds: readonly number[] | null,
+];
+
+export interface PolyArrays {
+  readonly points: Float64Array;
+  /** For each polygon its count of corners, then the numbers of its points. */
+  readonly faces: Uint32Array;
+  /** x, y and z for each corner of each polygon, when asked for. */
+  readonly normals: Float32Array | null;
+}
+
+export interface TessellationOptions {
+  /** The farthest that a triangle may lie off its face. */
+  readonly chord_height_tolerance: number;
+  readonly curve_angle_tolerance_deg?: number;
+  readonly surface_angle_tolerance_deg?: number;
+  /** 0 for no limit. */
+  readonly max_edge_length?: number;
+}
+
+export interface TraceEntry {
+  readonly call: string;
+  readonly message: string;
+}
+
+// ---- the calls, by the file that answers them ----
+
+/** `runtime/calls.ts`: the memory reserve, deadlines, traces, and files in memory. */
+export interface RuntimeCalls {
+  clear_kernel_trace(): void;
+  kernel_trace(): readonly TraceEntry[];
+  /** In seconds from now; 0 takes it away. */
+  set_deadline(seconds: number): void;
+  deadline_passed(): boolean;
+}
+
+/** The group `runtime`. */
+export interface RuntimeGroup {
+  /** False where the memory for another step isn't there. */
+  reserve(): boolean;
+  /** Tells the kind ("memory", "value" or another) and the text of a native exception that `rethrow` throws. */
+  exception_info(rethrow: () => unknown): readonly [kind: string, text: string] | null;
+}
+
+/** `curves/calls.ts`. A curve has a range of its own: whatever is measured or found on it lies within. */
+export interface CurveCalls {
+  delete_curve(curve: CurveId): void;
+  /** `copy_curve` gives a curve to own, also of one that belongs to a body. */
+  copy_curve(curve: CurveId): CurveId;
+  create_line_segment(start: Point, end: Point): CurveId;
+  /** Around z, from +X, counterclockwise. */
+  create_circle(centre: Point, radius: number): CurveId;
+  create_ellipse(centre: Point, xRadius: number, yRadius: number): CurveId;
+  create_canonical_curve(
+    poles: readonly Point[],
+    knots: readonly number[],
+    multiplicities: readonly number[],
+    weights: readonly number[] | null,
+    degree: number,
+  ): CurveId;
+  /** Between two angles of the ellipse. */
+  ellipse_arc(ellipse: CurveId, start: number, end: number): CurveId;
+  trimmed_curve(curve: CurveId, from: number, to: number): CurveId;
+  /** In place. */
+  reverse_curve(curve: CurveId): void;
+  /** Turns the curve in place, by degrees. */
+  rotate(curve: CurveId, point: Point, axis: Point, angle: number): void;
+  Axis2Placement(origin: Point, xDirection: Point, yDirection: Point): Placement;
+  /** Moves the curve in place from the world's frame to the placement. */
+  transform(curve: CurveId, placement: Placement): void;
+  /** Curves that run end to end, as one B-spline. */
+  join_curves(curves: readonly CurveId[]): CurveId;
+  curve_kind(curve: CurveId): CurveKind;
+  curve_data(curve: CurveId, nurbs: true): { readonly kind: 'bspline' } & NurbsCurveRecord;
+  curve_data(curve: CurveId, nurbs?: boolean): CurveRecord;
+  curve_parameter_range(curve: CurveId): readonly [number, number];
+  curve_evaluate(curve: CurveId, parameter: number): Point;
+  /** The point, then as many derivatives as asked for. */
+  curve_eval(curve: CurveId, parameter: number, derivatives: number): readonly Point[];
+  /** The vector to the centre of curvature, as long as the curvature. */
+  curve_geometry(curve: CurveId, parameter: number): { readonly curvature: Point };
+  curve_closest_point(
+    curve: CurveId,
+    point: Point,
+  ): readonly [point: Point, parameter: number, distance: number];
+  curve_length(curve: CurveId, from: number, to: number): number;
+  curve_parameter_at_length(curve: CurveId, from: number, length: number): readonly [number];
+  curve_box(curve: CurveId, from: number, to: number): BoxNumbers;
+  curve_properties(
+    curve: CurveId,
+    from: number,
+    to: number,
+    property: 'min_radius' | 'inflections',
+    value: number,
+    tolerance: number,
+  ): readonly CurvePlace[];
+  self_intersections(
+    curve: CurveId,
+    from: number,
+    to: number,
+    tolerance: number,
+  ): readonly CurveMeeting[];
+  intersect_curves(
+    a: CurveId,
+    fromA: number,
+    toA: number,
+    b: CurveId,
+    fromB: number,
+    toB: number,
+    tolerance: number,
+  ): readonly CurveMeeting[];
+  intersect_curve_faces(
+    curve: CurveId,
+    from: number,
+    to: number,
+    faces: readonly KernelFace[],
+    tolerance: number,
+  ): readonly CurvePlace[];
+}
+
+/** `surfaces/calls.ts`. */
+export interface SurfaceCalls {
+  delete_surface(surface: SurfaceId): void;
+  /** With `nurbs`, the exact NURBS form: without poles where there is none. */
+  surface_data(
+    surface: SurfaceId,
+    nurbs: true,
+  ): Partial<NurbsSurfaceRecord> & { kind: SurfaceKind };
+  surface_data(surface: SurfaceId, nurbs?: boolean): SurfaceRecord;
+  surface_closest_point(
+    surface: SurfaceId,
+    point: Point,
+  ): readonly [point: Point, parameters: readonly UV[], distance: number];
+  face_curvature(face: KernelFace, u: number, v: number): FaceCurvatureRecord;
+  /** One new curve for each piece that lies inside the face. */
+  face_iso_curves(face: KernelFace, constantU: boolean, parameter: number): readonly CurveId[];
+  /** The curve along the normals onto the faces: of each result the first entry is a new curve. */
+  normal_project(
+    faces: readonly KernelFace[],
+    curve: CurveId,
+    tolerance: number,
+  ): readonly (readonly [CurveId])[];
+  face_point_at_uv(face: KernelFace, u: number, v: number): Point;
+  /** The surface's own normal. */
+  face_normal_at_uv(face: KernelFace, u: number, v: number): Point;
+  face_outward_normal_at_uv(face: KernelFace, u: number, v: number): Point;
+  face_classify_uv(face: KernelFace, u: number, v: number): 'inside' | 'outside' | 'boundary';
+  /** A point well inside the face. */
+  face_interior_point(face: KernelFace): Point;
+  face_closest_point(
+    face: KernelFace,
+    point: Point,
+  ): readonly [point: Point, parameters: UV, distance: number];
+}
+
+/** `bodies/topology.ts`: what a body consists of, and how its items meet. */
+export interface TopologyCalls {
+  brep_faces(brep: BrepId): readonly KernelFace[];
+  brep_edges(brep: BrepId): readonly KernelEdge[];
+  brep_vertices(brep: BrepId): readonly KernelVertex[];
+  brep_face_count(brep: BrepId): number;
+  brep_edge_count(brep: BrepId): number;
+  brep_vertex_count(brep: BrepId): number;
+  /** −1 for those of other bodies. */
+  face_indices(brep: BrepId, faces: readonly KernelFace[]): readonly number[];
+  edge_indices(brep: BrepId, edges: readonly KernelEdge[]): readonly number[];
+  vertex_indices(brep: BrepId, vertices: readonly KernelVertex[]): readonly number[];
+  /** Indices of the edges where a closed surface meets itself, those without length included. */
+  seam_edges(brep: BrepId): readonly number[];
+  brep_dump(brep: BrepId, geometry: boolean): BrepDump;
+  brep_shells(brep: BrepId): readonly ShellRecord[];
+  brep_is_manifold_solid(brep: BrepId): boolean;
+  /** Loose boxes hold what they stand for, but may reach beyond it. */
+  brep_bounding_box(brep: BrepId, tight: boolean): BoxNumbers;
+  face_bounding_box(face: KernelFace, tight: boolean): BoxNumbers;
+
+  /** Borrowed: it lives as long as the body. */
+  face_surface(face: KernelFace): SurfaceId;
+  face_uv_domain(face: KernelFace): UVDomain;
+  /** Whether the surface's own normal points out of the body. */
+  face_is_natural(face: KernelFace): boolean;
+  /** The outer loop first, each with its edges in order and whether they run forward in it. */
+  face_boundary_loops(
+    face: KernelFace,
+  ): readonly (readonly (readonly [edge: KernelEdge, forward: boolean])[])[];
+  face_edges(face: KernelFace): readonly KernelEdge[];
+  face_vertices(face: KernelFace): readonly KernelVertex[];
+
+  /** Borrowed. An edge of a body runs along its curve. */
+  edge_curve(edge: KernelEdge): CurveId;
+  edge_parameter_range(edge: KernelEdge): readonly [number, number];
+  edge_vertices(edge: KernelEdge): readonly [start: KernelVertex, end: KernelVertex];
+  /** Each face once. */
+  edge_faces(edge: KernelEdge): readonly KernelFace[];
+  edge_tolerance(edge: KernelEdge): number;
+  vertex_point(vertex: KernelVertex): Point;
+  vertex_tolerance(vertex: KernelVertex): number;
+  vertex_edges(vertex: KernelVertex): readonly KernelEdge[];
+}
+
+/** `bodies/locate.ts`, `bodies/distance.ts` and `bodies/measure.ts`. */
+export interface MeasureCalls {
+  brep_measure(brep: BrepId, accuracy: number): MassRecord;
+  face_measure(
+    face: KernelFace,
+    accuracy: number,
+  ): { readonly area: number; readonly center: Point };
+  nearest_point(brep: BrepId, point: Point): NearestPoint;
+  nearest_curve_points(
+    brep: BrepId,
+    curve: CurveId,
+    from: number,
+    to: number,
+    seed: number,
+  ): NearestPair & { readonly gain: number };
+  /** At distance 0 where the bodies touch or overlap. */
+  nearest_bodies(a: BrepId, b: BrepId): NearestPair;
+  edge_closest_point(
+    edge: KernelEdge,
+    point: Point,
+  ): readonly [point: Point, parameter: number, distance: number];
+  /** Degrees around the outside at the middle of each edge: above 180 where it is convex, null where none can be told. */
+  edge_angles(brep: BrepId, edges: readonly KernelEdge[]): readonly (number | null)[];
+  /** The same at several places along each edge; nothing where none can be told. */
+  edge_outer_angles(
+    brep: BrepId,
+    edges: readonly KernelEdge[],
+    samples: number,
+  ): readonly (readonly number[])[];
+  edge_continuity(edge: KernelEdge, samples: number): EdgeContinuityRecord;
+}
+
+/** `bodies/calls.ts`: making, moving, joining and marking bodies. */
+export interface BodyCalls {
+  delete_brep(brep: BrepId): void;
+  copy_brep(brep: BrepId): BrepId;
+  /** A copy, and what stands in it for the given items. */
+  copy_with_map(
+    brep: BrepId,
+    faces: readonly KernelFace[],
+    edges: readonly KernelEdge[],
+    vertices: readonly KernelVertex[],
+  ): readonly [BrepId, readonly KernelFace[], readonly KernelEdge[], readonly KernelVertex[]];
+  /** A new body with copies of the faces. */
+  copy_faces(faces: readonly KernelFace[]): BrepId;
+  /** A new body with all their faces. Of none it is empty. */
+  combine(breps: readonly BrepId[]): BrepId;
+  /** The connected pieces as new bodies. */
+  separate_bodies(brep: BrepId): readonly BrepId[];
+  /** For each cavity the solid that fills it, then what floats in it, all as new bodies. */
+  void_shells(brep: BrepId): readonly (readonly BrepId[])[];
+  /** For each cell of material new solids of the shells that bound it, the outer one first. */
+  region_shells(brep: BrepId): readonly (readonly BrepId[])[];
+  /** In place, by an affine matrix given column by column. */
+  transform_brep(brep: BrepId, columns: readonly number[]): void;
+  /** A new body with planes, cylinders, cones, spheres and tori for free-form faces that are some, or null. */
+  recognize_analytics(brep: BrepId, tolerance: number): BrepId | null;
+  /** A new body whose faces are NURBS surfaces. */
+  brep_to_nurbs(brep: BrepId): BrepId;
+  /** In place. */
+  heal_brep(brep: BrepId): void;
+  stitch_into_shell(brep: BrepId, tolerance?: number): StitchResult;
+  stitch_into_solid(brep: BrepId, tolerance?: number): StitchResult;
+
+  /** Gives each face and edge a tag; with `keep`, only those that carry none. */
+  tag_topology(brep: BrepId, keep?: boolean): void;
+  topology_tags(
+    brep: BrepId,
+  ): readonly [faces: readonly (readonly Tag[])[], edges: readonly (readonly Tag[])[]];
+  set_topology_tags(
+    brep: BrepId,
+    faces: readonly (readonly Tag[])[],
+    edges: readonly (readonly Tag[])[],
+  ): void;
+  face_attrs(
+    brep: BrepId,
+  ): readonly [colors: readonly (Rgb | null)[], names: readonly (string | null)[]];
+  /** One colour for each face, or one for all. An empty one takes the face's colour off. */
+  set_face_colors(
+    brep: BrepId,
+    faces: readonly KernelFace[],
+    colors: readonly (readonly number[])[],
+  ): void;
+  /** One name for each face, or one for all. An empty one takes the face's name off. */
+  set_face_names(brep: BrepId, faces: readonly KernelFace[], names: readonly string[]): void;
+
+  brep_write_to_file(brep: BrepId, file: string, ascii: boolean): void;
+  read_brep_from_file(file: string, options?: null, check?: boolean): BrepId;
+  part_bytes(items: readonly PartItem[], ascii: boolean): Uint8Array;
+  part_items(bytes: Uint8Array): readonly PartItem[];
+}
+
+/** `operations/primitives.ts`. Their axis is z; `corner` is the lowest one, `base` the centre of the bottom. */
+export interface PrimitiveCalls {
+  create_box(corner: Point, length: number, width: number, height: number): BrepId;
+  create_cylinder(base: Point, radius: number, height: number): BrepId;
+  create_partial_cylinder(
+    base: Point,
+    radius: number,
+    height: number,
+    start: number,
+    arc: number,
+  ): BrepId;
+  create_cone(base: Point, bottomRadius: number, topRadius: number, height: number): BrepId;
+  create_partial_cone(
+    base: Point,
+    bottomRadius: number,
+    topRadius: number,
+    height: number,
+    start: number,
+    arc: number,
+  ): BrepId;
+  create_sphere(centre: Point, radius: number): BrepId;
+  create_partial_sphere(centre: Point, radius: number, start: number, arc: number): BrepId;
+  create_torus(centre: Point, majorRadius: number, minorRadius: number): BrepId;
+  /** On a square base. */
+  create_pyramid(base: Point, length: number, height: number): BrepId;
+}
+
+/** `operations/booleans.ts`. */
+export interface BooleanCalls {
+  /** The target's result: a new body in place of the target, which is freed with the tool. On failure both stay. */
+  boolean(target: BrepId, tool: BrepId, operation: number): BrepId;
+}
+
+/** `meshes/calls.ts`. */
+export interface MeshCalls {
+  delete_polybrep(poly: PolyId): void;
+  tessellate(brep: BrepId, options: TessellationOptions): PolyId;
+  tessellation_algorithm(brep: BrepId, options: TessellationOptions): string;
+  /** How far the grid that `max_edge_length` forces lies off the face. */
+  grid_deviation(face: KernelFace, options: TessellationOptions): number;
+  /** The points of all edges' polylines, x, y and z each, and how many each edge has. */
+  tessellate_boundaries(
+    brep: BrepId,
+    options: { readonly angle_tolerance_deg: number },
+  ): readonly [points: Float64Array, counts: readonly number[]];
+  poly_arrays(poly: PolyId, normals: boolean, brep?: BrepId | null): PolyArrays;
+  /** For each polygon its face in the body. */
+  poly_face_indices(poly: PolyId, brep: BrepId): Int32Array;
+  poly_from_triangles(points: Float64Array, triangles: Uint32Array): PolyId;
+}
+
+export interface KernelCalls
+  extends
+    RuntimeCalls,
+    CurveCalls,
+    SurfaceCalls,
+    TopologyCalls,
+    MeasureCalls,
+    BodyCalls,
+    PrimitiveCalls,
+    BooleanCalls,
+    MeshCalls {}
+
+export const enumerations = {
+  BooleanOp: { UNION: 0, INTERSECTION: 1, DIFFERENCE: 2, MERGE: 3 },
+  BooleanOp2D: { UNION: 0, DIFFERENCE: 1 },
+  OffsetType: { LEFT: 0, RIGHT: 1 },
+  PolyBooleanOp: { UNION: 0, DIFFERENCE: 1 },
+} as const;
+
+/** What the raw module arranges itself into. `kestrelio` calls it `k` and `ext`: some calls go by either. */
+export type KernelNamespace = KernelCalls &
+  typeof enumerations & { readonly runtime: RuntimeGroup; readonly FS: MemoryFiles };
+
+/** Files that live in memory, to hand bodies over as bytes. */
+export interface MemoryFiles {
+  writeFile(name: string, bytes: Uint8Array | string): void;
+  readFile(name: string): Uint8Array;
+  /** Does nothing where there is no such file. */
+  unlink(name: string): void;
+}
+
+/**
+ * The parameters of the calls that take keywords: a name, or a name with its default. In the raw module these calls
+ * take their arguments one by one in this order.
+ */
+export const signatures = {
+  tessellate: [
+    'brep',
+    'chord_height_tolerance',
+    ['curve_angle_tolerance_deg', 15],
+    ['surface_angle_tolerance_deg', 15],
+    ['max_edge_length', 0],
+  ],
+  tessellation_algorithm: [
+    'brep',
+    'chord_height_tolerance',
+    ['surface_angle_tolerance_deg', 15],
+    ['max_edge_length', 0],
+  ],
+  grid_deviation: [
+    'face',
+    'chord_height_tolerance',
+    ['surface_angle_tolerance_deg', 15],
+    ['max_edge_length', 0],
+  ],
+  tessellate_boundaries: ['brep', 'angle_tolerance_deg'],
+} as const satisfies Record<
+  string,
+  readonly (string | readonly [name: string, fallback: unknown])[]
+>;
+
+/** The calls as their files write them: without keywords. */
+export type RawCalls = Omit<KernelCalls, keyof typeof signatures> & {
+  tessellate(
+    brep: BrepId,
+    chordHeight: number,
+    curveAngle: number,
+    surfaceAngle: number,
+    maxEdge: number,
+  ): PolyId;
+  tessellation_algorithm(
+    brep: BrepId,
+    chordHeight: number,
+    surfaceAngle: number,
+    maxEdge: number,
+  ): string;
+  grid_deviation(
+    face: KernelFace,
+    chordHeight: number,
+    surfaceAngle: number,
+    maxEdge: number,
+  ): number;
+  tessellate_boundaries(
+    brep: BrepId,
+    angle: number,
+  ): readonly [points: Float64Array, counts: readonly number[]];
+};
+
+/** One flat object: calls, members of enumerations as "BooleanOp_UNION", calls of groups as "runtime__reserve". */
+export type RawModule = Readonly<Record<string, unknown>>;
