@@ -1,0 +1,37 @@
+/** A modelling result that is wrong or can't be made. */
+export class ModelingError extends Error {
+  override name = 'ModelingError';
+}
+
+/** A step of the kernel that failed, told in terms of the operation that the model called. */
+export class KernelError extends ModelingError {
+  override name = 'KernelError';
+  /** The public operation or its step, such as "Box" or "mass properties". */
+  readonly operation: string;
+  /** The kernel's own words. */
+  readonly detail: string;
+  /** Such as "SM_ERR_INVALID_INPUT". */
+  readonly status: string | null;
+  /** What to change in the model. */
+  readonly hint: string | null;
+  /** What the kernel did in the failed step, as far as it is known. */
+  trace: readonly unknown[] = [];
+
+  constructor(
+    operation: string,
+    detail: string,
+    status: string | null = null,
+    hint: string | null = null,
+  ) {
+    super(`${operation}: ${detail}${hint ? ` (${hint})` : ''}`);
+    this.operation = operation;
+    this.detail = detail;
+    this.status = status;
+    this.hint = hint;
+  }
+}
+
+/** The error for a use of a kernel object that was freed, named by a word such as "body". */
+export function _disposed(what: string): Error {
+  return new Error(`the ${what} was disposed and can't be used any more`);
+}
