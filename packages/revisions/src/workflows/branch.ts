@@ -3,15 +3,12 @@
 import type { BranchVerbFacet } from '../channel/status.ts';
 import type { BranchEffects } from './effects.ts';
 import type { CutAnswer, CutRequest, RevisionFact } from './facts.ts';
-import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Tell, Wait } from './machine.ts';
+import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Tell } from './machine.ts';
 import type { BranchMessage, BranchVerb } from './project-children.ts';
 
-export type BranchEvent =
-  | BranchMessage
-  | StepEvent<BranchEffects>
-  | { readonly type: 'waited'; readonly requestId: string };
+export type BranchEvent = BranchMessage | StepEvent<BranchEffects>;
 
-export type BranchEffect = Tell<RevisionFact> | RunStep<BranchEffects> | Wait<BranchEvent>;
+export type BranchEffect = Tell<RevisionFact> | RunStep<BranchEffects>;
 
 interface RunningVerb {
   readonly verb: BranchVerb;
@@ -31,9 +28,6 @@ export interface BranchState {
 }
 
 export type BranchDecision = Decision<BranchState, BranchEffect>;
-
-/** Saving a large project for the first time takes a few seconds. */
-const longestCut = 30_000; // milliseconds
 
 /** Somebody may write into the files just then. Programs that never stop are told of instead. */
 const longestTrial = 3;
@@ -80,10 +74,6 @@ function react(state: BranchState, event: BranchEvent): BranchDecision {
       return running?.cutId === undefined || running.cutId !== event.requestId
         ? stay(state)
         : proceed(state, running, event);
-    case 'waited':
-      return running?.cutId === event.requestId
-        ? fail(state, running, { reason: 'This project did not answer in time.' })
-        : stay(state);
     case 'operationFailed':
       return running && running.verb.requestId === event.requestId
         ? fail(state, running, event)
@@ -117,11 +107,7 @@ function begin(state: BranchState, running: RunningVerb): BranchDecision {
     checkoutId: verb.checkoutId,
     leaseIds: [],
   };
-  return stay({ ...state, cutCount, running: { ...running, cutId: requestId } }, tell(cut), {
-    type: 'wait',
-    milliseconds: longestCut,
-    event: { type: 'waited', requestId },
-  });
+  return stay({ ...state, cutCount, running: { ...running, cutId: requestId } }, tell(cut));
 }
 
 function run(

@@ -75,6 +75,21 @@ test('whoever leaves doesn’t wait for a head that can’t be read', () => {
   expect(state.queue).toHaveLength(1);
 });
 
+test('a save may take long, but nobody waits for ever for files that can’t be saved', () => {
+  const underWay = done('checkOperation', { ...head, waitFor: { kind: 'rebase' } });
+  const looks = Array.from({ length: 30 }, () => [{ type: 'waited' } as const, underWay]);
+  const held = [...opened, cut('mine'), cut('turn', ofTurn)];
+  const { told, state } = play(
+    ...held,
+    done('prepareCut', { treeId: 't2', cutId: '', waitFor: { kind: 'rebase' } }),
+    ...looks.flat(),
+  );
+  expect(told.filter((one) => one.startsWith('mine'))).toEqual(['mine cutFailed']);
+  expect(state.queue).toHaveLength(1);
+  const gone = play(...held, { type: 'gone' });
+  expect(gone.told.slice(-2)).toEqual(['mine cutFailed', 'turn cutFailed']);
+});
+
 test('only a save that nobody asked for relies on what the watch has told', () => {
   const pathsOf = (trigger: CutRequest['trigger']) =>
     play(...opened, { type: 'changed', paths: ['a'], generation: 1 }, cut('one', { trigger }), {

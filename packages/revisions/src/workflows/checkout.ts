@@ -22,6 +22,8 @@ export type CheckoutEvent =
   /** Somebody else moved the head or the branch. */
   | { readonly type: 'headMoved'; readonly head?: CheckoutHead }
   | { readonly type: 'waited' }
+  /** Its folder was deleted. This is the last event. */
+  | { readonly type: 'gone' }
   | StepEvent<CheckoutEffects>;
 
 export type CheckoutEffect =
@@ -60,12 +62,17 @@ export interface CheckoutState {
   readonly generation: number;
   readonly hasMoved: boolean;
   readonly waitFor: GitOperationInProgress | undefined;
+  /** How often it was looked in vain whether the files can be saved again. */
+  readonly looks: number;
 }
 
 export type CheckoutDecision = Decision<CheckoutState, CheckoutEffect>;
 
 /** For the operation that the checkout waits for. */
 const lookAgain = { type: 'wait', milliseconds: 1000, event: { type: 'waited' } } as const;
+
+/** Then whoever waits for a save is told. Saving itself may take as long as the project is large. */
+const longestHold = 30; // looks
 
 /** It begins by reading its head. */
 export function openCheckout(checkoutId: string): CheckoutDecision {
@@ -80,11 +87,13 @@ export function openCheckout(checkoutId: string): CheckoutDecision {
     generation: 0,
     hasMoved: true,
     waitFor: undefined,
+    looks: 0,
   });
 }
 
 export function decideCheckout(state: CheckoutState, event: CheckoutEvent): CheckoutDecision {
   const decision = react(state, event);
+  if (event.type === 'gone') return decision; // nobody is to hear of it any more
   const next = decision.state.activity.type === 'idle' ? proceed(decision.state) : decision;
   const effects = next === decision ? decision.effects : [...decision.effects, ...next.effects];
   const before = statusOf(state);
@@ -140,9 +149,13 @@ function react(state: CheckoutState, event: CheckoutEvent): CheckoutDecision {
     case 'headMoved':
       return stay(withHead({ ...state, hasMoved: true }, { ...state.head, ...event.head }));
     case 'waited':
-      return state.activity.type === 'holding'
-        ? stay({ ...state, activity: { type: 'checking' } }, [checkOperation(state)])
-        : stay(state);
+      return state.activity.type === 'holding' ? look(state) : stay(state);
+    case 'gone': {
+      const { activity, queue } = state;
+      const cuts = activity.type === 'cutting' ? [activity.cut, ...queue] : queue;
+      const reason = 'The folder of this branch was deleted.';
+      return refuse({ ...state, activity: idle, queue: [] }, cuts, reason, 'CHECKOUT_UNKNOWN');
+    }
     case 'failed':
       return fail(state, event);
     case 'done':
@@ -181,6 +194,31 @@ function proceed(state: CheckoutState): CheckoutDecision {
 
 function checkOperation({ checkoutId }: CheckoutState): CheckoutEffect {
   return { type: 'run', step: 'checkOperation', input: { checkoutId } };
+}
+
+/** The turns of agents wait for as long as it takes. */
+function look(state: CheckoutState): CheckoutDecision {
+  const looks = state.looks + 1;
+  const checking = { ...state, looks, activity: { type: 'checking' } } as const;
+  if (looks < longestHold) return stay(checking, [checkOperation(state)]);
+  const waiting = state.queue.filter(({ turn }) => !turn);
+  const queue = state.queue.filter(({ turn }) => turn);
+  const reason = 'This project did not answer in time.';
+  const { state: next, effects } = refuse({ ...checking, queue }, waiting, reason);
+  return stay(next, [...effects, checkOperation(state)]);
+}
+
+function refuse(
+  state: CheckoutState,
+  cuts: readonly QueuedCut[],
+  reason: string,
+  code?: string,
+): CheckoutDecision {
+  const outcome = { type: 'cutFailed', reason, ...(code !== undefined && { code }) } as const;
+  return stay(
+    state,
+    cuts.flatMap((cut) => answer(state, cut, outcome).effects),
+  );
 }
 
 function accept(state: CheckoutState, cut: QueuedCut): CheckoutDecision {
@@ -260,7 +298,7 @@ function compared(
 function checked(state: CheckoutState, found: OutputOf<'checkOperation'>): CheckoutDecision {
   const { waitFor } = found;
   if (!waitFor) {
-    const free = { ...state, activity: idle, waitFor: undefined, isComparisonDue: true };
+    const free = { ...state, activity: idle, waitFor: undefined, looks: 0, isComparisonDue: true };
     return stay(withHead(free, found));
   }
   const holding = { ...state, waitFor, activity: { type: 'holding' } } as const;
@@ -366,10 +404,8 @@ function fail(
     // Without the head nothing can be saved, so it is looked for again. Those who are leaving don't wait for that.
     const queue = state.queue.filter((cut) => !isLeavingCut(cut));
     const holding = { ...state, queue, files: 'failed', activity: { type: 'holding' } } as const;
-    const answers = state.queue
-      .filter(isLeavingCut)
-      .flatMap((cut) => answer(state, cut, { type: 'cutFailed', reason, code }).effects);
-    return stay(holding, [...answers, lookAgain]);
+    const { effects } = refuse(state, state.queue.filter(isLeavingCut), reason, code);
+    return stay(holding, [...effects, lookAgain]);
   }
   const failed = { ...state, activity: idle, files: 'failed' } as const;
   if (state.activity.type !== 'cutting') return stay({ ...failed, isComparisonDue: false });

@@ -73,7 +73,10 @@ test('each checkout has a machine as long as the registry lists it', () => {
     'open checkout side',
     'restore: selected',
   ]);
-  expect(play(registry(live, side), registry(live)).told).toEqual(['close checkout side']);
+  expect(play(registry(live, side), registry(live)).told).toEqual([
+    'checkout side: gone',
+    'close checkout side',
+  ]);
   const told = (head: string) =>
     play(
       registry(live),

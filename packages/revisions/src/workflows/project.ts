@@ -217,7 +217,10 @@ function keepCheckouts(before: ProjectState, after: ProjectState): ProjectEffect
       ? [{ type: 'send', to: 'checkout', id, message: { type: 'headMoved' } }]
       : [];
   });
-  const gone = [...known.keys()].map((id) => ({ type: 'close', child: 'checkout', id }) as const);
+  const gone = [...known.keys()].flatMap((id): ProjectEffect[] => [
+    { type: 'send', to: 'checkout', id, message: { type: 'gone' } },
+    { type: 'close', child: 'checkout', id },
+  ]);
   return [...effects, ...gone];
 }
 

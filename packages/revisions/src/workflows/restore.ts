@@ -4,15 +4,12 @@
 import type { RestoreFacet } from '../channel/status.ts';
 import type { RestoreEffects } from './effects.ts';
 import type { CutAnswer, CutRequest, RevisionFact } from './facts.ts';
-import type { Decision, RunStep, StepEvent, StepFailed, Tell, Wait } from './machine.ts';
+import type { Decision, RunStep, StepEvent, StepFailed, Tell } from './machine.ts';
 import type { RestoreMessage, RestoreVerb } from './project-children.ts';
 
-export type RestoreEvent =
-  | RestoreMessage
-  | StepEvent<RestoreEffects>
-  | { readonly type: 'waited'; readonly requestId: string };
+export type RestoreEvent = RestoreMessage | StepEvent<RestoreEffects>;
 
-export type RestoreEffect = Tell<RevisionFact> | RunStep<RestoreEffects> | Wait<RestoreEvent>;
+export type RestoreEffect = Tell<RevisionFact> | RunStep<RestoreEffects>;
 
 interface Place {
   readonly checkoutId?: string | undefined;
@@ -45,8 +42,6 @@ export interface RestoreState {
 }
 
 export type RestoreDecision = Decision<RestoreState, RestoreEffect>;
-
-const restoreCutMilliseconds = 30_000;
 
 export function openRestore(): RestoreDecision {
   return stay({ place: {}, cutCount: 0, failure: {} });
@@ -111,10 +106,6 @@ function react(state: RestoreState, event: RestoreEvent): RestoreDecision {
       return running?.cutId === undefined || running.cutId !== event.requestId
         ? stay(state)
         : proceed(state, running, event);
-    case 'waited':
-      return running?.cutId === event.requestId
-        ? fail(state, { reason: 'This project did not answer in time.' })
-        : stay(state);
     case 'failed':
       return running ? fail(state, event) : stay(state);
     case 'done': {
@@ -161,11 +152,7 @@ function cut(state: RestoreState, running: RunningRestore): RestoreDecision {
     leaseIds: [],
     ...(isApplied && { restoredFrom: revisionId }),
   };
-  return stay({ ...state, cutCount, running: { ...running, cutId: requestId } }, tell(request), {
-    type: 'wait',
-    milliseconds: restoreCutMilliseconds,
-    event: { type: 'waited', requestId },
-  });
+  return stay({ ...state, cutCount, running: { ...running, cutId: requestId } }, tell(request));
 }
 
 function proceed(state: RestoreState, running: RunningRestore, answer: CutAnswer): RestoreDecision {

@@ -7,8 +7,7 @@ import { decideRestore, openRestore, type RestoreEvent, type RestoreState } from
 
 type Effect =
   | { readonly type: 'tell'; readonly fact: { readonly type: string } }
-  | { readonly type: 'run'; readonly step: string; readonly input: unknown }
-  | { readonly type: 'wait' };
+  | { readonly type: 'run'; readonly step: string; readonly input: unknown };
 
 /** Plays events to a machine, and gives what it did in words: steps that it ran, and what it told. */
 function play<State, Event>(
@@ -69,9 +68,6 @@ test('a switch that somebody’s edits interrupt is begun again, but not for eve
   expect(done).toEqual([...tries, 'toast.error']);
   expect(last).toMatchObject({ message: 'These files changed.', operation: 'switch' });
   expect(state.running).toBeUndefined();
-  // An answer that comes too late begins nothing.
-  const late = branch(toSide, { type: 'waited', requestId: 'branch-1' }, ...cutAgain(1));
-  expect(late.done).toEqual(['cut', 'toast.error']);
   expect(branch(toSide, create).last).toMatchObject({ operation: 'create' });
 });
 
