@@ -1,0 +1,11 @@
+/** A mesh of polygons, as tessellation or a mesh operation made it. */
+export interface PolygonMesh {
+  /** x, y and z of each point. */
+  readonly points: Float64Array;
+  /** For each polygon its count of corners, then the numbers of its points, counter-clockwise seen from outside. */
+  readonly polygons: Uint32Array;
+  /** The unit normal at each corner of each polygon, or null where only the polygons' own are known. */
+  readonly normals: Float32Array | null;
+  /** For each polygon the face of the body that it was made from; empty for a mesh without a body. */
+  readonly faces: Int32Array;
+}
