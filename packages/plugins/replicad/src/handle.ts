@@ -1,5 +1,6 @@
 import type { JsonValue } from '@zorlen/core';
-import type { EdgeGroup, FaceGroup, GlbScenePrimitive } from '@zorlen/gltf';
+import type { EdgeGroup } from '@zorlen/gltf';
+import type { FaceMesh, ShapeAppearance } from '@zorlen/gltf/shape-scene';
 import type { NativeHandleSnapshot } from '@zorlen/runtime';
 import type { AnyShape, Drawing } from 'replicad';
 
@@ -25,16 +26,6 @@ export interface ReplicadShapeConfig extends ShapeAppearance {
   /** What the model declares of the shape's faces and frames, by name. */
   readonly interfaces?: Readonly<Record<string, unknown>>;
   readonly resolvedInterfaces?: readonly ResolvedInterface[];
-}
-
-/** Either a material or the four older keys. */
-export interface ShapeAppearance {
-  readonly material?: GlbScenePrimitive['material'];
-  /** A CSS colour. */
-  readonly color?: string;
-  readonly opacity?: number;
-  readonly metalness?: number;
-  readonly roughness?: number;
 }
 
 type Triple = readonly [x: number, y: number, z: number];
@@ -90,29 +81,11 @@ export interface ShapeIdentity {
   readonly canPrototypeMesh: boolean;
 }
 
-/** One shape as it is drawn. */
-export interface ReplicadGeometry extends ShapeAppearance, ShapeMesh {
-  readonly format: 'replicad';
-  readonly name: string;
-}
-
-/** Z up and in millimetres. Copies of a solid share arrays, so nobody may write into them. */
+/** A face's id is a hash code. */
 export interface ShapeMesh {
   readonly faces: FaceMesh;
   /** Only where they were asked for. */
   readonly edges?: EdgeMesh;
-}
-
-export interface FaceMesh {
-  readonly vertices: Float32Array;
-  readonly normals: Float32Array;
-  readonly triangles: Uint32Array;
-  /** Ranges of `triangles`. A face's id is a hash code. */
-  readonly faceGroups: readonly FaceGroup[];
-  /** u, v for each vertex; only for materials that need them. */
-  readonly texCoords?: Float64Array;
-  /** x, y, z, w for each vertex. */
-  readonly tangents?: Float64Array;
 }
 
 export interface EdgeMesh {

@@ -1,4 +1,5 @@
 import { createEmptyGlb, writeGlb, writeGltfJson, type VertexTransformOptions } from '@zorlen/gltf';
+import { createShapeScene, visibleTrianglesOf } from '@zorlen/gltf/shape-scene';
 import {
   findShapeIssue,
   formatOcRuntimeError,
@@ -15,15 +16,13 @@ import type {
   MeshViewOptions,
   RuntimeContent,
 } from '@zorlen/runtime';
-import { createExportFile } from '@zorlen/runtime/kernel-services';
+import { checkAbort, createExportFile } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import { ReplicadBuildError } from './build-error.ts';
 import type { ReplicadContext } from './context.ts';
 import type { ReplicadHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
 import { renderSvgDocument } from './render/drawings.ts';
-import { createGeometryScene } from './render/geometry-scene.ts';
-import { visibleTrianglesOf } from './render/visible-triangles.ts';
 import { renderTessellated } from './render/render-solids.ts';
 import { memoAttributes } from './reuse/mesh-memo.ts';
 import { partitionRenderConfigs, type SolidConfig } from './shapes.ts';
@@ -109,11 +108,13 @@ function createModelScene(
   });
   const includeTopology = content?.includeTopology === true;
   const mechanismIssues: KernelIssue[] = [];
-  const scene = createGeometryScene(geometries, {
+  const scene = createShapeScene(geometries, {
     ...presentation,
+    kernelId,
     includeEdges,
     includeTopology,
     onIssues: (found) => mechanismIssues.push(...found),
+    checkpoint: checkAbort,
   });
   const shapeIssues = configs.flatMap(({ name, shape: { wrapped: shape } }, index) => {
     const isEmpty = scene.nodes[index]!.primitives.length === 0;

@@ -1,11 +1,12 @@
 import { isPlainRecord } from '@zorlen/core';
 import { normalizeColor, resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
+import type { ShapeAppearance } from '@zorlen/gltf/shape-scene';
 import { createEmptyShapeIssue } from '@zorlen/opencascade';
 import { createNothingReturnedIssue } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
 import type { AnyShape, Drawing } from 'replicad';
 import { z } from 'zod';
-import type { ReplicadShapeConfig, ShapeAppearance } from './handle.ts';
+import type { ReplicadShapeConfig } from './handle.ts';
 import { kernelId } from './identity.ts';
 import type { ReplicadLibrary } from './library/load-library.ts';
 import { originOf } from './library/routing.ts';

@@ -1,10 +1,11 @@
+import type { FaceMesh } from '@zorlen/gltf/shape-scene';
 import {
   toMeshTolerances,
   type OcctTessellation,
   type OpenCascadeInstance,
 } from '@zorlen/opencascade';
 import type { KernelRuntime, SpanAttributes } from '@zorlen/runtime';
-import type { EdgeMesh, FaceMesh, ShapeMesh } from '../handle.ts';
+import type { EdgeMesh, ShapeMesh } from '../handle.ts';
 import type { SolidConfig } from '../shapes.ts';
 import type { InstancingGroup } from './instancing.ts';
 import { addSurfaceCoordinates } from './surface-coordinates.ts';

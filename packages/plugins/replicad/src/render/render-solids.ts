@@ -1,8 +1,9 @@
 import { needsSurfaceCoordinates } from '@zorlen/gltf';
+import { visibleTrianglesOf, type EdgeLines, type ShapeGeometry } from '@zorlen/gltf/shape-scene';
 import { resolveOcctTessellation, type OcctTessellationRequest } from '@zorlen/opencascade';
 import type { TessellationReport } from '@zorlen/runtime';
 import { checkAbort } from '@zorlen/runtime/kernel-services';
-import type { ReplicadGeometry, ShapeIdentity, ShapeMesh } from '../handle.ts';
+import type { EdgeMesh, ShapeIdentity, ShapeMesh } from '../handle.ts';
 import type { ReplicadMeshMemo } from '../reuse/mesh-memo.ts';
 import type { SolidConfig } from '../shapes.ts';
 import {
@@ -12,7 +13,6 @@ import {
 } from './instancing.ts';
 import { meshPrototype, meshShape, withSpan, type MeshRequest } from './meshes.ts';
 import { transformReplicadGeometryInstance } from './place-mesh.ts';
-import { visibleTrianglesOf } from './visible-triangles.ts';
 
 export interface SolidsRequest extends Omit<MeshRequest, 'tessellation'> {
   readonly request: Omit<OcctTessellationRequest, 'measureDiagonal'>;
@@ -27,7 +27,7 @@ interface MemoisedRequest extends MeshRequest {
 export function renderTessellated(
   configs: readonly SolidConfig[],
   { request, ...options }: SolidsRequest,
-): { readonly geometries: readonly ReplicadGeometry[]; readonly tessellation: TessellationReport } {
+): { readonly geometries: readonly ShapeGeometry[]; readonly tessellation: TessellationReport } {
   const start = performance.now();
   const tessellation = resolveOcctTessellation({
     ...request,
@@ -66,17 +66,29 @@ const emptyMesh: ShapeMesh = {
 
 function toGeometry(
   { name, material, color, opacity, metalness, roughness }: SolidConfig,
-  mesh: ShapeMesh,
-): ReplicadGeometry {
+  { faces, edges }: ShapeMesh,
+): ShapeGeometry {
   return {
-    format: 'replicad',
     name,
     ...(material && { material }),
     ...(color !== undefined && { color }),
     ...(opacity !== undefined && { opacity }),
     ...(metalness !== undefined && { metalness }),
     ...(roughness !== undefined && { roughness }),
-    ...mesh,
+    faces,
+    ...(edges && { edges: toEdgeLines(edges) }),
+  };
+}
+
+/** Numbers the edges in their order, and counts the numbers of their lines instead of the points. */
+function toEdgeLines({ lines, edgeGroups }: EdgeMesh): EdgeLines {
+  return {
+    lines,
+    edgeGroups: edgeGroups.map(({ start, count }, edgeId) => ({
+      start: start * 3,
+      count: count * 3,
+      edgeId,
+    })),
   };
 }
 

@@ -1,6 +1,6 @@
 import { needsSurfaceCoordinates, type Vector } from '@zorlen/gltf';
+import type { FaceMesh, ShapeAppearance } from '@zorlen/gltf/shape-scene';
 import type { gp_Vec, OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
-import type { FaceMesh, ShapeAppearance } from '../handle.ts';
 
 /**
  * Gives a mesh the coordinates on its surfaces, and tangents along them, where a material needs that. The shape stands

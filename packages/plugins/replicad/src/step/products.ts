@@ -1,11 +1,12 @@
 import { srgbHexToLinearTuple, type LinearColor } from '@zorlen/gltf';
+import type { ShapeAppearance } from '@zorlen/gltf/shape-scene';
 import {
   type OpenCascadeInstance,
   readLocationMatrix,
   type TopLoc_Location,
   type TopoDS_Shape,
 } from '@zorlen/opencascade';
-import type { ResolvedInterface, ShapeAppearance } from '../handle.ts';
+import type { ResolvedInterface } from '../handle.ts';
 import type { SolidConfig } from '../shapes.ts';
 
 /** A solid that a file holds once, however often it is placed. */

@@ -1,5 +1,7 @@
-import { compactTriangleIndices, isClosedTriangleMesh, type FaceGroup } from '@zorlen/gltf';
-import type { FaceMesh } from '../handle.ts';
+import type { FaceGroup } from '../cad-topology.ts';
+import { isClosedTriangleMesh } from '../closed-mesh.ts';
+import { compactTriangleIndices } from '../compact-triangles.ts';
+import type { FaceMesh } from './shape-geometry.ts';
 
 export interface VisibleTriangles {
   readonly indices: Uint32Array;

@@ -1,20 +1,18 @@
+import { srgbHexToLinearTuple } from '../colors.ts';
+import { TRIANGLES, type GlbScenePrimitive } from '../glb-scene.ts';
+import { cadMaterialDefaults, createSurfaceMaterial } from '../material-defaults.ts';
 import {
-  cadMaterialDefaults,
-  createSurfaceMaterial,
   createVertexTransform,
-  srgbHexToLinearTuple,
   transformNormalArray,
   transformVertexArray,
-  TRIANGLES,
-  type GlbScenePrimitive,
   type VertexTransformOptions,
-} from '@zorlen/gltf';
-import type { ReplicadGeometry, ShapeAppearance } from '../handle.ts';
+} from '../vertex-transforms.ts';
+import type { ShapeAppearance, ShapeGeometry } from './shape-geometry.ts';
 import { visibleTrianglesOf } from './visible-triangles.ts';
 
 /** The faces of a shape as triangles of a glTF scene. */
 export function createSurfacePrimitive(
-  { faces, ...appearance }: ReplicadGeometry,
+  { faces, ...appearance }: ShapeGeometry,
   axes: VertexTransformOptions,
 ): GlbScenePrimitive {
   const { indices, isClosed } = visibleTrianglesOf(faces);

@@ -1,16 +1,11 @@
 import {
-  gltfFrame,
-  modelingFrame,
-  resolveCoordinateTransform,
-  type VertexTransformOptions,
-} from '@zorlen/gltf';
-import {
   resolveMechanismComponents,
   toMechanismKernelIssue,
   transformMechanism,
 } from '@zorlen/kinematics';
 import type { KernelIssue, MechanismDocument } from '@zorlen/types';
-import { kernelId } from '../identity.ts';
+import { gltfFrame, modelingFrame, resolveCoordinateTransform } from '../frames.ts';
+import type { VertexTransformOptions } from '../vertex-transforms.ts';
 
 const toYUp = resolveCoordinateTransform({
   source: { ...modelingFrame, metersPerUnit: 1 },
@@ -19,11 +14,13 @@ const toYUp = resolveCoordinateTransform({
 
 /** Brings a model's mechanism into the frame and unit of its file. A faulty one is reported, and left out. */
 export function convertMechanism({
+  kernelId,
   value,
   componentIds,
   transformOptions: { coordinateSystem, unit },
   onIssues,
 }: {
+  readonly kernelId: string;
   /** As the model wrote it, naming shapes, if it did. */
   readonly value: unknown;
   /** The component that each shape became, by the shape's name. */

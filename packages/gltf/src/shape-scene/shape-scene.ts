@@ -1,32 +1,24 @@
+import type { KernelIssue } from '@zorlen/types';
+import { edgeGroupUnit, faceGroupUnit, type CadTopologyComponent } from '../cad-topology.ts';
 import {
-  createLineMaterial,
-  edgeGroupUnit,
-  faceGroupUnit,
   formatComponentId,
   formatNamedComponentId,
   formatNodeSelector,
   formatPrimitiveSelector,
-  LINES,
-  transformVertexArray,
   uniqueComponentId,
-  withCadTopology,
-  type CadTopologyComponent,
-  type EdgeGroup,
-  type GlbScene,
-  type GlbSceneNode,
-  type GlbScenePrimitive,
-  type UsedNames,
-  type VertexTransformOptions,
-} from '@zorlen/gltf';
-import { checkAbort } from '@zorlen/runtime/kernel-services';
-import type { KernelIssue } from '@zorlen/types';
-import type { EdgeMesh, ReplicadGeometry } from '../handle.ts';
-import { kernelId } from '../identity.ts';
-import { convertMechanism } from '../interfaces/mechanism.ts';
+} from '../component-ids.ts';
+import { LINES, type GlbScene, type GlbSceneNode, type GlbScenePrimitive } from '../glb-scene.ts';
+import { createLineMaterial } from '../material-defaults.ts';
+import { withCadTopology } from '../topology-extension.ts';
+import type { UsedNames } from '../used-names.ts';
+import { transformVertexArray, type VertexTransformOptions } from '../vertex-transforms.ts';
+import { convertMechanism } from './mechanism.ts';
+import type { ShapeGeometry } from './shape-geometry.ts';
 import { createSurfacePrimitive } from './surface-primitive.ts';
 import { visibleTrianglesOf } from './visible-triangles.ts';
 
-export interface SceneOptions extends VertexTransformOptions {
+export interface ShapeSceneOptions extends VertexTransformOptions {
+  readonly kernelId: string;
   readonly includeEdges: boolean;
   /** Tells which parts and faces the triangles and lines belong to. */
   readonly includeTopology: boolean;
@@ -34,20 +26,23 @@ export interface SceneOptions extends VertexTransformOptions {
   readonly mechanism: unknown;
   /** Takes what is wrong with the mechanism. */
   onIssues(issues: readonly KernelIssue[]): void;
+  /** Ends the work by a throw when nobody wants the scene any more. */
+  checkpoint(): void;
 }
 
 /** The shapes as nodes of a glTF scene, in their order. */
-export function createGeometryScene(
-  geometries: readonly ReplicadGeometry[],
-  options: SceneOptions,
+export function createShapeScene(
+  geometries: readonly ShapeGeometry[],
+  options: ShapeSceneOptions,
 ): GlbScene {
   const usedIds: UsedNames = new Map();
   const parts = geometries.map((geometry, index) => createPart(geometry, index, usedIds, options));
-  const scene = { nodes: parts.map(({ node }) => node), checkpoint: checkAbort };
+  const scene = { nodes: parts.map(({ node }) => node), checkpoint: options.checkpoint };
   const components = parts.flatMap(({ component }) => component ?? []);
   if (components.length === 0) return scene;
   // Views that don't tell of the parts still tell what is wrong with the mechanism.
   const mechanism = convertMechanism({
+    kernelId: options.kernelId,
     value: options.mechanism,
     componentIds: new Map(components.map(({ name, id }) => [name, id])),
     transformOptions: options,
@@ -58,16 +53,16 @@ export function createGeometryScene(
 }
 
 function createPart(
-  geometry: ReplicadGeometry,
+  geometry: ShapeGeometry,
   nodeIndex: number,
   usedIds: UsedNames,
-  { includeEdges, includeTopology, ...axes }: SceneOptions,
+  { kernelId, includeEdges, includeTopology, ...axes }: ShapeSceneOptions,
 ): { readonly node: GlbSceneNode; readonly component?: CadTopologyComponent } {
   const { name, faces, edges } = geometry;
   const { indices, faceGroups } = visibleTrianglesOf(faces);
   const hasSurface = indices.length > 0;
   const lines = edges && (includeEdges || !hasSurface) ? edges.lines : [];
-  const edgeGroups = lines.length > 0 ? toScalarGroups(edges!) : [];
+  const edgeGroups = lines.length > 0 ? edges!.edgeGroups : [];
   if (!hasSurface && edgeGroups.length === 0) return { node: { name, primitives: [] } };
 
   const id = uniqueComponentId(
@@ -124,13 +119,4 @@ function createPart(
       capabilities: { hasPreciseTopology: true },
     },
   };
-}
-
-/** Numbers the edges in their order, and counts the numbers of their lines instead of the points. */
-function toScalarGroups({ edgeGroups }: EdgeMesh): readonly EdgeGroup[] {
-  return edgeGroups.map(({ start, count }, edgeId) => ({
-    start: start * 3,
-    count: count * 3,
-    edgeId,
-  }));
 }

@@ -1,0 +1,3 @@
+export type { EdgeLines, FaceMesh, ShapeAppearance, ShapeGeometry } from './shape-geometry.ts';
+export { createShapeScene, type ShapeSceneOptions } from './shape-scene.ts';
+export { visibleTrianglesOf } from './visible-triangles.ts';

@@ -1,0 +1,40 @@
+import type { EdgeGroup, FaceGroup } from '../cad-topology.ts';
+import type { GlbScenePrimitive } from '../glb-scene.ts';
+
+/** One exact shape as it is drawn: the triangles of its faces and the lines of its edges. */
+export interface ShapeGeometry extends ShapeAppearance {
+  readonly name: string;
+  readonly faces: FaceMesh;
+  /** Only where they were asked for. */
+  readonly edges?: EdgeLines;
+}
+
+/** Either a material or the four older keys. */
+export interface ShapeAppearance {
+  readonly material?: GlbScenePrimitive['material'];
+  /** A CSS colour. */
+  readonly color?: string;
+  readonly opacity?: number;
+  readonly metalness?: number;
+  readonly roughness?: number;
+}
+
+/** Z up and in millimetres. Copies of a solid may share arrays, so nobody writes into them. */
+export interface FaceMesh {
+  readonly vertices: Float32Array;
+  readonly normals: Float32Array;
+  readonly triangles: Uint32Array;
+  /** Ranges of `triangles`. */
+  readonly faceGroups: readonly FaceGroup[];
+  /** u, v for each vertex; only for materials that need them. */
+  readonly texCoords?: Float64Array;
+  /** x, y, z, w for each vertex. */
+  readonly tangents?: Float64Array;
+}
+
+export interface EdgeLines {
+  /** Flat points, two for each segment. */
+  readonly lines: Float32Array;
+  /** Ranges of numbers in `lines`. */
+  readonly edgeGroups: readonly EdgeGroup[];
+}
