@@ -700,3 +700,16 @@ export type RawCalls = Omit<KernelCalls, keyof typeof signatures> & {
 
 /** One flat object: calls, members of enumerations as "BooleanOp_UNION", calls of groups as "runtime__reserve". */
 export type RawModule = Readonly<Record<string, unknown>>;
+
+/** What `createKernelModule` takes from those who have the WebAssembly of the build already. */
+export interface KernelModuleOptions {
+  /** Tells the address of the build's WebAssembly file. */
+  locateFile?(name: string): string;
+  /** Instantiates it instead, and hands the instance to `done`, now or later. */
+  instantiateWasm?(
+    imports: WebAssembly.Imports,
+    done: (instance: WebAssembly.Instance, module: WebAssembly.Module) => void,
+  ): unknown;
+}
+
+export type KernelModuleFactory = (options: KernelModuleOptions) => Promise<RawModule>;

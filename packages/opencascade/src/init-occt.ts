@@ -8,6 +8,13 @@ import type { OpenCascadeInstance } from './instance.ts';
 export interface OcctStart extends OcctBuild {
   /** What the host compiled for the build's address, if anything. */
   readonly compiledModule?: WebAssembly.Module | undefined;
+  /** Instantiates the module instead of `initOcct`, and hands the instance to `done`, now or later. */
+  readonly instantiate?:
+    | ((
+        imports: WebAssembly.Imports,
+        done: (instance: WebAssembly.Instance, module: WebAssembly.Module) => void,
+      ) => unknown)
+    | undefined;
   readonly tracer?: SpanTracer;
   /** Take what the build writes, line by line. */
   onOutput(line: string): void;
@@ -19,16 +26,22 @@ export async function initOcct({
   wasmUrl,
   bindingsFactory,
   compiledModule,
+  instantiate,
   tracer,
   onOutput,
   onError,
 }: OcctStart): Promise<OpenCascadeInstance> {
-  const module = compiledModule ?? (await compileWasmStreaming(wasmUrl, tracer));
+  const module =
+    compiledModule ?? (instantiate ? undefined : await compileWasmStreaming(wasmUrl, tracer));
   let instance: WebAssembly.Instance | undefined;
   const bindings = await bindingsFactory({
     instantiateWasm(imports, done) {
-      instance = new WebAssembly.Instance(module, imports);
-      done(instance, module);
+      const take = (made: WebAssembly.Instance, itsModule: WebAssembly.Module) => {
+        instance = made;
+        done(made, itsModule);
+      };
+      if (module) take(new WebAssembly.Instance(module, imports), module);
+      else instantiate?.(imports, take);
       return {};
     },
     print: onOutput,
