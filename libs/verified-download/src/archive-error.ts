@@ -19,6 +19,7 @@ export type ArchiveErrorReason =
   | 'duplicate-path'
   | 'unsafe-path'
   | 'escaping-link'
+  | 'malformed'
   // Members of zip archives
   | 'encryption'
   | 'zip-symlink'
@@ -49,4 +50,15 @@ export class ArchiveError extends CodedError {
     if (path !== undefined) this.path = path;
     if (detail !== undefined) this.detail = detail;
   }
+}
+
+/** The error of an archive that is broken, too large or not to be trusted. The path is the member's. */
+export function refused(
+  reason: ArchiveErrorReason,
+  message: string,
+  path?: string,
+  cause?: unknown,
+): ArchiveError {
+  const place = path === undefined ? {} : { path };
+  return new ArchiveError('EXTRACTION_REFUSED', message, { reason, ...place, cause });
 }

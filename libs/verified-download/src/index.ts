@@ -4,3 +4,5 @@ export { fetchVerified, type FetchVerifiedInput, type RedirectPolicy } from './f
 export { integrityMatches, integrityToHex } from './integrity.ts';
 export { resolveLinkTarget } from './link-target.ts';
 export { readTarEntries, readTarGzipEntries, type TarEntry, type TarOptions } from './tar.ts';
+export { readZipEntries, type ZipEntry, type ZipOptions } from './zip/entries.ts';
+export { readWheel, type WheelContent } from './zip/wheel.ts';

@@ -3,7 +3,8 @@ import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
 import { codeOf } from '@zorlen/core';
 import { extract } from 'tar-stream';
-import { ArchiveError, type ArchiveErrorReason } from './archive-error.ts';
+import { refused, type ArchiveError } from './archive-error.ts';
+import { entrySegments } from './entry-segments.ts';
 import { resolveLinkTarget } from './link-target.ts';
 
 export interface TarEntry {
@@ -72,7 +73,7 @@ export async function readTarEntries(
     unpackedBytes += size;
     if (unpackedBytes > maximumUnpackedBytes) throw tooLarge(maximumUnpackedBytes);
 
-    const path = segmentsOf(name).slice(stripComponents).join('/');
+    const path = entrySegments(name, 'Tar').slice(stripComponents).join('/');
     const isFile = type === 'file' || type === 'contiguous-file';
     const isLink = links === 'contained' && (type === 'symlink' || type === 'link');
     if (path === '' || !(isFile || isLink)) {
@@ -83,7 +84,7 @@ export async function readTarEntries(
     const permissions = mode === undefined ? {} : { mode: mode & 0o7777 };
     if (isFile) entries.set(path, { path, bytes, ...permissions });
     else if (type === 'link') {
-      const source = segmentsOf(linkname ?? '')
+      const source = entrySegments(linkname ?? '', 'Tar')
         .slice(stripComponents)
         .join('/');
       const linked = entries.get(source);
@@ -100,20 +101,6 @@ export async function readTarEntries(
   return { entries: [...entries.values()] };
 }
 
-/** Refuses names that would lead out of the folder that the archive is unpacked into, on any system. */
-function segmentsOf(name: string): string[] {
-  const segments = name.split('/').filter((segment) => segment !== '' && segment !== '.');
-  if (name.startsWith('/') || /[\\\0]|^[A-Za-z]:/.test(name) || segments.includes('..')) {
-    throw refused('unsafe-path', `Tar member '${name}' has an unsafe path.`, name);
-  }
-  return segments;
-}
-
 function tooLarge(maximumBytes: number): ArchiveError {
   return refused('limit', `Tar archive unpacks to more than ${maximumBytes} bytes.`);
-}
-
-function refused(reason: ArchiveErrorReason, message: string, path?: string): ArchiveError {
-  const place = path === undefined ? {} : { path };
-  return new ArchiveError('EXTRACTION_REFUSED', message, { reason, ...place });
 }
