@@ -3,18 +3,13 @@ import { compileWasmStreaming } from '@zorlen/runtime/kernel-services';
 import type { OcctBuild } from './builds.ts';
 import { addExtensions } from './extensions/add-extensions.ts';
 import { mendDeletion } from './extensions/deletion.ts';
-import type { OpenCascadeInstance } from './instance.ts';
+import type { InstanceOptions, OpenCascadeInstance } from './instance.ts';
 
 export interface OcctStart extends OcctBuild {
   /** What the host compiled for the build's address, if anything. */
   readonly compiledModule?: WebAssembly.Module | undefined;
-  /** Instantiates the module instead of `initOcct`, and hands the instance to `done`, now or later. */
-  readonly instantiate?:
-    | ((
-        imports: WebAssembly.Imports,
-        done: (instance: WebAssembly.Instance, module: WebAssembly.Module) => void,
-      ) => unknown)
-    | undefined;
+  /** The caller's own way of making the instance, which then needs no module here. */
+  readonly instantiateWasm?: InstanceOptions['instantiateWasm'] | undefined;
   readonly tracer?: SpanTracer;
   /** Take what the build writes, line by line. */
   onOutput(line: string): void;
@@ -26,13 +21,13 @@ export async function initOcct({
   wasmUrl,
   bindingsFactory,
   compiledModule,
-  instantiate,
+  instantiateWasm,
   tracer,
   onOutput,
   onError,
 }: OcctStart): Promise<OpenCascadeInstance> {
   const module =
-    compiledModule ?? (instantiate ? undefined : await compileWasmStreaming(wasmUrl, tracer));
+    compiledModule ?? (instantiateWasm ? undefined : await compileWasmStreaming(wasmUrl, tracer));
   let instance: WebAssembly.Instance | undefined;
   const bindings = await bindingsFactory({
     instantiateWasm(imports, done) {
@@ -41,7 +36,7 @@ export async function initOcct({
         done(made, itsModule);
       };
       if (module) take(new WebAssembly.Instance(module, imports), module);
-      else instantiate?.(imports, take);
+      else instantiateWasm?.(imports, take);
       return {};
     },
     print: onOutput,
