@@ -1,3 +1,4 @@
+import { CodedError } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { GitOperationInProgress, RevisionPort } from '../contract/port.ts';
 import type { RevisionProvenance, TurnCut } from '../contract/provenance.ts';
@@ -22,17 +23,17 @@ export function createTurnEffects(options: TurnEffectsOptions): TurnEffects {
   const { port, leases, withFence, runMark } = options;
   return {
     async takeCheckout({ key, checkoutId, request }) {
-      const places = await port.listWorktrees();
-      const asked = places.find(({ id, kind }) =>
-        checkoutId === undefined ? kind === 'live' : id === checkoutId,
-      );
-      if (!asked) {
+      const find = async () => {
+        const place = (await port.listWorktrees()).find(({ id, kind }) =>
+          checkoutId === undefined ? kind === 'live' : id === checkoutId,
+        );
+        if (place) return place;
         const reason = 'That chat is working in files this project does not have open.';
-        throw new RevisionPortError('CHECKOUT_CONFLICT', reason);
-      }
+        throw new CodedError('CHECKOUT_UNKNOWN', reason);
+      };
       // Whoever replaces the files of a checkout has this fence too, and looks for leases.
-      return withFence(asked.id, async () => {
-        const { id, kind, root, branch, baseRevisionId } = await placeOf(port, asked.id);
+      return withFence((await find()).id, async () => {
+        const { id, kind, root, branch, baseRevisionId } = await find();
         const operation = await port.gitOperation(kind === 'live' ? undefined : root);
         if (operation && operation.kind !== 'locked') throw underWay(operation);
         await leases.writeLease({

@@ -18,14 +18,15 @@ export type AdmitCode =
   | 'REVISIONS_UNAVAILABLE';
 
 /** What the agent host is told, by what the turn was refused with. */
-export function admitCodeOf(code: string | undefined, isCheckoutGone: boolean): AdmitCode {
+export function admitCodeOf(code: string | undefined): AdmitCode {
   switch (code) {
     case 'TURN_ALREADY_LEASED':
     case 'BASE_CUT_FAILED':
-      return code;
+    case 'CHECKOUT_UNKNOWN':
     case 'CHECKOUT_CONFLICT':
+      return code;
     case 'LEASE_UNAVAILABLE':
-      return isCheckoutGone ? 'CHECKOUT_UNKNOWN' : 'CHECKOUT_CONFLICT';
+      return 'CHECKOUT_CONFLICT';
     default:
       return 'REVISIONS_UNAVAILABLE';
   }

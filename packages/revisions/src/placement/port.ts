@@ -1,7 +1,7 @@
 // The way of the agent host to a project's revisions. It places each attempt of a turn on a checkout, takes the files
 // away from the agent when it has ended, and tells how they were saved until that is written into the chat.
 
-import { CodedError, messageOf, onAbort } from '@zorlen/core';
+import { CodedError, messageOf, onAbort, randomUuid } from '@zorlen/core';
 import { createPushQueue, type PushQueue } from '@zorlen/rpc';
 import type {
   HeldTurn,
@@ -100,8 +100,17 @@ export function createTurnPlacementPort<Tools>(
   const leaseOf = async (runId: string) =>
     (await leases.readLeases()).find((lease) => lease.runId === runId);
 
-  const isGone = (checkoutId: string | undefined) =>
-    checkoutId !== undefined && project.state.checkouts.every(({ id }) => id !== checkoutId);
+  /** The registry may not know yet that somebody has deleted the folder of a branch. */
+  const forgetFolder = async (checkoutId: string): Promise<void> => {
+    const requestId = randomUuid();
+    const answered = Promise.withResolvers<void>();
+    const stop = project.facts.subscribe((fact) => {
+      const isAnswer = fact.type === 'checkoutRemoved' || fact.type === 'checkoutFailed';
+      if (isAnswer && fact.requestId === requestId) answered.resolve();
+    });
+    project.send({ type: 'removeCheckout', requestId, checkoutId });
+    await answered.promise.finally(stop);
+  };
 
   const findPlace = async (
     key: TurnKey,
@@ -185,8 +194,9 @@ export function createTurnPlacementPort<Tools>(
         const admit = (admission: TurnAdmission) =>
           ask({ type: 'admitTurn', ...admission }, 'turnPlaced', 'turnRefused');
         let placed = await admit({ key, request, ...place });
-        if (placed.type === 'turnRefused' && isGone(place.checkoutId)) {
-          // The folder of the branch was just being put away.
+        const isGone = placed.type === 'turnRefused' && placed.code === 'CHECKOUT_UNKNOWN';
+        if (isGone && place.checkoutId !== undefined) {
+          await forgetFolder(place.checkoutId);
           place = await findPlace(key, asked);
           if ('refusal' in place) return place;
           placed = await admit({ key, request, ...place });
@@ -194,7 +204,7 @@ export function createTurnPlacementPort<Tools>(
         if (placed.type === 'turnRefused') {
           const { code: cause, reason } = placed;
           const { checkoutId } = place;
-          const code = admitCodeOf(cause, isGone(checkoutId));
+          const code = admitCodeOf(cause);
           const message = admitMessage(code, checkoutId, reason);
           return { refusal: { code, message, ...(cause && { details: { cause } }) } };
         }

@@ -70,7 +70,7 @@ test('a turn becomes one revision titled by its request, and what stood there be
 
   await placement.tools.writeFile('part', '2');
   write('from-a-command', '3'); // its commands write beside its tools
-  await expect.poll(() => facts.map(({ kind }) => kind)).toEqual(['changed']);
+  await eventually(() => expect(facts.map(({ kind }) => kind)).toEqual(['changed']));
   expect(await revisions.save()).toEqual({ status: 'waiting' });
   expect(await port.admit({ requestId: 'b', key })).toMatchObject({ status: 'applied' });
 
@@ -94,7 +94,7 @@ test('a turn becomes one revision titled by its request, and what stood there be
   expect(await port.acknowledge({ requestId: 'd', key })).toMatchObject({ status: 'replayed' });
   expect(readdirSync(join(folder, '.git/qiv/leases'))).toEqual([]);
   write('mine', 'again');
-  await expect.poll(titles).toHaveLength(4);
+  await eventually(() => expect(titles()).toHaveLength(4));
   await revisions.close();
 });
 
@@ -153,7 +153,7 @@ test('a chat on another branch works in a folder of its own, and the person’s 
   writeFileSync(join(placement.root, 'late'), 'of a program that went on');
   await port.acknowledge({ requestId: 'd', key });
 
-  await expect.poll(() => existsSync(placement.root)).toBe(false);
+  await eventually(() => expect(existsSync(placement.root)).toBe(false));
   expect(git('log', '-2', '--format=%s', 'wider/slot')).toMatch(/^Saved .*\nMake it thicker$/);
   expect(git('show', 'wider/slot:late')).toBe('of a program that went on');
   expect(git('worktree', 'list').split('\n')).toHaveLength(1);
@@ -166,9 +166,9 @@ test('a chat on another branch works in a folder of its own, and the person’s 
     status: 'applied',
   });
   await port.acknowledge({ requestId: 'd', key: again });
-  await expect.poll(() => existsSync(placement.root)).toBe(false);
+  await eventually(() => expect(existsSync(placement.root)).toBe(false));
   await revisions.switchTo({ requestId: 's', branch: 'wider/slot' });
-  await expect.poll(() => git('branch', '--show-current')).toBe('wider/slot');
+  await eventually(() => expect(git('branch', '--show-current')).toBe('wider/slot'));
   expect(readFileSync(join(folder, 'part'), 'utf8')).toBe('2');
 
   write(`.qiv/chats/${chatId}/chat.json`, JSON.stringify({ checkoutId: 'gone' }));
@@ -194,9 +194,7 @@ test('a turn whose folder was deleted ends, and its branch gets a new one', asyn
   });
   await port.acknowledge({ requestId: 'd', key });
   expect(git('log', '--format=%s', 'other')).toBe('By hand');
-  await expect
-    .poll(() => port.admit({ requestId: 'a', key: keyOf('r2') }))
-    .toMatchObject({ placement: { root } });
+  expect(await admit(keyOf('r2'))).toMatchObject({ root });
   expect(readFileSync(join(root, 'part'), 'utf8')).toBe('1');
   rmSync(root, { recursive: true });
   await revisions.close();
@@ -219,7 +217,7 @@ test('a turn whose command still runs is not saved, and one that is dropped leav
   expect(await rowOf(key)).toMatchObject({ type: 'turn.failed', code: 'TURN_RELEASED' });
   expect(titles()).toEqual(['By hand']);
   await port.acknowledge({ requestId: 'd', key });
-  await expect.poll(titles).toEqual(['Saved changes (idle)', 'By hand']); // now they are the person's
+  await eventually(() => expect(titles()).toEqual(['Saved changes (idle)', 'By hand'])); // now they are the person's
   await revisions.close();
 });
 
@@ -233,7 +231,7 @@ test.each(['deleted', chatId])('a run whose chat was deleted holds no files', as
   write(`.qiv/chats/${chatId}/chat.json`, '{"purged": true}'); // by another device, so its log is still here
   expect(existsSync(join(folder, '.git/qiv/leases/r1.json'))).toBe(true);
   const second = await open(folder);
-  await expect.poll(titles).toEqual(['Saved changes (idle)', 'By hand']);
+  await eventually(() => expect(titles()).toEqual(['Saved changes (idle)', 'By hand']));
   await second.revisions.close();
 });
 
