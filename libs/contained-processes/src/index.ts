@@ -21,6 +21,14 @@ export {
   type ReadProcessTable,
 } from './process-table.ts';
 export {
+  defaultBwrapPath,
+  foldersOfNoProgram,
+  missingDependencies,
+  startSandboxRuntime,
+  type SandboxRuntime,
+  type SandboxRuntimeConfig,
+} from './sandbox-runtime.ts';
+export {
   findSeatbeltProfile,
   isSandboxVector,
   seatbeltMarker,

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
-import { readdir, readFile } from 'node:fs/promises';
+import { readdirSync, readFileSync } from 'node:fs';
+import { setImmediate } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { mapInLanes } from '@zorlen/core';
 
 export interface ProcessRow {
   readonly pid: number;
@@ -64,13 +64,30 @@ export function parseStat(pid: number, line: string): ProcessRow | undefined {
   };
 }
 
+/** As many processes as are read in one go: about 2 ms. */
+const readAtOnce = 100;
+
+/**
+ * These files lie in memory, so reading one takes less than handing it to another thread, which on a busy computer
+ * takes longer than the callers wait.
+ */
 async function readProc(): Promise<ProcessTable> {
-  const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
-  const rows = await mapInLanes(ids, 16, async (id) => {
-    const line = await readFile(`/proc/${id}/stat`, 'latin1').catch(() => undefined); // it has ended
-    return line === undefined ? undefined : parseStat(Number(id), line);
-  });
-  return rows.filter((row) => row !== undefined);
+  const ids = readdirSync('/proc').filter((name) => /^\d+$/.test(name));
+  const rows: ProcessRow[] = [];
+  for (const [index, id] of ids.entries()) {
+    if (index > 0 && index % readAtOnce === 0) await setImmediate();
+    const row = readStat(Number(id));
+    if (row) rows.push(row);
+  }
+  return rows;
+}
+
+function readStat(pid: number): ProcessRow | undefined {
+  try {
+    return parseStat(pid, readFileSync(`/proc/${pid}/stat`, 'latin1'));
+  } catch {
+    return undefined; // it has ended
+  }
 }
 
 const run = promisify(execFile);

@@ -1,7 +1,11 @@
 import { channel } from 'node:diagnostics_channel';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { isSandboxVector, type ReadProcessTable } from '@zorlen/contained-processes';
+import {
+  defaultBwrapPath,
+  isSandboxVector,
+  type ReadProcessTable,
+} from '@zorlen/contained-processes';
 import { after, messageOf, untilAborted } from '@zorlen/core';
 import { liesWithin } from '@zorlen/filesystem/location';
 import type {
@@ -18,7 +22,7 @@ import { createLaunchAnnouncement, type LaunchAnnouncement } from './launch/anno
 import { containedLaunch } from './launch/contained-launch.ts';
 import { namespaceAdvice } from './launch/namespaces.ts';
 import { bindOwnPty } from './launch/own-pty.ts';
-import { defaultBwrapPath, shellSandboxProfile, type ProfileOptions } from './launch/profile.ts';
+import { shellSandboxProfile, type ProfileOptions } from './launch/profile.ts';
 import { loadPtyLibrary, type PtyLibrary } from './launch/pty-library.ts';
 import { settle } from './launch/settle.ts';
 import {

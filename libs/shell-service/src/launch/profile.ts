@@ -1,7 +1,10 @@
-import { existsSync, readdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { SandboxRuntimeConfig } from '@anthropic-ai/sandbox-runtime';
+import {
+  defaultBwrapPath,
+  foldersOfNoProgram,
+  type SandboxRuntimeConfig,
+} from '@zorlen/contained-processes';
 import { realPathOf } from '@zorlen/filesystem/location';
 import type { ShellLaunch } from '../contract.ts';
 import { shellBaselineDenied, zshStartupFiles } from '../grant/baseline.ts';
@@ -19,8 +22,6 @@ export interface ProfileOptions {
   /** Where the runtime keeps the socket of its network proxy. */
   readonly runtimeFolder?: string | undefined;
 }
-
-export const defaultBwrapPath = '/usr/bin/bwrap';
 
 type Launch = Pick<ShellLaunch, 'filesystem' | 'network' | 'startupFiles'>;
 
@@ -49,7 +50,7 @@ export function shellSandboxProfile(launch: Launch, options: ProfileOptions): Sa
       strictAllowlist: true,
     },
     filesystem: {
-      denyRead: literal([...unrelatedFolders(platform), ...denied]),
+      denyRead: literal([...foldersOfNoProgram(platform), ...denied]),
       allowRead: literal([
         ...readable,
         ...writable,
@@ -67,15 +68,6 @@ export function shellSandboxProfile(launch: Launch, options: ProfileOptions): Sa
       socatPath: options.socatPath ?? '/usr/bin/socat',
     }),
   };
-}
-
-/** Of a computer's folders, all that programs don't need to run at all. People keep their data in any of them. */
-function unrelatedFolders(platform: NodeJS.Platform): string[] {
-  if (platform !== 'linux') return ['/Users', '/Volumes', '/private/tmp', '/private/var/folders'];
-  const needed = /^(?:bin|sbin|usr|etc|lib.*|opt|dev|proc|sys|var|nix|gnu|boot)$/;
-  const others = readdirSync('/').filter((name) => !needed.test(name));
-  const within = ['/var/tmp', '/var/mail', '/var/spool', '/var/backups'].filter(existsSync);
-  return [...others.map((name) => `/${name}`), ...within];
 }
 
 /** The runtime starts a helper of its own inside the sandbox. */

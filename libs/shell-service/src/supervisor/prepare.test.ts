@@ -1,8 +1,9 @@
 import { once } from 'node:events';
 import { connect } from 'node:net';
+import { missingDependencies } from '@zorlen/contained-processes';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { dialFirst, isLocalAddress, startGuardProxy, target } from './guard-proxy.ts';
-import { missingDependencies, sandboxMarker } from './prepare.ts';
+import { sandboxMarker } from './prepare.ts';
 
 test.each([
   ['CONNECT [::1]:443 HTTP/1.1', { connect: true, host: '::1', port: 443 }],

@@ -1,16 +1,17 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import { access, constants } from 'node:fs/promises';
-import type { SandboxManager } from '@anthropic-ai/sandbox-runtime';
-import { isSandboxVector, seatbeltMarker } from '@zorlen/contained-processes';
+import {
+  isSandboxVector,
+  seatbeltMarker,
+  startSandboxRuntime,
+  type SandboxRuntime,
+} from '@zorlen/contained-processes';
 import type { SandboxProfile } from '../launch/profile.ts';
 import { startGuardProxy, type GuardProxy } from './guard-proxy.ts';
 import type { ShellSupervisorJob, SupervisorAnswer } from './protocol.ts';
 
-type Runtime = typeof SandboxManager;
-
 /** Drives the sandbox runtime, of which a process has only one, with one policy at a time. */
 export class SandboxPreparation {
-  #ready: Promise<{ readonly runtime: Runtime } | { readonly message: string }> | undefined;
+  #ready: Promise<{ readonly runtime: SandboxRuntime } | { readonly message: string }> | undefined;
   #guard: GuardProxy | undefined;
 
   /** Does all that takes long and doesn't depend on the command. */
@@ -41,31 +42,8 @@ export class SandboxPreparation {
 
   #initialize(profile: SandboxProfile, guard: boolean) {
     this.#ready ??= (async () => {
-      const { platform } = process;
-      if (platform !== 'linux' && platform !== 'darwin') {
-        return { message: `${platform} is not served by this supervisor.` };
-      }
-      const { SandboxManager: runtime } = await import('@anthropic-ai/sandbox-runtime');
-      if (!runtime.isSupportedPlatform()) {
-        return { message: `${platform} has no supported sandbox backend.` };
-      }
       if (guard) this.#guard = await startGuardProxy();
-      const { applyPath } = profile.seccomp ?? {};
-      if (applyPath !== undefined) await access(applyPath, constants.X_OK);
-      const start = () => runtime.initialize(this.#guarded(profile));
-      let failure = await start().then(() => undefined, asError);
-      // Only now does the check know the paths of the profile.
-      const message = missingDependencies(
-        runtime.checkDependencies({ command: profile.ripgrep?.command ?? 'rg' }),
-      );
-      if (message !== undefined) return { message };
-      // On a busy computer, its bridge to the network takes longer than it waits.
-      for (let attempt = 1; failure && attempt < startAttempts; attempt += 1) {
-        await runtime.reset();
-        failure = await start().then(() => undefined, asError);
-      }
-      if (failure) throw failure;
-      return { runtime };
+      return startSandboxRuntime(this.#guarded(profile));
     })();
     return this.#ready;
   }
@@ -76,20 +54,6 @@ export class SandboxPreparation {
     const parentProxy = { http: address, https: address };
     return { ...profile, network: { ...profile.network, parentProxy } };
   }
-}
-
-const startAttempts = 20; // each waits for a second
-
-function asError(error: unknown): Error {
-  return error instanceof Error ? error : new Error(String(error));
-}
-
-export function missingDependencies(found: {
-  readonly errors: readonly string[];
-  readonly warnings: readonly string[];
-}): string | undefined {
-  const fatal = [...found.errors, ...found.warnings.filter((warning) => /seccomp/i.test(warning))];
-  return fatal.length > 0 ? fatal.join('; ') : undefined;
 }
 
 /** What is wrong with a command that should start a sandbox, if anything. */

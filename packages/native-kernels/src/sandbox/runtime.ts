@@ -1,0 +1,148 @@
+// The sandbox of native kernels. A process has one, which is up while somebody holds a lease on it.
+
+import { fileURLToPath } from 'node:url';
+import { dirname, join } from 'node:path';
+import {
+  defaultBwrapPath,
+  foldersOfNoProgram,
+  refuseLinkCreation,
+  startSandboxRuntime,
+  type SandboxRuntime,
+  type SandboxRuntimeConfig,
+  type SandboxVector,
+} from '@zorlen/contained-processes';
+import { messageOf } from '@zorlen/core';
+import { processEnvironment } from './environment.ts';
+
+/** Its code is how callers tell that no kernel can start here, whatever the model. */
+export class NativeRuntimeUnavailableError extends Error {
+  override readonly name = 'NativeRuntimeUnavailableError';
+  readonly code = 'NATIVE_RUNTIME_UNAVAILABLE';
+
+  constructor(reason: string, options?: ErrorOptions) {
+    super(
+      `The native runtime is unavailable because its sandbox could not start: ${reason}`,
+      options,
+    );
+  }
+}
+
+export interface NativeSandboxCommand {
+  readonly executablePath: string;
+  readonly arguments: readonly string[];
+  /** What it may read besides the system's own programs and libraries. */
+  readonly readablePaths: readonly string[];
+  readonly writablePath: string;
+  readonly workingDirectory: string;
+  readonly commandId: string;
+}
+
+let attempt: Promise<SandboxRuntime> | undefined;
+let release: Promise<void> | undefined;
+let leases = 0;
+
+/** Keeps the sandbox up until the lease is given back. */
+export function acquireNativeSandbox(): void {
+  leases += 1;
+}
+
+export async function releaseNativeSandbox(): Promise<void> {
+  leases -= 1;
+  if (leases > 0 || !attempt) return release;
+  const ending = attempt;
+  attempt = undefined;
+  const previous = release;
+  const released = (async () => {
+    await previous;
+    const runtime = await ending.catch(() => undefined);
+    await runtime?.reset();
+  })().finally(() => {
+    if (release === released) release = undefined;
+  });
+  release = released;
+  return released;
+}
+
+/** Readies the sandbox. One that could not start is tried again at the next call. */
+export async function ensureInitialized(): Promise<SandboxRuntime> {
+  await release?.catch(() => undefined);
+  attempt ??= initialize();
+  const current = attempt;
+  try {
+    return await current;
+  } catch (error) {
+    if (attempt === current) attempt = undefined;
+    if (error instanceof NativeRuntimeUnavailableError) throw error;
+    throw new NativeRuntimeUnavailableError(messageOf(error), { cause: error });
+  }
+}
+
+async function initialize(): Promise<SandboxRuntime> {
+  if (process.platform === 'win32') {
+    throw new NativeRuntimeUnavailableError(
+      'Windows is not yet a supported native runtime platform.',
+    );
+  }
+  const started = await startSandboxRuntime(nativeSandboxPolicy());
+  if ('message' in started) throw new NativeRuntimeUnavailableError(started.message);
+  return started.runtime;
+}
+
+/** The command line that runs a command with the network closed, and no folder to write to but its own. */
+export async function launchInNativeSandbox(command: NativeSandboxCommand): Promise<SandboxVector> {
+  const runtime = await ensureInitialized();
+  const { readablePaths, writablePath, workingDirectory, commandId } = command;
+  // The sandbox runtime sets variables of its own, for proxies and the like.
+  const variables = Object.entries(processEnvironment(writablePath)).map((one) => one.join('='));
+  const words = [...variables, command.executablePath, ...command.arguments];
+  const line = `exec /usr/bin/env -i ${words.map(quote).join(' ')}`;
+  const { argv } = await runtime.wrapWithSandboxArgv(
+    line,
+    '/bin/sh',
+    { filesystem: filesystemOf([...readablePaths, writablePath], [writablePath]) },
+    undefined,
+    workingDirectory,
+    { commandId },
+  );
+  try {
+    return refuseLinkCreation(argv, { bwrapPath: defaultBwrapPath });
+  } catch (error) {
+    throw new NativeRuntimeUnavailableError(messageOf(error), { cause: error });
+  }
+}
+
+function nativeSandboxPolicy(): SandboxRuntimeConfig {
+  return {
+    network: { allowedDomains: [], deniedDomains: ['*'], strictAllowlist: true },
+    filesystem: filesystemOf([], []),
+    allowPty: false,
+    ...(process.platform === 'linux' && {
+      bwrapPath: defaultBwrapPath,
+      socatPath: '/usr/bin/socat',
+    }),
+  };
+}
+
+function filesystemOf(
+  readable: readonly string[],
+  writable: readonly string[],
+): SandboxRuntimeConfig['filesystem'] {
+  const literal = (paths: readonly string[]) =>
+    paths.map((path) => ({ path, literal: true }) as const); // "[a]" is a name here
+  return {
+    denyRead: literal(foldersOfNoProgram()),
+    allowRead: literal([...readable, runtimeHelpers()]),
+    allowWrite: literal(writable),
+    denyWrite: [],
+  };
+}
+
+/** The sandbox runtime starts programs of its own inside the sandbox. */
+function runtimeHelpers(): string {
+  const entry = fileURLToPath(import.meta.resolve('@anthropic-ai/sandbox-runtime'));
+  return join(dirname(dirname(entry)), 'vendor');
+}
+
+function quote(word: string): string {
+  return `'${word.replaceAll("'", `'"'"'`)}'`;
+}
