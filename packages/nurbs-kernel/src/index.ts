@@ -1,2 +1,3 @@
 export type * from './contract.ts';
 export { enumerations, signatures } from './contract.ts';
+export { createKernelModule } from './module.ts';

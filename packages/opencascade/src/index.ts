@@ -1,5 +1,6 @@
 export type {
   Geom2d_TrimmedCurve,
+  gp_Ax2,
   gp_Vec,
   TDF_Label,
   TDocStd_Document,

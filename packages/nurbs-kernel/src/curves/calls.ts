@@ -87,7 +87,7 @@ function createPlacement(origin: Vector, xDirection: Vector, yDirection: Vector)
   return { origin, x_dir: x, y_dir: cross(z, x), z_dir: z };
 }
 
-function recordOf(curve: Curve, nurbs: boolean): CurveRecord {
+export function recordOf(curve: Curve, nurbs: boolean): CurveRecord {
   if (!nurbs && curve.kind === 'line') {
     return { kind: 'line', origin: pointOn(curve, curve.from), direction: curve.direction };
   }

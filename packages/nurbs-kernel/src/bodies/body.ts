@@ -1,0 +1,162 @@
+import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
+import type {
+  BrepId,
+  CurveId,
+  KernelEdge,
+  KernelFace,
+  KernelItem,
+  KernelVertex,
+  Rgb,
+  SurfaceId,
+  Tag,
+} from '../contract.ts';
+import {
+  composed,
+  identity,
+  movedCurve,
+  movedSurface,
+  movePoint,
+  type Matrix,
+} from '../placements.ts';
+import type { BodyData } from './data.ts';
+import { Prototype } from './prototype.ts';
+
+/** What is known of a body's faces and edges beside their geometry. */
+export interface Marks {
+  readonly tags: TopologyTags;
+  /** By face, or null where no face has a colour or a name of its own. */
+  readonly attributes: readonly FaceAttributes[] | null;
+}
+
+/** Tags by face and by edge, or the number of the body that all of them are made from when somebody asks. */
+export type TopologyTags =
+  | number
+  | {
+      readonly faces: readonly (readonly Tag[])[];
+      readonly edges: readonly (readonly Tag[])[];
+    };
+
+export interface FaceAttributes {
+  readonly color: Rgb | null;
+  readonly name: string | null;
+}
+
+let bodyCount = 0;
+
+/** Marks of a body that descends from no other. */
+export function freshMarks(): Marks {
+  bodyCount += 1;
+  return { tags: bodyCount, attributes: null };
+}
+
+/** A body: a prototype at its place, with its marks. Whoever changes a body in place puts a new one under its id. */
+export class Body {
+  readonly prototype: Prototype;
+  readonly placement: Matrix;
+  marks: Marks;
+  /** Ids that were lent out for the curves and surfaces of the body's edges and faces. */
+  readonly lentCurves = new Map<number, CurveId>();
+  readonly lentSurfaces = new Map<number, SurfaceId>();
+  #data: BodyData | undefined;
+  #shape: TopoDS_Shape | undefined;
+  #items: { faces: KernelFace[]; edges: KernelEdge[]; vertices: KernelVertex[] } | undefined;
+
+  /** Takes one use of the prototype over. */
+  constructor(prototype: Prototype, placement: Matrix = identity, marks: Marks = freshMarks()) {
+    this.prototype = prototype;
+    this.placement = placement;
+    this.marks = marks;
+  }
+
+  /** Everything at its place. */
+  get data(): BodyData {
+    this.#data ??= placeData(this.prototype.data, this.placement);
+    return this.#data;
+  }
+
+  get tags(): Exclude<TopologyTags, number> {
+    const { tags } = this.marks;
+    if (typeof tags !== 'number') return tags;
+    const { faces, edges } = this.prototype.data;
+    return {
+      faces: faces.map((_, index) => [`${tags}.${index}`]),
+      edges: edges
+        .filter(({ curve }) => curve)
+        .map((_, index) => [`${tags}.${faces.length + index}`]),
+    };
+  }
+
+  renewTags(): void {
+    this.marks = { ...this.marks, tags: freshMarks().tags };
+  }
+
+  /** The shape at its place. It belongs to the body. */
+  get shape(): TopoDS_Shape {
+    if (this.placement === identity) return this.prototype.shape;
+    this.#shape ??= placeShape(this.prototype, this.placement);
+    return this.#shape;
+  }
+
+  /** The items under the body's id: the same objects each time. */
+  itemsOf(id: BrepId) {
+    this.#items ??= createItems(id, this.prototype.data);
+    return this.#items;
+  }
+
+  copy(): Body {
+    return new Body(this.prototype.retain(), this.placement, this.marks);
+  }
+
+  /** A copy moved by a turn and a shift. */
+  moved(matrix: Matrix): Body {
+    return new Body(this.prototype.retain(), composed(matrix, this.placement), this.marks);
+  }
+
+  release(): void {
+    this.#shape?.delete();
+    this.#shape = undefined;
+    this.prototype.release();
+  }
+}
+
+/** Takes a shape over that has no location, or loses it. */
+export function createBody(oc: OpenCascadeInstance, shape: TopoDS_Shape, marks?: Marks): Body {
+  return new Body(new Prototype(oc, shape), identity, marks);
+}
+
+function placeData(data: BodyData, placement: Matrix): BodyData {
+  if (placement === identity) return data;
+  return {
+    vertices: data.vertices.map((vertex) => ({
+      ...vertex,
+      point: movePoint(placement, vertex.point),
+    })),
+    edges: data.edges.map((edge) => ({
+      ...edge,
+      curve: edge.curve && movedCurve(edge.curve, placement),
+    })),
+    faces: data.faces.map((face) => ({ ...face, surface: movedSurface(face.surface, placement) })),
+    shells: data.shells,
+  };
+}
+
+function placeShape({ oc, shape }: Prototype, m: Matrix): TopoDS_Shape {
+  using transformation = new oc.gp_Trsf();
+  const [a, b, c, d, e, f, g, h, i, j, k, l] = m as unknown as number[] & { length: 16 };
+  transformation.SetValues(a!, b!, c!, d!, e!, f!, g!, h!, i!, j!, k!, l!);
+  using location = new oc.TopLoc_Location(transformation);
+  return shape.Moved(location);
+}
+
+function createItems(body: BrepId, { faces, edges, vertices }: BodyData) {
+  const list = <Kind extends 'face' | 'edge' | 'vertex'>(kind: Kind, items: readonly unknown[]) =>
+    items.map((_, index): KernelItem<Kind> => Object.freeze({ kind, body, index }));
+  return {
+    faces: list('face', faces),
+    edges: list(
+      'edge',
+      edges.filter(({ curve }) => curve),
+    ),
+    vertices: list('vertex', vertices),
+  };
+}

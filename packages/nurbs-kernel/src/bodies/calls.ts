@@ -1,0 +1,96 @@
+import type { BodyCalls, BrepId, KernelFace, Rgb } from '../contract.ts';
+import type { Kernel } from '../objects.ts';
+import { isRigid } from '../placements.ts';
+import { invalidInput } from '../runtime/failures.ts';
+import type { Body, FaceAttributes } from './body.ts';
+
+/** Making, moving, joining and marking bodies. */
+export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
+  const { bodies, curves, surfaces } = kernel;
+  const free = (body: Body) => {
+    for (const curve of body.lentCurves.values()) curves.delete(curve);
+    for (const surface of body.lentSurfaces.values()) surfaces.delete(surface);
+    body.release();
+  };
+  /** Puts a changed body in place of the one that has the id. */
+  const change = (id: BrepId, to: (body: Body) => Body) => {
+    const before = bodies.get(id);
+    bodies.replace(id, to(before));
+    free(before);
+  };
+  const setAttributes = (
+    id: BrepId,
+    faces: readonly KernelFace[],
+    attributesAt: (at: number) => Partial<FaceAttributes>,
+  ) => {
+    const body = bodies.get(id);
+    const attributes = [...attributesOf(body)];
+    for (const [at, { body: owner, index }] of faces.entries()) {
+      if (owner !== id) throw invalidInput('a face belongs to another body');
+      attributes[index] = { ...attributes[index]!, ...attributesAt(at) };
+    }
+    body.marks = { ...body.marks, attributes };
+  };
+
+  return {
+    delete_brep(id) {
+      const body = bodies.delete(id);
+      if (body) free(body);
+    },
+    copy_brep: (id) => bodies.add(bodies.get(id).copy()),
+    copy_with_map(id, faces, edges, vertices) {
+      const copy = bodies.add(bodies.get(id).copy());
+      const items = bodies.get(copy).itemsOf(copy);
+      return [
+        copy,
+        faces.map(({ index }) => items.faces[index]!),
+        edges.map(({ index }) => items.edges[index]!),
+        vertices.map(({ index }) => items.vertices[index]!),
+      ];
+    },
+    transform_brep(id, columns) {
+      const matrix = [0, 1, 2, 3].flatMap((row) =>
+        [0, 4, 8, 12].map((column) => columns[column + row]!),
+      );
+      if (!matrix.every(Number.isFinite))
+        throw invalidInput('a placement has numbers that are none');
+      change(id, (body) => {
+        if (isRigid(matrix)) return body.moved(matrix);
+        throw invalidInput('not yet');
+      });
+    },
+
+    tag_topology(id, keep = false) {
+      const body = bodies.get(id);
+      if (!keep) body.renewTags();
+    },
+    topology_tags(id) {
+      const { faces, edges } = bodies.get(id).tags;
+      return [faces, edges];
+    },
+    set_topology_tags(id, faces, edges) {
+      const body = bodies.get(id);
+      const items = body.itemsOf(id);
+      if (faces.length !== items.faces.length || edges.length !== items.edges.length) {
+        throw invalidInput('tags must be given for each face and each edge');
+      }
+      body.marks = { ...body.marks, tags: { faces, edges } };
+    },
+    face_attrs(id) {
+      const attributes = attributesOf(bodies.get(id));
+      return [attributes.map(({ color }) => color), attributes.map(({ name }) => name)];
+    },
+    set_face_colors: (id, faces, colors) =>
+      setAttributes(id, faces, (at) => ({ color: toRgb(colors[colors.length === 1 ? 0 : at]) })),
+    set_face_names: (id, faces, names) =>
+      setAttributes(id, faces, (at) => ({ name: names[names.length === 1 ? 0 : at] || null })),
+  };
+}
+
+function attributesOf({ marks: { attributes }, prototype }: Body): readonly FaceAttributes[] {
+  return attributes ?? prototype.data.faces.map(() => ({ color: null, name: null }));
+}
+
+function toRgb(color: readonly number[] = []): Rgb | null {
+  return color.length === 3 ? [color[0]!, color[1]!, color[2]!] : null;
+}

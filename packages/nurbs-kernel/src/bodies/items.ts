@@ -1,0 +1,60 @@
+import type { KernelEdge, KernelFace, KernelVertex } from '../contract.ts';
+import type { Kernel } from '../objects.ts';
+import { invalidInput } from '../runtime/failures.ts';
+import type { BodyData, EdgeData, FaceData, VertexData } from './data.ts';
+import type { Curve } from '../curves/data.ts';
+
+export function faceOf({ bodies }: Kernel, { body, index }: KernelFace): FaceData {
+  return found(bodies.get(body).data.faces[index], 'face');
+}
+
+/** An edge that callers know has a curve. */
+export function edgeOf(
+  { bodies }: Kernel,
+  { body, index }: KernelEdge,
+): EdgeData & { readonly curve: Curve } {
+  const edge = found(bodies.get(body).data.edges[index], 'edge');
+  return { ...edge, curve: found(edge.curve, 'edge') };
+}
+
+export function vertexOf({ bodies }: Kernel, { body, index }: KernelVertex): VertexData {
+  return found(bodies.get(body).data.vertices[index], 'vertex');
+}
+
+function found<Item>(item: Item | null | undefined, kind: string): Item {
+  if (item) return item;
+  throw invalidInput(`the body has no such ${kind} any more`);
+}
+
+/** How the items of a body hang together, by their numbers. */
+export interface Adjacency {
+  /** Each face once, the one that the edge was met on first. */
+  readonly facesOfEdge: readonly (readonly number[])[];
+  readonly edgesOfVertex: readonly (readonly number[])[];
+  /** Edges that one face uses twice. */
+  readonly seams: readonly number[];
+}
+
+const known = new WeakMap<BodyData['faces'], Adjacency>();
+
+export function adjacencyOf(data: BodyData): Adjacency {
+  return known.getOrInsertComputed(data.faces, () => findAdjacency(data));
+}
+
+function findAdjacency({ vertices, edges, faces }: BodyData): Adjacency {
+  const facesOfEdge: number[][] = edges.map(() => []);
+  const seams = new Set<number>();
+  for (const [face, { loops }] of faces.entries()) {
+    for (const { edge } of loops.flat()) {
+      const known = facesOfEdge[edge]!;
+      if (!known.includes(face)) known.push(face);
+      else if (edges[edge]!.curve) seams.add(edge);
+    }
+  }
+  const edgesOfVertex: number[][] = vertices.map(() => []);
+  for (const [edge, { start, end, curve }] of edges.entries()) {
+    if (!curve) continue;
+    for (const vertex of new Set([start, end])) edgesOfVertex[vertex]?.push(edge);
+  }
+  return { facesOfEdge, edgesOfVertex, seams: [...seams].toSorted((a, b) => a - b) };
+}

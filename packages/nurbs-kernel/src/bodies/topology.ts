@@ -1,0 +1,209 @@
+import type {
+  BrepDump,
+  BrepId,
+  CurveId,
+  DumpLoop,
+  KernelEdge,
+  KernelItem,
+  ShellRecord,
+  TopologyCalls,
+  UVDomain,
+} from '../contract.ts';
+import { recordOf } from '../curves/calls.ts';
+import type { Kernel } from '../objects.ts';
+import { surfaceRecordOf } from '../surfaces/record.ts';
+import { boxOfBody, boxOfFace, toBoxNumbers, uvBoxOf } from './boxes.ts';
+import type { BodyData, FaceData, LoopData } from './data.ts';
+import { adjacencyOf, edgeOf, faceOf, vertexOf } from './items.ts';
+import { regionsOf, type Side } from './regions.ts';
+
+/** What a body consists of, and how its items hang together. */
+export function topologyCalls(kernel: Kernel): TopologyCalls {
+  const { bodies, curves, surfaces } = kernel;
+  const dataOf = (id: BrepId) => bodies.get(id).data;
+  const itemsOf = (id: BrepId) => bodies.get(id).itemsOf(id);
+  const indicesIn = (id: BrepId, items: readonly KernelItem<'face' | 'edge' | 'vertex'>[]) => {
+    bodies.get(id);
+    return items.map(({ body, index }) => (body === id ? index : -1));
+  };
+  return {
+    brep_faces: (id) => itemsOf(id).faces,
+    brep_edges: (id) => itemsOf(id).edges,
+    brep_vertices: (id) => itemsOf(id).vertices,
+    brep_face_count: (id) => itemsOf(id).faces.length,
+    brep_edge_count: (id) => itemsOf(id).edges.length,
+    brep_vertex_count: (id) => itemsOf(id).vertices.length,
+    face_indices: indicesIn,
+    edge_indices: indicesIn,
+    vertex_indices: indicesIn,
+    seam_edges: (id) => adjacencyOf(dataOf(id)).seams,
+    brep_dump: (id, geometry) => dump(dataOf(id), geometry),
+    brep_shells: (id) => shellsOf(dataOf(id)),
+    brep_is_manifold_solid: (id) => isManifoldSolid(dataOf(id)),
+    brep_bounding_box: (id, tight) => toBoxNumbers(boxOfBody(dataOf(id), tight)),
+    face_bounding_box: ({ body, index }, tight) =>
+      toBoxNumbers(boxOfFace(dataOf(body), index, tight)),
+
+    face_surface: ({ body, index }) =>
+      lend(
+        bodies.get(body).lentSurfaces,
+        index,
+        surfaces,
+        () => dataOf(body).faces[index]!.surface,
+      ),
+    face_uv_domain: (face) => domainOf(faceOf(kernel, face)),
+    face_is_natural: (face) => faceOf(kernel, face).natural,
+    face_boundary_loops({ body, index }) {
+      const { edges } = itemsOf(body);
+      const { loops } = faceOf(kernel, { kind: 'face', body, index });
+      return loops
+        .map((loop) => withLength(loop, dataOf(body)))
+        .filter((loop) => loop.length > 0)
+        .map((loop) => loop.map(({ edge, forward }) => [edges[edge]!, forward] as const));
+    },
+    face_edges({ body, index }) {
+      const { edges } = itemsOf(body);
+      const loops = faceOf(kernel, { kind: 'face', body, index }).loops.flat();
+      const used = new Set(withLength(loops, dataOf(body)).map(({ edge }) => edge));
+      return [...used].map((edge) => edges[edge]!);
+    },
+    face_vertices({ body, index }) {
+      const { edges } = dataOf(body);
+      const { vertices } = itemsOf(body);
+      const loops = faceOf(kernel, { kind: 'face', body, index }).loops.flat();
+      const used = new Set(loops.flatMap(({ edge }) => [edges[edge]!.start, edges[edge]!.end]));
+      return [...used].flatMap((vertex) => vertices[vertex] ?? []);
+    },
+
+    edge_curve: (edge): CurveId =>
+      lend(bodies.get(edge.body).lentCurves, edge.index, curves, () => edgeOf(kernel, edge).curve),
+    edge_parameter_range(edge) {
+      const { from, to } = edgeOf(kernel, edge).curve;
+      return [from, to];
+    },
+    edge_vertices(edge) {
+      const { start, end } = edgeOf(kernel, edge);
+      const { vertices } = itemsOf(edge.body);
+      return [vertices[start]!, vertices[end]!];
+    },
+    edge_faces({ body, index }: KernelEdge) {
+      const { faces } = itemsOf(body);
+      return adjacencyOf(dataOf(body)).facesOfEdge[index]!.map((face) => faces[face]!);
+    },
+    edge_tolerance: (edge) => edgeOf(kernel, edge).tolerance,
+    vertex_point: (vertex) => vertexOf(kernel, vertex).point,
+    vertex_tolerance: (vertex) => vertexOf(kernel, vertex).tolerance,
+    vertex_edges({ body, index }) {
+      const { edges } = itemsOf(body);
+      return adjacencyOf(dataOf(body)).edgesOfVertex[index]!.map((edge) => edges[edge]!);
+    },
+  };
+}
+
+/** Gives the id under which something of a body is lent out, and lends it again when somebody freed it. */
+function lend<Value>(
+  lent: Map<number, number>,
+  index: number,
+  table: { has(id: number): boolean; add(value: Value): number },
+  read: () => Value,
+): number {
+  const known = lent.get(index);
+  if (known !== undefined && table.has(known)) return known;
+  const id = table.add(read());
+  lent.set(index, id);
+  return id;
+}
+
+function domainOf(face: FaceData): UVDomain {
+  const { u, v } = uvBoxOf(face);
+  return [
+    [u[0], v[0]],
+    [u[1], v[1]],
+  ];
+}
+
+const withLength = (loop: LoopData, { edges }: BodyData): LoopData =>
+  loop.filter(({ edge }) => edges[edge]!.curve);
+
+/** Whether each solid's faces close up: every edge is used by two of them, or twice by one. */
+function isManifoldSolid({ shells, faces, edges }: BodyData): boolean {
+  if (shells.length === 0 || shells.some(({ solid }) => solid < 0)) return false;
+  return shells.every((shell) => {
+    const uses = new Map<number, number>();
+    for (const { face } of shell.faces) {
+      for (const { edge } of faces[face]!.loops.flat()) {
+        if (edges[edge]!.curve) uses.set(edge, (uses.get(edge) ?? 0) + 1);
+      }
+    }
+    return shell.faces.length > 0 && [...uses.values()].every((count) => count % 2 === 0);
+  });
+}
+
+function shellsOf(data: BodyData): ShellRecord[] {
+  const { shells, regions } = regionsOf(data);
+  let cell = -1;
+  return regions.flatMap((region, index) => {
+    if (region.kind === 'cell') cell += 1;
+    const number = cell;
+    return region.shells.map((shell): ShellRecord => {
+      const faces = [...new Set(shells[shell]!.sides.map(({ face }) => face))];
+      if (region.kind === 'cell') return { kind: 'cell', faces, cell: number };
+      return region.kind === 'void'
+        ? { kind: 'void', faces, region: index }
+        : { kind: 'outside', faces };
+    });
+  });
+}
+
+function dump(data: BodyData, geometry: boolean): BrepDump {
+  const { shells, regions } = regionsOf(data);
+  const shellOfSide = new Map<string, number>();
+  const keyOf = ({ face, same }: Side) => `${face} ${same}`;
+  for (const [shell, { sides }] of shells.entries()) {
+    for (const side of sides) shellOfSide.set(keyOf(side), shell);
+  }
+  const edges = data.edges.flatMap(({ curve, start, end }) =>
+    curve
+      ? {
+          v0: start,
+          v1: end,
+          interval: [curve.from, curve.to] as const,
+          ...(geometry && { curve: recordOf(curve, false) }),
+        }
+      : [],
+  );
+  const faces = data.faces.map((face, index) => ({
+    // The side that the solid turns to the outside comes first.
+    uses: [face.natural, !face.natural].map((same) => ({
+      shell: shellOfSide.get(keyOf({ face: index, same })) ?? null,
+      same,
+      loops: face.loops.map((loop, at) => dumpLoop(loop, data, { outer: at === 0, same })),
+    })),
+    uv_domain: domainOf(face),
+    ...(geometry && { surface: surfaceRecordOf(face.surface) }),
+  }));
+  return {
+    vertices: data.vertices.map(({ point }) => point),
+    edges,
+    faces,
+    shells: shells.map(({ closed }) => ({ closed })),
+    regions: regions.map((region) => ({
+      infinite: region.kind === 'outside',
+      void: region.kind === 'void',
+      shells: region.shells,
+    })),
+  };
+}
+
+/** Seen from the other side, a loop runs the other way. */
+function dumpLoop(
+  loop: LoopData,
+  data: BodyData,
+  { outer, same }: { readonly outer: boolean; readonly same: boolean },
+): DumpLoop {
+  const edges = withLength(loop, data).map(
+    ({ edge, forward }) => [edge, forward === same] as const,
+  );
+  const vertex = edges.length === 0 ? data.edges[loop[0]!.edge]!.start : null;
+  return { outer, edges: same ? edges : edges.toReversed(), vertex };
+}

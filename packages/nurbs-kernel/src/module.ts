@@ -1,0 +1,94 @@
+import { basename } from 'node:path';
+import { builtInOcctBuild, initOcct, type OpenCascadeInstance } from '@zorlen/opencascade';
+import { checkAbort } from '@zorlen/runtime/kernel-services';
+import { messageOf } from '@zorlen/core';
+import { bodyCalls } from './bodies/calls.ts';
+import { topologyCalls } from './bodies/topology.ts';
+import {
+  enumerations,
+  type KernelModuleOptions,
+  type RawCalls,
+  type RawModule,
+  type TraceEntry,
+} from './contract.ts';
+import { curveCalls } from './curves/calls.ts';
+import { createTables, type Kernel } from './objects.ts';
+import { primitiveCalls } from './operations/primitives.ts';
+import { createRuntimeCalls, createRuntimeGroup } from './runtime/calls.ts';
+import { createMemoryFiles } from './runtime/files.ts';
+
+/** Starts OpenCascade and puts the kernel's calls together. */
+export async function createKernelModule(options: KernelModuleOptions = {}): Promise<RawModule> {
+  const oc = await startOcct(options);
+  const createTable = createTables();
+  const kernel: Kernel = {
+    oc,
+    bodies: createTable('body'),
+    curves: createTable('curve'),
+    surfaces: createTable('surface'),
+    polys: createTable('mesh'),
+  };
+  const trace: TraceEntry[] = [];
+  const files = createMemoryFiles();
+  const calls: Partial<RawCalls> = {
+    ...curveCalls(kernel),
+    ...topologyCalls(kernel),
+    ...bodyCalls(kernel),
+    ...primitiveCalls(kernel),
+  };
+  return {
+    ...Object.fromEntries(
+      Object.entries(calls).map(([name, call]) => [name, traced(name, call as AnyCall, trace)]),
+    ),
+    ...createRuntimeCalls(trace),
+    ...inGroup('runtime', createRuntimeGroup(oc)),
+    ...Object.fromEntries(
+      Object.entries(enumerations).flatMap(([group, members]) =>
+        Object.entries(members).map(([member, number]) => [`${group}_${member}`, number]),
+      ),
+    ),
+    FS: files,
+  };
+}
+
+const ignore = () => undefined;
+
+function startOcct({
+  locateFile,
+  instantiateWasm,
+}: KernelModuleOptions): Promise<OpenCascadeInstance> {
+  const build = builtInOcctBuild('single');
+  const wasmUrl = locateFile?.(basename(build.wasmUrl)) ?? build.wasmUrl;
+  return initOcct({
+    ...build,
+    wasmUrl,
+    instantiateWasm:
+      instantiateWasm && ((imports, done) => instantiateWasm(imports, done) as object),
+    onOutput: ignore,
+    onError: ignore,
+  });
+}
+
+type AnyCall = (...values: unknown[]) => unknown;
+
+/** Bounds the memory of a model that fails in a loop outside of any step. */
+const MAX_TRACE_ENTRIES = 100;
+
+/** Each call first ends when the model was edited, so that a running model stops between two steps. */
+function traced(name: string, call: AnyCall, trace: TraceEntry[]): AnyCall {
+  return (...values) => {
+    checkAbort();
+    try {
+      return call(...values);
+    } catch (error) {
+      if (trace.length < MAX_TRACE_ENTRIES) trace.push({ call: name, message: messageOf(error) });
+      throw error;
+    }
+  };
+}
+
+function inGroup(group: string, calls: object): RawModule {
+  return Object.fromEntries(
+    Object.entries(calls).map(([name, call]) => [`${group}__${name}`, call as unknown]),
+  );
+}
