@@ -503,6 +503,13 @@ export interface MeasureCalls {
 export interface BodyCalls {
   delete_brep(brep: BrepId): void;
   copy_brep(brep: BrepId): BrepId;
+  /**
+   * The solid that a body has in common with its rigid copies, by a number that no other solid ever has, and where the
+   * body stands: what is worked out for the solid holds for all of them.
+   */
+  brep_prototype(brep: BrepId): readonly [solid: number, placement: readonly number[]];
+  /** A new body: the same one in the frame of its solid. */
+  unplaced_brep(brep: BrepId): BrepId;
   /** A copy, and what stands in it for the given items. */
   copy_with_map(
     brep: BrepId,

@@ -1,8 +1,8 @@
 import type { BodyCalls, BrepId, KernelFace, Rgb } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
-import { isRigid } from '../placements.ts';
+import { identity, isRigid } from '../placements.ts';
 import { invalidInput } from '../runtime/failures.ts';
-import type { Body, FaceAttributes } from './body.ts';
+import { Body, type FaceAttributes } from './body.ts';
 
 /** Making, moving, joining and marking bodies. */
 export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
@@ -24,7 +24,7 @@ export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
     attributesAt: (at: number) => Partial<FaceAttributes>,
   ) => {
     const body = bodies.get(id);
-    const attributes = [...attributesOf(body)];
+    const attributes = [...body.faceAttributes];
     for (const [at, { body: owner, index }] of faces.entries()) {
       if (owner !== id) throw invalidInput('a face belongs to another body');
       attributes[index] = { ...attributes[index]!, ...attributesAt(at) };
@@ -38,6 +38,14 @@ export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
       if (body) free(body);
     },
     copy_brep: (id) => bodies.add(bodies.get(id).copy()),
+    brep_prototype(id) {
+      const { prototype, placement } = bodies.get(id);
+      return [prototype.id, placement];
+    },
+    unplaced_brep(id) {
+      const { prototype, marks } = bodies.get(id);
+      return bodies.add(new Body(prototype.retain(), identity, marks));
+    },
     copy_with_map(id, faces, edges, vertices) {
       const copy = bodies.add(bodies.get(id).copy());
       const items = bodies.get(copy).itemsOf(copy);
@@ -77,7 +85,7 @@ export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
       body.marks = { ...body.marks, tags: { faces, edges } };
     },
     face_attrs(id) {
-      const attributes = attributesOf(bodies.get(id));
+      const attributes = bodies.get(id).faceAttributes;
       return [attributes.map(({ color }) => color), attributes.map(({ name }) => name)];
     },
     set_face_colors: (id, faces, colors) =>
@@ -85,10 +93,6 @@ export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
     set_face_names: (id, faces, names) =>
       setAttributes(id, faces, (at) => ({ name: names[names.length === 1 ? 0 : at] || null })),
   };
-}
-
-function attributesOf({ marks: { attributes }, prototype }: Body): readonly FaceAttributes[] {
-  return attributes ?? prototype.data.faces.map(() => ({ color: null, name: null }));
 }
 
 function toRgb(color: readonly number[] = []): Rgb | null {

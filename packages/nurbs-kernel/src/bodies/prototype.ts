@@ -1,14 +1,21 @@
-import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
+import type { IndexedShapeMap, OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
 import type { BodyData } from './data.ts';
 import { toBodyData } from './text/body-data.ts';
 import { readShapeText } from './text/shape-text.ts';
 
+let lastId = 0;
+
 /** A shape in its own frame, that a body and its rigid copies have in common: what is found out once holds for all. */
 export class Prototype {
+  /** Never given to another one. */
+  readonly id = (lastId += 1);
   readonly oc: OpenCascadeInstance;
   readonly #shape: TopoDS_Shape;
   #users = 1;
   #data: BodyData | undefined;
+  #faces: IndexedShapeMap | undefined;
+  #edges: IndexedShapeMap | undefined;
+  #solids: IndexedShapeMap | undefined;
 
   /** Takes the shape over, for one user. */
   constructor(oc: OpenCascadeInstance, shape: TopoDS_Shape) {
@@ -32,6 +39,24 @@ export class Prototype {
     return this.oc.BRepToolsWrapper.Write(this.#shape);
   }
 
+  /** The native faces, numbered from 1 in the order of the body's. They belong to the prototype. */
+  get nativeFaces(): IndexedShapeMap {
+    this.#faces ??= mapItems(this.oc, this.#shape, 'TopAbs_FACE');
+    return this.#faces;
+  }
+
+  /** The native edges, numbered from 1 by their `nativeIndex`. */
+  get nativeEdges(): IndexedShapeMap {
+    this.#edges ??= mapItems(this.oc, this.#shape, 'TopAbs_EDGE');
+    return this.#edges;
+  }
+
+  get nativeSolids(): TopoDS_Shape[] {
+    this.#solids ??= mapItems(this.oc, this.#shape, 'TopAbs_SOLID');
+    const solids = this.#solids;
+    return Array.from({ length: solids.Extent() }, (_, index) => solids.FindKey(index + 1));
+  }
+
   retain(): this {
     this.#users += 1;
     return this;
@@ -39,6 +64,20 @@ export class Prototype {
 
   release(): void {
     this.#users -= 1;
-    if (this.#users === 0) this.#shape.delete();
+    if (this.#users > 0) return;
+    this.#faces?.delete();
+    this.#edges?.delete();
+    this.#solids?.delete();
+    this.#shape.delete();
   }
+}
+
+function mapItems(
+  oc: OpenCascadeInstance,
+  shape: TopoDS_Shape,
+  kind: 'TopAbs_FACE' | 'TopAbs_EDGE' | 'TopAbs_SOLID',
+): IndexedShapeMap {
+  const items = new oc.TopTools_IndexedMapOfShape();
+  oc.TopExp.MapShapes(shape, oc.TopAbs_ShapeEnum[kind], items);
+  return items;
 }
