@@ -1,1 +1,54 @@
-export {};
+// What models import as `kestrelio`. Files that attach methods to classes are loaded here too.
+export { setWarningHandler } from './kernel/warnings.ts';
+export { KernelError, ModelingError } from './kernel/errors.ts';
+export { _reachable, liveHandles, openScope, scope } from './kernel/handles.ts';
+export { ext, k, module } from './kernel/module.ts';
+
+export { Align, type AlignSetting } from './values/align.ts';
+export { Axis, X, Y, Z } from './values/axis.ts';
+export { BoundBox } from './values/box.ts';
+export { toRgb } from './values/colours.ts';
+export { Location, Pos, Rot } from './values/location.ts';
+export { Plane } from './values/plane.ts';
+export {
+  ACCURACY,
+  ClosestPoints,
+  Continuity,
+  Curvature,
+  Hit,
+  Nurbs,
+  NurbsSurface,
+  TOLERANCE,
+} from './values/records.ts';
+export { type PointLike, Vector } from './values/vector.ts';
+
+import './topology/bends.ts';
+import './topology/edge-edits.ts';
+import './topology/joints.ts';
+import './topology/meetings.ts';
+export type { Convexity } from './topology/convexity.ts';
+export { Edge } from './topology/edge.ts';
+export { Face } from './topology/face.ts';
+export { Shape } from './topology/shape.ts';
+export { ShapeList } from './topology/shape-list.ts';
+export { Vertex } from './topology/vertex.ts';
+export { Wire } from './topology/wire.ts';
+
+import './bodies/distances.ts';
+import './bodies/face-attributes.ts';
+import './parts/heal.ts';
+import './parts/selection.ts';
+import './parts/shells.ts';
+export { MassProperties } from './parts/mass-properties.ts';
+export { Part } from './parts/part.ts';
+export { Box, Cone, Cylinder, Pyramid, Sphere, Torus } from './parts/primitives.ts';
+export { Shell } from './sheets/shell.ts';
+export { Sketch } from './sketches/sketch.ts';
+
+export { Mesh } from './meshes/mesh.ts';
+export { faceMeshes, tessellate } from './meshes/tessellation.ts';
+
+export { fromSmb, fromSmp, type NativeOptions, toSmb, toSmp } from './exchange/native.ts';
+export { load, save } from './exchange/save.ts';
+export type { Writable } from './exchange/items.ts';
+export { version } from './version.ts';

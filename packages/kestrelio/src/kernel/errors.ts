@@ -1,3 +1,5 @@
+import type { TraceEntry } from '@zorlen/nurbs-kernel';
+
 /** A modelling result that is wrong or can't be made. */
 export class ModelingError extends Error {
   override name = 'ModelingError';
@@ -15,7 +17,7 @@ export class KernelError extends ModelingError {
   /** What to change in the model. */
   readonly hint: string | null;
   /** What the kernel did in the failed step, as far as it is known. */
-  trace: readonly unknown[] = [];
+  trace: readonly TraceEntry[] = [];
 
   constructor(
     operation: string,
@@ -28,6 +30,22 @@ export class KernelError extends ModelingError {
     this.detail = detail;
     this.status = status;
     this.hint = hint;
+  }
+}
+
+/** A risky step that crashed or took too long, here or in the worker that tried it. */
+export class _KernelFault extends ModelingError {
+  override name = '_KernelFault';
+  readonly reason: string;
+  /** Whether it happened in this thread's own kernel. */
+  readonly here: boolean;
+  readonly timedOut: boolean;
+
+  constructor(operation: string, reason: string, hint: string, here = false) {
+    super(`${operation}: ${reason}; ${hint}`);
+    this.reason = reason;
+    this.here = here;
+    this.timedOut = reason.startsWith('the kernel did not finish');
   }
 }
 

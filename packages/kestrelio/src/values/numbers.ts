@@ -53,10 +53,15 @@ function splitBits(value: number): { readonly significand: bigint; readonly expo
     : { significand: fraction + 2n ** 52n, exponent: biased - BIAS };
 }
 
-/** A positive finite value with so many significant digits. What lies exactly between two goes to the even one. */
-export function _roundedDigits(value: number, count: number): Digits {
+/** A positive finite value with so many significant digits. What lies exactly between two goes up. */
+export function _digitsRoundedUp(value: number, count: number): Digits {
   const [mantissa, power] = value.toExponential(count - 1).split('e') as [string, string];
-  const rounded = { digits: mantissa.replace('.', ''), exponent: Number(power) };
+  return { digits: mantissa.replace('.', ''), exponent: Number(power) };
+}
+
+/** The same, but what lies exactly between two goes to the even one. */
+export function _roundedDigits(value: number, count: number): Digits {
+  const rounded = _digitsRoundedUp(value, count);
   return isPossiblyBetween(value, count, rounded.exponent) ? roundExactly(value, count) : rounded;
 }
 
@@ -91,12 +96,12 @@ export function _exponentText(value: number, decimals = 6): string {
 }
 
 /** With at most so many significant digits, and an exponent only for the very large and small: "0.0001", "1e-05". */
-export function _generalText(value: number, precision = 6): string {
+export function _generalText(value: number, precision = 6, round = _roundedDigits): string {
   if (!Number.isFinite(value)) return specialText(value);
   const sign = signOf(value);
   if (value === 0) return `${sign}0`;
   const count = Math.max(precision, 1);
-  const { digits, exponent } = _roundedDigits(Math.abs(value), count);
+  const { digits, exponent } = round(Math.abs(value), count);
   const wanted = digits.replace(/0+$/, '');
   if (exponent < -4 || exponent >= count) {
     return sign + withPoint(wanted[0]!, wanted.slice(1)) + exponentSuffix(exponent);

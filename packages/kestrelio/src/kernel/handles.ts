@@ -1,0 +1,259 @@
+import type { BrepId, ShellRecord, Tag } from '@zorlen/nurbs-kernel';
+import type { Measurement, Part } from '../parts/part.ts';
+import type { Matrix } from '../values/matrices.ts';
+import { KernelError, _disposed } from './errors.ts';
+import { ext } from './module.ts';
+
+/** How each kind of kernel object is freed. */
+const deletions = {
+  brep: ext.delete_brep,
+  curve: ext.delete_curve,
+  surface: ext.delete_surface,
+  polybrep: ext.delete_polybrep,
+} as const;
+
+export type HandleKind = keyof typeof deletions;
+
+let lastId = 0;
+let live = 0;
+
+const dropped = new FinalizationRegistry<readonly [HandleKind, number]>(([kind, pointer]) => {
+  live -= 1;
+  deletions[kind](pointer);
+});
+
+/** How many kernel objects are held at the moment. */
+export function liveHandles(): number {
+  return live;
+}
+
+/** Owns one kernel object, and frees it: at once with `dispose`, else when nobody holds the handle. */
+export class Handle {
+  readonly kind: HandleKind;
+  /** Never given twice, unlike the kernel's own addresses. */
+  readonly id = (lastId += 1);
+  #pointer = 0;
+  readonly #keepers: WeakRef<Handle>[] = [];
+
+  constructor(kind: HandleKind, pointer: number) {
+    this.kind = kind;
+    if (pointer === 0) return;
+    this.hold(pointer);
+    openScopes.at(-1)?.push(new WeakRef<Handle>(this));
+  }
+
+  /** 0 once it holds nothing any more. */
+  get pointer(): number {
+    return this.#pointer;
+  }
+
+  get alive(): boolean {
+    return this.#pointer !== 0;
+  }
+
+  /** Hands the object over to a new owner, who frees it. */
+  release(): number {
+    if (!this.alive) throw new Error('the kernel object was disposed');
+    const pointer = this.#pointer;
+    this.#pointer = 0;
+    dropped.unregister(this);
+    live -= 1;
+    return pointer;
+  }
+
+  /** Frees the object now. Harmless when it is gone already. */
+  dispose(): void {
+    if (this.alive) deletions[this.kind](this.release());
+  }
+
+  [Symbol.dispose](): void {
+    this.dispose();
+  }
+
+  /**
+   * Returns the value, and lets all handles in it outlive the scopes that they were made in, as long
+   * as this one is alive. Whatever is remembered about a body and has handles of its own needs it.
+   */
+  keep<Value>(value: Value): Value {
+    for (const handle of _reachable(value)) handle.#keepers.push(new WeakRef<Handle>(this));
+    return value;
+  }
+
+  /** The living handles that keep this one. */
+  get keepers(): readonly Handle[] {
+    return livingOf(this.#keepers);
+  }
+
+  protected hold(pointer: number): void {
+    if (this.alive) dropped.unregister(this);
+    else live += 1;
+    this.#pointer = pointer;
+    dropped.register(this, [this.kind, pointer], this);
+  }
+}
+
+/** What a merged body was made of. */
+export interface MergeRecord {
+  readonly parts: readonly Part[];
+  /** From where the parts lay to where the body is now. */
+  readonly placement: Matrix;
+  /** For each cell the parts that it lies in, once that was asked for. */
+  cells: readonly (readonly Part[])[] | null;
+}
+
+/** The handle of a body, with what was found out about it. Bodies never change once they have one. */
+export class BrepHandle extends Handle {
+  /** How sure it is that the body is sound (see `parts/part.ts`). */
+  sound = 0;
+  props: Measurement | null = null;
+  /** Of each face and of each edge, in the kernel's order. */
+  tags: readonly [readonly (readonly Tag[])[], readonly (readonly Tag[])[]] | null = null;
+  /** Its shells, and for each face the cells that it bounds. */
+  shells: readonly [readonly ShellRecord[], readonly (readonly number[])[]] | null = null;
+  merged: MergeRecord | null = null;
+  /** For one cell of a merged part, the parts that it lies in. */
+  sources: readonly Part[] | null = null;
+  /** What rays are cast against, by purpose. */
+  readonly meshes = new Map<string, unknown>();
+  /** Whether the body, or one that it was made from, was read from a file. */
+  imported = false;
+
+  constructor(brep: BrepId | null | undefined) {
+    super('brep', checked(brep));
+  }
+
+  get brep(): BrepId {
+    if (!this.alive) throw _disposed('body');
+    return this.pointer;
+  }
+
+  /** Holds the body that a step has made of the present one, which the step has freed. */
+  set brep(brep: BrepId | null | undefined) {
+    const next = checked(brep);
+    if (next === this.pointer) return;
+    this.hold(next);
+    this.sound = 0;
+    this.props = null;
+    this.tags = null;
+    this.shells = null;
+    this.meshes.clear();
+  }
+}
+
+function checked(brep: BrepId | null | undefined): BrepId {
+  if (!brep) throw new KernelError('kernel', 'operation returned no body');
+  return brep;
+}
+
+export class CurveHandle extends Handle {
+  constructor(pointer: number) {
+    super('curve', pointer);
+  }
+}
+
+export class SurfaceHandle extends Handle {
+  constructor(pointer: number) {
+    super('surface', pointer);
+  }
+}
+
+export class PolyHandle extends Handle {
+  constructor(pointer: number) {
+    super('polybrep', pointer);
+  }
+}
+
+/**
+ * What was made in each open scope, the innermost one last. A scope doesn't keep it alive: the run of a
+ * model that waits may let go of thousands of parts before it ends.
+ */
+const openScopes: WeakRef<Handle>[][] = [];
+
+/**
+ * Runs an operation, and frees the kernel objects that it made and that its result doesn't reach.
+ * What it returns belongs to the surrounding scope, if any. An operation that fails frees all that it
+ * made.
+ *
+ * Public functions that make kernel objects run in a scope, because the garbage collector frees them
+ * only when the event loop gets to run, and a model in a long loop never lets it.
+ */
+export function scope<Result>(operation: () => Result): Result {
+  const opened = openScope();
+  try {
+    const result = operation();
+    opened.close(result);
+    return result;
+  } catch (error) {
+    opened.close();
+    throw error;
+  }
+}
+
+/** For whoever can't put the work into one function. Scopes close in the reverse order of opening. */
+export interface Scope {
+  /** Frees what was made since the opening, except what `result` reaches. Harmless the second time. */
+  close(result?: unknown): void;
+}
+
+export function openScope(): Scope {
+  const references: WeakRef<Handle>[] = [];
+  openScopes.push(references);
+  return {
+    close(result) {
+      const level = openScopes.indexOf(references);
+      if (level < 0) return;
+      openScopes.splice(level);
+      const made = new Set(livingOf(references));
+      if (made.size === 0) return;
+      const returned = _reachable(result);
+      const survives = (handle: Handle): boolean =>
+        returned.has(handle) ||
+        handle.keepers.some((keeper) => !made.has(keeper) || survives(keeper));
+      // All are judged before the first is freed, which may be the keeper of another.
+      const { true: survivors = [], false: others = [] } = Object.groupBy(made, (handle) =>
+        survives(handle) ? 'true' : 'false',
+      );
+      openScopes.at(-1)?.push(...survivors.map((handle) => new WeakRef(handle)));
+      for (const handle of others) handle.dispose();
+    },
+  };
+}
+
+function livingOf(references: readonly WeakRef<Handle>[]): Handle[] {
+  return references
+    .map((reference) => reference.deref())
+    .filter((handle) => handle?.alive === true) as Handle[];
+}
+
+/** All handles that a value holds, however deep, without running any code of the value. */
+export function _reachable(value: unknown): Set<Handle> {
+  const found = new Set<Handle>();
+  const seen = new Set<object>();
+  const open: unknown[] = [value];
+  while (open.length > 0) {
+    const item = open.pop();
+    if (typeof item !== 'object' || item === null || seen.has(item)) continue;
+    seen.add(item);
+    if (item instanceof Handle) {
+      found.add(item);
+    } else if (!isOpaque(item)) {
+      if (item instanceof Map) for (const entry of item) open.push(...entry);
+      if (item instanceof Set) for (const member of item) open.push(member);
+      for (const key of Reflect.ownKeys(item)) {
+        open.push(Reflect.getOwnPropertyDescriptor(item, key)?.value);
+      }
+    }
+  }
+  return found;
+}
+
+function isOpaque(item: object): boolean {
+  return (
+    ArrayBuffer.isView(item) ||
+    item instanceof ArrayBuffer ||
+    item instanceof SharedArrayBuffer ||
+    item instanceof Promise ||
+    item instanceof WeakMap ||
+    item instanceof WeakSet
+  );
+}

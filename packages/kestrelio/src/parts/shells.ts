@@ -1,0 +1,39 @@
+import { _held } from '../bodies/body.ts';
+import { attachMethods } from '../kernel/attach-methods.ts';
+import { kernelCall } from '../kernel/calls.ts';
+import { ext, k } from '../kernel/module.ts';
+import { Shell } from '../sheets/shell.ts';
+import { type ShapeList, _list } from '../topology/shape-list.ts';
+import { _shellsOf } from '../topology/shells.ts';
+import { Part } from './part.ts';
+
+declare module './part.ts' {
+  interface Part {
+    /**
+     * The closed sheets that bound it: the outside of each solid, then the wall of each cavity. Faces
+     * between two cells of a merged part lie in none.
+     */
+    shells(): ShapeList<Shell>;
+  }
+}
+
+attachMethods(Part, {
+  shells() {
+    const [records] = _shellsOf(this);
+    const faces = k.brep_faces(this._brep);
+    const wanted = ['outside', 'void'].flatMap((kind) =>
+      records.filter((shell) => shell.kind === kind),
+    );
+    return _list(
+      wanted.map((shell) => {
+        const own = shell.faces.map((index) => faces[index]!);
+        const copy = kernelCall('shells', () => ext.copy_faces(own));
+        const handle = _held(copy, ({ brep }) =>
+          kernelCall('shells', () => k.stitch_into_shell(brep)),
+        );
+        handle.imported = this._h.imported;
+        return Shell._wrap(handle);
+      }),
+    );
+  },
+});
