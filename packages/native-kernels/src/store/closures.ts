@@ -7,6 +7,7 @@ import { closureKeyOf } from './integrity.ts';
 import { isMissing, readJson, renderJson } from './json-file.ts';
 import { parseLaunchIndex } from './launch-index.ts';
 import { launchIndexPath, receiptPath, type StoreLayout } from './layout.ts';
+import { createStaging } from './staging.ts';
 
 export type StoredReceipt = ClosureReceipt & {
   /** The folder of the closure. */
@@ -109,12 +110,16 @@ async function readSealed(layout: StoreLayout, key: string): Promise<StoredRecei
 
 /** The closure is gone at once, however long it takes to delete its files. */
 export async function retireClosure(layout: StoreLayout, key: string): Promise<void> {
-  const trash = join(layout.staging, `gc-${randomUuid()}`);
-  await mkdir(trash, { recursive: true });
+  await rm(await discardClosure(layout, key), { recursive: true, force: true });
+}
+
+/** Moves a closure to a folder that is yet to be deleted, and answers the folder. */
+export async function discardClosure(layout: StoreLayout, key: string): Promise<string> {
+  const trash = await createStaging(layout, `gc-${randomUuid()}`);
   await rename(join(layout.closures, key), join(trash, key)).catch((error: unknown) => {
     if (!isMissing(error)) throw error;
   });
-  await rm(trash, { recursive: true, force: true });
+  return trash;
 }
 
 function isReceipt(value: unknown): value is ClosureReceipt {

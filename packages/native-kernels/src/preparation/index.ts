@@ -1,0 +1,13 @@
+// What makes kernels ready. Kernel hosts never load it: they only run what is there.
+
+export { readManagedPreparation, type ManagedPreparation } from '../acquisition/settings.ts';
+export { parsePluginDeployment } from '../manifest/plugin-deployment.ts';
+export type { GarbageSummary } from './garbage.ts';
+export {
+  createPreparationHost,
+  type DependencyDescription,
+  type PreparationHost,
+  type PreparationHostOptions,
+  type PreparationRequest,
+} from './host.ts';
+export type { VerifyReport } from './repair.ts';
