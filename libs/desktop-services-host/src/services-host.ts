@@ -31,6 +31,8 @@ export interface ServicesHostOptions {
   readonly build: string;
   /** Keeps the locks of the project folders. Without it the host serves no files. */
   readonly authorityDirectory?: string | undefined;
+  /** Where the programs of native kernels lie. */
+  readonly nativeStore?: string | undefined;
   readonly log?: HostLog | undefined;
   readonly parts?: ((services: HostServices) => ServicesHostParts) | undefined;
   /** Whether the main process will tell the environment that programs are started in. */
@@ -62,6 +64,7 @@ class ServicesHost {
   readonly #runtimeFiles: RuntimeFileSystems;
   readonly #bundlers: ModelBundlers;
   readonly #pageFiles: PageFileSystems;
+  readonly #nativeStore: string | undefined;
   readonly #programs = Promise.withResolvers<void>();
   readonly #answers: HostAnswers = {
     'agent-host-release': async ({ workspaceRoot, attachmentGeneration }) => {
@@ -88,6 +91,7 @@ class ServicesHost {
     post,
     build,
     authorityDirectory,
+    nativeStore,
     log = () => undefined,
     parts,
     expectsLoginEnvironment = false,
@@ -95,6 +99,7 @@ class ServicesHost {
     this.#post = post;
     if (!expectsLoginEnvironment) this.#programs.resolve();
     this.#log = log;
+    this.#nativeStore = nativeStore;
     this.#main = new MainRequests(post);
     const requestPort = (root: string) => this.#main.requestRuntimePort(root);
     this.#runtimes = new RuntimeClients(requestPort, describingLimits);
@@ -185,11 +190,22 @@ class ServicesHost {
         return void this.#bundlers.serve(port, context['workspaceRoot']);
       case 'bambuStudio':
         return serveBambuStudio(wrapMessagePortMain(port), this.#programs.promise);
+      case 'nativeWorkers':
+        return void this.#serveNativeWorkers(port, context['temporaryFolder']);
       case 'nodeFs':
         return this.#pageFiles.serve(port, context['importOwner']);
       case 'terminal':
         return this.#parts.terminals.serve(port, context);
     }
+  }
+
+  /** What it takes to run them is loaded for the first kernel host. */
+  async #serveNativeWorkers(port: MainMessagePort, temporaryFolder = ''): Promise<void> {
+    const store = this.#nativeStore;
+    if (store === undefined) return port.close();
+    const { serveNativeWorkers } = await import('@zorlen/native-kernels/hosting');
+    const programsReady = this.#programs.promise;
+    return serveNativeWorkers(wrapMessagePortMain(port), { store, temporaryFolder, programsReady });
   }
 
   async #quiesce({ attemptId }: FrameOf<'quiesce'>): Promise<void> {

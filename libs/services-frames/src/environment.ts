@@ -5,4 +5,6 @@ export interface ServicesHostEnvironment {
   readonly QIV_DESKTOP_LOG_DIR?: string;
   /** Where the host keeps the locks of the project folders that it writes; it lies in none of them. */
   readonly QIV_AUTHORITY_DIR?: string;
+  /** Where the programs of native kernels lie. */
+  readonly QIV_NATIVE_STORE?: string;
 }

@@ -22,6 +22,7 @@ export type ServicesConcern =
   | 'runtimeFileSystem'
   | 'modelBundler'
   | 'bambuStudio'
+  | 'nativeWorkers'
   | 'machines'
   | 'nodeFs'
   | 'terminal';

@@ -17,7 +17,8 @@ export type ComputeMode = 'off' | 'memory' | 'durable';
 /**
  * The first frame on a kernel host's parent port. `ports` names the ports that travel beside it, in
  * their order: the requester's runtime connection, the project's files and the bundler that reads them,
- * the Bambu Studio of this computer (all absent for a host without a project), and the compute store (durable mode only).
+ * the Bambu Studio of this computer, whoever starts the workers of native kernels (all absent for a host
+ * without a project), and the compute store (durable mode only).
  */
 export interface KernelHostBootFrame {
   readonly type: 'boot';
@@ -27,6 +28,7 @@ export interface KernelHostBootFrame {
     | 'fileSystem'
     | 'bundler'
     | 'bambuStudio'
+    | 'nativeWorkers'
     | 'computeStore'
   )[];
 }

@@ -1,4 +1,5 @@
 import { createRemoteSlicer } from '@zorlen/bambu-studio-plugin/remote';
+import { createRemoteWorkers, setNativeWorkerHosting } from '@zorlen/native-kernels';
 import { createComputeStoreChannelClient } from '@zorlen/compute-store';
 import { waitAtMost } from '@zorlen/core';
 import { createComputeCapabilityHost } from '@zorlen/runtime/compute';
@@ -65,9 +66,10 @@ interface ServeOptions extends HostDuties, Pick<DesktopRuntimeOptions, 'nativeKe
 
 /** Gives the way to end the process in order. */
 function serveClient(
-  { runtime, fileSystem, bundler, bambuStudio, computeStore }: BootPorts,
+  { runtime, fileSystem, bundler, bambuStudio, nativeWorkers, computeStore }: BootPorts,
   { computeMode: mode, nativeKernels, ...duties }: ServeOptions,
 ): () => void {
+  setNativeWorkerHosting(nativeWorkers && createRemoteWorkers(wrapMessagePortMain(nativeWorkers)));
   const projectFiles = fileSystem && wrapMessagePortMain(fileSystem);
   const openProjectFiles =
     projectFiles &&

@@ -89,6 +89,8 @@ export interface Confinement {
 /** A Node.js process of the program. It ends with the main process, however that ends. */
 export interface Utility extends Emitter<{ exit: [code: number | null] }> {
   readonly pid: number;
+  /** Of a confined one. It is removed with the process. */
+  readonly temporaryFolder?: string;
   /** Keeps what is posted until the utility starts its `parentPort`. */
   readonly port: ShellPort;
   /** Like `stderr`, read it from the start or not at all: unread output is thrown away. */

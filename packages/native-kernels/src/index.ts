@@ -26,3 +26,11 @@ export {
   type SealStep,
   type VariantTarget,
 } from './contract.ts';
+export { createRemoteWorkers } from './hosting/remote-workers.ts';
+export { setNativeWorkerHosting, type NativeWorkerHosting } from './session/hosting.ts';
+export {
+  NativeProcessSession,
+  type NativeSessionOptions,
+  type NativeSessionRequest,
+} from './session/session.ts';
+export { NativeWorkerReportedError } from './session/worker.ts';

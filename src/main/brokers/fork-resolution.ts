@@ -49,7 +49,15 @@ export function createForkResolution({
     const fileSystemPort = services.connect('runtimeFileSystem', { workspaceRoot });
     const bundlerPort = services.connect('modelBundler', { workspaceRoot });
     const bambuStudioPort = services.connect('bambuStudio', {});
-    const project = { env, fileSystemPort, bundlerPort, bambuStudioPort };
+    const connectNativeWorkers = (temporaryFolder: string) =>
+      services.connect('nativeWorkers', { temporaryFolder });
+    const project = {
+      env,
+      fileSystemPort,
+      bundlerPort,
+      bambuStudioPort,
+      connectNativeWorkers,
+    };
     if (computeMode !== 'durable') return { ...project, compute: { mode: computeMode } };
     try {
       const { connection, release } = computeStores.holdComputeConnection(computeProjectRoot);

@@ -26,6 +26,8 @@ export interface ForkResolution {
   readonly bundlerPort?: ShellPort;
   /** Slices with the person's Bambu Studio. */
   readonly bambuStudioPort?: ShellPort;
+  /** Starts the workers of native kernels, which share this folder with the host. */
+  readonly connectNativeWorkers?: (temporaryFolder: string) => ShellPort;
   /** Lets go of what is held for the host. */
   readonly release?: () => void;
 }
@@ -175,14 +177,18 @@ export class KernelHosts {
   /** Gives the requester's end of the runtime connection. */
   #boot(
     { utility }: HostProcess,
-    { compute, fileSystemPort, bundlerPort, bambuStudioPort }: ForkResolution,
+    { compute, fileSystemPort, bundlerPort, bambuStudioPort, connectNativeWorkers }: ForkResolution,
   ): ShellPort {
+    const { temporaryFolder } = utility;
+    const nativeWorkers =
+      temporaryFolder === undefined ? undefined : connectNativeWorkers?.(temporaryFolder);
     const { port1, port2 } = this.#options.shell.createChannel();
     const ports = {
       runtime: port2,
       ...(fileSystemPort && { fileSystem: fileSystemPort }),
       ...(bundlerPort && { bundler: bundlerPort }),
       ...(bambuStudioPort && { bambuStudio: bambuStudioPort }),
+      ...(nativeWorkers && { nativeWorkers }),
       ...(compute.mode === 'durable' && { computeStore: compute.store }),
     };
     const frame: KernelHostBootFrame = {

@@ -37,6 +37,7 @@ export function startHosts(
 ): Hosts {
   const compileCache = join(settings.userData, 'compile-cache');
   const logs = dirname(log.filePath);
+  const nativeStore = join(settings.userData, 'native-kernels');
   const common = { QIV_COMPILE_CACHE_DIR: compileCache, QIV_DESKTOP_LOG_DIR: logs };
   // With this one Node.js takes the utilities' own cache for enabled, and writes nothing there.
   const { NODE_COMPILE_CACHE: _, ...environment } = process.env as Record<string, string>;
@@ -63,6 +64,7 @@ export function startHosts(
       ...environment,
       ...common,
       QIV_AUTHORITY_DIR: join(settings.userData, 'authority'),
+      QIV_NATIVE_STORE: nativeStore,
     } satisfies ServicesHostEnvironment,
     log,
     connectRuntime: (context) => runtime.connect({ purpose: 'main-process-client', context }),

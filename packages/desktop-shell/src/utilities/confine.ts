@@ -7,6 +7,7 @@ import type { Confinement } from '../contract.ts';
 interface ConfinedStart {
   readonly execArgv: readonly string[];
   readonly env: Readonly<Record<string, string>>;
+  readonly temporary: string;
   /** Removes its temporary files, once it has ended. */
   tidy(): void;
 }
@@ -25,6 +26,7 @@ export function confine({ read, write }: Confinement, folder: string): ConfinedS
       '--disable-warning=PERM0006',
       '--disable-warning=ExperimentalWarning',
     ],
+    temporary,
     env: { TMPDIR: temporary, TEMP: temporary, TMP: temporary },
     tidy: () => void rm(temporary, { recursive: true, force: true }).catch(() => undefined),
   };

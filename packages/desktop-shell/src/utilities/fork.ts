@@ -35,21 +35,23 @@ export function forkUtility(ports: MainPorts, entry: string, options: ForkOption
   }
   child.once('exit', dismiss);
   if (confined) child.once('exit', confined.tidy);
-  return new ForkedUtility(child, port);
+  return new ForkedUtility(child, port, confined?.temporary);
 }
 
 class ForkedUtility extends TypedEmitter<{ exit: [code: number | null] }> implements Utility {
   readonly #child: ChildProcess;
   readonly pid: number;
+  readonly temporaryFolder?: string;
   readonly port: ShellPort;
   readonly stdout: Readable;
   readonly stderr = new PassThrough();
 
-  constructor(child: ChildProcess, port: ShellPort) {
+  constructor(child: ChildProcess, port: ShellPort, temporaryFolder: string | undefined) {
     super();
     this.#child = child;
     this.pid = child.pid!;
     this.port = port;
+    if (temporaryFolder !== undefined) this.temporaryFolder = temporaryFolder;
     this.stdout = child.stdout!;
 
     // The system may report the end of standard error before the exit.

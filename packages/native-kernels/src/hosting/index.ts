@@ -1,0 +1,1 @@
+export { serveNativeWorkers, type WorkerServiceOptions } from './serve-workers.ts';
