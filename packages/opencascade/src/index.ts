@@ -31,7 +31,7 @@ export {
 } from './failures.ts';
 export { guardNativeCalls } from './guard-native-calls.ts';
 export { activateOccParallelism, initOcct } from './init-occt.ts';
-export type { OpenCascadeInstance, ShapeIdentityData } from './instance.ts';
+export type { IndexedShapeMap, OpenCascadeInstance, ShapeIdentityData } from './instance.ts';
 export { readLocationMatrix } from './location-matrix.ts';
 export { placementMatrix } from './placement-matrix.ts';
 export { readStl } from './read-stl.ts';

@@ -86,6 +86,11 @@ export class Body {
     };
   }
 
+  get faceAttributes(): readonly FaceAttributes[] {
+    const { attributes } = this.marks;
+    return attributes ?? this.prototype.data.faces.map(() => ({ color: null, name: null }));
+  }
+
   renewTags(): void {
     this.marks = { ...this.marks, tags: freshMarks().tags };
   }

@@ -3,10 +3,13 @@ import type { Kernel } from '../objects.ts';
 import { identity, isRigid } from '../placements.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { Body, type FaceAttributes } from './body.ts';
+import { heal } from './heal.ts';
+import { pieceCalls } from './pieces.ts';
+import { enclose, sew } from './sew.ts';
 
 /** Making, moving, joining and marking bodies. */
 export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
-  const { bodies, curves, surfaces } = kernel;
+  const { oc, bodies, curves, surfaces } = kernel;
   const free = (body: Body) => {
     for (const curve of body.lentCurves.values()) curves.delete(curve);
     for (const surface of body.lentSurfaces.values()) surfaces.delete(surface);
@@ -33,6 +36,7 @@ export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
   };
 
   return {
+    ...pieceCalls(kernel),
     delete_brep(id) {
       const body = bodies.delete(id);
       if (body) free(body);
@@ -66,6 +70,22 @@ export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
         if (isRigid(matrix)) return body.moved(matrix);
         throw invalidInput('not yet');
       });
+    },
+
+    heal_brep: (id) => change(id, (body) => heal(oc, body)),
+    stitch_into_shell(id, tolerance) {
+      const { body, result } = sew(oc, bodies.get(id), tolerance);
+      change(id, () => body);
+      return result;
+    },
+    stitch_into_solid(id, tolerance) {
+      const sewn = sew(oc, bodies.get(id), tolerance);
+      try {
+        change(id, () => enclose(oc, sewn.body));
+      } finally {
+        sewn.body.release();
+      }
+      return sewn.result;
     },
 
     tag_topology(id, keep = false) {

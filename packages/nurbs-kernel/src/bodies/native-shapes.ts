@@ -1,0 +1,59 @@
+import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
+import type { Vector } from '../vectors.ts';
+
+/** Faces joined in one compound, or a single shape as it is. The caller owns the result. */
+export function compoundOf(oc: OpenCascadeInstance, shapes: readonly TopoDS_Shape[]): TopoDS_Shape {
+  const compound = new oc.TopoDS_Compound();
+  using builder = new oc.TopoDS_Builder();
+  builder.MakeCompound(compound);
+  for (const shape of shapes) builder.Add(compound, shape);
+  return compound;
+}
+
+/** Faces that share their edges as one shell. */
+export function shellOf(oc: OpenCascadeInstance, faces: readonly TopoDS_Shape[]): TopoDS_Shape {
+  const shell = new oc.TopoDS_Shell();
+  using builder = new oc.TopoDS_Builder();
+  builder.MakeShell(shell);
+  for (const face of faces) builder.Add(shell, face);
+  return shell;
+}
+
+/** What closed shells enclose: the first from outside, the others as walls of cavities. */
+export function solidOf(oc: OpenCascadeInstance, shells: readonly TopoDS_Shape[]): TopoDS_Shape {
+  const solid = new oc.TopoDS_Solid();
+  using builder = new oc.TopoDS_Builder();
+  builder.MakeSolid(solid);
+  for (const [index, shell] of shells.entries()) {
+    using outward = turnedOutward(oc, shell);
+    if (index > 0) outward.Reverse();
+    builder.Add(solid, outward);
+  }
+  return solid;
+}
+
+/** The shell with its faces turned away from what it encloses. */
+function turnedOutward(oc: OpenCascadeInstance, shell: TopoDS_Shape): TopoDS_Shape {
+  const solid = new oc.TopoDS_Solid();
+  using builder = new oc.TopoDS_Builder();
+  builder.MakeSolid(solid);
+  builder.Add(solid, shell);
+  oc.BRepLib.OrientClosedSolid(solid); // turns the shell inside, where it is the wrong way round
+  using explorer = new oc.TopExp_Explorer(solid, oc.TopAbs_ShapeEnum.TopAbs_SHELL);
+  const outward = explorer.Current();
+  solid.delete();
+  return outward;
+}
+
+/** Whether a point lies inside a solid, off its faces. */
+export function isInside(oc: OpenCascadeInstance, solid: TopoDS_Shape, place: Vector): boolean {
+  using point = new oc.gp_Pnt(...place);
+  using maker = new oc.BRepBuilderAPI_MakeVertex(point);
+  using vertex = maker.Vertex();
+  using progress = new oc.Message_ProgressRange();
+  using nearest = new oc.BRepExtrema_DistShapeShape();
+  nearest.LoadS1(solid);
+  nearest.LoadS2(vertex);
+  nearest.Perform(progress);
+  return nearest.InnerSolution();
+}

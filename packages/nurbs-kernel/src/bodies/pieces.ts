@@ -1,0 +1,100 @@
+import type { TopoDS_Shape } from '@zorlen/opencascade';
+import type { BodyCalls, BrepId } from '../contract.ts';
+import type { Kernel } from '../objects.ts';
+import { invalidInput } from '../runtime/failures.ts';
+import { createBody, type Body, type Marks } from './body.ts';
+import { bodyOfPieces } from './descent.ts';
+import { compoundOf, shellOf, solidOf } from './native-shapes.ts';
+import { regionsOf, type RegionKind } from './regions.ts';
+
+type PieceCalls = Pick<
+  BodyCalls,
+  'copy_faces' | 'combine' | 'separate_bodies' | 'void_shells' | 'region_shells'
+>;
+
+/** Taking bodies apart into new ones, and putting several into one. */
+export function pieceCalls({ oc, bodies }: Kernel): PieceCalls {
+  /** For each space of the kind, what each of its shells encloses. */
+  const fillRegions = (id: BrepId, kind: RegionKind): BrepId[][] => {
+    const body = bodies.get(id);
+    const { regions, shells } = regionsOf(body.data);
+    const fill = (shell: number) => {
+      const faces = new Set(shells[shell]!.sides.map(({ face }) => face));
+      using sheet = shellOf(oc, nativeFaces(body, faces));
+      return bodies.add(bodyOfPieces(body, solidOf(oc, [sheet])));
+    };
+    return regions.filter((region) => region.kind === kind).map(({ shells }) => shells.map(fill));
+  };
+
+  return {
+    copy_faces(faces) {
+      const [first] = faces;
+      if (!first) return bodies.add(createBody(oc, compoundOf(oc, [])));
+      if (faces.some(({ body }) => body !== first.body)) {
+        throw invalidInput('the faces belong to several bodies; copy them body by body');
+      }
+      const body = bodies.get(first.body);
+      const natives = nativeFaces(body, new Set(faces.map(({ index }) => index)));
+      return bodies.add(bodyOfPieces(body, compoundOf(oc, natives)));
+    },
+    combine(ids) {
+      const parts = ids.map(bodies.get);
+      const shapes = parts.map(({ shape }) => shape);
+      const body = createBody(oc, compoundOf(oc, shapes));
+      // Items that two parts have in common are there once, and then nothing is known of any.
+      const counts = parts.map(({ prototype }) => prototype.data.faces.length);
+      const isDisjoint = sumOf(counts) === body.prototype.data.faces.length;
+      if (isDisjoint) body.marks = joinedMarks(parts);
+      return bodies.add(body);
+    },
+    separate_bodies(id) {
+      const body = bodies.get(id);
+      const sheets = regionsOf(body.data).shells.filter(({ closed }) => !closed);
+      return [
+        ...connectedSolids(body).map((solids) => compoundOf(oc, solids)),
+        ...sheets.map(({ sides }) =>
+          shellOf(oc, nativeFaces(body, new Set(sides.map(({ face }) => face)))),
+        ),
+      ].map((shape) => bodies.add(bodyOfPieces(body, shape)));
+    },
+    void_shells: (id) => fillRegions(id, 'void'),
+    region_shells: (id) => fillRegions(id, 'cell'),
+  };
+}
+
+const sumOf = (numbers: readonly number[]): number =>
+  numbers.reduce((sum, number) => sum + number, 0);
+
+function nativeFaces({ prototype }: Body, faces: ReadonlySet<number>): TopoDS_Shape[] {
+  return [...faces].map((face) => prototype.nativeFaces.FindKey(face + 1));
+}
+
+/** The marks of bodies one after the other, as their items are numbered in a compound. */
+function joinedMarks(parts: readonly Body[]): Marks {
+  const hasAttributes = parts.some(({ marks }) => marks.attributes);
+  return {
+    tags: {
+      faces: parts.flatMap(({ tags }) => tags.faces),
+      edges: parts.flatMap(({ tags }) => tags.edges),
+    },
+    attributes: hasAttributes ? parts.flatMap((part) => part.faceAttributes) : null,
+  };
+}
+
+/** The solids, those that share faces together. They belong to the prototype. */
+function connectedSolids({ prototype, data }: Body): TopoDS_Shape[][] {
+  const solids = prototype.nativeSolids;
+  const groupOf = Array.from({ length: solids.length }, (_, solid) => solid);
+  const solidAt = new Map<number, number>();
+  for (const { solid, faces } of data.shells) {
+    if (solid < 0) continue;
+    for (const { face } of faces) {
+      const other = groupOf[solidAt.getOrInsert(face, solid)]!;
+      const own = groupOf[solid]!;
+      if (own === other) continue;
+      for (const [index, group] of groupOf.entries()) if (group === own) groupOf[index] = other;
+    }
+  }
+  const groups = Map.groupBy(solids.keys(), (solid) => groupOf[solid]!);
+  return [...groups.values()].map((members) => members.map((solid) => solids[solid]!));
+}
