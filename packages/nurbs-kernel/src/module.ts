@@ -3,6 +3,7 @@ import { builtInOcctBuild, initOcct, type OpenCascadeInstance } from '@zorlen/op
 import { checkAbort } from '@zorlen/runtime/kernel-services';
 import { messageOf } from '@zorlen/core';
 import { bodyCalls } from './bodies/calls.ts';
+import { edgeAngleCalls } from './bodies/edge-angles.ts';
 import { topologyCalls } from './bodies/topology.ts';
 import {
   enumerations,
@@ -12,6 +13,7 @@ import {
   type TraceEntry,
 } from './contract.ts';
 import { curveCalls } from './curves/calls.ts';
+import { meshCalls } from './meshes/calls.ts';
 import { createTables, type Kernel } from './objects.ts';
 import { primitiveCalls } from './operations/primitives.ts';
 import { createRuntimeCalls, createRuntimeGroup } from './runtime/calls.ts';
@@ -33,8 +35,10 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
   const calls: Partial<RawCalls> = {
     ...curveCalls(kernel),
     ...topologyCalls(kernel),
+    ...edgeAngleCalls(kernel),
     ...bodyCalls(kernel),
     ...primitiveCalls(kernel),
+    ...meshCalls(kernel),
   };
   return {
     ...Object.fromEntries(

@@ -146,7 +146,9 @@ function bendAcross(
   const a = (p * g - q * f) / determinant;
   const b = (q * e - p * f) / determinant;
   const second =
-    a * a * dot(place.uu, normal) + 2 * a * b * dot(place.uv, normal) + b * b * dot(place.vv, normal);
+    a * a * dot(place.uu, normal) +
+    2 * a * b * dot(place.uv, normal) +
+    b * b * dot(place.vv, normal);
   return -second;
 }
 
