@@ -3,7 +3,10 @@ import { builtInOcctBuild, initOcct, type OpenCascadeInstance } from '@zorlen/op
 import { checkAbort } from '@zorlen/runtime/kernel-services';
 import { messageOf } from '@zorlen/core';
 import { bodyCalls } from './bodies/calls.ts';
+import { distanceCalls } from './bodies/distance.ts';
 import { edgeAngleCalls } from './bodies/edge-angles.ts';
+import { fileCalls } from './bodies/file-calls.ts';
+import { locateCalls } from './bodies/locate.ts';
 import { topologyCalls } from './bodies/topology.ts';
 import {
   enumerations,
@@ -36,7 +39,10 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...curveCalls(kernel),
     ...topologyCalls(kernel),
     ...edgeAngleCalls(kernel),
+    ...locateCalls(kernel),
+    ...distanceCalls(kernel),
     ...bodyCalls(kernel),
+    ...fileCalls(kernel, files),
     ...primitiveCalls(kernel),
     ...meshCalls(kernel),
   };
