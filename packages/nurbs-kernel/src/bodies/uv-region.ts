@@ -1,0 +1,188 @@
+import { breaksBetween } from '../curves/breaks.ts';
+import type { Curve } from '../curves/data.ts';
+import { derivativesOn, pointOn, wrapInto } from '../curves/evaluate.ts';
+import { evaluateSurface } from '../surfaces/evaluate.ts';
+import { periodsOf } from '../surfaces/periods.ts';
+import { norm } from '../vectors.ts';
+import { uvBoxOf, type UVBox } from './boxes.ts';
+import type { FaceData } from './data.ts';
+
+export type UV = readonly [u: number, v: number];
+
+/** What a face covers of its surface's u and v. */
+export interface UVRegion {
+  readonly box: UVBox;
+  classify(u: number, v: number): 'inside' | 'outside' | 'boundary';
+  /** Where the face's rim crosses a line of constant v (axis 0) or of constant u (axis 1), in order. */
+  crossings(axis: 0 | 1, at: number): number[];
+  /** A place far from the rim. */
+  readonly middle: UV;
+}
+
+const regions = new WeakMap<FaceData['loops'], UVRegion>();
+
+export function regionOf(face: FaceData): UVRegion {
+  return regions.getOrInsertComputed(face.loops, () => createRegion(face));
+}
+
+function createRegion(face: FaceData): UVRegion {
+  const box = uvBoxOf(face);
+  const pieces = face.loops.flatMap((loop) =>
+    closedUp(loop.map(({ uv, forward }) => monotonePieces(uv, forward)).flat()),
+  );
+  const [periodU, periodV] = periodsOf(face.surface);
+  const margins = [box.u, box.v].map(([from, to]) => 1e-9 * Math.max(1, to - from)) as [
+    number,
+    number,
+  ];
+  const crossings = (axis: 0 | 1, at: number) =>
+    pieces
+      .filter((piece) => straddles(piece, axis, at))
+      .map((piece) => crossingOf(piece, axis, at))
+      .toSorted((a, b) => a - b);
+  const region: Omit<UVRegion, 'middle'> = {
+    box,
+    crossings,
+    classify(givenU, givenV) {
+      const u = intoRange(givenU, box.u, periodU, margins[0]);
+      const v = intoRange(givenV, box.v, periodV, margins[1]);
+      const alongU = crossings(0, v);
+      if (alongU.some((crossing) => Math.abs(crossing - u) <= margins[0])) return 'boundary';
+      if (crossings(1, u).some((crossing) => Math.abs(crossing - v) <= margins[1]))
+        return 'boundary';
+      return alongU.filter((crossing) => crossing > u).length % 2 === 1 ? 'inside' : 'outside';
+    },
+  };
+  let middle: UV | undefined;
+  return {
+    ...region,
+    get middle() {
+      return (middle ??= middleOf(face, region));
+    },
+  };
+}
+
+/** The same place of a surface that goes round, in the turn that the face lies in. */
+function intoRange(
+  at: number,
+  [low, high]: readonly [number, number],
+  period: number | null,
+  margin: number,
+): number {
+  if (period === null || (at >= low - margin && at <= high + margin)) return at;
+  return wrapInto(at, low - margin, low - margin + period);
+}
+
+/** A stretch of the rim along which u and v each only grow or only fall. */
+interface Piece {
+  readonly curve: Curve;
+  readonly from: number;
+  readonly to: number;
+  readonly start: UV;
+  readonly end: UV;
+}
+
+const SAMPLES = 16; // between two knots: curves of u and v turn back a few times at most
+
+function monotonePieces(curve: Curve, forward: boolean): Piece[] {
+  const places = [curve.from, ...turningPlaces(curve), curve.to];
+  const uvAt = (t: number): UV => {
+    const [u, v] = pointOn(curve, t);
+    return [u, v];
+  };
+  const pieces = places.slice(1).map((to, at) => {
+    const from = places[at]!;
+    return { curve, from, to, start: uvAt(from), end: uvAt(to) };
+  });
+  if (forward) return pieces;
+  return pieces
+    .toReversed()
+    .map(({ from, to, start, end }) => ({ curve, from: to, to: from, start: end, end: start }));
+}
+
+/** Where the growth of u or of v changes its sign, and knots, in order. */
+function turningPlaces(curve: Curve): number[] {
+  if (curve.kind === 'line') return [];
+  const breaks = breaksBetween(curve, curve.from, curve.to);
+  const samples = breaks.slice(1).flatMap((end, at) => {
+    const start = breaks[at]!;
+    return Array.from({ length: SAMPLES }, (_, k) => start + ((end - start) * k) / SAMPLES);
+  });
+  samples.push(curve.to);
+  const growthAt = (t: number, axis: 0 | 1) => derivativesOn(curve, t, 1)[1]![axis];
+  const turns = samples.slice(1).flatMap((end, at) => {
+    const start = samples[at]!;
+    return ([0, 1] as const).flatMap((axis) => {
+      const first = Math.sign(growthAt(start, axis));
+      if (first * Math.sign(growthAt(end, axis)) >= 0) return [];
+      let [low, high] = [start, end];
+      for (let round = 0; round < 50; round += 1) {
+        const middle = (low + high) / 2;
+        if (Math.sign(growthAt(middle, axis)) === first) low = middle;
+        else high = middle;
+      }
+      return [(low + high) / 2];
+    });
+  });
+  return [...new Set([...breaks.slice(1, -1), ...turns])].toSorted((a, b) => a - b);
+}
+
+/** Edges meet within a tolerance alone: each piece starts exactly where the last one ends. */
+function closedUp(pieces: readonly Piece[]): Piece[] {
+  return pieces.map((piece, at) => ({ ...piece, start: pieces.at(at - 1)!.end }));
+}
+
+/** Counts the lower end in and the upper one out, so that a line through a corner crosses once. */
+function straddles({ start, end }: Piece, axis: 0 | 1, at: number): boolean {
+  const [a, b] = [start[1 - axis]!, end[1 - axis]!];
+  return a < b ? a <= at && at < b : b <= at && at < a;
+}
+
+function crossingOf({ curve, from, to, start, end }: Piece, axis: 0 | 1, at: number): number {
+  const other = (1 - axis) as 0 | 1;
+  if (curve.kind === 'line') {
+    const share = (at - start[other]) / (end[other] - start[other]);
+    return start[axis] + share * (end[axis] - start[axis]);
+  }
+  const grows = end[other] > start[other];
+  let [low, high] = [from, to];
+  for (let round = 0; round < 50; round += 1) {
+    const middle = (low + high) / 2;
+    if (pointOn(curve, middle)[other] < at === grows) low = middle;
+    else high = middle;
+  }
+  return pointOn(curve, (low + high) / 2)[axis];
+}
+
+const LINES = 9;
+
+/** Of the widest stretches on some lines through the face, the middle of the one with most room around. */
+function middleOf(face: FaceData, { box, crossings }: Omit<UVRegion, 'middle'>): UV {
+  let best = { place: [(box.u[0] + box.u[1]) / 2, (box.v[0] + box.v[1]) / 2] as UV, room: -1 };
+  for (const axis of [0, 1] as const) {
+    const [low, high] = axis === 0 ? box.v : box.u;
+    for (let line = 0; line < LINES; line += 1) {
+      const at = low + ((high - low) * (line + 0.5)) / LINES;
+      const [from, to] = widest(crossings(axis, at));
+      const along = (from + to) / 2;
+      const place: UV = axis === 0 ? [along, at] : [at, along];
+      const across = crossings((1 - axis) as 0 | 1, along);
+      const aside = Math.min(...across.map((crossing) => Math.abs(crossing - at)));
+      const { u, v } = evaluateSurface(face.surface, ...place, 1);
+      const speeds = axis === 0 ? [norm(u), norm(v)] : [norm(v), norm(u)];
+      const room = Math.min(((to - from) / 2) * speeds[0]!, aside * speeds[1]!);
+      if (room > best.room * (1 + 1e-9)) best = { place, room };
+    }
+  }
+  return best.place;
+}
+
+/** Pairs of crossings are where a line enters the face and where it leaves it. */
+function widest(crossings: readonly number[]): readonly [from: number, to: number] {
+  let found: readonly [number, number] = [Number.NaN, Number.NaN];
+  for (let at = 0; at + 1 < crossings.length; at += 2) {
+    const [from, to] = [crossings[at]!, crossings[at + 1]!];
+    if (!(to - from <= found[1] - found[0])) found = [from, to];
+  }
+  return found;
+}
