@@ -7,6 +7,7 @@ import { distanceCalls } from './bodies/distance.ts';
 import { edgeAngleCalls } from './bodies/edge-angles.ts';
 import { fileCalls } from './bodies/file-calls.ts';
 import { locateCalls } from './bodies/locate.ts';
+import { measureCalls } from './bodies/measure.ts';
 import { topologyCalls } from './bodies/topology.ts';
 import {
   enumerations,
@@ -41,6 +42,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...edgeAngleCalls(kernel),
     ...locateCalls(kernel),
     ...distanceCalls(kernel),
+    ...measureCalls(kernel),
     ...bodyCalls(kernel),
     ...fileCalls(kernel, files),
     ...primitiveCalls(kernel),

@@ -1,6 +1,7 @@
 export type {
   Geom2d_TrimmedCurve,
   gp_Ax2,
+  gp_Trsf,
   gp_Vec,
   TDF_Label,
   TDocStd_Document,

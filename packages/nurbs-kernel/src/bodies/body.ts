@@ -19,6 +19,7 @@ import {
   type Matrix,
 } from '../placements.ts';
 import type { BodyData } from './data.ts';
+import { nativeMap } from './native-shapes.ts';
 import { Prototype } from './prototype.ts';
 
 /** What is known of a body's faces and edges beside their geometry. */
@@ -145,11 +146,9 @@ function placeData(data: BodyData, placement: Matrix): BodyData {
   };
 }
 
-function placeShape({ oc, shape }: Prototype, m: Matrix): TopoDS_Shape {
-  using transformation = new oc.gp_Trsf();
-  const [a, b, c, d, e, f, g, h, i, j, k, l] = m as unknown as number[] & { length: 16 };
-  transformation.SetValues(a!, b!, c!, d!, e!, f!, g!, h!, i!, j!, k!, l!);
-  using location = new oc.TopLoc_Location(transformation);
+function placeShape({ oc, shape }: Prototype, placement: Matrix): TopoDS_Shape {
+  using map = nativeMap(oc, placement);
+  using location = new oc.TopLoc_Location(map);
   return shape.Moved(location);
 }
 

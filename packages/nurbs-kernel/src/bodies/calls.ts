@@ -1,11 +1,12 @@
 import type { BodyCalls, BrepId, KernelFace, Rgb } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
-import { identity, isRigid } from '../placements.ts';
+import { identity } from '../placements.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { Body, type FaceAttributes } from './body.ts';
 import { heal } from './heal.ts';
 import { pieceCalls } from './pieces.ts';
 import { enclose, sew } from './sew.ts';
+import { transformed } from './transform.ts';
 
 /** Making, moving, joining and marking bodies. */
 export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
@@ -61,15 +62,8 @@ export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
       ];
     },
     transform_brep(id, columns) {
-      const matrix = [0, 1, 2, 3].flatMap((row) =>
-        [0, 4, 8, 12].map((column) => columns[column + row]!),
-      );
-      if (!matrix.every(Number.isFinite))
-        throw invalidInput('a placement has numbers that are none');
-      change(id, (body) => {
-        if (isRigid(matrix)) return body.moved(matrix);
-        throw invalidInput('not yet');
-      });
+      const rows = [0, 1, 2, 3].flatMap((row) => [0, 4, 8, 12].map((from) => columns[from + row]!));
+      change(id, (body) => transformed(oc, body, rows));
     },
 
     heal_brep: (id) => change(id, (body) => heal(oc, body)),

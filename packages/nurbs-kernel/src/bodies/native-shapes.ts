@@ -1,4 +1,5 @@
-import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
+import type { gp_Trsf, OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
+import type { Matrix } from '../placements.ts';
 import type { Vector } from '../vectors.ts';
 
 /** Faces joined in one compound, or a single shape as it is. The caller owns the result. */
@@ -56,4 +57,11 @@ export function isInside(oc: OpenCascadeInstance, solid: TopoDS_Shape, place: Ve
   nearest.LoadS2(vertex);
   nearest.Perform(progress);
   return nearest.InnerSolution();
+}
+
+/** A similarity as OpenCascade has it. */
+export function nativeMap(oc: OpenCascadeInstance, matrix: Matrix): gp_Trsf {
+  const map = new oc.gp_Trsf();
+  map.SetValues(...(matrix.slice(0, 12) as Parameters<typeof map.SetValues>));
+  return map;
 }

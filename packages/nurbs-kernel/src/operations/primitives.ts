@@ -1,6 +1,7 @@
 import type { gp_Ax2, OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
 import { createBody } from '../bodies/body.ts';
-import { writePolyhedron } from '../bodies/text/polyhedron.ts';
+import { planPolyhedron } from '../bodies/text/polyhedron.ts';
+import { writeShape } from '../bodies/text/write-shape.ts';
 import type { BrepId, Point, PrimitiveCalls } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput } from '../runtime/failures.ts';
@@ -72,7 +73,9 @@ export function primitiveCalls({ oc, bodies }: Kernel): PrimitiveCalls {
           [x, y, z + height],
         ];
         const sides = [0, 1, 2, 3].map((corner) => [corner, (corner + 1) % 4, 4]);
-        return oc.BRepToolsWrapper.Read(writePolyhedron(points, [[3, 2, 1, 0], ...sides]));
+        return oc.BRepToolsWrapper.Read(
+          writeShape(planPolyhedron(points, [[3, 2, 1, 0], ...sides])),
+        );
       }),
   };
 }

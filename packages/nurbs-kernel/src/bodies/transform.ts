@@ -1,0 +1,22 @@
+import type { OpenCascadeInstance } from '@zorlen/opencascade';
+import { identity, isRigid, similarityFactor, type Matrix } from '../placements.ts';
+import { invalidInput, notSupported } from '../runtime/failures.ts';
+import { Body } from './body.ts';
+import { nativeMap } from './native-shapes.ts';
+import { Prototype } from './prototype.ts';
+
+/** A copy of the body under an affine map. Turned and shifted copies have their solid in common. */
+export function transformed(oc: OpenCascadeInstance, body: Body, matrix: Matrix): Body {
+  if (!matrix.every(Number.isFinite))
+    throw invalidInput('the matrix has entries that are no numbers');
+  if (isRigid(matrix)) return body.moved(matrix);
+  if (similarityFactor(matrix) !== undefined) return similar(oc, body, matrix);
+  throw notSupported('a scale that differs by axis', 'scale all axes by the same factor');
+}
+
+/** Mirrored and uniformly scaled bodies keep the kinds of their surfaces, and the order of their items. */
+function similar(oc: OpenCascadeInstance, body: Body, matrix: Matrix): Body {
+  using map = nativeMap(oc, matrix);
+  using maker = new oc.BRepBuilderAPI_Transform(body.shape, map, true, false);
+  return new Body(new Prototype(oc, maker.Shape()), identity, body.marks);
+}
