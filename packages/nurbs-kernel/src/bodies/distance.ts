@@ -163,6 +163,9 @@ function facesOf(oc: OpenCascadeInstance, { shape }: Body): TopoDS_Shape {
   );
 }
 
+// Where surfaces only just touch, their nearest points are known to no more than this.
+const TOUCHING = 1e-9;
+
 /** From one body to the other and back until nothing is gained: native distances are rough in their last digits. */
 function settle({ bodies }: Kernel, a: BrepId, b: BrepId, start: Vector): NearestPair {
   const [one, other] = [bodies.get(a), bodies.get(b)];
@@ -174,10 +177,12 @@ function settle({ bodies }: Kernel, a: BrepId, b: BrepId, start: Vector): Neares
     if (!(nextB.distance < onB.distance - 1e-15)) break;
     [onA, onB] = [nextA, nextB];
   }
+  const between = distance(onA.point, onB.point);
+  const touches = between <= TOUCHING;
   return {
-    distance: distance(onA.point, onB.point),
+    distance: touches ? 0 : between,
     a: onA.point,
-    b: onB.point,
+    b: touches ? onA.point : onB.point,
     face_a: one.itemsOf(a).faces[onA.face] ?? null,
     face_b: other.itemsOf(b).faces[onB.face] ?? null,
   };
