@@ -64,3 +64,60 @@ function makeRule(count: number): GaussRule {
   }
   return { places, weights };
 }
+
+/** Writes several values at a place at once. */
+export type Integrand = (place: number, into: Float64Array) => void;
+
+export interface Integral {
+  readonly sums: Float64Array;
+  /** How far each sum may be off. */
+  readonly errors: Float64Array;
+}
+
+/**
+ * Integrates several functions together, and halves a stretch for as long as the errors within it are too large.
+ * A bend or a corner costs a few more halvings; `maxHalvings` bounds what a function that is never smooth can cost.
+ */
+export function integrate(
+  integrand: Integrand,
+  size: number,
+  [from, to]: readonly [from: number, to: number],
+  isFineEnough: (errors: Float64Array) => boolean,
+  maxHalvings: number,
+): Integral {
+  const whole = applyRule(integrand, size, from, to);
+  if (maxHalvings === 0 || isFineEnough(whole.errors)) return whole;
+  const middle = (from + to) / 2;
+  const halves = [
+    integrate(integrand, size, [from, middle], isFineEnough, maxHalvings - 1),
+    integrate(integrand, size, [middle, to], isFineEnough, maxHalvings - 1),
+  ];
+  return {
+    sums: whole.sums.map((_, i) => halves[0]!.sums[i]! + halves[1]!.sums[i]!),
+    errors: whole.errors.map((_, i) => halves[0]!.errors[i]! + halves[1]!.errors[i]!),
+  };
+}
+
+function applyRule(integrand: Integrand, size: number, from: number, to: number): Integral {
+  const sums = new Float64Array(size);
+  const coarse = new Float64Array(size);
+  const sizes = new Float64Array(size);
+  const values = new Float64Array(size);
+  const half = (to - from) / 2;
+  for (let place = 0; place < PLACES.length; place += 1) {
+    values.fill(0);
+    integrand(from + half * (1 + PLACES[place]!), values);
+    for (let i = 0; i < size; i += 1) {
+      sums[i]! += WEIGHTS[place]! * values[i]!;
+      coarse[i]! += COARSE_WEIGHTS[place]! * values[i]!;
+      sizes[i]! += WEIGHTS[place]! * Math.abs(values[i]!);
+    }
+  }
+  const errors = sums.map((sum, i) => {
+    // The finer rule is much better than it differs from the coarser one: the usual estimate of QUADPACK.
+    const difference = Math.abs((sum - coarse[i]!) * half);
+    const extent = Math.abs(sizes[i]! * half);
+    return extent > 0 ? extent * Math.min(1, ((200 * difference) / extent) ** 1.5) : 0;
+  });
+  return { sums: sums.map((sum) => sum * half), errors };
+}

@@ -1,0 +1,157 @@
+import { derivativesOn, pointOn } from '../curves/evaluate.ts';
+import { breaksBetween } from '../curves/breaks.ts';
+import { gaussRule, integrate, type Integral } from '../quadrature.ts';
+import { surfaceBreaks } from '../surfaces/breaks.ts';
+import type { Surface } from '../surfaces/data.ts';
+import { evaluateSurface } from '../surfaces/evaluate.ts';
+import { periodsOf } from '../surfaces/periods.ts';
+import type { Vector } from '../vectors.ts';
+import type { CoEdge, FaceData } from './data.ts';
+
+/**
+ * What is integrated over a face, all at once: the area (0) and its moments (1 to 3), then, by the theorem of Gauss,
+ * what the face adds to the volume in three ways (4 to 6), to the volume's moments (7 to 9) and to its second ones,
+ * xx, yy, zz, yz, zx and xy (10 to 15). The latter count the surface's own normal as the outward one.
+ */
+export const QUANTITIES = 16;
+
+export interface FaceIntegral extends Integral {
+  /** Whether the face's rim comes back to its start in u and v; else the sums mean nothing. */
+  readonly isClosed: boolean;
+}
+
+/**
+ * By the theorem of Green: along the rim, what lies between it and a line of constant v. The inner integral has a fixed
+ * rule where it is exact, and adapts itself elsewhere, as the outer one does. Positions count from `origin`.
+ */
+export function integrateFace(
+  { surface, loops }: FaceData,
+  origin: Vector,
+  isFineEnough: (errors: Float64Array) => boolean,
+): FaceIntegral {
+  const sums = new Float64Array(QUANTITIES);
+  const errors = new Float64Array(QUANTITIES);
+  const along = stripIntegral(surface, baseOf(loops.flat()), origin, isFineEnough);
+  let isClosed = true;
+  for (const loop of loops) {
+    for (const [index, { uv, forward }] of loop.entries()) {
+      if (!closesUp(loop.at(index - 1)!, loop[index]!, surface)) isClosed = false;
+      if (uv.kind === 'line' && Math.abs(uv.direction[0]) < 1e-15) continue; // u stays: nothing to sweep over
+      const breaks = breaksBetween(uv, uv.from, uv.to);
+      const integrand = (t: number, into: Float64Array) => {
+        const [place, speed] = derivativesOn(uv, t, 1) as [Vector, Vector];
+        along(place[0], place[1], forward ? -speed[0] : speed[0], into);
+      };
+      for (const [i, end] of breaks.slice(1).entries()) {
+        const piece = integrate(integrand, QUANTITIES, [breaks[i]!, end], isFineEnough, 12);
+        for (let k = 0; k < QUANTITIES; k += 1) {
+          sums[k]! += piece.sums[k]!;
+          errors[k]! += piece.errors[k]!;
+        }
+      }
+    }
+  }
+  return { sums, errors, isClosed };
+}
+
+/** A value of v that the whole face can count from. */
+function baseOf(rim: readonly CoEdge[]): number {
+  return rim[0] ? pointOn(rim[0].uv, rim[0].uv.from)[1] : 0;
+}
+
+/** Ends of neighbouring edges lie apart by their tolerance, or by a whole turn where the rim crosses the seam. */
+function closesUp(before: CoEdge, after: CoEdge, surface: Surface): boolean {
+  const end = pointOn(before.uv, before.forward ? before.uv.to : before.uv.from);
+  const start = pointOn(after.uv, after.forward ? after.uv.from : after.uv.to);
+  return periodsOf(surface).every(
+    (period, axis) => period === null || Math.abs(end[axis]! - start[axis]!) < period / 4,
+  );
+}
+
+/** Adds the integral from the base to v, along a line of constant u, times a factor. */
+type StripIntegral = (u: number, v: number, factor: number, into: Float64Array) => void;
+
+function stripIntegral(
+  surface: Surface,
+  base: number,
+  origin: Vector,
+  isFineEnough: (errors: Float64Array) => boolean,
+): StripIntegral {
+  const places = exactPlaces(surface);
+  if (places > 0) {
+    const rule = gaussRule(places);
+    return (u, v, factor, into) => {
+      // Angles are smooth enough for the rule over a quarter turn.
+      const parts = isAngular(surface) ? Math.ceil(Math.abs(v - base) / (Math.PI / 2)) : 1;
+      const step = (v - base) / Math.max(parts, 1);
+      for (let part = 0; part < parts; part += 1) {
+        for (let i = 0; i < places; i += 1) {
+          const at = base + step * (part + rule.places[i]!);
+          addIntegrand(surface, u, at, origin, factor * step * rule.weights[i]!, into);
+        }
+      }
+    };
+  }
+  return (u, v, factor, into) => {
+    const integrand = (at: number, values: Float64Array) =>
+      addIntegrand(surface, u, at, origin, factor, values);
+    const breaks = surfaceBreaks(surface, 'v', v > base ? [base, v] : [v, base]);
+    for (const [i, end] of breaks.slice(1).entries()) {
+      const { sums } = integrate(integrand, QUANTITIES, [breaks[i]!, end], isFineEnough, 8);
+      for (let k = 0; k < QUANTITIES; k += 1) into[k]! += v > base ? sums[k]! : -sums[k]!;
+    }
+  };
+}
+
+const isAngular = ({ kind }: Surface) => kind === 'sphere' || kind === 'torus';
+
+/** How many places of a Gauss rule integrate all quantities along v exactly; 0 where no count does. */
+function exactPlaces({ kind }: Surface): number {
+  switch (kind) {
+    case 'plane':
+    case 'cylinder':
+    case 'extrusion':
+      return 2; // cubes of what is linear in v
+    case 'cone':
+      return 3; // the radius comes in once more
+    case 'sphere':
+    case 'torus':
+      return 12; // to the last digit
+    default:
+      return 0;
+  }
+}
+
+function addIntegrand(
+  surface: Surface,
+  u: number,
+  v: number,
+  origin: Vector,
+  factor: number,
+  into: Float64Array,
+): void {
+  const at = evaluateSurface(surface, u, v, 1);
+  const x = at.point[0] - origin[0];
+  const y = at.point[1] - origin[1];
+  const z = at.point[2] - origin[2];
+  const nx = (at.u[1] * at.v[2] - at.u[2] * at.v[1]) * factor;
+  const ny = (at.u[2] * at.v[0] - at.u[0] * at.v[2]) * factor;
+  const nz = (at.u[0] * at.v[1] - at.u[1] * at.v[0]) * factor;
+  const area = Math.sqrt(nx * nx + ny * ny + nz * nz) * Math.sign(factor);
+  into[0]! += area;
+  into[1]! += area * x;
+  into[2]! += area * y;
+  into[3]! += area * z;
+  into[4]! += x * nx;
+  into[5]! += y * ny;
+  into[6]! += z * nz;
+  into[7]! += (x * x * nx) / 2;
+  into[8]! += (y * y * ny) / 2;
+  into[9]! += (z * z * nz) / 2;
+  into[10]! += (x * x * x * nx) / 3;
+  into[11]! += (y * y * y * ny) / 3;
+  into[12]! += (z * z * z * nz) / 3;
+  into[13]! += (y * y * z * ny) / 2;
+  into[14]! += (z * z * x * nz) / 2;
+  into[15]! += (x * x * y * nx) / 2;
+}
