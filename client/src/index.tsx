@@ -1,4 +1,5 @@
 import { render } from 'preact';
+import { followPreparations } from './model/kernel-preparations.ts';
 import { showNotice } from './notice/state.ts';
 import { importOpenedFiles } from './project/import-files.ts';
 import { Project } from './project/project.ts';
@@ -22,6 +23,7 @@ if (location.pathname === '/home' && place) {
 }
 if (location.pathname === '/import') place = await importInto(place ?? { root: homeRoot });
 followLinks();
+followPreparations();
 answerKeys();
 currentPlace.value = place;
 render(<Window />, document.body);

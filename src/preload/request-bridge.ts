@@ -4,6 +4,7 @@ import type { PageBridge } from '@zorlen/desktop-shell';
 import type { ComputeStoreControl } from '@zorlen/runtime/compute';
 import type {
   MachineBinding,
+  NativeKernelPreparation,
   PermissionRequest,
   PublishedImportGrant,
 } from '@zorlen/services-frames';
@@ -16,12 +17,14 @@ import {
   directoryGrantsChannel,
   generatedImageChannel,
   hostHandOffChannel,
+  kernelPreparationChannel,
   machineBindingChannel,
   modelsChannel,
   navigateChannel,
   openedFilesChannel,
   outsideAgentsChannel,
   permissionsChannel,
+  prepareKernelChannel,
   quickLookChannel,
   releaseImportsChannel,
   saveFilesChannel,
@@ -37,6 +40,7 @@ import type {
   GeneratedImage,
   HostHandOff,
   ImportChoice,
+  KernelPreparationNews,
   ModelList,
   OutsideAgent,
   QuickLookAnswer,
@@ -74,6 +78,9 @@ export interface PageRequests {
   controlComputeStore<Operation extends keyof ComputeStoreControl>(
     request: ComputeControlRequest<Operation>,
   ): Promise<Awaited<ReturnType<ComputeStoreControl[Operation]>>>;
+  /** Downloads a kernel's programs, or repairs them. Answers once they are there, or with the reason why not. */
+  prepareKernel(kernel: string): Promise<NativeKernelPreparation>;
+  onKernelPreparation(handler: (news: KernelPreparationNews) => void): Unsubscribe;
   /** Has the person choose a folder to work in. Gives nothing when they don't. */
   chooseFolder(request?: DirectoryRequest): Promise<string | undefined>;
   onFoldersGranted(handler: () => void): Unsubscribe;
@@ -110,6 +117,8 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     listModels: asking(modelsChannel),
     listOutsideAgents: asking(outsideAgentsChannel),
     controlComputeStore: asking<never>(computeControlChannel),
+    prepareKernel: asking(prepareKernelChannel),
+    onKernelPreparation: hearing(kernelPreparationChannel),
     chooseFolder: asking(chooseDirectoryChannel),
     onFoldersGranted: hearing(directoryGrantsChannel),
     takeOpenedFiles: asking(openedFilesChannel),

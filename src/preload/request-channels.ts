@@ -2,8 +2,9 @@
 
 import type { ModelSelection } from '@zorlen/agent-host/contract';
 import type { ExternalAgentDescriptor } from '@zorlen/external-agents/discovery';
+import type { PreparationProgress } from '@zorlen/native-kernels';
 import type { ComputeStoreControl } from '@zorlen/runtime/compute';
-import type { ServicesConcern } from '@zorlen/services-frames';
+import type { NativeKernelPreparation, ServicesConcern } from '@zorlen/services-frames';
 
 export const agentHostAttachChannel = 'qiv:attach-agent-host';
 export const agentHostDetachChannel = 'qiv:detach-agent-host';
@@ -117,6 +118,15 @@ export interface ModelList {
 /** Which coding agents of other makers there are on this computer, and why others can't be started. */
 export const outsideAgentsChannel = 'qiv:outside-agents';
 export type OutsideAgent = ExternalAgentDescriptor;
+
+/** Makes a kernel ready that is a program of its own, by its id. */
+export const prepareKernelChannel = 'qiv:prepare-kernel';
+/** How it goes with preparations, whoever has asked for them. */
+export const kernelPreparationChannel = 'qiv:kernel-preparation';
+export interface KernelPreparationNews {
+  readonly kernel: string;
+  readonly state: PreparationProgress | NativeKernelPreparation;
+}
 
 export const quickLookChannel = 'qiv:quick-look';
 /** A file of a trusted folder by its path, or the bytes of a USDZ model. "close" needs neither. */

@@ -7,6 +7,7 @@ import { untilCalm } from '../editor/typing.ts';
 import { showNotice } from '../notice/state.ts';
 import { ParameterState } from '../parameters/state.ts';
 import { listIssues } from './issue-list.ts';
+import { preparationOffer, preparedKernels } from './kernel-preparations.ts';
 import { Look } from './look.ts';
 import type { ExportResult } from './model-host.ts';
 import type { Format, PictureChoice } from './offers.ts';
@@ -41,6 +42,7 @@ export class OpenModel implements ModelListener {
   readonly #builder: OpenModels;
   readonly #saved: SavedValues | undefined;
   readonly #leaveRecord: Unsubscribe | undefined;
+  readonly #leavePreparations: Unsubscribe;
   #telling: ReturnType<typeof setTimeout> | undefined;
   #isClosed = false;
 
@@ -55,6 +57,11 @@ export class OpenModel implements ModelListener {
     });
     builder.open(model, this);
     this.#leaveRecord = saved?.follow(() => this.#showRecord());
+    this.#leavePreparations = preparedKernels.subscribe((kernel) => {
+      if (this.issues.value.some((issue) => preparationOffer(issue)?.kernel === kernel)) {
+        builder.restart();
+      }
+    });
   }
 
   /** A place that shows the model, in one of its pictures or in the first one. */
@@ -89,6 +96,7 @@ export class OpenModel implements ModelListener {
     this.#isClosed = true;
     clearTimeout(this.#telling);
     this.#leaveRecord?.();
+    this.#leavePreparations();
     this.#builder.rest();
   }
 

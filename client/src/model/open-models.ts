@@ -132,6 +132,12 @@ export class OpenModels {
     if (!this.#run) this.#start();
   }
 
+  /** Builds the model on another host, since this one can't get what it lacks. */
+  restart(): void {
+    this.#end();
+    this.#start();
+  }
+
   /** Ends its host. */
   close(): void {
     this.#listener = undefined;

@@ -1,7 +1,9 @@
 import type { KernelIssue } from '@zorlen/types';
 import { useState } from 'preact/hooks';
+import { preparationOffer } from '../model/kernel-preparations.ts';
 import type { OpenModel } from '../model/open-model.ts';
 import { packageIssueOf, type ProjectPackages } from '../project/project-packages.ts';
+import { PrepareKernel, reasonToPrepare } from './prepare-kernel.tsx';
 
 interface ProblemsProps {
   readonly model: OpenModel;
@@ -32,6 +34,7 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
                 {packages.isInstalling.value ? 'Installing …' : 'Install'}
               </button>
             )}
+            {preparationOffer(issue) && <PrepareKernel offer={preparationOffer(issue)!} />}
             {issue.severity === 'warning' && (
               <button
                 type="button"
@@ -68,7 +71,10 @@ interface ProblemProps extends Pick<ProblemsProps, 'openPlace'> {
   readonly issue: KernelIssue;
 }
 
-function Problem({ issue: { location, message }, openPlace }: ProblemProps) {
+function Problem({ issue, openPlace }: ProblemProps) {
+  const { location } = issue;
+  const offer = preparationOffer(issue);
+  const message = (offer && reasonToPrepare(offer)) ?? issue.message;
   if (!location) return <p>{message}</p>;
   const { fileName, startLineNumber } = location;
   return (

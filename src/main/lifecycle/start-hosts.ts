@@ -12,6 +12,7 @@ import { registerRuntimeMain } from '../brokers/runtime.ts';
 import type { RuntimeBroker } from '../brokers/runtime.ts';
 import { ServicesBroker } from '../brokers/services/services.ts';
 import { createRevisionEngineFailureReport } from '../diagnostics/revision-engine-failures.ts';
+import { NativeKernels } from '../native-kernels/native-kernels.ts';
 import type { Foundation } from './start.ts';
 
 export interface Hosts {
@@ -19,6 +20,7 @@ export interface Hosts {
   readonly computeStores: ComputeStores;
   readonly runtime: RuntimeBroker;
   readonly geometry: GeometryBroker;
+  readonly nativeKernels: NativeKernels;
   /** Settles once everything that was accepted is on the disk. */
   end(): Promise<void>;
 }
@@ -71,6 +73,7 @@ export function startHosts(
     connectGeometry: (project) => geometry.connectSuite(project),
     revokeGeometry: () => geometry.revokeUnauthorized(),
     onRevisionEngineFailure: createRevisionEngineFailureReport(report),
+    prepareKernel: (kernel, onProgress) => nativeKernels.prepare(kernel, onProgress),
   });
   const runtime = registerRuntimeMain({
     shell,
@@ -85,8 +88,15 @@ export function startHosts(
     onUtilityExit: (exit) => log.log('info', 'runtime.host-exited', exit),
     reportError: (error) => log.log('error', 'runtime.broker', error),
   });
-  // No native kernels are installed, and a host composes itself only once it knows.
-  runtime.post({ type: 'native-kernels', store: '', kernels: [] });
+  const nativeKernels = new NativeKernels({
+    store: nativeStore,
+    // An AppImage runs from another folder at each start.
+    hostPath: process.env['APPIMAGE'] ?? process.execPath,
+    deployments: import.meta.resolve('@zorlen/desktop-runtime/native-deployments'),
+    post: (frame) => runtime.post(frame),
+    log,
+  });
+  void nativeKernels.start();
   runtime.prepare({}); // what a page asks for that opens a project
 
   return {
@@ -94,8 +104,9 @@ export function startHosts(
     computeStores,
     runtime,
     geometry,
+    nativeKernels,
     async end() {
-      await Promise.all([services.dispose(), runtime.dispose(), geometry.dispose()]);
+      await Promise.all([services, runtime, geometry, nativeKernels].map((part) => part.dispose()));
       await computeStores.close();
     },
   };

@@ -13,6 +13,7 @@ import type { ProjectRootRegistry } from '../admission/roots.ts';
 import type { GeometryBroker } from '../brokers/geometry/geometry-broker.ts';
 import type { ServicesBroker } from '../brokers/services/services.ts';
 import { installBrowserHost } from '../browser/browser-host.ts';
+import type { NativeKernels } from '../native-kernels/native-kernels.ts';
 import { answerAgentHostAttachments } from './agent-host-attachments.ts';
 import { answerDirectoryRequests } from './choose-directory.ts';
 import type { ChooseDirectoryOptions } from './choose-directory.ts';
@@ -22,6 +23,7 @@ import { createExternalAgentDiscovery } from './external-agents.ts';
 import { answerImportRequests } from './imports.ts';
 import type { ImportRequestOptions } from './imports.ts';
 import { listModels } from './list-models.ts';
+import { answerKernelPreparations } from './kernel-preparations.ts';
 import { answerMachineBindings } from './machine-binding.ts';
 import { answerPermissionRequests } from './permissions.ts';
 import { answerQuickLook } from './quick-look.ts';
@@ -37,6 +39,7 @@ export interface PageRequestOptions
   readonly registry: ProjectRootRegistry;
   readonly services: ServicesBroker;
   readonly geometry: GeometryBroker;
+  readonly nativeKernels: NativeKernels;
   readonly importGrants: ImportGrants;
   /** Whether there is a server that answers the agent's model calls. */
   readonly hasGateway: () => boolean;
@@ -62,6 +65,7 @@ export function answerPages(options: PageRequestOptions): void {
   answerImportRequests(options);
   answerComputeControl(options);
   answerSaveRequests(options);
+  answerKernelPreparations(options);
   answerQuickLook(options);
   const profilePath = join(options.authorityDirectory, 'in-app-browser.json');
   installBrowserHost({ ...options, profilePath });

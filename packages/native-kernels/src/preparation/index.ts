@@ -10,4 +10,5 @@ export {
   type PreparationHostOptions,
   type PreparationRequest,
 } from './host.ts';
+export { preparationPluginOf, selectionOfKernel, UnknownNativeKernelError } from './plugin.ts';
 export type { VerifyReport } from './repair.ts';

@@ -39,6 +39,10 @@ beforeEach(() => {
       return shell.createChannel().port1;
     },
     onRevisionEngineFailure: ({ type }) => events.push(type),
+    async prepareKernel(kernel, onProgress) {
+      onProgress('half');
+      return { status: 'ready', kernel };
+    },
   });
 });
 afterEach(async () => {
@@ -270,25 +274,22 @@ describe('a question', () => {
   });
 });
 
-test('the host learns what this version can’t give it, and its failures are passed on', async () => {
+test('the host learns what it can’t get, gets its kernels, and its failures are passed on', async () => {
   await echoes(broker.connect('nodeFs'));
   const [host] = hosts as [PlayedHost];
   host.tell({ type: 'geometry-port', requestId: 'one', workspaceRoot: '/p' });
   host.tell({ type: 'native-kernel-prepare', requestId: 'two', kernel: 'solid' });
   host.tell({ type: 'revision-engine-failed', code: 'GIT', message: 'Git is missing.' });
   await eventually(() => assert.equal(events.at(-1), 'revision-engine-failed'));
-  await eventually(() => assert.equal(host.frames.length, 3));
+  await eventually(() => assert.equal(host.frames.length, 4));
   assert.deepEqual(host.frames.slice(1), [
     {
       type: 'request-refused',
       requestId: 'one',
       message: 'No page has opened the project of /p.',
     },
-    {
-      type: 'request-refused',
-      requestId: 'two',
-      message: 'This version of Qiv can’t install the kernel "solid".',
-    },
+    { type: 'native-kernel-prepare-progress', requestId: 'two', progress: 'half' },
+    { type: 'native-kernel-prepared', requestId: 'two', status: 'ready', kernel: 'solid' },
   ]);
 });
 

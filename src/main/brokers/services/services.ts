@@ -5,6 +5,7 @@ import { realPathOf } from '@zorlen/filesystem/location';
 import type {
   MachineBinding,
   MainToServicesFrame,
+  NativeKernelPreparation,
   PermissionRequest,
   ServicesConcern,
   ServicesControlFrame,
@@ -30,6 +31,11 @@ export interface ServicesBrokerOptions {
   /** Gives the services host a kernel host for one of its workspace roots. */
   connectRuntime(context: RuntimeContext): RuntimeConnection;
   onRevisionEngineFailure(frame: ServicesToMainFrame): void;
+  /** Makes a kernel ready that is a program of its own. Never rejects. */
+  prepareKernel(
+    kernel: string,
+    onProgress: (progress: unknown) => void,
+  ): Promise<NativeKernelPreparation>;
   /** Gives the services host a port to the geometry host, for one run of a project's tests. */
   connectGeometry(project: SuiteProject): ShellPort;
   /** Whoever was connected for a workspace root may not be any more. */
@@ -251,7 +257,7 @@ export class ServicesBroker {
       case 'geometry-port':
         return this.#lendGeometry(frame);
       case 'native-kernel-prepare':
-        throw new Error(`This version of Qiv can’t install the kernel "${frame.kernel}".`);
+        return void this.#prepareKernel(frame);
       case 'checkout-registered': {
         const { workspaceRoot, projectRoot } = frame;
         if (this.#contexts.registerCheckout(workspaceRoot, projectRoot)) return;
@@ -276,6 +282,19 @@ export class ServicesBroker {
     if (!context) throw new Error(`No page has opened the project of ${workspaceRoot}.`);
     const port = this.#leases.lend(requestId, this.#options.connectRuntime(context));
     this.#tell({ type: 'runtime-port-answer', requestId }, [port]);
+  }
+
+  async #prepareKernel({
+    requestId,
+    kernel,
+  }: {
+    requestId: string;
+    kernel: string;
+  }): Promise<void> {
+    const outcome = await this.#options.prepareKernel(kernel, (progress) =>
+      this.#tell({ type: 'native-kernel-prepare-progress', requestId, progress }),
+    );
+    this.#tell({ type: 'native-kernel-prepared', requestId, ...outcome });
   }
 
   #lendGeometry({ requestId, workspaceRoot }: { requestId: string; workspaceRoot: string }): void {

@@ -1,0 +1,37 @@
+import { getOwn } from '@zorlen/core';
+import {
+  preparations,
+  prepareKernel,
+  type PreparationOffer,
+} from '../model/kernel-preparations.ts';
+
+const inMegabytes = (bytes: number) => (bytes / 1e6).toFixed(bytes < 10e6 ? 1 : 0);
+
+/** Says for people what the issue tells agents how to mend. */
+export function reasonToPrepare({ kernel, byteLength }: PreparationOffer): string | undefined {
+  if (byteLength === undefined) return undefined;
+  return `${kernel} builds this model, and isn’t on this computer yet. It is a download of ${inMegabytes(byteLength)} MB.`;
+}
+
+/** Has a kernel prepared, and shows how far that is. */
+export function PrepareKernel({ offer }: { readonly offer: PreparationOffer }) {
+  const { kernel, byteLength } = offer;
+  const state = getOwn(preparations.value, kernel);
+  if (!state) {
+    return (
+      <button type="button" class="install" onClick={() => void prepareKernel(kernel)}>
+        {byteLength === undefined ? 'Repair' : 'Prepare'}
+      </button>
+    );
+  }
+  const { step, completedBytes, totalBytes } = state;
+  const isKnown = totalBytes > 0 && completedBytes < totalBytes;
+  return (
+    <label class="install preparation">
+      {isKnown
+        ? `${step}: ${inMegabytes(completedBytes)} of ${inMegabytes(totalBytes)} MB`
+        : `${step} …`}
+      <progress {...(isKnown && { value: completedBytes, max: totalBytes })} />
+    </label>
+  );
+}
