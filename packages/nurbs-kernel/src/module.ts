@@ -20,6 +20,7 @@ import { curveCalls } from './curves/calls.ts';
 import { meshCalls } from './meshes/calls.ts';
 import { createTables, type Kernel } from './objects.ts';
 import { primitiveCalls } from './operations/primitives.ts';
+import { surfaceCalls } from './surfaces/calls.ts';
 import { createRuntimeCalls, createRuntimeGroup } from './runtime/calls.ts';
 import { createMemoryFiles } from './runtime/files.ts';
 
@@ -38,6 +39,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
   const files = createMemoryFiles();
   const calls: Partial<RawCalls> = {
     ...curveCalls(kernel),
+    ...surfaceCalls(kernel),
     ...topologyCalls(kernel),
     ...edgeAngleCalls(kernel),
     ...locateCalls(kernel),

@@ -11,6 +11,7 @@ import type {
 } from '../contract.ts';
 import { recordOf } from '../curves/calls.ts';
 import type { Kernel } from '../objects.ts';
+import { rememberUse } from '../surfaces/nurbs-form.ts';
 import { surfaceRecordOf } from '../surfaces/record.ts';
 import { boxOfBody, boxOfFace, toBoxNumbers, uvBoxOf } from './boxes.ts';
 import type { BodyData, FaceData, LoopData } from './data.ts';
@@ -45,12 +46,10 @@ export function topologyCalls(kernel: Kernel): TopologyCalls {
       toBoxNumbers(boxOfFace(dataOf(body), index, tight)),
 
     face_surface: ({ body, index }) =>
-      lend(
-        bodies.get(body).lentSurfaces,
-        index,
-        surfaces,
-        () => dataOf(body).faces[index]!.surface,
-      ),
+      lend(bodies.get(body).lentSurfaces, index, surfaces, () => {
+        const face = dataOf(body).faces[index]!;
+        return rememberUse(face.surface, uvBoxOf(face));
+      }),
     face_uv_domain: (face) => domainOf(faceOf(kernel, face)),
     face_is_natural: (face) => faceOf(kernel, face).natural,
     face_boundary_loops({ body, index }) {

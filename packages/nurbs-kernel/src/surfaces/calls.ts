@@ -1,0 +1,48 @@
+import { faceOf } from '../bodies/items.ts';
+import type { KernelFace, SurfaceCalls } from '../contract.ts';
+import type { Kernel } from '../objects.ts';
+import { scaled } from '../vectors.ts';
+import { closestOnSurface } from './closest.ts';
+import { curvatureOf } from './curvature.ts';
+import { normalOfSurface, pointOnSurface } from './evaluate.ts';
+import { nurbsSurfaceOf } from './nurbs-form.ts';
+import { surfaceRecordOf } from './record.ts';
+
+type Calls = Pick<
+  SurfaceCalls,
+  | 'delete_surface'
+  | 'surface_data'
+  | 'surface_closest_point'
+  | 'face_curvature'
+  | 'face_point_at_uv'
+  | 'face_normal_at_uv'
+  | 'face_outward_normal_at_uv'
+>;
+
+export function surfaceCalls(kernel: Kernel): Calls {
+  const { surfaces } = kernel;
+  const outwardNormal = (id: KernelFace, u: number, v: number) => {
+    const { surface, natural } = faceOf(kernel, id);
+    const normal = normalOfSurface(surface, u, v);
+    return natural ? normal : scaled(normal, -1);
+  };
+  return {
+    delete_surface: (id) => void surfaces.delete(id),
+    surface_data: ((id: number, nurbs = false) => {
+      const surface = surfaces.get(id);
+      if (!nurbs) return surfaceRecordOf(surface);
+      return { kind: surface.kind, ...nurbsSurfaceOf(surface) };
+    }) as SurfaceCalls['surface_data'],
+    surface_closest_point(id, target) {
+      const { point, u, v, distance } = closestOnSurface(surfaces.get(id), target);
+      return [point, [[u, v]], distance];
+    },
+    face_point_at_uv: (face, u, v) => pointOnSurface(faceOf(kernel, face).surface, u, v),
+    face_normal_at_uv: (face, u, v) => normalOfSurface(faceOf(kernel, face).surface, u, v),
+    face_outward_normal_at_uv: outwardNormal,
+    face_curvature(id, u, v) {
+      const { surface, natural } = faceOf(kernel, id);
+      return { ...curvatureOf(surface, u, v, natural), normal: outwardNormal(id, u, v) };
+    },
+  };
+}
