@@ -2,6 +2,7 @@ import { derivativesOn, pointOn } from '../curves/evaluate.ts';
 import { breaksBetween } from '../curves/breaks.ts';
 import { gaussRule, integrate, type Integral } from '../quadrature.ts';
 import { surfaceBreaks } from '../surfaces/breaks.ts';
+import type { Curve } from '../curves/data.ts';
 import type { Surface } from '../surfaces/data.ts';
 import { evaluateSurface } from '../surfaces/evaluate.ts';
 import { periodsOf } from '../surfaces/periods.ts';
@@ -31,28 +32,43 @@ export function integrateFace(
 ): FaceIntegral {
   const sums = new Float64Array(QUANTITIES);
   const errors = new Float64Array(QUANTITIES);
-  const along = stripIntegral(surface, baseOf(loops.flat()), origin, isFineEnough);
+  const stripErrors = new Float64Array(QUANTITIES);
+  const along = stripIntegral(surface, baseOf(loops.flat()), origin, isFineEnough, stripErrors);
   let isClosed = true;
   for (const loop of loops) {
     for (const [index, { uv, forward }] of loop.entries()) {
       if (!closesUp(loop.at(index - 1)!, loop[index]!, surface)) isClosed = false;
       if (uv.kind === 'line' && Math.abs(uv.direction[0]) < 1e-15) continue; // u stays: nothing to sweep over
-      const breaks = breaksBetween(uv, uv.from, uv.to);
+      const breaks = stretchesOf(uv);
       const integrand = (t: number, into: Float64Array) => {
         const [place, speed] = derivativesOn(uv, t, 1) as [Vector, Vector];
         along(place[0], place[1], forward ? -speed[0] : speed[0], into);
       };
       for (const [i, end] of breaks.slice(1).entries()) {
-        const piece = integrate(integrand, QUANTITIES, [breaks[i]!, end], isFineEnough, 12);
+        const start = breaks[i]!;
+        stripErrors.fill(0);
+        const piece = integrate(integrand, QUANTITIES, [start, end], isFineEnough, 12);
         for (let k = 0; k < QUANTITIES; k += 1) {
           sums[k]! += piece.sums[k]!;
-          errors[k]! += piece.errors[k]!;
+          errors[k]! += piece.errors[k]! + stripErrors[k]! * (end - start);
         }
       }
     }
   }
   return { sums, errors, isClosed };
 }
+
+/** The rule gives half a turn of an arc, or around a round surface, to the last digit, but a whole one only roughly. */
+function stretchesOf(uv: Curve): number[] {
+  if (uv.kind === 'bspline' || uv.kind === 'hyperbola') return breaksBetween(uv, uv.from, uv.to);
+  const speed = uv.kind === 'line' ? Math.abs(uv.direction[0]) : 1;
+  const halfTurns = Math.ceil((speed * (uv.to - uv.from)) / Math.PI - 1e-9);
+  const count = halfTurns > MAX_HALF_TURNS ? 1 : Math.max(1, halfTurns);
+  const step = (uv.to - uv.from) / count;
+  return [...Array.from({ length: count }, (_, i) => uv.from + i * step), uv.to];
+}
+
+const MAX_HALF_TURNS = 4; // what is longer is a length, not an angle
 
 /** A value of v that the whole face can count from. */
 function baseOf(rim: readonly CoEdge[]): number {
@@ -68,7 +84,10 @@ function closesUp(before: CoEdge, after: CoEdge, surface: Surface): boolean {
   );
 }
 
-/** Adds the integral from the base to v, along a line of constant u, times a factor. */
+/**
+ * Adds the integral from the base to v, along a line of constant u, times a factor. `worst` is told how far that may be
+ * off.
+ */
 type StripIntegral = (u: number, v: number, factor: number, into: Float64Array) => void;
 
 function stripIntegral(
@@ -76,6 +95,7 @@ function stripIntegral(
   base: number,
   origin: Vector,
   isFineEnough: (errors: Float64Array) => boolean,
+  worst: Float64Array,
 ): StripIntegral {
   const places = exactPlaces(surface);
   if (places > 0) {
@@ -97,8 +117,11 @@ function stripIntegral(
       addIntegrand(surface, u, at, origin, factor, values);
     const breaks = surfaceBreaks(surface, 'v', v > base ? [base, v] : [v, base]);
     for (const [i, end] of breaks.slice(1).entries()) {
-      const { sums } = integrate(integrand, QUANTITIES, [breaks[i]!, end], isFineEnough, 8);
-      for (let k = 0; k < QUANTITIES; k += 1) into[k]! += v > base ? sums[k]! : -sums[k]!;
+      const strip = integrate(integrand, QUANTITIES, [breaks[i]!, end], isFineEnough, 8);
+      for (let k = 0; k < QUANTITIES; k += 1) {
+        into[k]! += v > base ? strip.sums[k]! : -strip.sums[k]!;
+        if (strip.errors[k]! > worst[k]!) worst[k] = strip.errors[k]!;
+      }
     }
   };
 }

@@ -45,9 +45,12 @@ export function measureBody(data: BodyData, accuracy: number): MassRecord {
   const sides = outwardSides(data);
   const rough = sumOverFaces(data, sides, origin, () => true);
   const limits = limitsOf(data, rough.sums, accuracy);
-  const { sums, errors, exhausted } = sumOverFaces(data, sides, origin, (found) =>
-    found.every((error, quantity) => error <= limits[quantity]!),
-  );
+  const isWithin = (found: Float64Array) =>
+    found.every((error, quantity) => error <= limits[quantity]!);
+  // Most bodies have plain faces, which the first rule measures to the last digit.
+  const { sums, errors, exhausted } = isWithin(rough.errors)
+    ? rough
+    : sumOverFaces(data, sides, origin, isWithin);
   const total = (quantity: number) => sums[quantity]!;
   const fields = [total(4), total(5), total(6)] as const;
   const volume = (fields[0] + fields[1] + fields[2]) / 3;
