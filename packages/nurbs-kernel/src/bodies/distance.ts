@@ -1,5 +1,5 @@
 import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
-import type { BrepId, MeasureCalls, NearestPair, Point } from '../contract.ts';
+import type { BrepId, CurveCalls, MeasureCalls, NearestPair, Point } from '../contract.ts';
 import type { Curve } from '../curves/data.ts';
 import { derivativesOn, pointOn } from '../curves/evaluate.ts';
 import type { Kernel } from '../objects.ts';
@@ -7,13 +7,14 @@ import { invalidInput, noResult } from '../runtime/failures.ts';
 import { distance, dot, norm, subtract, type Vector } from '../vectors.ts';
 import { boxOfFace } from './boxes.ts';
 import type { Body } from './body.ts';
+import { meetingsWithFace } from './curve-meetings.ts';
 import type { BodyData } from './data.ts';
 import { closestOnFace } from './locate.ts';
 import { compoundOf } from './native-shapes.ts';
 
 type DistanceCalls = Pick<
-  MeasureCalls,
-  'nearest_point' | 'nearest_curve_points' | 'nearest_bodies'
+  MeasureCalls & CurveCalls,
+  'nearest_point' | 'nearest_curve_points' | 'nearest_bodies' | 'intersect_curve_faces'
 >;
 
 /** How far bodies lie from points, curves and each other. Insides don't count: only faces are near. */
@@ -37,6 +38,14 @@ export function distanceCalls(kernel: Kernel): DistanceCalls {
         face_b: null,
         gain: found.gain,
       };
+    },
+    intersect_curve_faces(id, from, to, faces, tolerance) {
+      const curve = { ...curves.get(id), from, to };
+      return faces
+        .flatMap(({ body, index }) =>
+          meetingsWithFace(curve, bodies.get(body).data, index, tolerance),
+        )
+        .toSorted((one, other) => one.t - other.t);
     },
     nearest_bodies(a, b) {
       return settle(kernel, a, b, nativePlace(kernel, bodies.get(a), bodies.get(b)));

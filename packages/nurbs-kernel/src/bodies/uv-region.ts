@@ -15,6 +15,8 @@ export interface UVRegion {
   classify(u: number, v: number): 'inside' | 'outside' | 'boundary';
   /** Where the face's rim crosses a line of constant v (axis 0) or of constant u (axis 1), in order. */
   crossings(axis: 0 | 1, at: number): number[];
+  /** The stretches of such a line that lie within the face. At the face's ends they run along the rim. */
+  spans(axis: 0 | 1, at: number): (readonly [from: number, to: number])[];
   /** A place far from the rim. */
   readonly middle: UV;
 }
@@ -43,6 +45,16 @@ function createRegion(face: FaceData): UVRegion {
   const region: Omit<UVRegion, 'middle'> = {
     box,
     crossings,
+    spans(axis, at) {
+      const [low, high] = axis === 0 ? box.v : box.u;
+      const margin = margins[1 - axis]!;
+      const inside = Math.min(Math.max(at, low + margin), high - margin);
+      const found = crossings(axis, inside);
+      return found.flatMap((from, index) => {
+        const to = found[index + 1];
+        return index % 2 === 0 && to !== undefined && to - from > margins[axis] ? [[from, to]] : [];
+      });
+    },
     classify(givenU, givenV) {
       const u = intoRange(givenU, box.u, periodU, margins[0]);
       const v = intoRange(givenV, box.v, periodV, margins[1]);
@@ -157,13 +169,13 @@ function crossingOf({ curve, from, to, start, end }: Piece, axis: 0 | 1, at: num
 const LINES = 9;
 
 /** Of the widest stretches on some lines through the face, the middle of the one with most room around. */
-function middleOf(face: FaceData, { box, crossings }: Omit<UVRegion, 'middle'>): UV {
+function middleOf(face: FaceData, { box, crossings, spans }: Omit<UVRegion, 'middle'>): UV {
   let best = { place: [(box.u[0] + box.u[1]) / 2, (box.v[0] + box.v[1]) / 2] as UV, room: -1 };
   for (const axis of [0, 1] as const) {
     const [low, high] = axis === 0 ? box.v : box.u;
     for (let line = 0; line < LINES; line += 1) {
       const at = low + ((high - low) * (line + 0.5)) / LINES;
-      const [from, to] = widest(crossings(axis, at));
+      const [from, to] = widest(spans(axis, at));
       const along = (from + to) / 2;
       const place: UV = axis === 0 ? [along, at] : [at, along];
       const across = crossings((1 - axis) as 0 | 1, along);
@@ -177,12 +189,5 @@ function middleOf(face: FaceData, { box, crossings }: Omit<UVRegion, 'middle'>):
   return best.place;
 }
 
-/** Pairs of crossings are where a line enters the face and where it leaves it. */
-function widest(crossings: readonly number[]): readonly [from: number, to: number] {
-  let found: readonly [number, number] = [Number.NaN, Number.NaN];
-  for (let at = 0; at + 1 < crossings.length; at += 2) {
-    const [from, to] = [crossings[at]!, crossings[at + 1]!];
-    if (!(to - from <= found[1] - found[0])) found = [from, to];
-  }
-  return found;
-}
+const widest = (spans: readonly (readonly [from: number, to: number])[]) =>
+  spans.reduce((best, span) => (span[1] - span[0] > best[1] - best[0] ? span : best), [0, 0]);

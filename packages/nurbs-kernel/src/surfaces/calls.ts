@@ -1,10 +1,12 @@
 import { faceOf } from '../bodies/items.ts';
+import { regionOf } from '../bodies/uv-region.ts';
 import type { KernelFace, SurfaceCalls } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { scaled } from '../vectors.ts';
 import { closestOnSurface } from './closest.ts';
 import { curvatureOf } from './curvature.ts';
 import { normalOfSurface, pointOnSurface } from './evaluate.ts';
+import { isoCurveOf } from './iso-curve.ts';
 import { nurbsSurfaceOf } from './nurbs-form.ts';
 import { surfaceRecordOf } from './record.ts';
 
@@ -14,6 +16,7 @@ type Calls = Pick<
   | 'surface_data'
   | 'surface_closest_point'
   | 'face_curvature'
+  | 'face_iso_curves'
   | 'face_point_at_uv'
   | 'face_normal_at_uv'
   | 'face_outward_normal_at_uv'
@@ -36,6 +39,12 @@ export function surfaceCalls(kernel: Kernel): Calls {
     surface_closest_point(id, target) {
       const { point, u, v, distance } = closestOnSurface(surfaces.get(id), target);
       return [point, [[u, v]], distance];
+    },
+    face_iso_curves(id, constantU, parameter) {
+      const face = faceOf(kernel, id);
+      return regionOf(face)
+        .spans(constantU ? 1 : 0, parameter)
+        .map((span) => kernel.curves.add(isoCurveOf(face.surface, constantU, parameter, span)));
     },
     face_point_at_uv: (face, u, v) => pointOnSurface(faceOf(kernel, face).surface, u, v),
     face_normal_at_uv: (face, u, v) => normalOfSurface(faceOf(kernel, face).surface, u, v),
