@@ -113,11 +113,14 @@ function applyRule(integrand: Integrand, size: number, from: number, to: number)
       sizes[i]! += WEIGHTS[place]! * Math.abs(values[i]!);
     }
   }
-  const errors = sums.map((sum, i) => {
-    // The finer rule is much better than it differs from the coarser one: the usual estimate of QUADPACK.
-    const difference = Math.abs((sum - coarse[i]!) * half);
+  const errors = new Float64Array(size);
+  for (let i = 0; i < size; i += 1) {
     const extent = Math.abs(sizes[i]! * half);
-    return extent > 0 ? extent * Math.min(1, ((200 * difference) / extent) ** 1.5) : 0;
-  });
-  return { sums: sums.map((sum) => sum * half), errors };
+    if (extent === 0) continue;
+    // The finer rule is much better than it differs from the coarser one: the usual estimate of QUADPACK.
+    const share = (200 * Math.abs((sums[i]! - coarse[i]!) * half)) / extent;
+    errors[i] = extent * Math.min(1, share * Math.sqrt(share));
+    sums[i]! *= half;
+  }
+  return { sums, errors };
 }

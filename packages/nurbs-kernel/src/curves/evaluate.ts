@@ -23,9 +23,7 @@ export function pointOn(curve: Curve, t: number): Vector {
 export function derivativesOn(curve: Curve, t: number, order: number): Vector[] {
   switch (curve.kind) {
     case 'line':
-      return Array.from({ length: order + 1 }, (_, k) =>
-        k === 0 ? pointOn(curve, t) : k === 1 ? curve.direction : ZERO,
-      );
+      return upTo(order, (k) => (k === 0 ? pointOn(curve, t) : k === 1 ? curve.direction : ZERO));
     case 'circle':
       return turning(curve.centre, curve.x, curve.radius, curve.y, curve.radius, t, order);
     case 'ellipse':
@@ -33,7 +31,7 @@ export function derivativesOn(curve: Curve, t: number, order: number): Vector[] 
     case 'hyperbola': {
       const even = [curve.major * Math.cosh(t), curve.minor * Math.sinh(t)] as const;
       const odd = [curve.major * Math.sinh(t), curve.minor * Math.cosh(t)] as const;
-      return Array.from({ length: order + 1 }, (_, k) => {
+      return upTo(order, (k) => {
         const [x, y] = k % 2 ? odd : even;
         return combine(k ? ZERO : curve.centre, x, curve.x, y, curve.y);
       });
@@ -82,16 +80,19 @@ function turning(
 ): Vector[] {
   const cos = Math.cos(t);
   const sin = Math.sin(t);
-  const turns = [
-    [cos, sin],
-    [-sin, cos],
-    [-cos, -sin],
-    [sin, -cos],
-  ] as const;
-  return Array.from({ length: order + 1 }, (_, k) => {
-    const [cosine, sine] = turns[k % 4]!;
-    return combine(k ? ZERO : centre, alongX * cosine, x, alongY * sine, y);
+  return upTo(order, (k) => {
+    const sign = k % 4 < 2 ? 1 : -1;
+    return k % 2
+      ? combine(ZERO, -sign * alongX * sin, x, sign * alongY * cos, y)
+      : combine(k ? ZERO : centre, sign * alongX * cos, x, sign * alongY * sin, y);
   });
+}
+
+/** Like Array.from, which is many times as slow. */
+function upTo(order: number, derivative: (k: number) => Vector): Vector[] {
+  const derivatives = [derivative(0)];
+  for (let k = 1; k <= order; k += 1) derivatives.push(derivative(k));
+  return derivatives;
 }
 
 function splineDerivatives(curve: BsplineCurve, t: number, order: number): Vector[] {
