@@ -26,7 +26,31 @@ export {
   type SealStep,
   type VariantTarget,
 } from './contract.ts';
+export { bindNativeKernel, type BoundKernel, type NativeKernelOptions } from './binding/bind.ts';
+export { installNativeKernels } from './binding/closure-resolver.ts';
+export {
+  manifestExtensions,
+  nativeDeploymentOf,
+  withNativeDeployment,
+} from './binding/deployment.ts';
+export { readPackagedDeployment } from './binding/packaged-deployment.ts';
+export { UnpreparedKernelError } from './binding/unprepared-kernel.ts';
 export { createRemoteWorkers } from './hosting/remote-workers.ts';
+export { pyprojectPath, pythonLibraryVersionMismatches } from './python/library-pins.ts';
+export { sealPythonClosure, type PythonSealOptions } from './python/seal.ts';
+export {
+  createPythonSession,
+  PythonWorkerError,
+  type PythonIssue,
+  type PythonSession,
+} from './python/session.ts';
+export {
+  pythonLaunchSet,
+  pythonOptionsFromClosure,
+  type PythonWorkerOptions,
+  type PythonWorkerRecord,
+} from './python/worker-options.ts';
+export { createPythonWorkspaceMirror, type WorkspaceMirror } from './python/workspace-mirror.ts';
 export { setNativeWorkerHosting, type NativeWorkerHosting } from './session/hosting.ts';
 export {
   NativeProcessSession,

@@ -23,10 +23,7 @@ export interface NativeSessionOptions extends Omit<NativeLaunch, 'commandId' | '
   readonly maxProtocolLineBytes?: number | undefined;
   readonly logger: Pick<KernelLogger, 'debug'>;
   /** The request that a worker gets before it is ended. */
-  readonly shutdown?: {
-    readonly method: string;
-    readonly parseResult: (result: unknown) => unknown;
-  };
+  readonly shutdown?: { readonly method: string };
 }
 
 export interface NativeSessionRequest<Result> {

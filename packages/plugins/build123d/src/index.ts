@@ -1,1 +1,47 @@
-export {};
+import { withNativeDeployment } from '@zorlen/native-kernels';
+import {
+  defineKernel,
+  definePlugin,
+  meshExportOptionsSchema,
+  meshViewOptionsSchema,
+} from '@zorlen/runtime';
+import { build123dNative } from './deployment.ts';
+import { kernelId } from './identity.ts';
+import { build123dOptionsSchema } from './options.ts';
+
+const content = ['includeEdges', 'includeTopology'] as const;
+
+const build123dKernel = defineKernel({
+  id: kernelId,
+  extensions: ['build123d.py', 'py'],
+  version: '1',
+  optionsSchema: build123dOptionsSchema,
+  views: {
+    model: {
+      title: 'Model',
+      mimeType: 'model/gltf-binary',
+      optionsSchema: meshViewOptionsSchema,
+      content,
+    },
+  },
+  exports: {
+    glb: {
+      title: 'GLB',
+      mimeType: 'model/gltf-binary',
+      extension: 'glb',
+      optionsSchema: meshExportOptionsSchema,
+      content,
+    },
+    step: { title: 'STEP', mimeType: 'application/STEP', extension: 'step' },
+  },
+  operations: () => import('./kernel.ts'),
+});
+
+/** Builds models from Python scripts with build123d. Nothing where it isn't known which Python that would be. */
+export const build123d =
+  build123dNative &&
+  definePlugin({
+    meta: { name: '@zorlen/build123d-plugin' },
+    presets: { default: ['kernels.default'] },
+    kernels: { default: withNativeDeployment(build123dKernel, build123dNative) },
+  });

@@ -1,0 +1,179 @@
+"""Reads what a model depends on and which parameters it has, without running it."""
+
+import ast
+import importlib.machinery
+import math
+import os
+import sys
+
+from qiv_protocol import ReportedError
+
+_SCHEMA_DIALECT = "https://json-structure.org/meta/extended/v0/#"
+_TYPES = {bool: "boolean", int: "integer", float: "number", str: "string"}
+
+
+def analyze(workspace, entry_path, observed, schema_id):
+    """Answers the files of the project that the model is made from, those it looked for in vain, and its parameters."""
+    sources = _Sources(workspace, entry_path)
+    tree = sources.follow(entry_path)
+    for path in observed:
+        sources.note(path)
+    return {
+        "resolved": sorted(sources.resolved),
+        "unresolved": sorted(sources.unresolved - sources.resolved),
+        "declaration": _declaration_of(tree, entry_path, schema_id),
+    }
+
+
+class _Sources:
+    def __init__(self, workspace, entry_path):
+        self.resolved = set()
+        self.unresolved = set()
+        self._workspace = workspace
+        # As for a script that is run in the project's folder.
+        self._roots = list(dict.fromkeys([os.path.dirname(entry_path), ""]))
+
+    def follow(self, path):
+        self.resolved.add(path)
+        tree = parse_source(self._workspace, path)
+        for node in ast.walk(tree):
+            if isinstance(node, ast.Import):
+                for name in node.names:
+                    self._find_module(name.name, self._roots)
+            elif isinstance(node, ast.ImportFrom):
+                self._find_origin(node, path)
+            elif isinstance(node, ast.Constant) and isinstance(node.value, str):
+                self._find_file(node.value)
+        return tree
+
+    def note(self, path):
+        found = os.path.isfile(os.path.join(self._workspace, path))
+        (self.resolved if found else self.unresolved).add(path)
+
+    def _find_origin(self, node, path):
+        roots = self._roots
+        if node.level > 0:
+            folder = os.path.dirname(path)
+            for _ in range(node.level - 1):
+                folder = os.path.dirname(folder)
+            roots = [folder]
+        origin = node.module or ""
+        if origin:
+            self._find_module(origin, roots)
+        for name in node.names:  # each may be a module too
+            self._find_module(f"{origin}.{name.name}".lstrip("."), roots, is_sure=False)
+
+    def _find_module(self, name, roots, is_sure=True):
+        parts = name.split(".")
+        for root in roots:
+            base = os.path.join(root, *parts)
+            for depth in range(1, len(parts)):
+                self._take(os.path.join(root, *parts[:depth], "__init__.py"))
+            if self._take(f"{base}.py") or self._take(os.path.join(base, "__init__.py")):
+                return
+        if not is_sure or _is_installed(parts[0]):
+            return
+        for root in roots:
+            base = os.path.join(root, *parts)
+            self.unresolved.update([f"{base}.py", os.path.join(base, "__init__.py")])
+
+    def _take(self, path):
+        if path in self.resolved:
+            return True
+        if not os.path.isfile(os.path.join(self._workspace, path)):
+            return False
+        self.follow(path)
+        return True
+
+    def _find_file(self, text):
+        """Libraries open files by themselves, which nobody sees: texts that name one count as dependencies."""
+        if not 0 < len(text) < 256 or "\0" in text or "\n" in text or os.path.isabs(text):
+            return
+        path = os.path.normpath(text)
+        if not path.startswith("..") and os.path.isfile(os.path.join(self._workspace, path)):
+            self.resolved.add(path)
+
+
+def _is_installed(name):
+    if name in sys.stdlib_module_names:
+        return True
+    try:
+        return importlib.machinery.PathFinder.find_spec(name, sys.path) is not None
+    except (ImportError, ValueError):
+        return False
+
+
+def parse_source(workspace, path):
+    with open(os.path.join(workspace, path), "rb") as file:
+        source = file.read()
+    try:
+        return ast.parse(source, path)
+    except (SyntaxError, ValueError) as error:
+        line = getattr(error, "lineno", None) or 1
+        column = getattr(error, "offset", None) or 1
+        message = getattr(error, "msg", None) or str(error)
+        raise ReportedError([_issue(message, "syntax", path, line, column)]) from error
+
+
+def _declaration_of(tree, entry_path, schema_id):
+    main = next(
+        (node for node in tree.body if isinstance(node, ast.FunctionDef) and node.name == "main"), None
+    )
+    properties = {}
+    defaults = {}
+    for argument, default in _arguments_of(main) if main else ():
+        place = (entry_path, argument.lineno, argument.col_offset + 1)
+        if default is None:
+            message = f"The parameter '{argument.arg}' of main() needs a default value."
+            raise ReportedError([_issue(message, "validation", *place)])
+        try:
+            value = ast.literal_eval(default)
+        except ValueError:
+            continue  # the model computes it
+        if type(value) not in _TYPES or (isinstance(value, float) and not math.isfinite(value)):
+            continue
+        choices = _choices_of(argument.annotation)
+        kind = "number" if isinstance(argument.annotation, ast.Name) and argument.annotation.id == "float" else _TYPES[type(value)]
+        properties[argument.arg] = {"type": kind, "default": value, **({"enum": choices} if choices else {})}
+        defaults[argument.arg] = value
+    schema = {
+        "$schema": _SCHEMA_DIALECT,
+        "$id": schema_id,
+        "$uses": ["JSONSchemaUnits"],
+        "name": "Parameters",
+        "type": "object",
+        "properties": properties,
+        "required": sorted(properties),
+        "additionalProperties": False,
+    }
+    return {"schema": schema, "defaults": defaults, "bindings": {}}
+
+
+def _arguments_of(main):
+    arguments = main.args.posonlyargs + main.args.args
+    missing = [None] * (len(arguments) - len(main.args.defaults))
+    return [
+        *zip(arguments, [*missing, *main.args.defaults]),
+        *zip(main.args.kwonlyargs, main.args.kw_defaults),
+    ]
+
+
+def _choices_of(annotation):
+    """Of `Literal["a", "b"]`."""
+    if not isinstance(annotation, ast.Subscript) or getattr(annotation.value, "id", None) != "Literal":
+        return None
+    try:
+        choices = ast.literal_eval(annotation.slice)
+    except ValueError:
+        return None
+    return list(choices) if isinstance(choices, tuple) else [choices]
+
+
+def _issue(message, kind, path, line, column):
+    return {
+        "message": message,
+        "code": kind.upper(),
+        "type": kind,
+        "severity": "error",
+        "location": {"fileName": path, "startLineNumber": line, "startColumn": column},
+    }

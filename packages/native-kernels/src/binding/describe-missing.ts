@@ -1,0 +1,27 @@
+// Loaded only when a kernel's programs are missing.
+
+import { readManagedPreparation } from '../acquisition/settings.ts';
+import { preparationPluginOf } from '../preparation/plugin.ts';
+import { downloadBytes, resolveDependency } from '../preparation/resolve.ts';
+import { detectHostIndicators } from '../variants/host-indicators.ts';
+import type { ClosureRequest, UnavailableClosure } from './closure-resolver.ts';
+
+/** Tells how much a preparation would download here, or why there can be none. */
+export async function describeMissing({
+  deployment,
+  dependencies,
+}: Pick<ClosureRequest, 'deployment' | 'dependencies'>): Promise<UnavailableClosure> {
+  const plugin = preparationPluginOf(deployment);
+  const { selection } = readManagedPreparation(process.env);
+  const host = await detectHostIndicators();
+  let byteLength = 0;
+  for (const dependency of dependencies) {
+    const resolution = resolveDependency(plugin, dependency, host, selection);
+    if (resolution.status === 'blocked') {
+      const { message: detail } = resolution;
+      return { status: 'unavailable', reason: 'unsupported-target', byteLength: 0, detail };
+    }
+    byteLength += downloadBytes(resolution.variant);
+  }
+  return { status: 'unavailable', reason: 'not-prepared', byteLength };
+}

@@ -1,0 +1,150 @@
+import type { KernelLogger } from '@zorlen/runtime';
+import { z } from 'zod';
+import { responseOf } from '../session/frames.ts';
+import type { NativeArtifact } from '../session/artifacts.ts';
+import { NativeProcessSession } from '../session/session.ts';
+import { NativeWorkerReportedError } from '../session/worker.ts';
+import type { PythonWorkerOptions, PythonWorkerRecord } from './worker-options.ts';
+import type { WorkspaceMirror } from './workspace-mirror.ts';
+
+/** What the programs of "python-worker" speak. */
+const protocolVersion = 1;
+
+const issueSchema = z.object({
+  message: z.string(),
+  code: z.string(),
+  type: z.enum(['runtime', 'kernel', 'syntax', 'validation']),
+  severity: z.enum(['error', 'warning']),
+  location: z
+    .object({
+      fileName: z.string(),
+      startLineNumber: z.int().min(1),
+      startColumn: z.int().min(1),
+    })
+    .optional(),
+  stackFrames: z
+    .array(
+      z.object({
+        functionName: z.string(),
+        fileName: z.string(),
+        lineNumber: z.int(),
+        columnNumber: z.int(),
+        context: z.enum(['user', 'runtime', 'framework']),
+      }),
+    )
+    .optional(),
+});
+
+export type PythonIssue = z.infer<typeof issueSchema>;
+
+const responseSchema = z.object({
+  requestId: z.string(),
+  result: z.unknown(),
+  error: z.object({ issues: z.array(issueSchema).min(1) }).optional(),
+});
+
+/** What is wrong with a model, as its Python program tells it. */
+export class PythonWorkerError extends Error {
+  override readonly name = 'PythonWorkerError';
+  readonly issues: readonly PythonIssue[];
+
+  constructor(issues: readonly PythonIssue[], options?: ErrorOptions) {
+    super(issues.map(({ message }) => message).join('\n'), options);
+    this.issues = issues;
+  }
+}
+
+export interface PythonSessionOptions {
+  readonly worker: PythonWorkerRecord;
+  readonly options: PythonWorkerOptions & PythonBounds;
+  readonly mirror: Pick<WorkspaceMirror, 'workspacePath' | 'artifactPath'>;
+  readonly logger: Pick<KernelLogger, 'debug'>;
+}
+
+/** What the host of a kernel allows its workers. */
+export interface PythonBounds {
+  readonly requestTimeout?: number;
+  readonly maxArtifactBytes?: number;
+}
+
+const defaultMaxArtifactBytes = 1024 ** 3;
+
+export interface PythonRequest<Schema extends z.ZodType> {
+  readonly method: string;
+  readonly params: unknown;
+  readonly schema: Schema;
+  readonly signal: AbortSignal;
+}
+
+export type PythonSession = ReturnType<typeof createPythonSession>;
+
+export function createPythonSession({ worker, options, mirror, logger }: PythonSessionOptions) {
+  const { kernelName, entry } = worker;
+  const { workspacePath, artifactPath } = mirror;
+  const session = new NativeProcessSession({
+    sessionName: kernelName,
+    executablePath: options.pythonExecutable,
+    executableSha256: options.pythonSha256,
+    executableName: `${kernelName} Python`,
+    arguments: [
+      '-I',
+      '-B',
+      options.workerPath,
+      `--workspace=${workspacePath}`,
+      `--artifacts=${artifactPath}`,
+      `--parent-pid=${process.pid}`,
+    ],
+    runtimePath: options.runtimePath,
+    resources: [
+      { path: options.workerPath, sha256: options.workerSha256, label: `${kernelName} ${entry}` },
+      ...options.supportFiles.map((file) => ({ ...file, label: `${kernelName} ${file.path}` })),
+    ],
+    workspacePath,
+    artifactPath,
+    protocolVersion,
+    parseReady(line) {
+      z.object({ type: z.literal('ready'), protocolVersion: z.literal(protocolVersion) }).parse(
+        line,
+      );
+    },
+    parseResponse: (line) => responseOf(responseSchema.parse(line)),
+    requestTimeout: options.requestTimeout,
+    maxArtifactBytes: options.maxArtifactBytes ?? defaultMaxArtifactBytes,
+    logger,
+    shutdown: { method: 'shutdown' },
+  });
+  return {
+    async request<Schema extends z.ZodType>({
+      schema,
+      ...request
+    }: PythonRequest<Schema>): Promise<z.output<Schema>> {
+      try {
+        return await session.request({
+          ...request,
+          cancelMethod: 'cancel',
+          parseResult: (result) => schema.parse(result),
+          events: tellPrinted,
+        });
+      } catch (error) {
+        if (!(error instanceof NativeWorkerReportedError)) throw error;
+        throw new PythonWorkerError(error.issues as readonly PythonIssue[], { cause: error });
+      }
+    },
+    readArtifact: (artifact: NativeArtifact) => session.readArtifact(artifact),
+    /** Whether the worker still lives that made a handle. */
+    isHandleGenerationValid: (generation: number) => session.liveGeneration === generation,
+    get generation() {
+      return session.liveGeneration;
+    },
+    sampleResident: () => session.sampleResident(),
+    cleanup: () => session.cleanup(),
+  };
+}
+
+const printedSchema = z.object({ type: z.literal('printed'), text: z.string() });
+
+/** The host of the kernel hands on what is printed in its own process, as with models that run there. */
+function tellPrinted(event: unknown): void {
+  const printed = printedSchema.safeParse(event);
+  if (printed.success) console.log(printed.data.text);
+}

@@ -1,0 +1,58 @@
+import type { EdgeGroup, FaceGroup } from '@zorlen/gltf';
+import type { ShapeGeometry } from '@zorlen/gltf/shape-scene';
+import { z } from 'zod';
+
+const headerSchema = z.object({
+  parts: z.array(
+    z.object({
+      name: z.string(),
+      color: z.string().nullable(),
+      opacity: z.number().nullable(),
+      /** Indices of each face, and numbers of each edge. */
+      faceSizes: z.array(z.int().min(0)),
+      edgeSizes: z.array(z.int().min(0)),
+    }),
+  ),
+  /** Lengths of the arrays behind the header: vertices, normals, triangles and lines of each part. */
+  counts: z.array(z.int().min(0)),
+});
+
+/** Reads what the worker's "mesh" has written, without copying its arrays. */
+export function readMeshFile(bytes: Uint8Array<ArrayBuffer>): ShapeGeometry[] {
+  const { buffer, byteOffset, byteLength } = bytes;
+  const headerLength = new DataView(buffer, byteOffset, byteLength).getUint32(0, true);
+  let at = 4 + headerLength;
+  const text = new TextDecoder().decode(bytes.subarray(4, at));
+  const { parts, counts } = headerSchema.parse(JSON.parse(text));
+  const sizes = counts.values();
+  const next = <Numbers>(
+    Numbers: new (buffer: ArrayBuffer, offset: number, length: number) => Numbers,
+  ): Numbers => {
+    const length = sizes.next().value ?? 0;
+    const start = byteOffset + at;
+    at += 4 * length;
+    return new Numbers(buffer, start, length);
+  };
+  return parts.map(({ name, color, opacity, faceSizes, edgeSizes }) => {
+    const vertices = next(Float32Array);
+    const normals = next(Float32Array);
+    const triangles = next(Uint32Array);
+    const lines = next(Float32Array);
+    return {
+      name,
+      ...(color !== null && { color }),
+      ...(opacity !== null && { opacity }),
+      faces: { vertices, normals, triangles, faceGroups: groupsOf<FaceGroup>(faceSizes, 'faceId') },
+      edges: { lines, edgeGroups: groupsOf<EdgeGroup>(edgeSizes, 'edgeId') },
+    };
+  });
+}
+
+function groupsOf<Group>(sizes: readonly number[], idName: string): Group[] {
+  let start = 0;
+  return sizes.map((count, id) => {
+    const group = { start, count, [idName]: id } as Group;
+    start += count;
+    return group;
+  });
+}
