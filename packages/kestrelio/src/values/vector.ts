@@ -53,7 +53,7 @@ export class Vector {
   }
 
   neg(): Vector {
-    return this.mul(-1);
+    return new Vector(0 - this.x, 0 - this.y, 0 - this.z); // zeros stay positive, and read well
   }
 
   dot(other: PointLike): number {
