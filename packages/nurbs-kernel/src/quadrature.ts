@@ -116,9 +116,9 @@ function applyRule(integrand: Integrand, size: number, from: number, to: number)
   const errors = new Float64Array(size);
   for (let i = 0; i < size; i += 1) {
     const extent = Math.abs(sizes[i]! * half);
-    if (extent === 0) continue;
+    const difference = Math.abs((sums[i]! - coarse[i]!) * half);
     // The finer rule is much better than it differs from the coarser one: the usual estimate of QUADPACK.
-    const share = (200 * Math.abs((sums[i]! - coarse[i]!) * half)) / extent;
+    const share = extent > 0 ? (200 * difference) / extent : 0;
     errors[i] = extent * Math.min(1, share * Math.sqrt(share));
     sums[i]! *= half;
   }
