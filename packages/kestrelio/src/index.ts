@@ -1,8 +1,7 @@
 // What models import as `kestrelio`. Files that attach methods to classes are loaded here too.
 export { setWarningHandler } from './kernel/warnings.ts';
 export { KernelError, ModelingError } from './kernel/errors.ts';
-export { _reachable, liveHandles, openScope, scope } from './kernel/handles.ts';
-export { ext, k, module } from './kernel/module.ts';
+export { memoryUsage, scope } from './kernel/handles.ts';
 
 export { Align, type AlignSetting } from './values/align.ts';
 export { Axis, X, Y, Z } from './values/axis.ts';
@@ -27,8 +26,20 @@ import './topology/edge-edits.ts';
 import './topology/joints.ts';
 import './topology/meetings.ts';
 export type { Convexity } from './topology/convexity.ts';
+export {
+  CenterArc,
+  EllipticalArc,
+  PolarLine,
+  RadiusArc,
+  SagittaArc,
+  TangentArc,
+  ThreePointArc,
+} from './curves/arcs.ts';
+export { ConicArc, HyperbolicArc, ParabolicArc } from './curves/conics.ts';
+export { Line, Polyline } from './curves/lines.ts';
 export { Edge } from './topology/edge.ts';
 export { Face } from './topology/face.ts';
+export { GridLocations, HexLocations, Locations, PolarLocations } from './topology/locations.ts';
 export { Shape } from './topology/shape.ts';
 export { ShapeList } from './topology/shape-list.ts';
 export { Vertex } from './topology/vertex.ts';

@@ -27,6 +27,11 @@ export function liveHandles(): number {
   return live;
 }
 
+/** How much the model holds in the kernel: bodies, curves and meshes that weren't freed. */
+export function memoryUsage(): { readonly objects: number } {
+  return { objects: live };
+}
+
 /** Owns one kernel object, and frees it: at once with `dispose`, else when nobody holds the handle. */
 export class Handle {
   readonly kind: HandleKind;

@@ -7,7 +7,10 @@ type OptionNames<Form> = Extract<keyof Form, string>;
 /** For each public function: how many positional parameters it has, and the names of its options. */
 export const OPTIONS = new Map<string, readonly [positional: number, options: readonly string[]]>();
 
-/** Enters a public function or method, under the name that messages show, for `_opts`. */
+/**
+ * Enters a public function or method, under the name that messages show, for `_opts`. One that takes
+ * as many arguments as one likes has `Infinity` positional ones.
+ */
 export function declareOptions<Form extends object>(
   name: string,
   positional: number,
@@ -120,4 +123,14 @@ export function _keywordOnly<Form extends object>(
     `${name}: pass ${option} as an option, ${example}, since kestrelio ${version}; a positional ${option} will be refused`,
   );
   return { [option]: value } as Form;
+}
+
+/** Takes the options off the end of as many arguments as one likes. */
+export function _withOptions<Item, Form extends object>(
+  values: readonly (Item | Form)[],
+): readonly [items: Item[], options: Form] {
+  const last = values.at(-1);
+  return isPlainRecord(last)
+    ? [values.slice(0, -1) as Item[], last as Form]
+    : [[...values] as Item[], {} as Form];
 }

@@ -1,0 +1,3 @@
+// What the plug-in that runs models needs beside the library itself. Loading it starts the kernel.
+export { _reachable, liveHandles, openScope } from './kernel/handles.ts';
+export { k } from './kernel/module.ts';
