@@ -8,5 +8,11 @@ const settings = readSettings();
 enableCompileCache(join(settings.userData, 'compile-cache'));
 
 // Only what is loaded from here on comes from the cache.
-const { bootstrapDesktopApp } = await import('./lifecycle/start.ts');
-await bootstrapDesktopApp(settings, process.argv.slice(2));
+const args = process.argv.slice(2);
+if (args[0] === 'prepare') {
+  const { runPrepareCommand } = await import('./native-kernels/prepare-command.ts');
+  process.exitCode = await runPrepareCommand(args.slice(1), settings);
+} else {
+  const { bootstrapDesktopApp } = await import('./lifecycle/start.ts');
+  await bootstrapDesktopApp(settings, args);
+}

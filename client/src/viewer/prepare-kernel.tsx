@@ -9,7 +9,7 @@ const inMegabytes = (bytes: number) => (bytes / 1e6).toFixed(bytes < 10e6 ? 1 : 
 
 /** Says for people what the issue tells agents how to mend. */
 export function reasonToPrepare({ kernel, byteLength }: PreparationOffer): string | undefined {
-  if (byteLength === undefined) return undefined;
+  if (!byteLength) return undefined; // the issue itself knows more
   return `${kernel} builds this model, and isn’t on this computer yet. It is a download of ${inMegabytes(byteLength)} MB.`;
 }
 

@@ -13,6 +13,7 @@ import type { RuntimeBroker } from '../brokers/runtime.ts';
 import { ServicesBroker } from '../brokers/services/services.ts';
 import { createRevisionEngineFailureReport } from '../diagnostics/revision-engine-failures.ts';
 import { NativeKernels } from '../native-kernels/native-kernels.ts';
+import { nativeKernelPlaces } from '../native-kernels/places.ts';
 import type { Foundation } from './start.ts';
 
 export interface Hosts {
@@ -39,7 +40,6 @@ export function startHosts(
 ): Hosts {
   const compileCache = join(settings.userData, 'compile-cache');
   const logs = dirname(log.filePath);
-  const nativeStore = join(settings.userData, 'native-kernels');
   const common = { QIV_COMPILE_CACHE_DIR: compileCache, QIV_DESKTOP_LOG_DIR: logs };
   // With this one Node.js takes the utilities' own cache for enabled, and writes nothing there.
   const { NODE_COMPILE_CACHE: _, ...environment } = process.env as Record<string, string>;
@@ -66,7 +66,7 @@ export function startHosts(
       ...environment,
       ...common,
       QIV_AUTHORITY_DIR: join(settings.userData, 'authority'),
-      QIV_NATIVE_STORE: nativeStore,
+      QIV_NATIVE_STORE: nativeKernelPlaces(settings).store,
     } satisfies ServicesHostEnvironment,
     log,
     connectRuntime: (context) => runtime.connect({ purpose: 'main-process-client', context }),
@@ -89,10 +89,7 @@ export function startHosts(
     reportError: (error) => log.log('error', 'runtime.broker', error),
   });
   const nativeKernels = new NativeKernels({
-    store: nativeStore,
-    // An AppImage runs from another folder at each start.
-    hostPath: process.env['APPIMAGE'] ?? process.execPath,
-    deployments: import.meta.resolve('@zorlen/desktop-runtime/native-deployments'),
+    ...nativeKernelPlaces(settings),
     post: (frame) => runtime.post(frame),
     log,
   });

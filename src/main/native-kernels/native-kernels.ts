@@ -4,13 +4,9 @@ import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import type { NativeDeployment, PreparationProgress } from '@zorlen/native-kernels';
 import type { NativeKernelPreparation } from '@zorlen/services-frames';
 import type { NativeKernelsFrame } from '@zorlen/types';
+import type { NativeKernelPlaces } from './places.ts';
 
-export interface NativeKernelsOptions {
-  /** The folder for the programs of all kernels. */
-  readonly store: string;
-  readonly hostPath: string;
-  /** The module with the `desktopNativeDeployments`. It is loaded in a thread too, so it goes by its address. */
-  readonly deployments: string;
+export interface NativeKernelsOptions extends NativeKernelPlaces {
   /** Gives the frame to all kernel hosts, those to come included. */
   readonly post: (frame: NativeKernelsFrame) => void;
   readonly log: Pick<DiagnosticsLog, 'log'>;
@@ -23,10 +19,7 @@ export interface PreparationNews {
 }
 
 /** What the thread of a preparation gets, as its `workerData`. */
-export interface PreparationOrder extends Pick<
-  NativeKernelsOptions,
-  'store' | 'hostPath' | 'deployments'
-> {
+export interface PreparationOrder extends NativeKernelPlaces {
   readonly kernel: string;
 }
 
