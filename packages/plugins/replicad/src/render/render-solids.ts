@@ -1,5 +1,10 @@
 import { needsSurfaceCoordinates } from '@zorlen/gltf';
-import { visibleTrianglesOf, type EdgeLines, type ShapeGeometry } from '@zorlen/gltf/shape-scene';
+import {
+  placeMesh,
+  visibleTrianglesOf,
+  type EdgeLines,
+  type ShapeGeometry,
+} from '@zorlen/gltf/shape-scene';
 import { resolveOcctTessellation, type OcctTessellationRequest } from '@zorlen/opencascade';
 import type { TessellationReport } from '@zorlen/runtime';
 import { checkAbort } from '@zorlen/runtime/kernel-services';
@@ -12,7 +17,6 @@ import {
   type MeshableInstance,
 } from './instancing.ts';
 import { meshPrototype, meshShape, withSpan, type MeshRequest } from './meshes.ts';
-import { transformReplicadGeometryInstance } from './place-mesh.ts';
 
 export interface SolidsRequest extends Omit<MeshRequest, 'tessellation'> {
   readonly request: Omit<OcctTessellationRequest, 'measureDiagonal'>;
@@ -136,7 +140,8 @@ function expandPrototypeGroup(
   return withSpan(tracer, 'replicad.tessellation-instancing.expand', attributes, () =>
     instances.map(({ info }) => {
       checkAbort();
-      return transformReplicadGeometryInstance(prototype, info);
+      const { locationMatrix: placement, determinant } = info;
+      return placeMesh(prototype, { placement, determinant });
     }),
   );
 }

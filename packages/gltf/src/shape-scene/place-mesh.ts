@@ -1,20 +1,30 @@
-import type { ShapeIdentity, ShapeMesh } from '../handle.ts';
+import type { FaceMesh } from './shape-geometry.ts';
 
-/** Gives the mesh of a copy from that of the solid in its own frame. What placing doesn't change is shared. */
-export function transformReplicadGeometryInstance(
-  { faces, edges }: ShapeMesh,
-  { locationMatrix, determinant }: Pick<ShapeIdentity, 'locationMatrix' | 'determinant'>,
-): ShapeMesh {
+interface DrawnSolid {
+  readonly faces: FaceMesh;
+  readonly edges?: { readonly lines: Float32Array };
+}
+
+/**
+ * Gives the mesh of a copy from that of the solid in its own frame. What placing doesn't change is shared. The placement
+ * has four rows; its determinant is negative for a mirrored copy.
+ */
+export function placeMesh<Mesh extends DrawnSolid>(
+  mesh: Mesh,
+  { placement, determinant = 1 }: { placement: readonly number[]; determinant?: number },
+): Mesh {
+  const { faces, edges } = mesh;
   const { vertices, normals, triangles, tangents } = faces;
   return {
+    ...mesh,
     faces: {
       ...faces,
-      vertices: transformPoints(vertices, locationMatrix),
-      normals: transformNormals(normals, locationMatrix),
+      vertices: transformPoints(vertices, placement),
+      normals: transformNormals(normals, placement),
       triangles: transformTriangles(triangles, determinant),
-      ...(tangents && { tangents: transformTangents(tangents, locationMatrix, determinant) }),
+      ...(tangents && { tangents: transformTangents(tangents, placement, determinant) }),
     },
-    ...(edges && { edges: { ...edges, lines: transformPoints(edges.lines, locationMatrix) } }),
+    ...(edges && { edges: { ...edges, lines: transformPoints(edges.lines, placement) } }),
   };
 }
 
