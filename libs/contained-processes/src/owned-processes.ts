@@ -12,7 +12,7 @@ export interface TerminationRequest {
 
 /** Rounds of stop signals. Each catches what was forked in the one before. */
 const freezeRounds = 8;
-const observationMilliseconds = 2000; // a computer with 30,000 processes takes half a second
+const observationMilliseconds = 10_000; // half a second for 30,000 processes, more on a busy computer
 const pollMilliseconds = 20;
 
 /**

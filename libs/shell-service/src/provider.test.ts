@@ -82,7 +82,7 @@ describe.runIf(process.platform === 'linux')('a contained command', () => {
   test.each([
     ['ignores signals', `trap '' TERM INT HUP; echo up; while :; do sleep 0.05; done`],
     ['leaves its session', `setsid -f sleep 1000; echo up; sleep 1000`],
-    ['forks without end', `f() { f | f & }; echo up; ulimit -u 3000; f; sleep 1000`],
+    ['forks without end', `hop() { (sleep 0.01; hop) & }; hop; hop; hop; echo up; sleep 1000`],
     ['never stops writing', 'echo up; yes'],
   ])('that %s ends with all that it started when it is stopped', async (_, command) => {
     const { launch } = await openProvider();

@@ -32,7 +32,7 @@ export interface SettledProgram extends AsyncDisposable {
   terminate(): Promise<ShellExit>;
 }
 
-const terminationMilliseconds = 10_000;
+const terminationMilliseconds = 30_000;
 
 /** Has a program count as ended only once all that it started has, in whichever way it ends. */
 export function settle(

@@ -3,7 +3,7 @@ import { messageOf } from '@zorlen/core';
 import { SandboxPreparation } from './prepare.ts';
 import type { SupervisorAnswer, SupervisorRequest } from './protocol.ts';
 
-const terminationMilliseconds = 10_000;
+const terminationMilliseconds = 30_000;
 
 /** Serves one launch to the process that forked this one, and ends with it. */
 export function serveShellSupervisor(): void {
