@@ -60,9 +60,7 @@ export function _tessellate(
   if (!(shape instanceof Face)) return tessellateBody(shape, tolerance, angle, keep, maxEdge);
   const sheet = shape.toShell();
   try {
-    const mesh = tessellateBody(sheet, tolerance, angle, keep, maxEdge);
-    if (!shape._naturalIsOutward()) turn(mesh);
-    return mesh;
+    return tessellateBody(sheet, tolerance, angle, keep, maxEdge); // faces the way the face did
   } finally {
     // A kept mesh is read together with the surfaces that it was made from.
     if (!keep) sheet.dispose();
@@ -278,18 +276,4 @@ function pieceOf(mesh: Mesh, own: readonly number[], hasNormals: boolean): Mesh 
     corners.map((point) => numbers.get(point)!),
     normals,
   );
-}
-
-/** Lets a mesh face the other way. */
-function turn({ triangles, normals }: Mesh): void {
-  for (let at = 0; at < triangles.length; at += 3) {
-    [triangles[at + 1], triangles[at + 2]] = [triangles[at + 2]!, triangles[at + 1]!];
-    if (!normals) continue;
-    const [first, second, third] = [0, 3, 6].map((corner) =>
-      normals.slice(at * 3 + corner, at * 3 + corner + 3).map((part) => -part),
-    );
-    normals.set(first!, at * 3);
-    normals.set(third!, at * 3 + 3);
-    normals.set(second!, at * 3 + 6);
-  }
 }
