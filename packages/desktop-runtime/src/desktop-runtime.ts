@@ -18,6 +18,7 @@ import { opencascade } from '@zorlen/opencascade-plugin';
 import { replicad } from '@zorlen/replicad-plugin';
 import { defineRuntime, type RuntimeDefinition } from '@zorlen/runtime';
 import { slicer } from '@zorlen/slicer-plugin';
+import { smlib } from '@zorlen/smlib-plugin';
 import { tscircuit } from '@zorlen/tscircuit-plugin';
 import type { NativeKernelsFrame } from '@zorlen/types';
 import { zoo } from '@zorlen/zoo-plugin';
@@ -57,6 +58,7 @@ export function createDesktopRuntimeImplementation({
           opencascade(),
           jscad(),
           manifold(),
+          smlib(),
           gltf(),
           brep(),
           morphex(),

@@ -1,1 +1,51 @@
-export {};
+import {
+  defineKernel,
+  definePlugin,
+  meshExportOptionsSchema,
+  meshViewOptionsSchema,
+} from '@zorlen/runtime';
+import { kernelId, libraryPackage } from './identity.ts';
+import { smlibOptionsSchema } from './options.ts';
+
+const content = ['includeEdges', 'includeTopology'] as const;
+
+const smlibKernel = defineKernel({
+  id: kernelId,
+  extensions: ['smlib.js', 'smlib.ts'],
+  version: `1+${libraryPackage.version}`,
+  sourceIdentity: 'bundle',
+  optionsSchema: smlibOptionsSchema,
+  views: {
+    model: {
+      title: 'Model',
+      mimeType: 'model/gltf-binary',
+      optionsSchema: meshViewOptionsSchema,
+      content,
+    },
+    drawing: { title: 'Drawing', mimeType: 'image/svg+xml', instances: true },
+  },
+  exports: {
+    glb: {
+      title: 'GLB',
+      mimeType: 'model/gltf-binary',
+      extension: 'glb',
+      optionsSchema: meshExportOptionsSchema,
+      content,
+    },
+    gltf: {
+      title: 'glTF',
+      mimeType: 'model/gltf+json',
+      extension: 'gltf',
+      optionsSchema: meshExportOptionsSchema,
+      content,
+    },
+  },
+  operations: () => import('./kernel.ts'),
+});
+
+/** Builds models from scripts that make exact NURBS solids, sheets and curves with kestrelio. */
+export const smlib = definePlugin({
+  meta: { name: '@zorlen/smlib-plugin' },
+  presets: { default: ['kernels.default'] },
+  kernels: { default: smlibKernel },
+});

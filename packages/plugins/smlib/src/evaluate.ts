@@ -1,0 +1,110 @@
+import { untilAborted, type JsonObject } from '@zorlen/core';
+import { readMechanismExport } from '@zorlen/kinematics';
+import type {
+  KernelEvaluateRequest,
+  KernelEvaluateResult,
+  KernelRuntime,
+  KernelSourceRequest,
+} from '@zorlen/runtime';
+import {
+  checkAbort,
+  createNothingReturnedIssue,
+  declareDefaultParameters,
+  describeModelModule,
+  extractDefaultParameters,
+  loadModelModule,
+  retireModule,
+  type ModelExports,
+} from '@zorlen/runtime/kernel-services';
+import { SmlibBuildError } from './build-error.ts';
+import type { SmlibKernelContext } from './context.ts';
+import type { SmlibHandle } from './handle.ts';
+import { kernelId } from './identity.ts';
+import { formatSmlibError } from './issues.ts';
+import { offersFor } from './offers.ts';
+import { runAlone } from './run-alone.ts';
+import { sortShapes } from './sort-shapes.ts';
+
+const parametersIdentity = { id: 'urn:zorlen:smlib:parameters', name: 'SmlibParameters' };
+
+export function describe(
+  { entryPath }: KernelSourceRequest,
+  runtime: KernelRuntime,
+  context: SmlibKernelContext,
+) {
+  const { liveHandles } = context.host;
+  return runAlone(context, async () => {
+    const before = liveHandles();
+    return describeModelModule(
+      { kernelId, entryPath },
+      runtime,
+      (exports) => {
+        if (liveHandles() > before) retireModule(exports); // its shapes are freed when this ends
+        return declareDefaultParameters(extractDefaultParameters(exports), parametersIdentity);
+      },
+      formatSmlibError,
+    );
+  });
+}
+
+export function evaluate(
+  { entryPath, parameters }: KernelEvaluateRequest,
+  runtime: KernelRuntime,
+  context: SmlibKernelContext,
+): Promise<KernelEvaluateResult<SmlibHandle>> {
+  return runAlone(context, async (warnings) => {
+    const model = await loadModelModule({ kernelId, entryPath }, runtime);
+    if (!model.success) throw new SmlibBuildError(model.issues);
+    const { exports, ...run } = model.data;
+    const formatError = (thrown: unknown) => formatSmlibError(thrown, run);
+    try {
+      const output = await runMain(exports, parameters, runtime.signal, context);
+      const reading = readMechanismExport({
+        module: exports,
+        parameters: structuredClone(parameters),
+        kernelId,
+        formatError,
+      });
+      const { issues, ...mechanism } = await untilAborted(reading, runtime.signal);
+      const nothing = output === undefined || output === null;
+      const shapes = nothing ? { shapes: [], drawings: [] } : sortShapes(context, output);
+      return {
+        handle: { ...shapes, ...mechanism },
+        ...offersFor(shapes),
+        issues: [
+          ...(nothing ? [createNothingReturnedIssue(kernelId)] : []),
+          ...warnings.toIssues(formatError),
+          ...issues,
+        ],
+      };
+    } catch (error) {
+      throw new SmlibBuildError([formatError(error)], { cause: error });
+    } finally {
+      context.libraryTrace.emitSummary();
+    }
+  });
+}
+
+/** Calls the model's "main", and ends also when that waits for what never comes. */
+function runMain(
+  exports: ModelExports,
+  parameters: JsonObject,
+  signal: AbortSignal,
+  { libraryTrace }: SmlibKernelContext,
+): Promise<unknown> {
+  const main = exports['main'] ?? exports['default'];
+  if (typeof main !== 'function') {
+    throw new TypeError(
+      'The model exports no function "main". Write "export function main(parameters)" and return the shapes from it.',
+    );
+  }
+  return libraryTrace.inScope('main', async () => {
+    const running = Promise.try(
+      main as (values: JsonObject) => unknown,
+      structuredClone(parameters),
+    );
+    const output = await untilAborted(running, signal);
+    checkAbort(); // a model may have taken the error that should stop it for an answer
+    return libraryTrace.unwrap(output);
+  });
+}

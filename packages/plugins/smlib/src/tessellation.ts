@@ -1,0 +1,147 @@
+import { detectEdges } from '@zorlen/gltf';
+import { placeMesh, type EdgeLines, type ShapeGeometry } from '@zorlen/gltf/shape-scene';
+import type { BoundBox, Mesh } from '@zorlen/kestrelio';
+import { resolveOcctTessellation, type OcctTessellationRequest } from '@zorlen/opencascade';
+import type { TessellationReport } from '@zorlen/runtime';
+import { checkAbort } from '@zorlen/runtime/kernel-services';
+import type { SmlibKernelContext } from './context.ts';
+import { drawEdges } from './edges/edge-lines.ts';
+import type { Tolerances } from './edges/sample-curve.ts';
+import { appendFaceMesh, emptyFaces, joinFaceMeshes, toFaceMesh } from './geometry.ts';
+import type { Body, MeshableShape, ShapeConfig } from './handle.ts';
+
+export interface RenderOptions {
+  readonly context: SmlibKernelContext;
+  readonly request: Omit<OcctTessellationRequest, 'measureDiagonal'>;
+  readonly includeEdges: boolean;
+}
+
+export interface RenderedShapes {
+  /** One for each shape, in their order. */
+  readonly geometries: readonly ShapeGeometry[];
+  readonly tessellation: TessellationReport;
+}
+
+/** Meshes the shapes as finely as requested. A solid is meshed once, however many copies of it there are. */
+export function renderTessellated(
+  configs: readonly ShapeConfig<MeshableShape>[],
+  { context, request, includeEdges }: RenderOptions,
+): RenderedShapes {
+  const start = performance.now();
+  const tessellation = resolveOcctTessellation({
+    ...request,
+    measureDiagonal: () => measureShapesDiagonal(configs),
+  });
+  const mesher = new ShapeMesher(context, tessellation, includeEdges);
+  const geometries = configs.map((config) => {
+    checkAbort();
+    return toGeometry(config, mesher.mesh(config.shape));
+  });
+  return {
+    geometries,
+    tessellation: { ...tessellation, ...countMesh(geometries), elapsed: performance.now() - start },
+  };
+}
+
+function toGeometry(
+  { name, material, color, opacity, metalness, roughness }: ShapeConfig,
+  mesh: ShapeMesh,
+): ShapeGeometry {
+  return {
+    name,
+    ...(material && { material }),
+    ...(color !== undefined && { color }),
+    ...(opacity !== undefined && { opacity }),
+    ...(metalness !== undefined && { metalness }),
+    ...(roughness !== undefined && { roughness }),
+    ...mesh,
+  };
+}
+
+/** The diagonal of the box around all shapes, or NaN where none has a size. */
+export function measureShapesDiagonal(configs: readonly ShapeConfig<MeshableShape>[]): number {
+  const boxes = configs.flatMap(({ shape }): BoundBox[] => {
+    try {
+      return [shape.bbox()];
+    } catch {
+      return []; // an empty shape has no box
+    }
+  });
+  return boxes.length === 0 ? Number.NaN : boxes.reduce((all, box) => all.union(box)).diagonal;
+}
+
+function countMesh(geometries: readonly ShapeGeometry[]) {
+  const sumOf = (part: 'triangles' | 'vertices') =>
+    geometries.reduce((sum, { faces }) => sum + faces[part].length / 3, 0);
+  return { triangles: sumOf('triangles'), vertices: sumOf('vertices') };
+}
+
+type ShapeMesh = Pick<ShapeGeometry, 'faces' | 'edges'>;
+
+class ShapeMesher {
+  readonly #context: SmlibKernelContext;
+  readonly #tolerances: Tolerances;
+  readonly #includeEdges: boolean;
+  /** By the solids' numbers, in the solids' own frames. */
+  readonly #solids = new Map<number, ShapeMesh>();
+
+  constructor(context: SmlibKernelContext, tolerances: Tolerances, includeEdges: boolean) {
+    this.#context = context;
+    this.#tolerances = tolerances;
+    this.#includeEdges = includeEdges;
+  }
+
+  mesh(shape: MeshableShape): ShapeMesh {
+    const { Face, Mesh } = this.#context.library;
+    if (shape instanceof Mesh) return showMesh(shape, this.#includeEdges);
+    const body = shape instanceof Face ? shape.toShell() : shape;
+    const { k } = this.#context.host;
+    const [solid, placement] = k.brep_prototype(body._brep);
+    const mesh = this.#solids.getOrInsertComputed(solid, () =>
+      this.#meshSolid(body._like(k.unplaced_brep(body._brep))),
+    );
+    return placeMesh(mesh, { placement });
+  }
+
+  #meshSolid(body: Body): ShapeMesh {
+    const { k } = this.#context.host;
+    const { linearTolerance, angularTolerance } = this.#tolerances;
+    const faces = emptyFaces();
+    if (k.brep_face_count(body._brep) === 0) return { faces: toFaceMesh(faces) };
+    const meshes = this.#context.library.faceMeshes(body, linearTolerance, angularTolerance);
+    for (const [faceId, mesh] of meshes.entries()) appendFaceMesh(faces, mesh, faceId);
+    if (!this.#includeEdges) return { faces: toFaceMesh(faces) };
+    const edges = drawEdges(k, body._brep, joinFaceMeshes(meshes), this.#tolerances);
+    return { faces: toFaceMesh(faces), edges };
+  }
+}
+
+/** A mesh has no faces that could be picked. Its triangles share no vertices, since they may meet in creases. */
+function showMesh(
+  { vertices, triangles, normals, triangleNormals }: Mesh,
+  includeEdges: boolean,
+): ShapeMesh {
+  const corners = triangles.length;
+  const shown = { vertices: new Float32Array(corners * 3), normals: new Float32Array(corners * 3) };
+  for (const [corner, vertex] of triangles.entries()) {
+    const normal = normals
+      ? normals.subarray(corner * 3, corner * 3 + 3)
+      : triangleNormals.subarray(Math.floor(corner / 3) * 3, Math.floor(corner / 3) * 3 + 3);
+    shown.vertices.set(vertices.subarray(vertex * 3, vertex * 3 + 3), corner * 3);
+    shown.normals.set(normal, corner * 3);
+  }
+  return {
+    faces: {
+      ...shown,
+      triangles: Uint32Array.from(triangles, (_, corner) => corner),
+      faceGroups: [{ start: 0, count: corners, faceId: 0 }],
+    },
+    ...(includeEdges && { edges: drawCreases(vertices, triangles) }),
+  };
+}
+
+function drawCreases(vertices: Float64Array, triangles: Uint32Array): EdgeLines {
+  const lines = detectEdges(vertices, triangles).positions;
+  const edgeGroups = lines.length > 0 ? [{ start: 0, count: lines.length, edgeId: 0 }] : [];
+  return { lines, edgeGroups };
+}
