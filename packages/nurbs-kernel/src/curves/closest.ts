@@ -1,7 +1,7 @@
-import { distance, dot, subtract, type Vector } from '../vectors.ts';
+import { add as sum, distance, dot, scaled, subtract, type Vector } from '../vectors.ts';
 import { breaksBetween } from './breaks.ts';
 import type { Circle, Curve } from './data.ts';
-import { derivativesOn, pointOn, wrapInto } from './evaluate.ts';
+import { derivativesOn, pointOn, wrapInto, wrapParameter } from './evaluate.ts';
 
 export interface CurvePoint {
   readonly point: Vector;
@@ -16,23 +16,29 @@ export function closestOnCurve(curve: Curve, point: Vector): CurvePoint {
     return measured(curve, Math.min(Math.max(t, curve.from), curve.to), point);
   }
   if (curve.kind === 'circle') return closestOnArc(curve, point);
-  const { places, points } = samplesOf(curve);
+  const { places, points, corners } = samplesOf(curve);
   const distances = points.map((sample) => distance(sample, point));
   let best: CurvePoint = { point: points[0]!, t: places[0]!, distance: Infinity };
-  for (const [i, here] of distances.entries()) {
-    const before = distances[i - 1] ?? Infinity;
-    const after = distances[i + 1] ?? Infinity;
-    if (here > before || here > after) continue;
-    // What lies between two samples is at most about their distance nearer than they are.
-    const reach = Math.max(
-      distance(points[i]!, points[i - 1] ?? points[i]!),
-      distance(points[i]!, points[i + 1] ?? points[i]!),
-    );
-    if (here - 1.5 * reach > best.distance) continue;
-    const low = places[i - 1] ?? places[i]!;
-    const high = places[i + 1] ?? places[i]!;
-    const found = refineClosest(curve, point, places[i]!, low, high);
+  const search = (start: number, from: number, to: number): void => {
+    const found = refineClosest(curve, point, start, from, to);
     if (found.distance < best.distance) best = found;
+  };
+  for (const [i, here] of distances.entries()) {
+    const [at, low, high] = [places[i]!, places[i - 1] ?? places[i]!, places[i + 1] ?? places[i]!];
+    const fallsBefore = distances[i - 1]! < here;
+    const fallsAfter = distances[i + 1]! < here;
+    if (corners.has(i)) {
+      // The curve has two directions here, and may come near again on either side.
+      if (!fallsBefore) search((low + at) / 2, low, at);
+      if (!fallsAfter) search((at + high) / 2, at, high);
+    } else if (!fallsBefore && !fallsAfter) {
+      // What lies between two samples is at most about their distance nearer than they are.
+      const reach = Math.max(
+        distance(points[i]!, points[i - 1] ?? points[i]!),
+        distance(points[i]!, points[i + 1] ?? points[i]!),
+      );
+      if (here - 1.5 * reach <= best.distance) search(at, low, high);
+    }
   }
   return best;
 }
@@ -68,28 +74,53 @@ export function refineClosest(
 interface Samples {
   readonly places: readonly number[];
   readonly points: readonly Vector[];
+  /** Numbers of the points where the curve may change its direction at once. */
+  readonly corners: ReadonlySet<number>;
 }
 
 const MIN_SAMPLES = 64; // of 2,000 random points near a curve of degree 3, none found a wrong nearest point
 
 const samples = new WeakMap<Curve, Samples>();
 
-/** Points along the curve, close enough that every dent between two of them is shallow. */
+/** Points along the curve, close enough that it runs nearly straight between two of them. */
 export function samplesOf(curve: Curve): Samples {
-  const known = samples.get(curve);
-  if (known) return known;
-  const breaks = breaksBetween(curve, curve.from, curve.to);
-  const least = curve.kind === 'bspline' ? 2 * curve.degree : 1;
-  const perSpan = Math.max(least, Math.ceil(MIN_SAMPLES / (breaks.length - 1)));
-  const places = breaks.slice(1).flatMap((end, i) => {
-    const start = breaks[i]!;
-    return Array.from({ length: perSpan }, (_, k) => start + ((end - start) * k) / perSpan);
+  return samples.getOrInsertComputed(curve, () => {
+    const breaks = breaksBetween(curve, curve.from, curve.to);
+    const perSpan = Math.ceil(MIN_SAMPLES / (breaks.length - 1));
+    const corners = new Set<number>();
+    const places = [curve.from];
+    const points = [pointOn(curve, curve.from)];
+    const add = (t: number, point: Vector, halvings: number): void => {
+      const [from, start] = [places.at(-1)!, points.at(-1)!];
+      const middle = (from + t) / 2;
+      const between = pointOn(curve, middle);
+      const bulge = distance(between, scaled(sum(start, point), 0.5));
+      if (halvings > 0 && bulge > MAX_BULGE * distance(start, point)) {
+        add(middle, between, halvings - 1);
+        add(t, point, halvings - 1);
+      } else {
+        places.push(t);
+        points.push(point);
+      }
+    };
+    for (const [i, end] of breaks.slice(1).entries()) {
+      for (let k = 1; k <= perSpan; k += 1) {
+        const t = k === perSpan ? end : breaks[i]! + ((end - breaks[i]!) * k) / perSpan;
+        add(t, pointOn(curve, t), 6);
+      }
+      if (end < curve.to && isCorner(curve, end)) corners.add(places.length - 1);
+    }
+    return { places, points, corners };
   });
-  places.push(curve.to);
-  const made = { places, points: places.map((t) => pointOn(curve, t)) };
-  samples.set(curve, made);
-  return made;
 }
+
+function isCorner(curve: Curve, t: number): boolean {
+  if (curve.kind !== 'bspline') return false;
+  const at = wrapParameter(curve, t);
+  return curve.knots.filter((knot) => Math.abs(knot - at) <= 1e-12).length >= curve.degree;
+}
+
+const MAX_BULGE = 0.1; // of the way between two points
 
 function closestOnArc(arc: Circle, point: Vector): CurvePoint {
   const away = subtract(point, arc.centre);

@@ -64,11 +64,14 @@ const between = (a: Weighted, b: Weighted, share: number): Weighted => [
 export function clampToRange(curve: BsplineCurve): BsplineCurve {
   const { degree, from, to } = curve;
   const { knots, poles, weights } = curve.periodic ? unroll(curve) : curve;
-  const inner = knots.filter((knot) => knot > from && knot < to);
+  // Ends that come from a text are rounded, and mustn't leave a sliver beside their knots.
+  const margin = 1e-12 * Math.max(1, Math.abs(from), Math.abs(to));
+  const inner = knots.filter((knot) => knot > from + margin && knot < to - margin);
   const ends = (knot: number) => Array.from({ length: degree + 1 }, () => knot);
   const newKnots = [...ends(from), ...inner, ...ends(to)];
   const isClamped =
-    knots.length === newKnots.length && knots.every((knot, i) => knot === newKnots[i]);
+    knots.length === newKnots.length &&
+    knots.every((knot, i) => Math.abs(knot - newKnots[i]!) <= margin);
   const form = isClamped
     ? { poles, weights }
     : fromWeighted(polesOver(degree, knots, toWeighted(poles, weights), newKnots));
