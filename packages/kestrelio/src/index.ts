@@ -36,6 +36,7 @@ export {
   ThreePointArc,
 } from './curves/arcs.ts';
 export { ConicArc, HyperbolicArc, ParabolicArc } from './curves/conics.ts';
+export { FilletPolyline } from './curves/fillet-polyline.ts';
 export { Line, Polyline } from './curves/lines.ts';
 export { Edge } from './topology/edge.ts';
 export { Face } from './topology/face.ts';

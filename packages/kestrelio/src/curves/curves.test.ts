@@ -5,6 +5,7 @@ import {
   ConicArc,
   type Edge,
   EllipticalArc,
+  FilletPolyline,
   HyperbolicArc,
   Line,
   ParabolicArc,
@@ -276,6 +277,47 @@ describe('polylines', () => {
   ] as const) {
     test(name, () => assert.equal(make().edges().length, count));
   }
+});
+
+describe('rounded polylines', () => {
+  const corner = [
+    [0, 0],
+    [10, 0],
+    [10, 10],
+  ];
+  const quarter = (radius: number) => (radius * Math.PI) / 2;
+
+  for (const [name, make, length, count] of [
+    ['round the corner between', () => FilletPolyline(corner, { radius: 2 }), 16 + quarter(2), 3],
+    [
+      'round all when closed',
+      () => FilletPolyline([...corner, [0, 10]], { radius: 5, close: true }),
+      4 * quarter(5),
+      4,
+    ],
+    [
+      'leave straight corners alone',
+      () => FilletPolyline([0, 0], [5, 0], [9, 0], { radius: 5 }),
+      9,
+      2,
+    ],
+  ] as const) {
+    test(name, () => {
+      const wire = make();
+      expect(wire.length).toBeCloseTo(length, 9);
+      assert.equal(wire.edges().length, count);
+      for (const [at, edge] of wire._edges.slice(1).entries()) {
+        expect(edge.start.distanceTo(wire._edges[at]!.end)).toBeLessThan(1e-9);
+      }
+    });
+  }
+
+  test('refuse a radius that doesn’t fit', () => {
+    assert.throws(() => FilletPolyline(corner, { radius: 11 }), {
+      message: 'FilletPolyline: radius 11 is too large for the side from (0, 0, 0) to (10, 0, 0)',
+    });
+    assert.throws(() => FilletPolyline(corner, { radius: Number.NaN }), { name: 'RangeError' });
+  });
 });
 
 describe('refusals', () => {
