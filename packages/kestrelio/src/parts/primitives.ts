@@ -2,6 +2,7 @@ import { kernelCall } from '../kernel/calls.ts';
 import { scope } from '../kernel/handles.ts';
 import { k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
+import { _isPositive } from '../values/checks.ts';
 import { Align, type AlignSetting, alignmentOffset } from '../values/align.ts';
 import { _formatG } from '../values/text.ts';
 import { Part } from './part.ts';
@@ -27,7 +28,7 @@ export function Box(
   options?: AlignOptions | null,
 ): Part {
   _opts('Box', options, arguments.length);
-  if (![length, width, height].every(isPositive)) {
+  if (![length, width, height].every(_isPositive)) {
     throw new RangeError('box dimensions must be positive');
   }
   return scope(() => {
@@ -40,7 +41,7 @@ export function Box(
 /** An upright cylinder, or a sector of one. */
 export function Cylinder(radius: number, height: number, options?: ArcOptions | null): Part {
   _opts('Cylinder', options, arguments.length);
-  if (!isPositive(radius) || !isPositive(height)) {
+  if (!_isPositive(radius) || !_isPositive(height)) {
     throw new RangeError('radius and height must be positive');
   }
   const arc = _arc(options?.arcSize, 'Cylinder');
@@ -65,9 +66,9 @@ export function Cone(
   _opts('Cone', options, arguments.length);
   const radii = [bottomRadius, topRadius];
   if (
-    !isPositive(height) ||
-    !radii.every((one) => isPositive(one) || one === 0) ||
-    !radii.some(isPositive)
+    !_isPositive(height) ||
+    !radii.every((one) => _isPositive(one) || one === 0) ||
+    !radii.some(_isPositive)
   ) {
     throw new RangeError('invalid cone dimensions');
   }
@@ -96,7 +97,7 @@ declareOptions<SphereOptions>('Sphere', 1, ['arcSize1', 'arcSize2', 'arcSize3', 
 /** A ball, or a sector of one. */
 export function Sphere(radius: number, options?: SphereOptions | null): Part {
   _opts('Sphere', options, arguments.length);
-  if (!isPositive(radius)) throw new RangeError('radius must be positive');
+  if (!_isPositive(radius)) throw new RangeError('radius must be positive');
   const from = options?.arcSize1 ?? -90;
   const to = options?.arcSize2 ?? 90;
   if (!(from >= -90 && from < to && to <= 90)) {
@@ -140,7 +141,7 @@ export function Torus(
   options?: TorusOptions | null,
 ): Part {
   _opts('Torus', options, arguments.length);
-  if (!(isPositive(minorRadius) && isPositive(majorRadius) && minorRadius < majorRadius)) {
+  if (!(_isPositive(minorRadius) && _isPositive(majorRadius) && minorRadius < majorRadius)) {
     throw new RangeError('need 0 < minorRadius < majorRadius');
   }
   const arc = _arc(options?.majorAngle, 'Torus', 'majorAngle');
@@ -167,7 +168,7 @@ export function Pyramid(
   options?: AlignOptions | null,
 ): Part {
   _opts('Pyramid', options, arguments.length);
-  if (![length, width, height].every(isPositive)) {
+  if (![length, width, height].every(_isPositive)) {
     throw new RangeError('pyramid length, width and height must be positive');
   }
   return scope(() => {
@@ -178,15 +179,10 @@ export function Pyramid(
   });
 }
 
-/** Also refuses texts and missing sizes, of which the kernel would make a body without volume. */
-function isPositive(size: unknown): boolean {
-  return Number.isFinite(size) && (size as number) > 0;
-}
-
 /** An angle of a turn in degrees, or null for the whole turn. */
 export function _arc(angle: number | undefined, name: string, option = 'arcSize'): number | null {
   const given = angle ?? 360;
-  if (!(isPositive(given) && given <= 360)) {
+  if (!(_isPositive(given) && given <= 360)) {
     const text = typeof given === 'number' ? _formatG(given) : String(given);
     throw new RangeError(`${name}: ${option} must be above 0 and at most 360 degrees, got ${text}`);
   }
