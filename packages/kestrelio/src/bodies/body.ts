@@ -87,6 +87,14 @@ export abstract class _Body extends Shape {
     };
   }
 
+  /** The same body with a NURBS surface on each face. */
+  toNurbs(): this {
+    const made = kernelCall('toNurbs', () => ext.brep_to_nurbs(this._brep));
+    const handle = new BrepHandle(made);
+    _sameSources(this._h, handle);
+    return this._like(handle);
+  }
+
   /** Frees its kernel body now. Bodies that share it can't be used any more either. */
   dispose(): void {
     this._h.dispose();

@@ -138,13 +138,16 @@ export function _fromPoly(
 
 /** Null where the kernel's normals aren't one for each corner. */
 function normalsAt(corners: Uint32Array, normals: Float32Array): Float32Array | null {
-  const count = corners.reduce((most, corner) => Math.max(most, corner + 1), 0);
-  if (normals.length !== count * 3) return null;
   const found = new Float32Array(corners.length * 3);
-  for (const [at, corner] of corners.entries()) {
-    found.set(normals.subarray(corner * 3, corner * 3 + 3), at * 3);
+  let last = -1;
+  for (let at = 0; at < corners.length; at += 1) {
+    const corner = corners[at]!;
+    if (corner > last) last = corner;
+    found[at * 3] = normals[corner * 3]!;
+    found[at * 3 + 1] = normals[corner * 3 + 1]!;
+    found[at * 3 + 2] = normals[corner * 3 + 2]!;
   }
-  return found;
+  return normals.length === (last + 1) * 3 ? found : null;
 }
 
 /**
@@ -253,27 +256,42 @@ export function _faceMeshes(shape: _Body, mesh: Mesh): Mesh[] {
   for (const [triangle, face] of _triangleFaces(shape, mesh).entries()) {
     triangles[face]?.push(triangle);
   }
-  const isRead = mesh._poly?.alive === true;
-  return triangles.map((own) => pieceOf(mesh, own, isRead && mesh.normals !== null));
+  const normals = mesh._poly?.alive ? mesh.normals : null;
+  // For each point of the mesh, its number in the piece at hand.
+  const numbers = new Uint32Array(mesh.vertices.length / 3);
+  return triangles.map((own) => pieceOf(mesh, own, normals, numbers));
 }
 
-function pieceOf(mesh: Mesh, own: readonly number[], hasNormals: boolean): Mesh {
-  const corners = own.flatMap((triangle) => [
-    ...mesh.triangles.subarray(triangle * 3, triangle * 3 + 3),
-  ]);
-  const points = [...new Set(corners)].toSorted((one, other) => one - other);
-  const numbers = new Map(points.map((point, at) => [point, at]));
-  const vertices = new Float64Array(points.length * 3);
-  for (const [at, point] of points.entries()) {
-    vertices.set(mesh.vertices.subarray(point * 3, point * 3 + 3), at * 3);
+function pieceOf(
+  mesh: Mesh,
+  own: readonly number[],
+  normals: Float32Array | null,
+  numbers: Uint32Array,
+): Mesh {
+  const corners = new Uint32Array(own.length * 3);
+  const ownNormals = normals && new Float32Array(own.length * 9);
+  for (let at = 0; at < own.length; at += 1) {
+    const triangle = own[at]!;
+    for (let corner = 0; corner < 3; corner += 1) {
+      corners[at * 3 + corner] = mesh.triangles[triangle * 3 + corner]!;
+    }
+    if (!normals || !ownNormals) continue;
+    for (let part = 0; part < 9; part += 1) {
+      ownNormals[at * 9 + part] = normals[triangle * 9 + part]!;
+    }
   }
-  const normals = hasNormals ? new Float32Array(own.length * 9) : null;
-  for (const [at, triangle] of own.entries()) {
-    normals?.set(mesh.normals!.subarray(triangle * 9, triangle * 9 + 9), at * 9);
+  const points = corners.toSorted().filter((point, at, all) => at === 0 || point !== all[at - 1]);
+  const vertices = new Float64Array(points.length * 3);
+  for (let at = 0; at < points.length; at += 1) {
+    const point = points[at]!;
+    numbers[point] = at;
+    for (let axis = 0; axis < 3; axis += 1) {
+      vertices[at * 3 + axis] = mesh.vertices[point * 3 + axis]!;
+    }
   }
   return new Mesh(
     vertices,
-    corners.map((point) => numbers.get(point)!),
-    normals,
+    corners.map((point) => numbers[point]!),
+    ownNormals,
   );
 }

@@ -62,6 +62,10 @@ test('counts solids and cavities, and gives its shells', () => {
   const shells = two.shells();
   expect(shells.map((shell) => shell.faces().length)).toEqual([6, 6]);
   expect(shells[0]!.heal()).toBeInstanceOf(Part);
+  expect(two.named('pair').solids().map(String)).toEqual([
+    "Part('pair', 6 faces, volume=1)",
+    "Part('pair', 6 faces, volume=1)",
+  ]);
 });
 
 test('writes itself with its name and volume', () => {
@@ -85,6 +89,7 @@ test('keeps its volume in every placement', () => {
     expect(moved.isValid()).toBe(true);
   }
   expect(part.scale(2).volume / part.volume).toBeCloseTo(8, 9);
+  expect(part.toNurbs().volume / part.volume).toBeCloseTo(1, 7);
   expect(() => part.scale([1, 0, 1])).toThrow(
     'every factor must be finite and not zero (got [1, 0, 1])',
   );

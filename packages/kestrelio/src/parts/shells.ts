@@ -1,6 +1,8 @@
+import type { KernelFace } from '@zorlen/nurbs-kernel';
 import { _held } from '../bodies/body.ts';
 import { attachMethods } from '../kernel/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
+import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
 import { Shell } from '../sheets/shell.ts';
 import { type ShapeList, _list } from '../topology/shape-list.ts';
@@ -14,26 +16,37 @@ declare module './part.ts' {
      * between two cells of a merged part lie in none.
      */
     shells(): ShapeList<Shell>;
+    /** The parts that don't touch each other, each as a part of its own. */
+    solids(): ShapeList<Part>;
   }
 }
 
 attachMethods(Part, {
+  solids() {
+    const pieces = kernelCall('solids', () => ext.separate_bodies(this._brep));
+    return _list(
+      pieces.map((piece) => {
+        const part = this._like(piece);
+        part._h.imported = this._h.imported;
+        return part;
+      }),
+    );
+  },
+
   shells() {
     const [records] = _shellsOf(this);
     const faces = k.brep_faces(this._brep);
     const wanted = ['outside', 'void'].flatMap((kind) =>
       records.filter((shell) => shell.kind === kind),
     );
-    return _list(
-      wanted.map((shell) => {
-        const own = shell.faces.map((index) => faces[index]!);
-        const copy = kernelCall('shells', () => ext.copy_faces(own));
-        const handle = _held(copy, ({ brep }) =>
-          kernelCall('shells', () => k.stitch_into_shell(brep)),
-        );
-        handle.imported = this._h.imported;
-        return Shell._wrap(handle);
-      }),
-    );
+    const sew = (own: readonly KernelFace[]) => {
+      const copy = kernelCall('shells', () => ext.copy_faces(own));
+      const handle = _held(copy, ({ brep }) =>
+        kernelCall('shells', () => k.stitch_into_shell(brep)),
+      );
+      handle.imported = this._h.imported;
+      return Shell._wrap(handle);
+    };
+    return scope(() => _list(wanted.map((shell) => sew(shell.faces.map((at) => faces[at]!)))));
   },
 });

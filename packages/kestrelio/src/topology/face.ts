@@ -1,6 +1,7 @@
 import type { KernelFace, SurfaceKind, SurfaceRecord, SurfaceId } from '@zorlen/nurbs-kernel';
 import type { _Body } from '../bodies/body.ts';
 import { kernelCall } from '../kernel/calls.ts';
+import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _keywordOnly, _opts, declareOptions } from '../kernel/options.ts';
 import { spread } from '../values/_linalg.ts';
@@ -207,7 +208,7 @@ export class Face extends Shape {
 
   /** A sheet of its own, moved. */
   override _transformed(matrix: Matrix): this {
-    return this.toShell()._transformed(matrix).faces().one() as this;
+    return scope(() => this.toShell()._transformed(matrix).faces().one()) as this;
   }
 
   _surface(): SurfaceId {
