@@ -5,6 +5,7 @@ import { grevillePlaces, interpolate } from '../curves/interpolate.ts';
 import { fromWeighted, toWeighted, type Weighted } from '../curves/refine.ts';
 import { movedCurve, turnAround } from '../placements.ts';
 import { add, combine, cross, dot, norm, scaled, subtract, unit, type Vector } from '../vectors.ts';
+import { surfaceBreaks } from './breaks.ts';
 import type { BsplineSurface, Frame, Range, Surface } from './data.ts';
 import { pointOnSurface } from './evaluate.ts';
 
@@ -117,13 +118,22 @@ function splineAcross(surface: BsplineSurface, constantU: boolean, at: number): 
   };
 }
 
-const SPANS = 64; // leaves a fit of degree 5 within rounding errors of a smooth curve
+const SPANS = 32; // leaves a fit of degree 5 within rounding errors of a smooth curve
 
 function fittedCurve(surface: Surface, constantU: boolean, at: number, [from, to]: Range): Curve {
   const degree = 5;
-  const inner = Array.from({ length: SPANS - 1 }, (_, i) => from + ((to - from) * (i + 1)) / SPANS);
-  const ends = (knot: number) => Array.from({ length: degree + 1 }, () => knot);
-  const knots = [...ends(from), ...inner, ...ends(to)];
+  const breaks = surfaceBreaks(surface, constantU ? 'v' : 'u', [from, to]);
+  const repeated = (knot: number, times: number) => Array.from({ length: times }, () => knot);
+  const inner = breaks.slice(1).flatMap((end, index) => {
+    const start = breaks[index]!;
+    const within = Array.from(
+      { length: SPANS - 1 },
+      (_, i) => start + ((end - start) * (i + 1)) / SPANS,
+    );
+    // The fit may bend suddenly where the surface does.
+    return end === to ? within : [...within, ...repeated(end, degree)];
+  });
+  const knots = [...repeated(from, degree + 1), ...inner, ...repeated(to, degree + 1)];
   const places = grevillePlaces(degree, knots);
   const points = places.map((place) =>
     constantU ? pointOnSurface(surface, at, place) : pointOnSurface(surface, place, at),
