@@ -24,10 +24,15 @@ const ocExceptionDescriptions: readonly (readonly [prefix: string, description: 
 
 /** The text under which a failure is reported, of which either part may be empty. */
 export function formatOcExceptionMessage(typeName: string, rawMessage: string): string {
+  return `KernelError: ${describeOcException(typeName, rawMessage)}`;
+}
+
+/** What the failure means, followed by its own words. */
+export function describeOcException(typeName: string, rawMessage: string): string {
   const texts = [rawMessage, typeName].filter((text) => text !== '');
   for (const text of texts) {
     const known = ocExceptionDescriptions.find(([prefix]) => text.startsWith(prefix));
-    if (known) return `KernelError: ${known[1]} (${text})`;
+    if (known) return `${known[1]} (${text})`;
   }
-  return `KernelError: ${texts.toReversed().join(': ') || 'Unknown kernel error'}`;
+  return texts.toReversed().join(': ') || 'Unknown kernel error';
 }

@@ -24,6 +24,7 @@ export {
   type OcctBuildRequest,
 } from './choose-build.ts';
 export { describeOcctModel, type DescribingKernel } from './describe-model.ts';
+export { describeOcException } from './failure-messages.ts';
 export {
   errorContextOf,
   formatOcRuntimeError,

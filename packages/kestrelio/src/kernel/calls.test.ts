@@ -61,6 +61,13 @@ describe('a failed step', () => {
     assert.equal(failureOf(throws(late), 'a hint'), late);
   });
 
+  test('tells what a native exception means', () => {
+    assert.throws(() => kernelCall('Box', () => k.create_box([0, 0, 0], 0, 1, 1)), {
+      name: 'RangeError',
+      message: 'create_box: A size or another value is zero or too small (Standard_DomainError)',
+    });
+  });
+
   test('of the worker keeps its reason as the hint', () => {
     const fault = new _KernelFault('shell', 'the kernel crashed (unreachable)', 'make it thicker');
     const error = failureOf(throws(fault)) as KernelError;

@@ -17,7 +17,7 @@ export function namespaced(raw: RawModule, signatures: Signatures): KernelNamesp
   const root: Record<string, unknown> = {};
   const memberOf = (group: string) => (root[group] ??= {}) as Record<string, unknown>;
   const wrapped = (key: string, call: AnyFunction) => {
-    const restored = restoring(raw, call);
+    const restored = restoring(raw, key, call);
     const parameters = Object.hasOwn(signatures, key) ? signatures[key] : undefined;
     return parameters ? keywords(key, restored, parameters) : restored;
   };
@@ -75,12 +75,16 @@ function isKeywordRecord(
   return keys.length > 0 && keys.every((key) => open.includes(key));
 }
 
-function restoring(raw: RawModule, call: AnyFunction): AnyFunction {
+/** Native exceptions become errors; those that refuse a value say which call it was given to. */
+function restoring(raw: RawModule, name: string, call: AnyFunction): AnyFunction {
   return (...values) => {
     try {
       return call(...values);
-    } catch (error) {
-      throw _cppError(raw, error);
+    } catch (thrown) {
+      const error = _cppError(raw, thrown);
+      if (error !== thrown && error instanceof RangeError)
+        error.message = `${name}: ${error.message}`;
+      throw error;
     }
   };
 }

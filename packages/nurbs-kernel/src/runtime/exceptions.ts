@@ -1,4 +1,4 @@
-import type { OpenCascadeInstance } from '@zorlen/opencascade';
+import { describeOcException, type OpenCascadeInstance } from '@zorlen/opencascade';
 
 const memoryFailures = /^(?:Standard_OutOfMemory|std::bad_alloc)/;
 const valueFailures = /^Standard_(?:OutOfRange|DomainError)/;
@@ -11,7 +11,7 @@ export function describeException(
   if (!(thrown instanceof WebAssembly.Exception)) return null;
   try {
     const [type, message] = oc.getExceptionMessage(thrown);
-    const text = [type, message].filter((part) => part !== '').join(': ');
+    const text = describeOcException(type, message);
     if (memoryFailures.test(type)) return ['memory', text];
     return [valueFailures.test(type) ? 'value' : 'runtime', text];
   } catch {
