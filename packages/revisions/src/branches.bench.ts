@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import { createBranchEffects } from './actors/branches.ts';
+import { createCloudService } from './cloud/service.ts';
 import { createNativeGitRevisionPort } from './git/port.ts';
 import { mergeText } from './merge/text.ts';
 import { createRevisionActors } from './service/actors.ts';
@@ -65,6 +66,8 @@ for (const [files, changed] of [
     });
     const actors = await createRevisionActors({
       workspaceRoot: folder,
+      projectId: 'bench',
+      cloud: createCloudService(() => undefined),
       port,
       openFolder: (root) => ({
         files: new NodeFsProvider(root, { policy: qivPathPolicy }),

@@ -91,6 +91,7 @@ async function publishConfiguration(
   const token = signIn.token();
   services.post({
     type: 'agent-host-configuration',
+    ...(apiOrigin && { cloud: { origin: apiOrigin, ...(token && { token }) } }),
     ...(modelGateway
       ? {
           gateway: modelGateway,

@@ -7,7 +7,11 @@ import { turnsOf } from './turns-when-open.ts';
 /** Keeps the history of a project that this computer's Git can keep. All others open without one. */
 export function openRevisions(
   { workspaceRoot, projectId, fileSystem, admitFolder }: RevisionsProject,
-  { log, programsReady }: Pick<HostServices, 'log' | 'programsReady'>,
+  {
+    log,
+    programsReady,
+    agentConfiguration,
+  }: Pick<HostServices, 'log' | 'programsReady' | 'agentConfiguration'>,
 ): RevisionsHost {
   const warn = (message: string, error: unknown) =>
     log('revisions.warning', { message, cause: messageOf(error) }, 'warn');
@@ -29,6 +33,7 @@ export function openRevisions(
       },
       admitFolder,
       warn,
+      cloudAccount: () => agentConfiguration()?.cloud,
     }),
   );
   opening.catch((error: unknown) => warn('This project has no history.', error));

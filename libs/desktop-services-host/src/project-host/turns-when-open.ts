@@ -27,6 +27,8 @@ export function turnsOf(
         async *settlements(options) {
           yield* (await port).settlements(options);
         },
+        pull: async (request) => (await port).pull!(request),
+        publish: async (request) => (await port).publish!(request),
       };
     },
     executions: {
@@ -40,6 +42,12 @@ export function turnsOf(
     },
   };
 }
+
+const ownChats = {
+  status: 'refused',
+  code: 'CHAT_NOT_SHARED',
+  message: 'This project has no history that its chats could travel with.',
+} as const;
 
 function unsavedTurns({
   workspaceRoot: root,
@@ -91,6 +99,8 @@ function unsavedTurns({
           return { requestId, status: 'applied' };
         },
         reconcile: async ({ requestId }) => ({ requestId, status: 'applied', held: [] }),
+        pull: async ({ requestId }) => ({ requestId, ...ownChats }),
+        publish: async ({ requestId }) => ({ requestId, ...ownChats }),
         async *settlements({ signal }) {
           const queue = createPushQueue<SettlementFact>();
           const tell = (fact: SettlementFact) => queue.push(fact);

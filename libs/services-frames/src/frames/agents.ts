@@ -13,6 +13,8 @@ export interface AgentHostConfiguration {
     /** Whose token it is, where that is known. It stands in the chats, beside the calls that it paid for. */
     readonly account?: string;
   };
+  /** The maker's cloud, also where model calls go elsewhere. The token is absent while nobody is signed in. */
+  readonly cloud?: { readonly origin: string; readonly token?: string };
   /** "funded" calls are charged to the account. */
   readonly funding?: 'funded' | 'unfunded';
 }

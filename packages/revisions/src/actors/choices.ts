@@ -3,6 +3,7 @@
 import { sameBytes } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { RevisionPort } from '../contract/port.ts';
+import { checkoutIdOfBranch } from '../git/checkouts.ts';
 import { differingPaths } from '../merge/compare.ts';
 import { renderConflictMarkers } from '../merge/markers.ts';
 import type { ConflictTerms } from '../merge/terms.ts';
@@ -24,7 +25,7 @@ interface Choice {
 export interface ResolutionEffectsOptions {
   readonly port: Pick<
     RevisionPort,
-    'listWorktrees' | 'readRef' | 'readRevision' | 'readTree' | 'writeRevision'
+    'describe' | 'listWorktrees' | 'readRef' | 'readRevision' | 'readTree' | 'writeRevision'
   >;
   readonly conflicts: Conflicts;
   readonly treeWrites: TreeWrites;
@@ -96,10 +97,36 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
       };
     },
 
-    async prepareResolution() {
-      throw refused(
-        'Branches can’t have folders of their own yet, and an agent needs one for this.',
+    async prepareResolution({ revisionId }) {
+      const entry = await conflicts.entryOf(revisionId);
+      if (!entry) throw refused('That revision records no conflict to resolve.');
+      await assertFirst(revisionId);
+      const terms = await conflicts.conflictTermsOf(revisionId);
+      const { into } = entry;
+      const { objectFormat } = await port.describe();
+      const branch = `decide/${into.replaceAll('/', '-')}-${revisionId.slice(0, ID_DIGITS)}`;
+      const prepared = {
+        checkoutId: checkoutIdOfBranch(objectFormat, branch),
+        branch,
+        paths: terms.conflicts.map(({ path }) => path),
+      };
+      if ((await port.readRef(branch)) !== undefined) return prepared;
+      const head = await port.readRef(into);
+      const before = head === undefined ? undefined : await port.readTree(head, stored);
+      if (!before) throw refused(`${into} has no revision yet.`);
+      const both = bothSidesOf(terms);
+      const current = head === terms.revisions.theirs ? terms.theirs : terms.ours;
+      const changes = new Map(
+        differingPaths(current, both).map((path) => [path, both.file(path)]),
       );
+      const { commitId } = await port.writeRevision({
+        tree: before.with(changes),
+        parents: [head!, revisionId], // so that the conflict is decided once this is merged
+        provenance: await provenanceOf(identity, { trigger: 'merge', leaseIds: [] }),
+        summary: { generated: `Both sides of ${prepared.paths.join(', ')}` },
+      });
+      await conflicts.publishMerge(branch, undefined, commitId);
+      return prepared;
     },
 
     async finishResolution({ revisionId }, signal) {
@@ -143,6 +170,25 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
       decided.delete(revisionId);
     },
   };
+}
+
+const stored = { largeObjects: 'local' } as const;
+
+/** Enough of a revision's id to tell conflicts apart. */
+const ID_DIGITS = 8;
+
+/** Texts with markers around what is undecided. Of all other files, ours. */
+function bothSidesOf(terms: ConflictTerms): ImmutableRevisionTree {
+  const { base, ours, theirs, labels } = terms;
+  const files = new Map<string, RevisionFile | undefined>();
+  for (const { path, type } of terms.conflicts) {
+    const sides = { base: base.get(path), ours: ours.get(path), theirs: theirs.get(path) };
+    const text = type === 'text' ? renderConflictMarkers({ ...sides, labels }) : undefined;
+    const mode = ours.mode(path) ?? theirs.mode(path) ?? '100644';
+    if (text !== undefined) files.set(path, { content: Buffer.from(text), mode });
+    else for (const file of ours.entries(path)) files.set(file.path, file);
+  }
+  return terms.merged.with(files);
 }
 
 function textsAt({ ours, theirs }: ConflictTerms, path: string) {

@@ -1,6 +1,6 @@
 import type { CutTrigger, RevisionActor } from '../contract/provenance.ts';
 import { fullRefOf } from '../git/refs.ts';
-import type { OperationLog, OpsEntry } from '../records/operation-log.ts';
+import { opsRefs, type OperationLog, type OpsEntry } from '../records/operation-log.ts';
 import type { RevisionIdentity } from './provenance.ts';
 
 /** What is known of a revision that was written here, until a branch moves to it. */
@@ -63,6 +63,9 @@ export function createOperations(
     },
 
     devices: async () => log.devices(await identity.resolve({ trigger: 'merge' })),
+
+    /** A remote has another log under this name. */
+    retire: (ref: string) => log.retire(ref.slice(`${opsRefs}/`.length)),
 
     async settled(): Promise<void> {
       await Promise.all(pending);

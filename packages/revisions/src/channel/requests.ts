@@ -13,6 +13,7 @@ import type {
 const MAX_ID_CHARACTERS = 256;
 const MAX_BRANCH_CHARACTERS = 250; // with its folder, still a file name on every disk
 const MAX_TITLE_CHARACTERS = 1000;
+const MAX_DESCRIPTION_CHARACTERS = 10_000;
 const MAX_PATH_CHARACTERS = 4096; // systems take no longer ones
 const MAX_PATHS = 10_000;
 const MAX_ROWS = 5000;
@@ -82,7 +83,7 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
 
   // Remotes
   request('connect', {
-    kind: id,
+    kind: z.enum(['qiv', 'folder', 'git']),
     url: z.string().max(MAX_PATH_CHARACTERS).optional(),
     provider: z.literal('github').optional(),
     repositoryId: z.string().regex(/^\d+$/).optional(),
@@ -91,7 +92,19 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
   request('disconnect', {}),
   request('retryRemote', {}),
   request('push', { repositoryUrl: z.string().max(MAX_PATH_CHARACTERS) }),
-  request('publish', { requestId: id, draft: z.unknown() }),
+  request('publish', {
+    requestId: id,
+    draft: z.strictObject({
+      name: z.string().min(1).max(MAX_TITLE_CHARACTERS),
+      isAutoNamed: z.boolean().optional(),
+      projectName: z.string().max(MAX_TITLE_CHARACTERS),
+      entryPath: path,
+      description: z.string().max(MAX_DESCRIPTION_CHARACTERS).optional(),
+      visibility: z.enum(['private', 'public']).optional(),
+      version: z.int().optional(),
+      revisionId: revisionId.optional(),
+    }),
+  }),
 ]);
 
 export type RevisionRequest = z.output<typeof revisionRequestSchema>;

@@ -103,11 +103,12 @@ export interface SyncFacet {
   readonly chats: 'loading' | 'ready' | 'failed';
   readonly online: boolean;
   readonly conflictRef?: string;
-  readonly reason?: string;
+  /** What the person can do about the error. */
+  readonly reason?: 'offline' | 'signIn' | 'access' | 'missing' | 'storage' | 'unknown';
   readonly pendingCount: number;
+  /** Milliseconds, of the first that is owed. */
+  readonly owedSince?: number;
   readonly error?: string;
-  /** What came from the remote while an agent worked in the files. */
-  readonly arrived?: unknown;
 }
 
 export interface BranchRow {

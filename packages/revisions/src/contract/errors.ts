@@ -51,3 +51,15 @@ export class RevisionPortError extends CodedError {
     if (retryAfterMilliseconds !== undefined) this.retryAfterMilliseconds = retryAfterMilliseconds;
   }
 }
+
+/** The remote has no room for the large files of these revisions. */
+export class LfsQuotaError extends RevisionPortError {
+  /** The largest files first. */
+  readonly paths: readonly string[];
+
+  constructor(message: string, paths: readonly string[]) {
+    super('REMOTE_TOO_LARGE', message);
+    this.name = 'LfsQuotaError';
+    this.paths = paths;
+  }
+}

@@ -97,9 +97,11 @@ export interface RevisionPort {
   /** Asks a configured remote by its name, or an address that needn't be configured. */
   listRemoteRefs(
     remote: string | RemoteAddress,
-    options?: { readonly signal?: AbortSignal },
+    options?: { readonly signal?: AbortSignal | undefined },
   ): Promise<NamedHead[]>;
-  fetch(request: FetchRequest): Promise<{ readonly refs: readonly NamedHead[] }>;
+  fetch(request: FetchRequest): Promise<{ readonly refs: readonly FetchedRef[] }>;
+  /** Takes over the versions of the remote. Ours make room where both have given the same number. */
+  takeVersions(remote: string, fetched: readonly FetchedRef[]): Promise<void>;
   push(request: PushRequest): Promise<{ readonly refs: readonly RefPushOutcome[] }>;
 }
 
@@ -195,7 +197,7 @@ export interface TreeListingEntry {
 }
 
 export interface FetchLargeObjectsOptions {
-  readonly signal?: AbortSignal;
+  readonly signal?: AbortSignal | undefined;
   /** Hears of each object once it is here, also when others fail. */
   readonly onLargeObject?: (oid: string) => void;
 }
@@ -240,9 +242,9 @@ export interface VersionTagRequest {
   readonly revisionId: string;
   readonly name: string;
   /** Of an existing version, to rename it. */
-  readonly number?: number;
+  readonly number?: number | undefined;
   readonly id?: string;
-  readonly note?: string;
+  readonly note?: string | undefined;
   readonly actor: RevisionActor;
   readonly createdAt?: number;
 }
@@ -297,11 +299,15 @@ export interface RemoteSettings extends RemoteAddress {
   /** The provider's number of the repository. */
   readonly repositoryId?: string;
   readonly fetchOnly?: boolean;
+  /** It only gets what is published, while the project is kept elsewhere or nowhere. */
+  readonly publishOnly?: boolean;
 }
 
 export interface RevisionRemote extends RemoteAddress {
   /** "qiv": the backup in the maker's cloud. */
   readonly kind: 'qiv' | 'git';
+  /** The person connected it here. All others are remotes of their own Git, which stay as they are. */
+  readonly isConnected: boolean;
   readonly provider?: 'github';
   readonly repositoryId?: string;
   readonly fetchOnly?: true;
@@ -312,7 +318,12 @@ export interface FetchRequest {
   readonly refs: readonly string[];
   /** What the caller just listed, which saves asking again. */
   readonly advertised?: readonly NamedHead[];
-  readonly signal?: AbortSignal;
+  readonly signal?: AbortSignal | undefined;
+}
+
+export interface FetchedRef extends NamedHead {
+  /** What the remote had when it was asked before. */
+  readonly before?: string | undefined;
 }
 
 export interface PushRequest {
@@ -320,15 +331,15 @@ export interface PushRequest {
   readonly refs: readonly {
     readonly name: string;
     /** What the remote has to have under this name, or the ref is rejected. */
-    readonly expected?: string;
+    readonly expected?: string | undefined;
   }[];
   /** All refs move or none. */
   readonly atomic?: boolean;
   /** Where the remote's provider wants it, in place of the configured address. */
-  readonly repositoryUrl?: string;
+  readonly repositoryUrl?: string | undefined;
   /** The authorization of the person's session with that provider. */
   readonly session?: string;
-  readonly signal?: AbortSignal;
+  readonly signal?: AbortSignal | undefined;
 }
 
 export type RefPushOutcome =

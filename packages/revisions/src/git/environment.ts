@@ -1,5 +1,6 @@
 import { devNull } from 'node:os';
 import { delimiter, dirname } from 'node:path';
+import type { RemoteAddress } from '../contract/port.ts';
 
 /**
  * Holds for every Git command. A repository's own settings could otherwise start programs when it is only read, and by
@@ -44,6 +45,9 @@ export function gitEnvironment(folders: readonly string[]): NodeJS.ProcessEnv {
     SSH_ASKPASS: '',
   };
 }
+
+/** The value of the header that signs the person in at a remote, where their own Git can't. */
+export type AuthorizationFor = (remote: RemoteAddress) => Promise<string | undefined>;
 
 export interface RemoteAccess {
   /** The value of the header that signs the person in. */

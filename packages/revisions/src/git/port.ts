@@ -11,6 +11,7 @@ import { createRemotes } from './remotes.ts';
 import { createRevisionStore } from './revisions.ts';
 import { createStoreSetup, installLargeObjectFilters } from './setup.ts';
 import { existsAt, openGitStore, type GitStoreOptions } from './store.ts';
+import { createTransport } from './transport.ts';
 import { createVersionTags } from './version-tags.ts';
 
 export interface RevisionPortOptions extends GitStoreOptions {
@@ -20,14 +21,8 @@ export interface RevisionPortOptions extends GitStoreOptions {
   readonly authorizationFor?: TransferOptions['authorizationFor'];
 }
 
-/** What needs no remote. */
-export type LocalRevisionPort = Omit<
-  RevisionPort,
-  'setRemote' | 'removeRemote' | 'listRemoteRefs' | 'fetch' | 'push'
->;
-
 /** The revisions of one project folder, kept by the `git` on this computer. Make one port for a folder. */
-export function createNativeGitRevisionPort(options: RevisionPortOptions): LocalRevisionPort {
+export function createNativeGitRevisionPort(options: RevisionPortOptions): RevisionPort {
   const store = openGitStore(options);
   const largeObjects = openLargeObjectStore(largeObjectsFolder(store.gitFolder));
   const indexes = createIndexRefresh(store);
@@ -97,5 +92,12 @@ export function createNativeGitRevisionPort(options: RevisionPortOptions): Local
     ...createCheckouts(store, options.checkouts),
     ...createIgnoreListing(store, ignoresCase),
     ...remotes,
+    ...createTransport({
+      store,
+      largeObjects,
+      transfer,
+      listRemotes: remotes.listRemotes,
+      authorizationFor: options.authorizationFor,
+    }),
   };
 }

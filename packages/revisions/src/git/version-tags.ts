@@ -1,10 +1,11 @@
 import { createSerialQueue } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
-import type { RevisionPort } from '../contract/port.ts';
+import type { FetchedRef, RevisionPort } from '../contract/port.ts';
 import type { VersionTag } from '../contract/provenance.ts';
 import {
   numberOfVersionTag,
   parseRevisionTagMessage,
+  planVersionRenumbering,
   revisionTagMessage,
   versionTagName,
   versionTagWrite,
@@ -25,7 +26,9 @@ interface NumberedTag {
   readonly oid: string;
 }
 
-export function createVersionTags(store: GitStore): Pick<RevisionPort, 'tag' | 'listTags'> {
+export function createVersionTags(
+  store: GitStore,
+): Pick<RevisionPort, 'tag' | 'listTags' | 'takeVersions'> {
   const queue = createSerialQueue();
 
   const versionsOf = async (references: readonly NumberedTag[]): Promise<VersionTag[]> => {
@@ -33,7 +36,38 @@ export function createVersionTags(store: GitStore): Pick<RevisionPort, 'tag' | '
     return versions.filter((version) => version !== undefined);
   };
 
+  const takeVersions = async (remote: string, fetched: readonly FetchedRef[]) => {
+    const copies = await numberedTagReferences(store, `refs/qiv/remotes/${remote}/tags`);
+    if (copies.length === 0) return;
+    const known = await numberedTagReferences(store);
+    const [local, theirs] = await Promise.all([known, copies].map(versionsOf));
+    const plan = planVersionRenumbering(
+      { versions: local!, held: known.map(({ number }) => number) },
+      { versions: theirs!, held: copies.map(({ number }) => number) },
+    );
+    for (const { from, to } of plan) {
+      const version = local!.find(({ number }) => number === from)!;
+      if (!known.some(({ number }) => number === to)) {
+        await writeVersion(store, { ...version, number: to }, undefined);
+      }
+      const { oid } = known.find(({ number }) => number === from)!;
+      await store.run(['update-ref', '-d', `refs/tags/${versionTagName(from)}`, oid]);
+    }
+    const moved = new Set(plan.map(({ from }) => from));
+    for (const { number, oid } of copies) {
+      const name = `refs/tags/${versionTagName(number)}`;
+      const own = moved.has(number) ? undefined : known.find((tag) => tag.number === number)?.oid;
+      const before = fetched.find((ref) => ref.name === name)?.before;
+      // One that was renamed here is still to be given to the remote.
+      if (own === oid || (own !== undefined && own !== before)) continue;
+      const expected = own ?? zeroObjectId(await store.format());
+      await store.run(['update-ref', name, oid, expected]); // unless somebody else just wrote it
+    }
+  };
+
   return {
+    takeVersions: (remote, fetched) => queue(() => takeVersions(remote, fetched)),
+
     listTags: async () => versionsOf(await numberedTagReferences(store)),
 
     async tag(input) {
@@ -67,10 +101,10 @@ export function createVersionTags(store: GitStore): Pick<RevisionPort, 'tag' | '
 }
 
 /** All tags that are called like a version, whatever they are. */
-async function numberedTagReferences(store: GitStore): Promise<NumberedTag[]> {
-  const refs = await listRefsBelow(store, 'refs/tags');
+async function numberedTagReferences(store: GitStore, base = 'refs/tags'): Promise<NumberedTag[]> {
+  const refs = await listRefsBelow(store, base);
   return refs.flatMap(({ name, head }) => {
-    const number = numberOfVersionTag(name.slice('refs/tags/'.length));
+    const number = numberOfVersionTag(name.slice(base.length + 1));
     return number === undefined ? [] : [{ number, oid: head }];
   });
 }

@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto';
 import { mapInLanes } from '@zorlen/core';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { FetchLargeObjectsOptions, RevisionRemote } from '../contract/port.ts';
-import { remoteEnvironment } from '../git/environment.ts';
+import { remoteEnvironment, type AuthorizationFor } from '../git/environment.ts';
 import { remoteRefusalOf } from '../git/refusals.ts';
 import { engineFailure, type GitStore, type StoreResult } from '../git/store.ts';
 import type { LfsPointer } from '../objects/tree.ts';
@@ -15,8 +15,7 @@ export interface TransferOptions {
   readonly store: GitStore;
   readonly largeObjects: Pick<LargeObjectStore, 'holds'>;
   readonly listRemotes: () => Promise<RevisionRemote[]>;
-  /** The value of the header that signs the person in at a remote, where their own Git can't. */
-  readonly authorizationFor?: ((remote: RevisionRemote) => Promise<string | undefined>) | undefined;
+  readonly authorizationFor?: AuthorizationFor | undefined;
 }
 
 /** Objects that are fetched side by side. Each may be as large as the connection is wide. */
@@ -26,7 +25,7 @@ const fetchingLanes = 4;
 const transferDeadline = 24 * 60 * 60 * 1000; // milliseconds
 
 /** The project's own store, and all of the object, whatever the repository's settings say. */
-const pinned = [
+const settings = [
   'lfs.storage=lfs',
   'lfs.fetchinclude=',
   'lfs.fetchexclude=',
@@ -49,7 +48,7 @@ export function createLargeObjectTransfer(options: TransferOptions) {
     const branch = await store.textIfAny(['symbolic-ref', '--quiet', '--short', 'HEAD']);
     const hash = createHash('sha256');
     let size = 0;
-    const result = await store.run([...pinned, 'lfs', 'smudge'], {
+    const result = await store.run([...settings, 'lfs', 'smudge'], {
       env: remoteEnvironment(remote, {
         authorization: await authorizationFor?.(remote),
         settings: [
@@ -94,10 +93,20 @@ export function createLargeObjectTransfer(options: TransferOptions) {
   };
 
   return {
+    /** For all commands of Git LFS. */
+    settings,
+
     /** Each remote is asked for what those before it couldn't give. Those that arrive stay, whatever happens to others. */
     async fetchLargeObjectsByOid(
       pointers: readonly LfsPointer[],
-      { signal, onLargeObject }: FetchLargeObjectsOptions = {},
+      {
+        signal,
+        onLargeObject,
+        from = () => true,
+      }: FetchLargeObjectsOptions & {
+        /** Whether the remote is asked. */
+        readonly from?: (remote: RevisionRemote) => boolean;
+      } = {},
     ): Promise<void> {
       const missing = new Map(pointers.map((pointer) => [pointer.oid, pointer]));
       const arrived = ({ oid }: LfsPointer) => {
@@ -108,7 +117,7 @@ export function createLargeObjectTransfer(options: TransferOptions) {
         if (await largeObjects.holds(pointer)) arrived(pointer);
       }
       let refusal: RevisionPortError | undefined;
-      for (const remote of missing.size > 0 ? await listRemotes() : []) {
+      for (const remote of missing.size > 0 ? (await listRemotes()).filter(from) : []) {
         await mapInLanes([...missing.values()], fetchingLanes, async (pointer) => {
           signal?.throwIfAborted();
           const verdict = await fetchOnce(remote, pointer, signal);

@@ -12,6 +12,7 @@ import type {
   TurnPlacement,
   TurnPlacementPort,
 } from '@zorlen/types';
+import type { ChatSharing } from '../actors/chat-sharing.ts';
 import type { TurnExecutions } from '../actors/executions.ts';
 import type { Leases } from '../actors/leases.ts';
 import type { RunMarks } from '../actors/run-marks.ts';
@@ -42,6 +43,7 @@ export interface TurnPlacementPortOptions<Tools> extends SettlementRowOptions {
   readonly marks: Pick<RunMarks, 'isFree'>;
   readonly executions: Pick<TurnExecutions, 'close'>;
   readonly placeIntent: PlaceIntent;
+  readonly sharing: ChatSharing;
   readonly workplaces: TurnWorkplaces<Tools>;
   /** No operation is answered any more once it aborts. */
   readonly signal: AbortSignal;
@@ -69,7 +71,7 @@ const heldElsewhere: Refusal = {
 export function createTurnPlacementPort<Tools>(
   options: TurnPlacementPortOptions<Tools>,
 ): TurnPlacementPort<Tools> {
-  const { project, leases, marks, executions, workplaces, signal } = options;
+  const { project, leases, marks, executions, workplaces, sharing, signal } = options;
   const open = new Map<string, Workplace<Tools>>();
   const listeners = new Set<PushQueue<SettlementFact>>();
 
@@ -341,18 +343,19 @@ export function createTurnPlacementPort<Tools>(
       }
     },
 
-    pull: async ({ requestId }) => ({
-      requestId,
-      status: 'refused',
-      code: 'CHAT_NOT_SHARED',
-      message: 'This device does not pull this project’s chats.',
-    }),
-    publish: async ({ requestId }) => ({
-      requestId,
-      status: 'refused',
-      code: 'CHAT_NOT_SHARED',
-      message: 'This project does not share its chats.',
-    }),
+    pull: ({ requestId, chatId }) =>
+      answer(requestId, async () => {
+        if (await sharing.pull(chatId)) return {};
+        const message = 'This device does not pull this project’s chats.';
+        return { refusal: { code: 'CHAT_NOT_SHARED', message } };
+      }),
+
+    publish: ({ requestId, chatId }) =>
+      answer(requestId, async () => {
+        if (await sharing.publish(chatId)) return {};
+        const message = 'This project does not share its chats.';
+        return { refusal: { code: 'CHAT_NOT_SHARED', message } };
+      }),
   };
 }
 

@@ -42,8 +42,10 @@ export function recordDevicesOf(json: unknown): RecordDevices {
   };
 }
 
+export const opsRefs = 'refs/qiv/ops';
+
 export function opsRefName(deviceId: string): string {
-  return `refs/qiv/ops/${deviceId}`;
+  return `${opsRefs}/${deviceId}`;
 }
 
 /** A full segment is never written again, so a long log costs no more than a short one. */

@@ -3,6 +3,7 @@ import type { JsonValue } from '@zorlen/core';
 import { requireParameterRecord, serializeParameterRecord } from '@zorlen/parameters';
 import type { FileSystemProvider, ParameterRecord } from '@zorlen/types';
 import { createCaptures } from '../actors/captures.ts';
+import { createChats } from '../actors/chats.ts';
 import { createComparisons } from '../actors/comparisons.ts';
 import { createConflicts } from '../actors/conflicts.ts';
 import { createFences } from '../actors/fences.ts';
@@ -11,15 +12,17 @@ import { createOperations } from '../actors/operations.ts';
 import type { RevisionIdentity } from '../actors/provenance.ts';
 import { createRecording } from '../actors/recording.ts';
 import { createPendingUndos } from '../actors/restores.ts';
+import { createTransfers } from '../actors/transfers.ts';
 import { createTreeWrites } from '../actors/tree-writes.ts';
-import type { CheckoutPlace } from '../contract/port.ts';
+import type { CloudService } from '../cloud/service.ts';
+import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import { readGitPerson } from '../git/person.ts';
-import type { LocalRevisionPort } from '../git/port.ts';
 import type { TreeWriter } from '../materialize/landing.ts';
 import type { MergeOptions } from '../merge/trees.ts';
 import type { PlaceholderWriter } from '../large-objects/placeholders.ts';
 import { openControlRecord } from '../records/control-record.ts';
 import { createOperationLog, recordDevicesOf } from '../records/operation-log.ts';
+import { openSyncQueue } from '../records/sync-queue.ts';
 import { fillFolder } from './revision-folders.ts';
 
 /** The files of one checkout. */
@@ -31,7 +34,9 @@ export interface CheckoutFiles {
 
 export interface RevisionActorsOptions {
   readonly workspaceRoot: string;
-  readonly port: LocalRevisionPort;
+  readonly projectId: string;
+  readonly cloud: CloudService;
+  readonly port: RevisionPort;
   readonly openFolder: (root: string) => CheckoutFiles;
   readonly warn: (message: string, error: unknown) => void;
 }
@@ -40,7 +45,7 @@ export type RevisionActors = Awaited<ReturnType<typeof createRevisionActors>>;
 
 /** What the effects of all machines of a project share. */
 export async function createRevisionActors(options: RevisionActorsOptions) {
-  const { workspaceRoot, port, openFolder, warn } = options;
+  const { workspaceRoot, projectId, port, openFolder, cloud, warn } = options;
   const recordOf = (name: string) => join(workspaceRoot, '.git', 'qiv', name);
   const person = await readGitPerson({ repositoryPath: workspaceRoot });
   const identity: RevisionIdentity = { resolve: async () => person, via: 'desktop' };
@@ -59,8 +64,15 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
   const operations = createOperations(createOperationLog(port, devices), identity, warn);
   const recordsFolder = recordOf('replacing');
   const shared = { port, identity, recording, captures, leases, withFence };
+  const files = writerOf({ root: workspaceRoot });
   return {
     ...shared,
+    workspaceRoot,
+    projectId,
+    cloud,
+    transfers: createTransfers(),
+    chats: createChats({ port, files, identity, operations, warn }),
+    queue: openSyncQueue(join(workspaceRoot, '.git')),
     comparisons: createComparisons({
       ...shared,
       filesOf,

@@ -58,6 +58,10 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
       return revisions.save();
     case 'fetchLargeFiles':
       return revisions.fetchLargeFiles();
+    case 'nameVersion':
+      return revisions.nameVersion(request);
+    case 'push':
+      return revisions.push(request.repositoryUrl);
     case 'place':
       return readRevisionPlace(port);
     case 'history':

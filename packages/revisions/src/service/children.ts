@@ -1,15 +1,20 @@
-import { createBranchEffects } from '../actors/branches.ts';
+import { createBackupEffects } from '../actors/backup.ts';
+import { createBranchEffects, createMerge } from '../actors/branches.ts';
 import { createCheckoutEffects } from '../actors/checkouts.ts';
 import { createResolutionEffects } from '../actors/choices.ts';
 import { createRegistryEffects } from '../actors/registry.ts';
+import { createPublishEffects, createRemoteEffects } from '../actors/remotes.ts';
 import { createRestoreEffects } from '../actors/restores.ts';
 import { createTurnEffects } from '../actors/turns.ts';
 import { decideBranch, openBranch } from '../workflows/branch.ts';
 import { decideCheckout, openCheckout } from '../workflows/checkout.ts';
 import { decideRegistry, openRegistry } from '../workflows/checkouts.ts';
 import { runMachine } from '../workflows/machine.ts';
+import { decidePublish, openPublish } from '../workflows/publish.ts';
+import { decideRemote, openRemote } from '../workflows/remote.ts';
 import { decideResolution, openResolution } from '../workflows/resolution.ts';
 import { decideRestore, openRestore } from '../workflows/restore.ts';
+import { decideSync, openSync } from '../workflows/sync.ts';
 import { decideTurn, openTurn } from '../workflows/turn.ts';
 import type { ProjectChildren } from '../workflows/run-project.ts';
 import type { RunMarks } from '../actors/run-marks.ts';
@@ -23,7 +28,31 @@ export function openChildren(actors: RevisionActors, { mark }: RunMarks): Projec
   const restoreEffects = createRestoreEffects(actors);
   const resolutionEffects = createResolutionEffects(actors);
   const turnEffects = createTurnEffects({ ...actors, runMark: mark });
+  const syncEffects = createBackupEffects({ ...actors, merge: createMerge(actors) });
+  const remoteEffects = createRemoteEffects(actors);
+  const publishEffects = createPublishEffects(actors);
   return {
+    sync: (tell) =>
+      runMachine({
+        opening: openSync(),
+        decide: decideSync,
+        steps: syncEffects,
+        perform: ({ fact }) => tell(fact),
+      }),
+    remote: (tell) =>
+      runMachine({
+        opening: openRemote(),
+        decide: decideRemote,
+        steps: remoteEffects,
+        perform: ({ fact }) => tell(fact),
+      }),
+    publish: (tell) =>
+      runMachine({
+        opening: openPublish(),
+        decide: decidePublish,
+        steps: publishEffects,
+        perform: ({ fact }) => tell(fact),
+      }),
     checkouts: (tell) =>
       runMachine({
         opening: openRegistry(),

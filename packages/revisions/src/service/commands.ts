@@ -35,6 +35,13 @@ export function commandOf(request: RevisionRequest): ProjectEvent | undefined {
       return { type: 'resolution', revisionId: request.revisionId, event: { type: 'askAgent' } };
     case 'finishConflict':
       return { type: 'resolution', revisionId: request.revisionId, event: { type: 'finish' } };
+    case 'connect':
+    case 'disconnect':
+      return { type: 'remote', event: request };
+    case 'retryRemote':
+      return { type: 'sync', event: { type: 'retry' } };
+    case 'publish':
+      return { type: 'publish', event: request };
     default:
       return undefined;
   }

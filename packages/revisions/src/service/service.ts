@@ -2,16 +2,19 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { randomUuid, Topic } from '@zorlen/core';
 import { previewMerge } from '../actors/branches.ts';
+import { createChatSharing } from '../actors/chat-sharing.ts';
 import type { Conflicts } from '../actors/conflicts.ts';
 import { takeRunMark } from '../actors/run-marks.ts';
 import { mintStart, noteStart } from '../actors/start-revision.ts';
 import { createProjectEffects } from '../actors/lines.ts';
 import type { MergePreview, SaveAnswer } from '../channel/requests.ts';
+import { createCloudService, type CloudAccount } from '../cloud/service.ts';
 import type { RevisionChannelFrame, RevisionStatus } from '../channel/status.ts';
+import type { RevisionPort, VersionTagRequest } from '../contract/port.ts';
 import type { RevisionHistoryView } from '../contract/history.ts';
 import type { CutTrigger } from '../contract/provenance.ts';
 import { checkoutIdOfBranch, liveCheckoutId } from '../git/checkouts.ts';
-import { createNativeGitRevisionPort, type LocalRevisionPort } from '../git/port.ts';
+import { createNativeGitRevisionPort } from '../git/port.ts';
 import { createHistoryView } from '../history/view.ts';
 import { createIntents } from '../placement/intents.ts';
 import {
@@ -24,6 +27,7 @@ import type { EmittedFact, ProjectEvent } from '../workflows/project-state.ts';
 import { selectRevisionStatus } from '../workflows/project-status.ts';
 import { runProject, type RunningProject } from '../workflows/run-project.ts';
 import { createRevisionActors, type CheckoutFiles } from './actors.ts';
+import { followMoves, lastPush, pushExplicitly } from './backup.ts';
 import { createCheckoutWatches } from './checkout-watches.ts';
 import { openChildren } from './children.ts';
 import { createLargeFiles } from './large-files.ts';
@@ -40,12 +44,14 @@ export interface ProjectRevisionsOptions {
   /** Lets pages build the models of a folder, until the answer is called. */
   readonly admitFolder: (root: string) => () => void;
   readonly warn: (message: string, error: unknown) => void;
+  /** The person's account in the maker's cloud. Without one, projects are kept elsewhere. */
+  readonly cloudAccount?: () => CloudAccount | undefined;
   /** How long nobody may have written anything before it is saved. */
   readonly quietMilliseconds?: number;
 }
 
 export interface ProjectRevisions {
-  readonly port: LocalRevisionPort;
+  readonly port: RevisionPort;
   readonly history: RevisionHistoryView;
   /** A folder with the files as they were. */
   openRevision(revisionId: string): Promise<{ readonly root: string }>;
@@ -70,6 +76,11 @@ export interface ProjectRevisions {
   readonly status: RevisionStatus;
   /** What the project folder has told of itself. */
   readonly live: CheckoutStatusChanged | undefined;
+  nameVersion(
+    version: Pick<VersionTagRequest, 'revisionId' | 'name' | 'number' | 'note'>,
+  ): Promise<void>;
+  /** Pushes where the person decides when. Fails with what they can do. */
+  push(repositoryUrl: string): Promise<void>;
   /** Saves what the person looks at. */
   save(trigger?: CutTrigger): Promise<SaveAnswer>;
   send(event: ProjectEvent): void;
@@ -92,12 +103,21 @@ export async function openProjectRevisions(
   const { workspaceRoot, projectId, openFolder, warn } = options;
   // Beside the project, so that no checkout lies in another.
   const directory = join(workspaceRoot, '..', '.qiv', 'checkouts', projectId);
+  const cloud = createCloudService(options.cloudAccount ?? (() => undefined));
   const port = createNativeGitRevisionPort({
     repositoryPath: workspaceRoot,
     checkouts: { projectId, directory },
+    authorizationFor: cloud.authorizationFor,
   });
   const hasHistory = existsSync(join(workspaceRoot, '.git'));
-  const actors = await createRevisionActors({ workspaceRoot, port, openFolder, warn });
+  const actors = await createRevisionActors({
+    workspaceRoot,
+    projectId,
+    port,
+    openFolder,
+    cloud,
+    warn,
+  });
   const files = actors.writerOf({ root: workspaceRoot });
   if (!hasHistory) await noteStart(files);
   await port.initStore();
@@ -147,6 +167,7 @@ export async function openProjectRevisions(
   };
 
   const project = runProject(projectId, createProjectEffects(actors), openChildren(actors, marks));
+  const stopMoves = followMoves(project, cloud, projectId);
   const saveCheckout = (checkoutId: string, trigger: CutTrigger): Promise<SaveAnswer> => {
     const requestId = randomUuid();
     const answer = Promise.withResolvers<SaveAnswer>();
@@ -207,6 +228,7 @@ export async function openProjectRevisions(
     leases,
     marks,
     placeIntent: createIntents({ project, port, files }),
+    sharing: createChatSharing(actors),
     checkoutsDirectory: directory,
     warn,
   });
@@ -245,6 +267,13 @@ export async function openProjectRevisions(
     fetchLargeFiles: () => largeFiles.retry(selectRevisionStatus(project.state).checkoutId),
     previewMerge: (branch) =>
       previewMerge(actors, branch, selectRevisionStatus(project.state).headRevisionId),
+    async nameVersion({ revisionId, name, number, note }) {
+      const actor = await actors.identity.resolve({ trigger: 'save' });
+      await port.tag({ revisionId, name, number, note, actor });
+      project.send({ type: 'sync', event: { type: 'recordsChanged' } });
+      frames.emit({ kind: 'event', value: { type: 'versionsChanged' } });
+    },
+    push: (repositoryUrl) => pushExplicitly(project, repositoryUrl),
     frames,
     send: project.send,
     get status() {
@@ -267,6 +296,9 @@ export async function openProjectRevisions(
           .filter(({ id }) => !places || places.some((place) => place.id === id)) // others were deleted
           .map(({ id }) => saveCheckout(id, 'close')),
       );
+      stopMoves();
+      await lastPush(project);
+      actors.transfers.stop();
       project.stop();
       await Promise.all([
         actors.operations.settled(),

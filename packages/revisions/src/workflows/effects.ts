@@ -5,10 +5,10 @@ import type { TurnKey } from '@zorlen/types';
 import type {
   GitOperationInProgress,
   RevisionRemote,
-  RemoteSettings,
   VersionTagRequest,
 } from '../contract/port.ts';
 import type { CutTrigger, VersionTag } from '../contract/provenance.ts';
+import type { SyncQueueEntry } from '../records/sync-queue.ts';
 import type {
   CheckoutRecord,
   ConflictEntry,
@@ -190,16 +190,12 @@ export interface BranchEffects {
 }
 
 export interface PublishEffects {
-  readPublication: Effect<
-    { readonly projectId: string },
-    {
-      readonly revisionId?: string;
-      readonly tags: readonly VersionTag[];
-      readonly expected?: unknown;
-      readonly remoteTags?: unknown;
-    }
+  /** The head of the project folder, and all versions. */
+  readVersions: Effect<
+    undefined,
+    { readonly head?: string | undefined; readonly tags: readonly VersionTag[] }
   >;
-  tagVersion: Effect<Omit<VersionTagRequest, 'actor'>, { readonly tag: VersionTag }>;
+  tagVersion: Effect<Pick<VersionTagRequest, 'revisionId' | 'name'>, { readonly tag: VersionTag }>;
   /** Chooses the remote that has to hold the version before it is published. */
   beginBackup: Effect<undefined, { readonly pushId: string; readonly remote: string }>;
   publish: Effect<
@@ -212,34 +208,100 @@ export interface PublishEffects {
   >;
 }
 
-export interface Publication {
-  readonly projectId: string;
+/** What a person publishes. */
+export interface PublishDraft {
+  /** Of the version, if the revision has none yet. */
+  readonly name: string;
+  /** The application made the name. */
+  readonly isAutoNamed?: boolean | undefined;
   readonly projectName: string;
-  readonly tag: string;
-  readonly revisionId: string;
   /** The model that the publication opens. */
   readonly entryPath: string;
   readonly description?: string | undefined;
-  readonly visibility?: string | undefined;
-  readonly defaultVisibility?: string | undefined;
+  readonly visibility?: 'private' | 'public' | undefined;
+  /** An existing version, by its number. */
+  readonly version?: number | undefined;
+  /** Without it, what was saved last. */
+  readonly revisionId?: string | undefined;
+}
+
+export interface Publication {
+  readonly projectName: string;
+  readonly tag: string;
+  readonly revisionId: string;
+  readonly entryPath: string;
+  readonly description?: string;
+  readonly visibility?: string;
+}
+
+export interface SyncEffects {
+  /** Fetches what people have written, and names the branches that lack something of it. */
+  fetchRemote: Effect<{ readonly remote: string }, { readonly behind: readonly string[] }>;
+  /** Takes what was fetched into the branches. Files that it replaces have to be saved. */
+  followRemote: Effect<
+    { readonly remote: string; readonly branches: readonly string[] },
+    {
+      /** Checkouts that stand at another revision now. */
+      readonly moved: readonly MovedCheckout[];
+      readonly merged: readonly string[];
+      readonly conflicted: readonly string[];
+      /** An agent works in their files. */
+      readonly held: readonly string[];
+      /** Their files were edited since they were saved. */
+      readonly changed: readonly string[];
+    }
+  >;
+  /** Puts chats and other records of the other devices where they belong. */
+  takeRecords: Effect<{ readonly remote: string }, { readonly hasFailed: boolean }>;
+  pushOwed: Effect<
+    {
+      readonly remote: string;
+      /** Where the person asked for the push. */
+      readonly repositoryUrl?: string | undefined;
+      readonly withRecords: boolean;
+      /** Branches that stay apart from their copies for now. */
+      readonly left: readonly string[];
+    },
+    PushedRefs
+  >;
+}
+
+export interface MovedCheckout {
+  readonly checkoutId: string;
+  readonly revisionId: string;
+  readonly treeId: string;
+  readonly branch: string;
+}
+
+export interface PushedRefs {
+  /** What the remote still lacks. */
+  readonly owed: readonly SyncQueueEntry[];
+  /** It has something that we lack. */
+  readonly hasMoved: boolean;
+  /** Why the remote took nothing. */
+  readonly refusal?: {
+    readonly reason: string;
+    readonly code?: string | undefined;
+    readonly error?: unknown;
+  };
 }
 
 export interface RemoteEffects {
-  readRemote: Effect<{ readonly projectId: string }, { readonly remote?: RevisionRemote }>;
-  connectRemote: Effect<
-    Partial<RemoteSettings> & { readonly projectId: string; readonly kind: string },
-    { readonly remote: RevisionRemote }
-  >;
-  firstSync: Effect<
-    { readonly remote: string; readonly branch: string },
-    {
-      /** Paths that didn't fit. */
-      readonly overQuota?: readonly string[];
-      readonly message?: string;
-      readonly storage?: { readonly remainingBytes?: number; readonly shortfallBytes?: number };
-    }
-  >;
+  readRemote: Effect<undefined, { readonly remote?: RevisionRemote | undefined }>;
+  /** Replaces the connected remote, if there is one. When it fails, that one stays. */
+  connectRemote: Effect<RemoteWish, { readonly remote: RevisionRemote }>;
   disconnectRemote: Effect<{ readonly remote: string }, void>;
+}
+
+/** Where a person wants the project kept. */
+export interface RemoteWish {
+  /** "qiv": the maker's cloud. "folder": on this computer, a disk or a shared folder. "git": any Git host. */
+  readonly kind: 'qiv' | 'folder' | 'git';
+  /** The folder, or the address of the repository. */
+  readonly url?: string | undefined;
+  readonly provider?: 'github' | undefined;
+  readonly repositoryId?: string | undefined;
+  readonly fetchOnly?: boolean | undefined;
 }
 
 export interface ResolutionEffects {
@@ -271,10 +333,10 @@ export interface ResolutionEffects {
       readonly theirs: string;
     }
   >;
-  /** Makes a checkout in which an agent can settle the conflict. */
+  /** Makes a branch that holds both sides, on which an agent can settle the conflict. */
   prepareResolution: Effect<
     { readonly revisionId: string },
-    { readonly checkoutId: string; readonly paths: readonly string[] }
+    { readonly checkoutId: string; readonly branch: string; readonly paths: readonly string[] }
   >;
   finishResolution: Effect<
     {

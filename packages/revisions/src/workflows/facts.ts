@@ -221,22 +221,19 @@ export interface Toast {
 
 // Branches, remotes and conflicts
 
-export type BranchFact =
-  | {
-      readonly type: 'branchMerged';
-      readonly branch: string;
-      readonly into: string;
-      readonly revisionId: string;
-    }
-  | {
-      readonly type: 'branchesFetched';
-      readonly branches: readonly ListedBranch[];
-    };
+export interface BranchFact {
+  readonly type: 'branchMerged';
+  readonly branch: string;
+  readonly into: string;
+  readonly revisionId: string;
+}
 
 export interface ListedBranch {
   readonly name: string;
+  /** Absent where only the backup has it. */
   readonly head?: string | undefined;
   readonly onRemote?: boolean | undefined;
+  readonly remoteHead?: string | undefined;
 }
 
 export type ConflictFact =
@@ -271,6 +268,7 @@ export type ConflictFact =
       readonly type: 'turnRequested';
       readonly revisionId: string;
       readonly checkoutId: string;
+      readonly branch: string;
       readonly paths: readonly string[];
     };
 
@@ -285,6 +283,13 @@ export interface ConflictEntry {
   readonly foreign: boolean;
 }
 
+/** Asks the sync machine for a push that the asker waits for. */
+export interface SyncNow {
+  readonly type: 'syncNow';
+  readonly pushId?: string | undefined;
+  readonly remote?: string | undefined;
+}
+
 export type PushOutcome = 'backedUp' | 'conflicted' | 'failed';
 
 export type RemoteFact =
@@ -293,28 +298,31 @@ export type RemoteFact =
       readonly kind: string;
       readonly url: string;
       readonly name: string;
+      /** Saves go there by themselves, and chats too. */
       readonly automaticPush: boolean;
     }
   | { readonly type: 'remoteDisconnected' }
-  /** Asks the sync machine for a push that the asker waits for. */
-  | {
-      readonly type: 'syncNow';
-      readonly pushId?: string | undefined;
-      readonly remote?: string | undefined;
-    }
+  /** The remote has no room for these files. Empty once it has. */
+  | { readonly type: 'quotaRefused'; readonly paths: readonly string[]; readonly message?: string }
+  | SyncNow
   | { readonly type: 'pushSettled'; readonly pushId: string; readonly outcome: PushOutcome }
   /** Passes an event on to the sync machine. */
   | { readonly type: 'sync'; readonly event: SyncEvent };
 
 /** What others tell the sync machine, besides minted revisions and the answers to its own cuts. */
 export type SyncEvent =
-  | { readonly type: 'quiesce'; readonly phase: 'pause' | 'cancel' | 'release' }
+  /** The project closes: nothing more is fetched, but what was saved last is still pushed. */
+  | { readonly type: 'closing' }
   | { readonly type: 'sessionChanged' }
-  | { readonly type: 'branchChanged'; readonly branch: string }
+  /** The person wants it tried again now. */
+  | { readonly type: 'retry' }
+  /** Where the project folder stands. */
+  | { readonly type: 'branchChanged'; readonly checkoutId: string; readonly branch: string }
   | { readonly type: 'recordsChanged' }
   /** Another device moved refs. Generation 0 without refs only asks for a pull. */
   | { readonly type: 'remoteMoved'; readonly generation: number; readonly refs: readonly string[] }
   | { readonly type: 'remoteRefused'; readonly code: string; readonly message: string }
+  | SyncNow
   | { readonly type: 'pushNow'; readonly pushId: string; readonly repositoryUrl: string };
 
 /** Whatever any machine tells the project machine. */

@@ -3,6 +3,9 @@
 
 import type { CheckoutEvent } from './checkout.ts';
 import type { RegistryEvent } from './checkouts.ts';
+import type { PublishMessage } from './publish.ts';
+import type { RemoteMessage } from './remote.ts';
+import type { SyncMessage } from './sync.ts';
 import type { ConflictSide } from './effects.ts';
 import type {
   ConflictEntry,
@@ -19,6 +22,9 @@ export interface ChildMessages {
   checkout: CheckoutEvent;
   branch: BranchMessage;
   restore: RestoreMessage;
+  sync: SyncMessage;
+  remote: RemoteMessage;
+  publish: PublishMessage;
   /** One for each conflict that waits for a decision, by its revision. */
   resolution: ResolutionMessage;
   /** One for each attempt of an agent's turn. */
@@ -116,6 +122,9 @@ export interface ChildSubjects {
   checkout: { readonly checkoutId: string };
   branch: undefined;
   restore: undefined;
+  sync: undefined;
+  remote: undefined;
+  publish: undefined;
   resolution: ConflictEntry;
   turn: TurnAdmission;
 }

@@ -30,7 +30,7 @@ export function answerCut(state: ProjectState, answer: CutAnswer): readonly Proj
   const effects: ProjectEffect[] = turn
     ? [{ type: 'send', to: 'turn', id: attemptIdOf(turn.key), message: answer }]
     : [send('branch', answer), send('restore', answer)];
-  if (!turn || answer.type === 'revisionMinted') effects.push(emit(answer));
+  if (!turn || answer.type === 'revisionMinted') effects.push(send('sync', answer), emit(answer));
   const isOnLine =
     answer.type === 'revisionMinted' && answer.checkoutId === state.selectedCheckoutId;
   if (!isOnLine) return effects;

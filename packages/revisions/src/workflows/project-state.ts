@@ -22,6 +22,8 @@ import type {
   RestoreVerb,
 } from './project-children.ts';
 import type { ProjectTurn } from './project-turns.ts';
+import type { PublishMessage } from './publish.ts';
+import type { RemoteMessage } from './remote.ts';
 
 export type ProjectEvent =
   | RevisionFact
@@ -41,6 +43,14 @@ export type ProjectEvent =
   | { readonly type: 'switch'; readonly requestId: string; readonly branch: string }
   | { readonly type: 'branch'; readonly event: Exclude<BranchVerb, { readonly type: 'switch' }> }
   | { readonly type: 'restore'; readonly event: RestoreVerb }
+  | {
+      readonly type: 'remote';
+      readonly event: Extract<RemoteMessage, { readonly type: 'connect' | 'disconnect' }>;
+    }
+  | {
+      readonly type: 'publish';
+      readonly event: Extract<PublishMessage, { readonly type: 'publish' }>;
+    }
   | {
       readonly type: 'resolution';
       readonly revisionId: string;
@@ -117,7 +127,7 @@ export const stay = (
 ): ProjectDecision => ({ state, effects });
 
 /** To one of the children that exist once. */
-export const send = <Kind extends 'checkouts' | 'branch' | 'restore'>(
+export const send = <Kind extends Exclude<ChildKind, 'checkout' | 'turn' | 'resolution'>>(
   to: Kind,
   message: ChildMessages[Kind],
 ) => ({ type: 'send', to, id: '', message }) as ProjectEffect;

@@ -2,7 +2,7 @@
 
 import type { BranchRow, RevisionStatus } from '../channel/status.ts';
 import { isReservedBranchName } from '../history/branches.ts';
-import type { RevisionFacets } from './facts.ts';
+import type { ListedBranch, RevisionFacets } from './facts.ts';
 import { selectedViewOf, viewOf } from './project-selection.ts';
 import type { ProjectState } from './project-state.ts';
 
@@ -87,6 +87,9 @@ export function selectBranches(state: ProjectState): BranchRow[] {
   return [...rows.values()];
 }
 
-function onRemoteOf(branch: { readonly onRemote?: boolean | undefined } | undefined) {
-  return branch?.onRemote === undefined ? {} : { onRemote: branch.onRemote };
+function onRemoteOf({ onRemote, remoteHead }: Partial<ListedBranch> = {}) {
+  return {
+    ...(onRemote !== undefined && { onRemote }),
+    ...(remoteHead !== undefined && { remoteHead }),
+  };
 }

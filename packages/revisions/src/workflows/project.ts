@@ -17,7 +17,7 @@ import {
 } from './project-state.ts';
 import { absentFacets, selectRevisionStatus } from './project-status.ts';
 
-const lasting = ['branch', 'restore', 'checkouts'] as const;
+const lasting = ['branch', 'restore', 'publish', 'sync', 'remote', 'checkouts'] as const;
 
 export function openProject(projectId: string): ProjectDecision {
   const state: ProjectState = {
@@ -131,6 +131,10 @@ function react(state: ProjectState, event: ProjectEvent): ProjectDecision {
       return stay(state, send('branch', placeVerb(state, event.event)));
     case 'restore':
       return stay(state, send('restore', event.event));
+    case 'remote':
+      return stay(state, send('remote', event.event));
+    case 'publish':
+      return stay(state, send('publish', event.event));
     case 'resolution': {
       const { revisionId: id, event: message } = event;
       return stay(state, { type: 'send', to: 'resolution', id, message });
@@ -139,11 +143,32 @@ function react(state: ProjectState, event: ProjectEvent): ProjectDecision {
     case 'branchMerged':
       return stay(relisted(state), emit(event));
     case 'conflictResolved':
-      return stay(relisted(state), emit(event), send('checkouts', { type: 'open' }));
+      return stay(
+        relisted(state),
+        emit(event),
+        send('checkouts', { type: 'open' }),
+        send('sync', { type: 'conflictResolved' }),
+      );
     case 'mergeConflicted':
     case 'conflictsChanged':
-    case 'sync': // a branch verb has changed what would be backed up
       return stay(relisted(state));
+    case 'sync':
+      return stay(relisted(state), send('sync', event.event));
+
+    case 'remoteConnected': {
+      const { name, automaticPush, kind } = event;
+      const hasFeed = kind === 'qiv';
+      const connected = { type: 'remoteConnected', name, automaticPush, hasFeed } as const;
+      return stay(relisted(state), emit(event), send('sync', connected));
+    }
+    case 'remoteDisconnected':
+      return stay(relisted(state), emit(event), send('sync', event));
+    case 'syncNow':
+      return stay(state, send('sync', event));
+    case 'pushSettled':
+      return stay(relisted(state), send('remote', event), send('publish', event), emit(event));
+    case 'quotaRefused':
+      return stay(state, send('remote', event));
     case 'resolutionChanged': {
       const { value } = event;
       const resolutions = new Map(state.resolutions).set(value.revisionId, value);
@@ -171,12 +196,16 @@ function noteStatus(state: ProjectState, report: CheckoutStatusChanged): Project
   const hasMoved = last?.headRevisionId !== headRevisionId || last?.branch !== branch;
   const noted = { ...state, reports: new Map(state.reports).set(checkoutId, report) };
   if (!hasMoved) return stay(noted, emit(report));
+  const isLive = state.checkouts.some(({ id, kind }) => id === checkoutId && kind === 'live');
+  const isElsewhere = isLive && branch !== undefined && branch !== last?.branch;
+  const stands = { type: 'branchChanged', checkoutId, branch: branch ?? '' } as const;
   const reloads = state.conflicts
     .filter(({ into }) => last?.headRevisionId !== undefined && into === branch)
     .map(
       ({ revisionId: id }) => ({ type: 'send', to: 'resolution', id, message: reload }) as const,
     );
-  return stay(relisted(noted), emit(report), ...reloads);
+  const told = isElsewhere ? [send('sync', stands)] : [];
+  return stay(relisted(noted), emit(report), ...told, ...reloads);
 }
 
 const reload = { type: 'reload' } as const;
@@ -198,6 +227,7 @@ function noteRegistry(state: ProjectState, checkouts: readonly CheckoutRecord[])
   return stay(
     isSelectedThere ? noted : { ...noted, selectedCheckoutId: live?.id, follow: 'live' },
     ...freed,
+    ...(freed.length > 0 ? [send('sync', { type: 'checkoutFreed' })] : []),
   );
 }
 

@@ -1,0 +1,256 @@
+// Gives the backup of a project what it lacks, and takes what other devices have put there.
+
+import { codeOf, messageOf } from '@zorlen/core';
+import type { FetchedRef, NamedHead, RevisionPort } from '../contract/port.ts';
+import { branchOfRef } from '../git/refs.ts';
+import { remoteTrackingRef } from '../git/transport-values.ts';
+import { isReservedBranchName } from '../history/branches.ts';
+import { numberOfVersionTag } from '../history/versions.ts';
+import type { ControlRecord } from '../records/control-record.ts';
+import type { SyncQueue, SyncQueueEntry } from '../records/sync-queue.ts';
+import { opsRefName, opsRefs } from '../records/operation-log.ts';
+import type { MovedCheckout, PushedRefs, SyncEffects } from '../workflows/effects.ts';
+import type { createMerge } from './branches.ts';
+import { chatRefs, type Chats } from './chats.ts';
+import type { Conflicts } from './conflicts.ts';
+import type { Operations } from './operations.ts';
+import type { Transfers } from './transfers.ts';
+
+export interface BackupOptions {
+  readonly port: Pick<
+    RevisionPort,
+    | 'fetch'
+    | 'listRefs'
+    | 'listRemoteRefs'
+    | 'listTags'
+    | 'listWorktrees'
+    | 'mergeBase'
+    | 'push'
+    | 'readRef'
+    | 'takeVersions'
+    | 'updateRef'
+  >;
+  readonly merge: ReturnType<typeof createMerge>;
+  readonly conflicts: Pick<Conflicts, 'listConflicts'>;
+  readonly operations: Pick<Operations, 'devices' | 'retire'>;
+  readonly chats: Chats;
+  readonly transfers: Transfers;
+  /** What is still owed, for the next start. */
+  readonly queue: ControlRecord<SyncQueue>;
+  readonly warn: (message: string, error: unknown) => void;
+}
+
+export function createBackupEffects(options: BackupOptions): SyncEffects {
+  const { port, merge, conflicts, operations, chats, transfers, queue, warn } = options;
+  let listed: { readonly remote: string; readonly refs: readonly NamedHead[] } | undefined;
+
+  /** Those of other devices belong to them, so they are only copied. */
+  const copyConflictLines = async (fetched: readonly FetchedRef[]) => {
+    const { current } = await operations.devices();
+    for (const { name, head } of fetched) {
+      const branch = branchOfRef(name);
+      if (branch === undefined || !isReservedBranchName(branch)) continue;
+      if (branch.startsWith(`conflicts/${current}/`)) continue;
+      const expectedHead = await port.readRef(name);
+      if (expectedHead !== head) await port.updateRef({ name, expectedHead, head });
+    }
+  };
+
+  const isBehind = async (branch: NamedHead, copy: string | undefined): Promise<boolean> =>
+    copy !== undefined &&
+    copy !== branch.head &&
+    (await port.mergeBase(branch.head, copy)) !== copy;
+
+  /** Our refs that the remote has otherwise or not at all. */
+  const owedTo = async (remote: string, withRecords: boolean): Promise<OwedRefs> => {
+    const copies = new Map(
+      [
+        ...(await port.listRefs(`refs/remotes/${remote}`)),
+        ...(await port.listRefs(`refs/qiv/remotes/${remote}`)),
+      ].map(({ name, head }) => [name, head]),
+    );
+    const { current } = await operations.devices();
+    const isForeign = (name: string) =>
+      isReservedBranchName(name) && !name.startsWith(`conflicts/${current}/`);
+    const branches = (await port.listRefs()).filter(({ name }) => !isForeign(name));
+    const versions = new Set((await port.listTags()).map(({ number }) => number));
+    const tags = (await port.listRefs('refs/tags')).filter(({ name }) =>
+      versions.has(numberOfVersionTag(name.slice('refs/tags/'.length)) ?? 0),
+    );
+    const records = withRecords
+      ? [
+          ...(await port.listRefs(chatRefs)),
+          ...(await port.listRefs(opsRefs)).filter(({ name }) => name === opsRefName(current)),
+        ]
+      : [];
+    const owed = (refs: readonly NamedHead[]) =>
+      refs.flatMap(({ name, head }) => {
+        const expected = copies.get(remoteTrackingRef(remote, name));
+        return expected === head ? [] : [{ name, head, expected }];
+      });
+    const authored = [
+      ...branches.map(({ name, head }) => ({ name: `refs/heads/${name}`, head })),
+      ...tags,
+    ];
+    return { authored: owed(authored), records: owed(records) };
+  };
+
+  return {
+    fetchRemote: ({ remote }, signal) =>
+      transfers.run(signal, async (signal) => {
+        const refs = await port.listRemoteRefs(remote, { signal });
+        listed = { remote, refs };
+        const wanted = refs.map(({ name }) => name).filter(isAuthored);
+        const fetched = await port.fetch({ remote, refs: wanted, advertised: refs, signal });
+        await port.takeVersions(remote, fetched.refs);
+        await copyConflictLines(fetched.refs);
+        const copies = new Map(fetched.refs.map(({ name, head }) => [name, head]));
+        const behind: string[] = [];
+        for (const branch of await port.listRefs()) {
+          if (isReservedBranchName(branch.name)) continue;
+          const isLacking = await isBehind(branch, copies.get(`refs/heads/${branch.name}`));
+          if (isLacking) behind.push(branch.name);
+        }
+        return { behind };
+      }),
+
+    async followRemote({ remote, branches }, signal) {
+      const moved: MovedCheckout[] = [];
+      const merged: string[] = [];
+      const conflicted: string[] = [];
+      const held: string[] = [];
+      const changed: string[] = [];
+      const undecided = new Set((await conflicts.listConflicts()).map(({ into }) => into));
+      for (const branch of branches) {
+        const theirs = await port.readRef(`refs/remotes/${remote}/${branch}`);
+        if (theirs === undefined) continue;
+        if (undecided.has(branch)) {
+          conflicted.push(branch);
+          continue;
+        }
+        try {
+          const result = await merge({
+            into: branch,
+            theirs,
+            label: `${remote}/${branch}`,
+            signal,
+          });
+          if (result.status === 'conflicted') conflicted.push(branch);
+          if (result.status !== 'merged') continue;
+          merged.push(branch);
+          const place = (await port.listWorktrees()).find((one) => one.branch === branch);
+          const { revisionId, treeId } = result;
+          if (place) moved.push({ checkoutId: place.id, revisionId, treeId, branch });
+        } catch (error) {
+          if (codeOf(error) === 'LEASE_UNAVAILABLE') held.push(branch);
+          else if (codeOf(error) === 'CHECKOUT_CONFLICT') changed.push(branch);
+          else throw error;
+        }
+      }
+      return { moved, merged, conflicted, held, changed };
+    },
+
+    takeRecords: ({ remote }, signal) =>
+      transfers.run(signal, async (signal) => {
+        if (listed?.remote !== remote || !(await chats.areShared())) return { hasFailed: false };
+        const advertised = listed.refs;
+        const refs = advertised.map(({ name }) => name).filter((name) => name.startsWith(chatRefs));
+        const fetched = await port.fetch({ remote, refs, advertised, signal });
+        let hasFailed = false;
+        for (const ref of fetched.refs) {
+          try {
+            await chats.take(ref);
+          } catch (error) {
+            hasFailed = true;
+            warn(`The chat of another device could not be taken over: ${ref.name}.`, error);
+          }
+          signal.throwIfAborted();
+        }
+        return { hasFailed };
+      }),
+
+    async pushOwed({ remote, repositoryUrl, withRecords, left }, signal) {
+      const isShared = withRecords && (await chats.areShared());
+      if (isShared) await chats.recordAll();
+      const { authored, records } = await owedTo(remote, withRecords);
+      const isLeft = ({ name }: NamedHead) => left.includes(branchOfRef(name) ?? '');
+      const waiting = authored
+        .filter(isLeft)
+        .map((ref) => ({ ...ref, reason: 'It waits for your decision.' }));
+      const rejected: OwedRef[] = [...waiting];
+      let hasMoved = false;
+      let refusal: PushedRefs['refusal'];
+      for (const group of [authored.filter((ref) => !isLeft(ref)), records]) {
+        if (group.length === 0) continue;
+        if (refusal) {
+          const { reason } = refusal;
+          rejected.push(...group.map((ref) => ({ ...ref, reason })));
+          continue;
+        }
+        try {
+          const refs = group.map(({ name, expected }) => ({ name, expected }));
+          const pushed = await transfers.run(signal, (signal) =>
+            port.push({ remote, refs, repositoryUrl, signal }),
+          );
+          for (const outcome of pushed.refs) {
+            if (outcome.status !== 'rejected') continue;
+            const ref = group.find(({ name }) => name === outcome.name)!;
+            const isLost = outcome.reason === 'leaseLost';
+            // Only this device writes there. If it isn't as it left it, it goes on under another name.
+            if (isLost && ref.name.startsWith(opsRefs)) await operations.retire(ref.name);
+            hasMoved ||= isLost;
+            rejected.push({ ...ref, reason: isLost ? changedThere : outcome.reason });
+          }
+        } catch (error) {
+          const reason = messageOf(error);
+          refusal = { reason, code: codeOf(error), error };
+          rejected.push(...group.map((ref) => ({ ...ref, reason })));
+        }
+      }
+      const owed = await keepOwed(queue, remote, rejected);
+      return { owed, hasMoved, ...(refusal && { refusal }) };
+    },
+  };
+}
+
+const changedThere = 'Another device has changed it meanwhile.';
+
+interface OwedRef extends NamedHead {
+  readonly expected?: string | undefined;
+  readonly reason: string;
+}
+
+interface OwedRefs {
+  readonly authored: readonly Omit<OwedRef, 'reason'>[];
+  readonly records: readonly Omit<OwedRef, 'reason'>[];
+}
+
+/** What people have written: branches and versions. */
+function isAuthored(name: string): boolean {
+  const tag = /^refs\/tags\/(.+)$/.exec(name)?.[1];
+  return tag === undefined ? name.startsWith('refs/heads/') : numberOfVersionTag(tag) !== undefined;
+}
+
+/** Whatever was owed before is owed since then. */
+async function keepOwed(
+  queue: ControlRecord<SyncQueue>,
+  remote: string,
+  rejected: readonly OwedRef[],
+): Promise<SyncQueueEntry[]> {
+  const { entries } = await queue.read();
+  const owed = rejected.map(({ name, head, expected, reason }): SyncQueueEntry => {
+    const known = entries.find((entry) => entry.ref === name && entry.remote === remote);
+    return {
+      ref: name,
+      remote,
+      head,
+      ...(expected !== undefined && { expected }),
+      reason,
+      recordedAt: known?.recordedAt ?? Date.now(),
+    };
+  });
+  const others = entries.filter((entry) => entry.remote !== remote);
+  const next = { version: 1, entries: [...others, ...owed] } as const;
+  if (JSON.stringify(next.entries) !== JSON.stringify(entries)) await queue.write(next);
+  return owed;
+}

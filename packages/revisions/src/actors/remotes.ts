@@ -1,0 +1,173 @@
+import { mkdir, readdir } from 'node:fs/promises';
+import { basename, isAbsolute, join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { CodedError, codeOf, randomUuid } from '@zorlen/core';
+import { parseProjectIdentityBytes, projectIdentityPath } from '@zorlen/project';
+import type { CloudService } from '../cloud/service.ts';
+import { RevisionPortError } from '../contract/errors.ts';
+import type { RemoteSettings, RevisionPort, RevisionRemote } from '../contract/port.ts';
+import { createBareRepository } from '../git/bare-repository.ts';
+import { cloudRemoteName } from '../git/remotes.ts';
+import type { PublishEffects, RemoteEffects, RemoteWish } from '../workflows/effects.ts';
+import type { RevisionIdentity } from './provenance.ts';
+import type { Transfers } from './transfers.ts';
+
+export interface RemoteEffectsOptions {
+  readonly port: Pick<
+    RevisionPort,
+    | 'fetch'
+    | 'listRefs'
+    | 'listRemoteRefs'
+    | 'listRemotes'
+    | 'listTags'
+    | 'mergeBase'
+    | 'readHead'
+    | 'readTree'
+    | 'removeRemote'
+    | 'setRemote'
+    | 'tag'
+  >;
+  readonly projectId: string;
+  readonly workspaceRoot: string;
+  readonly cloud: CloudService;
+  readonly transfers: Transfers;
+  readonly identity: RevisionIdentity;
+}
+
+export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffects {
+  const { port, projectId, workspaceRoot, cloud, transfers } = options;
+
+  const addressOf = async ({ kind, url = '' }: RemoteWish): Promise<string> => {
+    switch (kind) {
+      case 'qiv':
+        return cloud.registerProject({ id: projectId, name: basename(workspaceRoot) });
+      case 'folder':
+        return pathToFileURL(await prepareFolder(url, basename(workspaceRoot))).href;
+      case 'git':
+        if (url.trim() !== '') return url.trim();
+        throw new RevisionPortError('INVALID_TRANSPORT', 'Enter the address of the repository.');
+    }
+  };
+
+  /** Two projects in one place would become one. */
+  const assertSameProject = async (remote: RevisionRemote, signal: AbortSignal) => {
+    const advertised = await port.listRemoteRefs(remote.name, { signal });
+    const branches = advertised.filter(({ name }) => name.startsWith('refs/heads/'));
+    const [first] = branches;
+    if (!first) return;
+    const refs = branches.map(({ name }) => name);
+    await port.fetch({ remote: remote.name, refs, advertised, signal });
+    for (const { name, head } of await port.listRefs()) {
+      const copy = branches.find((branch) => branch.name === `refs/heads/${name}`);
+      if (copy && (await port.mergeBase(head, copy.head)) !== undefined) return;
+    }
+    const tree = await port.readTree(first.head, {
+      paths: [projectIdentityPath],
+      largeObjects: 'local',
+    });
+    const bytes = tree?.get(projectIdentityPath);
+    try {
+      if (bytes && parseProjectIdentityBytes(bytes).projectId === projectId) return;
+    } catch {
+      // What can't be read is another one's.
+    }
+    throw new RevisionPortError(
+      'UNSUPPORTED_OPERATION',
+      'Another project is kept there already. Choose another place, or clone that project with Git and open the copy.',
+    );
+  };
+
+  return {
+    async readRemote() {
+      return { remote: (await port.listRemotes()).find(({ isConnected }) => isConnected) };
+    },
+
+    connectRemote: (wish, signal) =>
+      transfers.run(signal, async (signal) => {
+        const url = await addressOf(wish);
+        const remotes = await port.listRemotes();
+        const before = remotes.filter(({ isConnected }) => isConnected);
+        const same = before.find((remote) => remote.url === url);
+        const name = same?.name ?? freeName(wish, remotes);
+        const settings: RemoteSettings = {
+          name,
+          url,
+          ...(wish.provider && { provider: wish.provider }),
+          ...(wish.repositoryId !== undefined && { repositoryId: wish.repositoryId }),
+          ...(wish.fetchOnly && { fetchOnly: true }),
+        };
+        await port.setRemote(settings);
+        const remote = (await port.listRemotes()).find((one) => one.name === name)!;
+        try {
+          await assertSameProject(remote, signal);
+        } catch (error) {
+          if (!same) await port.removeRemote(name);
+          throw error;
+        }
+        for (const other of before) if (other.name !== name) await port.removeRemote(other.name);
+        return { remote };
+      }),
+
+    disconnectRemote: ({ remote }) => port.removeRemote(remote),
+  };
+}
+
+/** The person's own remotes keep their names. */
+function freeName(
+  { kind, provider, repositoryId }: RemoteWish,
+  remotes: readonly RevisionRemote[],
+): string {
+  if (kind === 'qiv') return cloudRemoteName;
+  if (provider === 'github' && repositoryId !== undefined) return `github-${repositoryId}`;
+  const isTaken = (name: string) => remotes.some((remote) => remote.name === name);
+  let name = 'backup';
+  for (let count = 2; isTaken(name); count += 1) name = `backup-${count}`;
+  return name;
+}
+
+/** Answers the repository in the folder, which is made where there is none. Whatever else lies there stays. */
+async function prepareFolder(given: string, project: string): Promise<string> {
+  const folder = given.startsWith('file:') ? fileURLToPath(given) : given.trim();
+  if (!isAbsolute(folder)) {
+    throw new RevisionPortError('INVALID_TRANSPORT', 'Enter the whole path of the folder.');
+  }
+  const names = await readdir(folder).catch((error: unknown) => {
+    if (codeOf(error) === 'ENOENT') {
+      const message = `There is no folder ${folder}. Is the disk connected?`;
+      throw new CodedError('FOLDER_MISSING', message);
+    }
+    throw error;
+  });
+  if (names.includes('HEAD') && names.includes('objects')) return folder;
+  const own = join(folder, `${project}.git`);
+  if (!names.includes(`${project}.git`)) {
+    await mkdir(own);
+    await createBareRepository(own);
+  }
+  return own;
+}
+
+export function createPublishEffects(options: RemoteEffectsOptions): PublishEffects {
+  const { port, projectId, workspaceRoot, cloud, identity } = options;
+  return {
+    async readVersions() {
+      return { head: (await port.readHead())?.head, tags: await port.listTags() };
+    },
+    async tagVersion({ revisionId, name }) {
+      const actor = await identity.resolve({ trigger: 'save' });
+      return { tag: await port.tag({ revisionId, name, actor }) };
+    },
+    async beginBackup() {
+      const remotes = await port.listRemotes();
+      let remote = remotes.find(({ kind }) => kind === 'qiv')?.name;
+      if (remote === undefined) {
+        const name = basename(workspaceRoot);
+        const url = await cloud.registerProject({ id: projectId, name });
+        remote = cloudRemoteName;
+        await port.setRemote({ name: remote, url, publishOnly: true });
+      }
+      return { pushId: randomUuid(), remote };
+    },
+    publish: (publication) => cloud.publish({ ...publication, projectId }),
+  };
+}

@@ -1,0 +1,140 @@
+// The maker's cloud: keeps projects, publishes versions of them, and tells when another device has changed something.
+
+import { after, CodedError, codeOf, isPlainRecord } from '@zorlen/core';
+import { RevisionPortError } from '../contract/errors.ts';
+import type { AuthorizationFor } from '../git/environment.ts';
+import type { Publication } from '../workflows/effects.ts';
+import { publishFailureMessage, refusalBody, registerProjectFailureMessage } from './messages.ts';
+import { moveOf, pageOf, type RemoteMove } from './moves.ts';
+
+export interface CloudAccount {
+  /** Such as "https://api.example.org". */
+  readonly origin: string;
+  /** Absent while nobody is signed in. */
+  readonly token?: string | undefined;
+}
+
+export interface Published {
+  readonly publicationId: string;
+  readonly url: string;
+  readonly visibility: 'private' | 'public';
+}
+
+export interface MovesWatch {
+  readonly projectId: string;
+  readonly moved: (move: RemoteMove) => void;
+  /** Nothing more is told then. */
+  readonly refused: (refusal: { readonly code: string; readonly message: string }) => void;
+  readonly signal: AbortSignal;
+}
+
+export type CloudService = ReturnType<typeof createCloudService>;
+
+const pauseAfterFailure = 30_000; // milliseconds
+
+/** The account may change at any time. Without one, everything is refused. */
+export function createCloudService(account: () => CloudAccount | undefined) {
+  const ask = async (
+    path: string,
+    { body, signal }: { readonly body?: object; readonly signal?: AbortSignal },
+    messageOf: (status: number, refusal: ReturnType<typeof refusalBody>) => string,
+  ): Promise<unknown> => {
+    const { origin, token } = account() ?? {};
+    if (origin === undefined || origin === '') {
+      throw new CodedError('CLOUD_UNAVAILABLE', 'There is no cloud to keep projects in.');
+    }
+    if (token === undefined) throw refusedWith(401, messageOf(401, {}));
+    const response = await fetch(`${origin.replace(/\/$/, '')}${path}`, {
+      method: body ? 'POST' : 'GET',
+      headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+      ...(body && { body: JSON.stringify(body) }),
+      ...(signal && { signal }),
+    });
+    const text = await response.text();
+    if (!response.ok) {
+      throw refusedWith(response.status, messageOf(response.status, refusalBody(text)));
+    }
+    try {
+      return JSON.parse(text);
+    } catch {
+      return undefined;
+    }
+  };
+
+  return {
+    isAvailable: (): boolean => (account()?.origin ?? '') !== '',
+
+    /** Signs the person in at the cloud's own repositories, and nowhere else. */
+    authorizationFor: (async ({ url }) => {
+      const { origin, token } = account() ?? {};
+      const isOwn = origin && URL.parse(url)?.origin === URL.parse(origin)?.origin;
+      return isOwn && token !== undefined ? `Bearer ${token}` : undefined;
+    }) satisfies AuthorizationFor,
+
+    /** Answers the address of the project's repository there. */
+    async registerProject(project: { readonly id: string; readonly name: string }) {
+      const answer = await ask('/v1/projects', { body: project }, (status, { code, message }) =>
+        registerProjectFailureMessage(status, code, message),
+      );
+      const url = isPlainRecord(answer) ? answer['remoteUrl'] : undefined;
+      if (typeof url === 'string' && /^https?:/.test(url)) return url;
+      const message = 'Couldn’t find this project in the cloud. Try again.';
+      throw new RevisionPortError('INVALID_TRANSPORT', message);
+    },
+
+    async publish(publication: Publication & { readonly projectId: string }): Promise<Published> {
+      const answer = await ask('/v1/publications', { body: publication }, publishFailureMessage);
+      const { id, share } = isPlainRecord(answer) ? answer : {};
+      const { url, visibility } = isPlainRecord(share) ? share : {};
+      const isKnown = visibility === 'private' || visibility === 'public';
+      if (typeof id !== 'string' || typeof url !== 'string' || !isKnown) {
+        throw new Error('Couldn’t create the link. Try again.');
+      }
+      return { publicationId: id, url, visibility };
+    },
+
+    /** Each request is answered once there is something to tell. */
+    async watchMoves({ projectId, moved, refused, signal }: MovesWatch): Promise<void> {
+      let next: number | undefined;
+      while (!signal.aborted) {
+        const after = next === undefined ? '' : `?after=${next}`;
+        try {
+          const path = `/v1/projects/${encodeURIComponent(projectId)}/moves${after}`;
+          const page = pageOf(
+            await ask(path, { signal }, (status, { message }) => message ?? `Answered ${status}.`),
+          );
+          if (page && next !== undefined && page.moves.length > 0) moved(moveOf(page.moves));
+          if (!page) await pause(signal);
+          next = page?.nextSequence ?? next;
+        } catch (error) {
+          if (signal.aborted) return;
+          const { status = 500 } = error as { readonly status?: number };
+          if (error instanceof RevisionPortError && status < 500 && status !== 429) {
+            const { code, message } = error;
+            return refused({ code, message });
+          }
+          if (codeOf(error) === 'CLOUD_UNAVAILABLE') return;
+          await pause(signal);
+        }
+      }
+    },
+  };
+}
+
+async function pause(signal: AbortSignal): Promise<void> {
+  const over = Promise.withResolvers<void>();
+  const callOff = after(pauseAfterFailure, over.resolve);
+  signal.addEventListener('abort', () => over.resolve(), { once: true });
+  await over.promise.finally(callOff);
+}
+
+function refusedWith(status: number, message: string): RevisionPortError {
+  const codes = {
+    401: 'REMOTE_UNAUTHENTICATED',
+    403: 'REMOTE_FORBIDDEN',
+    404: 'REMOTE_NOT_FOUND',
+  } as const;
+  const known = codes[status as keyof typeof codes];
+  const code = known ?? (status >= 500 ? 'REMOTE_UNAVAILABLE' : 'REMOTE_REJECTED');
+  return new RevisionPortError(code, message, { status });
+}

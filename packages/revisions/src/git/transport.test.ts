@@ -1,0 +1,145 @@
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { RevisionPort } from '../contract/port.ts';
+import { gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
+import { openRemoteServer } from '../fixtures/remote-server.ts';
+import { openProject, treeOf } from '../fixtures/revisions.ts';
+
+const main = 'refs/heads/main';
+
+async function openDevice(url: string, authorization?: string) {
+  const device = openProject({ authorizationFor: async () => authorization });
+  await device.port.initStore({ createSetupFiles: false });
+  await device.port.setRemote({ name: 'backup', url });
+  return device;
+}
+
+function createFolderRemote(): string {
+  const folder = join(temporaryFolder(), 'backup.git');
+  mkdirSync(folder);
+  gitIn(folder)('init', '--quiet', '--bare', '--initial-branch=main');
+  return folder;
+}
+
+const push = async (port: RevisionPort, name: string, expected?: string) => {
+  const ref = expected === undefined ? { name } : { name, expected };
+  return (await port.push({ remote: 'backup', refs: [ref] })).refs[0];
+};
+
+test.each(['folder', 'server'])('two devices share revisions over a %s', async (kind) => {
+  const server = kind === 'server' ? await openRemoteServer({ token: 't' }) : undefined;
+  const url = server?.urlOf('a.git') ?? `file://${createFolderRemote()}`;
+  const one = await openDevice(url, 'Bearer t');
+  const other = await openDevice(url, 'Bearer t');
+  const first = await one.save(treeOf({ a: '1' }));
+  expect(await one.port.listRemoteRefs('backup')).toEqual([]);
+  expect(await push(one.port, main)).toEqual({ status: 'updated', name: main, head: first });
+  expect(await push(one.port, main, first)).toMatchObject({ status: 'upToDate' });
+
+  const chat = 'refs/qiv/chats/c';
+  await one.port.updateRef({ name: chat, head: first });
+  expect(await push(one.port, chat)).toMatchObject({ status: 'updated' });
+  const advertised = await other.port.listRemoteRefs('backup');
+  expect(advertised).toEqual([main, chat].map((name) => ({ name, head: first })));
+  const refs = [main, chat];
+  expect(await other.port.fetch({ remote: 'backup', refs, advertised })).toEqual({
+    refs: advertised,
+  });
+  expect(await other.port.readRef('refs/remotes/backup/main')).toBe(first);
+
+  // Whatever the other device doesn't contain stays.
+  const second = await one.save(treeOf({ a: '2' }));
+  await push(one.port, main, first);
+  const fork = await other.save(treeOf({ a: '3' }));
+  for (const expected of [undefined, first, second]) {
+    expect(await push(other.port, main, expected)).toEqual({
+      status: 'rejected',
+      name: main,
+      reason: 'leaseLost',
+    });
+  }
+  expect(await one.port.listRemoteRefs('backup')).toContainEqual({ name: main, head: second });
+  expect(fork).not.toBe(second);
+
+  // A branch that the remote no longer has is forgotten.
+  if (server) server.gitOf('a.git')('update-ref', '-d', chat);
+  else gitIn(url.slice('file://'.length))('update-ref', '-d', chat);
+  const now = await other.port.listRemoteRefs('backup');
+  await other.port.fetch({ remote: 'backup', refs: [main], advertised: now });
+  expect(await other.port.listRefs('refs/qiv/remotes')).toEqual([]);
+});
+
+test('large files go before the revisions that speak of them, and a full remote says which', async () => {
+  const server = await openRemoteServer();
+  const { port, save, git } = await openDevice(server.urlOf('a.git'));
+  const tree = treeOf({
+    '.gitattributes': '*.bin filter=lfs diff=lfs merge=lfs -text\n',
+    'small.bin': 'x',
+    'large.bin': 'xxx',
+  });
+  await save(tree);
+  const message = 'Your storage plan is full.';
+  server.refusal = { path: /objects\/batch/, status: 413, body: JSON.stringify({ message }) };
+  await expect(push(port, main)).rejects.toMatchObject({
+    code: 'REMOTE_TOO_LARGE',
+    paths: ['large.bin', 'small.bin'],
+    message,
+  });
+  expect(await port.listRemoteRefs('backup')).toEqual([]);
+  server.refusal = undefined;
+  expect(await push(port, main)).toMatchObject({ status: 'updated' });
+  const copy = join(temporaryFolder(), 'copy');
+  gitIn(temporaryFolder())('clone', '--quiet', `file://${server.folderOf('a.git')}`, copy);
+  gitIn(copy)('lfs', 'install', '--local');
+  gitIn(copy)('lfs', 'pull');
+  expect(gitIn(copy)('status', '--porcelain')).toBe('');
+  expect(gitIn(copy)('lfs', 'ls-files')).toMatch(/\* large.bin\n.*\* small.bin$/);
+  expect(git('lfs', 'fsck')).toContain('OK');
+});
+
+test.each([
+  [401, 'REMOTE_UNAUTHENTICATED'],
+  [403, 'REMOTE_FORBIDDEN'],
+  [404, 'REMOTE_NOT_FOUND'],
+  [413, 'REMOTE_TOO_LARGE'],
+  [429, 'REMOTE_RATE_LIMITED'],
+  [500, 'REMOTE_UNAVAILABLE'],
+])('a remote that answers %i is understood', async (status, code) => {
+  const server = await openRemoteServer();
+  const { port, save } = await openDevice(server.urlOf('a.git'));
+  await save(treeOf({ a: '1' }));
+  server.refusal = { path: /receive-pack|info\/refs/, status };
+  await expect(push(port, main)).rejects.toMatchObject({ code });
+  await expect(port.listRemoteRefs('backup')).rejects.toMatchObject({ code });
+});
+
+test('the person’s own remotes stay, and a backup starts no programs', async () => {
+  const { port, git, save } = openProject();
+  await port.initStore();
+  git('remote', 'add', 'origin', 'https://example.org/own.git');
+  const own = { name: 'origin', url: 'file:///elsewhere' };
+  await expect(port.setRemote(own)).rejects.toMatchObject({ code: 'INVALID_TRANSPORT' });
+  await expect(port.removeRemote('origin')).rejects.toThrow('remote of your own');
+  const remote = createFolderRemote();
+  const proof = join(remote, 'proof');
+  writeFileSync(join(remote, 'hooks/pre-receive'), `#!/bin/sh\ntouch ${proof}\n`, { mode: 0o755 });
+  await port.setRemote({ name: 'backup', url: `file://${remote}`, fetchOnly: true });
+  expect(await port.listRemotes()).toMatchObject([
+    { name: 'backup', isConnected: true, fetchOnly: true },
+    { name: 'origin', isConnected: false },
+  ]);
+  await save(treeOf({ a: '1' }));
+  expect(await push(port, main)).toMatchObject({ status: 'updated' });
+  expect(existsSync(proof)).toBe(false);
+  await port.removeRemote('backup');
+  expect(git('remote')).toBe('origin');
+  expect(readdirSync(remote)).toContain('HEAD');
+  for (const name of ['refs/remotes/backup/main', '--all', 'refs/heads/*']) {
+    await expect(port.push({ remote: 'origin', refs: [{ name }] })).rejects.toMatchObject({
+      code: 'INVALID_TRANSPORT',
+    });
+  }
+  const address = { name: 'x', url: 'ext::sh -c true' };
+  await expect(port.listRemoteRefs(address)).rejects.toMatchObject({ code: 'ENGINE_FAILED' });
+});

@@ -1,0 +1,152 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
+import { expect, test } from 'vitest';
+import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
+import { openHistory } from '../fixtures/open-history.ts';
+
+function createProject(files: Readonly<Record<string, string>>) {
+  const { folder, git } = createRepository();
+  for (const [path, text] of Object.entries(files)) writeFileSync(join(folder, path), text);
+  git('add', '.');
+  git('commit', '--quiet', '--message=By hand');
+  return folder;
+}
+
+/** A project as one device has it open. */
+async function openDevice(folder: string) {
+  const revisions = await openHistory(folder);
+  const events: { readonly type: string; readonly [field: string]: unknown }[] = [];
+  revisions.frames.subscribe((frame) => frame.kind === 'event' && events.push(frame.value));
+  const { send } = revisions;
+  const stateIs = (state: string) =>
+    eventually(() => expect(revisions.status.sync).toMatchObject({ state }));
+  return {
+    folder,
+    revisions,
+    events,
+    git: gitIn(folder),
+    write: (path: string, text: string) => writeFileSync(join(folder, path), text),
+    read: (path: string) => readFileSync(join(folder, path), 'utf8'),
+    stateIs,
+    async connect(url: string) {
+      send({ type: 'remote', event: { type: 'connect', kind: 'folder', url } });
+      await eventually(() => expect(revisions.status.remote).toMatchObject({ phase: 'connected' }));
+      await stateIs('backedUp');
+    },
+    /** Until the backup has what was saved last. */
+    pushed: () =>
+      eventually(() => {
+        const heads = gitIn(folder)('rev-parse', 'main', 'refs/remotes/backup/main').split('\n');
+        expect(heads[0]).toBe(heads[1]);
+      }),
+    look: () => send({ type: 'sync', event: { type: 'retry' } }),
+  };
+}
+
+async function openTwo(files: Readonly<Record<string, string>>) {
+  const backup = temporaryFolder();
+  const one = await openDevice(createProject(files));
+  await one.connect(backup);
+  const copy = join(temporaryFolder(), basename(one.folder));
+  const kept = `file://${join(backup, `${basename(one.folder)}.git`)}`;
+  gitIn(backup)('clone', '--quiet', kept, copy);
+  const other = await openDevice(copy);
+  await other.connect(backup);
+  return { backup, one, other };
+}
+
+test('a save reaches the other device over a folder', async () => {
+  const { one, other, backup } = await openTwo({ a: '1\n', b: '1\n' });
+  expect(one.events).toContainEqual(
+    expect.objectContaining({ type: 'toast.remote', message: 'This project is backed up.' }),
+  );
+  one.write('a', '2\n');
+  await eventually(() => expect(one.git('show', 'refs/remotes/backup/main:a')).toBe('2'));
+  other.write('b', '2\n'); // not yet saved when the other one comes
+  other.look();
+  await eventually(() => expect(other.read('a')).toBe('2\n'));
+  await eventually(() => expect(other.git('show', 'main:b')).toBe('2'));
+  await other.pushed();
+  one.look();
+  await eventually(() => expect(one.read('b')).toBe('2\n'));
+  await one.pushed();
+  expect(one.git('rev-parse', 'main')).toBe(other.git('rev-parse', 'main'));
+
+  // Another project can't be kept in the same place.
+  const foreign = await openDevice(createProject({ c: '1' }));
+  const url = join(backup, `${basename(one.folder)}.git`);
+  foreign.revisions.send({ type: 'remote', event: { type: 'connect', kind: 'folder', url } });
+  await eventually(() =>
+    expect(foreign.revisions.status.remote).toMatchObject({
+      phase: 'failed',
+      error: expect.stringContaining('Another project is kept there'),
+    }),
+  );
+  expect(foreign.git('remote')).toBe('');
+  for (const { revisions } of [one, other, foreign]) await revisions.close();
+});
+
+test('two edits of one line become a conflict that either device can decide', async () => {
+  const { one, other } = await openTwo({ a: '1\n' });
+  one.write('a', 'one\n');
+  await eventually(() => expect(one.git('show', 'refs/remotes/backup/main:a')).toBe('one'));
+  other.write('a', 'other\n');
+  await other.stateIs('conflicted');
+  await eventually(() => expect(other.revisions.status.conflicts).toHaveLength(1));
+  expect(other.read('a')).toBe('other\n');
+  one.look();
+  await eventually(() => expect(one.revisions.status.conflicts).toHaveLength(1));
+  const [conflict] = one.revisions.status.conflicts;
+  expect(conflict).toMatchObject({ into: 'main', foreign: true });
+  expect(await one.revisions.conflicts.readConflict(conflict!.revisionId)).toMatchObject({
+    files: [{ path: 'a', ours: 'one\n', theirs: 'other\n' }],
+  });
+
+  const { revisionId } = conflict!;
+  const decide = (event: object) =>
+    one.revisions.send({ type: 'resolution', revisionId, event } as never);
+  decide({ type: 'choose', path: 'a', side: 'theirs' });
+  decide({ type: 'finish' });
+  await eventually(() => expect(one.git('show', 'main:a')).toBe('other'));
+  await one.pushed();
+  other.look();
+  await other.stateIs('backedUp');
+  await eventually(() => expect(other.revisions.status.conflicts).toEqual([]));
+  expect(other.git('rev-parse', 'main')).toBe(one.git('rev-parse', 'main'));
+  for (const { revisions } of [one, other]) await revisions.close();
+});
+
+test('chats travel too, and stay deleted', async () => {
+  const { one, other } = await openTwo({ a: '1\n' });
+  const say = (device: typeof one, line: string) => {
+    mkdirSync(join(device.folder, '.qiv/chats/c'), { recursive: true });
+    device.write('.qiv/chats/c/events.jsonl', line);
+  };
+  say(one, '{"said":1}\n{"hal');
+  one.write('.qiv/chats/c/chat.json', '{"title":"Wider"}');
+  one.look();
+  await eventually(() => expect(one.git('for-each-ref', 'refs/qiv/remotes')).toContain('chats/c'));
+  other.look();
+  await eventually(() => expect(other.read('.qiv/chats/c/chat.json')).toContain('Wider'));
+  const device = one.git('ls-tree', '--name-only', 'refs/qiv/chats/c:events');
+  expect(other.read(`.qiv/chats/c/events/${device}`)).toBe('{"said":1}\n');
+  say(other, '{"said":2}\n');
+  other.look();
+  await eventually(() =>
+    expect(
+      other.git('ls-tree', '--name-only', 'refs/qiv/remotes/backup/qiv/chats/c:events').split('\n'),
+    ).toHaveLength(2),
+  );
+  one.write('.qiv/chats/c/chat.json', '{"purged":true}');
+  one.look();
+  await eventually(() =>
+    expect(one.git('show', 'refs/qiv/remotes/backup/qiv/chats/c:chat.json')).toContain('purged'),
+  );
+  other.look();
+  await eventually(() =>
+    expect(JSON.parse(other.read('.qiv/chats/c/chat.json'))).toEqual({ purged: true }),
+  );
+  expect(() => other.read('.qiv/chats/c/events.jsonl')).toThrow('ENOENT');
+  for (const { revisions } of [one, other]) await revisions.close();
+});

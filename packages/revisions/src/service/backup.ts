@@ -1,0 +1,69 @@
+import { after, randomUuid } from '@zorlen/core';
+import type { CloudService } from '../cloud/service.ts';
+import { RevisionPortError } from '../contract/errors.ts';
+import type { RunningProject } from '../workflows/run-project.ts';
+
+/** Hears from the cloud when another device has changed the project, as long as it is kept there. */
+export function followMoves(
+  project: RunningProject,
+  cloud: CloudService,
+  projectId: string,
+): () => void {
+  let watching = new AbortController();
+  const stop = project.facts.subscribe((fact) => {
+    if (fact.type !== 'remoteConnected' && fact.type !== 'remoteDisconnected') return;
+    watching.abort();
+    watching = new AbortController();
+    if (fact.type !== 'remoteConnected' || fact.kind !== 'qiv') return;
+    void cloud.watchMoves({
+      projectId,
+      signal: watching.signal,
+      moved: ({ generation, refs }) =>
+        project.send({ type: 'sync', event: { type: 'remoteMoved', generation, refs } }),
+      refused: (refusal) =>
+        project.send({ type: 'sync', event: { type: 'remoteRefused', ...refusal } }),
+    });
+  });
+  return () => {
+    stop();
+    watching.abort();
+  };
+}
+
+/** A project that closes waits no longer for its backup. What is missing then follows the next time. */
+const longestLastPush = 10_000; // milliseconds
+
+export async function lastPush(project: RunningProject): Promise<void> {
+  project.send({ type: 'sync', event: { type: 'closing' } });
+  const isOver = () => !['checking', 'pending'].includes(project.state.facets.sync.state);
+  if (isOver()) return;
+  const over = Promise.withResolvers<void>();
+  const stops = [
+    project.statuses.subscribe(() => isOver() && over.resolve()),
+    after(longestLastPush, over.resolve),
+  ];
+  await over.promise.finally(() => stops.forEach((stop) => stop()));
+}
+
+export async function pushExplicitly(
+  project: RunningProject,
+  repositoryUrl: string,
+): Promise<void> {
+  const { remote, sync } = project.state.facets;
+  const isReady =
+    remote.provider === 'github' && remote.url === repositoryUrl && sync.state === 'manual';
+  if (!isReady) {
+    const message = 'Wait for repository access to finish checking, then push again.';
+    throw new RevisionPortError('INVALID_TRANSPORT', message);
+  }
+  const pushId = randomUuid();
+  const settled = Promise.withResolvers<string>();
+  const stop = project.facts.subscribe((fact) => {
+    if (fact.type === 'pushSettled' && fact.pushId === pushId) settled.resolve(fact.outcome);
+  });
+  project.send({ type: 'sync', event: { type: 'pushNow', pushId, repositoryUrl } });
+  if ((await settled.promise.finally(stop)) === 'backedUp') return;
+  const message =
+    'GitHub did not accept this push. Check repository access and changes, then try again.';
+  throw new RevisionPortError('INVALID_TRANSPORT', message);
+}

@@ -1,0 +1,182 @@
+// Connects a project with one backup: a folder, a Git host or the maker's cloud. What goes there is the sync machine's.
+
+import type { RemoteFacet } from '../channel/status.ts';
+import type { RevisionRemote } from '../contract/port.ts';
+import type { RemoteEffects, RemoteWish } from './effects.ts';
+import type { PushOutcome, RevisionFact } from './facts.ts';
+import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Tell } from './machine.ts';
+
+export type RemoteMessage =
+  | ({ readonly type: 'connect' } & RemoteWish)
+  | { readonly type: 'disconnect' }
+  /** The first push after connecting is over. */
+  | { readonly type: 'pushSettled'; readonly pushId: string; readonly outcome: PushOutcome }
+  | { readonly type: 'quotaRefused'; readonly paths: readonly string[]; readonly message?: string };
+
+export type RemoteEvent = RemoteMessage | StepEvent<RemoteEffects>;
+export type RemoteEffect = Tell<RevisionFact> | RunStep<RemoteEffects>;
+
+export interface RemoteState {
+  readonly activity: 'reading' | 'connecting' | 'disconnecting' | 'idle';
+  readonly remote: RevisionRemote | undefined;
+  /** What is being connected. */
+  readonly wish: RemoteWish | undefined;
+  readonly connections: number;
+  /** How often another remote was refused in place of the connected one, and why the last time. */
+  readonly refusals: number;
+  readonly refusedReplacement?: { readonly attempt: number; readonly message: string } | undefined;
+  readonly overQuota: readonly string[];
+  readonly quota?: string | undefined;
+  readonly error?: string | undefined;
+}
+
+export type RemoteDecision = Decision<RemoteState, RemoteEffect>;
+
+export function openRemote(): RemoteDecision {
+  return stay(
+    {
+      activity: 'reading',
+      remote: undefined,
+      wish: undefined,
+      connections: 0,
+      refusals: 0,
+      overQuota: [],
+    },
+    { type: 'run', step: 'readRemote', input: undefined },
+  );
+}
+
+export function decideRemote(state: RemoteState, event: RemoteEvent): RemoteDecision {
+  const { state: next, effects } = react(state, event);
+  const value = remoteFacetOf(next);
+  if (JSON.stringify(value) === JSON.stringify(remoteFacetOf(state))) {
+    return { state: next, effects };
+  }
+  return stay(next, ...effects, tell({ type: 'facetChanged', facet: 'remote', value }));
+}
+
+export function remoteFacetOf(state: RemoteState): RemoteFacet {
+  const { activity, remote, wish, overQuota, quota, error, refusedReplacement } = state;
+  return {
+    kind: remote?.kind ?? wish?.kind ?? 'none',
+    ...(remote && { url: remote.url }),
+    phase: phaseOf(state),
+    overQuota,
+    ...(quota !== undefined && { quota }),
+    ...(error !== undefined && { error }),
+    fetchOnly: remote?.fetchOnly === true,
+    ...(remote?.provider && { provider: remote.provider }),
+    ...(remote?.repositoryId !== undefined && { repositoryId: remote.repositoryId }),
+    ...(refusedReplacement && { refusedReplacement }),
+    ...(activity === 'reading' && { reading: true }),
+  };
+}
+
+function phaseOf({ activity, remote, error }: RemoteState): RemoteFacet['phase'] {
+  if (activity === 'connecting' || activity === 'disconnecting') return activity;
+  if (remote) return 'connected';
+  return error === undefined ? 'none' : 'failed';
+}
+
+const stay = (state: RemoteState, ...effects: readonly RemoteEffect[]): RemoteDecision => ({
+  state,
+  effects,
+});
+const tell = (fact: RevisionFact): RemoteEffect => ({ type: 'tell', fact });
+const say = (message: string) => tell({ type: 'toast.remote', tone: 'info', message });
+
+function react(state: RemoteState, event: RemoteEvent): RemoteDecision {
+  switch (event.type) {
+    case 'connect': {
+      if (state.activity !== 'idle') return stay(state, busy);
+      const { type: _, ...wish } = event;
+      const connecting = { ...state, activity: 'connecting', wish, error: undefined } as const;
+      return stay(connecting, { type: 'run', step: 'connectRemote', input: wish });
+    }
+    case 'disconnect': {
+      const { remote } = state;
+      if (!remote) return stay({ ...state, error: undefined });
+      if (state.activity !== 'idle') return stay(state, busy);
+      const input = { remote: remote.name };
+      return stay(
+        { ...state, activity: 'disconnecting' },
+        { type: 'run', step: 'disconnectRemote', input },
+      );
+    }
+    case 'pushSettled':
+      // Why it failed stands beside the backup.
+      return event.pushId === firstPushOf(state) && event.outcome === 'backedUp'
+        ? stay(state, say('This project is backed up.'))
+        : stay(state);
+    case 'quotaRefused':
+      return stay({ ...state, overQuota: event.paths, quota: event.message });
+    case 'done':
+      return finish({ ...state, activity: 'idle' }, event);
+    case 'failed':
+      return fail({ ...state, activity: 'idle', wish: undefined }, event);
+  }
+}
+
+const busy = tell({
+  type: 'toast.error',
+  message: 'The backup of this project is just being changed. Try again in a moment.',
+});
+
+const firstPushOf = ({ connections }: RemoteState) => `connect-${connections}`;
+
+function finish(state: RemoteState, event: StepDone<RemoteEffects>): RemoteDecision {
+  switch (event.step) {
+    case 'readRemote': {
+      const { remote } = event.output;
+      return remote ? stay({ ...state, remote }, connected(remote)) : stay(state);
+    }
+    case 'connectRemote': {
+      const { remote } = event.output;
+      const next: RemoteState = {
+        ...state,
+        remote,
+        wish: undefined,
+        connections: state.connections + 1,
+        refusedReplacement: undefined,
+        overQuota: [],
+        quota: undefined,
+      };
+      if (remote.fetchOnly) {
+        return stay(next, connected(remote), say('This project is linked read-only.'));
+      }
+      if (!pushesBySelf(remote))
+        return stay(next, connected(remote), say('This project is linked.'));
+      const push = { type: 'syncNow', pushId: firstPushOf(next), remote: remote.name } as const;
+      return stay(next, connected(remote), tell(push));
+    }
+    case 'disconnectRemote': {
+      const { connections } = state;
+      const none = { ...openRemote().state, activity: 'idle', connections } as const;
+      return stay(none, tell({ type: 'remoteDisconnected' }));
+    }
+  }
+}
+
+function connected(remote: RevisionRemote): RemoteEffect {
+  const { kind, url, name } = remote;
+  return tell({ type: 'remoteConnected', kind, url, name, automaticPush: pushesBySelf(remote) });
+}
+
+/** Where code is published, the person decides when. */
+export function pushesBySelf({
+  provider,
+  fetchOnly,
+}: Pick<RevisionRemote, 'provider' | 'fetchOnly'>): boolean {
+  return provider !== 'github' && !fetchOnly;
+}
+
+function fail(state: RemoteState, { step, reason }: StepFailed<RemoteEffects>): RemoteDecision {
+  if (step === 'connectRemote' && state.remote) {
+    const refusals = state.refusals + 1;
+    const refusedReplacement = { attempt: refusals, message: reason };
+    return stay({ ...state, refusals, refusedReplacement }, refused(reason));
+  }
+  return stay({ ...state, error: reason }, ...(step === 'readRemote' ? [] : [refused(reason)]));
+}
+
+const refused = (message: string) => tell({ type: 'toast.error', message });
