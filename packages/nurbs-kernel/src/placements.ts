@@ -55,6 +55,12 @@ export function similarityFactor(matrix: Matrix): number | undefined {
   return dot(cross(x, y), z) < 0 ? -factor : factor;
 }
 
+/** What the matrix does to volumes: negative where it mirrors. */
+export function determinantOf(matrix: Matrix): number {
+  const [x, y, z] = columnsOf(matrix);
+  return dot(cross(x, y), z);
+}
+
 /** Whether the matrix only turns and shifts. */
 export const isRigid = (matrix: Matrix): boolean =>
   Math.abs((similarityFactor(matrix) ?? 0) - 1) <= 1e-12;

@@ -6,7 +6,7 @@ import { Body, type FaceAttributes } from './body.ts';
 import { heal } from './heal.ts';
 import { pieceCalls } from './pieces.ts';
 import { enclose, sew } from './sew.ts';
-import { transformed } from './transform.ts';
+import { toNurbs, transformed } from './transform.ts';
 
 /** Making, moving, joining and marking bodies. */
 export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
@@ -65,6 +65,9 @@ export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
       const rows = [0, 1, 2, 3].flatMap((row) => [0, 4, 8, 12].map((from) => columns[from + row]!));
       change(id, (body) => transformed(oc, body, rows));
     },
+
+    brep_to_nurbs: (id) => bodies.add(toNurbs(oc, bodies.get(id))),
+    recognize_analytics: () => null, // maps keep planes and lines, and what is round stays so under similarities
 
     heal_brep: (id) => change(id, (body) => heal(oc, body)),
     stitch_into_shell(id, tolerance) {

@@ -1,0 +1,82 @@
+import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
+import { boxOfCurve } from '../curves/box.ts';
+import type { Curve } from '../curves/data.ts';
+import { pointOn } from '../curves/evaluate.ts';
+import { noResult } from '../runtime/failures.ts';
+import { distance } from '../vectors.ts';
+import { createBody, type Body, type Marks } from './body.ts';
+import { compoundOf } from './native-shapes.ts';
+import { enclose, sew } from './sew.ts';
+import { writeShape, type BodyPlan } from './text/write-shape.ts';
+
+export type { BodyPlan } from './text/write-shape.ts';
+
+/**
+ * Makes a body from its geometry. Surfaces and edges in space are enough: OpenCascade finds the edges' places on the
+ * surfaces, and adds the seams and tips that are missing. The marks are those of the plan's faces and edges.
+ */
+export function buildBody(oc: OpenCascadeInstance, plan: BodyPlan, marks?: Marks): Body {
+  const raw = createBody(oc, oc.BRepToolsWrapper.Read(writeShape(plan)));
+  const isComplete = plan.faces.every(
+    ({ surface, loops }) => surface.kind === 'plane' || loops.flat().every(({ uv }) => uv),
+  );
+  if (isComplete) return marks ? marked(raw, plan, marks) : raw;
+
+  using stack = new DisposableStack();
+  const owned = (body: Body) => stack.adopt(body, (made) => made.release());
+  const { nativeFaces } = owned(raw).prototype;
+  const faces = Array.from({ length: nativeFaces.Extent() }, (_, index) =>
+    stack.adopt(withPlacedEdges(oc, nativeFaces.FindKey(index + 1)), (face) => face.delete()),
+  );
+  const complete = owned(createBody(oc, compoundOf(oc, faces)));
+  if (marks) marked(complete, plan, marks);
+  return enclose(oc, owned(sew(oc, complete).body));
+}
+
+function withPlacedEdges(oc: OpenCascadeInstance, face: TopoDS_Shape): TopoDS_Shape {
+  using fixer = new oc.ShapeFix_Face(oc.TopoDS.Face(face));
+  using progress = new oc.Message_ProgressRange();
+  fixer.Perform(progress);
+  fixer.FixOrientation();
+  const placed = fixer.Result();
+  if (placed.IsNull()) throw noResult('the edges of a face do not lie on its surface');
+  return placed;
+}
+
+/** Faces are numbered as the plan's shells name them. Edges may have been split or replaced, so their place tells. */
+function marked(body: Body, plan: BodyPlan, marks: Marks): Body {
+  const { tags, attributes } = marks;
+  if (typeof tags === 'number') throw new TypeError('the tags must be told item by item');
+  const order = [...new Set(plan.shells.flatMap((shell) => shell.faces.map(({ face }) => face)))];
+  const curves = body.prototype.data.edges.flatMap(({ curve }) => curve ?? []);
+  const edges = matchByPlace(
+    curves,
+    plan.edges.map(({ curve }) => curve),
+  );
+  body.marks = {
+    tags: {
+      faces: order.map((face) => tags.faces[face] ?? []),
+      edges: edges.map((edge) => tags.edges[edge] ?? []),
+    },
+    attributes: attributes && order.map((face) => attributes[face]!),
+  };
+  return body;
+}
+
+/** For each curve the number of the one in its place, or −1. */
+function matchByPlace(curves: readonly Curve[], among: readonly (Curve | null)[]): number[] {
+  const middleOf = (curve: Curve) => pointOn(curve, (curve.from + curve.to) / 2);
+  const candidates = among.flatMap((curve, index) =>
+    curve ? [{ index, box: boxOfCurve(curve), middle: middleOf(curve) }] : [],
+  );
+  return curves.map((curve) => {
+    const [low, high] = boxOfCurve(curve);
+    const middle = middleOf(curve);
+    const tolerance = 1e-6 * Math.max(1, distance(low, high));
+    // Closed curves may begin elsewhere now, so their middles only choose between equal boxes.
+    const fitting = candidates
+      .filter(({ box }) => distance(box[0], low) + distance(box[1], high) <= tolerance)
+      .toSorted((a, b) => distance(a.middle, middle) - distance(b.middle, middle));
+    return fitting[0]?.index ?? -1;
+  });
+}
