@@ -4,7 +4,7 @@ import { adjacencyOf } from '../bodies/items.ts';
 import type { Prototype } from '../bodies/prototype.ts';
 import { closestOnCurve } from '../curves/closest.ts';
 import { closestOnSurface } from '../surfaces/closest.ts';
-import type { Vector } from '../vectors.ts';
+import { add, unit, type Vector } from '../vectors.ts';
 import type { PolygonMesh } from './data.ts';
 import { halveLongEdges } from './halve.ts';
 
@@ -71,12 +71,14 @@ function meshShape({ oc, shape, data }: Prototype, { chordHeight, angle }: Finen
     }
   }
   makeExact(points, owners, data);
-  return {
+  const mesh = {
     points,
     polygons: polygons.slice(0, 4 * count),
     normals: normals.slice(0, 9 * count),
     faces: faces.slice(0, count),
   };
+  shadeTips(mesh, data);
+  return mesh;
 }
 
 /** One point for all that lie at the same place, and the number that each of them gets. */
@@ -150,6 +152,37 @@ function makeExact(points: Float64Array, owners: Int32Array, data: BodyData): vo
     if (exact) points.set(exact, 3 * index);
   }
 }
+
+/**
+ * At the tip of a cone the surface has no normal, and the extractor gives that of the axis. Each triangle there takes
+ * the one between its other corners, or the tip would be as bright as a flat top.
+ */
+function shadeTips({ points, polygons, normals, faces }: TippedMesh, data: BodyData): void {
+  const tips = data.faces.map(({ surface, loops }) =>
+    surface.kind === 'sphere'
+      ? []
+      : loops
+          .flat()
+          .map(({ edge }) => data.edges[edge]!)
+          .filter(({ curve }) => !curve)
+          .map(({ start }) => keyOf(data.vertices[start]!.point)),
+  );
+  if (tips.every(({ length }) => length === 0)) return;
+  for (const [triangle, face] of faces.entries()) {
+    if (tips[face]!.length === 0) continue;
+    for (let corner = 0; corner < 3; corner += 1) {
+      const at = 3 * polygons[4 * triangle + 1 + corner]!;
+      if (!tips[face]!.includes(keyOf([points[at]!, points[at + 1]!, points[at + 2]!]))) continue;
+      const normalAt = (turn: number): Vector => {
+        const from = 9 * triangle + 3 * ((corner + turn) % 3);
+        return [normals[from]!, normals[from + 1]!, normals[from + 2]!];
+      };
+      normals.set(unit(add(normalAt(1), normalAt(2))), 9 * triangle + 3 * corner);
+    }
+  }
+}
+
+type TippedMesh = PolygonMesh & { readonly normals: Float32Array };
 
 const keyOf = (point: Vector) => point.map((value) => Math.fround(value) + 0).join();
 

@@ -1,0 +1,132 @@
+import { expect, test } from 'vitest';
+import type { KernelCalls, RawCalls } from '../contract.ts';
+import { createKernelModule } from '../index.ts';
+
+const kernel = (await createKernelModule()) as unknown as Omit<KernelCalls, 'tessellate'> &
+  Pick<RawCalls, 'tessellate'>;
+
+interface Mesh {
+  readonly points: Float64Array;
+  readonly triangles: readonly (readonly [number, number, number])[];
+  readonly normals: Float32Array;
+  readonly faces: Int32Array;
+}
+
+function meshOf(brep: number, chordHeight = 0.01, maxEdge = 0): Mesh {
+  const poly = kernel.tessellate(brep, chordHeight, 15, 15, maxEdge);
+  const { points, faces, normals } = kernel.poly_arrays(poly, true, brep);
+  const mesh = {
+    points,
+    triangles: Array.from({ length: faces.length / 4 }, (_, at) => {
+      const [count, a, b, c] = faces.subarray(4 * at, 4 * at + 4);
+      expect(count).toBe(3);
+      return [a!, b!, c!] as const;
+    }),
+    normals: normals!,
+    faces: kernel.poly_face_indices(poly, brep),
+  };
+  kernel.delete_polybrep(poly);
+  return mesh;
+}
+
+const pointAt = ({ points }: Mesh, at: number) =>
+  [points[3 * at]!, points[3 * at + 1]!, points[3 * at + 2]!] as const;
+
+function openEdges({ triangles }: Mesh): number {
+  const uses = new Map<string, number>();
+  for (const [a, b, c] of triangles) {
+    for (const [from, to] of [
+      [a, b],
+      [b, c],
+      [c, a],
+    ] as const) {
+      const key = from < to ? `${from} ${to}` : `${to} ${from}`;
+      uses.set(key, (uses.get(key) ?? 0) + 1);
+    }
+  }
+  return [...uses.values()].filter((count) => count !== 2).length;
+}
+
+function volumeOf(mesh: Mesh): number {
+  return mesh.triangles.reduce((sum, corners) => {
+    const [a, b, c] = [
+      pointAt(mesh, corners[0]),
+      pointAt(mesh, corners[1]),
+      pointAt(mesh, corners[2]),
+    ];
+    const across = [
+      b[1] * c[2] - b[2] * c[1],
+      b[2] * c[0] - b[0] * c[2],
+      b[0] * c[1] - b[1] * c[0],
+    ];
+    return sum + (a[0] * across[0]! + a[1] * across[1]! + a[2] * across[2]!) / 6;
+  }, 0);
+}
+
+const solids: readonly (readonly [name: string, brep: number])[] = [
+  ['box', kernel.create_box([0.1, 0, 0], 10.1, 5, 3)],
+  ['cylinder', kernel.create_cylinder([1, 2, 3], 5, 10)],
+  ['cone', kernel.create_cone([0, 0, 0], 5, 0, 10)],
+  ['ball', kernel.create_sphere([1, 2, 3], 5)],
+  ['ring', kernel.create_torus([0, 0, 0], 5, 1)],
+];
+
+for (const [name, brep] of solids) {
+  test(`the mesh of a ${name} is closed, lies on its faces and knows them`, () => {
+    const mesh = meshOf(brep);
+    expect(openEdges(mesh)).toBe(0);
+    const { volume } = kernel.brep_measure(brep, 1e-8);
+    expect(volumeOf(mesh) / volume).toBeGreaterThan(0.97);
+    expect(volumeOf(mesh) / volume).toBeLessThan(1 + 1e-12);
+    const faces = kernel.brep_faces(brep);
+    for (const [triangle, corners] of mesh.triangles.entries()) {
+      const face = faces[mesh.faces[triangle]!]!;
+      const [point, [u, v], distance] = kernel.face_closest_point(
+        face,
+        pointAt(mesh, corners[triangle % 3]!),
+      );
+      expect(distance).toBeLessThan(1e-12);
+      const normal = kernel.face_outward_normal_at_uv(face, u, v);
+      const start = 9 * triangle + 3 * (triangle % 3);
+      // At the tip each triangle has the slope of its own side.
+      const isTip = name === 'cone' && point[2] > 9.99;
+      for (const axis of isTip ? ([2] as const) : ([0, 1, 2] as const)) {
+        expect(mesh.normals[start + axis]).toBeCloseTo(normal[axis], isTip ? 2 : 4);
+      }
+    }
+  });
+
+  test(`no edge in the mesh of a ${name} is longer than asked for`, () => {
+    const mesh = meshOf(brep, 0.1, 1.5);
+    expect(openEdges(mesh)).toBe(0);
+    for (const [a, b] of mesh.triangles) {
+      const [from, to] = [pointAt(mesh, a), pointAt(mesh, b)];
+      const length = Math.hypot(...from.map((part, axis) => part - to[axis]!));
+      expect(length).toBeLessThanOrEqual(1.5);
+    }
+    expect(volumeOf(mesh)).toBeCloseTo(volumeOf(meshOf(brep, 0.1)), 9);
+  });
+}
+
+test('copies have meshes of their own, at their places', () => {
+  const box = kernel.create_box([0, 0, 0], 1, 2, 3);
+  const copy = kernel.copy_brep(box);
+  kernel.transform_brep(copy, [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 10, 0, 0, 1]);
+  const moved = meshOf(copy);
+  moved.points.fill(0);
+  const again = meshOf(copy);
+  expect(Math.min(...again.points.filter((_, at) => at % 3 === 0))).toBe(10);
+  expect(Math.min(...meshOf(box).points)).toBe(0);
+});
+
+test('a mesh needs tolerances above 0', () => {
+  for (const [height, angle] of [
+    [0, 15],
+    [0.1, -1],
+    [NaN, 15],
+  ] as const) {
+    expect(() => kernel.tessellate(solids[0]![1], height, angle, angle, 0)).toThrow(
+      'SM_ERR_INVALID_INPUT',
+    );
+  }
+});
