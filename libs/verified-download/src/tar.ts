@@ -1,7 +1,6 @@
-import { buffer } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
-import { codeOf } from '@zorlen/core';
+import { codeOf, concatBytes } from '@zorlen/core';
 import { extract } from 'tar-stream';
 import { refused, type ArchiveError } from './archive-error.ts';
 import { entrySegments } from './entry-segments.ts';
@@ -80,7 +79,7 @@ export async function readTarEntries(
       member.resume();
       continue;
     }
-    const bytes = new Uint8Array(await buffer(member));
+    const bytes = concatBytes(await Array.fromAsync(member as AsyncIterable<Uint8Array>));
     const permissions = mode === undefined ? {} : { mode: mode & 0o7777 };
     if (isFile) entries.set(path, { path, bytes, ...permissions });
     else if (type === 'link') {

@@ -1,13 +1,14 @@
 import { hash } from 'node:crypto';
-import { mkdir, open, symlink } from 'node:fs/promises';
+import { closeSync, fchmodSync, openSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import { join, toNamespacedPath } from 'node:path';
-import { codeOf, mapInLanes } from '@zorlen/core';
+import { codeOf } from '@zorlen/core';
 import { ArchiveError, resolveLinkTarget, type TarEntry } from '@zorlen/verified-download';
 import type { InstalledFile } from '../contract.ts';
+import { createBreaks } from '../store/breaks.ts';
 import { permissionBits } from '../store/tree.ts';
 
 const MOST_LINK_HOPS = 16;
-const writeConcurrency = 16;
 const defaultFileMode = 0o644;
 
 interface EntryGroup {
@@ -55,26 +56,31 @@ export async function writeArchiveEntries({
     signal?.throwIfAborted();
     await mkdir(placeOf(folder), { recursive: true });
   }
-  await mapInLanes(writes, writeConcurrency, async ({ row, bytes }) => {
-    signal?.throwIfAborted();
+  const giveWay = createBreaks(signal);
+  for (const { row, bytes } of writes) {
+    await giveWay();
     const place = placeOf(row.path);
     try {
       if (row.symlinkTarget !== undefined && links === 'symlink') {
-        await symlink(row.symlinkTarget, place);
-      } else await writeNew(place, bytes, row.mode);
+        symlinkSync(row.symlinkTarget, place);
+      } else writeNew(place, bytes, row.mode);
     } catch (error) {
       if (codeOf(error) !== 'EEXIST') throw error;
       const message = `'${row.path}' was already written; two entries name it or the volume merges their case.`;
       throw refused('duplicate-path', message, row.path);
     }
-  });
+  }
   return writes.map(({ row }) => row);
 }
 
-async function writeNew(path: string, bytes: Uint8Array, mode: number): Promise<void> {
-  await using file = await open(path, 'wx', mode);
-  await file.writeFile(bytes);
-  if (process.platform !== 'win32') await file.chmod(mode); // the creation mask may have narrowed it
+function writeNew(path: string, bytes: Uint8Array, mode: number): void {
+  const file = openSync(path, 'wx', mode);
+  try {
+    writeFileSync(file, bytes);
+    if (process.platform !== 'win32') fchmodSync(file, mode); // the creation mask may have narrowed it
+  } finally {
+    closeSync(file);
+  }
 }
 
 function safeSegments(path: string): string[] {

@@ -1,13 +1,15 @@
-import { createHash } from 'node:crypto';
-import { lstat, open, readdir, readlink } from 'node:fs/promises';
+import { createHash, hash } from 'node:crypto';
+import { createReadStream, lstatSync, readFileSync, readlinkSync, statSync } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
 import type { ClosureReceipt, InstalledFile } from '../contract.ts';
+import { createBreaks } from './breaks.ts';
 import { receiptPath } from './layout.ts';
 
-/** More lanes than this leave the disk no faster. */
+/** How many large files are read at once. */
 export const hashConcurrency = 16;
-const CHUNK_BYTES = 1024 * 1024;
+const SMALL_BYTES = 1024 * 1024; // read within a millisecond
 export const permissionBits = 0o777;
 
 /** All that isn't a folder, "/"-separated from the root. Links to folders aren't followed. */
@@ -43,7 +45,11 @@ export async function verifyClosureTree(
 ): Promise<TreeDamage> {
   const known = new Set([receiptPath, ...files.map(({ path }) => path)]);
   const extra = (await listTree(root)).filter((path) => !known.has(path)).toSorted();
-  const matches = await mapInLanes(files, hashConcurrency, (row) => rowMatches(root, row, signal));
+  const giveWay = createBreaks(signal);
+  const matches = await mapInLanes(files, hashConcurrency, async (row) => {
+    await giveWay();
+    return rowMatches(root, row, signal);
+  });
   const changed = files.filter((_, index) => !matches[index]).toSorted(byPath);
   return { changed, extra };
 }
@@ -54,12 +60,11 @@ export function byPath(first: { readonly path: string }, second: { readonly path
 }
 
 async function rowMatches(root: string, row: InstalledFile, signal: AbortSignal): Promise<boolean> {
-  signal.throwIfAborted();
   const path = join(root, ...row.path.split('/'));
   try {
-    const found = await lstat(path);
+    const found = lstatSync(path);
     if (row.symlinkTarget !== undefined && found.isSymbolicLink()) {
-      return (await readlink(path)) === row.symlinkTarget;
+      return readlinkSync(path) === row.symlinkTarget;
     }
     if (!found.isFile() || found.size !== row.byteLength) return false;
     const hasMode = process.platform === 'win32' || (found.mode & permissionBits) === row.mode;
@@ -70,22 +75,21 @@ async function rowMatches(root: string, row: InstalledFile, signal: AbortSignal)
   }
 }
 
+type FileContent = Pick<InstalledFile, 'byteLength' | 'sha256' | 'mode'>;
+
 /** Of a link, the digest of the file that it leads to. */
-export async function hashFile(
-  path: string,
-  signal: AbortSignal,
-): Promise<Pick<InstalledFile, 'byteLength' | 'sha256' | 'mode'>> {
-  await using file = await open(path);
-  const { size, mode } = await file.stat();
-  const buffer = Buffer.allocUnsafe(Math.min(size + 1, CHUNK_BYTES));
+export async function hashFile(path: string, signal: AbortSignal): Promise<FileContent> {
+  const { size, mode } = statSync(path);
+  const permissions = mode & permissionBits;
+  if (size <= SMALL_BYTES) {
+    const bytes = readFileSync(path);
+    return { byteLength: bytes.length, sha256: hash('sha256', bytes), mode: permissions };
+  }
   const digest = createHash('sha256');
   let byteLength = 0;
-  while (true) {
-    signal.throwIfAborted();
-    const { bytesRead } = await file.read(buffer);
-    if (bytesRead === 0) break;
-    digest.update(buffer.subarray(0, bytesRead));
-    byteLength += bytesRead;
+  for await (const chunk of createReadStream(path, { highWaterMark: SMALL_BYTES, signal })) {
+    digest.update(chunk as Buffer);
+    byteLength += (chunk as Buffer).length;
   }
-  return { byteLength, sha256: digest.digest('hex'), mode: mode & permissionBits };
+  return { byteLength, sha256: digest.digest('hex'), mode: permissions };
 }
