@@ -19,6 +19,7 @@ import {
 import { curveCalls } from './curves/calls.ts';
 import { meshCalls } from './meshes/calls.ts';
 import { createTables, type Kernel } from './objects.ts';
+import { booleanCalls } from './operations/booleans.ts';
 import { primitiveCalls } from './operations/primitives.ts';
 import { surfaceCalls } from './surfaces/calls.ts';
 import { createRuntimeCalls, createRuntimeGroup } from './runtime/calls.ts';
@@ -48,6 +49,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...bodyCalls(kernel),
     ...fileCalls(kernel, files),
     ...primitiveCalls(kernel),
+    ...booleanCalls(kernel),
     ...meshCalls(kernel),
   };
   return {
@@ -90,8 +92,9 @@ const MAX_TRACE_ENTRIES = 100;
 
 /** Each call first ends when the model was edited, so that a running model stops between two steps. */
 function traced(name: string, call: AnyCall, trace: TraceEntry[]): AnyCall {
+  const isDeletion = name.startsWith('delete_'); // a stopped model must still free what it made
   return (...values) => {
-    checkAbort();
+    if (!isDeletion) checkAbort();
     try {
       return call(...values);
     } catch (error) {

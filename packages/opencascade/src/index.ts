@@ -2,6 +2,7 @@ export type {
   Geom2d_TrimmedCurve,
   gp_Ax2,
   gp_Trsf,
+  NCollection_List_TopoDS_Shape,
   gp_Vec,
   TDF_Label,
   TDocStd_Document,

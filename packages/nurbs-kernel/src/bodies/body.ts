@@ -1,4 +1,4 @@
-import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
+import type { OpenCascadeInstance, TopLoc_Location, TopoDS_Shape } from '@zorlen/opencascade';
 import type {
   BrepId,
   CurveId,
@@ -19,7 +19,7 @@ import {
   type Matrix,
 } from '../placements.ts';
 import type { BodyData } from './data.ts';
-import { nativeMap } from './native-shapes.ts';
+import { nativeLocation } from './native-shapes.ts';
 import { Prototype } from './prototype.ts';
 
 /** What is known of a body's faces and edges beside their geometry. */
@@ -60,6 +60,7 @@ export class Body {
   readonly lentSurfaces = new Map<number, SurfaceId>();
   #data: BodyData | undefined;
   #shape: TopoDS_Shape | undefined;
+  #location: TopLoc_Location | undefined;
   #items: { faces: KernelFace[]; edges: KernelEdge[]; vertices: KernelVertex[] } | undefined;
 
   /** Takes one use of the prototype over. */
@@ -99,8 +100,15 @@ export class Body {
   /** The shape at its place. It belongs to the body. */
   get shape(): TopoDS_Shape {
     if (this.placement === identity) return this.prototype.shape;
-    this.#shape ??= placeShape(this.prototype, this.placement);
+    this.#shape ??= this.placeItem(this.prototype.shape);
     return this.#shape;
+  }
+
+  /** A copy of the prototype's shape, or of an item of it, at the body's place. The caller owns it. */
+  placeItem(item: TopoDS_Shape): TopoDS_Shape {
+    // OpenCascade takes shapes for the same only when their location is the very same object.
+    this.#location ??= nativeLocation(this.prototype.oc, this.placement);
+    return item.Moved(this.#location);
   }
 
   /** The items under the body's id: the same objects each time. */
@@ -120,7 +128,8 @@ export class Body {
 
   release(): void {
     this.#shape?.delete();
-    this.#shape = undefined;
+    this.#location?.delete();
+    this.#shape = this.#location = undefined;
     this.prototype.release();
   }
 }
@@ -144,12 +153,6 @@ function placeData(data: BodyData, placement: Matrix): BodyData {
     faces: data.faces.map((face) => ({ ...face, surface: movedSurface(face.surface, placement) })),
     shells: data.shells,
   };
-}
-
-function placeShape({ oc, shape }: Prototype, placement: Matrix): TopoDS_Shape {
-  using map = nativeMap(oc, placement);
-  using location = new oc.TopLoc_Location(map);
-  return shape.Moved(location);
 }
 
 function createItems(body: BrepId, { faces, edges, vertices }: BodyData) {

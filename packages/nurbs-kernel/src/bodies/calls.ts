@@ -4,23 +4,19 @@ import { identity } from '../placements.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { Body, type FaceAttributes } from './body.ts';
 import { heal } from './heal.ts';
+import { freeBody } from './lending.ts';
 import { pieceCalls } from './pieces.ts';
 import { enclose, sew } from './sew.ts';
 import { toNurbs, transformed } from './transform.ts';
 
 /** Making, moving, joining and marking bodies. */
 export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
-  const { oc, bodies, curves, surfaces } = kernel;
-  const free = (body: Body) => {
-    for (const curve of body.lentCurves.values()) curves.delete(curve);
-    for (const surface of body.lentSurfaces.values()) surfaces.delete(surface);
-    body.release();
-  };
+  const { oc, bodies } = kernel;
   /** Puts a changed body in place of the one that has the id. */
   const change = (id: BrepId, to: (body: Body) => Body) => {
     const before = bodies.get(id);
     bodies.replace(id, to(before));
-    free(before);
+    freeBody(kernel, before);
   };
   const setAttributes = (
     id: BrepId,
@@ -40,7 +36,7 @@ export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
     ...pieceCalls(kernel),
     delete_brep(id) {
       const body = bodies.delete(id);
-      if (body) free(body);
+      if (body) freeBody(kernel, body);
     },
     copy_brep: (id) => bodies.add(bodies.get(id).copy()),
     brep_prototype(id) {

@@ -1,5 +1,10 @@
-import type { gp_Trsf, OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
-import type { Matrix } from '../placements.ts';
+import type {
+  gp_Trsf,
+  OpenCascadeInstance,
+  TopLoc_Location,
+  TopoDS_Shape,
+} from '@zorlen/opencascade';
+import { identity, type Matrix } from '../placements.ts';
 import type { Vector } from '../vectors.ts';
 
 /** Faces joined in one compound, or a single shape as it is. The caller owns the result. */
@@ -64,4 +69,11 @@ export function nativeMap(oc: OpenCascadeInstance, matrix: Matrix): gp_Trsf {
   const map = new oc.gp_Trsf();
   map.SetValues(...(matrix.slice(0, 12) as Parameters<typeof map.SetValues>));
   return map;
+}
+
+/** Where a rigid placement puts things. */
+export function nativeLocation(oc: OpenCascadeInstance, placement: Matrix): TopLoc_Location {
+  if (placement === identity) return new oc.TopLoc_Location(); // one with a map is never taken for none
+  using map = nativeMap(oc, placement);
+  return new oc.TopLoc_Location(map);
 }

@@ -16,6 +16,7 @@ import { surfaceRecordOf } from '../surfaces/record.ts';
 import { boxOfBody, boxOfFace, toBoxNumbers, uvBoxOf } from './boxes.ts';
 import type { BodyData, FaceData, LoopData } from './data.ts';
 import { adjacencyOf, edgeOf, faceOf, vertexOf } from './items.ts';
+import { lend } from './lending.ts';
 import { regionsOf, type Side } from './regions.ts';
 
 /** What a body consists of, and how its items hang together. */
@@ -97,20 +98,6 @@ export function topologyCalls(kernel: Kernel): TopologyCalls {
       return adjacencyOf(dataOf(body)).edgesOfVertex[index]!.map((edge) => edges[edge]!);
     },
   };
-}
-
-/** Gives the id under which something of a body is lent out, and lends it again when somebody freed it. */
-function lend<Value>(
-  lent: Map<number, number>,
-  index: number,
-  table: { has(id: number): boolean; add(value: Value): number },
-  read: () => Value,
-): number {
-  const known = lent.get(index);
-  if (known !== undefined && table.has(known)) return known;
-  const id = table.add(read());
-  lent.set(index, id);
-  return id;
 }
 
 function domainOf(face: FaceData): UVDomain {

@@ -1,0 +1,75 @@
+import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
+import { createBody, type Body } from '../bodies/body.ts';
+import { descentThrough } from '../bodies/history.ts';
+import { freeBody } from '../bodies/lending.ts';
+import { enumerations, type BooleanCalls } from '../contract.ts';
+import type { Kernel } from '../objects.ts';
+import { invalidInput, noResult } from '../runtime/failures.ts';
+
+const { BooleanOp } = enumerations;
+
+export function booleanCalls(kernel: Kernel): BooleanCalls {
+  const { oc, bodies } = kernel;
+  return {
+    boolean(targetId, toolId, operation) {
+      if (targetId === toolId) throw invalidInput('a body is not combined with itself');
+      const [target, tool] = [bodies.get(targetId), bodies.get(toolId)];
+      const result = bodies.add(combine(oc, target, tool, operation));
+      for (const [id, body] of [
+        [targetId, target],
+        [toolId, tool],
+      ] as const) {
+        bodies.delete(id);
+        freeBody(kernel, body);
+      }
+      return result;
+    },
+  };
+}
+
+/** The target with the tool added, taken away or in common; or both as cells that share faces. */
+export function combine(
+  oc: OpenCascadeInstance,
+  target: Body,
+  tool: Body,
+  operation: number,
+): Body {
+  using algorithm = createAlgorithm(oc, operation);
+  using targets = listOf(oc, [target.shape]);
+  using tools = listOf(oc, [tool.shape]);
+  if (algorithm instanceof oc.BRepAlgoAPI_BooleanOperation) algorithm.SetTools(tools);
+  else targets.Append(tool.shape);
+  algorithm.SetArguments(targets);
+  algorithm.SetNonDestructive(true); // copies of a body have their solid in common
+  using progress = new oc.Message_ProgressRange();
+  algorithm.Build(progress);
+  if (!algorithm.IsDone() || algorithm.HasErrors()) throw noResult('the two bodies do not combine');
+  if (operation !== BooleanOp.MERGE) algorithm.SimplifyResult(true, true, ANGULAR_TOLERANCE);
+  const result = createBody(oc, algorithm.Shape());
+  result.marks = descentThrough(algorithm, [target, tool], result);
+  return result;
+}
+
+/** Radians between the normals of faces that become one. */
+const ANGULAR_TOLERANCE = 1e-9;
+
+function createAlgorithm(oc: OpenCascadeInstance, operation: number) {
+  switch (operation) {
+    case BooleanOp.UNION:
+      return new oc.BRepAlgoAPI_Fuse();
+    case BooleanOp.INTERSECTION:
+      return new oc.BRepAlgoAPI_Common();
+    case BooleanOp.DIFFERENCE:
+      return new oc.BRepAlgoAPI_Cut();
+    case BooleanOp.MERGE:
+      return new oc.BRepAlgoAPI_BuilderAlgo();
+    default:
+      throw invalidInput(`there is no Boolean operation ${operation}`);
+  }
+}
+
+function listOf(oc: OpenCascadeInstance, shapes: readonly TopoDS_Shape[]) {
+  const list = new oc.NCollection_List_TopoDS_Shape();
+  for (const shape of shapes) list.Append(shape);
+  return list;
+}
