@@ -1,4 +1,5 @@
 import { kernelCall } from '../kernel/calls.ts';
+import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
@@ -106,7 +107,8 @@ export function Sphere(radius: number, options?: SphereOptions | null): Part {
     );
   }
   const arc = _arc(options?.arcSize3, 'Sphere', 'arcSize3');
-  if (from > -90 || to < 90) throw unbuilt('a zone of a sphere');
+  if (from > -90 || to < 90)
+    throw unbuilt('Sphere: zones between latitudes', 'leave arcSize1 and arcSize2 out');
   return scope(() => {
     const body = kernelCall('Sphere', () =>
       arc === null
@@ -153,7 +155,8 @@ export function Torus(
       `Torus: minorEndAngle must lie more than 0 and at most 360 degrees past minorStartAngle, got ${start} and ${end}`,
     );
   }
-  if (arc !== null || span <= 360 - WHOLE_TURN) throw unbuilt('a part of a torus');
+  if (arc !== null || span <= 360 - WHOLE_TURN)
+    throw unbuilt('Torus: partial tori', 'leave the angles out');
   return scope(() => {
     const body = kernelCall('Torus', () => k.create_torus([0, 0, 0], majorRadius, minorRadius));
     return _aligned(Part._wrap(body), _align(options));
@@ -205,6 +208,6 @@ export function _aligned(part: Part, align: AlignSetting, isPartial = false): Pa
   return offset.length <= 1e-12 * box.diagonal ? part : part.translate(offset);
 }
 
-function unbuilt(what: string): Error {
-  return new Error(`${what} can't be made yet`);
+function unbuilt(what: string, instead: string): ModelingError {
+  return new ModelingError(`${what} can't be made yet; ${instead}`);
 }

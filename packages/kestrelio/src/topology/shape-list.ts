@@ -40,6 +40,10 @@ export class ShapeList<Member extends Placeable = Shape> extends Array<Member> {
     return super.filter(test) as ShapeList<Member>;
   }
 
+  override slice(from?: number, to?: number): ShapeList<Member> {
+    return super.slice(from, to) as ShapeList<Member>;
+  }
+
   /** The only member. */
   one(): Member {
     if (this.length !== 1) {
