@@ -4,25 +4,21 @@ import type { ManagedPreparation } from '../acquisition/settings.ts';
 import {
   PreparationError,
   type LaunchState,
-  type LaunchView,
   type PreparationPlugin,
   type PreparationProgress,
-  type PreparationRefusal,
   type PreparationState,
-  type VariantTarget,
 } from '../contract.ts';
-import { readLaunch, readReceipt, type StoredReceipt } from '../store/closures.ts';
 import { storeLayout, type StoreLayout } from '../store/layout.ts';
-import { linkEntryOf, readLink, writeLink, type LinkedClosures } from '../store/links.ts';
 import { createStaging } from '../store/staging.ts';
-import { detectHostIndicators, type HostIndicators } from '../variants/host-indicators.ts';
+import type { HostIndicators } from '../variants/host-indicators.ts';
 import { runAttempt } from './attempt.ts';
 import { SealRefused } from './build-closure.ts';
-import { dependencyState, type DependencyState, type Sealed } from './dependency-state.ts';
+import { ClosureStates, launchReader, receiptReader } from './closure-states.ts';
+import { describeDependency, type DependencyDescription } from './describe.ts';
 import { collectGarbage, type GarbageSummary } from './garbage.ts';
 import { AttemptProgress } from './progress.ts';
 import { verifyReceipt, type VerifyReport } from './repair.ts';
-import { declaredVariants, downloadBytes, resolveDependency, type Resolution } from './resolve.ts';
+import { declaredVariants } from './resolve.ts';
 import { normalize, type NormalizedSelection, type Selection } from './selection.ts';
 import type { AcquisitionSources } from './unpack-files.ts';
 
@@ -44,19 +40,9 @@ export interface PreparationHostOptions extends Partial<
 
 export interface PreparationRequest extends Selection {
   readonly signal: AbortSignal;
+  /** Takes files only from this computer. */
   readonly offline?: boolean;
   readonly onProgress?: (progress: PreparationProgress) => void;
-}
-
-export interface DependencyDescription {
-  readonly package: string;
-  readonly dependency: string;
-  readonly state: 'ready' | 'stale' | 'absent' | 'unsupported';
-  readonly closureIntegrity?: string;
-  readonly target?: VariantTarget;
-  /** What a preparation downloads at most. */
-  readonly byteLength?: number;
-  readonly betterVariantAvailable?: VariantTarget;
 }
 
 export interface PreparationSnapshot {
@@ -72,8 +58,6 @@ interface Attempt {
 }
 
 type Outcome = Awaited<ReturnType<typeof runAttempt>>;
-type ReadSealed<View> = (key: string) => Promise<Sealed<View> | undefined>;
-type SealedState<View> = Extract<DependencyState<View>, { readonly view: View }>;
 
 export function createPreparationHost(options: PreparationHostOptions): PreparationHost {
   return new PreparationHost(options);
@@ -84,44 +68,48 @@ export class PreparationHost {
   readonly #options: PreparationHostOptions;
   readonly #layout: StoreLayout;
   readonly #hostPath: string;
+  readonly #states: ClosureStates;
   readonly #disposal = new AbortController();
   readonly #flights = new SingleFlight<Outcome>();
+  /** The latest for each selection. */
   readonly #attempts = new Map<string, Attempt>();
   readonly #revisions = new Map<string, number>();
-  #indicators: Promise<HostIndicators | undefined> | undefined;
 
   constructor(options: PreparationHostOptions) {
+    const { store, hostPath = process.execPath, qivVersion, indicators, selection = {} } = options;
     this.#options = options;
-    this.#layout = storeLayout(options.store);
-    this.#hostPath = options.hostPath ?? process.execPath;
+    this.#layout = storeLayout(store);
+    this.#hostPath = hostPath;
+    const layout = this.#layout;
+    this.#states = new ClosureStates({ layout, hostPath, qivVersion, indicators, selection });
   }
 
-  /** Quick enough for each start of the application: reads a few rows of each closure. */
+  /** Reads a few rows of each closure, so that the application can ask at each start. */
   async inspectLaunch(selection: Selection): Promise<LaunchState> {
-    const found = await this.#readSelection<LaunchView>(
-      this.#normalize(selection),
-      async (key) => {
-        const sealed = await readLaunch(this.#layout, key);
-        return sealed && { view: sealed.launch, qivVersion: sealed.qivVersion };
-      },
-      { wantsBetter: false },
-    );
+    const found = await this.#states.ofSelection(this.#normalize(selection), launchReader);
     if (found.status !== 'ready') return found;
-    const closures = found.states.map(([name, { view }]) => [name, view] as const);
-    return { status: 'ready', closures: Object.fromEntries(closures) };
+    const views = found.closures.map(([name, { view }]) => [name, view] as const);
+    return { status: 'ready', closures: Object.fromEntries(views) };
   }
 
   async inspect(selection: Selection): Promise<PreparationSnapshot> {
-    const normalized = this.#normalize(selection);
-    const { plugin, dependencies, key } = normalized;
-    const found = await this.#readSelection(normalized, this.#readReceipt, { wantsBetter: true });
+    const { plugin, dependencies, key } = this.#normalize(selection);
+    const found = await this.#states.ofSelection({ plugin, dependencies, key }, receiptReader);
     const revision = (this.#revisions.get(key) ?? 0) + 1;
     this.#revisions.set(key, revision);
-    return {
-      selection: { package: plugin.package, dependencies },
-      revision,
-      state: found.status === 'ready' ? readyStateOf(found.states) : found,
+    const named = { selection: { package: plugin.package, dependencies }, revision };
+    if (found.status !== 'ready') return { ...named, state: found };
+    const receipts = found.closures.map(([name, { view }]) => [name, view] as const);
+    const better = found.closures.flatMap(([name, state]) =>
+      state.better ? [[name, state.better] as const] : [],
+    );
+    const state: PreparationState = {
+      status: 'ready',
+      attemptId: randomUuid(),
+      receipts: Object.fromEntries(receipts),
+      ...(better.length > 0 && { betterVariantAvailable: Object.fromEntries(better) }),
     };
+    return { ...named, state };
   }
 
   /** Callers that want the same share one attempt. It ends when the last of them has stopped waiting. */
@@ -142,14 +130,14 @@ export class PreparationHost {
       return this.#run(normalized, attempt, { offline, signal: shared });
     });
     const { id: attemptId, progress } = this.#attempts.get(key)!;
-    const unsubscribe = onProgress ? progress.subscribe(onProgress) : () => undefined;
+    const unsubscribe = onProgress && progress.subscribe(onProgress);
     try {
       return await outcome;
     } catch (error) {
       if (signal.aborted) return { status: 'cancelled', attemptId };
       throw error;
     } finally {
-      unsubscribe();
+      unsubscribe?.();
     }
   }
 
@@ -158,22 +146,22 @@ export class PreparationHost {
     repair = false,
     ...request
   }: PreparationRequest & { readonly repair?: boolean }): Promise<VerifyReport[]> {
-    const selection = this.#normalize(request);
+    const { plugin, dependencies } = this.#normalize(request);
     const reports: VerifyReport[] = [];
-    for (const dependency of selection.dependencies) {
-      reports.push(await this.#verifyDependency(selection, dependency, { ...request, repair }));
+    for (const dependency of dependencies) {
+      reports.push(await this.#verifyDependency(plugin, dependency, { ...request, repair }));
     }
     return reports;
   }
 
   /** All that the packages declare. */
   describe(): Promise<DependencyDescription[]> {
-    const declared = this.#options.plugins.flatMap((plugin) =>
-      Object.keys(plugin.deployment.dependencies).map((dependency) => ({ plugin, dependency })),
+    const described = this.#options.plugins.flatMap((plugin) =>
+      Object.keys(plugin.deployment.dependencies).map((dependency) =>
+        describeDependency(this.#states, plugin, dependency),
+      ),
     );
-    return Promise.all(
-      declared.map(({ plugin, dependency }) => this.#describeDependency(plugin, dependency)),
-    );
+    return Promise.all(described);
   }
 
   collectGarbage({ signal }: { readonly signal: AbortSignal }): Promise<GarbageSummary> {
@@ -199,71 +187,29 @@ export class PreparationHost {
       qivVersion: this.#options.qivVersion,
       progress,
       signal: AbortSignal.any([signal, this.#disposal.signal]),
-      resolve: (dependency) => this.#resolve(selection.plugin, dependency),
+      resolve: (dependency) => this.#states.resolve(selection.plugin, dependency),
       sourcesIn: (staging) => this.#sourcesIn(staging, selection.plugin, offline),
     });
   }
 
-  async #readSelection<View>(
-    { plugin, dependencies }: NormalizedSelection,
-    read: ReadSealed<View>,
-    { wantsBetter }: { readonly wantsBetter: boolean },
-  ): Promise<
-    | { readonly status: 'ready'; readonly states: (readonly [string, SealedState<View>])[] }
-    | { readonly status: 'idle' }
-    | ({ readonly status: 'blocked'; readonly attemptId: string } & PreparationRefusal)
-  > {
-    const linked = await readLink(this.#layout, this.#hostPath);
-    const ready: (readonly [string, SealedState<View>])[] = [];
-    for (const dependency of dependencies) {
-      const state = await this.#stateOf(plugin, dependency, { linked, read, wantsBetter });
-      if (state.status === 'unsupported') {
-        return { status: 'blocked', attemptId: randomUuid(), ...state.refusal };
-      }
-      if (state.status === 'ready') ready.push([dependency, state]);
-    }
-    if (ready.length < dependencies.length) return { status: 'idle' };
-    const used = ready.map(([name, { key }]) => [linkEntryOf(plugin.package, name), key] as const);
-    await writeLink(this.#layout, this.#hostPath, Object.fromEntries(used));
-    return { status: 'ready', states: ready };
-  }
-
-  async #stateOf<View>(
+  async #verifyDependency(
     plugin: PreparationPlugin,
     dependency: string,
-    options: {
-      readonly linked: LinkedClosures;
-      readonly read: ReadSealed<View>;
-      readonly wantsBetter: boolean;
-    },
-  ): Promise<DependencyState<View>> {
-    const { qivVersion } = this.#options;
-    const resolve = () => this.#resolve(plugin, dependency);
-    return dependencyState({ plugin, dependency, qivVersion, resolve, ...options });
-  }
-
-  async #verifyDependency(
-    { plugin }: NormalizedSelection,
-    dependency: string,
-    {
-      signal,
-      repair,
-      offline = false,
-      onProgress,
-    }: Omit<PreparationRequest, 'package'> & { readonly repair: boolean },
+    request: PreparationRequest & { readonly repair: boolean },
   ): Promise<VerifyReport> {
-    const linked = await readLink(this.#layout, this.#hostPath);
-    const state = await this.#stateOf(plugin, dependency, {
-      linked,
-      read: this.#readReceipt,
-      wantsBetter: false,
-    });
+    const { signal, repair, offline = false, onProgress } = request;
+    const state = await this.#states.ofDependency(plugin, dependency, receiptReader);
     if (!('view' in state)) {
-      const { package: owner } = plugin;
-      const resolution = await this.#resolve(plugin, dependency);
-      const known = 'key' in resolution && { closureIntegrity: resolution.closureIntegrity };
-      const report = { package: owner, dependency, ...known, dependencyFiles: [], files: [] };
-      return { ...report, status: 'absent' };
+      const resolution = await this.#states.resolve(plugin, dependency);
+      const { closureIntegrity } = 'key' in resolution ? resolution : {};
+      return {
+        package: plugin.package,
+        dependency,
+        ...(closureIntegrity !== undefined && { closureIntegrity }),
+        status: 'absent',
+        dependencyFiles: [],
+        files: [],
+      };
     }
 
     const attemptId = randomUuid();
@@ -284,80 +230,25 @@ export class PreparationHost {
       if (!(error instanceof SealRefused)) throw error;
       throw new PreparationError('EXTRACTION_REFUSED', error.message, { cause: error });
     } finally {
-      await rm(staging, { recursive: true, force: true }).catch(() => undefined);
+      await rm(staging, { recursive: true, force: true }).catch(() => undefined); // it is collected later
     }
   }
-
-  async #describeDependency(
-    plugin: PreparationPlugin,
-    dependency: string,
-  ): Promise<DependencyDescription> {
-    const linked = await readLink(this.#layout, this.#hostPath);
-    const named = { package: plugin.package, dependency };
-    const state = await this.#stateOf(plugin, dependency, {
-      linked,
-      read: this.#readReceipt,
-      wantsBetter: true,
-    });
-    if (state.status === 'unsupported') return { ...named, state: 'unsupported' };
-    const resolution = await this.#resolve(plugin, dependency);
-    const selected = 'key' in resolution ? resolution : undefined;
-    const byteLength = selected && downloadBytes(selected.variant);
-    const size = byteLength !== undefined && { byteLength };
-    if ('view' in state) {
-      const { closureIntegrity, target } = state.view;
-      const better = state.better && { betterVariantAvailable: state.better };
-      return { ...named, state: state.status, closureIntegrity, target, ...size, ...better };
-    }
-    const { closureIntegrity, variant } = selected!;
-    return { ...named, state: 'absent', closureIntegrity, target: variant.target, ...size };
-  }
-
-  readonly #readReceipt = async (key: string): Promise<Sealed<StoredReceipt> | undefined> => {
-    const receipt = await readReceipt(this.#layout, key);
-    return receipt && { view: receipt, qivVersion: receipt.qivVersion };
-  };
 
   #normalize(selection: Selection): NormalizedSelection {
     return normalize(this.#options.plugins, selection);
   }
 
-  async #resolve(plugin: PreparationPlugin, dependency: string): Promise<Resolution> {
-    const { indicators, selection = {} } = this.#options;
-    this.#indicators ??= indicators ? Promise.resolve(indicators) : detectHostIndicators();
-    return resolveDependency(plugin, dependency, await this.#indicators, selection);
-  }
-
   #sourcesIn(staging: string, plugin: PreparationPlugin, offline: boolean): AcquisitionSources {
-    const {
-      seed,
-      mirror,
-      offline: isManagedOffline = false,
-      fetch = globalThis.fetch,
-    } = this.#options;
+    const { seed, mirror, offline: isManagedOffline, fetch = globalThis.fetch } = this.#options;
     return {
       layout: this.#layout,
       staging,
       ...(seed !== undefined && { seed }),
       ...(mirror && { mirror }),
       ...(plugin.directory !== undefined && { directory: plugin.directory }),
-      offline: offline || isManagedOffline,
+      offline: offline || isManagedOffline === true,
       fetch,
       indexes: new Map(),
     };
   }
-}
-
-function readyStateOf(
-  states: readonly (readonly [string, SealedState<StoredReceipt>])[],
-): PreparationState {
-  const better = states.flatMap(([name, state]) =>
-    state.better ? [[name, state.better] as const] : [],
-  );
-  return {
-    status: 'ready',
-    attemptId: randomUuid(),
-    receipts: Object.fromEntries(states.map(([name, { view }]) => [name, view])),
-    ...(better.length > 0 && { betterVariantAvailable: Object.fromEntries(better) }),
-  };
 }

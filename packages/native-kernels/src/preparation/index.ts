@@ -2,10 +2,10 @@
 
 export { readManagedPreparation, type ManagedPreparation } from '../acquisition/settings.ts';
 export { parsePluginDeployment } from '../manifest/plugin-deployment.ts';
+export type { DependencyDescription } from './describe.ts';
 export type { GarbageSummary } from './garbage.ts';
 export {
   createPreparationHost,
-  type DependencyDescription,
   type PreparationHost,
   type PreparationHostOptions,
   type PreparationRequest,

@@ -83,3 +83,20 @@ test('what another version has sealed is checked before it is used', async () =>
   const [report] = await newer.host.verify({ ...selection, signal, repair: true });
   expect(report).toMatchObject({ status: 'stale', dependencyFiles: ['worker.txt'] });
 });
+
+test('a closure in use stays in use when another one would be chosen', async () => {
+  const [declared] = pluginOf({ runtime: files }).deployment.dependencies['runtime']!;
+  const musl = { runtime: 'native', os: 'linux', arch: 'x64', libc: 'musl' } as const;
+  const plugin = pluginOf({ runtime: files });
+  const runtime = [declared!, { target: musl, files: files.slice(1) }];
+  const deployment = { ...plugin.deployment, dependencies: { runtime } };
+  const plugins = [{ ...plugin, deployment }];
+  const { host, store } = await testHost({ plugins, seed: await seedWith(archive, worker) });
+  const root = rootOf(await host.prepare({ ...selection, signal }));
+  const forced = await testHost({ plugins, store, selection: { target: 'linux-x64-musl' } });
+  expect((await forced.host.inspect(selection)).state).toMatchObject({
+    status: 'ready',
+    receipts: { runtime: { root } },
+    betterVariantAvailable: { runtime: musl },
+  });
+});
