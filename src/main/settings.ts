@@ -13,6 +13,8 @@ export interface Settings {
   /** The maker's services. Without an address the application works for itself. */
   readonly apiOrigin?: string;
   readonly downloadPage?: string;
+  /** The remote modelling engine. Without an address, models are built on this computer. */
+  readonly engineProxy?: string;
   /** Answers the agent's model calls: a provider, a proxy or a program on this computer. */
   readonly modelGateway?: string;
   readonly modelKey?: string;
@@ -29,6 +31,7 @@ export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
     QIV_SHELL_DEBUG: debug,
     QIV_API_ORIGIN: apiOrigin,
     QIV_DOWNLOAD_PAGE: downloadPage,
+    QIV_ENGINE_PROXY: engineProxy,
     QIV_MODEL_GATEWAY: modelGateway,
     QIV_MODEL_KEY: modelKey,
     QIV_CHOSEN_FOLDER: seededPick,
@@ -41,6 +44,7 @@ export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
     ...(browserProgram && { browserProgram }),
     ...(apiOrigin && { apiOrigin }),
     ...(downloadPage && { downloadPage }),
+    ...(engineProxy && { engineProxy }),
     ...(modelGateway && { modelGateway }),
     ...(modelKey && { modelKey }),
     ...(seededPick && { seededPick }),
