@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest';
-import { isModelName, isSurelyModelName } from './model-names.ts';
+import { desktopKernelIds } from '@zorlen/desktop-runtime/kernel-ids';
+import { expect, test, vi } from 'vitest';
+
+vi.stubGlobal('qivPage', { bootstrap: { runtimeKernelIds: [...desktopKernelIds, 'build123d'] } });
+const { isModelName, isSurelyModelName } = await import('./model-names.ts');
 
 test.for([
   ['meshes/PART.STL', 'surely'],
@@ -7,6 +10,8 @@ test.for([
   ['box.manifold.ts', 'surely'],
   ['gear.ts', 'maybe'],
   ['TOOLS.JS', 'maybe'],
+  ['box.build123d.py', 'surely'],
+  ['gear.py', 'maybe'],
   ['step', 'no'],
   ['notes.md', 'no'],
   ['bracket.gcode.3mf', 'no'],

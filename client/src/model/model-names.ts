@@ -1,14 +1,15 @@
-import { desktopModelExtensions } from '@zorlen/desktop-runtime/kernel-ids';
+import { modelExtensionsOf } from '@zorlen/desktop-runtime/kernel-ids';
 import { isMetrovaName } from '@zorlen/types';
 import { isPrintProgram } from '../program/names.ts';
 
 /** Scripts with no other ending may be models, or only help them. */
-const scriptExtensions = ['js', 'ts'];
-const sureExtensions = desktopModelExtensions.filter((one) => !scriptExtensions.includes(one));
+const scriptExtensions = ['js', 'ts', 'py'];
+const modelExtensions = modelExtensionsOf(qivPage.bootstrap.runtimeKernelIds);
+const sureExtensions = modelExtensions.filter((one) => !scriptExtensions.includes(one));
 
 /** Whether some kernel shows files of this name. */
 export function isModelName(path: string): boolean {
-  return endsWithOneOf(path, desktopModelExtensions) && !isMetrovaName(path);
+  return endsWithOneOf(path, modelExtensions) && !isMetrovaName(path);
 }
 
 /** Whether the name alone says that the file is a model. */

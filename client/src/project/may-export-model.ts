@@ -1,7 +1,9 @@
 /**
  * Tells scripts that only help models from those that may be one: these export their function by the name "main" or
- * as the default.
+ * as the default, and Python ones may have a result without one.
  */
 export function mayExportModel(script: string): boolean {
-  return /\bmain\b|\bdefault\b(?!\s*:)|\bmodule\.exports\b|\bexport\s*[*=]/.test(script);
+  return /\bmain\b|\bdefault\b(?!\s*:)|\bmodule\.exports\b|\bexport\s*[*=]|^result\s*=/m.test(
+    script,
+  );
 }

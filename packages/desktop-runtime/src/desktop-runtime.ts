@@ -1,6 +1,7 @@
 import { assimp, desktopAssimpBackend } from '@zorlen/assimp-plugin';
 import type { BambuStudioSlicer } from '@zorlen/bambu-studio-plugin/remote';
 import { brep } from '@zorlen/brep-plugin';
+import { build123d } from '@zorlen/build123d-plugin';
 import { scriptBundler } from '@zorlen/bundler-plugin';
 import { gltf } from '@zorlen/gltf-plugin';
 import { heif } from '@zorlen/heif-plugin';
@@ -35,6 +36,9 @@ export interface DesktopRuntimeOptions {
   /** Shows where errors come from inside replicad, to those who work on its plug-in. */
   readonly withSourceMapping?: boolean;
 }
+
+/** What kernels may use that are programs of their own. Models take as long as they take; people stop them. */
+const desktopNativeBounds = { requestTimeout: 0, maxArtifactBytes: 2 * 1024 ** 3 };
 
 /**
  * Everything that the kernel hosts of the desktop run. Where two plug-ins could do the same, the earlier one does
@@ -72,6 +76,7 @@ export function createDesktopRuntimeImplementation({
           slicer({ transcoders: { default: { sliceWithBambuStudio } } }),
           zoo(),
           tscircuit(),
+          ...(build123d ? [build123d({ kernels: { default: desktopNativeBounds } })] : []),
         ],
         kernels: [desktopPlovaniteKernel()],
         middleware: [

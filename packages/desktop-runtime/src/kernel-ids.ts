@@ -1,9 +1,8 @@
-/** The kernels that the hosts offer, in their order, and what the names of their models end in. */
+/** The kernels that every host offers, in their order, and what the names of their models end in. */
 const kernels = {
   opencascade: ['opencascade.js', 'opencascade.ts'],
   jscad: ['jscad.js', 'jscad.ts', 'js'],
   manifold: ['manifold.ts', 'manifold.js'],
-  smlib: ['smlib.js', 'smlib.ts'],
   brep: ['step', 'stp', 'iges', 'igs', 'brep', 'brp'],
   // Mesh files of other programs
   assimp: 'stl obj 3mf glb gltf ply 3ds amf dae fbx lwo off usda usdz wrl'.split(' '),
@@ -13,6 +12,19 @@ const kernels = {
   plovanite: ['scad'],
 };
 
+/** Those that run programs of their own, which not every copy of Qiv has. */
+const nativeKernels = {
+  build123d: ['build123d.py', 'py'],
+};
+
 // For processes that load no kernel.
 export const desktopKernelIds: readonly string[] = Object.keys(kernels);
-export const desktopModelExtensions: readonly string[] = Object.values(kernels).flat();
+export const desktopModelExtensions: readonly string[] = modelExtensionsOf(desktopKernelIds);
+
+/** Of the kernels that are offered, in their order. */
+export function modelExtensionsOf(kernelIds: readonly string[]): string[] {
+  const known = new Map<string, readonly string[]>(
+    Object.entries({ ...kernels, ...nativeKernels }),
+  );
+  return kernelIds.flatMap((id) => known.get(id) ?? []);
+}

@@ -1,5 +1,9 @@
 import { createRemoteSlicer } from '@zorlen/bambu-studio-plugin/remote';
-import { createRemoteWorkers, setNativeWorkerHosting } from '@zorlen/native-kernels';
+import {
+  createRemoteWorkers,
+  installNativeKernels,
+  setNativeWorkerHosting,
+} from '@zorlen/native-kernels';
 import { createComputeStoreChannelClient } from '@zorlen/compute-store';
 import { waitAtMost } from '@zorlen/core';
 import { createComputeCapabilityHost } from '@zorlen/runtime/compute';
@@ -48,7 +52,10 @@ export function serveUtilityRuntime(parentPort: UtilityParentPort, duties: HostD
         nativeKernels: () => nativeKernels.promise,
       });
     }
-    if (frame.type === nativeKernelsFrameType) nativeKernels.resolve(frame);
+    if (frame.type === nativeKernelsFrameType) {
+      installNativeKernels(frame); // also when one has been prepared while this host runs
+      nativeKernels.resolve(frame);
+    }
   });
   parentPort.on('close', () => {
     if (end) end();

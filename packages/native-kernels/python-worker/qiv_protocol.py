@@ -1,7 +1,7 @@
 """Answers the requests of a kernel, one JSON object a line.
 
-The protocol has standard output for itself. What the model prints is sent as events, and what libraries print goes to
-standard error.
+The protocol has standard input and output for itself. What the model prints is sent as events, and what libraries print
+goes to standard error.
 """
 
 import io
@@ -43,7 +43,10 @@ class _Server:
         self._cancelled = None
         self._sequence = 0
         self._lock = threading.Lock()
+        self._input = os.fdopen(os.dup(0), "rb")
         self._output = os.fdopen(os.dup(1), "wb", buffering=0)
+        sys.stdin = open(os.devnull)  # exit() closes it
+        os.dup2(sys.stdin.fileno(), 0)
         os.dup2(2, 1)
         sys.stdout = _PrintedLines(self._tell_printed)
 
@@ -76,7 +79,7 @@ class _Server:
         self._send({"requestId": request_id, **answer})
 
     def _read(self):
-        for line in sys.stdin.buffer:
+        for line in self._input:
             request = json.loads(line)
             if request["method"] != "cancel":
                 self._requests.put(request)

@@ -33,7 +33,6 @@ export {
   nativeDeploymentOf,
   withNativeDeployment,
 } from './binding/deployment.ts';
-export { readPackagedDeployment } from './binding/packaged-deployment.ts';
 export { UnpreparedKernelError } from './binding/unprepared-kernel.ts';
 export { createRemoteWorkers } from './hosting/remote-workers.ts';
 export { pyprojectPath, pythonLibraryVersionMismatches } from './python/library-pins.ts';

@@ -22,6 +22,7 @@ const sharedVariables: ReadonlySet<string> = new Set([
   'QIV_ACQUISITION', // where models may get packages from
   'QIV_DEPENDENCY_TARGET', // for which computers native kernels are prepared
   'QIV_DEPENDENCY_EMULATION',
+  'QIV_NATIVE_PACKAGES', // whose programs those are
   'QIV_MORPHEX_ENGINES', // who delivers engines that convert exact shapes
   'QIV_MORPHEX_LAYOUT',
   // Without these programs hardly start on Windows, which writes names in any case.

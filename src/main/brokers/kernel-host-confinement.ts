@@ -19,5 +19,7 @@ export function kernelHostConfinement({ compileCache, logs }: KernelHostFolders)
   const written = [compileCache, ...(logs === undefined ? [] : [logs])];
   for (const folder of written) mkdirSync(folder, { recursive: true });
   const [own, cache, ...others] = [program, ...written].map((path) => realpathSync.native(path));
-  return { read: [own!, cache!], write: [cache!, ...others] };
+  const { QIV_NATIVE_PACKAGES: packages } = process.env; // native kernels are described there
+  const described = packages ? [realpathSync.native(packages)] : [];
+  return { read: [own!, cache!, ...described], write: [cache!, ...others] };
 }

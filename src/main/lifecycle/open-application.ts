@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { desktopKernelIds, desktopModelExtensions } from '@zorlen/desktop-runtime/kernel-ids';
+import { offeredKernelIds, offeredModelExtensions } from '@zorlen/desktop-runtime/offered-kernels';
 import { createImportGrants } from '../admission/import-grants.ts';
 import type { ImportGrants } from '../admission/import-grants.ts';
 import { createOpenFileQueue } from '../admission/open-files.ts';
@@ -41,6 +41,7 @@ export async function openApplication(app: Foundation): Promise<void> {
   const hosts = startHosts(app, roots); // first, so that a host starts while the browser does
   publishRoots(hosts, roots);
   void publishConfiguration(hosts, signIn, settings);
+  void publishEngineCredential(app, hosts, signIn);
   const programsReady = shareLoginEnvironment(hosts.services, log);
   keepAwakeWhileStreaming({
     streamingMachines: () => hosts.services.askStreaming(5000),
@@ -58,7 +59,7 @@ export async function openApplication(app: Foundation): Promise<void> {
     env: {},
     homeRoot: roots.homeRoot,
     firstRun,
-    runtimeKernelIds: desktopKernelIds,
+    runtimeKernelIds: offeredKernelIds,
     ...(safeMode && { safeMode: { reason: safeMode } }),
   };
   await openMainWindow(app, { hosts, roots, signIn, programsReady }, { preload, bootstrap });
@@ -104,6 +105,25 @@ async function publishConfiguration(
           ...(token && { credential: { type: 'token', value: token } }),
         }),
   });
+}
+
+/** With an address and a signed-in person, KCL models are built by the remote engine. */
+async function publishEngineCredential(
+  { settings: { engineProxy, apiOrigin }, log }: Foundation,
+  { runtime }: Hosts,
+  signIn: SignIn,
+): Promise<void> {
+  if (engineProxy === undefined || apiOrigin === undefined) return;
+  await signIn.ready;
+  const { createZooProxyTokenSource } = await import('../zoo-proxy-token.ts');
+  const source = createZooProxyTokenSource({
+    log: log.log.bind(log),
+    publish: (frame) => runtime.post(frame),
+    proxyUrl: engineProxy,
+    apiUrl: apiOrigin,
+    sessionToken: signIn.token,
+  });
+  await source.update();
 }
 
 /** Gives the script that runs in every page before the page's own. */
@@ -220,7 +240,7 @@ function createImports({ services }: Hosts): Imports {
   return { importGrants, openFiles };
 }
 
-const importExtensions = desktopModelExtensions.map((extension) => `.${extension}`);
+const importExtensions = offeredModelExtensions.map((extension) => `.${extension}`);
 
 const safeModeReasons = {
   normal: undefined,

@@ -1,19 +1,19 @@
-import { desktopModelExtensions } from '@zorlen/desktop-runtime/kernel-ids';
+import { offeredModelExtensions } from '@zorlen/desktop-runtime/offered-kernels';
 import { isMetrovaName } from '@zorlen/types';
 
-const scriptExtensions = ['js', 'ts'];
+const scriptExtensions = ['js', 'ts', 'py'];
 
 /** Whether a file is a model. Of scripts with no other ending, those are that others would not import by name. */
 export function isModel(path: string, text: string): boolean {
   const name = path.toLowerCase();
   const endsWith = (extension: string) => name.endsWith(`.${extension}`);
-  if (desktopModelExtensions.some((one) => !scriptExtensions.includes(one) && endsWith(one))) {
+  if (offeredModelExtensions.some((one) => !scriptExtensions.includes(one) && endsWith(one))) {
     return true;
   }
   return (
     scriptExtensions.some(endsWith) &&
     !isMetrovaName(path) &&
-    /^\s*(?:export\s+default\b|export\s+(?:async\s+)?(?:function|const)\s+main\b|module\.exports\s*=)/m.test(
+    /^\s*(?:export\s+default\b|export\s+(?:async\s+)?(?:function|const)\s+main\b|module\.exports\s*=|def\s+main\b|result\s*=)/m.test(
       text,
     )
   );

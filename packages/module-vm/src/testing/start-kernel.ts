@@ -57,6 +57,7 @@ export async function startKernel<Handle>(plugin: PluginInstance, files: Project
     serialize: (handle: Handle) => kernel.serializeHandle?.({ handle }, runtime, context),
     restore: (serialized: NativeHandleSnapshot) =>
       kernel.deserializeHandle?.({ serialized }, runtime, context),
+    dispose: async () => kernel.onDispose?.(context),
   };
 }
 

@@ -39,7 +39,7 @@ export type PythonIssue = z.infer<typeof issueSchema>;
 
 const responseSchema = z.object({
   requestId: z.string(),
-  result: z.unknown(),
+  result: z.unknown().optional(),
   error: z.object({ issues: z.array(issueSchema).min(1) }).optional(),
 });
 

@@ -7,9 +7,10 @@ import {
 } from '@zorlen/native-kernels';
 import type { KernelRuntime } from '@zorlen/runtime';
 import type { Analysis } from './analysis.ts';
-import { build123dNative, build123dWorker } from './deployment.ts';
+import { build123dNative } from './deployment.ts';
 import { kernelId } from './identity.ts';
 import type { Build123dOptions } from './options.ts';
+import { build123dWorker } from './worker-record.ts';
 
 export interface Build123dContext {
   readonly session: PythonSession;

@@ -1,0 +1,10 @@
+import { packagedFiles as build123dFiles } from '@zorlen/build123d-plugin/packaged-files';
+import { desktopKernelIds, modelExtensionsOf } from './kernel-ids.ts';
+
+/** The kernels of this copy of Qiv. Pages are told of them. */
+export const offeredKernelIds: readonly string[] = [
+  ...desktopKernelIds,
+  ...(build123dFiles === undefined ? [] : ['build123d']),
+];
+
+export const offeredModelExtensions: readonly string[] = modelExtensionsOf(offeredKernelIds);

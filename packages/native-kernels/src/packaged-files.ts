@@ -1,0 +1,16 @@
+// Stands alone, since the main process asks it at its start.
+
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+/**
+ * The folder with a package's manifest and the files that it ships. Nothing as long as there is no manifest: a kernel is
+ * offered only where it is known which programs it runs. Whoever delivers Qiv with programs of their own names a folder
+ * for all packages in QIV_NATIVE_PACKAGES.
+ */
+export function findPackagedFiles(name: string, own: URL): string | undefined {
+  const { QIV_NATIVE_PACKAGES: delivered } = process.env;
+  const folder = delivered ? join(delivered, name) : fileURLToPath(own);
+  return existsSync(join(folder, 'qiv-plugin.json')) ? folder : undefined;
+}

@@ -1,0 +1,120 @@
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { readGlbJson } from '@zorlen/gltf';
+import { startKernel } from '@zorlen/module-vm/testing';
+import { installNativeKernels, type LaunchView } from '@zorlen/native-kernels';
+import { createPreparationHost, preparationPluginOf } from '@zorlen/native-kernels/preparation';
+import type { KernelIssue } from '@zorlen/types';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { canPlayLibrary, makePlayedDeployment } from './fixtures/deployment.ts';
+import type { Build123dHandle } from './kernel.ts';
+
+const plate = `
+from build123d import Box, Color, Cylinder
+from parts.holes import drill
+
+def main(width: float = 40, holes: int = 2, name: str = "Plate"):
+    print("drilling", holes)
+    plate = drill(Box(width, 20, 5), width, holes)
+    plate.label, plate.color = name, Color(1, 0, 0)
+    return plate
+`;
+const holes = `
+from build123d import Cylinder, Pos
+
+def drill(plate, width, count):
+    for number in range(count):
+        plate = plate - Pos(width * ((number + 1) / (count + 1) - 0.5)) * Cylinder(2, 10)
+    return plate
+`;
+const project = { 'plate.build123d.py': plate, 'parts/holes.py': holes };
+
+let folder: string;
+let closure: LaunchView;
+
+describe.runIf(canPlayLibrary)('a Python model', () => {
+  beforeAll(async () => {
+    folder = realpathSync(mkdtempSync(join(tmpdir(), 'qiv-build123d-')));
+    vi.stubEnv('QIV_NATIVE_PACKAGES', folder);
+    const baseUrl = await makePlayedDeployment(join(folder, 'build123d'));
+    const { build123dNative } = await import('./deployment.ts');
+    const host = createPreparationHost({
+      plugins: [preparationPluginOf(build123dNative!)],
+      store: join(folder, 'store'),
+      mirror: { baseUrl, noFallback: true },
+      qivVersion: '1',
+    });
+    const { signal } = new AbortController();
+    const state = await host.prepare({ package: '@zorlen/build123d', signal });
+    expect(state).toMatchObject({ status: 'ready' });
+    const launch = await host.inspectLaunch({ package: '@zorlen/build123d' });
+    if (launch.status !== 'ready') throw new Error('It is prepared.');
+    closure = launch.closures['python']!;
+    host.dispose();
+  });
+
+  afterAll(() => {
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true, force: true });
+  });
+
+  async function start(files: Readonly<Record<string, string>> = project) {
+    const extensions = ['build123d.py', 'py'];
+    const kernel = { kernel: 'build123d', package: '@zorlen/build123d', extensions, closure };
+    installNativeKernels({ type: 'native-kernels', store: '', kernels: [kernel] });
+    const { build123d } = await import('./index.ts');
+    const started = await startKernel<Build123dHandle>(build123d!(), files);
+    onTestFinished(() => started.dispose());
+    return started;
+  }
+
+  test('tells its parameters, and is shown and exported', async () => {
+    const kernel = await start();
+    const log = vi.spyOn(console, 'log').mockImplementation(() => undefined);
+    const entry = 'plate.build123d.py';
+    expect(await kernel.describe(entry)).toMatchObject({
+      success: true,
+      data: { parameters: { defaults: { width: 40, holes: 2, name: 'Plate' } } },
+    });
+    const handle = await kernel.evaluate(entry, { width: 60, holes: 1 });
+    expect(log).toHaveBeenCalledWith('drilling 1');
+    const content = { includeEdges: true, includeTopology: true };
+    const { content: glb, tessellation } = await kernel.render(handle, { content });
+    const { nodes, materials } = readGlbJson(glb as Uint8Array);
+    expect(nodes).toMatchObject([{ name: 'Plate' }]);
+    expect(materials![0]!.pbrMetallicRoughness!.baseColorFactor).toEqual([1, 0, 0, 1]);
+    expect(tessellation!.triangles).toBeGreaterThan(50);
+    const fine = await kernel.render(handle, { options: { tessellation: 'high' } });
+    expect(fine.tessellation!.triangles).toBeGreaterThan(tessellation!.triangles);
+
+    const { files } = await kernel.export('step', handle);
+    expect(files).toMatchObject([{ name: 'assembly.step' }]);
+    expect(Buffer.from(files[0]!.bytes).toString()).toContain('CYLINDRICAL_SURFACE');
+    expect((await kernel.export('glb', handle)).files).toMatchObject([{ name: 'model.glb' }]);
+  });
+
+  test.each([
+    ['def main(:', { type: 'compilation', location: { startLineNumber: 1 } }],
+    ['def main(size): pass', { message: expect.stringContaining("'size'"), type: 'compilation' }],
+    [
+      'import sys\ndef main():\n  return 1 / 0',
+      {
+        message: 'ZeroDivisionError: division by zero',
+        type: 'runtime',
+        location: { fileName: 'a.py', startLineNumber: 3 },
+        details: { pythonCode: 'ZeroDivisionError', pythonType: 'runtime' },
+      },
+    ],
+    ['def main(): return 7', { message: 'The model returned a int, which is no shape.' }],
+    ['exit()', { message: 'SystemExit' }],
+    ['width = 7', { message: expect.stringContaining('neither a function main()') }],
+  ])('that is wrong tells where: %j', async (source, issue) => {
+    const kernel = await start({ 'a.py': source });
+    const described = await kernel.describe('a.py');
+    const issues = described.success
+      ? await kernel.evaluate('a.py').catch((error: { issues: KernelIssue[] }) => error.issues)
+      : described.issues;
+    expect(issues).toMatchObject([{ code: 'RUNTIME', severity: 'error', ...issue }]);
+  });
+});

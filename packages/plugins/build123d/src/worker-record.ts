@@ -1,0 +1,15 @@
+import type { PythonWorkerRecord } from '@zorlen/native-kernels';
+import { kernelId } from './identity.ts';
+
+export const build123dWorker: PythonWorkerRecord = {
+  kernelId,
+  kernelName: 'build123d',
+  entry: 'qiv-worker/build123d_worker.py',
+  support: [
+    'qiv-worker/build123d_shapes.py',
+    'qiv-worker/qiv_analysis.py',
+    'qiv-worker/qiv_arrays.py',
+    'qiv-worker/qiv_project.py',
+    'qiv-worker/qiv_protocol.py',
+  ],
+};
