@@ -31,6 +31,7 @@ export const panels: readonly PanelKind[] = [
     load: () => import('./earlier/panel.tsx'),
   },
   { id: 'branches', title: 'Branches', load: () => import('./branches/panel.tsx') },
+  { id: 'backup', title: 'Backup', load: () => import('./backup/panel.tsx') },
   {
     id: 'decisions',
     title: 'Decisions',

@@ -75,6 +75,8 @@ export interface DirectoryRequest {
   readonly defaultPath?: string;
   /** The dialog begins where what this grant names lies; the page learns no path by that. */
   readonly besideImport?: string;
+  /** Nothing of the folder is opened, so it isn't trusted. */
+  readonly isOnlyNamed?: boolean;
 }
 /** A person granted another folder. */
 export const directoryGrantsChannel = 'qiv:directory-grants-changed';

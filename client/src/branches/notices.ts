@@ -32,6 +32,10 @@ export function tellOfHistory(event: RevisionEvent, history: ProjectHistory): vo
       return showNotice('Your last change is undone.');
     case 'toast.branch':
       return asked.delete(event['requestId']) ? tellOfBranch(event, history) : undefined;
+    case 'toast.remote':
+      return showNotice(String(event['message']));
+    case 'toast.published':
+      return showNotice(`“${String(event['name'])}” is published.`);
     case 'toast.error':
       return showNotice(String(event['message']));
     case 'switchRefused':

@@ -25,6 +25,14 @@ function stateOf(workspace: Workspace): ChatState {
   });
 }
 
+/** Shows a new chat about a branch, with words that the person can send. */
+export function beginChat(workspace: Workspace, branch: string, words: string): void {
+  const state = stateOf(workspace);
+  state.show();
+  state.draft.value = words;
+  void state.workOn(branch);
+}
+
 /** The chats of the project with the agent, who isn't started before somebody looks. */
 export function Panel(props: PanelProps) {
   const place = useRef<HTMLElement>(null);

@@ -1,15 +1,20 @@
 import { useSignal } from '@preact/signals';
 import { useMemo } from 'preact/hooks';
 import { isSurelyModelName } from '../model/model-names.ts';
+import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
-import { Decisions, type Side } from './state.ts';
+import type { Workspace } from '../workspace/workspace.ts';
+import { Decisions, type AgentTask, type Side } from './state.ts';
 import { TwoShapes } from './two-shapes.tsx';
 import { TwoTexts } from './two-texts.tsx';
 
 /** Shows what two sides made of the same files, and has the person decide file by file. */
 export function Panel({ workspace, scope }: PanelProps) {
   const { history } = workspace;
-  const decisions = useMemo(() => new Decisions(history, scope), [history, scope]);
+  const decisions = useMemo(
+    () => new Decisions(history, scope, (task) => void giveToAgent(workspace, task)),
+    [history, scope, workspace],
+  );
   const chosenPath = useSignal<string | undefined>(undefined);
   const { value: conflict } = decisions.conflict;
   const { resolution } = conflict ?? {};
@@ -33,6 +38,9 @@ export function Panel({ workspace, scope }: PanelProps) {
             : `${ours} and ${theirs} changed the same files, each in its way.`}{' '}
           Nothing changes in {conflict.into} until you have decided about all of them.
         </p>
+        <button type="button" disabled={busy} onClick={() => void decisions.askAgent()}>
+          Let the agent decide …
+        </button>
         <button
           type="button"
           class="main"
@@ -85,4 +93,13 @@ export function Panel({ workspace, scope }: PanelProps) {
       )}
     </div>
   );
+}
+
+/** The person sends the words, and may add to them. */
+async function giveToAgent(workspace: Workspace, { branch, paths }: AgentTask): Promise<void> {
+  workspace.openPanel('chat');
+  const { beginChat } = await import('../chat/panel.tsx');
+  const words = `Two people changed the same lines of ${paths.join(', ')}. Both versions stand there between conflict markers. Decide what fits together, and leave no markers.`;
+  beginChat(workspace, branch, words);
+  showNotice(`Send this to the agent. Once it is done, merge ${branch} under “Branches”.`);
 }

@@ -1,11 +1,21 @@
 import { computed, effect, signal } from '@preact/signals';
-import type { ConflictRead, ConflictRow, RevisionRequest } from '@zorlen/revisions/channel';
+import type {
+  ConflictRead,
+  ConflictRow,
+  RevisionEvent,
+  RevisionRequest,
+} from '@zorlen/revisions/channel';
 import type { ProjectHistory } from '../history/state.ts';
 import { showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Scope } from '../scope.ts';
 
 export type Side = Extract<RevisionRequest, { readonly type: 'chooseSide' }>['side'];
+
+export interface AgentTask {
+  readonly branch: string;
+  readonly paths: readonly string[];
+}
 
 /** The conflict that the person decides now. They are decided in the order in which they came up. */
 export class Decisions {
@@ -16,8 +26,18 @@ export class Decisions {
   readonly sides = signal<ConflictRead | undefined>(undefined);
   readonly #history: ProjectHistory;
 
-  constructor(history: ProjectHistory, scope: Scope) {
+  /** The conflicts that this window gave to an agent. */
+  readonly #given = new Set<unknown>();
+
+  constructor(history: ProjectHistory, scope: Scope, giveToAgent: (task: AgentTask) => void) {
     this.#history = history;
+    scope.own(
+      effect(() => {
+        const { value: event } = history.event;
+        if (event?.type !== 'turnRequested' || !this.#given.delete(event['revisionId'])) return;
+        giveToAgent(event as RevisionEvent & AgentTask);
+      }),
+    );
     // The branch may move on meanwhile, and then one side is another.
     const version = computed(() => {
       const { revisionId, into } = this.conflict.value ?? {};
@@ -41,6 +61,14 @@ export class Decisions {
   async finish(): Promise<void> {
     const revisionId = this.conflict.value?.revisionId;
     if (revisionId !== undefined) await this.#history.ask({ type: 'finishConflict', revisionId });
+  }
+
+  /** The agent decides on a branch of its own, which the person merges. */
+  async askAgent(): Promise<void> {
+    const revisionId = this.conflict.value?.revisionId;
+    if (revisionId === undefined) return;
+    this.#given.add(revisionId);
+    await this.#history.ask({ type: 'resolveWithAgent', revisionId });
   }
 
   async #read(revisionId: string): Promise<void> {

@@ -4,6 +4,7 @@ import type {
   FileChange,
   RevisionAnswer,
   RevisionChannelFrame,
+  RevisionEvent,
   RevisionRequest,
   RevisionRow,
   RevisionStatus,
@@ -45,6 +46,8 @@ export class ProjectHistory {
   readonly hasMore = signal(false);
   /** The one that the person looks at. */
   readonly shown = signal<ShownRevision | undefined>(undefined);
+  /** What happened last. */
+  readonly event = signal<RevisionEvent | undefined>(undefined);
   /** How everything stands. Nothing until it is told. */
   readonly status = signal<RevisionStatus | undefined>(undefined);
   /** Whether the files are saved, in a few words, and why not. */
@@ -147,6 +150,7 @@ export class ProjectHistory {
       if (frame.value.type === 'revisions.unavailable') {
         this.#problem.value = String(frame.value['message']);
       }
+      this.event.value = frame.value;
       tellOfHistory(frame.value, this);
       return;
     }

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks';
+import { BackupState } from '../backup/backup-state.tsx';
 import { createEntry } from '../files/file-actions.ts';
 import { LargeFiles } from '../history/large-files.tsx';
 import { SavedState } from '../history/saved-state.tsx';
@@ -63,6 +64,7 @@ function ProjectWindow({ place }: { readonly place: Place }) {
         <span class="rest" />
         <LargeFiles workspace={workspace} />
         <SavedState workspace={workspace} />
+        <BackupState workspace={workspace} />
         <Menu label="Panels">
           {panels.map(({ id, title }) => (
             <MenuEntry key={id} onChoose={() => workspace.openPanel(id)}>

@@ -35,7 +35,7 @@ export function answerDirectoryRequests(options: ChooseDirectoryOptions): void {
   };
 
   shell.handle(chooseDirectoryChannel, async (page, payload) => {
-    const { id, defaultPath, besideImport } = isPlainRecord(payload) ? payload : {};
+    const { id, defaultPath, besideImport, isOnlyNamed } = isPlainRecord(payload) ? payload : {};
     const startIn =
       folderOfImport(besideImport, page) ??
       nearestExistingDirectory(defaultPath) ??
@@ -48,6 +48,7 @@ export function answerDirectoryRequests(options: ChooseDirectoryOptions): void {
       await shell.dialogs.message({ ...refusal, window: page });
       return undefined;
     }
+    if (isOnlyNamed === true) return directory;
     registry.admit(directory);
     publishRoots();
     for (const other of pages()) tellOfGrant(other);

@@ -116,9 +116,7 @@ export function createResolutionEffects(options: ResolutionEffectsOptions): Reso
       if (!before) throw refused(`${into} has no revision yet.`);
       const both = bothSidesOf(terms);
       const current = head === terms.revisions.theirs ? terms.theirs : terms.ours;
-      const changes = new Map(
-        differingPaths(current, both).map((path) => [path, both.file(path)]),
-      );
+      const changes = new Map(differingPaths(current, both).map((path) => [path, both.file(path)]));
       const { commitId } = await port.writeRevision({
         tree: before.with(changes),
         parents: [head!, revisionId], // so that the conflict is decided once this is merged

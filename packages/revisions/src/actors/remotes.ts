@@ -2,6 +2,7 @@ import { mkdir, readdir } from 'node:fs/promises';
 import { basename, isAbsolute, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { CodedError, codeOf, randomUuid } from '@zorlen/core';
+import { liesWithin } from '@zorlen/filesystem/location';
 import { parseProjectIdentityBytes, projectIdentityPath } from '@zorlen/project';
 import type { CloudService } from '../cloud/service.ts';
 import { RevisionPortError } from '../contract/errors.ts';
@@ -42,7 +43,7 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
       case 'qiv':
         return cloud.registerProject({ id: projectId, name: basename(workspaceRoot) });
       case 'folder':
-        return pathToFileURL(await prepareFolder(url, basename(workspaceRoot))).href;
+        return pathToFileURL(await prepareFolder(url, workspaceRoot)).href;
       case 'git':
         if (url.trim() !== '') return url.trim();
         throw new RevisionPortError('INVALID_TRANSPORT', 'Enter the address of the repository.');
@@ -126,10 +127,14 @@ function freeName(
 }
 
 /** Answers the repository in the folder, which is made where there is none. Whatever else lies there stays. */
-async function prepareFolder(given: string, project: string): Promise<string> {
+async function prepareFolder(given: string, workspaceRoot: string): Promise<string> {
   const folder = given.startsWith('file:') ? fileURLToPath(given) : given.trim();
   if (!isAbsolute(folder)) {
     throw new RevisionPortError('INVALID_TRANSPORT', 'Enter the whole path of the folder.');
+  }
+  if (liesWithin(folder, workspaceRoot)) {
+    const message = 'A project can’t be kept in itself. Choose a folder on another disk.';
+    throw new RevisionPortError('INVALID_TRANSPORT', message);
   }
   const names = await readdir(folder).catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT') {
@@ -139,11 +144,10 @@ async function prepareFolder(given: string, project: string): Promise<string> {
     throw error;
   });
   if (names.includes('HEAD') && names.includes('objects')) return folder;
-  const own = join(folder, `${project}.git`);
-  if (!names.includes(`${project}.git`)) {
-    await mkdir(own);
-    await createBareRepository(own);
-  }
+  const own = join(folder, `${basename(workspaceRoot)}.git`);
+  await mkdir(own, { recursive: true });
+  // What an earlier try has left is completed.
+  if (!(await readdir(own)).includes('HEAD')) await createBareRepository(own);
   return own;
 }
 

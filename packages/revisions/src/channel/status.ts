@@ -31,6 +31,8 @@ export interface RevisionStatus {
   /** Absent once the files of the checkout have all their bytes. */
   readonly largeFiles?: LargeFilesFacet;
   readonly restore: RestoreFacet;
+  /** The maker's cloud can keep projects. */
+  readonly cloud?: true;
   readonly remote: RemoteFacet;
   readonly publish: PublishFacet;
   readonly sync: SyncFacet;

@@ -2,8 +2,10 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
+import type { CloudAccount } from '../cloud/service.ts';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
+import { openRemoteServer } from '../fixtures/remote-server.ts';
 
 function createProject(files: Readonly<Record<string, string>>) {
   const { folder, git } = createRepository();
@@ -14,8 +16,8 @@ function createProject(files: Readonly<Record<string, string>>) {
 }
 
 /** A project as one device has it open. */
-async function openDevice(folder: string) {
-  const revisions = await openHistory(folder);
+async function openDevice(folder: string, cloudAccount?: () => CloudAccount) {
+  const revisions = await openHistory(folder, 50, { ...(cloudAccount && { cloudAccount }) });
   const events: { readonly type: string; readonly [field: string]: unknown }[] = [];
   revisions.frames.subscribe((frame) => frame.kind === 'event' && events.push(frame.value));
   const { send } = revisions;
@@ -29,8 +31,9 @@ async function openDevice(folder: string) {
     write: (path: string, text: string) => writeFileSync(join(folder, path), text),
     read: (path: string) => readFileSync(join(folder, path), 'utf8'),
     stateIs,
-    async connect(url: string) {
-      send({ type: 'remote', event: { type: 'connect', kind: 'folder', url } });
+    async connect(url?: string) {
+      const kind = url === undefined ? 'qiv' : 'folder';
+      send({ type: 'remote', event: { type: 'connect', kind, url } });
       await eventually(() => expect(revisions.status.remote).toMatchObject({ phase: 'connected' }));
       await stateIs('backedUp');
     },
@@ -148,5 +151,41 @@ test('chats travel too, and stay deleted', async () => {
     expect(JSON.parse(other.read('.qiv/chats/c/chat.json'))).toEqual({ purged: true }),
   );
   expect(() => other.read('.qiv/chats/c/events.jsonl')).toThrow('ENOENT');
+  for (const { revisions } of [one, other]) await revisions.close();
+});
+
+test('the cloud tells the other device of a save, and gives a link to a version', async () => {
+  const server = await openRemoteServer({ token: 't' });
+  const account = () => ({ origin: server.origin, token: 't' });
+  const one = await openDevice(createProject({ 'plate.scad': 'cube(1);' }), account);
+  await one.connect();
+  const copy = join(temporaryFolder(), 'copy');
+  gitIn(temporaryFolder())('clone', '--quiet', `file://${server.folderOf('project.git')}`, copy);
+  const other = await openDevice(copy, account);
+  await other.connect();
+  await eventually(() =>
+    expect(server.requests.filter((request) => request.endsWith('/moves'))).not.toHaveLength(0),
+  );
+  one.write('plate.scad', 'cube(2);');
+  await eventually(() => expect(other.read('plate.scad')).toBe('cube(2);')); // sooner than it would ask by itself
+
+  const draft = { name: 'First', projectName: 'Plate', entryPath: 'plate.scad' };
+  one.revisions.send({ type: 'publish', event: { type: 'publish', requestId: 'p', draft } });
+  await eventually(() => expect(one.revisions.status.publish).toMatchObject({ phase: 'success' }));
+  const revisionId = one.git('rev-parse', 'main');
+  expect(server.publications).toEqual([
+    { projectId: 'project', projectName: 'Plate', tag: 'v2', revisionId, entryPath: 'plate.scad' },
+  ]);
+  expect(server.gitOf('project.git')('rev-parse', 'v2^{commit}')).toBe(revisionId);
+
+  // Without a connection, everything is saved all the same, and sent later.
+  server.setOnline(false);
+  one.write('plate.scad', 'cube(3);');
+  const offline = { state: 'queued', reason: 'offline', pendingCount: 2 };
+  await eventually(() => expect(one.revisions.status.sync).toMatchObject(offline));
+  server.setOnline(true);
+  one.look();
+  await eventually(() => expect(other.read('plate.scad')).toBe('cube(3);'));
+  expect(server.authorizations).toEqual(new Set(['Bearer t']));
   for (const { revisions } of [one, other]) await revisions.close();
 });

@@ -180,7 +180,11 @@ export async function openProjectRevisions(
     (checkoutId) => void saveCheckout(checkoutId, 'idle'),
   );
   const shownStatus = (status = selectRevisionStatus(project.state)): RevisionStatus =>
-    withRoutes({ ...status, ...largeFiles.progressOf(status.checkoutId) });
+    withRoutes({
+      ...status,
+      ...largeFiles.progressOf(status.checkoutId),
+      ...(cloud.isAvailable() && { cloud: true }),
+    });
   const largeFiles = createLargeFiles({
     ...actors,
     changed: () => frames.emit({ kind: 'status', value: shownStatus() }),

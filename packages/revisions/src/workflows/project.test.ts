@@ -93,6 +93,7 @@ test('a save goes to its checkout, and the answer to everybody who may have aske
   expect(play(registry(live, side), { ...minted, checkoutId: 'side' }).told).toEqual([
     'branch: revisionMinted',
     'restore: revisionMinted',
+    'sync: revisionMinted',
     'emit revisionMinted',
   ]);
   expect(play(registry(live, side), { ...minted, checkoutId: 'live' }).told).toContain(

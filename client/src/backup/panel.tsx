@@ -1,0 +1,133 @@
+import type { RemoteFacet, RevisionRequest, SyncFacet } from '@zorlen/revisions/channel';
+import { askForText, askToConfirm } from '../dialog/ask.tsx';
+import type { PanelProps } from '../panels.ts';
+import type { Workspace } from '../workspace/workspace.ts';
+import { Publishing } from './publishing.tsx';
+import { placeOf, wordsOf } from './words.ts';
+
+/** Where the project is kept besides this computer, and what still has to go there. */
+export function Panel({ workspace }: PanelProps) {
+  const { value: status } = workspace.history.status;
+  if (!status) return <p class="hint">This project has no history yet.</p>;
+  const { remote, sync, cloud = false } = status;
+  const isConnected = remote.phase === 'connected' || remote.phase === 'disconnecting';
+  return (
+    <div id="backup">
+      {isConnected ? (
+        <Connected workspace={workspace} remote={remote} sync={sync} />
+      ) : (
+        <Choice workspace={workspace} remote={remote} hasCloud={cloud} />
+      )}
+      {cloud && <Publishing workspace={workspace} publish={status.publish} />}
+    </div>
+  );
+}
+
+interface ChoiceProps {
+  readonly workspace: Workspace;
+  readonly remote: RemoteFacet;
+  readonly hasCloud: boolean;
+}
+
+function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
+  const isBusy = remote.phase === 'connecting' || remote.reading === true;
+  const connect = (wish: Omit<Extract<RevisionRequest, { type: 'connect' }>, 'type'>) =>
+    void workspace.history.ask({ type: 'connect', ...wish });
+  const chooseFolder = async () => {
+    const url = await qivPage.chooseFolder({ id: 'backup', isOnlyNamed: true });
+    if (url !== undefined) connect({ kind: 'folder', url });
+  };
+  const enterAddress = async () => {
+    const title = 'The address of an empty repository, or of this project’s own';
+    const url = await askForText({ title, action: 'Connect' });
+    if (url !== undefined) connect({ kind: 'git', url });
+  };
+  return (
+    <section>
+      <h2>{isBusy ? 'Connecting …' : 'This project is on this computer only'}</h2>
+      <p>
+        Choose where else it is kept. Whatever is saved goes there by itself, with the chats, and
+        comes to the other devices that use the same place.
+      </p>
+      {remote.error !== undefined && (
+        <p class="problem" role="alert">
+          {remote.error}
+        </p>
+      )}
+      <div class="places">
+        <button type="button" class="folder" disabled={isBusy} onClick={() => void chooseFolder()}>
+          A folder …
+        </button>
+        <button type="button" class="host" disabled={isBusy} onClick={() => void enterAddress()}>
+          A Git host …
+        </button>
+        {hasCloud && (
+          <button
+            type="button"
+            class="cloud"
+            disabled={isBusy}
+            onClick={() => connect({ kind: 'qiv' })}
+          >
+            Qiv’s cloud
+          </button>
+        )}
+      </div>
+    </section>
+  );
+}
+
+interface ConnectedProps {
+  readonly workspace: Workspace;
+  readonly remote: RemoteFacet;
+  readonly sync: SyncFacet;
+}
+
+function Connected({ workspace, remote, sync }: ConnectedProps) {
+  const { history } = workspace;
+  const disconnect = async () => {
+    const isAgreed = await askToConfirm({
+      title: 'Stop backing up this project?',
+      detail: 'What is there already stays there, and nothing more goes there.',
+      action: 'Stop',
+    });
+    if (isAgreed) await history.ask({ type: 'disconnect' });
+  };
+  const { long, isProblem } = wordsOf(sync);
+  return (
+    <section>
+      <h2>{placeOf(remote)}</h2>
+      <p class={isProblem ? 'problem' : 'state'} role={isProblem ? 'alert' : 'status'}>
+        {long}
+      </p>
+      {remote.overQuota.length > 0 && (
+        <ul class="files">
+          {remote.overQuota.map((path) => (
+            <li key={path}>{path}</li>
+          ))}
+        </ul>
+      )}
+      <div class="places">
+        {sync.state === 'conflicted' && (
+          <button type="button" class="main" onClick={() => workspace.openPanel('decisions')}>
+            Decide …
+          </button>
+        )}
+        {sync.state === 'manual' && remote.provider === 'github' && remote.url !== undefined && (
+          <button
+            type="button"
+            class="main"
+            onClick={() => void history.ask({ type: 'push', repositoryUrl: remote.url! })}
+          >
+            Push now
+          </button>
+        )}
+        <button type="button" onClick={() => void history.ask({ type: 'retryRemote' })}>
+          {isProblem ? 'Try again' : 'Look for changes'}
+        </button>
+        <button type="button" onClick={() => void disconnect()}>
+          Disconnect …
+        </button>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,50 @@
+import type { RemoteFacet, SyncFacet } from '@zorlen/revisions/channel';
+
+export interface BackupWords {
+  readonly short: string;
+  readonly long: string;
+  readonly isProblem: boolean;
+}
+
+const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+
+/** How far the backup is. */
+export function wordsOf({
+  state,
+  error,
+  pendingCount,
+  owedSince,
+  pullPhase,
+}: SyncFacet): BackupWords {
+  const since = owedSince === undefined ? '' : ` since ${times.format(owedSince)}`;
+  const waiting = pendingCount > 0 ? ` Something waits to be backed up${since}.` : '';
+  switch (state) {
+    case 'noRemote':
+      return { short: '', long: '', isProblem: false };
+    case 'checking':
+    case 'pending': {
+      const isComing = pullPhase !== 'idle';
+      const long = isComing ? 'Changes of other devices are looked for.' : 'Backing up …';
+      return { short: 'Backing up …', long, isProblem: false };
+    }
+    case 'backedUp':
+      return { short: 'Backed up', long: 'Everything is backed up.', isProblem: false };
+    case 'manual':
+      return { short: '', long: 'Nothing goes there by itself.', isProblem: false };
+    case 'queued': {
+      const long = `${error ?? 'An agent works in the files that are to change.'}${waiting} Qiv tries again by itself.`;
+      return { short: 'Not backed up', long, isProblem: error !== undefined };
+    }
+    case 'conflicted':
+    case 'failed':
+      return { short: 'Not backed up', long: `${error}${waiting}`, isProblem: true };
+  }
+}
+
+/** Where the project is kept. */
+export function placeOf({ kind, url = '', provider, fetchOnly }: RemoteFacet): string {
+  if (kind === 'qiv') return 'Kept in Qiv’s cloud';
+  const place = url.startsWith('file:') ? decodeURIComponent(new URL(url).pathname) : url;
+  if (fetchOnly) return `Follows ${place}`;
+  return provider === 'github' ? `Published at ${place}` : `Kept in ${place}`;
+}

@@ -1,0 +1,176 @@
+import { createRandom } from '@zorlen/core/testing';
+import { expect, test } from 'vitest';
+import type { CutAnswer } from './facts.ts';
+import {
+  decideSync,
+  openSync,
+  syncFacetOf,
+  type SyncEffect,
+  type SyncMachineEvent,
+} from './sync.ts';
+
+const connected = {
+  type: 'remoteConnected',
+  name: 'backup',
+  automaticPush: true,
+  hasFeed: false,
+} as const;
+const stands = { type: 'branchChanged', checkoutId: 'live', branch: 'main' } as const;
+const saved = { type: 'revisionMinted', checkoutId: 'live', trigger: 'save' } as CutAnswer;
+const done = (step: string, output: object) => ({ type: 'done', step, output }) as SyncMachineEvent;
+const failed = (step: string, code: string, error = {}) =>
+  ({ type: 'failed', step, reason: 'No.', code, error }) as SyncMachineEvent;
+const fetched = (...behind: readonly string[]) => done('fetchRemote', { behind });
+const followed = (fields: object = {}) =>
+  done('followRemote', { moved: [], merged: [], conflicted: [], held: [], changed: [], ...fields });
+const taken = done('takeRecords', { hasFailed: false });
+const pushed = (fields: object = {}) => done('pushOwed', { owed: [], hasMoved: false, ...fields });
+const owed = { ref: 'refs/heads/main', reason: 'No.', recordedAt: 5 };
+const cutAnswered = (count: number) =>
+  ({ type: 'nothingToSave', requestId: `sync-${count}`, checkoutId: 'live' }) as CutAnswer;
+
+function play(...events: readonly SyncMachineEvent[]) {
+  let { state } = openSync();
+  const told: string[] = [];
+  for (const event of events) {
+    const decision = decideSync(state, event);
+    ({ state } = decision);
+    told.push(...decision.effects.flatMap(wordsOf));
+  }
+  return { told, state, facet: syncFacetOf(state) };
+}
+
+function wordsOf(effect: SyncEffect): string[] {
+  if (effect.type === 'run') return [effect.step];
+  if (effect.type === 'wait') return [`wait ${effect.milliseconds}`];
+  const { fact } = effect;
+  if (fact.type === 'facetChanged') return [];
+  return [fact.type === 'pushSettled' ? `${fact.pushId} ${fact.outcome}` : fact.type];
+}
+
+const opened = [stands, connected, fetched(), taken, pushed()];
+
+test('a save is pushed, and everything else is fetched first', () => {
+  const { told, facet } = play(...opened, saved, pushed());
+  expect(told).toEqual([
+    'fetchRemote',
+    'conflictsChanged',
+    'takeRecords',
+    'pushOwed',
+    'wait 60000',
+    'pushOwed',
+    'wait 60000',
+  ]);
+  expect(facet).toMatchObject({ state: 'backedUp', pendingCount: 0 });
+});
+
+test('files are saved before others take their place, again where somebody edits them', () => {
+  const again = [cutAnswered(1), followed({ changed: ['main'] }), cutAnswered(2)];
+  const { told } = play(
+    stands,
+    connected,
+    fetched('main'),
+    ...again,
+    followed({ merged: ['main'] }),
+  );
+  expect(told).toEqual([
+    'fetchRemote',
+    'conflictsChanged',
+    'cut',
+    'followRemote',
+    'cut',
+    'followRemote',
+    'conflictsChanged',
+    'takeRecords',
+  ]);
+});
+
+test('a conflict keeps its branch back until it is decided, and an agent until it is done', () => {
+  const apart = { owed: [owed] };
+  const toBranch = [stands, connected, fetched('main'), cutAnswered(1)];
+  const conflict = play(...toBranch, followed({ conflicted: ['main'] }), taken, pushed(apart));
+  expect(conflict.facet).toMatchObject({ state: 'conflicted', conflictRef: 'refs/heads/main' });
+  const decided = decideSync(conflict.state, { type: 'conflictResolved' });
+  expect(decided.effects.flatMap(wordsOf)).toEqual(['fetchRemote']);
+
+  const held = play(...toBranch, followed({ held: ['main'] }), taken, pushed(apart));
+  expect(held.facet).toMatchObject({ state: 'queued', pendingCount: 1, owedSince: 5 });
+  const freed = decideSync(held.state, { type: 'checkoutFreed' });
+  expect(freed.effects.flatMap(wordsOf)).toEqual(['fetchRemote']);
+});
+
+test('what fails is tried again, unless somebody has to do something first', () => {
+  const offline = play(stands, connected, failed('fetchRemote', 'ENGINE_FAILED'));
+  expect(offline.told).toEqual(['fetchRemote', 'wait 5000', 'pushOwed']); // which tells what is owed
+  const refusal = { reason: 'Sign in.', code: 'REMOTE_UNAUTHENTICATED' };
+  const refused = [...opened, saved, pushed({ owed: [owed], refusal }), saved];
+  expect(play(...refused)).toMatchObject({
+    facet: { state: 'failed', reason: 'signIn', error: 'Sign in.' },
+  });
+  expect(play(...refused).told.slice(-2)).toEqual(['wait 60000', 'pushOwed']);
+  expect(play(...refused, { type: 'retry' }).told.at(-1)).toBe('fetchRemote');
+  const limit = { ...refusal, code: 'REMOTE_RATE_LIMITED', error: { retryAfterMilliseconds: 7 } };
+  expect(play(...opened, saved, pushed({ refusal: limit }), saved).told.at(-1)).toBe('wait 7');
+  const full = { ...refusal, code: 'REMOTE_TOO_LARGE', error: { paths: ['scan'] } };
+  expect(play(...opened, saved, pushed({ refusal: full })).told.at(-1)).toBe('quotaRefused');
+});
+
+test('another device was faster: its changes come first, and whoever waits is answered then', () => {
+  const now = { type: 'syncNow', pushId: 'p' } as const;
+  const { told } = play(...opened, now, pushed({ hasMoved: true }), fetched(), taken, pushed());
+  const again = ['fetchRemote', 'conflictsChanged', 'takeRecords', 'pushOwed', 'p backedUp'];
+  expect(told.slice(-7, -1)).toEqual(['pushOwed', ...again]);
+  expect(play(now).told).toEqual(['p failed']);
+  const away = play(...opened, now, { type: 'remoteDisconnected' }, pushed());
+  expect(away.told.filter((one) => one.startsWith('p '))).toHaveLength(1);
+});
+
+test.each([1, 2, 3, 4, 5])('in any order of events, whoever waits gets one answer (%i)', (seed) => {
+  const random = createRandom(seed);
+  let { state } = openSync();
+  const answers = new Map<string, number>();
+  let asked = 0;
+  const running: string[] = [];
+  const take = (event: SyncMachineEvent) => {
+    const decision = decideSync(state, event);
+    ({ state } = decision);
+    for (const effect of decision.effects) {
+      if (effect.type === 'run') running.push(effect.step);
+      if (effect.type !== 'tell') continue;
+      const { fact } = effect;
+      if (fact.type === 'cut') running.push(`cut ${fact.requestId}`);
+      if (fact.type === 'pushSettled')
+        answers.set(fact.pushId, (answers.get(fact.pushId) ?? 0) + 1);
+    }
+    expect(running.length).toBeLessThanOrEqual(1); // one thing at a time
+  };
+  const outputs: Readonly<Record<string, () => SyncMachineEvent>> = {
+    fetchRemote: () => fetched(...(random(2) ? ['main'] : [])),
+    followRemote: () => followed(random(2) ? { conflicted: ['main'] } : { changed: ['main'] }),
+    takeRecords: () => taken,
+    pushOwed: () => pushed({ hasMoved: random(3) === 0, owed: random(3) === 0 ? [owed] : [] }),
+  };
+  const proceed = () => {
+    const step = running.shift();
+    if (step === undefined) return;
+    if (step.startsWith('cut ')) take(cutAnswered(Number(step.split('-')[1])));
+    else take(random(5) === 0 ? failed(step, 'ENGINE_FAILED') : outputs[step]!());
+  };
+  const events: readonly (() => SyncMachineEvent)[] = [
+    () => saved,
+    () => connected,
+    () => ({ type: 'remoteDisconnected' }),
+    () => ({ type: 'retry' }),
+    () => ({ type: 'waited', wait: state.wait }),
+    () => ({ type: 'syncNow', pushId: `p${(asked += 1)}` }),
+    () => ({ type: 'conflictResolved' }),
+  ];
+  take(stands);
+  for (let turn = 0; turn < 2000; turn += 1) {
+    if (random(2)) proceed();
+    else take(events[random(events.length)]!());
+  }
+  while (running.length > 0) proceed();
+  expect([...answers.values()].every((count) => count === 1)).toBe(true);
+  expect(answers.size).toBe(asked);
+});
