@@ -5,6 +5,9 @@ import { BoundBox, _disjoint } from '../values/box.ts';
 import { _typeName } from '../values/text.ts';
 import type { _Body } from './body.ts';
 
+/** Bodies, faces as sheets, or any nesting of lists of them. */
+export type BodySelection = _Body | Face | Iterable<BodySelection>;
+
 /** The bodies in an argument: bodies themselves, faces as sheets, and any nesting of lists of them. */
 export function _bodies(items: unknown, name = 'combine'): _Body[] {
   if (items instanceof Face) return [items.toShell()];
