@@ -13,6 +13,7 @@ import {
   enumerations,
   type KernelModuleOptions,
   type RawCalls,
+  type RuntimeCalls,
   type RawModule,
   type TraceEntry,
 } from './contract.ts';
@@ -38,7 +39,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
   };
   const trace: TraceEntry[] = [];
   const files = createMemoryFiles();
-  const calls: Partial<RawCalls> = {
+  const calls: Omit<RawCalls, keyof RuntimeCalls> = {
     ...curveCalls(kernel),
     ...surfaceCalls(kernel),
     ...topologyCalls(kernel),

@@ -4,13 +4,14 @@ import { identity } from '../placements.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { Body, type FaceAttributes } from './body.ts';
 import { heal } from './heal.ts';
+import type { FileCalls } from './file-calls.ts';
 import { freeBody } from './lending.ts';
 import { pieceCalls } from './pieces.ts';
 import { enclose, sew } from './sew.ts';
 import { toNurbs, transformed } from './transform.ts';
 
 /** Making, moving, joining and marking bodies. */
-export function bodyCalls(kernel: Kernel): Partial<BodyCalls> {
+export function bodyCalls(kernel: Kernel): Omit<BodyCalls, keyof FileCalls> {
   const { oc, bodies } = kernel;
   /** Puts a changed body in place of the one that has the id. */
   const change = (id: BrepId, to: (body: Body) => Body) => {

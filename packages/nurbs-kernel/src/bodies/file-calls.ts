@@ -4,7 +4,7 @@ import { invalidInput } from '../runtime/failures.ts';
 import { Body } from './body.ts';
 import { decodeBody, decodeParts, encodeBody, encodeParts } from './files.ts';
 
-type FileCalls = Pick<
+export type FileCalls = Pick<
   BodyCalls,
   'brep_write_to_file' | 'read_brep_from_file' | 'part_bytes' | 'part_items'
 >;

@@ -19,8 +19,14 @@ export function pieceCalls({ oc, bodies }: Kernel): PieceCalls {
     const body = bodies.get(id);
     const { regions, shells } = regionsOf(body.data);
     const fill = (shell: number) => {
-      const faces = new Set(shells[shell]!.sides.map(({ face }) => face));
-      using sheet = shellOf(oc, nativeFaces(body, faces));
+      using stack = new DisposableStack();
+      // A face between two cells is turned to one of them, and has to be turned for the other.
+      const faces = shells[shell]!.sides.map(({ face, same }) => {
+        const native = body.prototype.nativeFaces.FindKey(face + 1);
+        if (body.data.faces[face]!.natural !== same) return native;
+        return stack.adopt(native.Reversed(), (turned) => turned.delete());
+      });
+      using sheet = shellOf(oc, faces);
       return bodies.add(bodyOfPieces(body, solidOf(oc, [sheet])));
     };
     return regions.filter((region) => region.kind === kind).map(({ shells }) => shells.map(fill));

@@ -1,0 +1,108 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import {
+  enumerations,
+  type BrepId,
+  type KernelCalls,
+  type KernelEdge,
+  type KernelFace,
+  type Point,
+  type Tag,
+} from '../contract.ts';
+import { createKernelModule } from '../module.ts';
+
+const k = (await createKernelModule()) as unknown as KernelCalls;
+const { UNION, DIFFERENCE, INTERSECTION, MERGE } = enumerations.BooleanOp;
+
+const plate = () => k.create_box([0, 0, 0], 20, 20, 4);
+const pin = () => k.create_cylinder([10, 10, -3], 3, 10);
+const neighbour = () => moved(k.create_box([0, 0, 0], 35, 20, 4), [20, 0, 0]);
+
+function moved(body: BrepId, [x, y, z]: readonly [number, number, number]): BrepId {
+  k.transform_brep(body, [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, y, z, 1]);
+  return body;
+}
+
+/** What goes into an operation, and the operation on copies of it. None moves a face away from where it was. */
+const operations: Record<
+  string,
+  readonly [make: () => BrepId[], run: (copies: BrepId[]) => BrepId]
+> = {
+  'a union': [() => [plate(), pin()], ([a, b]) => k.boolean(a!, b!, UNION)],
+  'a union that merges faces': [() => [plate(), neighbour()], ([a, b]) => k.boolean(a!, b!, UNION)],
+  'a cut': [() => [plate(), pin()], ([a, b]) => k.boolean(a!, b!, DIFFERENCE)],
+  'an intersection': [() => [plate(), pin()], ([a, b]) => k.boolean(a!, b!, INTERSECTION)],
+  'a merge into cells': [() => [plate(), pin()], ([a, b]) => k.boolean(a!, b!, MERGE)],
+  'a compound': [() => [plate(), moved(pin(), [30, 0, 0])], (parts) => k.combine(parts)],
+  sewing: [
+    () => [plate(), neighbour()],
+    ([a, b]) => {
+      const open = [facesOffTheJoint(a!), facesOffTheJoint(b!)];
+      const sheet = k.combine(open);
+      assert.deepEqual(k.stitch_into_solid(sheet), [true, true, 4, 0, 0]);
+      return sheet;
+    },
+  ],
+  'turning into NURBS': [() => [pin()], ([body]) => k.brep_to_nurbs(body!)],
+  'copying some faces': [() => [plate()], ([body]) => k.copy_faces(k.brep_faces(body!).slice(2))],
+};
+
+/** All faces but the one where the two plates touch. */
+function facesOffTheJoint(body: BrepId): BrepId {
+  const isOff = ([x]: readonly number[]) => Math.abs(x! - 20) > 1e-9;
+  return k.copy_faces(k.brep_faces(body).filter((face) => isOff(k.face_interior_point(face))));
+}
+
+for (const [name, [make, run]] of Object.entries(operations)) {
+  test(`after ${name}, faces and edges are known by those in whose place they are`, () => {
+    const sources = make();
+    const result = run(sources.map((body) => k.copy_brep(body)));
+    const [faceTags, edgeTags] = k.topology_tags(result);
+    assert.ok(faceTags.length > 0);
+    // Of two faces in one place, one holds a point well inside the other; they may have become larger or smaller.
+    const isSameFace = (a: KernelFace, b: KernelFace) =>
+      k.face_closest_point(a, k.face_interior_point(b))[2] < 1e-6 ||
+      k.face_closest_point(b, k.face_interior_point(a))[2] < 1e-6;
+    for (const [index, face] of k.brep_faces(result).entries()) {
+      const expected = sources.flatMap((source) => {
+        const [tags] = k.topology_tags(source);
+        return k.brep_faces(source).flatMap((old, at) => (isSameFace(old, face) ? tags[at]! : []));
+      });
+      assertSameTags(faceTags[index]!, expected, `face ${index}`);
+    }
+    const isSameEdge = (a: KernelEdge, b: KernelEdge) =>
+      k.edge_closest_point(a, placeOn(b))[2] < 1e-6 ||
+      k.edge_closest_point(b, placeOn(a))[2] < 1e-6;
+    for (const [index, edge] of k.brep_edges(result).entries()) {
+      const expected = sources.flatMap((source) => {
+        const [, tags] = k.topology_tags(source);
+        return k.brep_edges(source).flatMap((old, at) => (isSameEdge(old, edge) ? tags[at]! : []));
+      });
+      assertSameTags(edgeTags[index]!, expected, `edge ${index}`);
+    }
+  });
+}
+
+/** Off the middle, where edges may have been joined. */
+function placeOn(edge: KernelEdge): Point {
+  const [from, to] = k.edge_parameter_range(edge);
+  return k.curve_evaluate(k.edge_curve(edge), from + 0.4 * (to - from));
+}
+
+function assertSameTags(actual: readonly Tag[], expected: readonly Tag[], what: string): void {
+  assert.deepEqual(actual.toSorted(), expected.toSorted(), what);
+}
+
+test('colours and names go where the faces go', () => {
+  const body = plate();
+  const hole = pin();
+  const wall = k
+    .brep_faces(hole)
+    .filter((face) => k.surface_data(k.face_surface(face)).kind === 'cylinder');
+  k.set_face_colors(hole, wall, [[1, 0, 0]]);
+  k.set_face_names(hole, wall, ['bore']);
+  const cut = k.boolean(body, hole, DIFFERENCE);
+  const [colors, names] = k.face_attrs(cut);
+  assert.deepEqual(colors.filter(Boolean), [[1, 0, 0]]);
+  assert.equal(names.indexOf('bore'), colors.findIndex(Boolean));
+});
