@@ -1,0 +1,75 @@
+// Aim: from save to picture, 100 boxes and cylinders take at most 10 % longer than with replicad, and 1,000 copies of
+// one box at most twice as long.
+import { execFileSync } from 'node:child_process';
+import { fastestOf } from '@zorlen/core/testing';
+import { startKernel } from '@zorlen/module-vm/testing';
+import { replicad } from '@zorlen/replicad-plugin';
+import { smlib } from './index.ts';
+
+type Maker = keyof typeof kernels;
+type Model = keyof (typeof kernels)[Maker]['models'];
+
+const kernels = {
+  smlib: {
+    plugin: smlib(),
+    file: 'a.smlib.ts',
+    models: {
+      solids: `import { Box, Cylinder, Pos } from 'kestrelio';
+        export const main = () => Array.from({ length: 100 }, (_, i) =>
+          (i % 2 ? Box(5 + (i % 7), 6, 7) : Cylinder(3 + (i % 5), 8)).moved(Pos(20 * i, 0, 0)));`,
+      copies: `import { Box, Pos } from 'kestrelio';
+        export const main = () => {
+          const box = Box(5, 6, 7);
+          return Array.from({ length: 1000 }, (_, i) => box.moved(Pos(20 * i, 0, 0)));
+        };`,
+    },
+  },
+  replicad: {
+    plugin: replicad(),
+    file: 'a.ts',
+    models: {
+      solids: `import { makeBaseBox, makeCylinder } from 'replicad';
+        export default () => Array.from({ length: 100 }, (_, i) =>
+          (i % 2 ? makeBaseBox(5 + (i % 7), 6, 7) : makeCylinder(3 + (i % 5), 8)).translate(20 * i, 0, 0));`,
+      copies: `import { makeBaseBox } from 'replicad';
+        export default () => {
+          const box = makeBaseBox(5, 6, 7);
+          return Array.from({ length: 1000 }, (_, i) => box.clone().translate(20 * i, 0, 0));
+        };`,
+    },
+  },
+};
+
+const [, , ...measured] = process.argv as [string, string, Maker?, Model?];
+if (measured.length > 0) await measure(...(measured as [Maker, Model]));
+else {
+  for (const model of ['solids', 'copies'] as const) {
+    const rounds = Array.from({ length: 2 }, () => [
+      timeOf('replicad', model),
+      timeOf('smlib', model),
+    ]);
+    const [other, own] = [0, 1].map((side) => Math.min(...rounds.map((times) => times[side]!)));
+    console.log(
+      `${model}: replicad ${other} ms, smlib ${own} ms (${(own! / other!).toFixed(2)} times)`,
+    );
+  }
+}
+
+/** In a process of its own: a second instance of OpenCascade makes the calls into both of them slower. */
+function timeOf(maker: Maker, model: Model): number {
+  const args = [import.meta.filename, maker, model];
+  return Number(execFileSync(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] }));
+}
+
+/** Prints how many milliseconds the model and its view take. */
+async function measure(maker: Maker, model: Model): Promise<void> {
+  const { plugin, file, models } = kernels[maker];
+  const { evaluate, render } = await startKernel(plugin, { [file]: models[model] });
+  const [time] = await fastestOf(async () => {
+    await render(await evaluate(file), {
+      options: { tessellation: { linearTolerance: 0.1, angularTolerance: 20 } },
+      content: { includeEdges: true },
+    });
+  });
+  console.log(time!.toFixed(0));
+}
