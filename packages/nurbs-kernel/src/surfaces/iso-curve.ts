@@ -1,10 +1,22 @@
 import { evaluateBasis } from '../curves/basis.ts';
 import type { Circle, Curve, Line } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';
-import { grevillePlaces, interpolate } from '../curves/interpolate.ts';
+import { fitCurve } from '../curves/fit.ts';
 import { fromWeighted, toWeighted, type Weighted } from '../curves/refine.ts';
 import { movedCurve, turnAround } from '../placements.ts';
-import { add, combine, cross, dot, norm, scaled, subtract, unit, type Vector } from '../vectors.ts';
+import { noResult } from '../runtime/failures.ts';
+import {
+  add,
+  combine,
+  cross,
+  distance,
+  dot,
+  norm,
+  scaled,
+  subtract,
+  unit,
+  type Vector,
+} from '../vectors.ts';
 import { surfaceBreaks } from './breaks.ts';
 import type { BsplineSurface, Frame, Range, Surface } from './data.ts';
 import { pointOnSurface } from './evaluate.ts';
@@ -118,26 +130,12 @@ function splineAcross(surface: BsplineSurface, constantU: boolean, at: number): 
   };
 }
 
-const SPANS = 32; // leaves a fit of degree 5 within rounding errors of a smooth curve
-
-function fittedCurve(surface: Surface, constantU: boolean, at: number, [from, to]: Range): Curve {
-  const degree = 5;
-  const breaks = surfaceBreaks(surface, constantU ? 'v' : 'u', [from, to]);
-  const repeated = (knot: number, times: number) => Array.from({ length: times }, () => knot);
-  const inner = breaks.slice(1).flatMap((end, index) => {
-    const start = breaks[index]!;
-    const within = Array.from(
-      { length: SPANS - 1 },
-      (_, i) => start + ((end - start) * (i + 1)) / SPANS,
-    );
-    // The fit may bend suddenly where the surface does.
-    return end === to ? within : [...within, ...repeated(end, degree)];
-  });
-  const knots = [...repeated(from, degree + 1), ...inner, ...repeated(to, degree + 1)];
-  const places = grevillePlaces(degree, knots);
-  const points = places.map((place) =>
-    constantU ? pointOnSurface(surface, at, place) : pointOnSurface(surface, place, at),
-  );
-  const poles = interpolate(degree, knots, places, points) as unknown as Vector[];
-  return { kind: 'bspline', degree, knots, poles, weights: null, periodic: false, from, to };
+function fittedCurve(surface: Surface, constantU: boolean, at: number, range: Range): Curve {
+  const pointAt = (along: number) =>
+    constantU ? pointOnSurface(surface, at, along) : pointOnSurface(surface, along, at);
+  const breaks = surfaceBreaks(surface, constantU ? 'v' : 'u', range);
+  const size = distance(pointAt(range[0]), pointAt((range[0] + range[1]) / 2));
+  const curve = fitCurve(pointAt, breaks, 1e-10 * Math.max(1, size));
+  if (!curve) throw noResult('the offset surface has no smooth curve there');
+  return curve;
 }

@@ -1,0 +1,65 @@
+import { distance, type Vector } from '../vectors.ts';
+import type { BsplineCurve } from './data.ts';
+import { pointOn } from './evaluate.ts';
+import { grevillePlaces, interpolate } from './interpolate.ts';
+
+const DEGREE = 5;
+const MAX_SPANS = 512; // between two breaks: what needs more isn't smooth
+
+/**
+ * The spline that runs through what `pointAt` tells, within the tolerance, with the same parameter. It may bend
+ * suddenly at the breaks alone, of which the first and the last are its ends. Null for what isn't smooth between them.
+ */
+export function fitCurve(
+  pointAt: (t: number) => Vector,
+  breaks: readonly number[],
+  tolerance: number,
+): BsplineCurve | null {
+  for (let spans = 2; spans <= MAX_SPANS; spans *= 2) {
+    const curve = fitWith(spans, pointAt, breaks);
+    const isClose = checkPlaces(curve.knots).every(
+      (t) => distance(pointOn(curve, t), pointAt(t)) <= tolerance,
+    );
+    if (isClose) return curve;
+  }
+  return null;
+}
+
+function fitWith(
+  spans: number,
+  pointAt: (t: number) => Vector,
+  breaks: readonly number[],
+): BsplineCurve {
+  const [from, to] = [breaks[0]!, breaks.at(-1)!];
+  const repeated = (knot: number, times: number) => Array.from({ length: times }, () => knot);
+  const inner = breaks.slice(1).flatMap((end, index) => {
+    const start = breaks[index]!;
+    const even = Array.from(
+      { length: spans - 1 },
+      (_, i) => start + ((end - start) * (i + 1)) / spans,
+    );
+    return end === to ? even : [...even, ...repeated(end, DEGREE)];
+  });
+  const knots = [...repeated(from, DEGREE + 1), ...inner, ...repeated(to, DEGREE + 1)];
+  const places = grevillePlaces(DEGREE, knots);
+  const poles = interpolate(DEGREE, knots, places, places.map(pointAt)) as unknown as Vector[];
+  return {
+    kind: 'bspline',
+    degree: DEGREE,
+    knots,
+    poles,
+    weights: null,
+    periodic: false,
+    from,
+    to,
+  };
+}
+
+/** Within each span, off the places that the curve was laid through. */
+function checkPlaces(knots: readonly number[]): number[] {
+  const distinct = [...new Set(knots)];
+  return distinct.slice(1).flatMap((end, index) => {
+    const start = distinct[index]!;
+    return [0.23, 0.61, 0.87].map((share) => start + share * (end - start));
+  });
+}
