@@ -41,6 +41,15 @@ export function boxOfFace(data: BodyData, index: number, tight: boolean): Box {
   ]);
 }
 
+const faceBoxes = new WeakMap<BodyData, readonly Box[]>();
+
+/** Loose boxes of all faces. */
+export function faceBoxesOf(data: BodyData): readonly Box[] {
+  return faceBoxes.getOrInsertComputed(data, () =>
+    data.faces.map((_, face) => boxOfFace(data, face, false)),
+  );
+}
+
 export interface UVBox {
   readonly u: readonly [number, number];
   readonly v: readonly [number, number];

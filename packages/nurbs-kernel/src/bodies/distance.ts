@@ -1,11 +1,12 @@
 import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
 import type { BrepId, CurveCalls, MeasureCalls, NearestPair, Point } from '../contract.ts';
+import type { Box } from '../curves/box.ts';
 import type { Curve } from '../curves/data.ts';
 import { derivativesOn, pointOn } from '../curves/evaluate.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, noResult } from '../runtime/failures.ts';
 import { distance, dot, norm, subtract, type Vector } from '../vectors.ts';
-import { boxOfFace } from './boxes.ts';
+import { faceBoxesOf } from './boxes.ts';
 import type { Body } from './body.ts';
 import { meetingsWithFace } from './curve-meetings.ts';
 import type { BodyData } from './data.ts';
@@ -59,15 +60,10 @@ interface PointOfBody {
   readonly distance: number;
 }
 
-const faceBoxes = new WeakMap<BodyData, readonly ReturnType<typeof boxOfFace>[]>();
-
 /** The nearest point on a body's faces. */
 export function nearestOf(data: BodyData, target: Vector): PointOfBody {
   if (data.faces.length === 0) throw invalidInput('the body has no faces');
-  const boxes = faceBoxes.getOrInsertComputed(data, () =>
-    data.faces.map((_, face) => boxOfFace(data, face, false)),
-  );
-  const nearestFirst = boxes
+  const nearestFirst = faceBoxesOf(data)
     .map((box, face) => ({ face, least: distanceToBox(box, target) }))
     .toSorted((one, other) => one.least - other.least);
   let best: PointOfBody = { point: target, face: -1, distance: Infinity };
@@ -81,7 +77,7 @@ export function nearestOf(data: BodyData, target: Vector): PointOfBody {
   return best;
 }
 
-function distanceToBox([low, high]: ReturnType<typeof boxOfFace>, point: Vector): number {
+function distanceToBox([low, high]: Box, point: Vector): number {
   const [x, y, z] = point.map((at, axis) => Math.max(low[axis]! - at, at - high[axis]!, 0));
   return norm([x!, y!, z!]);
 }

@@ -5,6 +5,7 @@ import type {
 } from '@zorlen/opencascade';
 import type { Body, Marks } from './body.ts';
 import { descendedMarks, type Ancestors } from './descent.ts';
+import { drainShapeList } from './shape-lists.ts';
 
 /** An algorithm of OpenCascade that tells what became of what it was given. */
 export interface History {
@@ -46,27 +47,17 @@ export function descentThrough(history: History, sources: readonly Body[], resul
 /** Numbers from 0 of what the item became, in the given map. */
 function followers(history: History, item: TopoDS_Shape, among: IndexedShapeMap): number[] {
   if (history.IsDeleted(item)) return [];
-  using modified = history.Modified(item);
-  // Of an unchanged item nothing is told: it stands for itself.
-  const isUnchanged = modified.Extent() === 0;
-  using generated = history.Generated(item);
-  return [
-    ...(isUnchanged ? known(among.FindIndex(item)) : takeAll(modified, among)),
-    ...takeAll(generated, among),
-  ];
+  const numbers: number[] = [];
+  const enter = (shape: TopoDS_Shape) => {
+    const number = among.FindIndex(shape);
+    if (number > 0) numbers.push(number - 1);
+  };
+  const modified = history.Modified(item);
+  if (modified.Extent() === 0) enter(item); // of an unchanged item nothing is told
+  drainShapeList(modified, enter);
+  drainShapeList(history.Generated(item), enter);
+  return numbers;
 }
-
-function takeAll(list: NCollection_List_TopoDS_Shape, among: IndexedShapeMap): number[] {
-  const indices: number[] = [];
-  while (list.Extent() > 0) {
-    using first = list.First();
-    indices.push(...known(among.FindIndex(first)));
-    list.RemoveFirst();
-  }
-  return indices;
-}
-
-const known = (number: number): number[] => (number > 0 ? [number - 1] : []);
 
 /** From what each old item became, what each new one was. */
 function inverted(followers: readonly (readonly number[])[]): Map<number, number[]> {

@@ -5,13 +5,18 @@ import type { Kernel } from '../objects.ts';
 import { closestOnSurface, refineOnSurface, type PointOfSurface } from '../surfaces/closest.ts';
 import { pointOnSurface } from '../surfaces/evaluate.ts';
 import type { Vector } from '../vectors.ts';
+import { classifyPoints } from './classify.ts';
 import type { BodyData, FaceData } from './data.ts';
 import { edgeOf, faceOf } from './items.ts';
 import { regionOf } from './uv-region.ts';
 
 type LocateCalls = Pick<
   SurfaceCalls & MeasureCalls,
-  'face_classify_uv' | 'face_interior_point' | 'face_closest_point' | 'edge_closest_point'
+  | 'face_classify_uv'
+  | 'face_interior_point'
+  | 'face_closest_point'
+  | 'edge_closest_point'
+  | 'classify_points'
 >;
 
 /** Places on faces and edges. */
@@ -27,6 +32,8 @@ export function locateCalls(kernel: Kernel): LocateCalls {
       const { point, u, v, distance } = closestOnFace(data, faceOf(kernel, id), target);
       return [point, [u, v], distance];
     },
+    classify_points: (id, points, tolerance) =>
+      classifyPoints(kernel.bodies.get(id).data, points, tolerance),
     edge_closest_point(edge, target) {
       const { point, t, distance } = closestOnCurve(edgeOf(kernel, edge).curve, target);
       return [point, t, distance];

@@ -12,7 +12,8 @@ export type UV = readonly [u: number, v: number];
 /** What a face covers of its surface's u and v. */
 export interface UVRegion {
   readonly box: UVBox;
-  classify(u: number, v: number): 'inside' | 'outside' | 'boundary';
+  /** Places within the margins of the rim, by u and by v, lie on the boundary. */
+  classify(u: number, v: number, margins?: UV): 'inside' | 'outside' | 'boundary';
   /** Where the face's rim crosses a line of constant v (axis 0) or of constant u (axis 1), in order. */
   crossings(axis: 0 | 1, at: number): number[];
   /** The stretches of such a line that lie within the face. At the face's ends they run along the rim. */
@@ -55,13 +56,12 @@ function createRegion(face: FaceData): UVRegion {
         return index % 2 === 0 && to !== undefined && to - from > margins[axis] ? [[from, to]] : [];
       });
     },
-    classify(givenU, givenV) {
-      const u = intoRange(givenU, box.u, periodU, margins[0]);
-      const v = intoRange(givenV, box.v, periodV, margins[1]);
+    classify(givenU, givenV, [marginU, marginV] = margins) {
+      const u = intoRange(givenU, box.u, periodU, marginU);
+      const v = intoRange(givenV, box.v, periodV, marginV);
       const alongU = crossings(0, v);
-      if (alongU.some((crossing) => Math.abs(crossing - u) <= margins[0])) return 'boundary';
-      if (crossings(1, u).some((crossing) => Math.abs(crossing - v) <= margins[1]))
-        return 'boundary';
+      if (alongU.some((crossing) => Math.abs(crossing - u) <= marginU)) return 'boundary';
+      if (crossings(1, u).some((crossing) => Math.abs(crossing - v) <= marginV)) return 'boundary';
       return alongU.filter((crossing) => crossing > u).length % 2 === 1 ? 'inside' : 'outside';
     },
   };

@@ -1,7 +1,8 @@
-import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
+import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import { createBody, type Body } from '../bodies/body.ts';
 import { descentThrough } from '../bodies/history.ts';
 import { freeBody } from '../bodies/lending.ts';
+import { withShapeList } from '../bodies/shape-lists.ts';
 import { enumerations, type BooleanCalls } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, noResult } from '../runtime/failures.ts';
@@ -35,11 +36,11 @@ export function combine(
   operation: number,
 ): Body {
   using algorithm = createAlgorithm(oc, operation);
-  using targets = listOf(oc, [target.shape]);
-  using tools = listOf(oc, [tool.shape]);
-  if (algorithm instanceof oc.BRepAlgoAPI_BooleanOperation) algorithm.SetTools(tools);
-  else targets.Append(tool.shape);
-  algorithm.SetArguments(targets);
+  const shapes = [target.shape, tool.shape];
+  if (algorithm instanceof oc.BRepAlgoAPI_BooleanOperation) {
+    withShapeList(oc, shapes.splice(1), (tools) => algorithm.SetTools(tools));
+  }
+  withShapeList(oc, shapes, (targets) => algorithm.SetArguments(targets));
   algorithm.SetNonDestructive(true); // copies of a body have their solid in common
   using progress = new oc.Message_ProgressRange();
   algorithm.Build(progress);
@@ -66,10 +67,4 @@ function createAlgorithm(oc: OpenCascadeInstance, operation: number) {
     default:
       throw invalidInput(`there is no Boolean operation ${operation}`);
   }
-}
-
-function listOf(oc: OpenCascadeInstance, shapes: readonly TopoDS_Shape[]) {
-  const list = new oc.NCollection_List_TopoDS_Shape();
-  for (const shape of shapes) list.Append(shape);
-  return list;
 }
