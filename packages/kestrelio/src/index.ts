@@ -49,6 +49,7 @@ export { Wire } from './topology/wire.ts';
 import './bodies/distances.ts';
 import './bodies/face-attributes.ts';
 import './parts/booleans.ts';
+import './parts/classify.ts';
 import './parts/heal.ts';
 import './parts/selection.ts';
 import './parts/shells.ts';

@@ -228,6 +228,29 @@ export interface NearestPair {
   readonly face_b: KernelFace | null;
 }
 
+/** Where a point lies, with the number of the item that carries it, or of the cell around it; else −1. */
+export type PointPlace = readonly [
+  place: 'inside' | 'outside' | 'face' | 'edge' | 'vertex',
+  item: number,
+  cell: number,
+];
+
+/** Where a ray meets a face, which is told by its place in the list that was given. */
+export interface FaceHit {
+  readonly face: number;
+  readonly t: number;
+  readonly point: Point;
+  /** The outward one. */
+  readonly normal: Point;
+}
+
+/** For each ray the first triangle, or −1, with its distance and normal. */
+export interface MeshHits {
+  readonly triangles: Int32Array;
+  readonly t: Float64Array;
+  readonly normals: Float64Array;
+}
+
 /** What sewing did: whether it worked, whether a closed solid came out, edges sewn, largest vertex and edge gap. */
 export type StitchResult = readonly [
   done: boolean,
@@ -478,6 +501,8 @@ export interface MeasureCalls {
   ): NearestPair & { readonly gain: number };
   /** At distance 0 where the bodies touch or overlap. */
   nearest_bodies(a: BrepId, b: BrepId): NearestPair;
+  /** In a cavity, a point is outside. */
+  classify_points(brep: BrepId, points: readonly Point[], tolerance: number): readonly PointPlace[];
   edge_closest_point(
     edge: KernelEdge,
     point: Point,
@@ -611,6 +636,24 @@ export interface MeshCalls {
   poly_from_triangles(points: Float64Array, triangles: Uint32Array): PolyId;
 }
 
+/** `meshes/rays.ts`. Rays begin at a point and follow a unit vector; several are given as x, y and z one after the other. */
+export interface RayCalls {
+  /** All places where a ray meets the faces, the nearest first. On an edge it meets both faces. */
+  face_ray_hits(
+    faces: readonly KernelFace[],
+    origin: Point,
+    direction: Point,
+    reach: number,
+    tolerance: number,
+  ): readonly FaceHit[];
+  mesh_first_hits(
+    vertices: Float64Array,
+    triangles: Uint32Array,
+    starts: Float64Array,
+    directions: Float64Array,
+  ): MeshHits;
+}
+
 export interface KernelCalls
   extends
     RuntimeCalls,
@@ -621,7 +664,8 @@ export interface KernelCalls
     BodyCalls,
     PrimitiveCalls,
     BooleanCalls,
-    MeshCalls {}
+    MeshCalls,
+    RayCalls {}
 
 export const enumerations = {
   BooleanOp: { UNION: 0, INTERSECTION: 1, DIFFERENCE: 2, MERGE: 3 },

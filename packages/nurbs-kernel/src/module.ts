@@ -19,6 +19,7 @@ import {
 } from './contract.ts';
 import { curveCalls } from './curves/calls.ts';
 import { meshCalls } from './meshes/calls.ts';
+import { rayCalls } from './meshes/rays.ts';
 import { createTables, type Kernel } from './objects.ts';
 import { booleanCalls } from './operations/booleans.ts';
 import { primitiveCalls } from './operations/primitives.ts';
@@ -52,6 +53,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...primitiveCalls(kernel),
     ...booleanCalls(kernel),
     ...meshCalls(kernel),
+    ...rayCalls(kernel),
   };
   return {
     ...Object.fromEntries(

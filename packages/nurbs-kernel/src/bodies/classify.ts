@@ -5,11 +5,12 @@ import { normalOfSurface } from '../surfaces/evaluate.ts';
 import type { Line } from '../surfaces/line-crossings.ts';
 import { patchesOf } from '../surfaces/patches.ts';
 import { distance, dot, unit, type Vector } from '../vectors.ts';
-import { boxOfBody, emptyBox, faceBoxesOf, uvBoxOf } from './boxes.ts';
+import { boxOfBody, emptyBox, faceBoxesOf } from './boxes.ts';
 import type { BodyData, FaceData } from './data.ts';
 import { closestOnFace } from './locate.ts';
 import { hitsOnFace, type RayHit } from './ray-hits.ts';
 import { regionsOf } from './regions.ts';
+import { regionOf } from './uv-region.ts';
 
 /** Where points lie: on an item of the body, in one of its cells, or outside, as in a cavity. */
 export function classifyPoints(
@@ -61,7 +62,7 @@ function itemAt(data: BodyData, point: Vector, tolerance: number): PointPlace | 
 /** Rules most points out, where the nearest place takes a search. */
 function mayHold(face: FaceData, point: Vector, tolerance: number): boolean {
   if ('frame' in face.surface) return true;
-  const { u, v } = uvBoxOf(face);
+  const { u, v } = regionOf(face).box;
   return patchesOf(face.surface, u, v).some(
     ({ middle, radius }) => distance(middle, point) <= radius + tolerance,
   );

@@ -11,7 +11,7 @@ import type { Body } from './body.ts';
 import { meetingsWithFace } from './curve-meetings.ts';
 import type { BodyData } from './data.ts';
 import { closestOnFace } from './locate.ts';
-import { compoundOf } from './native-shapes.ts';
+import { compoundOf, extremaOf } from './native-shapes.ts';
 
 type DistanceCalls = Pick<
   MeasureCalls & CurveCalls,
@@ -147,7 +147,7 @@ function nativePlace({ oc }: Kernel, one: Body, other: Body): Vector {
   using facesOfOne = facesOf(oc, one);
   using facesOfOther = facesOf(oc, other);
   using progress = new oc.Message_ProgressRange();
-  using extrema = new oc.BRepExtrema_DistShapeShape();
+  const extrema = extremaOf(oc);
   extrema.LoadS1(facesOfOne);
   extrema.LoadS2(facesOfOther);
   extrema.Perform(progress);

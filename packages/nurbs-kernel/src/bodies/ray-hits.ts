@@ -2,7 +2,7 @@ import type { Box } from '../curves/box.ts';
 import { evaluateSurface } from '../surfaces/evaluate.ts';
 import { lineCrossings, pointAlong, type Line } from '../surfaces/line-crossings.ts';
 import { norm, type Vector } from '../vectors.ts';
-import { faceBoxesOf, uvBoxOf } from './boxes.ts';
+import { faceBoxesOf } from './boxes.ts';
 import type { BodyData } from './data.ts';
 import { regionOf } from './uv-region.ts';
 
@@ -27,12 +27,13 @@ export function hitsOnFace(
 ): RayHit[] {
   if (!meetsBox(line, from, to, faceBoxesOf(data)[index]!, tolerance)) return [];
   const face = data.faces[index]!;
-  const box = uvBoxOf(face);
-  return lineCrossings(face.surface, line, box.u, box.v).flatMap(({ t, u, v }): RayHit[] => {
+  const region = regionOf(face);
+  const { u: rangeU, v: rangeV } = region.box;
+  return lineCrossings(face.surface, line, rangeU, rangeV).flatMap(({ t, u, v }): RayHit[] => {
     if (!(t >= from && t <= to)) return [];
     const at = evaluateSurface(face.surface, u, v, 1);
     const margins = [at.u, at.v].map((along) => tolerance / Math.max(norm(along), 1e-12));
-    const place = regionOf(face).classify(u, v, margins as [number, number]);
+    const place = region.classify(u, v, margins as [number, number]);
     if (place === 'outside') return [];
     const isOnRim = place === 'boundary';
     return [{ face: index, t, u, v, point: pointAlong(line, t), isOnRim }];
