@@ -1,4 +1,5 @@
 export type {
+  BRepExtrema_DistShapeShape,
   Geom2d_TrimmedCurve,
   gp_Ax2,
   gp_Trsf,

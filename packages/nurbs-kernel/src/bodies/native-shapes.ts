@@ -1,4 +1,5 @@
 import type {
+  BRepExtrema_DistShapeShape,
   gp_Trsf,
   OpenCascadeInstance,
   TopLoc_Location,
@@ -57,7 +58,7 @@ export function isInside(oc: OpenCascadeInstance, solid: TopoDS_Shape, place: Ve
   using maker = new oc.BRepBuilderAPI_MakeVertex(point);
   using vertex = maker.Vertex();
   using progress = new oc.Message_ProgressRange();
-  using nearest = new oc.BRepExtrema_DistShapeShape();
+  const nearest = extremaOf(oc);
   nearest.LoadS1(solid);
   nearest.LoadS2(vertex);
   nearest.Perform(progress);
@@ -76,4 +77,11 @@ export function nativeLocation(oc: OpenCascadeInstance, placement: Matrix): TopL
   if (placement === identity) return new oc.TopLoc_Location(); // one with a map is never taken for none
   using map = nativeMap(oc, placement);
   return new oc.TopLoc_Location(map);
+}
+
+const extrema = new WeakMap<OpenCascadeInstance, BRepExtrema_DistShapeShape>();
+
+/** What finds the nearest places of two shapes: one for all, since deleting it frees next to nothing. */
+export function extremaOf(oc: OpenCascadeInstance): BRepExtrema_DistShapeShape {
+  return extrema.getOrInsertComputed(oc, () => new oc.BRepExtrema_DistShapeShape());
 }
