@@ -25,6 +25,7 @@ import './topology/bends.ts';
 import './topology/edge-edits.ts';
 import './topology/joints.ts';
 import './topology/meetings.ts';
+import './topology/projection.ts';
 export type { Convexity } from './topology/convexity.ts';
 export {
   CenterArc,

@@ -426,6 +426,12 @@ export interface SurfaceCalls {
   face_curvature(face: KernelFace, u: number, v: number): FaceCurvatureRecord;
   /** One new curve for each piece that lies inside the face. */
   face_iso_curves(face: KernelFace, constantU: boolean, parameter: number): readonly CurveId[];
+  /** The curve along the normals onto the faces: of each result the first entry is a new curve. */
+  normal_project(
+    faces: readonly KernelFace[],
+    curve: CurveId,
+    tolerance: number,
+  ): readonly (readonly [CurveId])[];
   face_point_at_uv(face: KernelFace, u: number, v: number): Point;
   /** The surface's own normal. */
   face_normal_at_uv(face: KernelFace, u: number, v: number): Point;

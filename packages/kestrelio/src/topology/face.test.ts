@@ -1,5 +1,16 @@
 import { expect, test } from 'vitest';
-import { Box, Cone, Cylinder, type Face, Plane, Rot, Sphere, Torus } from '../index.ts';
+import {
+  Box,
+  CenterArc,
+  Cone,
+  Cylinder,
+  type Face,
+  Line,
+  Plane,
+  Rot,
+  Sphere,
+  Torus,
+} from '../index.ts';
 import { _normalRange } from './normal-range.ts';
 import { Vector } from '../values/vector.ts';
 
@@ -81,4 +92,20 @@ test('knows how far its normals turn from a direction', () => {
   const slope = Math.sin(Math.atan2(3, 8)); // of a cone that narrows by 3 over 8
   const range = _normalRange(wallOf(Cone(5, 2, 8)), up);
   expect(range).toEqual(near(slope, slope));
+});
+
+test('takes curves that are laid onto it along its normals', () => {
+  const top = Box(10, 10, 10).faces().top().one();
+  const line = Line([-9, 0, 7], [9, 0, 9]);
+  const shadow = top.project(line).one();
+  expect([shadow.geomType, shadow.length]).toEqual(['line', expect.closeTo(10, 6)]);
+  const ring = top.project(CenterArc([0, 0], 5.5, 0, 360));
+  expect(ring.map(({ geomType }) => geomType)).toEqual(Array(4).fill('circle')); // in the corners
+
+  const wall = wallOf(Cylinder(5, 10));
+  const around = wall.project(CenterArc([0, 0], 8, 0, 360)).one(); // over the seam
+  expect(around.length).toBeCloseTo(10 * Math.PI, 6);
+  const across = wall.project(Line([6, -3, -3], [6, 3, 3])).one();
+  for (const t of [0, 0.3, 1]) expect(wall.distanceTo(across.pointAt(t))).toBeLessThan(1e-7);
+  expect(wall.project(Line([6, 0, 6], [6, 1, 9]))).toHaveLength(0);
 });

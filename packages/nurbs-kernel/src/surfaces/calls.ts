@@ -1,4 +1,5 @@
 import { faceOf } from '../bodies/items.ts';
+import { projectOnFace } from '../bodies/projection.ts';
 import { regionOf } from '../bodies/uv-region.ts';
 import type { KernelFace, SurfaceCalls } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
@@ -17,6 +18,7 @@ type Calls = Pick<
   | 'surface_closest_point'
   | 'face_curvature'
   | 'face_iso_curves'
+  | 'normal_project'
   | 'face_point_at_uv'
   | 'face_normal_at_uv'
   | 'face_outward_normal_at_uv'
@@ -46,6 +48,10 @@ export function surfaceCalls(kernel: Kernel): Calls {
         .spans(constantU ? 1 : 0, parameter)
         .map((span) => kernel.curves.add(isoCurveOf(face.surface, constantU, parameter, span)));
     },
+    normal_project: (faces, id, tolerance) =>
+      faces
+        .flatMap((face) => projectOnFace(kernel.curves.get(id), faceOf(kernel, face), tolerance))
+        .map((curve) => [kernel.curves.add(curve)]),
     face_point_at_uv: (face, u, v) => pointOnSurface(faceOf(kernel, face).surface, u, v),
     face_normal_at_uv: (face, u, v) => normalOfSurface(faceOf(kernel, face).surface, u, v),
     face_outward_normal_at_uv: outwardNormal,
