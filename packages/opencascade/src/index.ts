@@ -1,4 +1,5 @@
 export type {
+  BRepCheck_Analyzer,
   BRepExtrema_DistShapeShape,
   Geom2d_TrimmedCurve,
   gp_Ax2,

@@ -26,14 +26,15 @@ export function buildBody(oc: OpenCascadeInstance, plan: BodyPlan, marks?: Marks
   const owned = (body: Body) => stack.adopt(body, (made) => made.release());
   const { nativeFaces } = owned(raw).prototype;
   const faces = Array.from({ length: nativeFaces.Extent() }, (_, index) =>
-    stack.adopt(withPlacedEdges(oc, nativeFaces.FindKey(index + 1)), (face) => face.delete()),
+    stack.adopt(repairFace(oc, nativeFaces.FindKey(index + 1)), (face) => face.delete()),
   );
   const complete = owned(createBody(oc, compoundOf(oc, faces)));
   if (marks) marked(complete, plan, marks);
   return enclose(oc, owned(sew(oc, complete).body));
 }
 
-function withPlacedEdges(oc: OpenCascadeInstance, face: TopoDS_Shape): TopoDS_Shape {
+/** The face with its edges placed on its surface, and with seams, tips and orientations put right. */
+export function repairFace(oc: OpenCascadeInstance, face: TopoDS_Shape): TopoDS_Shape {
   using fixer = new oc.ShapeFix_Face(oc.TopoDS.Face(face));
   using progress = new oc.Message_ProgressRange();
   fixer.Perform(progress);
@@ -64,7 +65,7 @@ function marked(body: Body, plan: BodyPlan, marks: Marks): Body {
 }
 
 /** For each curve the number of the one in its place, or −1. */
-function matchByPlace(curves: readonly Curve[], among: readonly (Curve | null)[]): number[] {
+export function matchByPlace(curves: readonly Curve[], among: readonly (Curve | null)[]): number[] {
   const middleOf = (curve: Curve) => pointOn(curve, (curve.from + curve.to) / 2);
   const candidates = among.flatMap((curve, index) =>
     curve ? [{ index, box: boxOfCurve(curve), middle: middleOf(curve) }] : [],

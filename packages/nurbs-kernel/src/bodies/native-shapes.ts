@@ -1,4 +1,5 @@
 import type {
+  BRepCheck_Analyzer,
   BRepExtrema_DistShapeShape,
   gp_Trsf,
   OpenCascadeInstance,
@@ -84,4 +85,16 @@ const extrema = new WeakMap<OpenCascadeInstance, BRepExtrema_DistShapeShape>();
 /** What finds the nearest places of two shapes: one for all, since deleting it frees next to nothing. */
 export function extremaOf(oc: OpenCascadeInstance): BRepExtrema_DistShapeShape {
   return extrema.getOrInsertComputed(oc, () => new oc.BRepExtrema_DistShapeShape());
+}
+
+const analyzers = new WeakMap<OpenCascadeInstance, BRepCheck_Analyzer>();
+
+/** Whether OpenCascade finds nothing wrong with the shape. */
+export function isSound(oc: OpenCascadeInstance, shape: TopoDS_Shape): boolean {
+  const analyzer = analyzers.getOrInsertComputed(
+    oc,
+    () => new oc.BRepCheck_Analyzer(shape, true, false, false), // deleting one leaves 60 KB behind
+  );
+  analyzer.Init(shape, true);
+  return analyzer.IsValid();
 }
