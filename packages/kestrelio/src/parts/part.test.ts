@@ -94,3 +94,12 @@ test('keeps its volume in every placement', () => {
     'every factor must be finite and not zero (got [1, 0, 1])',
   );
 });
+
+test('fills its cavities, around what floats in them', () => {
+  const hollow = Box(10, 10, 10).cut(Sphere(4)).fuse(Box(2, 2, 2));
+  expect(hollow.info()).toMatchObject({ solids: 2, voids: 1 });
+  expect(hollow.shells()).toHaveLength(3);
+  const space = hollow.voids().one();
+  expect(space.volume).toBeCloseTo(Sphere(4).volume - 8, 6);
+  expect(Box(1, 1, 1).voids()).toHaveLength(0);
+});

@@ -2,11 +2,13 @@ import type { KernelFace } from '@zorlen/nurbs-kernel';
 import { _held } from '../bodies/body.ts';
 import { attachMethods } from '../kernel/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
+import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext, k } from '../kernel/module.ts';
 import { Shell } from '../sheets/shell.ts';
 import { type ShapeList, _list } from '../topology/shape-list.ts';
 import { _shellsOf } from '../topology/shells.ts';
+import './booleans.ts';
 import { Part } from './part.ts';
 
 declare module './part.ts' {
@@ -16,6 +18,8 @@ declare module './part.ts' {
      * between two cells of a merged part lie in none.
      */
     shells(): ShapeList<Shell>;
+    /** The closed spaces inside it, each as a part of its own, less what floats in them. */
+    voids(): ShapeList<Part>;
     /** The parts that don't touch each other, each as a part of its own. */
     solids(): ShapeList<Part>;
   }
@@ -31,6 +35,21 @@ attachMethods(Part, {
         return part;
       }),
     );
+  },
+
+  voids() {
+    return scope(() => {
+      const cavities = kernelCall('voids', () => ext.void_shells(this._brep));
+      const bodies = cavities.map((ofCavity) => ofCavity.map((body) => Part._wrap(body)));
+      return _list(
+        bodies.map(([wall, ...floating]) => {
+          const space = floating.length > 0 ? wall!.cut(floating) : wall!;
+          const problem = space._solidProblem();
+          if (problem === null) return space;
+          throw new ModelingError(`voids: a cavity came out as a body that is ${problem}`);
+        }),
+      );
+    });
   },
 
   shells() {
