@@ -87,6 +87,7 @@ function Branch({ branch, history, current, isBusy }: BranchProps) {
   const { name } = branch;
   const isOpen = useSignal(false);
   const isCurrent = name === current;
+  const isHere = branch.head !== undefined;
   const rename = async () => {
     const title = `Another name for ${name}`;
     const answer = await askForText({ title, value: name, action: 'Rename' });
@@ -116,8 +117,12 @@ function Branch({ branch, history, current, isBusy }: BranchProps) {
         >
           {name}
           {isCurrent && <span class="place">these files</span>}
+          {!isHere && <span class="place">of another device</span>}
         </button>
-        <Menu label="⋯" buttonProps={{ 'aria-label': `More of ${name}`, disabled: isBusy }}>
+        <Menu
+          label="⋯"
+          buttonProps={{ 'aria-label': `More of ${name}`, disabled: isBusy || !isHere }}
+        >
           <MenuEntry onChoose={() => void rename()}>Rename …</MenuEntry>
           <MenuEntry disabled={isCurrent} onChoose={() => void discard()}>
             Discard …
@@ -133,7 +138,7 @@ function Branch({ branch, history, current, isBusy }: BranchProps) {
 
 /** What can be done with another branch, and what that would change here. */
 function Offers({ branch, history, current = '', isBusy }: BranchProps) {
-  const { name, head } = branch;
+  const { name, head = branch.remoteHead } = branch;
   const here = history.status.value?.headRevisionId;
   const switching = useAnswer(
     () =>

@@ -19,6 +19,7 @@ export interface BranchEffectsOptions {
     RevisionPort,
     | 'diff'
     | 'listRefs'
+    | 'listRemotes'
     | 'listWorktrees'
     | 'mergeBase'
     | 'readHead'
@@ -67,9 +68,19 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
 
   const merge = createMerge(options);
 
+  /** Another device may have begun the branch. */
+  const broughtHeadOf = async (branch: string): Promise<string> => {
+    if ((await port.readRef(branch)) === undefined) {
+      const remote = (await port.listRemotes()).find(({ isConnected }) => isConnected);
+      const head = remote && (await port.readRef(`refs/remotes/${remote.name}/${branch}`));
+      if (head !== undefined) await move(branch, undefined, head);
+    }
+    return headOf(branch);
+  };
+
   return {
     async switchBranch({ checkoutId = liveCheckoutId, branch }, signal) {
-      const head = await headOf(branch);
+      const head = await broughtHeadOf(branch);
       const place = await placeOf(port, checkoutId);
       if (place.kind !== 'live') {
         const message = 'The folder of a branch can’t move to another one.';
@@ -117,7 +128,7 @@ export function createBranchEffects(options: BranchEffectsOptions): BranchEffect
     },
 
     async mergeBranch({ branch, into }, signal) {
-      return merge({ into, theirs: await headOf(branch), label: branch, signal });
+      return merge({ into, theirs: await broughtHeadOf(branch), label: branch, signal });
     },
 
     async createBranch({ branch, from }) {

@@ -4,15 +4,12 @@ import { serializeParameterRecord } from '@zorlen/parameters';
 import { expect, onTestFinished, test } from 'vitest';
 import { revisionRequestSchema, type RevisionRequest } from '../channel/requests.ts';
 import type { RevisionEvent } from '../channel/status.ts';
-import { gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
+import { gitIn, projectFolder } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
 import { serveRevisions } from './channel.ts';
 
 /** A project as a page reaches it, and a person with an editor and a terminal beside it. */
-async function openProject(
-  folder = temporaryFolder(),
-  files: Readonly<Record<string, string>> = {},
-) {
+async function openProject(folder = projectFolder(), files: Readonly<Record<string, string>> = {}) {
   const write = (path: string, content: string | Uint8Array) => {
     mkdirSync(join(folder, path, '..'), { recursive: true });
     writeFileSync(join(folder, path), content);
@@ -29,6 +26,7 @@ async function openProject(
   return {
     folder,
     revisions,
+    events,
     git,
     ask,
     write,
@@ -173,6 +171,34 @@ test('a conflict waits until each of its files is decided, and then is in the hi
   expect(git('status', '--porcelain')).toBe('');
   expect(git('branch', '--no-merged', 'main')).toBe('');
   git('fsck', '--strict');
+});
+
+test('an agent decides a conflict on a branch of its own, and merging that settles it', async () => {
+  const project = await openProject(undefined, { 'a.kcl': '1\n', 'b.kcl': '1\n' });
+  const { write, read, save, revisions } = project;
+  await project.verb('createBranch', 'side');
+  await project.verb('switch', 'side');
+  for (const name of ['a', 'b']) write(`${name}.kcl`, 'side\n');
+  await save();
+  await project.verb('switch', 'main');
+  write('a.kcl', 'main\n');
+  await project.ask({ type: 'mergeBranch', requestId: 'm', branch: 'side' });
+  await expect.poll(() => revisions.status.conflicts).toHaveLength(1);
+  const { revisionId } = revisions.status.conflicts[0]!;
+  await project.ask({ type: 'resolveWithAgent', revisionId });
+  const task = () => project.events.find(({ type }) => type === 'turnRequested');
+  await expect.poll(task).toMatchObject({ paths: ['a.kcl'] });
+  const branch = String(task()!['branch']);
+  expect(await revisions.checkoutIdOf(branch)).toBe(task()!['checkoutId']);
+
+  await project.verb('switch', branch);
+  expect(read('a.kcl')).toMatch(/^<{7} main\nmain\n(?:.*\n)*={7}\nside\n>{7} side\n$/);
+  write('a.kcl', 'both\n');
+  await save();
+  await project.verb('switch', 'main');
+  await project.verb('mergeBranch', branch);
+  await expect.poll(() => revisions.status.conflicts).toEqual([]);
+  expect([read('a.kcl'), read('b.kcl')]).toEqual(['both\n', 'side\n']);
 });
 
 test('keeps the texts of two editors as a conflict', async () => {
