@@ -1,6 +1,6 @@
 import type { KernelRuntime, NativeHandleSnapshot } from '@zorlen/runtime';
 import type { SmlibKernelContext } from './context.ts';
-import type { MeshableShape, ShapeConfig, SmlibHandle } from './handle.ts';
+import type { Body, MeshableShape, ShapeConfig, SmlibHandle } from './handle.ts';
 import { runAlone } from './run-alone.ts';
 
 const FORMAT = 'qiv-smlib-handle/1';
@@ -14,8 +14,19 @@ export type SmlibHandleSnapshot = {
 
 /** The metadata is all of the configuration that isn't its shape. */
 type ShapeSnapshot = { readonly metadata: { readonly [field: string]: NativeHandleSnapshot } } & (
-  | { readonly kind: 'brep'; readonly smb: Uint8Array }
-  | { readonly kind: 'mesh'; readonly vertices: Uint8Array; readonly triangles: Uint8Array }
+  | {
+      readonly kind: 'brep';
+      /** The body in its solid's own frame: copies of one solid have the same bytes, which are stored once. */
+      readonly smb: Uint8Array;
+      /** Where the body stands: a matrix of four rows. */
+      readonly placement: readonly number[];
+    }
+  | {
+      readonly kind: 'mesh';
+      readonly vertices: Uint8Array;
+      readonly triangles: Uint8Array;
+      readonly normals: Uint8Array | null;
+    }
 );
 
 export function serializeHandle(
@@ -23,20 +34,36 @@ export function serializeHandle(
   _runtime: KernelRuntime,
   context: SmlibKernelContext,
 ): Promise<SmlibHandleSnapshot> {
-  const { Mesh, toSmb } = context.library;
+  const { Face, Mesh, toSmb } = context.library;
+  const { k } = context.host;
+  const solids = new Map<string, Uint8Array>();
+
+  function writeShape(shape: MeshableShape) {
+    if (shape instanceof Mesh) {
+      const { vertices, triangles, normals } = shape;
+      return {
+        kind: 'mesh',
+        vertices: bytesOf(vertices),
+        triangles: bytesOf(triangles),
+        normals: normals && bytesOf(normals),
+      } as const;
+    }
+    const body = shape instanceof Face ? shape.toShell() : shape;
+    const [solid, placement] = k.brep_prototype(body._brep);
+    const colors = JSON.stringify(k.face_attrs(body._brep)); // copies may differ in those
+    const smb = solids.getOrInsertComputed(`${solid} ${colors}`, () =>
+      toSmb(body._like(k.unplaced_brep(body._brep))),
+    );
+    return { kind: 'brep', smb, placement } as const;
+  }
+
   return runAlone(context, async () => ({
     ...(fields as unknown as { readonly [field: string]: NativeHandleSnapshot }),
     format: FORMAT,
-    shapes: shapes.map(({ shape, ...metadata }): ShapeSnapshot => {
-      const plain = JSON.parse(JSON.stringify(metadata)) as ShapeSnapshot['metadata'];
-      if (!(shape instanceof Mesh)) return { kind: 'brep', smb: toSmb(shape), metadata: plain };
-      return {
-        kind: 'mesh',
-        vertices: bytesOf(shape.vertices),
-        triangles: bytesOf(shape.triangles),
-        metadata: plain,
-      };
-    }),
+    shapes: shapes.map(({ shape, ...metadata }) => ({
+      ...writeShape(shape),
+      metadata: JSON.parse(JSON.stringify(metadata)) as ShapeSnapshot['metadata'],
+    })),
   }));
 }
 
@@ -55,14 +82,21 @@ export function deserializeHandle(
     throw new Error(`Unsupported SMLib native-handle snapshot format: ${format}`);
   }
   const { fromSmb, Mesh } = context.library;
-  const restoreShape = (snapshot: ShapeSnapshot): MeshableShape => {
-    if (snapshot.kind === 'brep') return fromSmb(snapshot.smb);
-    const { vertices, triangles } = snapshot;
-    return new Mesh(
-      new Float64Array(vertices.slice().buffer),
-      new Uint32Array(triangles.slice().buffer),
-    );
-  };
+  const solids = new Map<Uint8Array, Body>();
+
+  function restoreShape(snapshot: ShapeSnapshot): MeshableShape {
+    if (snapshot.kind === 'mesh') {
+      const { vertices, triangles, normals } = snapshot;
+      return new Mesh(
+        new Float64Array(vertices.slice().buffer),
+        new Uint32Array(triangles.slice().buffer),
+        normals && new Float32Array(normals.slice().buffer),
+      );
+    }
+    const { smb, placement } = snapshot;
+    return solids.getOrInsertComputed(smb, () => fromSmb(smb))._transformed(placement);
+  }
+
   return runAlone(context, async () => ({
     ...(fields as unknown as Pick<SmlibHandle, 'drawings'>),
     shapes: shapes.map((snapshot) => ({

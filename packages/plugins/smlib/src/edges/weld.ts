@@ -11,23 +11,38 @@ export interface WeldedMesh {
   readonly corners: Uint32Array;
 }
 
+const EMPTY = -1;
+
 /** Finds the vertices that are one point. Faces have vertices of their own, which are equal where faces meet. */
 export function weld({ vertices, triangles }: Triangles): WeldedMesh {
-  const ids = new Map<string, number>();
+  const count = vertices.length / 3;
   const points: number[] = [];
-  const idOf = new Uint32Array(vertices.length / 3);
-  for (let vertex = 0; vertex < idOf.length; vertex += 1) {
-    const x = vertices[vertex * 3]!;
-    const y = vertices[vertex * 3 + 1]!;
-    const z = vertices[vertex * 3 + 2]!;
-    const key = `${x},${y},${z}`; // the same for 0 and -0
-    const known = ids.get(key);
-    idOf[vertex] = known ?? ids.size;
-    if (known !== undefined) continue;
-    ids.set(key, ids.size);
-    points.push(x, y, z);
+  const idOf = new Uint32Array(count);
+  // A hash table of point ids: texts as keys would take most of the time that drawing edges does.
+  const table = new Int32Array(2 ** Math.ceil(Math.log2(2 * count + 1))).fill(EMPTY);
+  const words = new Int32Array(6);
+  const coordinates = new Float64Array(words.buffer);
+  for (let vertex = 0; vertex < count; vertex += 1) {
+    for (let axis = 0; axis < 3; axis += 1) coordinates[axis] = vertices[vertex * 3 + axis]! + 0; // never -0
+    const [x, y, z] = coordinates as unknown as [number, number, number];
+    let slot = hashOf(words) & (table.length - 1);
+    for (; table[slot] !== EMPTY; slot = (slot + 1) & (table.length - 1)) {
+      const at = table[slot]! * 3;
+      if (points[at] === x && points[at + 1] === y && points[at + 2] === z) break;
+    }
+    if (table[slot] === EMPTY) {
+      table[slot] = points.length / 3;
+      points.push(x, y, z);
+    }
+    idOf[vertex] = table[slot]!;
   }
   return { points, corners: Uint32Array.from(triangles, (vertex) => idOf[vertex]!) };
+}
+
+function hashOf(words: Int32Array): number {
+  let hash = 0;
+  for (const word of words) hash = Math.imul(hash ^ word, 0x9e37_79b1) ^ (hash >>> 15);
+  return hash ^ (hash >>> 16);
 }
 
 /** For each point that lies on a border, the points that the border leads to from there. */
