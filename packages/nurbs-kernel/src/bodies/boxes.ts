@@ -1,7 +1,7 @@
 import type { BoxNumbers } from '../contract.ts';
 import { boxOfCurve, boxOfPoints, type Box } from '../curves/box.ts';
-import type { Frame, Surface } from '../surfaces/data.ts';
-import { add, dot, norm, scaled, subtract, unit, type Vector } from '../vectors.ts';
+import type { Surface } from '../surfaces/data.ts';
+import { add, dot, norm, scaled, subtract, type Vector } from '../vectors.ts';
 import type { BodyData, FaceData } from './data.ts';
 
 export const emptyBox: Box = boxOfPoints([]);
@@ -24,21 +24,36 @@ export function toBoxNumbers([low, high]: Box): BoxNumbers {
   return low[0] <= high[0] ? [...low, ...high] : [0, 0, 0, 0, 0, 0];
 }
 
-export function boxOfBody(data: BodyData, tight: boolean): Box {
+/** A box that holds the body, but may be larger: it doesn't look where curved faces end. */
+export function boxOfBody(data: BodyData): Box {
   return joinBoxes([
-    ...data.vertices.map(({ point }): Box => [point, point]),
-    ...data.edges.map(({ curve }) => (curve ? boxOfCurve(curve) : emptyBox)),
-    ...data.faces.map((face) => boxOfBulge(face, tight)),
+    boxOfRims(data),
+    ...data.faces.map(({ surface }) => boxOfPoints(bulgeOf(surface))),
   ]);
 }
 
-export function boxOfFace(data: BodyData, index: number, tight: boolean): Box {
+/** The same for one face. */
+export function boxOfFace(data: BodyData, index: number): Box {
   const face = data.faces[index]!;
-  const edges = face.loops.flat().map(({ edge }) => data.edges[edge]!);
+  return joinBoxes([boxOfRim(data, face), boxOfPoints(bulgeOf(face.surface))]);
+}
+
+/** The least box around all edges and vertices. */
+export function boxOfRims({ vertices, edges }: BodyData): Box {
   return joinBoxes([
+    boxOfPoints(vertices.map(({ point }) => point)),
     ...edges.map(({ curve }) => (curve ? boxOfCurve(curve) : emptyBox)),
-    boxOfBulge(face, tight),
   ]);
+}
+
+/** The least box around the edges of a face. */
+export function boxOfRim({ vertices, edges }: BodyData, { loops }: FaceData): Box {
+  return joinBoxes(
+    loops.flat().map(({ edge }) => {
+      const { curve, start } = edges[edge]!;
+      return curve ? boxOfCurve(curve) : boxOfPoints([vertices[start]!.point]);
+    }),
+  );
 }
 
 const faceBoxes = new WeakMap<BodyData, readonly Box[]>();
@@ -46,7 +61,7 @@ const faceBoxes = new WeakMap<BodyData, readonly Box[]>();
 /** Loose boxes of all faces. */
 export function faceBoxesOf(data: BodyData): readonly Box[] {
   return faceBoxes.getOrInsertComputed(data, () =>
-    data.faces.map((_, face) => boxOfFace(data, face, false)),
+    data.faces.map((_, face) => boxOfFace(data, face)),
   );
 }
 
@@ -61,67 +76,32 @@ export function uvBoxOf({ loops }: FaceData): UVBox {
   return { u: [low[0], high[0]], v: [low[1], high[1]] };
 }
 
-/** Where a face may reach out beyond its edges. Straight lines on a surface end at the edges, so most can't. */
-function boxOfBulge(face: FaceData, tight: boolean): Box {
-  const { surface } = face;
-  const places = farthestPlaces(surface);
-  if (!tight || places.length === 0) return boxOfPoints(places.map(({ point }) => point));
-  const { u, v } = uvBoxOf(face);
-  const isWithin = ([from, to]: readonly [number, number], angle: number | null) =>
-    angle === null || from + ((((angle - from) % TURN) + TURN) % TURN) <= to + 1e-12;
-  return boxOfPoints(
-    places
-      .filter((place) => place.u === undefined || (isWithin(u, place.u) && isWithin(v, place.v)))
-      .map(({ point }) => point),
-  );
-}
-
-const TURN = 2 * Math.PI;
-
-interface FarPlace {
-  readonly point: Vector;
-  /** Angles on the surface, where they can be told; null where any will do. */
-  readonly u?: number | null;
-  readonly v: number | null;
-}
-
-/** Places of a bulging surface that lie farthest along the axes, or points whose hull holds it. */
-function farthestPlaces(surface: Surface): FarPlace[] {
+/**
+ * Points whose hull holds whatever of the face reaches out beyond its edges. Straight lines on a surface end at the
+ * edges, so planes, cylinders and cones have none.
+ */
+export function bulgeOf(surface: Surface): readonly Vector[] {
   switch (surface.kind) {
     case 'sphere':
+      return directions.map((direction) =>
+        add(surface.frame.origin, scaled(direction, surface.radius)),
+      );
+    case 'torus': {
+      const { frame, major, minor } = surface;
       return directions.map((direction) => {
-        const point = add(surface.frame.origin, scaled(direction, surface.radius));
-        const [x, y, z] = within(surface.frame, direction);
-        const isPole = Math.hypot(x, y) < 1e-12;
-        return { point, u: isPole ? null : Math.atan2(y, x), v: Math.asin(clamp(z)) };
+        const flat = Math.sqrt(Math.max(0, 1 - dot(direction, frame.z) ** 2));
+        return add(frame.origin, scaled(direction, major * flat + minor));
       });
-    case 'torus':
-      return directions.map((direction) => {
-        const { frame, major, minor } = surface;
-        const [x, y, z] = within(frame, direction);
-        const flat = Math.hypot(x, y);
-        const isUpright = flat < 1e-12; // the whole top circle lies equally far
-        const outward = isUpright
-          ? frame.x
-          : unit(subtract(direction, scaled(frame.z, dot(direction, frame.z))));
-        const centre = add(frame.origin, scaled(outward, major));
-        return {
-          point: add(centre, scaled(direction, minor)),
-          u: isUpright ? null : Math.atan2(y, x),
-          v: Math.atan2(z, flat),
-        };
-      });
+    }
     case 'bspline':
-      return surface.poles.map((point) => ({ point, v: null }));
+      return surface.poles;
     case 'revolution':
-      return turnedBox(surface).map((point) => ({ point, v: null }));
+      return turnedBox(surface);
     case 'offset': {
-      const reach = Math.abs(surface.distance) * Math.sqrt(3);
-      return farthestPlaces(surface.basis).flatMap(({ point }) =>
-        directions.map((direction) => ({
-          point: add(point, scaled(direction, reach)),
-          v: null,
-        })),
+      const reach = Math.abs(surface.distance);
+      const basis = bulgeOf(surface.basis);
+      return basis.flatMap((point) =>
+        directions.map((direction) => add(point, scaled(direction, reach))),
       );
     }
     default:
@@ -129,21 +109,14 @@ function farthestPlaces(surface: Surface): FarPlace[] {
   }
 }
 
-const directions: readonly Vector[] = [
+/** Both ways along each axis. */
+export const directions: readonly Vector[] = [
   [1, 0, 0],
   [-1, 0, 0],
   [0, 1, 0],
   [0, -1, 0],
   [0, 0, 1],
   [0, 0, -1],
-];
-
-const clamp = (sine: number) => Math.max(-1, Math.min(1, sine));
-
-const within = ({ x, y, z }: Frame, direction: Vector): Vector => [
-  dot(direction, x),
-  dot(direction, y),
-  dot(direction, z),
 ];
 
 /** Points around what a curve sweeps when it turns a whole round. */

@@ -18,7 +18,7 @@ export function classifyPoints(
   points: readonly Vector[],
   tolerance: number,
 ): PointPlace[] {
-  const around = boxOfBody(data, false);
+  const around = boxOfBody(data);
   const holds = (point: Vector) => isNear(around, point, tolerance);
   return points.map(
     (point) =>

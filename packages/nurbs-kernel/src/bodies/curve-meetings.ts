@@ -17,7 +17,7 @@ export function meetingsWithFace(
   index: number,
   tolerance: number,
 ): CurvePlace[] {
-  if (!boxesMeet(boxOfCurve(curve), boxOfFace(data, index, false), tolerance)) return [];
+  if (!boxesMeet(boxOfCurve(curve), boxOfFace(data, index), tolerance)) return [];
   const face = data.faces[index]!;
   const distanceAt = (t: number) => closestOnFace(data, face, pointOn(curve, t)).distance;
   /** Changes its sign where the curve pierces the surface. */

@@ -20,7 +20,7 @@ export function heal(oc: OpenCascadeInstance, body: Body): Body {
   using stack = new DisposableStack();
   const owned = (made: Body) => stack.adopt(made, (unused) => unused.release());
   const repaired = owned(repairFaces(oc, body));
-  const [low, high] = boxOfBody(body.data, false);
+  const [low, high] = boxOfBody(body.data);
   const largest = LARGEST_GAP * distance(low, high);
   let sewn = sew(oc, repaired);
   // Small gaps first: a wide tolerance could swallow small edges.

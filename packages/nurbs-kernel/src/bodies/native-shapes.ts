@@ -89,12 +89,20 @@ export function extremaOf(oc: OpenCascadeInstance): BRepExtrema_DistShapeShape {
 
 const analyzers = new WeakMap<OpenCascadeInstance, BRepCheck_Analyzer>();
 
-/** Whether OpenCascade finds nothing wrong with the shape. */
-export function isSound(oc: OpenCascadeInstance, shape: TopoDS_Shape): boolean {
+/** What tells whether the shape, or one of its items, is valid. It holds until the next shape is looked at. */
+export function analyzerOf(
+  oc: OpenCascadeInstance,
+  shape: TopoDS_Shape,
+  withGeometry = true,
+): BRepCheck_Analyzer {
   const analyzer = analyzers.getOrInsertComputed(
     oc,
     () => new oc.BRepCheck_Analyzer(shape, true, false, false), // deleting one leaves 60 KB behind
   );
-  analyzer.Init(shape, true);
-  return analyzer.IsValid();
+  analyzer.Init(shape, withGeometry);
+  return analyzer;
 }
+
+/** Whether OpenCascade finds nothing wrong with the shape. */
+export const isSound = (oc: OpenCascadeInstance, shape: TopoDS_Shape): boolean =>
+  analyzerOf(oc, shape).IsValid();

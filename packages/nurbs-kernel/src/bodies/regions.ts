@@ -41,7 +41,7 @@ interface Found extends SideShell {
 
 function findRegions(data: BodyData): Regions {
   const boxOfSides = (sides: readonly Side[]) =>
-    joinBoxes(sides.map(({ face }) => boxOfFace(data, face, false)));
+    joinBoxes(sides.map(({ face }) => boxOfFace(data, face)));
   const cells = materialOf(data).map((shells) =>
     outerFirst(shells.map((sides): Found => ({ sides, closed: true, box: boxOfSides(sides) }))),
   );

@@ -17,6 +17,7 @@ import { boxOfBody, boxOfFace, toBoxNumbers, uvBoxOf } from './boxes.ts';
 import type { BodyData, FaceData, LoopData } from './data.ts';
 import { adjacencyOf, edgeOf, faceOf, vertexOf } from './items.ts';
 import { lend } from './lending.ts';
+import { tightBoxOfBody, tightBoxOfFace } from './tight-boxes.ts';
 import { regionsOf, type Side } from './regions.ts';
 
 /** What a body consists of, and how its items hang together. */
@@ -42,9 +43,10 @@ export function topologyCalls(kernel: Kernel): TopologyCalls {
     brep_dump: (id, geometry) => dump(dataOf(id), geometry),
     brep_shells: (id) => shellsOf(dataOf(id)),
     brep_is_manifold_solid: (id) => isManifoldSolid(dataOf(id)),
-    brep_bounding_box: (id, tight) => toBoxNumbers(boxOfBody(dataOf(id), tight)),
+    brep_bounding_box: (id, tight) =>
+      toBoxNumbers(tight ? tightBoxOfBody(dataOf(id)) : boxOfBody(dataOf(id))),
     face_bounding_box: ({ body, index }, tight) =>
-      toBoxNumbers(boxOfFace(dataOf(body), index, tight)),
+      toBoxNumbers((tight ? tightBoxOfFace : boxOfFace)(dataOf(body), index)),
 
     face_surface: ({ body, index }) =>
       lend(bodies.get(body).lentSurfaces, index, surfaces, () => {
