@@ -1,0 +1,57 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { readGlbJson } from '@zorlen/gltf';
+import { eventually } from '@zorlen/core/testing';
+import { expect, onTestFinished, test } from 'vitest';
+import { createHomeFolder, partsShown, startApp } from './fixtures/driven-app.ts';
+
+const status = `document.querySelector('.status').textContent`;
+
+test('a model of exact NURBS solids is shown, changed, drawn, mended and exported', async () => {
+  const home = createHomeFolder();
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+  const folder = join(home, 'project');
+  const save = (holes: string) =>
+    writeFileSync(
+      join(folder, 'bracket.smlib.ts'),
+      `import { Box, Cylinder } from 'kestrelio';
+      export const defaultParams = { width: 40 };
+      export function main({ width }) {
+        const plate = Box(width, 20, 5);
+        const outline = plate.faces().top().one().outerWire();
+        const pin = Cylinder(${holes});
+        return [
+          plate.cut(pin).named('Plate' + width).colored('steelblue'),
+          { shape: outline, name: 'Outline' },
+        ];
+      }`,
+    );
+  mkdirSync(folder);
+  save('3, 20');
+  const app = await startApp(home, { folder });
+  onTestFinished(app.quit);
+  await app.openModel('bracket.smlib.ts');
+  await app.until(`${partsShown}?.endsWith('Plate40')`);
+
+  const width = `document.querySelector('#parameters [type=text]')`;
+  await app.until(width);
+  await app.inPage(`${width}.value = '5 cm', ${width}.dispatchEvent(new Event('change'))`);
+  await app.until(`${partsShown}.endsWith('Plate50')`);
+
+  await app.click('.pictures [aria-pressed=false]');
+  await app.until(`document.querySelector('.drawing').naturalWidth > 0`);
+  await app.click('.pictures [aria-pressed=false]');
+
+  save('"abc", 20');
+  await app.click('.issues button');
+  await app.until(`document.querySelector('.code .error')?.textContent.includes('Cylinder')`);
+  save('4, 20');
+  await app.until(`!document.querySelector('.issues li')`);
+
+  await app.inPage(`Array.from(document.querySelectorAll('.formats button'))
+    .find(({ textContent }) => textContent === 'GLB')
+    .click()`);
+  await app.until(`${status} === 'Saved bracket.glb.'`);
+  const { nodes } = readGlbJson(readFileSync(join(folder, 'bracket.glb')));
+  expect(nodes).toMatchObject([{ name: 'Plate50' }]);
+});
