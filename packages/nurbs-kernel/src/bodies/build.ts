@@ -28,7 +28,10 @@ export function buildBody(oc: OpenCascadeInstance, plan: BodyPlan, marks?: Marks
   const faces = Array.from({ length: nativeFaces.Extent() }, (_, index) =>
     stack.adopt(repairFace(oc, nativeFaces.FindKey(index + 1)), (face) => face.delete()),
   );
-  const complete = owned(createBody(oc, compoundOf(oc, faces)));
+  const joined = compoundOf(oc, faces);
+  // The edges' places were found with parameters of their own: Booleans then lose bodies without a word.
+  oc.BRepLib.SameParameter(joined, 1e-7, true);
+  const complete = owned(createBody(oc, joined));
   if (marks) marked(complete, plan, marks);
   return enclose(oc, owned(sew(oc, complete).body));
 }
