@@ -50,6 +50,7 @@ export {
   type PythonWorkerRecord,
 } from './python/worker-options.ts';
 export { createPythonWorkspaceMirror, type WorkspaceMirror } from './python/workspace-mirror.ts';
+export { runtimeDamaged } from './sandbox/verify-resources.ts';
 export { setNativeWorkerHosting, type NativeWorkerHosting } from './session/hosting.ts';
 export {
   NativeProcessSession,

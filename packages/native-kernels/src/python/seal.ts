@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, relative, sep } from 'node:path';
 import { PreparationError, type SealInput, type SealStep } from '../contract.ts';
 import { systemLibraryRefusal } from '../preparation/system-library.ts';
+import { launchIndexPath, receiptPath } from '../store/layout.ts';
 import { runInNativeSandbox, type NativeCommandResult } from '../sandbox/contained.ts';
 import { pythonPath, type PythonWorkerRecord } from './worker-options.ts';
 
@@ -100,7 +101,8 @@ export async function assertOnlyBytecodeAdded({
   root,
   files,
 }: Pick<SealInput, 'package' | 'root' | 'files'>): Promise<void> {
-  const known = new Set(files.map(({ path }) => path));
+  // The store's own files are there when a closure is repaired.
+  const known = new Set([receiptPath, launchIndexPath, ...files.map(({ path }) => path)]);
   const entries = await readdir(root, { recursive: true, withFileTypes: true });
   const strays = entries
     .filter((entry) => !entry.isDirectory())

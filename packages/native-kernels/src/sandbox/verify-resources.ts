@@ -2,8 +2,12 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { resolve } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { CodedError } from '@zorlen/core';
 import { liesWithin } from '@zorlen/filesystem/location';
 import type { NativeLaunch } from '../contract.ts';
+
+/** The code of errors that a repair of the kernel's programs mends. */
+export const runtimeDamaged = 'NATIVE_RUNTIME_DAMAGED';
 
 const verified = new Map<string, Promise<void>>();
 
@@ -37,7 +41,10 @@ async function verifyResourceDigests(launch: NativeLaunch): Promise<void> {
   }
   const digests = await Promise.all(files.map(({ path }) => digestOfFile(path)));
   const damaged = files.find(({ sha256 }, index) => digests[index] !== sha256.toLowerCase());
-  if (damaged) throw new Error(`${damaged.label} failed its SHA-256 integrity check.`);
+  if (damaged) {
+    const message = `${damaged.label} failed its SHA-256 integrity check.`;
+    throw new CodedError(runtimeDamaged, message);
+  }
 }
 
 async function digestOfFile(path: string): Promise<string> {

@@ -1,9 +1,9 @@
-import { createSerialQueue, messageOf, onAbort, waitAtMost } from '@zorlen/core';
+import { CodedError, createSerialQueue, messageOf, onAbort, waitAtMost } from '@zorlen/core';
 import type { KernelLogger } from '@zorlen/runtime';
 import type { ContainedNativeProcess, NativeLaunch } from '../contract.ts';
 import { spawnContained } from '../sandbox/contained.ts';
 import { acquireNativeSandbox, releaseNativeSandbox } from '../sandbox/runtime.ts';
-import { verifyResources } from '../sandbox/verify-resources.ts';
+import { runtimeDamaged, verifyResources } from '../sandbox/verify-resources.ts';
 import { readArtifactFile, type NativeArtifact } from './artifacts.ts';
 import { createErrorOutput, type ErrorOutput } from './error-output.ts';
 import type { NativeResponse } from './frames.ts';
@@ -269,7 +269,8 @@ export class NativeProcessSession {
       const shown = damage.files.slice(0, reportedDamagedFiles).join(', ');
       const others = damage.files.length - reportedDamagedFiles;
       const more = others > 0 ? ` and ${others} more` : '';
-      return new Error(
+      return new CodedError(
+        runtimeDamaged,
         `${messageOf(failure).replace(/\.$/, '')} before it was ready, and re-verifying its runtime at ${runtimePath} found files that differ from their receipt: ${shown}${more}. ${damage.remedy}`,
         { cause: failure },
       );

@@ -1,7 +1,8 @@
-import { messageOf } from '@zorlen/core';
-import { PythonWorkerError, type PythonIssue } from '@zorlen/native-kernels';
+import { codeOf, messageOf } from '@zorlen/core';
+import { PythonWorkerError, runtimeDamaged, type PythonIssue } from '@zorlen/native-kernels';
 import { KernelBuildError } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue } from '@zorlen/types';
+import { kernelId } from './identity.ts';
 
 export class Build123dKernelError extends KernelBuildError {}
 
@@ -9,6 +10,7 @@ export class Build123dKernelError extends KernelBuildError {}
 export function issuesOf(error: unknown, entryPath?: string): readonly KernelIssue[] {
   if (error instanceof Build123dKernelError) return error.issues;
   if (error instanceof PythonWorkerError) return error.issues.map(toKernelIssue);
+  if (codeOf(error) === runtimeDamaged) return [damageIssue(error)];
   const location = { fileName: entryPath ?? '', startLineNumber: 1, startColumn: 1 };
   return [
     {
@@ -19,6 +21,17 @@ export function issuesOf(error: unknown, entryPath?: string): readonly KernelIss
       ...(entryPath !== undefined && { location }),
     },
   ];
+}
+
+/** Preparing the kernel again repairs it. */
+function damageIssue(error: unknown): KernelIssue {
+  return {
+    message: messageOf(error),
+    code: 'KERNEL_BINDING_FAILED',
+    type: 'kernel',
+    severity: 'error',
+    details: { prepare: { tool: 'prepare_kernel', input: { kernel: kernelId } } },
+  };
 }
 
 function toKernelIssue({
