@@ -35,10 +35,11 @@ export interface Adjacency {
   readonly seams: readonly number[];
 }
 
-const known = new WeakMap<BodyData['faces'], Adjacency>();
+// Copies of a body at other places have the list of shells in common.
+const known = new WeakMap<BodyData['shells'], Adjacency>();
 
 export function adjacencyOf(data: BodyData): Adjacency {
-  return known.getOrInsertComputed(data.faces, () => findAdjacency(data));
+  return known.getOrInsertComputed(data.shells, () => findAdjacency(data));
 }
 
 function findAdjacency({ vertices, edges, faces }: BodyData): Adjacency {

@@ -1,3 +1,4 @@
+import { distance } from '../vectors.ts';
 import type { BodyData } from './data.ts';
 import { boxOfFace, holdsBox, joinBoxes } from './boxes.ts';
 import type { Box } from '../curves/box.ts';
@@ -29,30 +30,36 @@ export interface Regions {
   readonly regions: readonly Region[];
 }
 
-const known = new WeakMap<BodyData['faces'], Regions>();
+// Copies of a body at other places have the list of shells in common.
+const known = new WeakMap<BodyData['shells'], Regions>();
 
 export function regionsOf(data: BodyData): Regions {
-  return known.getOrInsertComputed(data.faces, () => findRegions(data));
-}
-
-interface Found extends SideShell {
-  readonly box: Box;
+  return known.getOrInsertComputed(data.shells, () => findRegions(data));
 }
 
 function findRegions(data: BodyData): Regions {
-  const boxOfSides = (sides: readonly Side[]) =>
-    joinBoxes(sides.map(({ face }) => boxOfFace(data, face)));
+  const boxes = new Map<SideShell, Box>(); // most bodies have one shell, and need none
+  const boxOf = (shell: SideShell): Box =>
+    boxes.getOrInsertComputed(shell, ({ sides }) =>
+      joinBoxes(sides.map(({ face }) => boxOfFace(data, face))),
+    );
+  const sizeOf = (shell: SideShell): number => {
+    const [low, high] = boxOf(shell);
+    return distance(low, high);
+  };
   const cells = materialOf(data).map((shells) =>
-    outerFirst(shells.map((sides): Found => ({ sides, closed: true, box: boxOfSides(sides) }))),
+    shells
+      .map((sides): SideShell => ({ sides, closed: true }))
+      .toSorted((a, b) => sizeOf(b) - sizeOf(a)),
   );
   // What faces no material faces the outside or a cavity.
   const taken = new Set(cells.flat().flatMap(({ sides }) => sides.map(keyOf)));
   const free = data.faces.flatMap((_, face) =>
     [true, false].map((same): Side => ({ face, same })).filter((side) => !taken.has(keyOf(side))),
   );
-  const openShells = connected(data, free).map((sides): Found => {
+  const openShells = connected(data, free).map((sides): SideShell => {
     const isClosed = sides.every(({ face, same }) => taken.has(keyOf({ face, same: !same })));
-    return { sides, closed: isClosed, box: boxOfSides(sides) };
+    return { sides, closed: isClosed };
   });
 
   // A wall of a cavity is the back of a shell that isn't its cell's outer one.
@@ -60,15 +67,15 @@ function findRegions(data: BodyData): Regions {
   const walls = openShells.filter(({ sides }) => sides.some((side) => inner.has(keyOf(side))));
   const others = openShells.filter((shell) => !walls.includes(shell));
   const floating = others.map((shell) => {
-    const around = walls.filter(({ box }) => holdsBox(box, shell.box));
-    return around.toSorted((a, b) => sizeOf(a.box) - sizeOf(b.box))[0];
+    const around = walls.filter((wall) => holdsBox(boxOf(wall), boxOf(shell)));
+    return around.toSorted((a, b) => sizeOf(a) - sizeOf(b))[0];
   });
 
   const shells: SideShell[] = [];
   const regions: Region[] = [];
-  const add = (kind: RegionKind, found: readonly Found[]) => {
+  const add = (kind: RegionKind, found: readonly SideShell[]) => {
     regions.push({ kind, shells: found.map((_, index) => shells.length + index) });
-    shells.push(...found.map(({ sides, closed }) => ({ sides, closed })));
+    shells.push(...found);
   };
   add(
     'outside',
@@ -94,13 +101,6 @@ function materialOf({ shells }: BodyData): Side[][][] {
   }
   return solids.filter(Boolean);
 }
-
-function outerFirst(shells: readonly Found[]): Found[] {
-  return shells.toSorted((a, b) => sizeOf(b.box) - sizeOf(a.box));
-}
-
-const sizeOf = ([low, high]: Box): number =>
-  Math.hypot(high[0] - low[0], high[1] - low[1], high[2] - low[2]);
 
 /** Groups sides whose faces share edges. */
 function connected({ faces, edges }: BodyData, sides: readonly Side[]): Side[][] {

@@ -1,22 +1,31 @@
+const BLANK = 32; // and whatever lies below it, such as the end of a line
+
 /** Numbers and words between blanks, taken one after the other. */
 export class Tokens {
-  readonly #tokens: readonly string[];
+  readonly #text: string;
   #at = 0;
 
   constructor(text: string) {
-    this.#tokens = text.trim().split(/\s+/);
+    this.#text = text;
   }
 
   word(): string {
-    const word = this.#tokens[this.#at];
-    if (word === undefined) throw new Error('the text of a shape ends too early');
-    this.#at += 1;
-    return word;
+    const text = this.#text;
+    let start = this.#at;
+    while (text.charCodeAt(start) <= BLANK) start += 1;
+    let end = start;
+    while (text.charCodeAt(end) > BLANK) end += 1;
+    if (end === start) throw new Error('the text of a shape ends too early');
+    this.#at = end;
+    return text.slice(start, end);
   }
 
   /** The next word, which stays. */
-  peek(): string | undefined {
-    return this.#tokens[this.#at];
+  peek(): string {
+    const at = this.#at;
+    const word = this.word();
+    this.#at = at;
+    return word;
   }
 
   number(): number {
@@ -28,11 +37,13 @@ export class Tokens {
   }
 
   numbers(count: number): number[] {
-    return Array.from({ length: count }, () => this.number());
+    return this.times(count, () => this.number());
   }
 
   times<Item>(count: number, read: () => Item): Item[] {
-    return Array.from({ length: count }, read);
+    const items: Item[] = []; // `Array.from` takes several times as long
+    for (let left = count; left > 0; left -= 1) items.push(read());
+    return items;
   }
 
   /** Passes the words up to the name of a section, and gives its count of entries. */
