@@ -244,11 +244,34 @@ export interface FaceHit {
   readonly normal: Point;
 }
 
+/** For each ray whether it meets a face (0 or 1, another number where nothing can be told), and the first one that it meets. */
+export interface BodyHits {
+  readonly found: Uint8Array;
+  readonly points: Float64Array;
+  readonly t: Float64Array;
+  readonly normals: Float64Array;
+  readonly faces: Int32Array;
+}
+
 /** For each ray the first triangle, or −1, with its distance and normal. */
 export interface MeshHits {
   readonly triangles: Int32Array;
   readonly t: Float64Array;
   readonly normals: Float64Array;
+}
+
+/** Something wrong with a body, held against what it should be. */
+export interface BodyReport {
+  readonly kind: 'face' | 'edge' | 'vertex' | 'body';
+  readonly index: number;
+  readonly message: string;
+  readonly value?: number;
+  readonly tolerance?: number;
+  /** "topological", "degenerate", "gap" or "geometric". */
+  readonly category: string;
+  readonly test: string;
+  readonly other_kind?: 'face' | 'edge' | 'vertex';
+  readonly other_index?: number;
 }
 
 /** What sewing did: whether it worked, whether a closed solid came out, edges sewn, largest vertex and edge gap. */
@@ -652,6 +675,17 @@ export interface RayCalls {
     reach: number,
     tolerance: number,
   ): readonly FaceHit[];
+  /** Exact, with the help of the body's mesh, which knows the face of each triangle. */
+  body_first_hits(
+    brep: BrepId,
+    vertices: Float64Array,
+    triangles: Uint32Array,
+    owners: Int32Array,
+    origins: Float64Array,
+    directions: Float64Array,
+    tolerance: number,
+    meshTolerance: number,
+  ): BodyHits;
   mesh_first_hits(
     vertices: Float64Array,
     triangles: Uint32Array,

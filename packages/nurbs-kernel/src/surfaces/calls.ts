@@ -1,9 +1,9 @@
 import { faceOf } from '../bodies/items.ts';
+import { outwardNormalOf } from '../bodies/outward-normal.ts';
 import { projectOnFace } from '../bodies/projection.ts';
 import { regionOf } from '../bodies/uv-region.ts';
 import type { KernelFace, SurfaceCalls } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
-import { scaled } from '../vectors.ts';
 import { closestOnSurface } from './closest.ts';
 import { curvatureOf } from './curvature.ts';
 import { normalOfSurface, pointOnSurface } from './evaluate.ts';
@@ -26,11 +26,8 @@ type Calls = Pick<
 
 export function surfaceCalls(kernel: Kernel): Calls {
   const { surfaces } = kernel;
-  const outwardNormal = (id: KernelFace, u: number, v: number) => {
-    const { surface, natural } = faceOf(kernel, id);
-    const normal = normalOfSurface(surface, u, v);
-    return natural ? normal : scaled(normal, -1);
-  };
+  const outwardNormal = (id: KernelFace, u: number, v: number) =>
+    outwardNormalOf(faceOf(kernel, id), u, v);
   return {
     delete_surface: (id) => void surfaces.delete(id),
     surface_data: ((id: number, nurbs = false) => {
