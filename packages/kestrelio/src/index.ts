@@ -49,6 +49,7 @@ export { Wire } from './topology/wire.ts';
 
 import './bodies/distances.ts';
 import './bodies/face-attributes.ts';
+import './bodies/rays.ts';
 import './parts/booleans.ts';
 import './parts/classify.ts';
 import './parts/heal.ts';
@@ -61,6 +62,7 @@ export { Shell } from './sheets/shell.ts';
 export { Sketch } from './sketches/sketch.ts';
 
 export { Mesh } from './meshes/mesh.ts';
+import './meshes/rays.ts';
 export { faceMeshes, tessellate } from './meshes/tessellation.ts';
 
 export { fromSmb, fromSmp, type NativeOptions, toSmb, toSmp } from './exchange/native.ts';
