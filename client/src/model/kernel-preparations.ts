@@ -58,8 +58,10 @@ function note(kernel: string, state: PreparationState | undefined): void {
 
 export interface PreparationOffer {
   readonly kernel: string;
-  /** What has to be downloaded; nothing for a kernel that is there, but damaged. */
-  readonly byteLength: number | undefined;
+  /** It is there, but damaged. */
+  readonly isRepair: boolean;
+  /** What has to be downloaded, where that is known. */
+  readonly byteLength: number;
 }
 
 /** The kernel that has to be prepared, if that is what the issue is about. */
@@ -68,6 +70,7 @@ export function preparationOffer({ code, details }: KernelIssue): PreparationOff
   const input = isPlainRecord(prepare) ? prepare['input'] : undefined;
   const kernel = isPlainRecord(input) ? input['kernel'] : undefined;
   if (typeof kernel !== 'string') return undefined;
-  const size = code === 'KERNEL_NOT_PREPARED' ? details?.['byteLength'] : undefined;
-  return { kernel, byteLength: typeof size === 'number' ? size : undefined };
+  const size = details?.['byteLength'];
+  const isRepair = code !== 'KERNEL_NOT_PREPARED';
+  return { kernel, isRepair, byteLength: typeof size === 'number' ? size : 0 };
 }

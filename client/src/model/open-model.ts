@@ -58,9 +58,12 @@ export class OpenModel implements ModelListener {
     builder.open(model, this);
     this.#leaveRecord = saved?.follow(() => this.#showRecord());
     this.#leavePreparations = preparedKernels.subscribe((kernel) => {
-      if (this.issues.value.some((issue) => preparationOffer(issue)?.kernel === kernel)) {
-        builder.restart();
-      }
+      const others = this.issues.value.filter(
+        (issue) => preparationOffer(issue)?.kernel !== kernel,
+      );
+      if (others.length === this.issues.value.length) return;
+      this.issues.value = others;
+      builder.restart();
     });
   }
 

@@ -22,7 +22,7 @@ export function Problems({ model, packages, openPlace }: ProblemsProps) {
     <div class="problems" hidden={issues.length === 0 && lines.length === 0}>
       <ul class="issues" aria-label="Problems">
         {issues.map((issue, index) => (
-          <li key={index} class={issue.severity}>
+          <li key={index} class={preparationOffer(issue) ? 'offer' : issue.severity}>
             <Problem issue={issue} openPlace={openPlace} />
             {packages && packageIssueOf(issue) && (
               <button
