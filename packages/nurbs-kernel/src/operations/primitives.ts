@@ -16,6 +16,12 @@ export function primitiveCalls({ oc, bodies }: Kernel): PrimitiveCalls {
     if (![...place, ...sizes].every(Number.isFinite) || sizes.some((size) => size < 0)) {
       throw invalidInput(`a ${name} can't have the sizes ${sizes.join(', ')}`);
     }
+    const smallest = Math.min(...sizes.filter((size) => size > 0));
+    if (smallest < SMALLEST_SIZE) {
+      throw invalidInput(
+        `a ${name} needs sizes of ${SMALLEST_SIZE} at least, not ${smallest}; model it in larger units`,
+      );
+    }
     return bodies.add(createBody(oc, build(oc)));
   };
   const solidOf = (maker: { Shape(): TopoDS_Shape } & Disposable): TopoDS_Shape => {
@@ -79,6 +85,9 @@ export function primitiveCalls({ oc, bodies }: Kernel): PrimitiveCalls {
       }),
   };
 }
+
+/** What is smaller falls into the tolerance of its own corners, and comes out without some of its faces. */
+const SMALLEST_SIZE = 1e-6;
 
 const radians = (degrees: number) => (degrees * Math.PI) / 180;
 
