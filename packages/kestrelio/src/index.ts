@@ -49,10 +49,12 @@ export { Wire } from './topology/wire.ts';
 
 import './bodies/distances.ts';
 import './bodies/face-attributes.ts';
+export { Problem } from './bodies/problems.ts';
 import './bodies/rays.ts';
 import './parts/booleans.ts';
 import './parts/classify.ts';
 import './parts/heal.ts';
+import './parts/meeting-selections.ts';
 import './parts/selection.ts';
 import './parts/shells.ts';
 export { MassProperties } from './parts/mass-properties.ts';

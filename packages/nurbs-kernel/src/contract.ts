@@ -614,6 +614,12 @@ export interface BodyCalls {
   part_items(bytes: Uint8Array): readonly PartItem[];
 }
 
+/** `bodies/check.ts`. */
+export interface CheckCalls {
+  /** Level 0 looks at how the items hang together, 1 also at their geometry, 2 also at gaps along all edges. */
+  check_brep(brep: BrepId, level: 0 | 1 | 2): readonly BodyReport[];
+}
+
 /** `operations/primitives.ts`. Their axis is z; `corner` is the lowest one, `base` the centre of the bottom. */
 export interface PrimitiveCalls {
   create_box(corner: Point, length: number, width: number, height: number): BrepId;
@@ -702,6 +708,7 @@ export interface KernelCalls
     TopologyCalls,
     MeasureCalls,
     BodyCalls,
+    CheckCalls,
     PrimitiveCalls,
     BooleanCalls,
     MeshCalls,

@@ -3,6 +3,7 @@ import { builtInOcctBuild, initOcct, type OpenCascadeInstance } from '@zorlen/op
 import { checkAbort } from '@zorlen/runtime/kernel-services';
 import { messageOf } from '@zorlen/core';
 import { bodyCalls } from './bodies/calls.ts';
+import { checkCalls } from './bodies/check.ts';
 import { distanceCalls } from './bodies/distance.ts';
 import { edgeAngleCalls } from './bodies/edge-angles.ts';
 import { fileCalls } from './bodies/file-calls.ts';
@@ -47,6 +48,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...edgeAngleCalls(kernel),
     ...locateCalls(kernel),
     ...distanceCalls(kernel),
+    ...checkCalls(kernel),
     ...measureCalls(kernel),
     ...bodyCalls(kernel),
     ...fileCalls(kernel, files),

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { Box, Cylinder, Sphere, Vertex, setWarningHandler } from '../index.ts';
+import { Box, Cylinder, Problem, Sphere, Vertex, setWarningHandler } from '../index.ts';
+import { ext, k } from '../kernel/module.ts';
 import { _bodies, _disjointBatches } from './operands.ts';
 
 test('names and colours the whole body without copying it, or some faces alone', () => {
@@ -95,4 +96,14 @@ test('can’t be used once it was disposed, nor can bodies that share it', () =>
   for (const use of [() => lid.faces(), () => lid.volume, () => lid.translate([1, 0, 0])]) {
     expect(use).toThrow('the body was disposed');
   }
+});
+
+test('finds out what is wrong with a body', () => {
+  const plate = Box(10, 10, 2).cut(Cylinder(2, 9));
+  for (const sound of [plate, Sphere(3), plate.scale([1, 2, 1])]) expect(sound.check()).toEqual([]);
+
+  const open = plate._like(ext.copy_faces(k.brep_faces(plate._brep).slice(1)));
+  expect(open.check()).toEqual([]); // a sheet may end
+  expect(() => plate.check(3 as never)).toThrow('check: the level must be 0, 1 or 2 (got 3)');
+  expect(String(new Problem(null, 'a "gap"'))).toBe('Problem(null, "a \\"gap\\"")');
 });

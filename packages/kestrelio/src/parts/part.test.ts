@@ -96,10 +96,21 @@ test('keeps its volume in every placement', () => {
 });
 
 test('fills its cavities, around what floats in them', () => {
-  const hollow = Box(10, 10, 10).cut(Sphere(4)).fuse(Box(2, 2, 2));
+  const hollow = Box(10, 10, 10)
+    .cut(Sphere(4))
+    .fuse(Box(2, 2, 2));
   expect(hollow.info()).toMatchObject({ solids: 2, voids: 1 });
   expect(hollow.shells()).toHaveLength(3);
   const space = hollow.voids().one();
   expect(space.volume).toBeCloseTo(Sphere(4).volume - 8, 6);
   expect(Box(1, 1, 1).voids()).toHaveLength(0);
+});
+
+test('cuts with stretched solids as exactly as with plain ones', () => {
+  const plate = Box(40, 40, 5);
+  const drilled = plate.cut(Sphere(5).scale([1, 1, 1.2]));
+  expect(drilled.volume).toBeCloseTo(8000 - Math.PI * 25 * (5 - (2 * 2.5 ** 3) / 3 / 36), 5);
+  for (const part of [drilled, plate.cut(Cylinder(3, 9)).scale([1, 2, 1])]) {
+    expect(part.check()).toEqual([]);
+  }
 });

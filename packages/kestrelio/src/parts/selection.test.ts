@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { Box, Cylinder } from '../index.ts';
+import { _list } from '../topology/shape-list.ts';
 import { _sharpEdges } from './selection.ts';
 
 test('finds the faces and edges of earlier versions by what became of them', () => {
@@ -48,4 +49,31 @@ test('leaves out the edges that can’t be rounded', () => {
       'fillet',
     ),
   ).toThrow('fillet: the selection holds only seam or smooth edges, nothing to fillet');
+});
+
+test('finds the edges where bodies meet', () => {
+  const plate = Box(20, 20, 2);
+  const boss = Cylinder(3, 6).translate([0, 0, 4]);
+  const rims = plate.fuse(boss).edges().joining(plate, boss);
+  expect(rims.map(({ radius, arcCenter }) => [radius, arcCenter.z])).toEqual([[3, 1]]);
+  const drill = Cylinder(3, 9);
+  expect(plate.cut(drill).edges().joining(plate, [drill])).toHaveLength(2);
+  expect(plate.edges().slice(0, 0).joining(plate, boss)).toHaveLength(0);
+  expect(() => plate.edges().joining(plate, [])).toThrow('joining takes bodies');
+  expect(() => plate.faces().joining(plate, boss)).toThrow('joining selects edges, not a Face');
+});
+
+test('finds what a ray meets, the nearest first', () => {
+  const [near, far] = [Box(2, 2, 2), Box(2, 2, 2).translate([9, 0, 0])];
+  const down = [
+    [-5, 0.1, 0.2],
+    [1, 0, 0],
+  ] as const;
+  expect(_list([far, near, far]).hitBy(...down)).toEqual([near, far]);
+  const faces = _list([...far.faces(), ...near.faces()]).hitBy(...down);
+  expect(faces.map((face) => face.center().x)).toEqual(
+    [-1, 1, 8, 10].map((x) => expect.closeTo(x, 9)),
+  );
+  expect(_list([near]).hitBy([0, 0, 5], [0, 0, 1])).toHaveLength(0);
+  expect(() => near.edges().hitBy(...down)).toThrow('hitBy takes faces and bodies, not a Edge');
 });
