@@ -134,7 +134,7 @@ export class Body {
   }
 }
 
-/** Takes a shape over that has no location, or loses it. */
+/** Takes a new shape over. It must not have been moved as a whole: only what is inside of it may have a location. */
 export function createBody(oc: OpenCascadeInstance, shape: TopoDS_Shape, marks?: Marks): Body {
   return new Body(new Prototype(oc, shape), identity, marks);
 }

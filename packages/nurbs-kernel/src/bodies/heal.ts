@@ -1,7 +1,7 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import { distance } from '../vectors.ts';
 import { boxOfBody } from './boxes.ts';
-import { Body } from './body.ts';
+import { Body, createBody } from './body.ts';
 import { matchByPlace, repairFace } from './build.ts';
 import { compoundOf, isSound } from './native-shapes.ts';
 import { Prototype } from './prototype.ts';
@@ -33,8 +33,11 @@ export function heal(oc: OpenCascadeInstance, body: Body): Body {
 
 function repairFaces(oc: OpenCascadeInstance, { prototype, placement, marks, tags }: Body): Body {
   using stack = new DisposableStack();
+  // Repairs change edges where they are, so they need edges that no other body has.
+  const apart = createBody(oc, oc.BRepToolsWrapper.Read(prototype.text));
+  const { nativeFaces } = stack.adopt(apart, (made) => made.release()).prototype;
   const faces = prototype.data.faces.map((_, face) =>
-    stack.adopt(repairFace(oc, prototype.nativeFaces.FindKey(face + 1)), (made) => made.delete()),
+    stack.adopt(repairFace(oc, nativeFaces.FindKey(face + 1)), (made) => made.delete()),
   );
   const repaired = new Prototype(oc, compoundOf(oc, faces));
   const curves = repaired.data.edges.flatMap(({ curve }) => curve ?? []);
