@@ -668,6 +668,11 @@ export interface MeshCalls {
   poly_arrays(poly: PolyId, normals: boolean, brep?: BrepId | null): PolyArrays;
   /** For each polygon its face in the body. */
   poly_face_indices(poly: PolyId, brep: BrepId): Int32Array;
+  /**
+   * The volume that a mesh of triangles has in common with the others, or with `isOutside` what it has outside of them;
+   * null where one isn't closed.
+   */
+  poly_overlap(poly: PolyId, others: readonly PolyId[], isOutside: boolean): number | null;
   poly_from_triangles(points: Float64Array, triangles: Uint32Array): PolyId;
 }
 

@@ -20,6 +20,7 @@ import {
 } from './contract.ts';
 import { curveCalls } from './curves/calls.ts';
 import { meshCalls } from './meshes/calls.ts';
+import { startManifold } from './meshes/manifold.ts';
 import { rayCalls } from './meshes/rays.ts';
 import { createTables, type Kernel } from './objects.ts';
 import { booleanCalls } from './operations/booleans.ts';
@@ -30,7 +31,7 @@ import { createMemoryFiles } from './runtime/files.ts';
 
 /** Starts OpenCascade and puts the kernel's calls together. */
 export async function createKernelModule(options: KernelModuleOptions = {}): Promise<RawModule> {
-  const oc = await startOcct(options);
+  const [oc, manifold] = await Promise.all([startOcct(options), startManifold()]);
   const createTable = createTables();
   const kernel: Kernel = {
     oc,
@@ -54,7 +55,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...fileCalls(kernel, files),
     ...primitiveCalls(kernel),
     ...booleanCalls(kernel),
-    ...meshCalls(kernel),
+    ...meshCalls(kernel, manifold),
     ...rayCalls(kernel),
   };
   return {

@@ -1,12 +1,17 @@
+import type { ManifoldToplevel } from 'manifold-3d';
 import type { RawCalls, MeshCalls, PolyId } from '../contract.ts';
 import { polylineOf } from '../curves/polyline.ts';
 import type { Kernel } from '../objects.ts';
 import { identity, movePoint, moveVector, type Matrix } from '../placements.ts';
 import { invalidInput, notSupported } from '../runtime/failures.ts';
 import type { PolygonMesh } from './data.ts';
+import { overlapVolume } from './overlap.ts';
 import { tessellate } from './tessellate.ts';
 
-export function meshCalls({ bodies, polys }: Kernel): Pick<RawCalls, keyof MeshCalls> {
+export function meshCalls(
+  { bodies, polys }: Kernel,
+  manifold: ManifoldToplevel,
+): Pick<RawCalls, keyof MeshCalls> {
   return {
     delete_polybrep: (poly) => void polys.delete(poly),
     tessellate(brep, chordHeight, _curveAngle, angle, maxEdge): PolyId {
@@ -37,6 +42,8 @@ export function meshCalls({ bodies, polys }: Kernel): Pick<RawCalls, keyof MeshC
       };
     },
     poly_face_indices: (poly) => polys.get(poly).faces,
+    poly_overlap: (poly, others, isOutside) =>
+      overlapVolume(manifold, polys.get(poly), others.map(polys.get), isOutside),
     poly_from_triangles: (points, triangles) =>
       polys.add({
         points,
