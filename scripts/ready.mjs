@@ -38,6 +38,8 @@ function installTestPrograms() {
     { names: ['vsftpd'], debian: 'vsftpd' },
     { names: ['ffmpeg'], debian: 'ffmpeg' },
     { names: ['mosquitto'], debian: 'mosquitto' },
+    // A library for the Python beside /usr/bin
+    { names: ['../lib/python3/dist-packages/gmsh.py'], debian: 'python3-gmsh' },
   ].filter(({ names }) => !names.some(isOnPath));
   if (missing.length === 0) return;
 

@@ -34,6 +34,16 @@ export {
   withNativeDeployment,
 } from './binding/deployment.ts';
 export { UnpreparedKernelError } from './binding/unprepared-kernel.ts';
+export {
+  defineDotnetKernelAdopter,
+  type DotnetClosureLayout,
+  type DotnetWorkerOptions,
+} from './dotnet/adopter.ts';
+export {
+  createDotnetSession,
+  type DotnetSessionOptions,
+  type DotnetWorkerRecord,
+} from './dotnet/session.ts';
 export { createRemoteWorkers } from './hosting/remote-workers.ts';
 export { pyprojectPath, pythonLibraryVersionMismatches } from './python/library-pins.ts';
 export { sealPythonClosure, type PythonSealOptions } from './python/seal.ts';

@@ -34,8 +34,17 @@ export async function startKernel<Handle>(plugin: PluginInstance, files: Project
   return {
     runtime,
     describe: (entryPath: string) => kernel.describe({ entryPath }, runtime, context),
-    async evaluate(entryPath: string, parameters: JsonObject = {}): Promise<Handle> {
-      return (await kernel.evaluate({ entryPath, parameters }, runtime, context)).handle;
+    async evaluate(
+      entryPath: string,
+      parameters: JsonObject = {},
+      { signal } = runtime,
+    ): Promise<Handle> {
+      const request = { entryPath, parameters };
+      return (await kernel.evaluate(request, { ...runtime, signal }, context)).handle;
+    },
+    /** What a model is told that is built all the same. */
+    async warningsOf(entryPath: string) {
+      return (await kernel.evaluate({ entryPath, parameters: {} }, runtime, context)).issues;
     },
     /** The model calls `stop()` to have its own evaluation aborted. */
     async evaluateUntilStopped(entryPath: string): Promise<void> {

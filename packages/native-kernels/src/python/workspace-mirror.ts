@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, realpathSync } from 'node:fs';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rm, rmdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
@@ -44,13 +44,30 @@ export function createPythonWorkspaceMirror({
   const artifactPath = join(root, 'artifacts');
   mkdirSync(workspacePath);
   mkdirSync(artifactPath);
-  let known = new Map<string, KnownFile>();
+  const known = new Map<string, KnownFile>();
   let latest: { readonly operationId: number; readonly done: Promise<void> } | undefined;
+
+  /** Python takes an empty folder for a package, too. */
+  const removeWithEmptyFolders = async (path: string) => {
+    await rm(join(workspacePath, path), { force: true });
+    for (let folder = dirname(path); folder !== '.'; folder = dirname(folder)) {
+      const isEmpty = await rmdir(join(workspacePath, folder)).then(
+        () => true,
+        () => false,
+      );
+      if (!isEmpty) return;
+    }
+  };
 
   const update: WorkspaceMirror['sync'] = async (files, contents) => {
     const now = Date.now();
     const found = await listFiles(files, '');
-    const current = new Map<string, KnownFile>();
+    const paths = new Set(found.map(({ path }) => path));
+    for (const path of known.keys()) {
+      if (paths.has(path)) continue;
+      await removeWithEmptyFolders(path);
+      known.delete(path);
+    }
     await mapInLanes(found, lanes, async ({ path, size, mtimeMs }) => {
       const before = known.get(path);
       const file = { size, mtimeMs, isFresh: now - mtimeMs < timeGrain };
@@ -59,13 +76,8 @@ export function createPythonWorkspaceMirror({
         await mkdir(dirname(target), { recursive: true });
         await writeFile(target, contents.get(path) ?? (await files.readFile(path)));
       }
-      current.set(path, file);
+      known.set(path, file);
     });
-    const gone = [...known.keys()].filter((path) => !current.has(path));
-    await mapInLanes(gone, lanes, (path) =>
-      rm(join(workspacePath, ...path.split('/')), { recursive: true, force: true }),
-    );
-    known = current;
   };
 
   return {

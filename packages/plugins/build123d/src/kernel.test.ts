@@ -107,7 +107,7 @@ describe.runIf(canPlayLibrary)('a Python model', () => {
       },
     ],
     ['def main(): return 7', { message: 'The model returned a int, which is no shape.' }],
-    ['exit()', { message: 'SystemExit' }],
+    ['exit()', { message: 'SystemExit: None' }],
     ['width = 7', { message: expect.stringContaining('neither a function main()') }],
   ])('that is wrong tells where: %j', async (source, issue) => {
     const kernel = await start({ 'a.py': source });
@@ -116,5 +116,31 @@ describe.runIf(canPlayLibrary)('a Python model', () => {
       ? await kernel.evaluate('a.py').catch((error: { issues: KernelIssue[] }) => error.issues)
       : described.issues;
     expect(issues).toMatchObject([{ code: 'RUNTIME', severity: 'error', ...issue }]);
+  });
+
+  test('that ends its Python, or never ends, costs no more than its own build', async () => {
+    const kernel = await start({
+      'crash.py': 'import os\ndef main(): os._exit(9)',
+      'endless.py': 'def main():\n  while True: pass',
+      ...project,
+    });
+    const first = await kernel.evaluate('plate.build123d.py');
+    const crash = kernel.evaluate('crash.py');
+    await expect(crash).rejects.toThrow('build123d exited (9).');
+    await expect(kernel.render(first)).rejects.toThrow('Build123d native handle is stale.');
+
+    const stop = new AbortController();
+    const endless = kernel.evaluate('endless.py', {}, { ...kernel.runtime, signal: stop.signal });
+    setTimeout(() => stop.abort(new Error('enough')), 100);
+    await expect(endless).rejects.toThrow('enough');
+    const { files } = await kernel.export('glb', await kernel.evaluate('plate.build123d.py'));
+    expect(files).toHaveLength(1);
+  });
+
+  test('warns when the project wants another version of the library', async () => {
+    const pyproject = '[project]\ndependencies = ["build123d==0.1"]';
+    const kernel = await start({ ...project, 'pyproject.toml': pyproject });
+    const issues = await kernel.warningsOf('plate.build123d.py');
+    expect(issues).toMatchObject([{ code: 'LIBRARY_VERSION_MISMATCH', severity: 'warning' }]);
   });
 });

@@ -1,6 +1,7 @@
 import { isPlainRecord } from '@zorlen/core';
 import { createEmptyGlb, writeGlb, type VertexTransformOptions } from '@zorlen/gltf';
 import { createShapeScene } from '@zorlen/gltf/shape-scene';
+import { pyprojectPath, pythonLibraryVersionMismatches } from '@zorlen/native-kernels';
 import {
   occtExplicitTessellationDefaults,
   resolveOcctTessellation,
@@ -87,6 +88,8 @@ const evaluationSchema = z.object({
   opened: z.array(z.string()),
   partCount: z.int().min(0),
   mechanism: z.unknown(),
+  /** Of the library. */
+  version: z.string().nullable(),
 });
 
 export async function evaluate(
@@ -100,20 +103,33 @@ export async function evaluate(
   return withKernelIssues(
     signal,
     async () => {
-      const { handleId, opened, partCount, mechanism } = await session.request({
+      const { handleId, opened, partCount, mechanism, version } = await session.request({
         method: 'evaluate',
         params: { entryPath, parameters },
         schema: evaluationSchema,
         signal,
       });
-      context.observedDependencies = opened;
+      context.observedDependencies = [...opened, pyprojectPath];
       return {
         handle: { handleId, sessionGeneration: session.generation!, mechanism },
-        issues: partCount === 0 ? [createNothingReturnedIssue(kernelId)] : [],
+        issues: [
+          ...(partCount === 0 ? [createNothingReturnedIssue(kernelId)] : []),
+          ...(version === null ? [] : await findOtherVersions(version, runtime)),
+        ],
       };
     },
     entryPath,
   );
+}
+
+/** Warns of a project that wants the library in another version. */
+async function findOtherVersions(
+  version: string,
+  { filesystem }: KernelRuntime,
+): Promise<KernelIssue[]> {
+  if (!(await filesystem.exists(pyprojectPath))) return [];
+  const text = await filesystem.readFile(pyprojectPath, 'utf8');
+  return pythonLibraryVersionMismatches(text, { kernelId, libraries: { build123d: version } });
 }
 
 export async function render(

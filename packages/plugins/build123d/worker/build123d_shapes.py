@@ -35,6 +35,10 @@ class Lines:
     """The count of numbers of each edge."""
 
 
+def version():
+    return getattr(build123d, "__version__", None)
+
+
 def parts_of(made):
     """Takes a shape, a builder, or several of them in a list or by their names."""
     mechanism = None

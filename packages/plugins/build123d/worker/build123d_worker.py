@@ -31,7 +31,7 @@ class Worker:
         parts, mechanism = shapes.parts_of(made)
         handle_id = str(next(self._ids))
         self._models[handle_id] = parts
-        return {"handleId": handle_id, "opened": opened, "partCount": len(parts), "mechanism": mechanism}
+        return {"handleId": handle_id, "opened": opened, "partCount": len(parts), "mechanism": mechanism, "version": shapes.version()}
 
     def measure(self, handleId):
         return {"diagonal": shapes.diagonal_of(self._models[handleId])}

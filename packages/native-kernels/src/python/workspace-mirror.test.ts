@@ -1,0 +1,43 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-file-system';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createPythonWorkspaceMirror } from './workspace-mirror.ts';
+
+test('a worker sees the files of the project as they are', async () => {
+  const project = new MemoryFileSystem();
+  for (const path of ['box.py', 'parts/gear.py', '.venv/a.py', 'parts/__pycache__/gear.pyc']) {
+    await project.writeFile(path, path);
+  }
+  const files = adaptInlineFileSystem(project);
+  const mirror = createPythonWorkspaceMirror({ kernelId: 'solid' });
+  onTestFinished(mirror.dispose);
+  const { workspacePath } = mirror;
+  const seen = () =>
+    readdirSync(workspacePath, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ name }) => name);
+
+  await mirror.sync(files, new Map(), 1);
+  expect(seen().toSorted()).toEqual(['box.py', 'gear.py']);
+  await project.writeFile('box.py', 'BOX.py'); // as long as before, and perhaps in the same moment
+  await project.unlink('parts/gear.py');
+  await mirror.sync(files, new Map(), 1);
+  expect(seen()).toHaveLength(2); // the operation goes on with what it has seen
+  await mirror.sync(files, new Map(), 2);
+  expect(seen()).toEqual(['box.py']);
+  expect(readFileSync(join(workspacePath, 'box.py'), 'utf8')).toBe('BOX.py');
+
+  // A file may take the place of a folder, and the other way round.
+  await project.writeFile('parts.py/gear.py', 'gear');
+  await mirror.sync(files, new Map(), 3);
+  await project.unlink('parts.py/gear.py');
+  await project.rmdir('parts.py');
+  await project.writeFile('parts.py', 'parts');
+  const failing = { ...files, readdir: vi.fn().mockRejectedValue(new Error('gone')) };
+  await expect(mirror.sync(failing, new Map(), 4)).rejects.toThrow('gone');
+  await mirror.sync(files, new Map(), 4);
+  expect(readFileSync(join(workspacePath, 'parts.py'), 'utf8')).toBe('parts');
+  await mirror.dispose();
+  expect(existsSync(workspacePath)).toBe(false);
+});
