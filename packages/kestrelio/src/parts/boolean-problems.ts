@@ -1,37 +1,82 @@
 import type { _Body } from '../bodies/body.ts';
 import { attachMethods } from '../kernel/attach-methods.ts';
+import { _orElse } from '../kernel/fallback.ts';
 import { k } from '../kernel/module.ts';
+import { type BoundBox, _disjoint } from '../values/box.ts';
+import { _formatG } from '../values/text.ts';
+import { _canCover, _emptyIsRight } from './empty-results.ts';
 import { Part, _TRUSTED } from './part.ts';
+import './classify.ts';
+
+/*
+ * The kernel may give a wrong body without a word. These tests hold a result against what went into it: they find
+ * operands that were lost or taken whole, not small errors.
+ */
 
 declare module './part.ts' {
   interface Part {
-    /** What is wrong with a result of this part and the tools, in words that follow "a body that is", or null. */
+    /** What is wrong with a Boolean's result of this part and the tools, or null. */
     _booleanProblem(result: Part, tools: readonly _Body[], op: number): string | null;
   }
 }
 
-const { UNION, INTERSECTION } = k.BooleanOp;
+const { UNION, DIFFERENCE, INTERSECTION } = k.BooleanOp;
 
 attachMethods(Part, {
   _booleanProblem(result, tools, op) {
-    if (k.brep_face_count(result._brep) === 0) return op === UNION ? 'empty' : null;
+    if (k.brep_face_count(result._brep) === 0) return emptyProblem(this, tools, op);
     const problem = result._shapeProblem();
-    const isSound = (body: _Body) =>
-      body instanceof Part && (body._h.sound >= _TRUSTED || body._solidProblem() === null);
-    if (problem !== null || ![this, ...tools].every(isSound)) {
-      return problem ?? result._solidProblem();
-    }
-    const found = _volumeProblem(result, this, tools as readonly Part[], op);
+    if (problem !== null) return problem;
+    if (!areSound(tools) || !isSound(this)) return result._solidProblem();
+    const found =
+      op === INTERSECTION
+        ? _intersectionProblem(result, [this, ...tools])
+        : _unionOrCutProblem(result, this, tools, op);
     if (found === null) result._h.sound = Math.max(result._h.sound, _TRUSTED);
     return found;
   },
 });
 
-// Volumes for these tests are measured roughly.
+const isSound = (body: _Body): body is Part =>
+  body instanceof Part && (body._h.sound >= _TRUSTED || body._solidProblem() === null);
+const areSound = (bodies: readonly _Body[]): bodies is readonly Part[] => bodies.every(isSound);
+
+function emptyProblem(part: Part, tools: readonly _Body[], op: number): string | null {
+  if (op === UNION) return 'empty';
+  const near = tools.filter((tool) => !_disjoint(part._looseBox(), tool._looseBox()));
+  if (op === INTERSECTION && (tools.length > 1 || near.length === 0)) return null;
+  if (near.length === 0 || !areSound(tools) || !areSound(near)) return 'empty';
+  if (op === DIFFERENCE && !_canCover(tools, part)) return 'empty';
+  return _emptyIsRight(part, near, op) ? null : 'empty';
+}
+
+// Volumes are measured roughly for these tests.
 const SLACK = 1e-3;
 
-/** Whether the volume of a result lies outside of what the operands allow. */
+/** Whether a result's volume lies outside of the bounds that the operands set. */
 export function _volumeProblem(
+  result: Part,
+  part: Part,
+  tools: readonly Part[],
+  op: number,
+): boolean {
+  const measure = (body: Part) => (k.brep_face_count(body._brep) === 0 ? 0 : body._props().volume);
+  const [least, most] = boundsOf(measure(part), tools.map(measure), op);
+  const volume = measure(result);
+  return !(volume >= least && volume <= most);
+}
+
+function boundsOf(part: number, tools: readonly number[], op: number) {
+  const sum = tools.reduce((total, volume) => total + volume, 0);
+  if (op === UNION) {
+    return [Math.max(part, ...tools) * (1 - SLACK), (part + sum) * (1 + SLACK)] as const;
+  }
+  if (op === INTERSECTION) return [-Infinity, Math.min(part, ...tools) * (1 + SLACK)] as const;
+  return [part - sum - SLACK * part, part * (1 + SLACK)] as const;
+}
+
+/** Tests a union or a cut by its volume, and looks closer where the kernel may have left an operand alone. */
+export function _unionOrCutProblem(
   result: Part,
   part: Part,
   tools: readonly Part[],
@@ -40,13 +85,98 @@ export function _volumeProblem(
   const volume = result._quickVolume();
   const own = part._quickVolume();
   const others = tools.map((tool) => tool._quickVolume());
-  const sum = others.reduce((total, other) => total + other, 0);
-  const [least, most] =
-    op === UNION
-      ? [Math.max(own, ...others) * (1 - SLACK), (own + sum) * (1 + SLACK)]
-      : op === INTERSECTION
-        ? [0, Math.min(own, ...others) * (1 + SLACK)]
-        : [own - sum - SLACK * own, own * (1 + SLACK)];
-  if (volume < least) return 'smaller than the operands allow';
-  return volume > most ? 'larger than the operands allow' : null;
+  const [least, most] = boundsOf(own, others, op);
+  if (volume < least) return `of volume ${_formatG(volume)}, less than the operands leave`;
+  if (!(volume <= most)) return `of volume ${_formatG(volume)}, more than the operands have`;
+
+  const operands = [part, ...tools];
+  const sizes = operands.map(countItems);
+  const size = countItems(result);
+  const isUntouched =
+    op === UNION ? size === sizes.reduce((total, one) => total + one) : isCopyOf(result, part);
+  if (isUntouched) {
+    const missed = tools.some(
+      (tool) => overlapsBox(part, tool) && !_emptyIsRight(part, [tool], INTERSECTION),
+    );
+    return missed ? 'put together as if the operands did not overlap' : null;
+  }
+  const alone = op === UNION ? operands.find((operand) => isCopyOf(result, operand)) : undefined;
+  const isLost =
+    alone &&
+    operands.some((operand) => operand !== alone && !_emptyIsRight(operand, [alone], DIFFERENCE));
+  return isLost ? 'one of the operands alone' : null;
+}
+
+const countItems = (body: _Body) => k.brep_face_count(body._brep) + k.brep_vertex_count(body._brep);
+
+const isCopyOf = (result: _Body, operand: _Body, tolerance = 1e-6 * operand._extent()) =>
+  k.brep_face_count(result._brep) === k.brep_face_count(operand._brep) &&
+  _sameVertices(result, operand, tolerance);
+
+/** Whether the boxes have more than their sides in common. */
+function overlapsBox(one: _Body, other: _Body): boolean {
+  const boxes = [one._looseBox(), other._looseBox()] as const;
+  return !_disjoint(...boxes, -1e-6 * Math.min(...boxes.map((box) => box.diagonal)));
+}
+
+type Point = [number, number, number];
+
+/** Finds an intersection that reaches out of an operand, as when the kernel gives back the other one whole. */
+export function _intersectionProblem(result: Part, operands: readonly Part[]): string | null {
+  const finding = 'partly outside an operand (the kernel took one operand for inside the other)';
+  const box = result._looseBox();
+  const tolerance = 1e-6 * box.diagonal + 1e-5;
+  const near = Math.max(1e-4 * box.diagonal, 1e-5);
+  let known: Point[] | undefined;
+  const points = () => (known ??= _surfacePoints(result));
+  const holds = (around: BoundBox, corners: Iterable<readonly number[] | Point>, gap: number) =>
+    [...corners].every((corner) => around.contains(corner, gap));
+  for (const operand of operands) {
+    const around = operand._looseBox();
+    if (holds(around, [box.min.toArray(), box.max.toArray()], tolerance)) continue;
+    if (!holds(around, points(), near)) return finding;
+  }
+  if (!operands.some((operand) => isCopyOf(result, operand, tolerance))) return null;
+  const reachesOut = operands.some((operand) =>
+    operand._classify(points(), near).some(([place]) => place === 'outside'),
+  );
+  return reachesOut ? finding : null;
+}
+
+/** Each vertex, the middle of each edge, and a place on each face. */
+export function _surfacePoints(body: _Body): Point[] {
+  const vertices = k.brep_vertices(body._brep).map((vertex) => k.vertex_point(vertex));
+  const middles = k.brep_edges(body._brep).map((edge) => {
+    const [from, to] = k.edge_parameter_range(edge);
+    return k.curve_evaluate(k.edge_curve(edge), (from + to) / 2);
+  });
+  const places = k.brep_faces(body._brep).flatMap((face) => {
+    const [[u0, v0], [u1, v1]] = k.face_uv_domain(face);
+    const [u, v] = [(u0 + u1) / 2, (v0 + v1) / 2];
+    const isInside = _orElse(false, () => k.face_classify_uv(face, u, v) === 'inside');
+    return _orElse([], () => [
+      isInside ? k.face_point_at_uv(face, u, v) : k.face_interior_point(face),
+    ]);
+  });
+  return [...vertices, ...middles, ...places].map(([x, y, z]) => [x, y, z]);
+}
+
+/**
+ * Whether two bodies have their vertices in the same places, or with `among` those of the first one among the second
+ * one's. Vertices up to about four tolerances apart may count as one.
+ */
+export function _sameVertices(a: _Body, b: _Body, tolerance: number, among = false): boolean {
+  const cellsOf = (body: _Body) =>
+    k
+      .brep_vertices(body._brep)
+      .map((vertex) => k.vertex_point(vertex).map((at) => Math.floor(at / tolerance)) as Point);
+  const [own, others] = [cellsOf(a), cellsOf(b)];
+  if (among ? own.length > others.length : own.length !== others.length) return false;
+  const known = new Set(others.map((cell) => cell.join()));
+  const steps = [-1, 0, 1];
+  return own.every(([x, y, z]) =>
+    steps.some((dx) =>
+      steps.some((dy) => steps.some((dz) => known.has([x + dx, y + dy, z + dz].join()))),
+    ),
+  );
 }

@@ -5,10 +5,12 @@ import { attachMethods } from '../kernel/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { KernelError, ModelingError } from '../kernel/errors.ts';
 import { BrepHandle, scope } from '../kernel/handles.ts';
-import { _isCrash } from '../kernel/native-failures.ts';
+import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
-import { type FoldRecord, Part } from './part.ts';
+import { Part } from './part.ts';
+import { _typeName } from '../values/text.ts';
 import './boolean-problems.ts';
+import './boolean-retries.ts';
 
 declare module './part.ts' {
   interface Part {
@@ -42,12 +44,10 @@ attachMethods(Part, {
 
   _boolean(others, op, name) {
     return scope(() => {
-      const tools = _bodies(others, name);
+      const tools = partsAmong(_bodies(others, name), name);
       const result = combined(this, tools, op, name);
       if (op === DIFFERENCE) return result;
-      const folds = new Set<FoldRecord>(result._folds);
-      for (const tool of tools)
-        if (tool instanceof Part) tool._folds.forEach((one) => folds.add(one));
+      const folds = new Set([...result._folds, ...tools.flatMap((tool) => tool._folds)]);
       return folds.size === result._folds.length ? result : result._shared({ _folds: [...folds] });
     });
   },
@@ -59,58 +59,72 @@ attachMethods(Part, {
 
 const TOUCHING_HINT = 'the operands may touch only in a degenerate way, or an operand is broken';
 
-/** All tools at once where that works, else one after the other. */
-function combined(part: Part, given: readonly _Body[], op: number, name: string): Part {
-  const isEmpty = (body: _Body) => k.brep_face_count(body._brep) === 0;
+function partsAmong(bodies: readonly _Body[], name: string): Part[] {
+  return bodies.map((body) => {
+    if (body instanceof Part) return body;
+    throw new TypeError(
+      `${name} takes parts, not a ${_typeName(body)}: a sheet has no volume, so thicken it first`,
+    );
+  });
+}
+
+const isEmpty = (body: _Body) => k.brep_face_count(body._brep) === 0;
+
+function combined(part: Part, given: readonly Part[], op: number, name: string): Part {
   if (op === INTERSECTION) {
     const nothing = [part, ...given].find(isEmpty);
-    if (nothing) return resultOf(part, given, nothing._copyBrep());
+    return nothing ? part._like(nothing._copyBrep()) : tryAll(part, given, op, name);
   }
   const tools = given.filter((tool) => !isEmpty(tool));
-  if (tools.length === 0) return part;
-  if (isEmpty(part)) {
-    if (op === DIFFERENCE) return part;
-    const [first, ...rest] = tools;
-    return combined(resultOf(part, tools, first!._copyBrep()), rest, op, name);
-  }
+  if (!isEmpty(part)) return tryAll(part, tools, op, name);
+  const [first, ...rest] = tools;
+  if (!first || op === DIFFERENCE) return part;
+  return tryAll(resultOf(part, [first], first._copyBrep()), rest, op, name);
+}
 
+/** All tools at once, then one after the other, and for a single one what is known to help the kernel. */
+function tryAll(part: Part, tools: readonly Part[], op: number, name: string): Part {
+  if (tools.length === 0) return part;
   const batches = op === INTERSECTION ? tools : _disjointBatches(tools).map(asOneTool);
-  const first = attempt(part, tools, op, name, () => part._runBoolean(batches, op, name));
-  if (!(first instanceof Error)) return first;
+  const first = attempt(part, tools, op, name, batches);
+  if (first instanceof Part) return first;
   if (tools.length > 1) {
-    return tools.reduce<Part>((result, tool) => combined(result, [tool], op, name), part);
+    return tools.reduce<Part>((before, tool) => combined(before, [tool], op, name), part);
   }
+  const rescued = part._nurbsRetry(tools, op, name) ?? part._swappedRetry(tools[0]!, op, name);
+  if (rescued) return resultOf(part, tools, rescued._h);
   throw first;
 }
 
 /** Bodies that lie apart from each other as one tool: the kernel then looks at the part only once. */
-function asOneTool(tools: readonly _Body[]): _Body {
+function asOneTool(tools: readonly Part[]): Part {
   if (tools.length === 1) return tools[0]!;
   return Part._wrap(ext.combine(tools.map((tool) => tool._brep)));
 }
 
-/** A result that may be handed on, or what to throw if nothing better is found. */
+/** A result that may be handed on, or what to throw if no other way works either. */
 function attempt(
   part: Part,
-  tools: readonly _Body[],
+  tools: readonly Part[],
   op: number,
   name: string,
-  run: () => BrepId,
+  batches: readonly Part[],
 ): Part | ModelingError {
   try {
-    const result = resultOf(part, tools, run());
+    const result = resultOf(part, tools, part._runBoolean(batches, op, name));
     const problem = part._booleanProblem(result, tools, op);
     if (problem === null) return result;
-    result.dispose();
-    return new ModelingError(`${name}: the kernel returned a body that is ${problem}`);
+    return new ModelingError(`${name}: the kernel gave a body that is ${problem}; ${MOVING_HINT}`);
   } catch (error) {
     if (error instanceof KernelError && !_isCrash(error)) return error;
-    throw error;
+    throw _crashOf(error);
   }
 }
 
-function resultOf(part: Part, tools: readonly _Body[], brep: BrepId): Part {
-  const result = part._like(brep);
+const MOVING_HINT = 'move one of the bodies a little, or combine them in smaller steps';
+
+function resultOf(part: Part, tools: readonly Part[], body: BrepId | BrepHandle): Part {
+  const result = part._like(body);
   result._h.imported = [part, ...tools].some(({ _h }) => _h.imported);
   return result;
 }

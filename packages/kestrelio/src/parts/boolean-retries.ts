@@ -1,0 +1,85 @@
+import type { BrepId } from '@zorlen/nurbs-kernel';
+import type { _Body } from '../bodies/body.ts';
+import { attachMethods } from '../kernel/attach-methods.ts';
+import { _orElse } from '../kernel/fallback.ts';
+import { ext, k } from '../kernel/module.ts';
+import { BoundBox, _disjoint } from '../values/box.ts';
+import { type Vector, _vec } from '../values/vector.ts';
+import { _volumeProblem } from './boolean-problems.ts';
+import { Part } from './part.ts';
+
+declare module './part.ts' {
+  interface Part {
+    /** The operation again with NURBS copies of tools that stand beside a hole or a boss; null where that doesn't help. */
+    _nurbsRetry(tools: readonly Part[], op: number, name: string): Part | null;
+    /** A union or an intersection again, the other way round; null where that doesn't help. */
+    _swappedRetry(tool: Part, op: number, name: string): Part | null;
+  }
+}
+
+attachMethods(Part, {
+  _nurbsRetry(tools, op, name) {
+    const isMarked = tools.map((tool, at) =>
+      [this, ...tools.slice(0, at)].some((other) => _parallelRounds(other, tool)),
+    );
+    if (!isMarked.includes(true)) return null;
+    return retried(this, tools, op, () => {
+      const copies = tools.map((tool, at) => (isMarked[at] ? tool.toNurbs() : tool));
+      return this._runBoolean(copies, op, name);
+    });
+  },
+
+  _swappedRetry(tool, op, name) {
+    if (op === k.BooleanOp.DIFFERENCE) return null;
+    const result = retried(this, [tool], op, () => tool._runBoolean([this], op, name));
+    if (!result || k.brep_face_count(result._brep) === 0) return result;
+    return result._solidProblem() === null ? result : null;
+  },
+});
+
+/** Tests more strictly than a first attempt is tested. */
+function retried(part: Part, tools: readonly Part[], op: number, run: () => BrepId): Part | null {
+  const brep = _orElse(null, run);
+  if (brep === null) return null;
+  const result = part._like(brep);
+  const isRight =
+    part._booleanProblem(result, tools, op) === null && !_volumeProblem(result, part, tools, op);
+  return isRight ? result : null;
+}
+
+interface RoundFace {
+  readonly origin: Vector;
+  readonly axis: Vector;
+  readonly box: BoundBox;
+}
+
+/** The cylinders and cones of a body. */
+export function _roundFaces(body: _Body): RoundFace[] {
+  return k.brep_faces(body._brep).flatMap((face) => {
+    const surface = ext.surface_data(k.face_surface(face));
+    if (surface.kind !== 'cylinder' && surface.kind !== 'cone') return [];
+    const { origin, z_dir } = surface.placement;
+    const box = k.face_bounding_box(face, false);
+    return {
+      origin: _vec(origin),
+      axis: _vec(z_dir).normalized(),
+      box: new BoundBox(box.slice(0, 3), box.slice(3)),
+    };
+  });
+}
+
+/** Whether a round face of the tool stands beside a parallel one of the part, so that they cross in straight lines. */
+export function _parallelRounds(part: _Body, tool: _Body): boolean {
+  const standing = _roundFaces(part);
+  return (
+    standing.length > 0 &&
+    _roundFaces(tool).some((one) =>
+      standing.some((other) => {
+        if (one.axis.cross(other.axis).length > 1e-9) return false;
+        const size = one.box.diagonal + other.box.diagonal;
+        const apart = other.origin.sub(one.origin).cross(one.axis).length;
+        return apart > 1e-9 * (1 + size) && !_disjoint(one.box, other.box, 1e-6 * size);
+      }),
+    )
+  );
+}
