@@ -36,11 +36,12 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-function connect() {
+function connect(options?: { readonly maxResidentBytes: number }) {
   serveNativeWorkers(wrapMessagePort(ports.port1), {
     store: join(folder, 'store'),
     temporaryFolder: join(folder, 'own'),
     programsReady: Promise.resolve(),
+    ...options,
   });
   return createRemoteWorkers(wrapMessagePort(ports.port2));
 }
@@ -97,6 +98,12 @@ test.skipIf(!hasSandbox)('a worker ends when it is told, and when its asker goes
   ports.port2.close();
   await eventually(() => hasStopped('left'));
   await hasStopped('told');
+});
+
+test.skipIf(!hasSandbox)('a worker that takes too much memory is ended', async () => {
+  const worker = await connect({ maxResidentBytes: 1 }).launch(launchOf('cat'), signal);
+  const message = 'The model took more than 0.0 GB of memory.';
+  expect(await worker.ended).toMatchObject({ error: { message } });
 });
 
 test('only prepared programs run, and only in the folder of their asker', async () => {

@@ -1,4 +1,5 @@
 import { realpath } from 'node:fs/promises';
+import { totalmem } from 'node:os';
 import { onAbort } from '@zorlen/core';
 import { createPushQueue, createChannelServer, type ChannelPort } from '@zorlen/rpc';
 import { liesWithin } from '@zorlen/filesystem/location';
@@ -6,6 +7,7 @@ import type { ContainedNativeProcess, NativeLaunch } from '../contract.ts';
 import { spawnContained } from '../sandbox/contained.ts';
 import { acquireNativeSandbox, releaseNativeSandbox } from '../sandbox/runtime.ts';
 import { verifyResources } from '../sandbox/verify-resources.ts';
+import { limitMemory } from './memory-limit.ts';
 import { findRuntimeDamage } from './runtime-damage.ts';
 import { workerProtocol, type WorkerEvent, type WorkerRun } from './protocol.ts';
 
@@ -16,6 +18,8 @@ export interface WorkerServiceOptions {
   readonly temporaryFolder: string;
   /** Settles when the sandbox's programs can be found. */
   readonly programsReady: Promise<void>;
+  /** What a worker may take of the memory, as other models: half of it. */
+  readonly maxResidentBytes?: number;
 }
 
 /**
@@ -43,7 +47,8 @@ export function serveNativeWorkers(port: ChannelPort, options: WorkerServiceOpti
         await options.programsReady;
         await assertAdmitted(launch, options);
         await verifyResources(launch);
-        const process = await startWithLease(launch);
+        const { maxResidentBytes = totalmem() / 2 } = options;
+        const process = limitMemory(await startWithLease(launch), maxResidentBytes);
         workers.set(worker, process);
         void process.ended.finally(() => workers.delete(worker));
         onAbort(signal, () => void process.terminate());
