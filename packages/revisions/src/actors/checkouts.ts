@@ -74,8 +74,15 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
   return {
     async prepareCut(request, signal) {
       const { checkoutId } = request;
-      const busy = await operationAt(await placeOf(port, checkoutId));
+      const before = await placeOf(port, checkoutId);
+      const busy = await operationAt(before);
       if (busy) return { treeId: '', cutId: '', waitFor: busy };
+      // A project that is opened and closed again needn't be read for that.
+      const known = await options.comparisons.recorded(checkoutId).catch(() => undefined);
+      if (known !== undefined && known === (await headOf(before)).treeId) {
+        const { branch, baseRevisionId: revisionId } = before;
+        return { treeId: known, cutId: '', nothingToSave: true, place: { branch, revisionId } };
+      }
       const { tree, place, waitFor } = await capture(request, signal);
       if (waitFor) return { treeId: '', cutId: '', waitFor };
       const recordable = await recording.recordable(tree, place.revisionId);

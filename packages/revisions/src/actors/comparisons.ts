@@ -19,8 +19,8 @@ import { coversPath, type Captures } from './captures.ts';
 import { placeOf } from './places.ts';
 import type { Recording } from './recording.ts';
 
-/** Larger records would cost more than they save. */
-const MAX_FILES = 20_000;
+/** The record takes some 80 bytes for each, and is written after every pause. */
+const MAX_FILES = 100_000;
 
 /** Further edits mostly follow within this time. */
 const keepMilliseconds = 5000;
