@@ -30,6 +30,7 @@ const words: Readonly<Record<string, readonly [doing: string, done: string, fiel
   [toolNames.useSkill]: ['Reading the skill', 'Read the skill', 'skillName'],
   [toolNames.testModel]: ['Testing', 'Tested', ''],
   [toolNames.installPackages]: ['Installing packages', 'Installed packages', ''],
+  [toolNames.prepareKernel]: ['Preparing', 'Prepared', 'kernel'],
   [toolNames.webSearch]: ['Searching the web for', 'Searched the web for', 'query'],
   [toolNames.webBrowser]: ['Reading pages of the web', 'Read pages of the web', ''],
   [toolNames.updateTodos]: ['Planning', 'Planned the steps', ''],

@@ -7,4 +7,7 @@ export const offeredKernelIds: readonly string[] = [
   ...(build123dFiles === undefined ? [] : ['build123d']),
 ];
 
+/** Those of them that have to be prepared on each computer. */
+export const nativeKernelIds = offeredKernelIds.filter((id) => !desktopKernelIds.includes(id));
+
 export const offeredModelExtensions: readonly string[] = modelExtensionsOf(offeredKernelIds);

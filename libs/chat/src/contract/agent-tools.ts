@@ -23,6 +23,7 @@ import {
   requestJobTool,
   stopMachineTool,
 } from './schemas/machine-tools.ts';
+import { prepareKernelTool } from './schemas/prepare-kernel.ts';
 import { readFileTool } from './schemas/read-file.ts';
 import { screenshotTool } from './schemas/screenshot.ts';
 import { shellTool } from './schemas/shell.ts';
@@ -67,4 +68,5 @@ export const agentTools: readonly AgentTool[] = [
   requestJobTool,
   checkJobTool,
   captureMachineStillTool,
+  prepareKernelTool,
 ];

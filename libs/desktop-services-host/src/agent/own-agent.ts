@@ -1,6 +1,7 @@
 import type { fundedCalls, ModelGatewayTransport } from '@zorlen/agent-host';
 import type { TurnEngine } from '@zorlen/agent-host/contract';
 import type { HostCredential, ShellClient, ToolRegistry } from '@zorlen/chat';
+import { nativeKernelIds } from '@zorlen/desktop-runtime/offered-kernels';
 import type { RevocableView } from '@zorlen/revisions';
 import { machineToolsOf } from '../machines/agent-tools.ts';
 import type { DesktopMachines } from '../machines/machines-part.ts';
@@ -90,6 +91,7 @@ async function loadAgent({
     ...(project.history ? [] : [toolNames.history]),
     ...(shell ? [] : [toolNames.shell]),
     ...(machines ? [] : machineToolNames),
+    ...(nativeKernelIds.length > 0 ? [] : [toolNames.prepareKernel]),
   ]);
   const toolOptions = {
     ...project,

@@ -22,6 +22,7 @@ const destructiveTools: ReadonlySet<string> = new Set(['machine_action', 'reques
 
 const ownAnnotations: Readonly<Record<string, HostTool['tool']['annotations']>> = {
   [toolNames.askQuestions]: { readOnlyHint: true, openWorldHint: false },
+  [toolNames.prepareKernel]: { readOnlyHint: false, destructiveHint: false, idempotentHint: true },
 };
 
 const hostToolNames: ReadonlySet<string> = new Set([
@@ -31,29 +32,16 @@ const hostToolNames: ReadonlySet<string> = new Set([
   toolNames.askQuestions,
   toolNames.history,
   toolNames.installPackages,
+  toolNames.prepareKernel,
   ...machineToolNames,
 ]);
-
-const prepareKernel: HostTool = {
-  tool: {
-    name: toolNames.prepareKernel,
-    description:
-      'Prepare a kernel that a model’s issue names as not prepared. This may take minutes.',
-    annotations: { readOnlyHint: false, destructiveHint: false, idempotentHint: true },
-  },
-  inputSchema: {
-    type: 'object',
-    properties: { kernel: { type: 'string', description: 'The name that the issue tells.' } },
-    required: ['kernel'],
-  },
-};
 
 /** The tools that are offered beside those for models. */
 export function hostTools(): HostTool[] {
   const offered = getProviderFacingToolInputSchemas().filter(({ toolName }) =>
     hostToolNames.has(toolName),
   );
-  return [...offered.map(hostToolOf), prepareKernel];
+  return offered.map(hostToolOf);
 }
 
 export function grantedTools(tools: readonly HostTool[]): string[] {

@@ -36,6 +36,7 @@ const changingTools: ReadonlySet<string> = new Set([
   toolNames.deleteFile,
   toolNames.applyParameterOperation,
   toolNames.installPackages,
+  toolNames.prepareKernel,
 ]);
 
 /** For one attempt of a run. */
