@@ -231,8 +231,10 @@ export function _triangleFaces(shape: _Body, mesh: Mesh): number[] {
       `faceMeshes: a ${_typeName(shape)} has no body of its own; give a part, shell or sketch`,
     );
   }
-  const faces = [...ext.poly_face_indices(poly, shape._brep)];
-  const sizes = polygonSizes(ext.poly_arrays(poly, false).faces);
+  const faces = Array.from(ext.poly_face_indices(poly, shape._brep));
+  const polygons = ext.poly_arrays(poly, false).faces;
+  if (faces.length === mesh.length && areAllTriangles(polygons)) return faces;
+  const sizes = polygonSizes(polygons);
   if (sizes.length !== faces.length && sizes.length !== 1) {
     throw new RangeError(
       `operands could not be broadcast together with shape (${faces.length},) (${sizes.length},)`,
@@ -253,15 +255,16 @@ export function _triangleFaces(shape: _Body, mesh: Mesh): number[] {
 /** The mesh in one piece for each face. Those without triangles get an empty one. */
 export function _faceMeshes(shape: _Body, mesh: Mesh): Mesh[] {
   const triangles: number[][] = Array.from({ length: k.brep_face_count(shape._brep) }, () => []);
-  for (const [triangle, face] of _triangleFaces(shape, mesh).entries()) {
-    triangles[face]?.push(triangle);
+  const owners = _triangleFaces(shape, mesh);
+  for (let triangle = 0; triangle < owners.length; triangle += 1) {
+    triangles[owners[triangle]!]?.push(triangle);
   }
   const normals = mesh._poly?.alive ? mesh.normals : null;
-  // For each point of the mesh, its number in the piece at hand.
   const numbers = new Uint32Array(mesh.vertices.length / 3);
   return triangles.map((own) => pieceOf(mesh, own, normals, numbers));
 }
 
+/** `numbers` has a place for each point of the mesh, and is all 0 before and after. */
 function pieceOf(
   mesh: Mesh,
   own: readonly number[],
@@ -270,28 +273,33 @@ function pieceOf(
 ): Mesh {
   const corners = new Uint32Array(own.length * 3);
   const ownNormals = normals && new Float32Array(own.length * 9);
+  let [first, last, count] = [numbers.length, -1, 0];
   for (let at = 0; at < own.length; at += 1) {
     const triangle = own[at]!;
     for (let corner = 0; corner < 3; corner += 1) {
-      corners[at * 3 + corner] = mesh.triangles[triangle * 3 + corner]!;
+      const point = mesh.triangles[triangle * 3 + corner]!;
+      corners[at * 3 + corner] = point;
+      if (numbers[point] !== 0) continue;
+      numbers[point] = 1; // used
+      count += 1;
+      if (point < first) first = point;
+      if (point > last) last = point;
     }
     if (!normals || !ownNormals) continue;
     for (let part = 0; part < 9; part += 1) {
       ownNormals[at * 9 + part] = normals[triangle * 9 + part]!;
     }
   }
-  const points = corners.toSorted().filter((point, at, all) => at === 0 || point !== all[at - 1]);
-  const vertices = new Float64Array(points.length * 3);
-  for (let at = 0; at < points.length; at += 1) {
-    const point = points[at]!;
+  const vertices = new Float64Array(count * 3);
+  for (let point = first, at = 0; point <= last; point += 1) {
+    if (numbers[point] === 0) continue;
     numbers[point] = at;
     for (let axis = 0; axis < 3; axis += 1) {
       vertices[at * 3 + axis] = mesh.vertices[point * 3 + axis]!;
     }
+    at += 1;
   }
-  return new Mesh(
-    vertices,
-    corners.map((point) => numbers[point]!),
-    ownNormals,
-  );
+  const triangles = corners.map((point) => numbers[point]!);
+  numbers.fill(0, first, last + 1);
+  return new Mesh(vertices, triangles, ownNormals);
 }

@@ -22,7 +22,7 @@ import type { SmlibHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
 import { formatSmlibError } from './issues.ts';
 import { offersFor } from './offers.ts';
-import { runAlone } from './run-alone.ts';
+import { runAlone, type Warnings } from './run-alone.ts';
 import { sortShapes } from './sort-shapes.ts';
 
 const parametersIdentity = { id: 'urn:zorlen:smlib:parameters', name: 'SmlibParameters' };
@@ -52,7 +52,7 @@ export function evaluate(
   runtime: KernelRuntime,
   context: SmlibKernelContext,
 ): Promise<KernelEvaluateResult<SmlibHandle>> {
-  return runAlone(context, async (warnings) => {
+  const build = async (warnings: Warnings) => {
     const model = await loadModelModule({ kernelId, entryPath }, runtime);
     if (!model.success) throw new SmlibBuildError(model.issues);
     const { exports, ...run } = model.data;
@@ -82,7 +82,8 @@ export function evaluate(
     } finally {
       context.libraryTrace.emitSummary();
     }
-  });
+  };
+  return runAlone(context, build, ({ handle }) => handle.shapes);
 }
 
 /** Calls the model's "main", and ends also when that waits for what never comes. */

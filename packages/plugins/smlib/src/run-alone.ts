@@ -13,30 +13,33 @@ export interface Warnings {
 const inTurn = createSerialQueue();
 
 /**
- * Runs model code or an operation, and frees the kernel objects that it made, except those that its result holds. The
- * process has one library, with one handler of warnings and one list of what was made, so all take turns.
+ * Runs model code or an operation, and frees the kernel objects that it made, except those that its result holds where
+ * `keep` finds them. The process has one library, with one handler of warnings and one list of what was made, so all
+ * take turns.
  */
 export function runAlone<Result>(
   { library: { setWarningHandler }, host: { openScope } }: SmlibKernelContext,
   run: (warnings: Warnings) => Promise<Result>,
+  keep: (result: Result) => unknown = () => undefined,
 ): Promise<Result> {
   return inTurn(async () => {
     const warned = new Map<string, Error>();
     // The error has the stack, which leads to the model's line.
     setWarningHandler((text) => warned.getOrInsertComputed(text, () => new Error(text)));
     const scope = openScope();
-    let result: Result | undefined;
+    let kept: unknown;
     try {
-      result = await run({
+      const result = await run({
         toIssues: (formatError = formatSmlibError) =>
           warned
             .values()
             .map((error) => toWarning(formatError(error)))
             .toArray(),
       });
+      kept = keep(result);
       return result;
     } finally {
-      scope.close(result);
+      scope.close(kept);
     }
   });
 }

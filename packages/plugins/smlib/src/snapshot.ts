@@ -97,11 +97,12 @@ export function deserializeHandle(
     return solids.getOrInsertComputed(smb, () => fromSmb(smb))._transformed(placement);
   }
 
-  return runAlone(context, async () => ({
+  const restore = async () => ({
     ...(fields as unknown as Pick<SmlibHandle, 'drawings'>),
     shapes: shapes.map((snapshot) => ({
       ...(snapshot.metadata as unknown as Omit<ShapeConfig, 'shape'>),
       shape: restoreShape(snapshot),
     })),
-  }));
+  });
+  return runAlone(context, restore, (handle) => handle.shapes);
 }
