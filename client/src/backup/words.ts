@@ -15,6 +15,7 @@ export function wordsOf({
   pendingCount,
   owedSince,
   pullPhase,
+  chats,
 }: SyncFacet): BackupWords {
   const since = owedSince === undefined ? '' : ` since ${times.format(owedSince)}`;
   const waiting = pendingCount > 0 ? ` Something waits to be backed up${since}.` : '';
@@ -27,8 +28,10 @@ export function wordsOf({
       const long = isComing ? 'Changes of other devices are looked for.' : 'Backing up …';
       return { short: 'Backing up …', long, isProblem: false };
     }
-    case 'backedUp':
-      return { short: 'Backed up', long: 'Everything is backed up.', isProblem: false };
+    case 'backedUp': {
+      const all = chats === 'failed' ? 'Everything but some chats' : 'Everything';
+      return { short: 'Backed up', long: `${all} is backed up.`, isProblem: false };
+    }
     case 'manual':
       return { short: '', long: 'Nothing goes there by itself.', isProblem: false };
     case 'queued': {

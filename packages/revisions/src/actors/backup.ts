@@ -5,7 +5,8 @@ import type { FetchedRef, NamedHead, RevisionPort } from '../contract/port.ts';
 import { branchOfRef } from '../git/refs.ts';
 import { remoteTrackingRef } from '../git/transport-values.ts';
 import { isReservedBranchName } from '../history/branches.ts';
-import { numberOfVersionTag } from '../history/versions.ts';
+import { numberOfVersionTag, versionTagName } from '../history/versions.ts';
+import { isStorageRefusal } from '../large-objects/push.ts';
 import type { ControlRecord } from '../records/control-record.ts';
 import type { SyncQueue, SyncQueueEntry } from '../records/sync-queue.ts';
 import { opsRefName, opsRefs } from '../records/operation-log.ts';
@@ -13,6 +14,7 @@ import type { MovedCheckout, PushedRefs, SyncEffects } from '../workflows/effect
 import type { createMerge } from './branches.ts';
 import { chatRefs, type Chats } from './chats.ts';
 import type { Conflicts } from './conflicts.ts';
+import { exportsRef, type Exports } from './exports.ts';
 import type { Operations } from './operations.ts';
 import type { Transfers } from './transfers.ts';
 
@@ -34,6 +36,7 @@ export interface BackupOptions {
   readonly conflicts: Pick<Conflicts, 'listConflicts'>;
   readonly operations: Pick<Operations, 'devices' | 'retire'>;
   readonly chats: Chats;
+  readonly exports: Exports;
   readonly transfers: Transfers;
   /** What is still owed, for the next start. */
   readonly queue: ControlRecord<SyncQueue>;
@@ -41,7 +44,7 @@ export interface BackupOptions {
 }
 
 export function createBackupEffects(options: BackupOptions): SyncEffects {
-  const { port, merge, conflicts, operations, chats, transfers, queue, warn } = options;
+  const { port, merge, conflicts, operations, chats, exports, transfers, queue, warn } = options;
   let listed: { readonly remote: string; readonly refs: readonly NamedHead[] } | undefined;
 
   /** Those of other devices belong to them, so they are only copied. */
@@ -73,13 +76,20 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
     const isForeign = (name: string) =>
       isReservedBranchName(name) && !name.startsWith(`conflicts/${current}/`);
     const branches = (await port.listRefs()).filter(({ name }) => !isForeign(name));
-    const versions = new Set((await port.listTags()).map(({ number }) => number));
-    const tags = (await port.listRefs('refs/tags')).filter(({ name }) =>
-      versions.has(numberOfVersionTag(name.slice('refs/tags/'.length)) ?? 0),
+    const isOwed = ({ name, head }: NamedHead) =>
+      copies.get(remoteTrackingRef(remote, name)) !== head;
+    const numbered = (await port.listRefs('refs/tags')).filter(
+      (tag) => isOwed(tag) && isAuthored(tag.name),
+    );
+    // Other programs call their tags alike, and each has to be read to know.
+    const versions = numbered.length > 0 ? await port.listTags() : [];
+    const tags = numbered.filter(({ name }) =>
+      versions.some(({ number }) => name === `refs/tags/${versionTagName(number)}`),
     );
     const records = withRecords
       ? [
           ...(await port.listRefs(chatRefs)),
+          ...(await port.listRefs('refs/qiv/evidence')),
           ...(await port.listRefs(opsRefs)).filter(({ name }) => name === opsRefName(current)),
         ]
       : [];
@@ -152,17 +162,24 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
 
     takeRecords: ({ remote }, signal) =>
       transfers.run(signal, async (signal) => {
-        if (listed?.remote !== remote || !(await chats.areShared())) return { hasFailed: false };
+        if (listed?.remote !== remote) return { hasFailed: false };
         const advertised = listed.refs;
-        const refs = advertised.map(({ name }) => name).filter((name) => name.startsWith(chatRefs));
+        const wanted = [
+          ...((await chats.areShared()) ? [`${chatRefs}/`] : []),
+          ...((await exports.areShared()) ? [exportsRef] : []),
+        ];
+        const refs = advertised
+          .map(({ name }) => name)
+          .filter((name) => wanted.some((prefix) => name.startsWith(prefix)));
         const fetched = await port.fetch({ remote, refs, advertised, signal });
         let hasFailed = false;
         for (const ref of fetched.refs) {
           try {
-            await chats.take(ref);
+            if (ref.name === exportsRef) await exports.take(ref, signal);
+            else await chats.take(ref);
           } catch (error) {
             hasFailed = true;
-            warn(`The chat of another device could not be taken over: ${ref.name}.`, error);
+            warn(`What another device has shared could not be taken over: ${ref.name}.`, error);
           }
           signal.throwIfAborted();
         }
@@ -172,6 +189,12 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
     async pushOwed({ remote, repositoryUrl, withRecords, left }, signal) {
       const isShared = withRecords && (await chats.areShared());
       if (isShared) await chats.recordAll();
+      if (withRecords && (await exports.areShared())) {
+        const copy = await port.readRef(remoteTrackingRef(remote, exportsRef));
+        await exports
+          .record(copy)
+          .catch((error: unknown) => warn('Generated exports could not be recorded.', error));
+      }
       const { authored, records } = await owedTo(remote, withRecords);
       const isLeft = ({ name }: NamedHead) => left.includes(branchOfRef(name) ?? '');
       const waiting = authored
@@ -180,6 +203,7 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
       const rejected: OwedRef[] = [...waiting];
       let hasMoved = false;
       let refusal: PushedRefs['refusal'];
+      let hasRecordsLeft = false;
       for (const group of [authored.filter((ref) => !isLeft(ref)), records]) {
         if (group.length === 0) continue;
         if (refusal) {
@@ -199,7 +223,11 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
             // Only this device writes there. If it isn't as it left it, it goes on under another name.
             if (isLost && ref.name.startsWith(opsRefs)) await operations.retire(ref.name);
             hasMoved ||= isLost;
-            rejected.push({ ...ref, reason: isLost ? changedThere : outcome.reason });
+            const { reason } = outcome;
+            rejected.push({ ...ref, reason: isLost ? changedThere : reason });
+            // Some hosts take branches only. Then the project is backed up all the same.
+            if (group === records) hasRecordsLeft = true;
+            else if (!isLost) refusal ??= { reason, code: codeOfRejection(reason) };
           }
         } catch (error) {
           const reason = messageOf(error);
@@ -207,10 +235,15 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
           rejected.push(...group.map((ref) => ({ ...ref, reason })));
         }
       }
-      const owed = await keepOwed(queue, remote, rejected);
-      return { owed, hasMoved, ...(refusal && { refusal }) };
+      const entries = await keepOwed(queue, remote, rejected);
+      const owed = entries.filter(({ ref }) => isAuthored(ref));
+      return { owed, hasMoved, hasRecordsLeft, ...(refusal && { refusal }) };
     },
   };
+}
+
+function codeOfRejection(reason: string): string {
+  return isStorageRefusal(reason) ? 'REMOTE_TOO_LARGE' : 'REMOTE_REJECTED';
 }
 
 const changedThere = 'Another device has changed it meanwhile.';

@@ -45,6 +45,11 @@ export function createRemoteEffects(options: RemoteEffectsOptions): RemoteEffect
       case 'folder':
         return pathToFileURL(await prepareFolder(url, workspaceRoot)).href;
       case 'git':
+        if (URL.parse(url.trim())?.password) {
+          const message =
+            'Leave the password out of the address. Your own Git keeps it safe, and signs in with it.';
+          throw new RevisionPortError('INVALID_TRANSPORT', message);
+        }
         if (url.trim() !== '') return url.trim();
         throw new RevisionPortError('INVALID_TRANSPORT', 'Enter the address of the repository.');
     }

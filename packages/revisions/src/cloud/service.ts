@@ -22,7 +22,7 @@ export interface Published {
 
 export interface MovesWatch {
   readonly projectId: string;
-  readonly moved: (move: RemoteMove) => void;
+  readonly moved: (move: RemoteMove) => Promise<void>;
   /** Nothing more is told then. */
   readonly refused: (refusal: { readonly code: string; readonly message: string }) => void;
   readonly signal: AbortSignal;
@@ -103,7 +103,9 @@ export function createCloudService(account: () => CloudAccount | undefined) {
           const page = pageOf(
             await ask(path, { signal }, (status, { message }) => message ?? `Answered ${status}.`),
           );
-          if (page && next !== undefined && page.moves.length > 0) moved(moveOf(page.moves));
+          if (page && next !== undefined && page.moves.length > 0) {
+            await moved(moveOf(page.moves));
+          }
           if (!page) await pause(signal);
           next = page?.nextSequence ?? next;
         } catch (error) {

@@ -2,6 +2,7 @@
 
 import { RevisionPortError } from '../contract/errors.ts';
 import type {
+  FetchedRef,
   NamedHead,
   PushRequest,
   RefPushOutcome,
@@ -53,6 +54,14 @@ export function createTransport(options: TransportOptions): Transport {
     if (input.length > 0) await store.output(['update-ref', '--stdin'], { input });
   };
 
+  const copiesOf = async (remote: string): Promise<Map<string, string>> => {
+    const copies = [
+      ...(await listRefsBelow(store, `refs/remotes/${remote}`)),
+      ...(await listRefsBelow(store, `refs/qiv/remotes/${remote}`)),
+    ];
+    return new Map(copies.map(({ name, head }) => [name, head]));
+  };
+
   return {
     async listRemoteRefs(remote, { signal } = {}) {
       signal?.throwIfAborted();
@@ -75,20 +84,18 @@ export function createTransport(options: TransportOptions): Transport {
     async fetch({ remote: name, refs, advertised, signal }) {
       const remote = await remoteOf(name);
       for (const ref of refs) assertTransportValue(ref, 'ref');
-      const copies = [
-        ...(await listRefsBelow(store, `refs/remotes/${name}`)),
-        ...(await listRefsBelow(store, `refs/qiv/remotes/${name}`)),
-      ];
-      const headOf = new Map(copies.map((copy) => [copy.name, copy.head]));
+      const before = await copiesOf(name);
       if (advertised) {
         const there = new Set(advertised.map((ref) => remoteTrackingRef(name, ref.name)));
-        const gone = copies.filter((copy) => !there.has(copy.name) && !copy.name.endsWith('/HEAD'));
-        const input = gone.map((copy) => `delete ${copy.name}\n`);
+        const gone = [...before.keys()].filter(
+          (copy) => !there.has(copy) && !copy.endsWith('/HEAD'),
+        );
+        const input = gone.map((copy) => `delete ${copy}\n`);
         if (gone.length > 0) await store.output(['update-ref', '--stdin'], { input });
       }
       const known = new Map(advertised?.map((ref) => [ref.name, ref.head]));
       const wanted = refs.filter((ref) => {
-        const head = headOf.get(remoteTrackingRef(name, ref));
+        const head = before.get(remoteTrackingRef(name, ref));
         return head === undefined || head !== known.get(ref);
       });
       if (wanted.length > 0) {
@@ -98,14 +105,14 @@ export function createTransport(options: TransportOptions): Transport {
           ...(signal && { signal }),
         });
       }
-      const fetched = await Promise.all(
-        refs.map(async (ref) => {
-          const copy = remoteTrackingRef(name, ref);
-          const before = headOf.get(copy);
-          const head = await store.text(['rev-parse', '--verify', copy]);
-          return { name: ref, head, ...(before !== undefined && { before }) };
-        }),
-      );
+      const now = wanted.length > 0 ? await copiesOf(name) : before;
+      const fetched = refs.flatMap((ref): FetchedRef[] => {
+        const copy = remoteTrackingRef(name, ref);
+        const [head, last] = [now.get(copy), before.get(copy)];
+        return head === undefined
+          ? []
+          : [{ name: ref, head, ...(last !== undefined && { before: last }) }];
+      });
       return { refs: fetched };
     },
 

@@ -110,7 +110,8 @@ async function pointersAmong({ store, remote, refs, signal }: LargeObjectPushOpt
   return found;
 }
 
-const fullStorage = /\b413\b|GIT_LFS_QUOTA_EXCEEDED|entity too large|storage quota|storage plan/i;
+const fullStorage =
+  /\b413\b|GIT_LFS_QUOTA_EXCEEDED|entity too large|storage quota|storage plan|no space left/i;
 
 /** Whether the remote has no more room, by whatever it says. */
 export function isStorageRefusal(text: string): boolean {

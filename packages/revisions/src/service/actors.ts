@@ -6,6 +6,7 @@ import { createCaptures } from '../actors/captures.ts';
 import { createChats } from '../actors/chats.ts';
 import { createComparisons } from '../actors/comparisons.ts';
 import { createConflicts } from '../actors/conflicts.ts';
+import { createExports } from '../actors/exports.ts';
 import { createFences } from '../actors/fences.ts';
 import { createLeases } from '../actors/leases.ts';
 import { createOperations } from '../actors/operations.ts';
@@ -72,6 +73,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     cloud,
     transfers: createTransfers(),
     chats: createChats({ port, files, identity, operations, warn }),
+    exports: createExports({ port, files, recording, identity }),
     queue: openSyncQueue(join(workspaceRoot, '.git')),
     comparisons: createComparisons({
       ...shared,

@@ -120,8 +120,17 @@ test('two edits of one line become a conflict that either device can decide', as
   for (const { revisions } of [one, other]) await revisions.close();
 });
 
-test('chats travel too, and stay deleted', async () => {
-  const { one, other } = await openTwo({ a: '1\n' });
+test('chats travel too, and stay deleted, and exports where the person wants that', async () => {
+  const manifest = JSON.stringify({ name: 'a', syncLargeExports: true });
+  const { one, other } = await openTwo({ a: '1\n', 'qiv.json': manifest });
+  const exported = '.qiv/artifacts/call-1/part.stl';
+  for (const [device, text] of [
+    [one, 'solid one'],
+    [other, 'solid other'],
+  ] as const) {
+    mkdirSync(join(device.folder, exported, '..'), { recursive: true });
+    device.write(exported, text);
+  }
   const say = (device: typeof one, line: string) => {
     mkdirSync(join(device.folder, '.qiv/chats/c'), { recursive: true });
     device.write('.qiv/chats/c/events.jsonl', line);
@@ -132,6 +141,9 @@ test('chats travel too, and stay deleted', async () => {
   await eventually(() => expect(one.git('for-each-ref', 'refs/qiv/remotes')).toContain('chats/c'));
   other.look();
   await eventually(() => expect(other.read('.qiv/chats/c/chat.json')).toContain('Wider'));
+  await eventually(() => expect(other.read(exported)).toBe('solid one'));
+  const kept = `.qiv/artifacts/sync-conflicts/${encodeURIComponent(exported)}`;
+  expect(other.read(kept)).toBe('solid other');
   const device = one.git('ls-tree', '--name-only', 'refs/qiv/chats/c:events');
   expect(other.read(`.qiv/chats/c/events/${device}`)).toBe('{"said":1}\n');
   say(other, '{"said":2}\n');
@@ -181,7 +193,7 @@ test('the cloud tells the other device of a save, and gives a link to a version'
   // Without a connection, everything is saved all the same, and sent later.
   server.setOnline(false);
   one.write('plate.scad', 'cube(3);');
-  const offline = { state: 'queued', reason: 'offline', pendingCount: 2 };
+  const offline = { state: 'queued', reason: 'offline', pendingCount: 1 };
   await eventually(() => expect(one.revisions.status.sync).toMatchObject(offline));
   server.setOnline(true);
   one.look();

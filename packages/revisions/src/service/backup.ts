@@ -1,12 +1,15 @@
 import { after, randomUuid } from '@zorlen/core';
 import type { CloudService } from '../cloud/service.ts';
 import { RevisionPortError } from '../contract/errors.ts';
+import type { RevisionPort } from '../contract/port.ts';
+import { remoteTrackingRef } from '../git/transport-values.ts';
 import type { RunningProject } from '../workflows/run-project.ts';
 
 /** Hears from the cloud when another device has changed the project, as long as it is kept there. */
 export function followMoves(
   project: RunningProject,
   cloud: CloudService,
+  port: Pick<RevisionPort, 'readRef'>,
   projectId: string,
 ): () => void {
   let watching = new AbortController();
@@ -15,11 +18,21 @@ export function followMoves(
     watching.abort();
     watching = new AbortController();
     if (fact.type !== 'remoteConnected' || fact.kind !== 'qiv') return;
+    const { name: remote } = fact;
     void cloud.watchMoves({
       projectId,
       signal: watching.signal,
-      moved: ({ generation, refs }) =>
-        project.send({ type: 'sync', event: { type: 'remoteMoved', generation, refs } }),
+      async moved({ generation, refs, heads }) {
+        // Our own pushes are told too.
+        const copies = await Promise.all(
+          refs.map((ref) => port.readRef(remoteTrackingRef(remote, ref))),
+        );
+        const isKnown = refs.every(
+          (ref, index) => heads[ref] !== undefined && heads[ref] === copies[index],
+        );
+        if (isKnown) return;
+        project.send({ type: 'sync', event: { type: 'remoteMoved', generation, refs } });
+      },
       refused: (refusal) =>
         project.send({ type: 'sync', event: { type: 'remoteRefused', ...refusal } }),
     });

@@ -167,7 +167,7 @@ export async function openProjectRevisions(
   };
 
   const project = runProject(projectId, createProjectEffects(actors), openChildren(actors, marks));
-  const stopMoves = followMoves(project, cloud, projectId);
+  const stopMoves = followMoves(project, cloud, port, projectId);
   const saveCheckout = (checkoutId: string, trigger: CutTrigger): Promise<SaveAnswer> => {
     const requestId = randomUuid();
     const answer = Promise.withResolvers<SaveAnswer>();

@@ -274,8 +274,10 @@ export interface MovedCheckout {
 }
 
 export interface PushedRefs {
-  /** What the remote still lacks. */
+  /** The branches and versions that the remote still lacks. */
   readonly owed: readonly SyncQueueEntry[];
+  /** It lacks chats or other records. */
+  readonly hasRecordsLeft?: boolean;
   /** It has something that we lack. */
   readonly hasMoved: boolean;
   /** Why the remote took nothing. */

@@ -408,7 +408,7 @@ type Output<Name extends keyof SyncEffects> = Awaited<ReturnType<SyncEffects[Nam
 function pushed(
   state: SyncState,
   serves: readonly PushRequest[],
-  { owed, hasMoved, refusal }: PushedRefs,
+  { owed, hasMoved, hasRecordsLeft = false, refusal }: PushedRefs,
 ): SyncDecision {
   const paths = (refusal?.error as { readonly paths?: readonly string[] } | undefined)?.paths;
   const isOverQuota = paths !== undefined;
@@ -426,7 +426,13 @@ function pushed(
   }
   const isThere = owed.length === 0;
   const outcome = isThere ? 'backedUp' : state.conflicted.length > 0 ? 'conflicted' : 'failed';
-  const settled = { ...noted, failure: undefined, failures: 0, isWaiting: false };
+  const settled: SyncState = {
+    ...noted,
+    failure: undefined,
+    failures: 0,
+    isWaiting: false,
+    chats: hasRecordsLeft ? 'failed' : state.chats,
+  };
   const hasRoom = state.isOverQuota ? [tell({ type: 'quotaRefused', paths: [] })] : [];
   return stay(settled, ...hasRoom, ...settle(serves, outcome));
 }
