@@ -1,4 +1,10 @@
 export { placeMesh } from './place-mesh.ts';
-export type { EdgeLines, FaceMesh, ShapeAppearance, ShapeGeometry } from './shape-geometry.ts';
+export type {
+  EdgeLines,
+  FaceColor,
+  FaceMesh,
+  ShapeAppearance,
+  ShapeGeometry,
+} from './shape-geometry.ts';
 export { createShapeScene, type ShapeSceneOptions } from './shape-scene.ts';
 export { visibleTrianglesOf } from './visible-triangles.ts';

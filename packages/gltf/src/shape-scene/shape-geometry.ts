@@ -7,7 +7,11 @@ export interface ShapeGeometry extends ShapeAppearance {
   readonly faces: FaceMesh;
   /** Only where they were asked for. */
   readonly edges?: EdgeLines;
+  /** Red, green and blue from 0 to 1 for each face group, or null for a face in the colour of the shape. */
+  readonly faceColors?: readonly (FaceColor | null)[];
 }
+
+export type FaceColor = readonly [red: number, green: number, blue: number];
 
 /** Either a material or the four older keys. */
 export interface ShapeAppearance {

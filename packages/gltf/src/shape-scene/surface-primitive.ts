@@ -1,21 +1,28 @@
-import { srgbHexToLinearTuple } from '../colors.ts';
+import { srgbHexToLinearTuple, srgbToLinear } from '../colors.ts';
 import { TRIANGLES, type GlbScenePrimitive } from '../glb-scene.ts';
-import { cadMaterialDefaults, createSurfaceMaterial } from '../material-defaults.ts';
+import {
+  cadMaterialDefaults,
+  createSurfaceMaterial,
+  type LinearColor,
+} from '../material-defaults.ts';
 import {
   createVertexTransform,
   transformNormalArray,
   transformVertexArray,
   type VertexTransformOptions,
 } from '../vertex-transforms.ts';
-import type { ShapeAppearance, ShapeGeometry } from './shape-geometry.ts';
+import type { FaceColor, FaceMesh, ShapeAppearance, ShapeGeometry } from './shape-geometry.ts';
 import { visibleTrianglesOf } from './visible-triangles.ts';
 
 /** The faces of a shape as triangles of a glTF scene. */
 export function createSurfacePrimitive(
-  { faces, ...appearance }: ShapeGeometry,
+  { faces, faceColors, ...appearance }: ShapeGeometry,
   axes: VertexTransformOptions,
 ): GlbScenePrimitive {
   const { indices, isClosed } = visibleTrianglesOf(faces);
+  const { material } = appearance;
+  const color = linearColorOf(appearance);
+  const colors = faceColors && !material && colorsOfVertices(faces, faceColors, color);
   return {
     mode: TRIANGLES,
     positions: transformVertexArray(faces.vertices, axes),
@@ -23,21 +30,39 @@ export function createSurfacePrimitive(
     indices,
     ...(faces.texCoords && { texCoords: [Float32Array.from(faces.texCoords)] }),
     ...(faces.tangents && { tangents: transformTangentArray(faces.tangents, axes) }),
-    material: appearance.material ?? createMaterial(appearance, isClosed),
+    ...(colors && { colors }),
+    material:
+      material ?? createMaterial(appearance, isClosed, colors ? [1, 1, 1, color[3]] : color),
   };
 }
 
-function createMaterial(
-  { color, opacity, metalness, roughness }: ShapeAppearance,
-  isClosed: boolean,
-): GlbScenePrimitive['material'] {
+function linearColorOf({ color, opacity = 1 }: ShapeAppearance): LinearColor {
   const [red, green, blue] = color
     ? srgbHexToLinearTuple(color, 1)
     : cadMaterialDefaults.baseColorFactor;
-  const { pbrMetallicRoughness, ...material } = createSurfaceMaterial({
-    color: [red, green, blue, opacity ?? 1],
-    isClosed,
-  });
+  return [red, green, blue, opacity];
+}
+
+/** Faces share no vertices, so each vertex has the colour of its face. */
+function colorsOfVertices(
+  { vertices, triangles, faceGroups }: FaceMesh,
+  faceColors: readonly (FaceColor | null)[],
+  [red, green, blue]: LinearColor,
+): Float32Array {
+  const colors = new Float32Array(vertices.length);
+  for (const [group, { start, count }] of faceGroups.entries()) {
+    const color = faceColors[group]?.map(srgbToLinear) ?? [red, green, blue];
+    for (const vertex of triangles.subarray(start, start + count)) colors.set(color, vertex * 3);
+  }
+  return colors;
+}
+
+function createMaterial(
+  { metalness, roughness }: ShapeAppearance,
+  isClosed: boolean,
+  color: LinearColor,
+): GlbScenePrimitive['material'] {
+  const { pbrMetallicRoughness, ...material } = createSurfaceMaterial({ color, isClosed });
   return {
     ...material,
     pbrMetallicRoughness: {

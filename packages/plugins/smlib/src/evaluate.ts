@@ -1,4 +1,5 @@
 import { untilAborted, type JsonObject } from '@zorlen/core';
+import { validateGlbResources } from '@zorlen/gltf';
 import { readMechanismExport } from '@zorlen/kinematics';
 import type {
   KernelEvaluateRequest,
@@ -18,7 +19,7 @@ import {
 } from '@zorlen/runtime/kernel-services';
 import { SmlibBuildError } from './build-error.ts';
 import type { SmlibKernelContext } from './context.ts';
-import type { SmlibHandle } from './handle.ts';
+import type { ModelResources, SmlibHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
 import { formatSmlibError } from './issues.ts';
 import { offersFor } from './offers.ts';
@@ -69,7 +70,7 @@ export function evaluate(
       const nothing = output === undefined || output === null;
       const shapes = nothing ? { shapes: [], drawings: [] } : sortShapes(context, output);
       return {
-        handle: { ...shapes, ...mechanism },
+        handle: { ...shapes, ...readResources(exports), ...mechanism },
         ...offersFor(shapes),
         issues: [
           ...(nothing ? [createNothingReturnedIssue(kernelId)] : []),
@@ -84,6 +85,14 @@ export function evaluate(
     }
   };
   return runAlone(context, build, ({ handle }) => handle.shapes);
+}
+
+/** The pictures that the model's materials refer to. It exports them by the names that glTF has for them. */
+function readResources({ images, textures, samplers }: ModelExports): ModelResources {
+  const lists = Object.entries({ images, textures, samplers });
+  const resources = Object.fromEntries(lists.filter(([, list]) => Array.isArray(list)));
+  validateGlbResources(resources);
+  return resources;
 }
 
 /** Calls the model's "main", and ends also when that waits for what never comes. */

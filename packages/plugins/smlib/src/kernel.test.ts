@@ -54,9 +54,22 @@ function read(glb: unknown) {
       const { min = [], max = [] } = accessors[attributes['POSITION']!]!;
       const [x, z, y] = min.map((least, axis) => [least, max[axis]!].map(toTenths));
       const box = [x!, y!.map((value) => 0 - value).toReversed(), z!].join(' ');
-      return { mode, box, indices, material: materials[material!]! };
+      return { mode, box, indices, attributes, material: materials[material!]! };
     }),
   }));
+}
+
+/** What an accessor of floats holds, by vertex. */
+function numbersOf(glb: unknown, accessor: number): number[][] {
+  const { json, bin } = readGlbChunks(glb as Uint8Array)!;
+  const { accessors, bufferViews } = json as unknown as ReturnType<typeof readGlbJson>;
+  const { count, type, bufferView, byteOffset = 0 } = accessors![accessor]!;
+  const from = bin!.byteOffset + (bufferViews![bufferView!]!.byteOffset ?? 0) + byteOffset;
+  const size = Number(type.slice(-1));
+  const numbers = new Float32Array(bin!.buffer.slice(from, from + count * size * 4));
+  return Array.from({ length: count }, (_, at) => [
+    ...numbers.subarray(at * size, (at + 1) * size),
+  ]);
 }
 
 /** Metres as millimetres. */
@@ -133,17 +146,45 @@ test('edges lie on the triangles that meet in them, also where several run betwe
     ...everything,
     options: { tessellation: { linearTolerance: 1, angularTolerance: 40 } },
   });
-  const { json, bin } = readGlbChunks(content as Uint8Array)!;
-  const { accessors, bufferViews, meshes } = json as unknown as ReturnType<typeof readGlbJson>;
-  const pointsOf = (accessor: number) => {
-    const { count, bufferView, byteOffset = 0 } = accessors![accessor]!;
-    const from = bin!.byteOffset + (bufferViews![bufferView!]!.byteOffset ?? 0) + byteOffset;
-    const numbers = new Float32Array(bin!.buffer.slice(from, from + count * 12));
-    return Array.from({ length: count }, (_, at) => numbers.subarray(at * 3, at * 3 + 3).join());
-  };
-  const [surface, edges] = meshes![0]!.primitives;
-  const corners = new Set(pointsOf(surface!.attributes['POSITION']!));
-  expect(new Set(pointsOf(edges!.attributes['POSITION']!)).difference(corners)).toEqual(new Set());
+  const [surface, edges] = readGlbJson(content as Uint8Array).meshes![0]!.primitives;
+  const pointsOf = ({ attributes }: NonNullable<typeof surface>) =>
+    new Set(numbersOf(content, attributes['POSITION']!).map(String));
+  expect(pointsOf(edges!).difference(pointsOf(surface!))).toEqual(new Set());
+});
+
+test('faces are shown in their own colours, others in that of the shape', async () => {
+  const { handle, render } = await evaluate(`
+    const box = Box(2, 2, 2).colored('lime');
+    return [box.colored('red', { faces: box.faces().top() }), box];`);
+  const { content } = await render(handle);
+  const [painted, plain] = read(content).map(({ primitives }) => primitives[0]!);
+  expect(painted!.material.pbrMetallicRoughness!.baseColorFactor).toEqual([1, 1, 1, 1]);
+  expect(plain!.material.pbrMetallicRoughness!.baseColorFactor).toEqual([0, 1, 0, 1]);
+  const colors = numbersOf(content, painted!.attributes['COLOR_0']!);
+  const found = Map.groupBy(colors, (color) => color.join());
+  expect(new Map(found.entries().map(([color, { length }]) => [color, length]))).toEqual(
+    new Map([
+      ['0,1,0', 20],
+      ['1,0,0', 4],
+    ]),
+  );
+});
+
+test('materials may have pictures, which lie on the sides of a shape', async () => {
+  const { evaluate, render } = await start({
+    'a.smlib.ts': `
+      import { Sphere } from 'kestrelio';
+      import wood from './wood.png';
+      export const images = [{ mimeType: 'image/png', data: wood }];
+      export const textures = [{ source: 0 }];
+      const material = { pbrMetallicRoughness: { baseColorTexture: { index: 0 } } };
+      export const main = () => ({ shape: Sphere(5), material });`,
+    'wood.png': 'no more than a few bytes',
+  });
+  const { content } = await render(await evaluate('a.smlib.ts'));
+  const [{ primitives }] = read(content) as [ReturnType<typeof read>[0]];
+  expect(Object.keys(primitives[0]!.attributes)).toContain('TEXCOORD_0');
+  expect(readGlbJson(content as Uint8Array)).toMatchObject({ images: [{}], textures: [{}] });
 });
 
 test('copies of a solid share its mesh and its bytes, wherever they stand', async () => {

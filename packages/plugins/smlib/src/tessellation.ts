@@ -1,5 +1,10 @@
-import { detectEdges } from '@zorlen/gltf';
-import { placeMesh, type EdgeLines, type ShapeGeometry } from '@zorlen/gltf/shape-scene';
+import { detectEdges, needsSurfaceCoordinates, projectSurfaceCoordinates } from '@zorlen/gltf';
+import {
+  placeMesh,
+  type EdgeLines,
+  type FaceMesh,
+  type ShapeGeometry,
+} from '@zorlen/gltf/shape-scene';
 import type { BoundBox, Mesh } from '@zorlen/kestrelio';
 import { resolveOcctTessellation, type OcctTessellationRequest } from '@zorlen/opencascade';
 import type { TessellationReport } from '@zorlen/runtime';
@@ -55,6 +60,20 @@ function toGeometry(
     ...(metalness !== undefined && { metalness }),
     ...(roughness !== undefined && { roughness }),
     ...mesh,
+    ...(needsSurfaceCoordinates(material) && { faces: addSurfaceCoordinates(mesh.faces) }),
+  };
+}
+
+/** Lays pictures onto the sides of the shape, a millimetre wide and high. */
+function addSurfaceCoordinates({ vertices, normals, triangles, faceGroups }: FaceMesh): FaceMesh {
+  const projected = projectSurfaceCoordinates({ positions: vertices, normals, indices: triangles });
+  return {
+    vertices: projected.positions,
+    normals: projected.normals,
+    triangles: projected.indices,
+    faceGroups,
+    texCoords: Float64Array.from(projected.texCoords),
+    tangents: Float64Array.from(projected.tangents),
   };
 }
 
@@ -76,7 +95,7 @@ function countMesh(geometries: readonly ShapeGeometry[]) {
   return { triangles: sumOf('triangles'), vertices: sumOf('vertices') };
 }
 
-type ShapeMesh = Pick<ShapeGeometry, 'faces' | 'edges'>;
+type ShapeMesh = Pick<ShapeGeometry, 'faces' | 'edges' | 'faceColors'>;
 
 class ShapeMesher {
   readonly #context: SmlibKernelContext;
@@ -100,7 +119,9 @@ class ShapeMesher {
     const mesh = this.#solids.getOrInsertComputed(solid, () =>
       this.#meshSolid(body._like(k.unplaced_brep(body._brep))),
     );
-    return placeMesh(mesh, { placement });
+    const [faceColors] = k.face_attrs(body._brep);
+    const placed = placeMesh(mesh, { placement });
+    return faceColors.some((color) => color !== null) ? { ...placed, faceColors } : placed;
   }
 
   #meshSolid(body: Body): ShapeMesh {
