@@ -29,7 +29,9 @@ export function meshCalls(
       if (!(angle > 0)) throw invalidInput('polylines need an angle above 0');
       const polylines = bodies
         .get(brep)
-        .data.edges.map(({ curve }) => (curve ? polylineOf(curve, (angle * Math.PI) / 180) : []));
+        .data.edges.flatMap(({ curve }) =>
+          curve ? [polylineOf(curve, (angle * Math.PI) / 180)] : [],
+        );
       return [Float64Array.from(polylines.flat(2)), polylines.map((points) => points.length)];
     },
     poly_arrays(poly, wantsNormals) {
