@@ -1,5 +1,6 @@
 import { derivativesOn, pointOn } from '../curves/evaluate.ts';
 import { breaksBetween } from '../curves/breaks.ts';
+import { checkTime } from '../runtime/deadline.ts';
 import { gaussRule, integrate, type Integral } from '../quadrature.ts';
 import { surfaceBreaks } from '../surfaces/breaks.ts';
 import type { Curve } from '../curves/data.ts';
@@ -17,9 +18,12 @@ import type { CoEdge, FaceData } from './data.ts';
 export const QUANTITIES = 16;
 
 export interface FaceIntegral extends Integral {
-  /** Whether the face's rim comes back to its start in u and v; else the sums mean nothing. */
-  readonly isClosed: boolean;
+  /** False where the rim doesn't come back to its start in u and v, or where the rules would never have ended. */
+  readonly isComplete: boolean;
 }
+
+/** Enough for a free-form face with hundreds of knots, and a few seconds at most. */
+const MAX_STRETCHES = 200_000;
 
 /**
  * By the theorem of Green: along the rim, what lies between it and a line of constant v. The inner integral has a fixed
@@ -28,8 +32,14 @@ export interface FaceIntegral extends Integral {
 export function integrateFace(
   { surface, loops }: FaceData,
   origin: Vector,
-  isFineEnough: (errors: Float64Array) => boolean,
+  isAccurate: (errors: Float64Array) => boolean,
 ): FaceIntegral {
+  let left = MAX_STRETCHES;
+  const isFineEnough = (found: Float64Array): boolean => {
+    left -= 1;
+    if (left % 4096 === 0) checkTime();
+    return left < 0 || isAccurate(found);
+  };
   const sums = new Float64Array(QUANTITIES);
   const errors = new Float64Array(QUANTITIES);
   const stripErrors = new Float64Array(QUANTITIES);
@@ -55,7 +65,7 @@ export function integrateFace(
       }
     }
   }
-  return { sums, errors, isClosed };
+  return { sums, errors, isComplete: isClosed && left >= 0 };
 }
 
 /** The rule gives half a turn of an arc, or around a round surface, to the last digit, but a whole one only roughly. */

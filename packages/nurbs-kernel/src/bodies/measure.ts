@@ -99,7 +99,7 @@ function sumOverFaces(
   let exhausted: number | undefined;
   for (const [index, face] of faces.entries()) {
     const found = integrateFace(face, origin, isFineEnough);
-    if (!found.isClosed) exhausted ??= index;
+    if (!found.isComplete) exhausted ??= index;
     for (let quantity = 0; quantity < QUANTITIES; quantity += 1) {
       sums[quantity]! += found.sums[quantity]! * (quantity < 4 ? 1 : sides[index]!);
       errors[quantity]! += found.errors[quantity]!;
