@@ -1,17 +1,27 @@
 import type { gp_Ax2, OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
-import { createBody } from '../bodies/body.ts';
+import { Body } from '../bodies/body.ts';
+import { Prototype } from '../bodies/prototype.ts';
 import { planPolyhedron } from '../bodies/text/polyhedron.ts';
 import { writeShape } from '../bodies/text/write-shape.ts';
 import type { BrepId, Point, PrimitiveCalls } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput } from '../runtime/failures.ts';
+import { RecentSolids } from './recent-solids.ts';
+
+interface Measures {
+  readonly place: Point;
+  readonly sizes: readonly number[];
+  /** Degrees from the x axis at which a part of a round solid begins. */
+  readonly start?: number;
+}
 
 export function primitiveCalls({ oc, bodies }: Kernel): PrimitiveCalls {
+  const recent = new RecentSolids();
   /** OpenCascade makes something of sizes that aren't any, such as a box without volume of a side that is NaN. */
   const make = (
     name: string,
-    { place, sizes }: { readonly place: Point; readonly sizes: readonly number[] },
-    build: (oc: OpenCascadeInstance) => TopoDS_Shape,
+    { place, sizes, start = 0 }: Measures,
+    build: () => TopoDS_Shape,
   ): BrepId => {
     if (![...place, ...sizes].every(Number.isFinite) || sizes.some((size) => size < 0)) {
       throw invalidInput(`a ${name} can't have the sizes ${sizes.join(', ')}`);
@@ -22,7 +32,8 @@ export function primitiveCalls({ oc, bodies }: Kernel): PrimitiveCalls {
         `a ${name} needs sizes of ${SMALLEST_SIZE} at least, not ${smallest}; model it in larger units`,
       );
     }
-    return bodies.add(createBody(oc, build(oc)));
+    const key = [name, ...place, ...sizes, start].join(' ');
+    return bodies.add(new Body(recent.take(key, () => new Prototype(oc, build()))));
   };
   const solidOf = (maker: { Shape(): TopoDS_Shape } & Disposable): TopoDS_Shape => {
     using made = maker;
@@ -41,7 +52,7 @@ export function primitiveCalls({ oc, bodies }: Kernel): PrimitiveCalls {
         return solidOf(new oc.BRepPrimAPI_MakeCylinder(axes, radius, height));
       }),
     create_partial_cylinder: (base, radius, height, start, arc) =>
-      make('cylinder', { place: base, sizes: [radius, height, arc] }, () => {
+      make('cylinder', { place: base, sizes: [radius, height, arc], start }, () => {
         using axes = upright(oc, base, start);
         return solidOf(new oc.BRepPrimAPI_MakeCylinder(axes, radius, height, radians(arc)));
       }),
@@ -50,7 +61,7 @@ export function primitiveCalls({ oc, bodies }: Kernel): PrimitiveCalls {
         revolveCone(oc, base, { bottomRadius, topRadius, height, start: 0, arc: 360 }),
       ),
     create_partial_cone: (base, bottomRadius, topRadius, height, start, arc) =>
-      make('cone', { place: base, sizes: [bottomRadius, topRadius, height, arc] }, () =>
+      make('cone', { place: base, sizes: [bottomRadius, topRadius, height, arc], start }, () =>
         revolveCone(oc, base, { bottomRadius, topRadius, height, start, arc }),
       ),
     create_sphere: (centre, radius) =>
@@ -59,7 +70,7 @@ export function primitiveCalls({ oc, bodies }: Kernel): PrimitiveCalls {
         return solidOf(new oc.BRepPrimAPI_MakeSphere(axes, radius));
       }),
     create_partial_sphere: (centre, radius, start, arc) =>
-      make('sphere', { place: centre, sizes: [radius, arc] }, () => {
+      make('sphere', { place: centre, sizes: [radius, arc], start }, () => {
         using axes = upright(oc, centre, start);
         return solidOf(new oc.BRepPrimAPI_MakeSphere(axes, radius, radians(arc)));
       }),
