@@ -52,15 +52,28 @@ import './bodies/face-attributes.ts';
 export { Problem } from './bodies/problems.ts';
 import './bodies/rays.ts';
 import './parts/booleans.ts';
+import './parts/cells.ts';
 import './parts/classify.ts';
 import './parts/heal.ts';
 import './parts/meeting-selections.ts';
+import './parts/merge.ts';
 import './parts/selection.ts';
 import './parts/shells.ts';
 export { MassProperties } from './parts/mass-properties.ts';
 export { Part } from './parts/part.ts';
 export { Box, Cone, Cylinder, Pyramid, Sphere, Torus } from './parts/primitives.ts';
 export { Shell } from './sheets/shell.ts';
+export {
+  ArcSlot,
+  Circle,
+  Ellipse,
+  Polygon,
+  Rectangle,
+  RegularPolygon,
+  RoundedRectangle,
+  Slot,
+  Trapezoid,
+  Triangle,
 export { Sketch } from './sketches/sketch.ts';
 
 export { Mesh } from './meshes/mesh.ts';

@@ -2,15 +2,15 @@ import type { BrepId } from '@zorlen/nurbs-kernel';
 import { type BodySelection, _bodies, _disjointBatches } from '../bodies/operands.ts';
 import type { _Body } from '../bodies/body.ts';
 import { attachMethods } from '../kernel/attach-methods.ts';
-import { kernelCall } from '../kernel/calls.ts';
 import { KernelError, ModelingError } from '../kernel/errors.ts';
-import { BrepHandle, scope } from '../kernel/handles.ts';
+import { type BrepHandle, scope } from '../kernel/handles.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
 import { Part } from './part.ts';
 import { _typeName } from '../values/text.ts';
 import './boolean-problems.ts';
 import './boolean-retries.ts';
+import { _combinedBrep } from './boolean-steps.ts';
 
 declare module './part.ts' {
   interface Part {
@@ -53,7 +53,7 @@ attachMethods(Part, {
   },
 
   _runBoolean(tools, op, name) {
-    return kernelBoolean(this, tools, op, name, TOUCHING_HINT);
+    return _combinedBrep(this, tools, op, name, TOUCHING_HINT);
   },
 });
 
@@ -127,32 +127,4 @@ function resultOf(part: Part, tools: readonly Part[], body: BrepId | BrepHandle)
   const result = part._like(body);
   result._h.imported = [part, ...tools].some(({ _h }) => _h.imported);
   return result;
-}
-
-/** The part combined with one tool after the other, as a new kernel body. The tools stay. */
-function kernelBoolean(
-  part: Part,
-  tools: readonly _Body[],
-  op: number,
-  name: string,
-  hint: string,
-): BrepId {
-  const handle = new BrepHandle(part._copyBrep());
-  try {
-    for (const tool of tools) kernelCall(name, () => _combine(handle, tool, op), hint);
-    return handle.release();
-  } finally {
-    handle.dispose();
-  }
-}
-
-/** Puts the combination of a handle's body and a tool into the handle. */
-export function _combine(handle: BrepHandle, tool: _Body, op: number): void {
-  const copy = tool._copyBrep(); // the kernel uses its tool up
-  try {
-    handle.brep = ext.boolean(handle.brep, copy, op);
-  } catch (error) {
-    ext.delete_brep(copy);
-    throw error;
-  }
 }

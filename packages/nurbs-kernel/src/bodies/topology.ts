@@ -113,9 +113,11 @@ function domainOf(face: FaceData): UVDomain {
 const withLength = (loop: LoopData, { edges }: BodyData): LoopData =>
   loop.filter(({ edge }) => edges[edge]!.curve);
 
-/** Whether each solid's faces close up: every edge is used by two of them, or twice by one. */
+/** Whether each solid has faces of its own, which close up: every edge is used by two of them, or twice by one. */
 function isManifoldSolid({ shells, faces, edges }: BodyData): boolean {
   if (shells.length === 0 || shells.some(({ solid }) => solid < 0)) return false;
+  const sides = shells.flatMap((shell) => shell.faces.map(({ face }) => face));
+  if (new Set(sides).size < sides.length) return false; // cells of a merged body share faces
   return shells.every((shell) => {
     const uses = new Map<number, number>();
     for (const { face } of shell.faces) {

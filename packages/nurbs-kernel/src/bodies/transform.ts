@@ -1,5 +1,5 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
-import { identity, isRigid, similarityFactor, type Matrix } from '../placements.ts';
+import { composed, identity, isRigid, similarityFactor, type Matrix } from '../placements.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { planImage } from './affine.ts';
 import { Body } from './body.ts';
@@ -25,7 +25,8 @@ export function toNurbs(oc: OpenCascadeInstance, body: Body): Body {
 
 /** Mirrored and uniformly scaled bodies keep the kinds of their surfaces, and the order of their items. */
 function similar(oc: OpenCascadeInstance, body: Body, matrix: Matrix): Body {
-  using map = nativeMap(oc, matrix);
-  using maker = new oc.BRepBuilderAPI_Transform(body.shape, map, true, false);
+  const { prototype, placement } = body;
+  using map = nativeMap(oc, composed(matrix, placement));
+  using maker = new oc.BRepBuilderAPI_Transform(prototype.shape, map, true, false);
   return new Body(new Prototype(oc, maker.Shape()), identity, body.marks);
 }

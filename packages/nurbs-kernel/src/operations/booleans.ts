@@ -1,7 +1,8 @@
-import type { OpenCascadeInstance } from '@zorlen/opencascade';
+import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
 import { createBody, type Body } from '../bodies/body.ts';
 import { descentThrough } from '../bodies/history.ts';
 import { freeBody } from '../bodies/lending.ts';
+import { compoundOf } from '../bodies/native-shapes.ts';
 import { withShapeList } from '../bodies/shape-lists.ts';
 import { enumerations, type BooleanCalls } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
@@ -46,9 +47,23 @@ export function combine(
   algorithm.Build(progress);
   if (!algorithm.IsDone() || algorithm.HasErrors()) throw noResult('the two bodies do not combine');
   if (operation !== BooleanOp.MERGE) algorithm.SimplifyResult(true, true, ANGULAR_TOLERANCE);
-  const result = createBody(oc, algorithm.Shape());
+  const shape = algorithm.Shape();
+  const result = createBody(oc, operation === BooleanOp.MERGE ? cellsOf(oc, shape) : shape);
   result.marks = descentThrough(algorithm, [target, tool], result);
   return result;
+}
+
+/** Each cell once: operands that were merged already come back whole, beside cells that they have in common. */
+function cellsOf(oc: OpenCascadeInstance, merged: TopoDS_Shape): TopoDS_Shape {
+  using cells = new oc.TopTools_IndexedMapOfShape();
+  oc.TopExp.MapShapes(merged, oc.TopAbs_ShapeEnum.TopAbs_SOLID, cells);
+  if (cells.Extent() === 0) return merged; // sheets alone
+  const shape = compoundOf(
+    oc,
+    Array.from({ length: cells.Extent() }, (_, index) => cells.FindKey(index + 1)),
+  );
+  merged.delete();
+  return shape;
 }
 
 /** Radians between the normals of faces that become one. */

@@ -36,6 +36,15 @@ const bodies = {
   'copies of such copies': combine(
     [1, 2, 3].map((step) => copyAt(combine([cone, copyAt(ball, 9, 1)]), 30 * step, step)),
   ),
+  'a box cut twice by turned ones, and turned itself in between': boolean(
+    copyAt(
+      boolean(create_box([0, 0, 0], 9, 9, 9), copyAt(create_box([0, 0, -1], 2, 2, 12), 3, 0.2), 2),
+      1,
+      0.3,
+    ),
+    copyAt(create_box([0, 0, -1], 2, 2, 12), 4, 0.5),
+    2,
+  ),
   'a box with a bite taken out': boolean(create_box([0, 0, 0], 5, 5, 5), copy_brep(ball), 2),
 };
 

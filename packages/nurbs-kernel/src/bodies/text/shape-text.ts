@@ -67,6 +67,8 @@ export interface CurveOnSurface {
 /** How a shape takes part in another: which one, which way round, and where. */
 export interface ShapeUse {
   readonly node: number;
+  /** False for what lies within the other shape instead of bounding it: an edge inside a face, where a Boolean left one. */
+  readonly isBorder: boolean;
   readonly forward: boolean;
   readonly location: number;
 }
@@ -90,11 +92,12 @@ function readLocations(tokens: Tokens): Location[] {
       locations.push({ matrix, steps: [locations.length] });
       continue;
     }
+    // The innermost step stands first.
     let location = nowhere;
     for (let index = tokens.number(); index !== 0; index = tokens.number()) {
       const power = tokens.number();
       const step = power < 0 ? inverted(locations[index]!) : locations[index]!;
-      for (let times = Math.abs(power); times > 0; times -= 1) location = placed(location, step);
+      for (let times = Math.abs(power); times > 0; times -= 1) location = placed(step, location);
     }
     locations.push(location);
   }
@@ -183,7 +186,13 @@ function readParts(tokens: Tokens): ShapeUse[] {
   return parts;
 }
 
-/** A sign and a number, such as "+13", then a location. */
+/** A sign and a number, such as "+13", then a location. Inner items have the letter "i" or "e" for a sign. */
 function readUse(word: string, tokens: Tokens): ShapeUse {
-  return { forward: word[0] !== '-', node: Number(word.slice(1)), location: tokens.number() };
+  const sign = word[0]!;
+  return {
+    node: Number(word.slice(1)),
+    isBorder: '+-'.includes(sign),
+    forward: sign !== '-',
+    location: tokens.number(),
+  };
 }
