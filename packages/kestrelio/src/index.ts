@@ -63,17 +63,6 @@ export { MassProperties } from './parts/mass-properties.ts';
 export { Part } from './parts/part.ts';
 export { Box, Cone, Cylinder, Pyramid, Sphere, Torus } from './parts/primitives.ts';
 export { Shell } from './sheets/shell.ts';
-export {
-  ArcSlot,
-  Circle,
-  Ellipse,
-  Polygon,
-  Rectangle,
-  RegularPolygon,
-  RoundedRectangle,
-  Slot,
-  Trapezoid,
-  Triangle,
 export { Sketch } from './sketches/sketch.ts';
 
 export { Mesh } from './meshes/mesh.ts';
