@@ -63,7 +63,22 @@ export { MassProperties } from './parts/mass-properties.ts';
 export { Part } from './parts/part.ts';
 export { Box, Cone, Cylinder, Pyramid, Sphere, Torus } from './parts/primitives.ts';
 export { Shell } from './sheets/shell.ts';
+export {
+  ArcSlot,
+  Circle,
+  Ellipse,
+  Polygon,
+  Rectangle,
+  RegularPolygon,
+  RoundedRectangle,
+  Slot,
+  Trapezoid,
+  Triangle,
+} from './sketches/primitives.ts';
+export { makeFace } from './sketches/regions.ts';
 export { Sketch } from './sketches/sketch.ts';
+import './sketches/solids.ts';
+import './sketches/tapers.ts';
 
 export { Mesh } from './meshes/mesh.ts';
 import './meshes/rays.ts';

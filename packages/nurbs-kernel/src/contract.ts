@@ -653,6 +653,28 @@ export interface BooleanCalls {
   boolean(target: BrepId, tool: BrepId, operation: number): BrepId;
 }
 
+/** `operations/sweeps.ts`: flat faces, and the solids that outlines sweep. */
+export interface SweepCalls {
+  /** The four sides of a rectangle, `corner` being its lowest one. */
+  create_rectangle(corner: Point, width: number, height: number): readonly CurveId[];
+  /**
+   * A new body of the flat faces that closed outlines bound: curves in order, one outline after the other, outer ones
+   * and holes mixed. It uses the curves up; on failure they stay. The faces look to the side of `normal`, and without
+   * one to the side from which the first outline runs counterclockwise.
+   */
+  create_planar_faces(curves: readonly CurveId[], normal?: Point): BrepId;
+  /** A new body of the solids that flat faces sweep along a vector. */
+  extrude_faces(brep: BrepId, vector: Point): BrepId;
+  /** A new body that a chain of curves sweeps around an axis: with `cap_ends` the solid of a closed one, else a sheet. */
+  rotational_sweep(
+    curves: readonly CurveId[],
+    origin: Point,
+    direction: Point,
+    angle: number,
+    options: { readonly cap_ends: boolean },
+  ): BrepId;
+}
+
 /** `meshes/calls.ts`. */
 export interface MeshCalls {
   delete_polybrep(poly: PolyId): void;
@@ -716,6 +738,7 @@ export interface KernelCalls
     CheckCalls,
     PrimitiveCalls,
     BooleanCalls,
+    SweepCalls,
     MeshCalls,
     RayCalls {}
 
@@ -763,6 +786,7 @@ export const signatures = {
     ['max_edge_length', 0],
   ],
   tessellate_boundaries: ['brep', 'angle_tolerance_deg'],
+  rotational_sweep: ['curves', 'origin', 'direction', 'angle', ['cap_ends', true]],
 } as const satisfies Record<
   string,
   readonly (string | readonly [name: string, fallback: unknown])[]
@@ -793,6 +817,13 @@ export type RawCalls = Omit<KernelCalls, keyof typeof signatures> & {
     brep: BrepId,
     angle: number,
   ): readonly [points: Float64Array, counts: readonly number[]];
+  rotational_sweep(
+    curves: readonly CurveId[],
+    origin: Point,
+    direction: Point,
+    angle: number,
+    capEnds: boolean,
+  ): BrepId;
 };
 
 /** One flat object: calls, members of enumerations as "BooleanOp_UNION", calls of groups as "runtime__reserve". */

@@ -1,0 +1,154 @@
+import { expect, test } from 'vitest';
+import {
+  Axis,
+  Circle,
+  type Part,
+  Plane,
+  Polygon,
+  Rectangle,
+  Rot,
+  type Sketch,
+  makeFace,
+  setWarningHandler,
+} from '../index.ts';
+
+const { PI } = Math;
+const slanted = new Plane([3, 4, 5], [1, 2, 0], [1, -0.5, 2]);
+const holed = () => makeFace(Rectangle(20, 10).edges(), Circle(2).edges());
+const ring = () => Rectangle(4, 6).translate([8, 0, 0]);
+
+const solids: [what: string, make: () => Part, volume: number, kinds: string][] = [
+  ['upwards', () => holed().extrude(5), 5 * (200 - 4 * PI), 'cylinder plane'],
+  ['downwards', () => holed().extrude(-5), 5 * (200 - 4 * PI), 'cylinder plane'],
+  [
+    'to both sides',
+    () => holed().extrude(5, { both: true }),
+    10 * (200 - 4 * PI),
+    'cylinder plane',
+  ],
+  [
+    'in a slanted plane and along another direction',
+    () =>
+      holed()
+        .on(slanted)
+        .extrude(5, { direction: [0, 0, 1] }),
+    5 * (200 - 4 * PI) * slanted.zDir.z,
+    'extrusion plane',
+  ],
+  [
+    'around its y axis',
+    () => ring().revolve(new Axis([0, 0, 0], [0, 1, 0])),
+    384 * PI,
+    'cylinder plane',
+  ],
+  [
+    'by a part of a turn, backwards',
+    () => ring().revolve(new Axis([0, 0, 0], [0, 1, 0]), -90),
+    96 * PI,
+    'cylinder plane',
+  ],
+  [
+    'along the axis that it touches',
+    () => Rectangle(4, 6, { align: 'min' }).revolve(),
+    96 * PI,
+    'cylinder plane',
+  ],
+  [
+    'into a ring with a hollow',
+    () => makeFace(Circle(3).edges(), Circle(2).edges()).revolve(new Axis([9, 0, 0], [0, 1, 0])),
+    2 * PI * 9 * 5 * PI,
+    'torus',
+  ],
+];
+
+for (const [how, make, volume, kinds] of solids) {
+  test(`sweeps a region ${how}`, () => {
+    const solid = make();
+    expect(solid.volume).toBeCloseTo(volume, 6);
+    expect(solid.isValid()).toBe(true);
+    expect(solid.check()).toEqual([]);
+    expect([...new Set(solid.faces().map((face) => face.geomType))].toSorted().join(' ')).toBe(
+      kinds,
+    );
+  });
+}
+
+test('a solid has the name and the colour of its sketch, and is known by its face', () => {
+  const sketch = Rectangle(4, 4).named('Foot').colored('red');
+  const solid = sketch.extrude(3);
+  expect([solid.name, solid.color]).toEqual(['Foot', 'red']);
+  expect(solid.faces().derivedFrom(sketch).one().normalAt().z).toBe(-1);
+});
+
+const refusals: [make: (sketch: Sketch) => unknown, message: string][] = [
+  [(sketch) => sketch.extrude(0), 'extrude: the amount must not be zero'],
+  [(sketch) => sketch.extrude('5' as never), "extrude: amount must be a finite number, got '5'"],
+  [
+    (sketch) => sketch.extrude(5, { direction: [1, 1, 0] }),
+    'extrude: the direction lies in the sketch plane; it must cross the plane (its normal is (0, 0, 1))',
+  ],
+  [(sketch) => sketch.revolve(null, 0), 'revolve: the angle must not be zero'],
+  [(sketch) => sketch.revolve(null, 361), 'revolve: the angle is at most 360 degrees'],
+  [
+    (sketch) => sketch.revolve(new Axis([0, 0, 0], [0, 1, 1])),
+    'revolve: the axis must lie in the sketch plane (it is not parallel to it)',
+  ],
+  [
+    (sketch) => sketch.revolve(),
+    "revolve: the axis crosses the region; the default axis is the sketch's local Y axis through its plane origin (0, 0, 0), pass an axis (for example new Axis([0, 0, 0], [0, 1, 0]))",
+  ],
+];
+for (const [make, message] of refusals) {
+  test(`refuses with "${message}"`, () => {
+    expect(() => make(Rectangle(4, 4))).toThrow(message);
+  });
+}
+
+test('warns of a solid that a flat direction makes thin', () => {
+  const warnings: string[] = [];
+  setWarningHandler((text) => warnings.push(text));
+  try {
+    Rectangle(4, 4).extrude(10, { direction: [1, 0, 0.001] });
+  } finally {
+    setWarningHandler((text) => console.warn(text));
+  }
+  expect(warnings.join()).toContain(
+    '0.0573 degrees off the sketch plane, so the solid is only 0.01 thick',
+  );
+});
+
+test.for([
+  [
+    'at z = 5, drawn clockwise',
+    [
+      [0, 0, 5],
+      [0, 1, 5],
+      [1, 0, 5],
+    ],
+    [0, 0, 1],
+  ],
+  [
+    'at x = 0',
+    [
+      [0, 0, 0],
+      [0, 0, 1],
+      [0, 1, 0],
+    ],
+    [1, 0, 0],
+  ],
+  [
+    'at y = 0',
+    [
+      [0, 0, 0],
+      [1, 0, 0],
+      [0, 0, 1],
+    ],
+    [0, 1, 0],
+  ],
+] as const)('a region %s faces up, or towards +X and +Y', ([, points, normal]) => {
+  const sketch = Polygon(points);
+  expect(sketch.plane.zDir.distanceTo(normal)).toBeLessThan(1e-12);
+  expect(sketch.faces().one().normalAt().distanceTo(normal)).toBeLessThan(1e-12);
+  expect(sketch.extrude(2).volume).toBeCloseTo(1, 9);
+  expect(Rot(10, 20, 30).mul(sketch).extrude(2).volume).toBeCloseTo(1, 9);
+});

@@ -1,0 +1,138 @@
+import type { FaceData } from '../bodies/data.ts';
+import { regionOf } from '../bodies/uv-region.ts';
+import type { BodyPlan, FacePlan } from '../bodies/text/write-shape.ts';
+import { breaksBetween } from '../curves/breaks.ts';
+import type { Curve } from '../curves/data.ts';
+import { pointOn } from '../curves/evaluate.ts';
+import { movedCurve, movePoint, placementInverse, placementOf } from '../placements.ts';
+import { invalidInput } from '../runtime/failures.ts';
+import type { Frame, Plane } from '../surfaces/data.ts';
+import {
+  add,
+  cross,
+  distance,
+  norm,
+  perpendicular,
+  subtract,
+  unit,
+  type Vector,
+} from '../vectors.ts';
+import { type PlanarLoop, crossingOf, splitIntoLoops } from './planar-loops.ts';
+
+const endless = [-Infinity, Infinity] as const;
+const TOLERANCE = 1e-7;
+
+/**
+ * The flat faces that closed outlines bound, outer ones and holes in any order. They look to the side of `normal`;
+ * without one, to the side from which the first outline runs counterclockwise.
+ */
+export function planPlanarFaces(curves: readonly Curve[], normal?: Vector): BodyPlan {
+  if (curves.length === 0) throw invalidInput('an outline needs at least one curve');
+  const points = curves.flatMap(pointsAlong);
+  const size = Math.max(1, ...points.map((point) => distance(points[0]!, point)));
+  const frame = frameOf(points, normal);
+  const toPlane = placementInverse(frame);
+  const flat = curves.map((curve) => movedCurve(curve, toPlane));
+  const height = Math.max(...flat.flatMap(pointsAlong).map(([, , z]) => Math.abs(z)));
+  if (!(height <= 1e-6 * size)) throw invalidInput(`the outline leaves its plane by ${height}`);
+
+  const loops = splitIntoLoops(flat, 1e-6 * size);
+  const crossing = crossingOf(loops, size);
+  if (crossing) {
+    const place = movePoint(placementOf(frame), crossing).map((c) => Number(c.toPrecision(6)));
+    throw invalidInput(`the outline crosses or touches itself at (${place.join(', ')})`);
+  }
+  if (loops.some(({ area }) => !(Math.abs(area) > 1e-12 * size * size))) {
+    throw invalidInput('the outline encloses no area');
+  }
+  return planOf(curves, loops, frame);
+}
+
+function frameOf(points: readonly Vector[], normal?: Vector): Frame {
+  const origin = points[0]!;
+  const z = normal ? unit(normal) : unit(windingOf(points));
+  if (norm(z) === 0) throw invalidInput('the outline encloses no area');
+  const x = perpendicular(z);
+  return { origin, x, y: cross(z, x), z };
+}
+
+/** Twice the area of the polygon through the points, as a normal. */
+function windingOf(points: readonly Vector[]): Vector {
+  const origin = points[0]!;
+  let sum: Vector = [0, 0, 0];
+  for (const [i, point] of points.slice(1).entries()) {
+    sum = add(sum, cross(subtract(points[i]!, origin), subtract(point, origin)));
+  }
+  return sum;
+}
+
+/** Its end is left out: the next curve starts there. */
+function pointsAlong(curve: Curve): Vector[] {
+  if (curve.kind === 'line') return [pointOn(curve, curve.from)];
+  const breaks = breaksBetween(curve, curve.from, curve.to);
+  return breaks.slice(1).flatMap((to, i) => {
+    const from = breaks[i]!;
+    return Array.from({ length: 12 }, (_, k) => pointOn(curve, from + ((to - from) * k) / 12));
+  });
+}
+
+function planOf(curves: readonly Curve[], loops: readonly PlanarLoop[], frame: Frame): BodyPlan {
+  const surface: Plane = { kind: 'plane', frame, u: endless, v: endless };
+  const vertices: BodyPlan['vertices'][number][] = [];
+  const edges: BodyPlan['edges'][number][] = [];
+  const wires = loops.map((loop) => {
+    const own = curves.slice(edges.length, edges.length + loop.curves.length);
+    const first = vertices.length;
+    for (const [i, curve] of own.entries()) {
+      const point = pointOn(curve, curve.from);
+      const before = own.at(i - 1)!;
+      const gap = distance(point, pointOn(before, before.to));
+      vertices.push({ point, tolerance: TOLERANCE + gap });
+    }
+    const edge = edges.length;
+    for (const [i, curve] of own.entries()) {
+      const end = first + ((i + 1) % own.length);
+      edges.push({ curve, start: first + i, end, tolerance: TOLERANCE });
+    }
+    return own.map((_, i) => edge + i);
+  });
+  const around = containersOf(loops, surface);
+  const faces = loops.flatMap((_, outer): FacePlan[] => {
+    if (around[outer]!.length % 2 === 1) return [];
+    const holes = [...loops.keys()].filter(
+      (hole) => around[hole]!.length === around[outer]!.length + 1 && around[hole]!.includes(outer),
+    );
+    const run = (loop: number, counterclockwise: boolean) => {
+      const forward = loops[loop]!.area > 0 === counterclockwise;
+      const order = forward ? wires[loop]! : wires[loop]!.toReversed();
+      return order.map((edge) => ({ edge, forward }));
+    };
+    const all = [run(outer, true), ...holes.map((hole) => run(hole, false))];
+    return [{ surface, tolerance: TOLERANCE, loops: all }];
+  });
+  return {
+    vertices,
+    edges,
+    faces,
+    shells: faces.map((_, face) => ({ solid: -1, faces: [{ face, natural: true }] })),
+  };
+}
+
+/** For each loop the numbers of those around it. */
+function containersOf(loops: readonly PlanarLoop[], surface: Plane): number[][] {
+  const faces = loops.map(({ curves }): FaceData => ({
+    surface,
+    natural: true,
+    tolerance: TOLERANCE,
+    loops: [curves.map((uv, edge) => ({ edge, forward: true, uv }))],
+  }));
+  return loops.map(({ curves, box: [low, high] }, inner) => {
+    const [u, v] = pointOn(curves[0]!, (curves[0]!.from + curves[0]!.to) / 2);
+    return loops.flatMap(({ box }, outer) => {
+      const holds =
+        outer !== inner &&
+        [0, 1].every((axis) => box[0][axis]! <= low[axis]! && high[axis]! <= box[1][axis]!);
+      return holds && regionOf(faces[outer]!).classify(u, v) === 'inside' ? [outer] : [];
+    });
+  });
+}
