@@ -24,7 +24,10 @@ export function measureCalls(kernel: Kernel): Pick<MeasureCalls, 'brep_measure' 
         ([error = 0]) => error <= (accuracy * Math.abs(rough)) / 16,
       );
       const [area, x, y, z] = sums as unknown as [number, number, number, number];
-      return { area, center: add(origin, scaled([x, y, z], area > 0 ? 1 / area : 0)) };
+      const offset = scaled([x, y, z], area > 0 ? 1 / area : 0);
+      // What rounding left of a zero would be shown to people, as in "center=(5, 3.6e-16, 0)".
+      const clean = (value: number) => (Math.abs(value) <= 1e-15 * Math.sqrt(area) ? 0 : value);
+      return { area, center: add(origin, [clean(offset[0]), clean(offset[1]), clean(offset[2])]) };
     },
   };
 }
