@@ -84,8 +84,10 @@ export function toBodyData(text: ShapeText): BodyData {
     const ends = node.parts.map((part) => ({
       vertex: enterVertex(part, { location, forward: true }),
       isStart: part.forward,
+      isBorder: part.isBorder,
     }));
-    const endOf = (isStart: boolean) => ends.find((end) => end.isStart === isStart)?.vertex ?? -1;
+    const endOf = (isStart: boolean) =>
+      ends.find((end) => end.isBorder && end.isStart === isStart)?.vertex ?? -1;
     const { tolerance, curve } = node;
     return {
       curve:
@@ -135,10 +137,18 @@ export function toBodyData(text: ShapeText): BodyData {
     };
     const loops = node.parts.map((wireUse): LoopData => {
       const wire = placeOf(wireUse, { location, forward: true });
-      const uses = nodeOf(wireUse).parts.map((part) => readCoEdge(part, wire));
+      const { parts } = nodeOf(wireUse);
+      const uses = parts
+        .map((part) => readCoEdge(part, wire)) // inner edges have their numbers too
+        .filter((_, at) => parts[at]!.isBorder);
       return inOrder(wire.forward ? uses : uses.toReversed(), edges);
     });
-    return { surface, natural: forward, tolerance: node.tolerance, loops: outerFirst(loops) };
+    return {
+      surface,
+      natural: forward,
+      tolerance: node.tolerance,
+      loops: outerFirst(loops.filter((loop) => loop.length > 0)),
+    };
   };
 
   const visit = (use: ShapeUse, within: Place, solid: number): void => {
