@@ -25,9 +25,10 @@ export async function startSandboxRuntime(
   const start = () => runtime.initialize(config);
   let failure = await start().then(() => undefined, asError);
   // Only now does the check know the paths of the configuration.
-  const message = missingDependencies(
-    runtime.checkDependencies({ command: config.ripgrep?.command ?? 'rg' }),
-  );
+  const check = () =>
+    missingDependencies(runtime.checkDependencies({ command: config.ripgrep?.command ?? 'rg' }));
+  // It looks for each program for a second at most, which a busy computer can take.
+  const message = check() && check() && check();
   if (message !== undefined) return { message };
   // On a busy computer, its bridge to the network takes longer than it waits.
   for (let attempt = 1; failure && attempt < startAttempts; attempt += 1) {

@@ -1,5 +1,4 @@
-import { existsSync } from 'node:fs';
-import { chmod, lstat, readlink } from 'node:fs/promises';
+import { chmodSync, existsSync, lstatSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
 import type {
@@ -8,6 +7,7 @@ import type {
   PreparationRefusal,
   SealInput,
 } from '../contract.ts';
+import { createBreaks } from '../store/breaks.ts';
 import { launchIndexPath, receiptPath } from '../store/layout.ts';
 import { byPath, hashConcurrency, hashFile, listTree } from '../store/tree.ts';
 
@@ -45,14 +45,16 @@ async function receiptAddedFiles({
 }: Pick<SealInput, 'root' | 'files' | 'signal'>): Promise<InstalledFile[]> {
   const known = new Set([receiptPath, launchIndexPath, ...files.map(({ path }) => path)]);
   const added = (await listTree(root)).filter((path) => !known.has(path));
+  const giveWay = createBreaks(signal);
   const rows = await mapInLanes(added, hashConcurrency, async (path): Promise<InstalledFile> => {
+    await giveWay();
     const place = join(root, ...path.split('/'));
-    if ((await lstat(place)).isSymbolicLink()) {
-      return { path, ...(await hashFile(place, signal)), symlinkTarget: await readlink(place) };
+    if (lstatSync(place).isSymbolicLink()) {
+      return { path, ...(await hashFile(place, signal)), symlinkTarget: readlinkSync(place) };
     }
     const found = await hashFile(place, signal);
     const mode = (found.mode & 0o111) === 0 ? 0o644 : 0o755;
-    if (mode !== found.mode) await chmod(place, mode);
+    if (mode !== found.mode) chmodSync(place, mode);
     return { path, ...found, mode };
   });
   return rows.toSorted(byPath);

@@ -91,7 +91,9 @@ test.skipIf(!hasSandbox)('a worker ends when it is told, and when its asker goes
     }
   };
   const [told, left] = await Promise.all([start('told'), start('left')]);
-  await eventually(() => expect(existsSync(join(folder, 'own/artifacts/left'))).toBe(true));
+  for (const name of ['told', 'left']) {
+    await eventually(() => expect(existsSync(join(folder, 'own/artifacts', name))).toBe(true));
+  }
   expect(await left.sampleResident!()).toBeGreaterThan(100_000);
   await told.terminate();
   await told.ended;

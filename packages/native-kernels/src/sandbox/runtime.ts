@@ -96,14 +96,13 @@ export async function launchInNativeSandbox(command: NativeSandboxCommand): Prom
   const variables = Object.entries(processEnvironment(writablePath)).map((one) => one.join('='));
   const words = [...variables, command.executablePath, ...command.arguments];
   const line = `exec /usr/bin/env -i ${words.map(quote).join(' ')}`;
-  const { argv } = await runtime.wrapWithSandboxArgv(
-    line,
-    '/bin/sh',
-    { filesystem: filesystemOf([...readablePaths, writablePath], [writablePath]) },
-    undefined,
-    workingDirectory,
-    { commandId },
-  );
+  const filesystem = filesystemOf([...readablePaths, writablePath], [writablePath]);
+  const wrap = async () => {
+    const options = [{ filesystem }, undefined, workingDirectory, { commandId }] as const;
+    return (await runtime.wrapWithSandboxArgv(line, '/bin/sh', ...options)).argv;
+  };
+  // It looks for the shell for a second at most, which a busy computer can take.
+  const argv = await wrap().catch(wrap).catch(wrap);
   try {
     return refuseLinkCreation(argv, { bwrapPath: defaultBwrapPath });
   } catch (error) {

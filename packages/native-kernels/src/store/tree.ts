@@ -1,5 +1,13 @@
 import { createHash, hash } from 'node:crypto';
-import { createReadStream, lstatSync, readFileSync, readlinkSync, statSync } from 'node:fs';
+import {
+  closeSync,
+  createReadStream,
+  fstatSync,
+  lstatSync,
+  openSync,
+  readlinkSync,
+  readSync,
+} from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
@@ -79,17 +87,27 @@ type FileContent = Pick<InstalledFile, 'byteLength' | 'sha256' | 'mode'>;
 
 /** Of a link, the digest of the file that it leads to. */
 export async function hashFile(path: string, signal: AbortSignal): Promise<FileContent> {
-  const { size, mode } = statSync(path);
-  const permissions = mode & permissionBits;
-  if (size <= SMALL_BYTES) {
-    const bytes = readFileSync(path);
-    return { byteLength: bytes.length, sha256: hash('sha256', bytes), mode: permissions };
+  const file = openSync(path, 'r');
+  try {
+    const { size, mode } = fstatSync(file);
+    const permissions = mode & permissionBits;
+    if (size <= SMALL_BYTES) {
+      const byteLength = readSync(file, smallFile, 0, size, 0);
+      const sha256 = hash('sha256', smallFile.subarray(0, byteLength));
+      return { byteLength, sha256, mode: permissions };
+    }
+    const digest = createHash('sha256');
+    const chunks = createReadStream(path, { highWaterMark: SMALL_BYTES, signal });
+    let byteLength = 0;
+    for await (const chunk of chunks as AsyncIterable<Buffer>) {
+      digest.update(chunk);
+      byteLength += chunk.length;
+    }
+    return { byteLength, sha256: digest.digest('hex'), mode: permissions };
+  } finally {
+    closeSync(file);
   }
-  const digest = createHash('sha256');
-  let byteLength = 0;
-  for await (const chunk of createReadStream(path, { highWaterMark: SMALL_BYTES, signal })) {
-    digest.update(chunk as Buffer);
-    byteLength += (chunk as Buffer).length;
-  }
-  return { byteLength, sha256: digest.digest('hex'), mode: permissions };
 }
+
+/** For one read at a time. A buffer for each of thousands of files would keep the garbage collector busy. */
+const smallFile = Buffer.allocUnsafeSlow(SMALL_BYTES);
