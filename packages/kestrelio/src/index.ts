@@ -1,4 +1,5 @@
 // What models import as `kestrelio`. Files that attach methods to classes are loaded here too.
+export { GUARD_BOOLEANS, GUARD_SECONDS, setGuardBooleans, setGuardSeconds } from './guard/guard.ts';
 export { setWarningHandler } from './kernel/warnings.ts';
 export { KernelError, ModelingError } from './kernel/errors.ts';
 export { memoryUsage, scope } from './kernel/handles.ts';

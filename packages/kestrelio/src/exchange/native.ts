@@ -2,6 +2,7 @@ import type { BrepId, CurveId, PartItem } from '@zorlen/nurbs-kernel';
 import { _Body } from '../bodies/body.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { scope } from '../kernel/handles.ts';
+import { _withMemoryFile } from '../kernel/memory-files.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
 import { Mesh } from '../meshes/mesh.ts';
@@ -57,7 +58,7 @@ export function fromSmp(contents: unknown): Shape | ShapeList<Shape> {
 
 export function _smb(shapes: Writable, ascii: boolean, what: string): Uint8Array {
   const body = _oneBody(shapes, what);
-  return withMemoryFile((name) => {
+  return _withMemoryFile((name) => {
     kernelCall(what, () => k.brep_write_to_file(body._brep, name, ascii));
     return k.FS.readFile(name);
   });
@@ -65,7 +66,7 @@ export function _smb(shapes: Writable, ascii: boolean, what: string): Uint8Array
 
 export function _fromSmb(bytes: Uint8Array, what: string): Part | Shell {
   return scope(() => {
-    const brep = withMemoryFile((name) => {
+    const brep = _withMemoryFile((name) => {
       k.FS.writeFile(name, bytes);
       return kernelCall(what, () => k.read_brep_from_file(name, null, false));
     });
@@ -181,17 +182,4 @@ export function _bytes(contents: unknown, what: string): Uint8Array {
   throw new TypeError(
     `${what} reads the contents of a file, as bytes or text, not ${_withArticle(_typeName(contents))}`,
   );
-}
-
-let lastFile = 0;
-
-/** Lends a name in the kernel's files, and removes what was written there. */
-function withMemoryFile<Result>(use: (name: string) => Result): Result {
-  lastFile += 1;
-  const name = `exchange-${lastFile}`;
-  try {
-    return use(name);
-  } finally {
-    k.FS.unlink(name);
-  }
 }

@@ -1,11 +1,37 @@
 import type { BrepId } from '@zorlen/nurbs-kernel';
 import type { _Body } from '../bodies/body.ts';
+import { _bodyBytes, _carried } from '../guard/bundle.ts';
+import { GUARD_BOOLEANS, _isolated } from '../guard/guard.ts';
+import type { ProbeRequest } from '../guard/requests.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { BrepHandle } from '../kernel/handles.ts';
-import { ext } from '../kernel/module.ts';
+import { ext, k } from '../kernel/module.ts';
 
-/** A body combined with one tool after the other, as a new kernel body of which nothing is known yet. */
+/**
+ * A body combined with one tool after the other, as a new kernel body of which nothing is known yet. Where Booleans are
+ * guarded, the probe worker does it.
+ */
 export function _combinedBrep(
+  body: _Body,
+  tools: readonly _Body[],
+  op: number,
+  name: string,
+  hint: string,
+): BrepId {
+  const here = () => combineHere(body, tools, op, name, hint);
+  if (!GUARD_BOOLEANS) return here();
+  const operands = [body, ...tools];
+  const request = (): ProbeRequest => ({
+    op: 'boolean',
+    bodies: operands.map(({ _brep }) => _bodyBytes(_brep)),
+    tags: operands.map(({ _brep }) => _carried(_brep)),
+    operation: op,
+    nonManifold: op === k.BooleanOp.MERGE,
+  });
+  return _isolated(name, here, request, hint);
+}
+
+function combineHere(
   body: _Body,
   tools: readonly _Body[],
   op: number,

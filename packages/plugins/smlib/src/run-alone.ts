@@ -14,11 +14,11 @@ const inTurn = createSerialQueue();
 
 /**
  * Runs model code or an operation, and frees the kernel objects that it made, except those that its result holds where
- * `keep` finds them. The process has one library, with one handler of warnings and one list of what was made, so all
+ * `keep` finds them. The process has one library, with one handler of warnings, one guard and one list of what was made, so all
  * take turns.
  */
 export function runAlone<Result>(
-  { library: { setWarningHandler }, host: { openScope } }: SmlibKernelContext,
+  { library: { setWarningHandler }, host: { openScope, resetGuard } }: SmlibKernelContext,
   run: (warnings: Warnings) => Promise<Result>,
   keep: (result: Result) => unknown = () => undefined,
 ): Promise<Result> {
@@ -26,6 +26,7 @@ export function runAlone<Result>(
     const warned = new Map<string, Error>();
     // The error has the stack, which leads to the model's line.
     setWarningHandler((text) => warned.getOrInsertComputed(text, () => new Error(text)));
+    resetGuard();
     const scope = openScope();
     let kept: unknown;
     try {

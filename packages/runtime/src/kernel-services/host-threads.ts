@@ -5,6 +5,8 @@ export interface HostThreadOptions {
   readonly transferList?: readonly Transferable[];
   /** More heap than this ends the thread, and only the thread. */
   readonly heapMegabytes?: number;
+  /** Doesn't keep the process alive. */
+  readonly isBackground?: boolean;
 }
 
 /** What a kernel or transcoder needs of a thread that it started. */
@@ -45,13 +47,14 @@ export function setHostThreadStarter(starter: HostThreadStarter): void {
 
 export function startPlainThread(
   entry: URL,
-  { workerData, transferList = [], heapMegabytes }: HostThreadOptions,
+  { workerData, transferList = [], heapMegabytes, isBackground }: HostThreadOptions,
 ): HostThread {
   const worker = new Worker(entry, {
     workerData,
     transferList: [...transferList],
     ...(heapMegabytes && { resourceLimits: { maxOldGenerationSizeMb: heapMegabytes } }),
   });
+  if (isBackground) worker.unref();
   const ended = Promise.withResolvers<Error | undefined>();
   worker.once('error', ended.resolve);
   worker.once('exit', () => ended.resolve(undefined));

@@ -39,13 +39,16 @@ export function createThreadStarter(settings: StarterSettings): HostThreadStarte
     ended.resolve(failure && Object.assign(new Error(failure.message), failure));
   });
 
-  return function startThread(entry, { workerData, transferList = [], heapMegabytes }): HostThread {
+  return function startThread(
+    entry,
+    { workerData, transferList = [], heapMegabytes, isBackground },
+  ): HostThread {
     const { port1: port, port2 } = new MessageChannel();
     port.postMessage(workerData, [...transferList]); // waits there until the thread takes it
     const ended = Promise.withResolvers<Error | undefined>();
     const id = (started += 1);
     threads.set(id, { port, closed: once(port, 'close'), ended });
-    starter.ref();
+    if (!isBackground) starter.ref();
     tell({ type: 'start', id, entry: entry.href, port: port2, heapMegabytes }, [port2]);
     return {
       postMessage: (message, transfers = []) => port.postMessage(message, [...transfers]),

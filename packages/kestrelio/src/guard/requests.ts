@@ -1,0 +1,58 @@
+import type { MessagePort } from 'node:worker_threads';
+import type { Mark } from './bundle.ts';
+
+/** For each kind of guarded step what it is told beside its bodies. `steps.ts` runs them. */
+export interface ProbeSteps {
+  boolean: {
+    /** A number of the kernel's `BooleanOp`. */
+    readonly operation: number;
+    /** Whether the result is made of cells that share faces. */
+    readonly nonManifold: boolean;
+  };
+}
+
+export type ProbeRequest = {
+  [Op in keyof ProbeSteps]: {
+    readonly op: Op;
+    /** Files of the bodies: the one that is worked on first, then the tools. */
+    readonly bodies: readonly Uint8Array[];
+    /** What each of them carries. */
+    readonly tags: readonly Mark[];
+  } & ProbeSteps[Op];
+}[keyof ProbeSteps];
+
+/** How a guarded step ended in the probe worker. */
+export type ProbeAnswer =
+  | { readonly type: 'done'; readonly bundle: Uint8Array<ArrayBuffer> }
+  /** The kernel refused, as it would have here. */
+  | { readonly type: 'refused'; readonly name: string; readonly message: string }
+  /** It crashed, or didn't come to an end. */
+  | { readonly type: 'fault'; readonly reason: string };
+
+/** From the caller to the supervisor. */
+export type GuardMessage =
+  | {
+      readonly type: 'run';
+      readonly id: number;
+      readonly seconds: number;
+      readonly request: ProbeRequest;
+    }
+  /** Nobody waits for an answer any more. */
+  | { readonly type: 'stop' };
+
+/** From the supervisor to the caller. The number tells a late answer from the one that is waited for. */
+export interface GuardAnswer {
+  readonly id: number;
+  readonly answer: ProbeAnswer;
+}
+
+/** Words of the memory that a caller waits on. */
+export const ANSWERS = 0;
+/** The supervisor goes on counting here for as long as it lives. */
+export const BEATS = 1;
+
+export interface SupervisorData {
+  readonly port: MessagePort;
+  readonly signal: Int32Array<SharedArrayBuffer>;
+  readonly wasmModule: WebAssembly.Module | undefined;
+}

@@ -1,0 +1,25 @@
+import type { BrepId } from '@zorlen/nurbs-kernel';
+import { ext } from '../kernel/module.ts';
+import type { BodyReference } from './bundle.ts';
+import type { ProbeSteps } from './requests.ts';
+
+/** What a step made. The value refers to the bodies by their places in the list. */
+export interface StepResult {
+  readonly value: unknown;
+  readonly bodies: readonly BrepId[];
+}
+
+const first: BodyReference = { $body: 0 };
+
+/** The guarded steps as the probe worker runs them, on bodies that it owns. */
+export const steps: {
+  readonly [Op in keyof ProbeSteps]: (
+    bodies: readonly BrepId[],
+    request: ProbeSteps[Op],
+  ) => StepResult;
+} = {
+  boolean([body, ...tools], { operation }) {
+    const combined = tools.reduce((target, tool) => ext.boolean(target, tool, operation), body!);
+    return { value: first, bodies: [combined] };
+  },
+};
