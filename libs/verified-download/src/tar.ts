@@ -79,7 +79,7 @@ export async function readTarEntries(
       member.resume();
       continue;
     }
-    const bytes = concatBytes(await Array.fromAsync(member as AsyncIterable<Uint8Array>));
+    const bytes = joined(await Array.fromAsync(member as AsyncIterable<Uint8Array>));
     const permissions = mode === undefined ? {} : { mode: mode & 0o7777 };
     if (isFile) entries.set(path, { path, bytes, ...permissions });
     else if (type === 'link') {
@@ -98,6 +98,13 @@ export async function readTarEntries(
     }
   }
   return { entries: [...entries.values()] };
+}
+
+/** Copies nothing where the archive has the bytes in one piece, as nearly always. */
+function joined(chunks: readonly Uint8Array[]): Uint8Array {
+  const [first] = chunks;
+  if (!first || chunks.length > 1) return concatBytes(chunks);
+  return new Uint8Array(first.buffer, first.byteOffset, first.byteLength);
 }
 
 function tooLarge(maximumBytes: number): ArchiveError {
