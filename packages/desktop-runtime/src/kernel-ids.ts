@@ -3,6 +3,7 @@ const kernels = {
   opencascade: ['opencascade.js', 'opencascade.ts'],
   jscad: ['jscad.js', 'jscad.ts', 'js'],
   manifold: ['manifold.ts', 'manifold.js'],
+  smlib: ['smlib.js', 'smlib.ts'],
   brep: ['step', 'stp', 'iges', 'igs', 'brep', 'brp'],
   // Mesh files of other programs
   assimp: 'stl obj 3mf glb gltf ply 3ds amf dae fbx lwo off usda usdz wrl'.split(' '),
