@@ -8,8 +8,8 @@ import {
   type MachineDriverManifest,
   type MachineQualification,
 } from '@zorlen/runtime/machines';
+import { linearAxes, workOffsets } from '@zorlen/runtime/machines/gcode';
 import { z } from 'zod';
-import { grblAxes, grblWorkOffsets } from './controller/settings.ts';
 import { PLATE_THICKNESS } from './procedures/plate.ts';
 
 export const longMillModel = 'longmill-mk2-30x30';
@@ -19,7 +19,7 @@ export const grblSubmissionConfiguration = defineConfiguration({
   version: '1',
   schema: z.strictObject({
     workOffset: z
-      .enum(grblWorkOffsets)
+      .enum(workOffsets)
       .default('G54')
       .meta({ title: 'Work zero', description: 'The program runs from this zero.' }),
     toolChange: z.enum(['pause', 'refuse']).default('pause').meta({
@@ -98,7 +98,11 @@ export function longMillManifest(
         when: ['ready'],
         confirms: 'acknowledgement',
         schema: z.strictObject({
-          axes: z.array(z.enum(grblAxes)).min(1).max(3).meta({ title: 'Axes', anyOf: axisChoices }),
+          axes: z
+            .array(z.enum(linearAxes))
+            .min(1)
+            .max(3)
+            .meta({ title: 'Axes', anyOf: axisChoices }),
         }),
       }),
       action({
@@ -108,7 +112,7 @@ export function longMillManifest(
         label: 'Choose zero',
         when: ['ready'],
         confirms: 'acknowledgement',
-        schema: z.strictObject({ workOffset: z.enum(grblWorkOffsets) }),
+        schema: z.strictObject({ workOffset: z.enum(workOffsets) }),
       }),
       action({
         componentId: 'touch-plate',

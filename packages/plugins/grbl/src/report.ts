@@ -1,20 +1,18 @@
 // What the controller's state means to the people who watch the machine.
 
-import { isEqual } from '@zorlen/core';
 import type {
   ComponentObservation,
   ComponentValue,
   MachineAlert,
   MachineAvailability,
   MachineCheck,
-  MachineObservation,
   MachineRemedy,
   MachineRun,
   MachineSnapshot,
 } from '@zorlen/runtime/machines';
+import { linearAxes, positionOf, tidyPosition } from '@zorlen/runtime/machines/gcode';
 import { usableActions } from './controller/admission.ts';
 import type { GrblController } from './controller/controller.ts';
-import { grblAxes, positionOf, type Position } from './controller/settings.ts';
 import { grblAlarm, grblErrorSentence, grblReference } from './protocol/codes.ts';
 
 const statusWords: Readonly<Record<string, MachineSnapshot['state']['status']>> = {
@@ -245,12 +243,12 @@ export function components(controller: GrblController): ComponentObservation[] {
           observed('motion', 'position', {
             kind: 'motion',
             position: {
-              work: tidy(positionOf((axis) => machine[axis] - workOrigin[axis])),
-              machine: tidy(machine),
+              work: tidyPosition(positionOf((axis) => machine[axis] - workOrigin[axis])),
+              machine: tidyPosition(machine),
             },
             trust,
-            workOffset: { id: workOffset, origin: tidy(workOrigin) },
-            limits: grblAxes.filter((axis) => pins.includes(axis.toUpperCase())),
+            workOffset: { id: workOffset, origin: tidyPosition(workOrigin) },
+            limits: linearAxes.filter((axis) => pins.includes(axis.toUpperCase())),
           }),
         ]
       : []),
@@ -272,21 +270,4 @@ export function components(controller: GrblController): ComponentObservation[] {
     }),
     observed('feed', 'state', { kind: 'level', ratio: overrides.feed / 100 }),
   ];
-}
-
-/** Without the noise of calculating, so that a machine at rest reports nothing new. */
-const tidy = (position: Position) =>
-  positionOf((axis) => Math.round(position[axis] * 10_000) / 10_000 || 0);
-
-/** What watchers have to be told after the last report; nothing when nothing changed. */
-export function grblObservation(
-  last: MachineSnapshot | undefined,
-  report: MachineSnapshot,
-): MachineObservation | undefined {
-  if (!last) return { type: 'snapshot', snapshot: report };
-  const { components: before, observedAt: _before, ...restBefore } = last;
-  const { components: now, observedAt, ...rest } = report;
-  if (!isEqual(restBefore, rest)) return { type: 'snapshot', snapshot: report };
-  const changed = now.filter((one) => !before.some((other) => isEqual(one, other)));
-  return changed.length > 0 ? { type: 'changed', observedAt, components: changed } : undefined;
 }

@@ -123,6 +123,8 @@ export {
   type MaterialSlot,
   type RefusedObservation,
 } from './observations.ts';
+export { OperationReceipts } from './operation-receipts.ts';
+export { observationSince } from './report-changes.ts';
 export {
   machineActionIntentSchema,
   machineOperationReceiptSchema,

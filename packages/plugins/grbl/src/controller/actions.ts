@@ -1,16 +1,15 @@
 // The controls of the machine, by component and action.
 
 import type { AdmittedAction, MachineReceipt } from '@zorlen/runtime/machines';
+import { decimal, isWorkOffset, workOffsets } from '@zorlen/runtime/machines/gcode';
 import { startHoming } from '../procedures/homing.ts';
 import { PLATE_THICKNESS } from '../procedures/plate.ts';
 import { startProbing } from '../procedures/probing.ts';
 import { toolChange } from '../procedures/tool-change.ts';
-import { decimal } from '../protocol/format.ts';
 import { grblFeedOverrideBytes } from '../protocol/realtime.ts';
 import { applyToRun } from '../run/verbs.ts';
 import { admit } from './admission.ts';
 import type { GrblController } from './controller.ts';
-import { grblWorkOffsets, isWorkOffset } from './settings.ts';
 
 export type ActionHandler = (
   controller: GrblController,
@@ -56,7 +55,7 @@ const handlers: Readonly<Record<string, ActionHandler>> = {
 
   async 'motion:offset.set'(controller, { parameters }) {
     const { axes } = parameters as { readonly axes: readonly string[] };
-    const place = grblWorkOffsets.indexOf(controller.workOffset) + 1;
+    const place = workOffsets.indexOf(controller.workOffset) + 1;
     const zeros = axes.map((axis) => `${axis.toUpperCase()}0`).join('');
     const reply = await controller.send(`G10L20P${place}${zeros}`);
     await rereadOffsets(controller);

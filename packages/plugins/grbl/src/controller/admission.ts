@@ -4,9 +4,9 @@ import {
   type MachineDescriptor,
   type MachineRefusal,
 } from '@zorlen/runtime/machines';
+import { linearAxes } from '@zorlen/runtime/machines/gcode';
 import { grblReport } from '../report.ts';
 import type { GrblController } from './controller.ts';
-import { grblAxes } from './settings.ts';
 
 export interface Control {
   readonly componentId: string;
@@ -46,7 +46,7 @@ export function descriptorOf(controller: GrblController): MachineDescriptor {
     capabilities: {
       ...capabilities,
       axes: capabilities.axes.map((axis) => {
-        const known = grblAxes.find((one) => one === axis.id);
+        const known = linearAxes.find((one) => one === axis.id);
         return travel && known ? { ...axis, travel: travel[known] } : axis;
       }),
       actions: usableActions(controller),

@@ -1,11 +1,21 @@
 import { after, CodedError, every, messageOf, onAbort, Topic } from '@zorlen/core';
-import type {
-  ActionConfirmation,
-  ByteStream,
-  MachineConnectionServices,
-  MachineManifest,
-  MachineReceipt,
+import {
+  OperationReceipts,
+  type ActionConfirmation,
+  type ByteStream,
+  type MachineConnectionServices,
+  type MachineManifest,
+  type MachineReceipt,
 } from '@zorlen/runtime/machines';
+import {
+  isWorkOffset,
+  linearAxes,
+  origin,
+  type Position,
+  positionOf,
+  type Travel,
+  type WorkOffset,
+} from '@zorlen/runtime/machines/gcode';
 import { GrblActivity, type ActivityFacts } from '../procedures/activity.ts';
 import { grblAlarm, grblErrorSentence } from '../protocol/codes.ts';
 import {
@@ -20,19 +30,7 @@ import {
 import { grblRealtime } from '../protocol/realtime.ts';
 import type { GrblRun } from '../run/run.ts';
 import { LineQueue, type SentLine } from './line-queue.ts';
-import { Receipts } from './receipts.ts';
-import {
-  grblAxes,
-  grblTravel,
-  isHomingOn,
-  isWorkOffset,
-  origin,
-  positionOf,
-  reportScale,
-  type GrblWorkOffset,
-  type Position,
-  type Travel,
-} from './settings.ts';
+import { grblTravel, isHomingOn, reportScale } from './settings.ts';
 
 export interface GrblControllerOptions {
   readonly stream: ByteStream;
@@ -59,7 +57,7 @@ export const knownModes = 'G0G17G21G90G94';
 /** The live connection to one controller: what it said last, and the ways to tell it something. */
 export class GrblController {
   readonly options: GrblControllerOptions;
-  readonly receipts = new Receipts();
+  readonly receipts = new OperationReceipts();
   readonly changes = new Topic<void>({ name: 'GrblController' });
   readonly settings = new Map<number, number>();
   readonly offsets = new Map<string, GrblAxes>();
@@ -74,7 +72,7 @@ export class GrblController {
   trust: Trust = 'unknown';
   machine: Position | undefined;
   workOrigin: Position = origin;
-  workOffset: GrblWorkOffset = 'G54';
+  workOffset: WorkOffset = 'G54';
   /** Grows whenever the work offsets may have changed, so that a prepared job notices. */
   offsetRevision = 0;
   overrides: GrblOverrides = { feed: 100, rapid: 100, spindle: 100 };
@@ -222,7 +220,7 @@ export class GrblController {
       const isStill =
         machine !== undefined &&
         last !== undefined &&
-        grblAxes.every((axis) => machine[axis] === last![axis]);
+        linearAxes.every((axis) => machine[axis] === last![axis]);
       if (isStill && ['Hold:0', 'Idle', 'Alarm'].includes(status?.native ?? '')) return true;
       last = machine;
     }
@@ -395,7 +393,7 @@ export class GrblController {
     const before = this.status?.state;
     if (status.workOffset) {
       const moved = this.toPosition(status.workOffset);
-      const isMoved = grblAxes.some(
+      const isMoved = linearAxes.some(
         (axis) => Math.abs(moved[axis] - this.workOrigin[axis]) > SAME_PLACE,
       );
       if (isMoved) this.offsetRevision += 1;

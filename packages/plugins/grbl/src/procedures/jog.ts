@@ -3,10 +3,9 @@ import {
   type AdmittedHold,
   type RunningHold,
 } from '@zorlen/runtime/machines';
+import { decimal, linearAxes } from '@zorlen/runtime/machines/gcode';
 import { admit } from '../controller/admission.ts';
 import type { GrblController } from '../controller/controller.ts';
-import { grblAxes } from '../controller/settings.ts';
-import { decimal } from '../protocol/format.ts';
 
 const longMillMaximumRate = 4000; // millimetres a minute
 
@@ -27,7 +26,7 @@ export async function beginJog(
   if (refusal) return refusal;
   const { data } = machineJogParameters.safeParse(parameters);
   if (!data) return invalid('Some values are not valid for this control.');
-  const axis = grblAxes.find((one) => one === data.axis.toLowerCase());
+  const axis = linearAxes.find((one) => one === data.axis.toLowerCase());
   if (!axis) return invalid(`The LongMill has no ${data.axis.toUpperCase()} axis.`);
   const isIdle = controller.status?.state === 'Idle';
   if (!isIdle || controller.run?.state === 'running' || controller.activity?.isBusy) {

@@ -1,6 +1,6 @@
+import { decimal } from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
 import { reportScale } from '../controller/settings.ts';
-import { decimal } from '../protocol/format.ts';
 import type { GrblActivity } from './activity.ts';
 
 /** How the parser reads the next line of a program. */

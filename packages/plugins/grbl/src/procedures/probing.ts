@@ -1,7 +1,6 @@
+import { decimal, workOffsets } from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
-import { grblWorkOffsets } from '../controller/settings.ts';
 import { grblAlarm, grblErrorSentence } from '../protocol/codes.ts';
-import { decimal } from '../protocol/format.ts';
 import type { GrblActivity } from './activity.ts';
 import { beginInMillimetres } from './modes.ts';
 
@@ -79,7 +78,7 @@ export async function probeZ(
   const others =
     (controller.offsets.get('G92')?.[2] ?? 0) + (controller.offsets.get('TLO')?.[0] ?? 0);
   const zero = contact.position.z - plateThickness - others;
-  const place = grblWorkOffsets.indexOf(controller.workOffset) + 1;
+  const place = workOffsets.indexOf(controller.workOffset) + 1;
   // The lift is finished before the offsets are read back: the controller tells them only at rest.
   for (const line of [`G10L2P${place}Z${decimal(zero)}`, `G91G0Z${LIFT}`, 'G90', 'G4P0', '$#']) {
     if (!activity.isBusy) return 'The procedure was ended.';

@@ -1,6 +1,11 @@
 import type { MachineCheck } from '@zorlen/runtime/machines';
-import { grblAxes, type Position, type Travel } from '../controller/settings.ts';
-import type { Extents, GrblProgram } from './read-program.ts';
+import {
+  axesOutsideTravel,
+  type Extents,
+  type Position,
+  type Travel,
+} from '@zorlen/runtime/machines/gcode';
+import type { GrblProgram } from './read-program.ts';
 
 export interface ProgramCheckInput {
   readonly program: GrblProgram;
@@ -11,8 +16,6 @@ export interface ProgramCheckInput {
   readonly canHome?: boolean;
   readonly travel: Travel | undefined;
 }
-
-const SPARE = 0.001; // millimetres: rounding is no collision
 
 export function grblProgramChecks(input: ProgramCheckInput): MachineCheck[] {
   const { program, toolChange, workOffset } = input;
@@ -70,13 +73,8 @@ function travelCheck({
         };
   }
   const extents = program.summary.facts['extents'] as Extents;
-  const outside = grblAxes.filter((axis) => {
-    const { min, max } = travel[axis];
-    const leaves = (reached: Extents[typeof axis], shift: number) =>
-      reached !== undefined &&
-      (reached.min + shift < min - SPARE || reached.max + shift > max + SPARE);
-    return leaves(extents[axis], origin[axis]) || leaves(program.machineExtents[axis], 0);
-  });
+  const reach = { work: extents, machine: program.machineExtents };
+  const outside = axesOutsideTravel(reach, origin, travel);
   if (outside.length === 0) return { state: 'passed' };
   const axes = outside.join(', ').toUpperCase();
   return {

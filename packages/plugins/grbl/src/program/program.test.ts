@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import { arcExtremes } from '../protocol/arcs.ts';
+import { arcExtremes, cleanGcodeLine } from '@zorlen/runtime/machines/gcode';
 import { grblDemoProgram } from '../simulator/demo-program.ts';
 import { grblProgramChecks } from './checks.ts';
-import { changesBit, cleanGcodeLine, switchesOn } from './clean.ts';
+import { changesBit, switchesOn } from './clean.ts';
 import { readGrblProgram } from './read-program.ts';
 
 const extentsOf = (program: string) => readGrblProgram(program, 'test.nc').summary.facts['extents'];

@@ -1,25 +1,14 @@
 import type { MachineProgramSummary } from '@zorlen/runtime/machines';
 import {
-  grblAxes,
-  isWorkOffset,
-  MILLIMETRES_PER_INCH,
-  positionOf,
-  type GrblAxis,
-} from '../controller/settings.ts';
-import { arcExtremes, axesOfPlane, readArc } from '../protocol/arcs.ts';
-import { grblErrorSentence } from '../protocol/codes.ts';
-import {
+  type Extents,
   faultOfLine,
-  hasAxes,
-  motionOf,
+  isWorkOffset,
+  programLines,
   readGcodeLine,
-  type GcodeLine,
-} from '../protocol/gcode-line.ts';
-import { changesBit, movesAxes, programLines, toolOf, withoutBitChange } from './clean.ts';
-
-export type Extent = { readonly min: number; readonly max: number };
-/** Axes that never move are left out. */
-export type Extents = { readonly [axis in GrblAxis]?: Extent };
+  ToolPath,
+} from '@zorlen/runtime/machines/gcode';
+import { grblErrorSentence } from '../protocol/codes.ts';
+import { changesBit, movesAxes, toolOf, withoutBitChange } from './clean.ts';
 
 export interface GrblProgram {
   readonly refused: readonly { readonly line: number; readonly reason: string }[];
@@ -53,7 +42,11 @@ export function readGrblProgram(text: string, name: string): GrblProgram {
     hasMoved ||= movesAxes(words);
     const read = readGcodeLine(withoutBitChange(words));
     const isTooLong = words.length > LONGEST_LINE;
-    const error = isTooLong ? 11 : 'error' in read ? read.error : path.follow(read);
+    const error = isTooLong
+      ? 11
+      : 'error' in read
+        ? read.error
+        : (faultOfLine(read, path) ?? path.follow(read));
     if (error !== undefined) refused.push({ line, reason: reasonOf(error, words) });
     if (isLifted && /Z/.test(words)) {
       // These go to a place of the machine, wherever Z stands.
@@ -88,133 +81,4 @@ const hints: readonly (readonly [RegExp, string])[] = [
 function reasonOf(error: number, words: string): string {
   const hint = error === 20 ? hints.find(([pattern]) => pattern.test(words)) : undefined;
   return hint?.[1] ?? grblErrorSentence(error);
-}
-
-/** The smallest and largest places that axes come to. */
-class Reach {
-  readonly value: { [axis in GrblAxis]?: Extent } = {};
-
-  add(axis: GrblAxis, place: number): void {
-    const { min = place, max = place } = this.value[axis] ?? {};
-    this.value[axis] = { min: Math.min(min, place), max: Math.max(max, place) };
-  }
-}
-
-/** Follows the bit through a program, from the modes that every run begins with. */
-class ToolPath {
-  readonly work = new Reach();
-  readonly machine = new Reach();
-  motion = '0';
-  feedMode = 'G94';
-  feed = 0;
-  #plane = 'G17';
-  #scale = 1;
-  isAbsolute = true;
-  /** Nobody knows where an axis stands before it is first sent somewhere. */
-  readonly #at = new Map<GrblAxis, number>();
-  /** How far G92 has moved the zero. */
-  readonly #shift = new Map<GrblAxis, number>();
-
-  /** Gives the error that the controller would. */
-  follow(line: GcodeLine): number | undefined {
-    const fault = faultOfLine(line, this);
-    if (fault !== undefined) return fault;
-    const { commands, values } = line;
-    const units = commands.get('units');
-    if (units) this.#scale = units === 'G20' ? MILLIMETRES_PER_INCH : 1;
-    const feedMode = commands.get('feed mode') ?? this.feedMode;
-    if (feedMode !== this.feedMode) this.feed = 0;
-    this.feedMode = feedMode;
-    this.feed = values.get('F') ?? this.feed;
-    this.#plane = commands.get('plane') ?? this.#plane;
-    const distance = commands.get('distance');
-    if (distance) this.isAbsolute = distance === 'G90';
-    const once = commands.get('once');
-    if (once !== undefined && once !== 'G53') {
-      this.#followOnce(once, line);
-      return undefined;
-    }
-    this.motion = motionOf(line, this);
-    if (!hasAxes(line) || commands.has('tool length')) return undefined;
-    return once === 'G53' ? this.#followInMachine(line) : this.#followMotion(line);
-  }
-
-  #followMotion(line: GcodeLine): number | undefined {
-    const targets = this.#targetsOf(line);
-    const isArc = this.motion === '2' || this.motion === '3';
-    const error = isArc ? this.#followArc(line, targets) : undefined;
-    for (const [axis, place] of targets) this.#reach(axis, place);
-    return error;
-  }
-
-  #followArc({ values }: GcodeLine, targets: ReadonlyMap<GrblAxis, number>): number | undefined {
-    const axes = axesOfPlane(this.#plane);
-    // From an unknown place, an arc can't be followed.
-    if (axes.some((axis) => !this.#at.has(axis))) return undefined;
-    const arc = readArc({
-      start: positionOf((axis) => this.#at.get(axis) ?? 0),
-      end: positionOf((axis) => targets.get(axis) ?? this.#at.get(axis) ?? 0),
-      plane: this.#plane,
-      isClockwise: this.motion === '2',
-      values: new Map([...values].map(([word, value]) => [word, value * this.#scale])),
-    });
-    if ('error' in arc) return arc.error;
-    for (const { x, y } of arcExtremes(arc)) {
-      this.#count(axes[0], x);
-      this.#count(axes[1], y);
-    }
-    return undefined;
-  }
-
-  #followInMachine({ values }: GcodeLine): undefined {
-    for (const axis of grblAxes) {
-      const value = values.get(axis.toUpperCase());
-      if (value === undefined) continue;
-      this.machine.add(axis, value * this.#scale);
-      this.#at.delete(axis);
-    }
-    return undefined;
-  }
-
-  #followOnce(once: string, line: GcodeLine): void {
-    if (once === 'G28' || once === 'G30') {
-      for (const [axis, place] of this.#targetsOf(line)) this.#reach(axis, place);
-      this.#at.clear();
-    } else if (once === 'G92') {
-      for (const axis of grblAxes) {
-        const value = line.values.get(axis.toUpperCase());
-        if (value === undefined) continue;
-        const before = (this.#at.get(axis) ?? 0) + (this.#shift.get(axis) ?? 0);
-        this.#shift.set(axis, before - value * this.#scale);
-        this.#at.set(axis, value * this.#scale);
-      }
-    } else if (once === 'G92.1') {
-      for (const [axis, shift] of this.#shift) {
-        const at = this.#at.get(axis);
-        if (at !== undefined) this.#at.set(axis, at + shift);
-      }
-      this.#shift.clear();
-    }
-  }
-
-  #targetsOf({ values }: GcodeLine): Map<GrblAxis, number> {
-    return new Map(
-      grblAxes.flatMap((axis) => {
-        const value = values.get(axis.toUpperCase());
-        if (value === undefined) return [];
-        // Relative moves from an unknown place count from the work zero, where such programs begin.
-        const from = this.isAbsolute ? 0 : (this.#at.get(axis) ?? 0);
-        return [[axis, from + value * this.#scale] as const];
-      }),
-    );
-  }
-
-  #reach(axis: GrblAxis, place: number): void {
-    this.#at.set(axis, place);
-    this.#count(axis, place);
-  }
-
-  #count(axis: GrblAxis, place: number): void {
-    this.work.add(axis, place + (this.#shift.get(axis) ?? 0));
-  }
 }

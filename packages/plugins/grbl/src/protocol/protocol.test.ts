@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
+import { decimal } from '@zorlen/runtime/machines/gcode';
 import { GrblCharacterCounter } from './flow.ts';
-import { decimal } from './format.ts';
 import { createGrblLineSplitter, parseGrblLine, parseStatus, type GrblLine } from './lines.ts';
 import { grblFeedOverrideBytes, grblRealtime } from './realtime.ts';
 

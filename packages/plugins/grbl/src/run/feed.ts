@@ -1,3 +1,4 @@
+import type { NumberedLine } from '@zorlen/runtime/machines/gcode';
 import { pollInterval, type GrblController } from '../controller/controller.ts';
 import { toolChange } from '../procedures/tool-change.ts';
 import {
@@ -7,7 +8,6 @@ import {
   toolOf,
   withoutBitChange,
   withoutTool,
-  type NumberedLine,
 } from '../program/clean.ts';
 import { grblErrorSentence } from '../protocol/codes.ts';
 import type { GrblReply } from '../protocol/lines.ts';

@@ -1,6 +1,6 @@
 import type { JobInput, JobPreparation, MachineCheck } from '@zorlen/runtime/machines';
+import { type Position, positionOf } from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
-import { positionOf, type Position } from '../controller/settings.ts';
 import { grblProgramChecks } from '../program/checks.ts';
 import { readGrblProgram } from '../program/read-program.ts';
 import { grblChecks } from '../report.ts';

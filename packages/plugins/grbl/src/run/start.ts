@@ -1,8 +1,7 @@
 import { messageOf, type JsonValue } from '@zorlen/core';
 import type { JobStart, MachineArtifactReference, MachineReceipt } from '@zorlen/runtime/machines';
+import { programLines, type WorkOffset } from '@zorlen/runtime/machines/gcode';
 import { knownModes, pollInterval, type GrblController } from '../controller/controller.ts';
-import type { GrblWorkOffset } from '../controller/settings.ts';
-import { programLines } from '../program/clean.ts';
 import { grblErrorSentence } from '../protocol/codes.ts';
 import { feed } from './feed.ts';
 import { GrblRun } from './run.ts';
@@ -10,7 +9,7 @@ import { GrblRun } from './run.ts';
 /** What a person chooses when they start a job. */
 export interface GrblSubmission {
   /** The program runs from this zero. */
-  readonly workOffset: GrblWorkOffset;
+  readonly workOffset: WorkOffset;
   readonly toolChange: 'pause' | 'refuse';
 }
 

@@ -1,5 +1,4 @@
-import type { Travel } from '../controller/settings.ts';
-
+import type { Travel } from '@zorlen/runtime/machines/gcode';
 /** The $-settings that a LongMill comes with. */
 export const settingsOf = (options: {
   readonly statusMask: number;

@@ -1,24 +1,21 @@
 import { every, Topic, type Unsubscribe } from '@zorlen/core';
 import {
+  arcPoints,
   faultOfLine,
-  hasAxes,
-  motionOf,
-  readGcodeLine,
   type GcodeLine,
-} from '../protocol/gcode-line.ts';
-import { grblRealtime } from '../protocol/realtime.ts';
-import {
-  grblAxes,
-  grblTravel,
-  grblWorkOffsets,
-  isHomingOn,
+  hasAxes,
+  linearAxes,
   MILLIMETRES_PER_INCH,
+  motionOf,
   origin,
-  positionOf,
   type Position,
+  positionOf,
+  readGcodeLine,
   type Travel,
-} from '../controller/settings.ts';
-import { arcPoints } from './arc-points.ts';
+  workOffsets,
+} from '@zorlen/runtime/machines/gcode';
+import { grblRealtime } from '../protocol/realtime.ts';
+import { grblTravel, isHomingOn } from '../controller/settings.ts';
 import { longMillTravel, settingsOf } from './settings.ts';
 
 export interface VirtualGrblOptions {
@@ -527,7 +524,7 @@ export class VirtualGrbl {
     this.wcoCounter = 0;
     switch (once) {
       case 'G10': {
-        const name = grblWorkOffsets[values.get('P')! - 1] ?? this.active; // 0 is the active one
+        const name = workOffsets[values.get('P')! - 1] ?? this.active; // 0 is the active one
         const before = this.offsets.get(name) ?? origin;
         const isHere = values.get('L') === 20;
         const offset = positionOf((axis) => {
@@ -718,7 +715,7 @@ export class VirtualGrbl {
   }
 
   #tellOffsets(): void {
-    for (const name of [...grblWorkOffsets, 'G28', 'G30']) {
+    for (const name of [...workOffsets, 'G28', 'G30']) {
       this.say(`[${name}:${formatPosition(this.offsets.get(name) ?? origin)}]`);
     }
     this.say(`[G92:${formatPosition(this.g92)}]`);
@@ -852,7 +849,7 @@ const subtract = (a: Position, b: Position) => positionOf((axis) => a[axis] - b[
 const lengthOf = ({ x, y, z }: Position) => Math.hypot(x, y, z);
 
 const beyond = (position: Position, travel: Travel) =>
-  grblAxes.filter(
+  linearAxes.filter(
     (axis) =>
       position[axis] < travel[axis].min - ROUNDING || position[axis] > travel[axis].max + ROUNDING,
   );

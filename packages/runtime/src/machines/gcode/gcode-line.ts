@@ -78,6 +78,28 @@ export function readGcodeLine(text: string): GcodeLine | { readonly error: numbe
   return { commands, values };
 }
 
+export type GcodeWord = readonly [letter: string, value: number];
+
+/** The words of a cleaned line. What is no word is passed over. */
+export function gcodeWords(text: string): GcodeWord[] {
+  return Array.from(text.matchAll(/([A-Z])([+-]?(?:\d+\.?\d*|\.\d+))/g), ([, letter, value]) => [
+    letter!,
+    Number(value),
+  ]);
+}
+
+/** What there is to follow in a line for a controller that knows more words than Grbl. */
+export function gcodeLineOf(words: readonly GcodeWord[]): GcodeLine {
+  const commands = new Map<GcodeGroup, string>();
+  const values = new Map<string, number>();
+  for (const [letter, value] of words) {
+    const group = groupOf.get(`${letter}${value}`);
+    if (group) commands.set(group, `${letter}${value}`);
+    else if (letter !== 'G' && letter !== 'M') values.set(letter, value);
+  }
+  return { commands, values };
+}
+
 /** What earlier lines have set, and a line goes on with. */
 export interface GcodeModes {
   /** The motion's number: "0", "1", "38.2". */

@@ -1,6 +1,6 @@
 // Arcs as Grbl reads them, in whichever plane they lie.
 
-import type { GrblAxis, Position } from '../controller/settings.ts';
+import type { LinearAxis, Position } from './positions.ts';
 
 export interface Point {
   readonly x: number;
@@ -15,7 +15,7 @@ export interface Arc {
 }
 
 interface Plane {
-  readonly axes: readonly [GrblAxis, GrblAxis];
+  readonly axes: readonly [LinearAxis, LinearAxis];
   /** The words of the centre. */
   readonly words: readonly [string, string];
 }

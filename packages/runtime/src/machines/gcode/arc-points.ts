@@ -1,5 +1,5 @@
-import { positionOf, type Position } from '../controller/settings.ts';
-import { axesOfPlane, distanceOf, readArc, sweepOf, type ArcInput } from '../protocol/arcs.ts';
+import { positionOf, type Position } from './positions.ts';
+import { axesOfPlane, distanceOf, readArc, sweepOf, type ArcInput } from './arcs.ts';
 
 const CHORD = 1; // millimetres
 

@@ -1,9 +1,9 @@
-import type { ActionConfirmation, MachineReceipt } from '@zorlen/runtime/machines';
+import type { ActionConfirmation, MachineReceipt } from './session.ts';
 
 const retainedOperations = 256; // an answer that was lost is asked for again within minutes
 
 /** What became of the latest operations, for those that ask again. */
-export class Receipts {
+export class OperationReceipts {
   readonly #pending = new Map<string, Promise<MachineReceipt>>();
   readonly #receipts = new Map<string, MachineReceipt>();
   readonly #confirmations = new Map<string, () => ActionConfirmation>();

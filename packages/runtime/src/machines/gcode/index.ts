@@ -1,0 +1,30 @@
+// What the drivers of routers and mills know of G-code in common.
+
+export { arcPoints } from './arc-points.ts';
+export { arcExtremes, axesOfPlane, distanceOf, readArc, sweepOf, type ArcInput } from './arcs.ts';
+export { decimal } from './decimal.ts';
+export {
+  faultOfLine,
+  gcodeLineOf,
+  gcodeWords,
+  hasAxes,
+  motionOf,
+  readGcodeLine,
+  type GcodeLine,
+  type GcodeModes,
+} from './gcode-line.ts';
+export {
+  isWorkOffset,
+  linearAxes,
+  MILLIMETRES_PER_INCH,
+  origin,
+  positionOf,
+  tidyPosition,
+  workOffsets,
+  type LinearAxis,
+  type Position,
+  type Travel,
+  type WorkOffset,
+} from './positions.ts';
+export { cleanGcodeLine, programLines, type NumberedLine } from './program-lines.ts';
+export { axesOutsideTravel, ToolPath, type Extent, type Extents } from './tool-path.ts';
