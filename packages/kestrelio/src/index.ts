@@ -78,6 +78,7 @@ export {
 } from './sketches/primitives.ts';
 export { makeFace } from './sketches/regions.ts';
 export { Sketch } from './sketches/sketch.ts';
+import './sketches/booleans.ts';
 import './sketches/solids.ts';
 import './sketches/tapers.ts';
 

@@ -744,7 +744,7 @@ export interface KernelCalls
 
 export const enumerations = {
   BooleanOp: { UNION: 0, INTERSECTION: 1, DIFFERENCE: 2, MERGE: 3 },
-  BooleanOp2D: { UNION: 0, DIFFERENCE: 1 },
+  BooleanOp2D: { UNION: 0, DIFFERENCE: 1, INTERSECTION: 2 },
   OffsetType: { LEFT: 0, RIGHT: 1 },
   PolyBooleanOp: { UNION: 0, DIFFERENCE: 1 },
 } as const;

@@ -34,7 +34,7 @@ export function namespaced(raw: RawModule, signatures: Signatures): KernelNamesp
       continue;
     }
     const [, group, member] =
-      /^([A-Z](?=.*?[a-z].*?_)[A-Za-z]*)_([A-Z][A-Z0-9_]*)$/.exec(name) ?? [];
+      /^([A-Z](?=.*?[a-z].*?_)[A-Za-z0-9]*)_([A-Z][A-Z0-9_]*)$/.exec(name) ?? [];
     if (typeof value === 'number' && group && member) memberOf(group)[member] = value;
     else root[name] = value;
   }

@@ -8,7 +8,6 @@ import { Face } from '../topology/face.ts';
 import { _mergedLines } from '../topology/merged-lines.ts';
 import { type Edges, Wire } from '../topology/wire.ts';
 import type { Plane } from '../values/plane.ts';
-import type { Vector } from '../values/vector.ts';
 import { Sketch } from './sketch.ts';
 
 /*
@@ -81,24 +80,6 @@ export function _planarFaces(
 function facingUp(plane: Plane): Plane {
   const { x, y, z } = plane.zDir;
   return z < -1e-9 || (Math.abs(z) <= 1e-9 && x + y < 0) ? plane.flipped() : plane;
-}
-
-/** A place where two outlines of a sketch have a corner in common, or null. */
-export function _contact(sketch: Sketch): Vector | null {
-  const loops = sketch.faces().flatMap((face) => [...face.wires()]);
-  if (loops.length < 2) return null;
-  const tolerance = 1e-6 * Math.max(1, sketch._looseBox().diagonal);
-  const corners = loops
-    .flatMap((wire, loop) => wire._edges.map(({ start }) => ({ point: start, loop })))
-    .toSorted((a, b) => a.point.x - b.point.x);
-  for (const [at, { point, loop }] of corners.entries()) {
-    for (let next = at + 1; next < corners.length; next += 1) {
-      const other = corners[next]!;
-      if (other.point.x - point.x > tolerance) break;
-      if (other.loop !== loop && other.point.isClose(point, tolerance)) return point;
-    }
-  }
-  return null;
 }
 
 /** Refuses a sketch without faces. */

@@ -2,7 +2,11 @@ import type { BrepId } from '@zorlen/nurbs-kernel';
 import type { BodyAttributes } from '../bodies/body.ts';
 import type { BrepHandle } from '../kernel/handles.ts';
 import { Shell } from '../sheets/shell.ts';
-import { type Matrix, mapDirection, mapPoint } from '../values/matrices.ts';
+import type { Shape } from '../topology/shape.ts';
+import type { Axis } from '../values/axis.ts';
+import type { Location } from '../values/location.ts';
+import { _mirrorPlane } from './mirror-plane.ts';
+import { type Matrix, determinantOf, mapDirection, mapPoint } from '../values/matrices.ts';
 import { Plane } from '../values/plane.ts';
 import { _vec } from '../values/vector.ts';
 
@@ -37,7 +41,15 @@ export class Sketch extends Shell {
   override _transformed(matrix: Matrix): this {
     const { origin, xDir, yDir } = this.plane;
     const [x, y] = [xDir, yDir].map((axis) => _vec(mapDirection(matrix, axis.toArray())));
-    const plane = new Plane(mapPoint(matrix, origin.toArray()), x!, x!.cross(y!));
+    const normal = x!.cross(y!);
+    // A mirror carries the front along, which a cross product doesn't follow.
+    const front = determinantOf(matrix) < 0 ? normal.neg() : normal;
+    const plane = new Plane(mapPoint(matrix, origin.toArray()), x!, front);
     return this._like(super._transformed(matrix)._h, { plane });
+  }
+
+  /** Mirrors it across a plane, or within its own plane across an axis, and then it faces the same way. */
+  override mirror(about: Plane | Axis | Location | Shape): this {
+    return super.mirror(_mirrorPlane(this, about));
   }
 }

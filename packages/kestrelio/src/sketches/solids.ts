@@ -14,7 +14,7 @@ import { Axis } from '../values/axis.ts';
 import { _finite } from '../values/checks.ts';
 import { _fmtPoint, _formatG } from '../values/text.ts';
 import { type PointLike, type Vector, _direction } from '../values/vector.ts';
-import { _contact, _requireRegion } from './regions.ts';
+import { _requireRegion } from './regions.ts';
 import { Sketch } from './sketch.ts';
 
 export interface ExtrudeOptions {
@@ -147,12 +147,6 @@ function sweptAlong(sketch: Sketch, vector: Vector): Part {
 /** A sound solid with the sketch's name and colour. */
 export function finished(sketch: Sketch, solid: Part, what: string, hint: string): Part {
   const { name, color } = sketch;
-  const contact = solid._solidProblem() === null ? null : _contact(sketch);
-  if (contact) {
-    throw new ModelingError(
-      `${what}: two outlines of the sketch touch at ${_fmtPoint(contact)}, where the solid would have no thickness; move them apart, or let them overlap`,
-    );
-  }
   _requireSolid(solid, what, hint);
   return name === null && color === null ? solid : solid._shared({ name, color });
 }

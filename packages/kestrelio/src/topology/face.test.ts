@@ -109,3 +109,10 @@ test('takes curves that are laid onto it along its normals', () => {
   for (const t of [0, 0.3, 1]) expect(wall.distanceTo(across.pointAt(t))).toBeLessThan(1e-7);
   expect(wall.project(Line([6, 0, 6], [6, 1, 9]))).toHaveLength(0);
 });
+
+test('flat faces of a mirrored part look outwards', () => {
+  const part = Box(1, 2, 3).mirror(Plane.XZ);
+  for (const face of part.faces()) {
+    expect(face.normalAt().dot(face.center())).toBeGreaterThan(0.4);
+  }
+});

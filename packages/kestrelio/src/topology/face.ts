@@ -107,7 +107,8 @@ export class Face extends Shape {
     if (point === null) {
       const surface = this._surfaceInfo();
       if (surface.kind === 'plane') {
-        const normal = _vec(surface.placement.z_dir);
+        const { x_dir, y_dir } = surface.placement; // of a mirrored plane, z looks the other way
+        const normal = _vec(x_dir).cross(_vec(y_dir));
         return this._naturalIsOutward() ? normal : normal.neg();
       }
     }

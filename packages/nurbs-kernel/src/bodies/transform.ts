@@ -4,7 +4,7 @@ import { invalidInput } from '../runtime/failures.ts';
 import { planImage } from './affine.ts';
 import { Body } from './body.ts';
 import { buildBody } from './build.ts';
-import { nativeMap } from './native-shapes.ts';
+import { compoundOf, nativeMap } from './native-shapes.ts';
 import { Prototype } from './prototype.ts';
 
 /** A copy of the body under an affine map. Turned and shifted copies have their solid in common. */
@@ -27,6 +27,12 @@ export function toNurbs(oc: OpenCascadeInstance, body: Body): Body {
 function similar(oc: OpenCascadeInstance, body: Body, matrix: Matrix): Body {
   const { prototype, placement } = body;
   using map = nativeMap(oc, composed(matrix, placement));
-  using maker = new oc.BRepBuilderAPI_Transform(prototype.shape, map, true, false);
+  using stack = new DisposableStack();
+  // A face that is mirrored by itself would come out with its back to the front.
+  const isFace = prototype.shape.ShapeType() === oc.TopAbs_ShapeEnum.TopAbs_FACE;
+  const shape = isFace
+    ? stack.adopt(compoundOf(oc, [prototype.shape]), (whole) => whole.delete())
+    : prototype.shape;
+  using maker = new oc.BRepBuilderAPI_Transform(shape, map, true, false);
   return new Body(new Prototype(oc, maker.Shape()), identity, body.marks);
 }

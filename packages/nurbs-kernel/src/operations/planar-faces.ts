@@ -3,7 +3,7 @@ import { regionOf } from '../bodies/uv-region.ts';
 import type { BodyPlan, FacePlan } from '../bodies/text/write-shape.ts';
 import { breaksBetween } from '../curves/breaks.ts';
 import type { Curve } from '../curves/data.ts';
-import { pointOn } from '../curves/evaluate.ts';
+import { pointOn, wrapInto } from '../curves/evaluate.ts';
 import { movedCurve, movePoint, placementInverse, placementOf } from '../placements.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import type { Frame, Plane } from '../surfaces/data.ts';
@@ -13,6 +13,7 @@ import {
   distance,
   norm,
   perpendicular,
+  scaled,
   subtract,
   unit,
   type Vector,
@@ -26,7 +27,8 @@ const TOLERANCE = 1e-7;
  * The flat faces that closed outlines bound, outer ones and holes in any order. They look to the side of `normal`;
  * without one, to the side from which the first outline runs counterclockwise.
  */
-export function planPlanarFaces(curves: readonly Curve[], normal?: Vector): BodyPlan {
+export function planPlanarFaces(given: readonly Curve[], normal?: Vector): BodyPlan {
+  const curves = given.map(longestAxisFirst);
   if (curves.length === 0) throw invalidInput('an outline needs at least one curve');
   const points = curves.flatMap(pointsAlong);
   const size = Math.max(1, ...points.map((point) => distance(points[0]!, point)));
@@ -46,6 +48,17 @@ export function planPlanarFaces(curves: readonly Curve[], normal?: Vector): Body
     throw invalidInput('the outline encloses no area');
   }
   return planOf(curves, loops, frame);
+}
+
+/** OpenCascade's ellipses count their parameter from the longer axis. */
+function longestAxisFirst(curve: Curve): Curve {
+  if (curve.kind !== 'ellipse' || curve.major >= curve.minor) return curve;
+  const { x, y, major, minor, from, to } = curve;
+  // A whole one may start anywhere. An arc's range must not begin below 0.
+  const isWhole = to - from >= 2 * Math.PI - 1e-12;
+  const start = isWhole ? 0 : wrapInto(from - Math.PI / 2, 0, 2 * Math.PI);
+  const turned = { x: y, y: scaled(x, -1), major: minor, minor: major };
+  return { ...curve, ...turned, from: start, to: start + to - from };
 }
 
 function frameOf(points: readonly Vector[], normal?: Vector): Frame {
@@ -110,12 +123,7 @@ function planOf(curves: readonly Curve[], loops: readonly PlanarLoop[], frame: F
     const all = [run(outer, true), ...holes.map((hole) => run(hole, false))];
     return [{ surface, tolerance: TOLERANCE, loops: all }];
   });
-  return {
-    vertices,
-    edges,
-    faces,
-    shells: faces.map((_, face) => ({ solid: -1, faces: [{ face, natural: true }] })),
-  };
+  return { vertices, edges, faces, shells: [] };
 }
 
 /** For each loop the numbers of those around it. */

@@ -10,6 +10,7 @@ export interface BodyPlan {
   /** Edges without length have no curve in space, but one on each face. */
   readonly edges: readonly Omit<EdgeData, 'nativeIndex'>[];
   readonly faces: readonly FacePlan[];
+  /** None for faces that only lie beside each other: OpenCascade merges flat ones when they are loose. */
   readonly shells: readonly ShellPlan[];
 }
 
@@ -83,12 +84,14 @@ export function writeShape(plan: BodyPlan): string {
     const parts = shell.faces.map(({ face, natural }) => use(faces[face]!, natural));
     return { solid: shell.solid, shape: add(`Sh\n\n0101100\n${parts.join(' ')} *`) };
   });
-  const bodies = [...Map.groupBy(shells, ({ solid }) => solid)].flatMap(([solid, members]) => {
+  const loose = shells.length === 0 ? faces : [];
+  const joined = [...Map.groupBy(shells, ({ solid }) => solid)].flatMap(([solid, members]) => {
     const parts = members.map(({ shape }) => use(shape, true));
     return solid < 0
       ? members.map(({ shape }) => shape)
       : [add(`So\n\n1100000\n${parts.join(' ')} *`)];
   });
+  const bodies = [...loose, ...joined];
   const root =
     bodies.length === 1
       ? bodies[0]!
@@ -115,7 +118,8 @@ export function writeShape(plan: BodyPlan): string {
 function countShapes({ vertices, edges, faces, shells }: BodyPlan): number {
   const wires = faces.reduce((sum, { loops }) => sum + loops.length, 0);
   const solids = new Set(shells.flatMap(({ solid }) => (solid < 0 ? [] : [solid]))).size;
-  const bodies = solids + shells.filter(({ solid }) => solid < 0).length;
+  const bodies =
+    shells.length === 0 ? faces.length : solids + shells.filter(({ solid }) => solid < 0).length;
   const compounds = bodies === 1 ? 0 : 1;
   return vertices.length + edges.length + wires + faces.length + shells.length + solids + compounds;
 }
