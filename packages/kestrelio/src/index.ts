@@ -79,6 +79,9 @@ export {
 export { makeFace } from './sketches/regions.ts';
 export { Sketch } from './sketches/sketch.ts';
 import './sketches/booleans.ts';
+import './sketches/corners.ts';
+export { Profile } from './sketches/profile.ts';
+export { SectionProperties } from './sketches/section-properties.ts';
 import './sketches/solids.ts';
 import './sketches/tapers.ts';
 

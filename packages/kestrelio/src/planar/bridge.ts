@@ -4,6 +4,7 @@ import { ModelingError } from '../kernel/errors.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _crashOf, _isCrash, _isRuntimeError } from '../kernel/native-failures.ts';
 import { Sketch } from '../sketches/sketch.ts';
+import type { Convexity } from '../topology/convexity.ts';
 import { Shape } from '../topology/shape.ts';
 import { Vertex, _point } from '../topology/vertex.ts';
 import { _typeName } from '../values/text.ts';
@@ -128,10 +129,8 @@ export function _cornerPoints(items: CornerSelection, fr: Frame, what: string): 
   });
 }
 
-export type CornerKind = 'convex' | 'concave' | 'smooth';
-
 /** Whether the sketch sticks out at a corner of its outline. */
-export function cornerKind(sk: Sketch, point: PointLike): CornerKind {
+export function cornerKind(sk: Sketch, point: PointLike): Convexity {
   const [fr, region] = sketchLoops(sk);
   const v = fr.local(point);
   const [loop, at] = cornerAt(region, v) ?? [];
