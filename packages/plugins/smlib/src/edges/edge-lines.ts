@@ -39,19 +39,24 @@ export function drawEdges(
   let sampled: readonly (readonly Point[])[] | undefined;
   const sample = (index: number) => {
     sampled ??= boundaryPolylines(kernel, brep, fallbackTurn(tolerances, mesh)).polylines;
-    return sampled[index]!;
+    return sampled[index]!.flat();
   };
 
   const lines: number[] = [];
   const edgeGroups = drawn.flatMap((index, place) => {
     const points = onMesh[place] ?? sample(index);
-    if (points.length < 2) return [];
+    if (points.length < 6) return [];
     const start = lines.length;
-    for (const [at, point] of points.slice(1).entries()) lines.push(...points[at]!, ...point);
+    for (let at = 3; at < points.length; at += 3) {
+      for (let number = at - 3; number < at + 3; number += 1) lines.push(points[number]!);
+    }
     return [{ start, count: lines.length - start, edgeId: place }];
   });
   return { lines: Float32Array.from(lines), edgeGroups };
 }
+
+/** x, y and z of each point. */
+type Polyline = readonly number[];
 
 /** For each edge its points on the mesh, or nothing where the mesh doesn't tell. */
 function followMesh(
@@ -59,22 +64,18 @@ function followMesh(
   brep: BrepId,
   edges: readonly KernelEdge[],
   { vertices, triangles, owners }: JoinedMesh,
-): (readonly Point[] | undefined)[] {
+): (Polyline | undefined)[] {
   const { points, corners } = weld({ vertices, triangles });
   const adjacency = boundaryAdjacency(corners, owners, points.length / 3);
   const topology = edgeTopology(kernel, { brep, edges, scope: 'body' });
   const locate = vertexLocator(topology.vertices, reachOf(kernel, brep));
-  const pointAt = (index: number): Point => [
-    points[index * 3]!,
-    points[index * 3 + 1]!,
-    points[index * 3 + 2]!,
-  ];
-  const vertexAt = new Map(
-    adjacency.keys().map((point) => [point, locate(...pointAt(point))] as const),
-  );
-  const paths = traceBorders(adjacency, (point) => vertexAt.get(point)! >= 0).map((path) => ({
-    ends: endsKey(vertexAt.get(path[0]!)!, vertexAt.get(path.at(-1)!)!),
-    points: path.map(pointAt),
+  const vertexAt = new Int32Array(points.length / 3).fill(-1);
+  for (const point of adjacency.keys()) {
+    vertexAt[point] = locate(points[point * 3]!, points[point * 3 + 1]!, points[point * 3 + 2]!);
+  }
+  const paths = traceBorders(adjacency, vertexAt).map((path) => ({
+    ends: endsKey(vertexAt[path[0]!]!, vertexAt[path.at(-1)!]!),
+    polyline: polylineThrough(path, points),
   }));
   const pathsBetween = Map.groupBy(paths, ({ ends }) => ends);
   const edgesBetween = Map.groupBy(edges.keys(), (index) => endsKey(...topology.ends[index]!));
@@ -82,10 +83,10 @@ function followMesh(
     const ends = endsKey(...topology.ends[index]!);
     const candidates = pathsBetween.get(ends) ?? [];
     if (candidates.length !== edgesBetween.get(ends)!.length) return undefined;
-    if (candidates.length === 1) return candidates[0]!.points;
+    if (candidates.length === 1) return candidates[0]!.polyline;
     const middle = middleOf(kernel, edge); // two arcs can have the same ends
-    const distances = candidates.map(({ points }) => distanceTo(points, middle));
-    return candidates[distances.indexOf(Math.min(...distances))]!.points;
+    const distances = candidates.map(({ polyline }) => distanceTo(polyline, middle));
+    return candidates[distances.indexOf(Math.min(...distances))]!.polyline;
   });
 }
 
@@ -104,26 +105,38 @@ function reachOf(kernel: KernelNamespace, brep: BrepId): number {
 /** The ways along the borders from one vertex to the next, each once. Ways that fork at no vertex are left out. */
 function traceBorders(
   adjacency: BoundaryAdjacency,
-  isVertex: (point: number) => boolean,
+  /** For each point its vertex, or -1. */
+  vertexAt: Int32Array,
 ): readonly (readonly number[])[] {
   const isSeen = new Set<string>();
   const paths: number[][] = [];
-  for (const start of adjacency.keys().filter(isVertex)) {
-    for (const first of adjacency.get(start)!) {
+  for (const [start, neighbours] of adjacency) {
+    if (vertexAt[start]! < 0) continue;
+    for (const first of neighbours) {
       if (isSeen.has(`${start} ${first}`)) continue;
-      const path = [start, first];
-      let isForked = false;
-      while (!isVertex(path.at(-1)!) && !isForked) {
-        const [before, point] = path.slice(-2) as [number, number];
-        const next = adjacency.get(point)!.filter((neighbour) => neighbour !== before);
-        isForked = next.length !== 1;
-        if (!isForked) path.push(next[0]!);
+      const path = [start];
+      let [before, point, isForked] = [start, first, false];
+      while (vertexAt[point]! < 0 && !isForked) {
+        const [one, other, ...more] = adjacency.get(point)!;
+        isForked = other === undefined || more.length > 0;
+        path.push(point);
+        [before, point] = [point, one === before ? other! : one!];
       }
-      isSeen.add(`${path.at(-1)} ${path.at(-2)}`); // the same way back
-      if (!isForked) paths.push(path);
+      if (isForked) continue;
+      path.push(point);
+      isSeen.add(`${point} ${before}`); // the same way back
+      paths.push(path);
     }
   }
   return paths;
+}
+
+function polylineThrough(path: readonly number[], points: readonly number[]): Polyline {
+  const polyline: number[] = [];
+  for (const point of path) {
+    polyline.push(points[point * 3]!, points[point * 3 + 1]!, points[point * 3 + 2]!);
+  }
+  return polyline;
 }
 
 function middleOf(kernel: KernelNamespace, edge: KernelEdge): Point {
@@ -131,15 +144,19 @@ function middleOf(kernel: KernelNamespace, edge: KernelEdge): Point {
   return kernel.curve_evaluate(kernel.edge_curve(edge), (from + to) / 2);
 }
 
-function distanceTo(points: readonly Point[], [x, y, z]: Point): number {
-  return Math.min(
-    ...points.slice(1).map(([bx, by, bz], at) => {
-      const [ax, ay, az] = points[at]!;
-      const [dx, dy, dz] = [bx - ax, by - ay, bz - az];
-      const square = dx * dx + dy * dy + dz * dz;
-      const along = ((x - ax) * dx + (y - ay) * dy + (z - az) * dz) / (square || 1);
-      const share = Math.min(1, Math.max(0, along));
-      return Math.hypot(ax + share * dx - x, ay + share * dy - y, az + share * dz - z);
-    }),
-  );
+function distanceTo(polyline: Polyline, [x, y, z]: Point): number {
+  let least = Infinity;
+  for (let at = 3; at < polyline.length; at += 3) {
+    const [ax, ay, az, bx, by, bz] = polyline.slice(at - 3, at + 3) as [
+      ...[number, number, number],
+      ...[number, number, number],
+    ];
+    const [dx, dy, dz] = [bx - ax, by - ay, bz - az];
+    const square = dx * dx + dy * dy + dz * dz;
+    const along = ((x - ax) * dx + (y - ay) * dy + (z - az) * dz) / (square || 1);
+    const share = Math.min(1, Math.max(0, along));
+    const distance = Math.hypot(ax + share * dx - x, ay + share * dy - y, az + share * dz - z);
+    least = Math.min(least, distance);
+  }
+  return least;
 }
