@@ -63,6 +63,7 @@ import './parts/shells.ts';
 export { MassProperties } from './parts/mass-properties.ts';
 export { Part } from './parts/part.ts';
 export { Box, Cone, Cylinder, Pyramid, Sphere, Torus } from './parts/primitives.ts';
+export { AnnularSector, Wedge } from './parts/wedges.ts';
 export { Shell } from './sheets/shell.ts';
 export {
   ArcSlot,

@@ -1,5 +1,15 @@
 import { expect, test } from 'vitest';
-import { Box, Cone, Cylinder, type Part, Pyramid, Sphere, Torus } from '../index.ts';
+import {
+  AnnularSector,
+  Box,
+  Cone,
+  Cylinder,
+  type Part,
+  Pyramid,
+  Sphere,
+  Torus,
+  Wedge,
+} from '../index.ts';
 
 const { PI } = Math;
 const sizes: [what: string, make: () => Part, volume: number, low: number[], high: number[]][] = [
@@ -44,6 +54,51 @@ const sizes: [what: string, make: () => Part, volume: number, low: number[], hig
     [3, 3, 3],
   ],
   ['a ring', () => Torus(10, 2), 80 * PI * PI, [-12, -12, -2], [12, 12, 2]],
+  [
+    'the lower half of a ball',
+    () => Sphere(3, { arcSize2: 0, align: null }),
+    18 * PI,
+    [-3, -3, -3],
+    [3, 3, 0],
+  ],
+  [
+    'a slice of a quarter of a ball',
+    () => Sphere(2, { arcSize1: -30, arcSize2: 30, arcSize3: 90, align: null }),
+    (22 * PI) / 12,
+    [0, 0, -1],
+    [2, 2, 1],
+  ],
+  [
+    'the upper half of a ring',
+    () => Torus(20, 5, { minorStartAngle: 0, minorEndAngle: 180, align: null }),
+    500 * PI * PI,
+    [-25, -25, 0],
+    [25, 25, 5],
+  ],
+  [
+    'a quarter of a ring',
+    () => Torus(20, 5, { majorAngle: 90, align: null }),
+    250 * PI * PI,
+    [0, 0, -5],
+    [25, 25, 5],
+  ],
+  ['a ramp', () => Wedge(10, 4, 3), 60, [-5, -2, -1.5], [5, 2, 1.5]],
+  ['a ramp with a flat top', () => Wedge(10, 4, 3, 2), 72, [-5, -2, -1.5], [5, 2, 1.5]],
+  ['a tube', () => AnnularSector(2, 3, 4), 20 * PI, [-3, -3, -2], [3, 3, 2]],
+  [
+    'a sector of a tube',
+    () => AnnularSector(2, 3, 4, 90, { align: null }),
+    5 * PI,
+    [0, 0, -2],
+    [3, 3, 2],
+  ],
+  [
+    'a sector without a hole',
+    () => AnnularSector(0, 3, 4, 180),
+    18 * PI,
+    [-3, -1.5, -2],
+    [3, 1.5, 2],
+  ],
   ['a pyramid', () => Pyramid(4, 6, 3), 24, [-2, -3, -1.5], [2, 3, 1.5]],
 ];
 for (const [what, make, volume, low, high] of sizes) {

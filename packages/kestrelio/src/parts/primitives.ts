@@ -1,5 +1,4 @@
 import { kernelCall } from '../kernel/calls.ts';
-import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
@@ -7,6 +6,7 @@ import { _isPositive } from '../values/checks.ts';
 import { Align, type AlignSetting, alignmentOffset } from '../values/align.ts';
 import { _formatG } from '../values/text.ts';
 import { Part } from './part.ts';
+import { _partialTorus, _zone } from './section-primitives.ts';
 
 export interface AlignOptions {
   /** Which place of its box comes to the origin: one for all axes, or one for each. */
@@ -107,9 +107,10 @@ export function Sphere(radius: number, options?: SphereOptions | null): Part {
     );
   }
   const arc = _arc(options?.arcSize3, 'Sphere', 'arcSize3');
-  if (from > -90 || to < 90)
-    throw unbuilt('Sphere: zones between latitudes', 'leave arcSize1 and arcSize2 out');
   return scope(() => {
+    if (from > -90 || to < 90) {
+      return _aligned(_zone(radius, from, to, arc), _align(options), true);
+    }
     const body = kernelCall('Sphere', () =>
       arc === null
         ? k.create_sphere([0, 0, 0], radius)
@@ -155,9 +156,12 @@ export function Torus(
       `Torus: minorEndAngle must lie more than 0 and at most 360 degrees past minorStartAngle, got ${start} and ${end}`,
     );
   }
-  if (arc !== null || span <= 360 - WHOLE_TURN)
-    throw unbuilt('Torus: partial tori', 'leave the angles out');
+  const section = span <= 360 - WHOLE_TURN ? ([start, end] as const) : null;
   return scope(() => {
+    if (arc !== null || section) {
+      const ring = _partialTorus(majorRadius, minorRadius, section, arc);
+      return _aligned(ring, _align(options), true);
+    }
     const body = kernelCall('Torus', () => k.create_torus([0, 0, 0], majorRadius, minorRadius));
     return _aligned(Part._wrap(body), _align(options));
   });
@@ -206,8 +210,4 @@ export function _aligned(part: Part, align: AlignSetting, isPartial = false): Pa
   const box = part.bbox();
   const offset = alignmentOffset(box, align);
   return offset.length <= 1e-12 * box.diagonal ? part : part.translate(offset);
-}
-
-function unbuilt(what: string, instead: string): ModelingError {
-  return new ModelingError(`${what} can't be made yet; ${instead}`);
 }
