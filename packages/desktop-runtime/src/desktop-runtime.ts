@@ -1,7 +1,7 @@
 import { assimp, desktopAssimpBackend } from '@zorlen/assimp-plugin';
 import type { BambuStudioSlicer } from '@zorlen/bambu-studio-plugin/remote';
 import { brep } from '@zorlen/brep-plugin';
-import { build123d } from '@zorlen/build123d-plugin';
+import { packagedFiles as build123dFiles } from '@zorlen/build123d-plugin/packaged-files';
 import { scriptBundler } from '@zorlen/bundler-plugin';
 import { gltf } from '@zorlen/gltf-plugin';
 import { heif } from '@zorlen/heif-plugin';
@@ -37,7 +37,14 @@ export interface DesktopRuntimeOptions {
   readonly withSourceMapping?: boolean;
 }
 
-/** What kernels may use that are programs of their own. Models take as long as they take; people stop them. */
+/** Kernels that are programs of their own are loaded only where they can be prepared. */
+async function nativePlugins() {
+  if (build123dFiles === undefined) return [];
+  const { build123d } = await import('@zorlen/build123d-plugin');
+  return [build123d!({ kernels: { default: desktopNativeBounds } })];
+}
+
+/** What their workers may use. Models take as long as they take; people stop them. */
 const desktopNativeBounds = { requestTimeout: 0, maxArtifactBytes: 2 * 1024 ** 3 };
 
 /**
@@ -76,7 +83,7 @@ export function createDesktopRuntimeImplementation({
           slicer({ transcoders: { default: { sliceWithBambuStudio } } }),
           zoo(),
           tscircuit(),
-          ...(build123d ? [build123d({ kernels: { default: desktopNativeBounds } })] : []),
+          ...(await nativePlugins()),
         ],
         kernels: [desktopPlovaniteKernel()],
         middleware: [

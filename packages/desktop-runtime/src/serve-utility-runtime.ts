@@ -1,9 +1,5 @@
 import { createRemoteSlicer } from '@zorlen/bambu-studio-plugin/remote';
-import {
-  createRemoteWorkers,
-  installNativeKernels,
-  setNativeWorkerHosting,
-} from '@zorlen/native-kernels';
+import { connectNativeWorkers, installNativeKernels } from '@zorlen/native-kernels/kernel-host';
 import { createComputeStoreChannelClient } from '@zorlen/compute-store';
 import { waitAtMost } from '@zorlen/core';
 import { createComputeCapabilityHost } from '@zorlen/runtime/compute';
@@ -76,7 +72,7 @@ function serveClient(
   { runtime, fileSystem, bundler, bambuStudio, nativeWorkers, computeStore }: BootPorts,
   { computeMode: mode, nativeKernels, ...duties }: ServeOptions,
 ): () => void {
-  setNativeWorkerHosting(nativeWorkers && createRemoteWorkers(wrapMessagePortMain(nativeWorkers)));
+  if (nativeWorkers) connectNativeWorkers(wrapMessagePortMain(nativeWorkers));
   const projectFiles = fileSystem && wrapMessagePortMain(fileSystem);
   const openProjectFiles =
     projectFiles &&

@@ -102,7 +102,7 @@ export interface SealInput {
   readonly package: string;
   readonly dependency: string;
   readonly target: VariantTarget;
-  /** The folder with the unpacked files. */
+  /** The folder with the unpacked files. After a repair, the store's own two files lie at its top as well. */
   readonly root: string;
   readonly files: readonly InstalledFile[];
   readonly signal: AbortSignal;

@@ -44,7 +44,6 @@ export {
   type DotnetSessionOptions,
   type DotnetWorkerRecord,
 } from './dotnet/session.ts';
-export { createRemoteWorkers } from './hosting/remote-workers.ts';
 export { pyprojectPath, pythonLibraryVersionMismatches } from './python/library-pins.ts';
 export { sealPythonClosure, type PythonSealOptions } from './python/seal.ts';
 export {

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, lstatSync, readlinkSync } from 'node:fs';
+import { chmodSync, lstatSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { mapInLanes } from '@zorlen/core';
 import type {
@@ -21,21 +21,9 @@ export async function runSealStep({
   { readonly rows: InstalledFile[] } | { readonly refusal: PreparationRefusal }
 > {
   if (!plugin.seal) return { rows: [] };
-  const files = [...input.files, ...(await ownRows(input))];
-  const refusal = await plugin.seal({ package: plugin.package, ...input, files });
+  const refusal = await plugin.seal({ package: plugin.package, ...input });
   input.signal.throwIfAborted();
   return refusal ? { refusal } : { rows: await receiptAddedFiles(input) };
-}
-
-/** What the store itself has written. It is there when a closure is tried again after a repair. */
-async function ownRows({
-  root,
-  signal,
-}: Pick<SealInput, 'root' | 'signal'>): Promise<InstalledFile[]> {
-  const own = [receiptPath, launchIndexPath].filter((path) => existsSync(join(root, path)));
-  return Promise.all(
-    own.map(async (path) => ({ path, ...(await hashFile(join(root, path), signal)) })),
-  );
 }
 
 async function receiptAddedFiles({

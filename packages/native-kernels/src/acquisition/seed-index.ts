@@ -1,5 +1,5 @@
 import { isPlainRecord } from '@zorlen/core';
-import { integrityToHex } from '@zorlen/verified-download';
+import { integrityToHex } from '@zorlen/verified-download/integrity';
 import type { AcquisitionContext } from './context.ts';
 
 export const seedIndexName = 'qiv-seed.json';

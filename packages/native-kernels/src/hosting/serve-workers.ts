@@ -32,6 +32,7 @@ export function serveNativeWorkers(port: ChannelPort, options: WorkerServiceOpti
   createChannelServer({
     port,
     sessionKey: 'native-workers',
+    keepaliveInterval: 24 * 60 * 60 * 1000, // most kernel hosts never read from the port
     hello: {},
     protocolSchemas: workerProtocol,
     impl: {

@@ -1,4 +1,4 @@
-import { integrityToHex } from '@zorlen/verified-download';
+import { integrityToHex } from '@zorlen/verified-download/integrity';
 import type { DependencyFile, DependencyOrigin } from '../contract.ts';
 import {
   ManifestProblem,

@@ -11,13 +11,12 @@ import {
 import { storeLayout, type StoreLayout } from '../store/layout.ts';
 import { createStaging } from '../store/staging.ts';
 import type { HostIndicators } from '../variants/host-indicators.ts';
-import { runAttempt } from './attempt.ts';
-import { SealRefused } from './build-closure.ts';
+import type { runAttempt } from './attempt.ts';
 import { ClosureStates, launchReader, receiptReader } from './closure-states.ts';
 import { describeDependency, type DependencyDescription } from './describe.ts';
 import { collectGarbage, type GarbageSummary } from './garbage.ts';
 import { AttemptProgress } from './progress.ts';
-import { verifyReceipt, type VerifyReport } from './repair.ts';
+import type { VerifyReport } from './repair.ts';
 import { declaredVariants } from './resolve.ts';
 import { normalize, type NormalizedSelection, type Selection } from './selection.ts';
 import type { AcquisitionSources } from './unpack-files.ts';
@@ -178,8 +177,9 @@ export class PreparationHost {
     { id: attemptId, progress }: Attempt,
     { offline, signal }: { readonly offline: boolean; readonly signal: AbortSignal },
   ): Promise<Outcome> {
+    const { runAttempt: run } = await import('./attempt.ts'); // a start of the application needs none of it
     await mkdir(this.#layout.root, { recursive: true });
-    return runAttempt({
+    return run({
       attemptId,
       selection,
       layout: this.#layout,
@@ -212,6 +212,10 @@ export class PreparationHost {
       };
     }
 
+    const [{ verifyReceipt }, { SealRefused }] = await Promise.all([
+      import('./repair.ts'),
+      import('./build-closure.ts'),
+    ]);
     const attemptId = randomUuid();
     const staging = await createStaging(this.#layout, attemptId);
     const progress = new AttemptProgress(attemptId);

@@ -4,7 +4,7 @@ import { join, relative, sep } from 'node:path';
 import { PreparationError, type SealInput, type SealStep } from '../contract.ts';
 import { systemLibraryRefusal } from '../preparation/system-library.ts';
 import { launchIndexPath, receiptPath } from '../store/layout.ts';
-import { runInNativeSandbox, type NativeCommandResult } from '../sandbox/contained.ts';
+import type { NativeCommandResult } from '../sandbox/contained.ts';
 import { pythonPath, type PythonWorkerRecord } from './worker-options.ts';
 
 export interface PythonSealOptions {
@@ -24,6 +24,7 @@ export function sealPythonClosure({
   selfTestImports,
 }: PythonSealOptions): SealStep {
   return async (input) => {
+    const { runInNativeSandbox } = await import('../sandbox/contained.ts'); // a start needs none of it
     const { package: owner, dependency, signal } = input;
     const root = await realpath(input.root);
     const python = join(root, ...pythonPath.split('/'));

@@ -2,7 +2,7 @@ import { access, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises
 import { join } from 'node:path';
 import { randomUuid } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
-import { integrityToHex } from '@zorlen/verified-download';
+import { integrityToHex } from '@zorlen/verified-download/integrity';
 import type { StoreLayout } from './layout.ts';
 
 /** Where a file was got. Files that a package ships are of the kind "origin". */

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
 import { canonicalJson } from '@zorlen/core';
-import { integrityToHex } from '@zorlen/verified-download';
+import { integrityToHex } from '@zorlen/verified-download/integrity';
 import type { DependencyFile, InstalledFile } from '../contract.ts';
 
 interface ClosureContent {
