@@ -665,6 +665,11 @@ export interface SweepCalls {
   create_planar_faces(curves: readonly CurveId[], normal?: Point): BrepId;
   /** A new body of the solids that flat faces sweep along a vector. */
   extrude_faces(brep: BrepId, vector: Point): BrepId;
+  /**
+   * The same along their normal, with walls that lean inward by `taper` degrees, or outward where it is negative. The
+   * walls are planes and cones, and meet in sharp corners. It fails where one of them would vanish on the way.
+   */
+  draft_sweep(brep: BrepId, amount: number, taper: number): BrepId;
   /** A new body that a chain of curves sweeps around an axis: with `cap_ends` the solid of a closed one, else a sheet. */
   rotational_sweep(
     curves: readonly CurveId[],

@@ -152,3 +152,54 @@ test.for([
   expect(sketch.extrude(2).volume).toBeCloseTo(1, 9);
   expect(Rot(10, 20, 30).mul(sketch).extrude(2).volume).toBeCloseTo(1, 9);
 });
+
+const lean = Math.tan(PI / 18);
+/** Of a solid whose section changes as a square does. */
+const prismatoid = (height: number, areaAt: (share: number) => number) =>
+  (height / 6) * (areaAt(0) + 4 * areaAt(0.5) + areaAt(1));
+const plateAt = (share: number, height: number, side = 1) =>
+  (20 - 2 * side * share * height * lean) * (10 - 2 * side * share * height * lean);
+
+const tapers: [what: string, make: () => Part, volume: number, kinds: string][] = [
+  [
+    'inward',
+    () => Rectangle(20, 10).extrude(5, { taper: 10 }),
+    prismatoid(5, (share) => plateAt(share, 5)),
+    'plane',
+  ],
+  [
+    'outward, in a slanted plane',
+    () => Rectangle(20, 10).on(slanted).extrude(-5, { taper: -10 }),
+    prismatoid(5, (share) => plateAt(share, 5, -1)),
+    'plane',
+  ],
+  [
+    'around a hole, which widens',
+    () => holed().extrude(5, { taper: 10 }),
+    prismatoid(5, (share) => plateAt(share, 5) - PI * (2 + 5 * share * lean) ** 2),
+    'cone plane',
+  ],
+  [
+    'to both sides',
+    () => Circle(4).extrude(5, { taper: 10, both: true }),
+    2 * prismatoid(5, (share) => PI * (4 - 5 * share * lean) ** 2),
+    'cone plane',
+  ],
+];
+for (const [how, make, volume, kinds] of tapers) {
+  test(`walls lean ${how}`, () => {
+    const solid = make();
+    expect(solid.volume).toBeCloseTo(volume, 6);
+    expect(solid.check()).toEqual([]);
+    expect([...new Set(solid.faces().map((face) => face.geomType))].toSorted().join(' ')).toBe(
+      kinds,
+    );
+  });
+}
+
+test('tells how far a taper reaches', () => {
+  expect(() => Rectangle(20, 10).extrude(50, { taper: 10 })).toThrow(
+    'extrude: the taper of 10 degrees closes the profile after 28.36 of 50; use a smaller taper or a shorter extrusion',
+  );
+  expect(() => Rectangle(20, 10).extrude(50, { taper: 90 })).toThrow('must be between -90 and 90');
+});

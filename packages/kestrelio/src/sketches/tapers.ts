@@ -1,19 +1,61 @@
 import { attachMethods } from '../kernel/attach-methods.ts';
-import { ModelingError } from '../kernel/errors.ts';
-import type { Part } from '../parts/part.ts';
+import { kernelCall } from '../kernel/calls.ts';
+import { KernelError, ModelingError } from '../kernel/errors.ts';
+import { scope } from '../kernel/handles.ts';
+import { ext } from '../kernel/module.ts';
+import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
+import { Part } from '../parts/part.ts';
+import { _formatG } from '../values/text.ts';
 import { Sketch } from './sketch.ts';
+import { finished } from './solids.ts';
 
 declare module './sketch.ts' {
   interface Sketch {
+    /** An extrusion with leaning walls. */
     _extrudeTaper(amount: number, taper: number, both: boolean, roundCorners?: boolean): Part;
   }
 }
 
+const HINT = 'the taper may close the profile before the end';
+
 attachMethods(Sketch, {
-  _extrudeTaper(_amount, taper) {
+  _extrudeTaper(amount, taper, both) {
     if (!(Math.abs(taper) < 90)) {
       throw new RangeError('extrude: the taper must be between -90 and 90 degrees');
     }
-    throw new ModelingError("extrude: tapers can't be made yet; leave taper out");
+    const solid = lean(this, amount, taper);
+    return both ? solid.fuse(lean(this, -amount, taper)) : solid;
   },
 });
+
+function lean(sketch: Sketch, amount: number, taper: number): Part {
+  const sweep = (height: number) =>
+    Part._wrap(kernelCall('extrude', () => ext.draft_sweep(sketch._brep, height, taper), HINT));
+  try {
+    return finished(sketch, sweep(amount), 'extrude', HINT);
+  } catch (error) {
+    if (_isCrash(error) || !(error instanceof KernelError)) throw _crashOf(error);
+    if (error.status !== 'SM_ERR_NO_RESULT') throw error;
+    const reach = _formatG(reachOf(sweep, Math.abs(amount), Math.sign(amount)), 4);
+    throw new ModelingError(
+      `extrude: the taper of ${_formatG(taper)} degrees closes the profile after ${reach} of ${_formatG(Math.abs(amount))}; use a smaller taper or a shorter extrusion`,
+      { cause: error },
+    );
+  }
+}
+
+/** How far the walls get before one of them vanishes. */
+function reachOf(sweep: (height: number) => Part, amount: number, side: number): number {
+  let [low, high] = [0, amount];
+  for (let round = 0; round < 16; round += 1) {
+    const middle = (low + high) / 2;
+    try {
+      scope(() => void sweep(side * middle));
+      low = middle;
+    } catch (error) {
+      if (_isCrash(error) || !(error instanceof KernelError)) throw _crashOf(error);
+      high = middle;
+    }
+  }
+  return low;
+}

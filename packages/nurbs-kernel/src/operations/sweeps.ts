@@ -2,12 +2,14 @@ import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
 import { createBody, type Body } from '../bodies/body.ts';
 import { buildBody } from '../bodies/build.ts';
 import { descentThrough } from '../bodies/history.ts';
-import { compoundOf } from '../bodies/native-shapes.ts';
+import type { FaceData } from '../bodies/data.ts';
+import { compoundOf, isSound } from '../bodies/native-shapes.ts';
+import { outwardNormalOf } from '../bodies/outward-normal.ts';
 import type { Point, RawCalls, SweepCalls } from '../contract.ts';
 import { lineBetween } from '../curves/make.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, noResult, notSupported } from '../runtime/failures.ts';
-import { norm } from '../vectors.ts';
+import { dot, norm, scaled, unit } from '../vectors.ts';
 import { planPlanarFaces } from './planar-faces.ts';
 
 /** Flat faces, and the solids that they sweep. */
@@ -35,6 +37,18 @@ export function sweepCalls({ oc, bodies, curves }: Kernel): Pick<RawCalls, keyof
       }
       return bodies.add(extrude(oc, bodies.get(id), vector));
     },
+    draft_sweep(id, amount, taper) {
+      const body = bodies.get(id);
+      const [face] = body.data.faces;
+      if (!face) throw invalidInput('an extrusion needs a face');
+      const along = scaled(outwardNormalOf(face, 0, 0), amount);
+      const straight = extrude(oc, body, along);
+      try {
+        return bodies.add(leanWalls(oc, straight, along, taper));
+      } finally {
+        straight.release();
+      }
+    },
     rotational_sweep(ids, origin, direction, angle, cap) {
       if (!cap) throw notSupported('open curves do not revolve', 'close them to a region');
       const section = planarFaces(ids);
@@ -61,6 +75,46 @@ function extrude(oc: OpenCascadeInstance, body: Body, vector: Point): Body {
   if (!maker.IsDone()) throw noResult('the faces do not sweep a solid');
   const solid = createBody(oc, maker.Shape());
   solid.marks = descentThrough(maker, [body], solid);
+  return solid;
+}
+
+/** The prism with all faces but its two ends turned about the edges at its foot. */
+function leanWalls(oc: OpenCascadeInstance, prism: Body, along: Point, taper: number): Body {
+  const direction = unit(along);
+  const { faces } = prism.data;
+  const isEnd = ({ surface }: FaceData) =>
+    surface.kind === 'plane' && Math.abs(dot(surface.frame.z, direction)) > 0.5;
+  const foot = Math.min(
+    ...faces.flatMap(({ surface }) =>
+      surface.kind === 'plane' ? [dot(surface.frame.origin, direction)] : [],
+    ),
+  );
+  using maker = new oc.BRepOffsetAPI_DraftAngle(prism.shape);
+  using pull = new oc.gp_Dir(...direction);
+  using origin = new oc.gp_Pnt(...scaled(direction, foot));
+  using neutral = new oc.gp_Pln(origin, pull);
+  for (const [index, face] of faces.entries()) {
+    if (isEnd(face)) continue;
+    if (!['plane', 'cylinder'].includes(face.surface.kind)) {
+      throw notSupported(
+        'walls along ellipses and splines do not lean',
+        'draw the outline with lines and arcs',
+      );
+    }
+    using wall = prism.placeItem(prism.prototype.nativeFaces.FindKey(index + 1));
+    maker.Add(oc.TopoDS.Face(wall), pull, (taper * Math.PI) / 180, neutral, true);
+    if (!maker.AddDone()) throw noResult('a wall does not lean');
+  }
+  using progress = new oc.Message_ProgressRange();
+  maker.Build(progress);
+  if (!maker.IsDone()) throw noResult('a wall would vanish on the way');
+  const shape = maker.Shape();
+  const solid = createBody(oc, shape);
+  if (!isSound(oc, shape)) {
+    solid.release();
+    throw noResult('a wall would vanish on the way');
+  }
+  solid.marks = descentThrough(maker, [prism], solid);
   return solid;
 }
 
