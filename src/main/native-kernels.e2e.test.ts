@@ -1,4 +1,5 @@
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import {
   canPlayLibrary,
@@ -23,10 +24,10 @@ test.runIf(canPlayLibrary)(
         `from build123d import Box\n\ndef main():\n    box = Box(4, 2, 1)\n    box.label = "${name}"\n    return box\n`,
       );
     saveModel('Crate');
-    const packages = join(home, 'packages');
+    const delivered = join(home, 'delivered');
     const env = {
-      QIV_NATIVE_PACKAGES: packages,
-      QIV_DEPENDENCY_MIRROR: await makePlayedDeployment(join(packages, 'build123d')),
+      QIV_NATIVE_PACKAGES: delivered,
+      QIV_DEPENDENCY_MIRROR: await makePlayedDeployment(join(delivered, 'build123d')),
     };
 
     const app = await startApp(home, { folder, env });
@@ -37,21 +38,20 @@ test.runIf(canPlayLibrary)(
     await app.until(`${partsShown}?.endsWith('Crate')`);
     saveModel('Chest');
     await app.until(`${partsShown}.endsWith('Chest')`);
-    await app.quit();
 
     const closures = join(home, 'data/native-kernels/closures');
     const [closure = ''] = readdirSync(closures);
     const library = join(closures, closure, 'python/lib');
     const [version = ''] = readdirSync(library);
-    writeFileSync(join(library, version, 'site-packages/build123d.py'), 'raise SystemExit(1)');
-    rmSync(join(library, version, 'site-packages/__pycache__'), { recursive: true });
-    const again = await startApp(home, { folder, env });
-    onTestFinished(again.quit);
-    await again.until(
-      `document.querySelector('.problems button.install')?.textContent === 'Repair'`,
-    );
-    await again.click('.problems button.install');
-    await again.until(`${partsShown}?.endsWith('Chest')`);
-    expect(await again.inPage(problems)).toBe('');
+    const packages = join(library, version, 'site-packages');
+    writeFileSync(join(packages, 'build123d.py'), 'raise SystemExit(1)');
+    rmSync(join(packages, '__pycache__'), { recursive: true });
+    // The next kernel host starts a worker of its own.
+    spawnSync('pkill', ['-9', '-P', String(app.pid), '-f', 'qiv-runtime-host']);
+    await app.until(`document.querySelector('.problems button.install')?.textContent === 'Repair'`);
+    await app.click('.problems button.install');
+    await app.until(`${problems} === ''`);
+    await app.until(`${partsShown}?.endsWith('Chest')`);
+    expect(readFileSync(join(packages, 'build123d.py'), 'utf8')).toContain('def Box');
   },
 );

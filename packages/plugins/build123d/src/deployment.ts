@@ -6,7 +6,7 @@ import {
   sealPythonClosure,
   type NativeDeployment,
   type PythonWorkerOptions,
-} from '@zorlen/native-kernels';
+} from '@zorlen/native-kernels/deployments';
 import { packagedFiles } from './packaged-files.ts';
 import { build123dWorker } from './worker-record.ts';
 
