@@ -1,7 +1,8 @@
 // Aims for models of exact solids that are written with kestrelio, against the same ones written with replicad:
 // - 100 boxes and cylinders, from the saved file to the picture with its edges: at most 10 % slower
 // - 1,000 copies of a solid on a grid: at most twice as slow
-// - 1,000 cylinders, from the build to its picture: at most 10 % slower
+// - 1,000 cylinders, from the build to its picture: at most 10 % slower. Equal ones share a solid here, so that is far
+//   quicker; those of different sizes still take up to half as long again
 // - the same after a restart, from the stored build to the picture: no slower
 import { execFileSync } from 'node:child_process';
 import { startKernel } from '@zorlen/module-vm/testing';
@@ -25,6 +26,7 @@ const solids: Record<Kernel, string> = {
 const models = {
   mixed: `return times(100, (x, y, i) => i % 2 ? box(x, y, 3 + i / 50) : cylinder(x, y, 2 + i / 50));`,
   grid: `const solid = cylinder(0, 0, 3); return times(1000, (x, y) => copyOf(solid, x, y));`,
+  equal: `return times(1000, (x, y) => cylinder(x, y, 3));`,
   cylinders: `return times(1000, (x, y, i) => cylinder(x, y, 2 + i / 500));`,
 };
 type Model = keyof typeof models;
@@ -55,8 +57,10 @@ if (measured.length > 0) await measure(...(measured as [Kernel, Model, Task]));
 else {
   compare('mixed', 'from the file');
   compare('grid', 'from the file');
-  compare('cylinders', 'from the build');
-  compare('cylinders', 'from the stored build');
+  for (const task of ['from the build', 'from the stored build'] as const) {
+    compare('equal', task);
+    compare('cylinders', task);
+  }
 }
 
 function compare(model: Model, task: Task): void {

@@ -7,6 +7,7 @@ type MachineFactories = readonly (() => MachineProvider)[];
 const drivers: readonly (() => Promise<MachineFactories>)[] = [
   async () => (await import('@zorlen/bambu-plugin')).machines,
   async () => (await import('@zorlen/grbl-plugin')).machines,
+  async () => (await import('@zorlen/carvera-plugin')).machines,
 ];
 
 /** The types of machines that this application can find, bind and drive. */

@@ -23,8 +23,9 @@ export function weld({ vertices, triangles }: Triangles): WeldedMesh {
   const words = new Int32Array(6);
   const coordinates = new Float64Array(words.buffer);
   for (let vertex = 0; vertex < count; vertex += 1) {
-    for (let axis = 0; axis < 3; axis += 1) coordinates[axis] = vertices[vertex * 3 + axis]! + 0; // never -0
-    const [x, y, z] = coordinates as unknown as [number, number, number];
+    const x = (coordinates[0] = vertices[vertex * 3]! + 0); // never -0
+    const y = (coordinates[1] = vertices[vertex * 3 + 1]! + 0);
+    const z = (coordinates[2] = vertices[vertex * 3 + 2]! + 0);
     let slot = hashOf(words) & (table.length - 1);
     for (; table[slot] !== EMPTY; slot = (slot + 1) & (table.length - 1)) {
       const at = table[slot]! * 3;
@@ -40,9 +41,11 @@ export function weld({ vertices, triangles }: Triangles): WeldedMesh {
 }
 
 function hashOf(words: Int32Array): number {
-  let hash = 0;
-  for (const word of words) hash = Math.imul(hash ^ word, 0x9e37_79b1) ^ (hash >>> 15);
-  return hash ^ (hash >>> 16);
+  const x = Math.imul(words[0]! ^ words[1]!, 73_856_093);
+  const y = Math.imul(words[2]! ^ words[3]!, 19_349_663);
+  const z = Math.imul(words[4]! ^ words[5]!, 83_492_791);
+  const hash = x ^ y ^ z;
+  return hash ^ (hash >>> 15);
 }
 
 /** For each point that lies on a border, the points that the border leads to from there. */
