@@ -15,10 +15,11 @@ const fullTurn: Range = [0, 2 * Math.PI];
 
 /** Reads a curve in space, or with two dimensions one in the u and v of a surface. */
 export function readCurve(tokens: Tokens, dimensions: 2 | 3): CurveShape {
-  const vector = (): Vector => {
-    const [x = 0, y = 0, z = 0] = tokens.numbers(dimensions);
-    return [x, y, z];
-  };
+  const vector = (): Vector => [
+    tokens.number(),
+    tokens.number(),
+    dimensions === 3 ? tokens.number() : 0,
+  ];
   const readFrame = () => {
     const centre = vector();
     if (dimensions === 3) vector(); // the normal follows from x and y
