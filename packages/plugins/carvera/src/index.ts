@@ -1,1 +1,5 @@
-export {};
+import { carveraMachine } from './carvera.ts';
+import { carveraSimulatorMachine } from './simulated-carvera.ts';
+
+export { carveraMachine, carveraSimulatorMachine };
+export const machines = [carveraMachine, carveraSimulatorMachine];

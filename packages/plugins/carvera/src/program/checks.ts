@@ -1,0 +1,84 @@
+import type { MachineCheck } from '@zorlen/runtime/machines';
+import { axesOutsideTravel } from '@zorlen/runtime/machines/gcode';
+import { carveraTravel, rackTools } from '../device-values.ts';
+import { carveraChecks } from '../report.ts';
+import type { CarveraMill } from '../session/mill.ts';
+import type { CarveraProgram } from './summary.ts';
+
+/** What stands against running a program from that work zero now. */
+export function checksFor(
+  mill: CarveraMill,
+  program: CarveraProgram,
+  workOffset: string,
+): MachineCheck[] {
+  const checks: MachineCheck[] = [
+    ...carveraChecks(mill),
+    idleCheck(mill),
+    travelCheck(mill, program, workOffset),
+  ];
+  const missing = program.tools.filter((tool) => tool < 0 || tool > rackTools);
+  if (missing.length > 0) {
+    checks.push({
+      id: 'tools',
+      label: 'The rack holds every tool',
+      source: 'computed',
+      state: 'blocked',
+      detail: `The program asks for T${missing.join(', T')}, and the rack holds T1 to T${rackTools}.`,
+    });
+  }
+  const others = program.workOffsets.filter((name) => name !== workOffset);
+  if (others.length > 0) {
+    checks.push({
+      id: 'work-offset',
+      label: 'The program keeps to the chosen zero',
+      source: 'computed',
+      state: 'attention',
+      detail: `It changes from the ${workOffset} zero to that of ${others.join(', ')}.`,
+    });
+  }
+  if (mill.facts.diagnose?.coverClosed === false) {
+    checks.push({
+      id: 'cover',
+      label: 'The cover is closed',
+      source: 'observed',
+      state: 'attention',
+      detail: 'This machine does not stop on an open cover.',
+      remedy: { type: 'person', instruction: 'Close the cover.' },
+    });
+  }
+  return checks;
+}
+
+function idleCheck({ status, facts }: CarveraMill): MachineCheck {
+  const check = { id: 'idle', label: 'The machine is ready', source: 'observed' } as const;
+  if (!status) return { ...check, state: 'blocked', detail: 'The Carvera is not connected.' };
+  if (status.model.model !== 1) {
+    return { ...check, state: 'blocked', detail: 'This provider drives the Carvera C1 only.' };
+  }
+  if (status.state === 'Idle' && !facts.run) return { ...check, state: 'passed' };
+  const isRunning = facts.run !== undefined;
+  const detail = isRunning ? 'Another program is running.' : 'It is not at rest.';
+  return { ...check, state: 'blocked', detail };
+}
+
+function travelCheck(
+  { facts }: CarveraMill,
+  { extents: work, machineExtents: machine }: CarveraProgram,
+  workOffset: string,
+): MachineCheck {
+  const check = {
+    id: 'travel',
+    label: 'The program stays within the machine travel',
+    source: 'computed',
+  } as const;
+  const origin = facts.offsets.get(workOffset);
+  if (!origin) {
+    const detail = `The machine did not tell where the ${workOffset} zero lies.`;
+    return { ...check, state: 'unknown', detail };
+  }
+  const outside = axesOutsideTravel({ work, machine }, origin, carveraTravel);
+  if (outside.length === 0) return { ...check, state: 'passed' };
+  const axes = outside.join(', ').toUpperCase();
+  const detail = `From the ${workOffset} zero the program leaves the travel in ${axes}.`;
+  return { ...check, state: 'blocked', detail };
+}

@@ -1,0 +1,87 @@
+import {
+  cleanGcodeLine,
+  gcodeLineOf,
+  gcodeWords,
+  ToolPath,
+  type Extents,
+} from '@zorlen/runtime/machines/gcode';
+import { highestFeed } from '../device-values.ts';
+
+export interface CarveraProgram {
+  /** All lines of the file, as the mill counts them; none when nothing is in them. */
+  readonly lines: number;
+  /** From the work zero, in millimetres. */
+  readonly extents: Extents;
+  /** Where moves in machine coordinates reach. */
+  readonly machineExtents: Extents;
+  /** In the order in which they are asked for. */
+  readonly tools: readonly number[];
+  readonly spindleSpeed?: number;
+  /** Millimetres a minute. */
+  readonly maximumFeed?: number;
+  /** The work zeros that the program itself chooses. */
+  readonly workOffsets: readonly string[];
+  /** What runs besides the spindle: "air", "vacuum", "probe". */
+  readonly uses: readonly string[];
+  /** Milliseconds, without what starting and stopping costs. */
+  readonly estimatedDuration: number;
+}
+
+const TOOL_CHANGE_MILLISECONDS = 7000;
+const usedBy = new Map([
+  [7, 'air'],
+  [8, 'air'],
+  [801, 'vacuum'],
+]);
+
+export function summarizeCarveraProgram(text: string): CarveraProgram {
+  const path = new ToolPath();
+  const tools = new Set<number>();
+  const workOffsets = new Set<string>();
+  const uses = new Set<string>();
+  let lines = 0;
+  let hasWords = false;
+  let tool: number | undefined;
+  let spindleSpeed = 0;
+  let maximumFeed = 0;
+  let minutes = 0;
+  let changes = 0;
+  for (let at = 0; at < text.length; lines += 1) {
+    const end = text.indexOf('\n', at);
+    const words = gcodeWords(cleanGcodeLine(text.slice(at, end < 0 ? undefined : end)));
+    at = end < 0 ? text.length : end + 1;
+    if (words.length === 0) continue;
+    hasWords = true;
+    const line = gcodeLineOf(words);
+    path.follow(line);
+    const system = line.commands.get('system');
+    if (system) workOffsets.add(system);
+    tool = line.values.get('T') ?? tool;
+    spindleSpeed = Math.max(spindleSpeed, line.values.get('S') ?? 0);
+    for (const [letter, value] of words) {
+      if (letter !== 'M') continue;
+      const used = usedBy.get(value);
+      if (used) uses.add(used);
+      if (value !== 6 || tool === undefined) continue;
+      tools.add(tool);
+      changes += 1;
+      if (tool === 0) uses.add('probe');
+    }
+    const feed = path.feed * path.scale;
+    if (path.moved === 0) continue;
+    const isRapid = path.motion === '0';
+    if (!isRapid) maximumFeed = Math.max(maximumFeed, feed);
+    minutes += path.moved / (isRapid || feed <= 0 ? highestFeed : feed);
+  }
+  return {
+    lines: hasWords ? lines : 0,
+    extents: path.work.value,
+    machineExtents: path.machine.value,
+    tools: [...tools],
+    ...(spindleSpeed > 0 && { spindleSpeed }),
+    ...(maximumFeed > 0 && { maximumFeed }),
+    workOffsets: [...workOffsets],
+    uses: [...uses],
+    estimatedDuration: Math.round(minutes * 60_000 + changes * TOOL_CHANGE_MILLISECONDS),
+  };
+}

@@ -1,0 +1,171 @@
+import {
+  arcPoints,
+  cleanGcodeLine,
+  gcodeLineOf,
+  gcodeWords,
+  isWorkOffset,
+  linearAxes,
+  MILLIMETRES_PER_INCH,
+  positionOf,
+  workOffsets,
+  type GcodeLine,
+  type Position,
+  type WorkOffset,
+} from '@zorlen/runtime/machines/gcode';
+import { highestFeed } from '../device-values.ts';
+import type { SimulatedController, Task, TaskSource } from './controller.ts';
+
+const instant = { duration: 0 } as const;
+
+/** Turns lines of G-code into tasks, with the modes that earlier lines have set. */
+export class InterpretedProgram {
+  readonly #mill: SimulatedController;
+  #motion = '0';
+  #plane = 'G17';
+  #scale = 1;
+  #isAbsolute = true;
+  #feed = 1000;
+  #speed = 10_000;
+  #tool: number | undefined;
+
+  constructor(mill: SimulatedController) {
+    this.#mill = mill;
+  }
+
+  execute(text: string, source: TaskSource): Task[] {
+    const words = gcodeWords(cleanGcodeLine(text));
+    const line = gcodeLineOf(words);
+    const { commands, values } = line;
+    const units = commands.get('units');
+    if (units) this.#scale = units === 'G20' ? MILLIMETRES_PER_INCH : 1;
+    const distance = commands.get('distance');
+    if (distance) this.#isAbsolute = distance === 'G90';
+    this.#plane = commands.get('plane') ?? this.#plane;
+    this.#motion = commands.get('motion')?.slice(1) ?? this.#motion;
+    this.#tool = values.get('T') ?? this.#tool;
+    this.#speed = values.get('S') ?? this.#speed;
+    const feed = values.get('F');
+    if (feed !== undefined) this.#feed = feed * this.#scale;
+    const system = commands.get('system');
+    if (system && isWorkOffset(system)) this.#mill.activeOffset = system;
+
+    const codes = words.flatMap(([letter, value]) => (letter === 'M' ? [value] : []));
+    const tasks = codes.flatMap((code) => this.#misc(code, source));
+    const once = commands.get('once');
+    if (once === 'G4') {
+      const seconds = values.get('S') ?? values.get('P') ?? 0;
+      return [...tasks, { label: 'dwell', duration: seconds * 1000, source }];
+    }
+    if (once === 'G10') {
+      this.#setOffset(values);
+      return tasks;
+    }
+    const isMove = linearAxes.some((axis) => values.has(axis.toUpperCase()));
+    return isMove ? [...tasks, ...this.#move(line, source)] : tasks;
+  }
+
+  #misc(code: number, source: TaskSource): Task[] {
+    const mill = this.#mill;
+    const task = (label: string, finish: () => void): Task[] => [
+      { ...instant, label, source, finish },
+    ];
+    const turn = (speed: number) => () => {
+      mill.spindle.target = speed;
+      mill.spindle.current = speed;
+    };
+    const flip = (name: keyof typeof mill.switches, on: boolean) =>
+      task(name, () => void (mill.switches[name] = on));
+    switch (code) {
+      case 0:
+      case 1:
+        return task('pause', () => {
+          if (mill.player) mill.player.suspend = 'wait';
+        });
+      case 3:
+      case 4:
+        return task('spindle', turn(this.#speed));
+      case 5:
+        return task('spindle', turn(0));
+      case 6:
+        return mill.changeTool(this.#tool ?? mill.tool, source);
+      case 7:
+      case 8:
+        return flip('air', true);
+      case 9:
+        return flip('air', false);
+      case 490.2:
+        return task('release', () => void (mill.isWaitingForTool = true));
+      case 491:
+        return [
+          {
+            label: 'calibrate',
+            duration: 2000,
+            source,
+            atc: 3,
+            finish: () => {
+              mill.measureTool();
+              mill.atc = undefined;
+            },
+          },
+        ];
+      case 801:
+        return flip('vacuum', true);
+      case 802:
+        return flip('vacuum', false);
+      case 821:
+        return flip('light', true);
+      case 822:
+        return flip('light', false);
+      default:
+        return [];
+    }
+  }
+
+  /** Makes the place where the axes are read as the given values. */
+  #setOffset(values: ReadonlyMap<string, number>): void {
+    const mill = this.#mill;
+    const place = values.get('P') ?? 0;
+    const name: WorkOffset = workOffsets[place - 1] ?? mill.activeOffset;
+    const { plannedPosition } = mill;
+    const before = mill.offsets.get(name)!;
+    const offset = positionOf((axis) => {
+      const value = values.get(axis.toUpperCase());
+      return value === undefined ? before[axis] : plannedPosition[axis] - value * this.#scale;
+    });
+    mill.offsets.set(name, offset);
+    if (values.has('Z')) mill.referenceLength = mill.lengths.get(mill.tool) ?? 0;
+  }
+
+  #move({ commands, values }: GcodeLine, source: TaskSource): Task[] {
+    const mill = this.#mill;
+    const start = mill.plannedPosition;
+    const zero = this.#zeroOf(commands.get('once') === 'G53');
+    const end = positionOf((axis) => {
+      const value = values.get(axis.toUpperCase());
+      if (value === undefined) return start[axis];
+      return (this.#isAbsolute ? zero[axis] : start[axis]) + value * this.#scale;
+    });
+    const feed = this.#motion === '0' ? highestFeed : this.#feed;
+    const isArc = this.#motion === '2' || this.#motion === '3';
+    const scaled = new Map([...values].map(([word, value]) => [word, value * this.#scale]));
+    const isClockwise = this.#motion === '2';
+    const arc = isArc && arcPoints({ start, end, plane: this.#plane, isClockwise, values: scaled });
+    const points = arc && 'points' in arc ? arc.points : [end];
+    const tasks: Task[] = [];
+    let from = start;
+    for (const to of points) {
+      const moves = mill.move(from, to, { feed, source });
+      if (moves.length === 0) return []; // it would leave the travel, and the mill has halted
+      tasks.push(...moves);
+      from = to;
+    }
+    return tasks;
+  }
+
+  #zeroOf(isMachine: boolean): Position {
+    if (isMachine) return { x: 0, y: 0, z: 0 };
+    const mill = this.#mill;
+    const { x, y, z } = mill.offsets.get(mill.activeOffset)!;
+    return { x, y, z: z + mill.lengthOffsetOf(mill.tool) };
+  }
+}
