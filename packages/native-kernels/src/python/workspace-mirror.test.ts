@@ -18,25 +18,33 @@ test('a worker sees the files of the project as they are', async () => {
       .filter((entry) => entry.isFile())
       .map(({ name }) => name);
 
-  await mirror.sync(files, new Map(), 1);
+  await mirror.sync(files, 1);
   expect(seen().toSorted()).toEqual(['box.py', 'gear.py']);
   await project.writeFile('box.py', 'BOX.py'); // as long as before, and perhaps in the same moment
   await project.unlink('parts/gear.py');
-  await mirror.sync(files, new Map(), 1);
+  await mirror.sync(files, 1);
   expect(seen()).toHaveLength(2); // the operation goes on with what it has seen
-  await mirror.sync(files, new Map(), 2);
+  await mirror.sync(files, 2);
   expect(seen()).toEqual(['box.py']);
   expect(readFileSync(join(workspacePath, 'box.py'), 'utf8')).toBe('BOX.py');
 
+  // Only what a script names is worth a long copy.
+  for (const name of ['scan.step', 'film.mp4']) {
+    await project.writeFile(name, new Uint8Array(1024 * 1024 + 1));
+  }
+  await project.writeFile('box.py', 'import_step("scan.step")');
+  await mirror.sync(files, 3);
+  expect(seen().toSorted()).toEqual(['box.py', 'scan.step']);
+
   // A file may take the place of a folder, and the other way round.
   await project.writeFile('parts.py/gear.py', 'gear');
-  await mirror.sync(files, new Map(), 3);
+  await mirror.sync(files, 4);
   await project.unlink('parts.py/gear.py');
   await project.rmdir('parts.py');
   await project.writeFile('parts.py', 'parts');
   const failing = { ...files, readdir: vi.fn().mockRejectedValue(new Error('gone')) };
-  await expect(mirror.sync(failing, new Map(), 4)).rejects.toThrow('gone');
-  await mirror.sync(files, new Map(), 4);
+  await expect(mirror.sync(failing, 5)).rejects.toThrow('gone');
+  await mirror.sync(files, 5);
   expect(readFileSync(join(workspacePath, 'parts.py'), 'utf8')).toBe('parts');
   await mirror.dispose();
   expect(existsSync(workspacePath)).toBe(false);

@@ -1,27 +1,25 @@
 import { mkdirSync, mkdtempSync, realpathSync } from 'node:fs';
 import { mkdir, rm, rmdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
-import { mapInLanes } from '@zorlen/core';
+import { basename, dirname, join } from 'node:path';
+import { codeOf, mapInLanes } from '@zorlen/core';
 import type { WorkerFileSystem } from '@zorlen/runtime';
+
+type ProjectFiles = Pick<WorkerFileSystem, 'readdir' | 'stat' | 'lstat' | 'readFile'>;
 
 export interface WorkspaceMirror {
   readonly workspacePath: string;
   /** Where the worker writes. */
   readonly artifactPath: string;
   /** Brings the copy up to date, once for each operation. */
-  sync(
-    files: Pick<WorkerFileSystem, 'readdir' | 'stat' | 'readFile'>,
-    contents: ReadonlyMap<string, Uint8Array>,
-    operationId: number,
-  ): Promise<void>;
+  sync(files: ProjectFiles, operationId: number): Promise<void>;
   dispose(): Promise<void>;
 }
 
 /** Nothing that a model is made from, but often most of a project's files. */
 const foreignFolders = new Set(['node_modules', '__pycache__', 'venv', 'dist-packages']);
-/** Models that read larger files are none; recordings and disk images are left where they are. */
-const maxFileBytes = 512 * 1024 * 1024;
+/** Larger files are copied only if a script names them, as projects may also hold films and measurements. */
+const maxUnnamedBytes = 1024 * 1024;
 const lanes = 32;
 /** Two saves may have the same time if they come closer than this, in milliseconds. */
 const timeGrain = 100;
@@ -45,6 +43,7 @@ export function createPythonWorkspaceMirror({
   mkdirSync(workspacePath);
   mkdirSync(artifactPath);
   const known = new Map<string, KnownFile>();
+  const scripts = new Map<string, string>();
   let latest: { readonly operationId: number; readonly done: Promise<void> } | undefined;
 
   /** Python takes an empty folder for a package, too. */
@@ -59,7 +58,21 @@ export function createPythonWorkspaceMirror({
     }
   };
 
-  const update: WorkspaceMirror['sync'] = async (files, contents) => {
+  const copyChanged = async (files: ProjectFiles, found: readonly FoundFile[], now: number) => {
+    await mapInLanes(found, lanes, async ({ path, size, mtimeMs }) => {
+      const before = known.get(path);
+      if (before && !before.isFresh && before.size === size && before.mtimeMs === mtimeMs) return;
+      const bytes = await ifThere(files.readFile(path));
+      if (!bytes) return;
+      const target = join(workspacePath, ...path.split('/'));
+      await mkdir(dirname(target), { recursive: true });
+      await writeFile(target, bytes);
+      if (isScript(path)) scripts.set(path, new TextDecoder().decode(bytes));
+      known.set(path, { size, mtimeMs, isFresh: now - mtimeMs < timeGrain });
+    });
+  };
+
+  const update = async (files: ProjectFiles) => {
     const now = Date.now();
     const found = await listFiles(files, '');
     const paths = new Set(found.map(({ path }) => path));
@@ -67,25 +80,23 @@ export function createPythonWorkspaceMirror({
       if (paths.has(path)) continue;
       await removeWithEmptyFolders(path);
       known.delete(path);
+      scripts.delete(path);
     }
-    await mapInLanes(found, lanes, async ({ path, size, mtimeMs }) => {
-      const before = known.get(path);
-      const file = { size, mtimeMs, isFresh: now - mtimeMs < timeGrain };
-      if (!before || before.isFresh || before.size !== size || before.mtimeMs !== mtimeMs) {
-        const target = join(workspacePath, ...path.split('/'));
-        await mkdir(dirname(target), { recursive: true });
-        await writeFile(target, contents.get(path) ?? (await files.readFile(path)));
-      }
-      known.set(path, file);
-    });
+    const isSmall = ({ path, size }: FoundFile) => isScript(path) || size <= maxUnnamedBytes;
+    await copyChanged(files, found.filter(isSmall), now);
+    const large = found.filter((file) => !isSmall(file));
+    if (large.length === 0) return;
+    const text = [...scripts.values()].join('\n');
+    const named = large.filter(({ path }) => text.includes(basename(path)));
+    await copyChanged(files, named, now);
   };
 
   return {
     workspacePath,
     artifactPath,
-    async sync(files, contents, operationId) {
+    async sync(files, operationId) {
       if (latest?.operationId !== operationId) {
-        latest = { operationId, done: update(files, contents, operationId) };
+        latest = { operationId, done: update(files) };
       }
       try {
         await latest.done;
@@ -104,17 +115,30 @@ interface FoundFile {
   readonly mtimeMs: number;
 }
 
-async function listFiles(
-  files: Pick<WorkerFileSystem, 'readdir' | 'stat'>,
-  folder: string,
-): Promise<FoundFile[]> {
-  const names = await files.readdir(folder);
+async function listFiles(files: ProjectFiles, folder: string): Promise<FoundFile[]> {
+  const names = (await ifThere(files.readdir(folder))) ?? [];
   const shown = names.filter((name) => !name.startsWith('.') && !foreignFolders.has(name));
   const found = await mapInLanes(shown, lanes, async (name): Promise<FoundFile[]> => {
     const path = folder === '' ? name : `${folder}/${name}`;
-    const { type, size, mtimeMs } = await files.stat(path);
-    if (type === 'dir') return listFiles(files, path);
-    return size > maxFileBytes ? [] : [{ path, size, mtimeMs }];
+    const entry = await ifThere(files.lstat(path));
+    if (entry?.type === 'dir') return listFiles(files, path);
+    const file = entry && (await ifThere(files.stat(path)));
+    if (file?.type !== 'file') return []; // a linked folder may lead back here
+    return [{ path, size: file.size, mtimeMs: file.mtimeMs }];
   });
   return found.flat();
+}
+
+function isScript(path: string): boolean {
+  return path.endsWith('.py');
+}
+
+/** Nothing for what was deleted meanwhile, and for links that lead nowhere. */
+async function ifThere<Result>(look: Promise<Result>): Promise<Result | undefined> {
+  try {
+    return await look;
+  } catch (error) {
+    if (['ENOENT', 'ENOTDIR', 'ELOOP'].includes(codeOf(error) ?? '')) return undefined;
+    throw error;
+  }
 }

@@ -264,8 +264,8 @@ function assertLive({ sessionGeneration }: Build123dHandle, { session }: Build12
 }
 
 function sync(
-  { filesystem, fileContentCache, operationId }: KernelRuntime,
+  { filesystem, operationId }: KernelRuntime,
   { mirror }: Build123dContext,
 ): Promise<void> {
-  return mirror.sync(filesystem, fileContentCache, operationId);
+  return mirror.sync(filesystem, operationId);
 }
