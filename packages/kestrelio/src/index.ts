@@ -81,6 +81,7 @@ export { makeFace } from './sketches/regions.ts';
 export { Sketch } from './sketches/sketch.ts';
 import './sketches/booleans.ts';
 import './sketches/corners.ts';
+import './sketches/offset.ts';
 export { Profile } from './sketches/profile.ts';
 export { SectionProperties } from './sketches/section-properties.ts';
 import './sketches/solids.ts';

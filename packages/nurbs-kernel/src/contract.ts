@@ -663,6 +663,15 @@ export interface SweepCalls {
    * one to the side from which the first outline runs counterclockwise.
    */
   create_planar_faces(curves: readonly CurveId[], normal?: Point): BrepId;
+  /**
+   * A new body of the flat faces within a closed outline that was moved to its own left or right, for outlines with
+   * splines and ellipses. The corners that it pulls apart are rounded or stay sharp.
+   */
+  create_offset_profile(
+    curves: readonly CurveId[],
+    distance: number,
+    options: { readonly offset_type: number; readonly round_corners: boolean },
+  ): BrepId;
   /** A new body of the solids that flat faces sweep along a vector. */
   extrude_faces(brep: BrepId, vector: Point): BrepId;
   /**
@@ -791,6 +800,7 @@ export const signatures = {
     ['max_edge_length', 0],
   ],
   tessellate_boundaries: ['brep', 'angle_tolerance_deg'],
+  create_offset_profile: ['curves', 'distance', 'offset_type', ['round_corners', true]],
   rotational_sweep: ['curves', 'origin', 'direction', 'angle', ['cap_ends', true]],
 } as const satisfies Record<
   string,
@@ -822,6 +832,12 @@ export type RawCalls = Omit<KernelCalls, keyof typeof signatures> & {
     brep: BrepId,
     angle: number,
   ): readonly [points: Float64Array, counts: readonly number[]];
+  create_offset_profile(
+    curves: readonly CurveId[],
+    distance: number,
+    offsetType: number,
+    roundCorners: boolean,
+  ): BrepId;
   rotational_sweep(
     curves: readonly CurveId[],
     origin: Point,

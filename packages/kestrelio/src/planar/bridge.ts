@@ -10,8 +10,7 @@ import { Vertex, _point } from '../topology/vertex.ts';
 import { _typeName } from '../values/text.ts';
 import { type PointLike, Vector } from '../values/vector.ts';
 import type { Complex } from './complex.ts';
-import { extent, firstCrossing, overlap, segmentIntersections, signedArea } from './crossings.ts';
-import { distance } from './distance.ts';
+import { extent, signedArea } from './crossings.ts';
 import { curveOf, segOfEdge } from './edges.ts';
 import { Frame } from './frame.ts';
 import { type Loop, type Region, type RegionFace, reversedLoop } from './pieces.ts';
@@ -158,48 +157,3 @@ export const tolOf = (region: Region): number => 1e-9 * extent(_allSegs(region))
 
 export const _allSegs = (region: Region): Seg[] =>
   region.flatMap(([outer, holes]) => [outer, ...holes].flat());
-
-/** Whether a loop of the region crosses itself or another one. */
-export function _loopsCross(faces: Region, tol: number): boolean {
-  const loops = faces.flatMap(([outer, holes]) => [outer, ...holes]);
-  if (loops.some((loop) => firstCrossing(loop, true, tol))) return true;
-  return loops.some((loop, i) =>
-    loops.slice(i + 1).some((other) => loop.some((a) => other.some((b) => meet(a, b, tol)))),
-  );
-}
-
-const meet = (a: Seg, b: Seg, tol: number) =>
-  segmentIntersections(a, b, tol).length > 0 || overlap(a, b, tol) > tol;
-
-/** Whether `result` is the region of `source`, whose faces are given, offset by `d`. */
-export function _offsetValid(
-  result: Sketch,
-  source: Sketch,
-  faces: Region,
-  d: number,
-  corners: string,
-): boolean {
-  const [fr, region] = sketchLoops(result);
-  if (region.length === 0) return false;
-  const boundary = _allSegs(faces);
-  const a = Math.abs(d);
-  const tol = 1e-6 * Math.max(1, extent(boundary) + a);
-  const low = (corners === 'chamfer' ? a * Math.cos(widestTurn(faces, d) / 2) : a) - tol;
-  return _allSegs(region).every((s) =>
-    [0.25, 0.5, 0.75].every((share) => {
-      const q = s.at(share * s.length);
-      const away = Math.min(...boundary.map((side) => distance(side, q)));
-      if (!(away >= low) || (corners !== 'sharp' && away > a + tol)) return false;
-      const outside = source.distanceTo(fr.world(q));
-      return d < 0 ? outside <= tol : outside > tol;
-    }),
-  );
-}
-
-/** The widest turn among the corners that an offset pulls apart. */
-function widestTurn(faces: Region, d: number): number {
-  const loops = faces.flatMap(([outer, holes]) => [outer, ...holes]);
-  const turns = loops.flatMap((loop) => loop.map((s, i) => turn(loop.at(i - 1)!, s)));
-  const opened = turns.filter(([sn]) => Math.abs(sn) >= 1e-9 && sn * -d < 0);
-  return Math.max(0, ...opened.map(([sn, cs]) => Math.abs(Math.atan2(sn, cs))));
-}

@@ -5,12 +5,14 @@ import { descentThrough } from '../bodies/history.ts';
 import type { FaceData } from '../bodies/data.ts';
 import { compoundOf, isSound } from '../bodies/native-shapes.ts';
 import { outwardNormalOf } from '../bodies/outward-normal.ts';
-import type { Point, RawCalls, SweepCalls } from '../contract.ts';
+import { enumerations, type Point, type RawCalls, type SweepCalls } from '../contract.ts';
 import { lineBetween } from '../curves/make.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, noResult, notSupported } from '../runtime/failures.ts';
 import { dot, norm, scaled, unit } from '../vectors.ts';
 import { planPlanarFaces } from './planar-faces.ts';
+
+const { OffsetType } = enumerations;
 
 /** Flat faces, and the solids that they sweep. */
 export function sweepCalls({ oc, bodies, curves }: Kernel): Pick<RawCalls, keyof SweepCalls> {
@@ -30,6 +32,16 @@ export function sweepCalls({ oc, bodies, curves }: Kernel): Pick<RawCalls, keyof
       const body = planarFaces(ids, normal);
       for (const id of ids) curves.delete(id);
       return bodies.add(body);
+    },
+    create_offset_profile(ids, distance, side, roundCorners) {
+      const section = planarFaces(ids);
+      try {
+        // The face has its outline on the left, so that a move to the left makes it smaller.
+        const outward = side === OffsetType.LEFT ? -distance : distance;
+        return bodies.add(offsetFace(oc, section, outward, roundCorners));
+      } finally {
+        section.release();
+      }
     },
     extrude_faces(id, vector) {
       if (!(norm(vector) > 0 && vector.every(Number.isFinite))) {
@@ -59,6 +71,35 @@ export function sweepCalls({ oc, bodies, curves }: Kernel): Pick<RawCalls, keyof
       }
     },
   };
+}
+
+function offsetFace(oc: OpenCascadeInstance, section: Body, outward: number, round: boolean): Body {
+  const { GeomAbs_Arc, GeomAbs_Intersection } = oc.GeomAbs_JoinType;
+  using stack = new DisposableStack();
+  const face = oc.TopoDS.Face(section.prototype.nativeFaces.FindKey(1));
+  using maker = new oc.BRepOffsetAPI_MakeOffset(
+    face,
+    round ? GeomAbs_Arc : GeomAbs_Intersection,
+    false,
+  );
+  maker.SetApprox(true); // splines instead of curves at a distance from others
+  maker.Perform(outward, 0);
+  if (!maker.IsDone()) throw noResult('nothing is left of the outline');
+  using outlines = maker.Shape();
+  if (outlines.IsNull()) throw noResult('nothing is left of the outline');
+  using explorer = new oc.TopExp_Explorer(outlines, oc.TopAbs_ShapeEnum.TopAbs_WIRE);
+  const faces: TopoDS_Shape[] = [];
+  for (; explorer.More(); explorer.Next()) {
+    using wire = explorer.Current();
+    using filled = new oc.BRepBuilderAPI_MakeFace(oc.TopoDS.Wire(wire), true);
+    if (!filled.IsDone()) throw noResult('the moved outline crosses itself');
+    faces.push(stack.adopt(filled.Face(), (made) => made.delete()));
+  }
+  if (faces.length === 0) throw noResult('nothing is left of the outline');
+  const shape = compoundOf(oc, faces);
+  if (isSound(oc, shape)) return createBody(oc, shape);
+  shape.delete();
+  throw noResult('the moved outline crosses itself');
 }
 
 /** The solids that flat faces sweep along a vector. Each keeps the tag of its face at its foot. */

@@ -1,0 +1,162 @@
+import { type Complex, J, cx } from './complex.ts';
+import {
+  type Box2,
+  areApart,
+  boxOf,
+  segmentIntersections,
+  signedArea,
+  simplify,
+} from './crossings.ts';
+import type { Loop, Region, RegionFace } from './pieces.ts';
+import { type Seg, turn } from './segments.ts';
+import { insideOf } from './winding.ts';
+
+/**
+ * The region that `contains` tells of, whose outline consists of stretches of the given lines and arcs. They
+ * are cut where they meet, and a stretch belongs to the outline where the region lies on one side of it alone.
+ */
+export function overlay(
+  segs: readonly Seg[],
+  contains: (p: Complex) => boolean,
+  size: number,
+): Region {
+  const tol = 1e-9 * size;
+  const aside = 1e-7 * size;
+  const outline: Seg[] = [];
+  for (const s of distinct(cutAtMeetings(segs, tol), tol * 10)) {
+    const middle = s.at(s.length / 2);
+    const ahead = s.at(s.length / 2 + aside).sub(s.at(s.length / 2 - aside));
+    const left = J.mul(ahead.divs(ahead.abs())).scale(aside);
+    const [isLeft, isRight] = [contains(middle.add(left)), contains(middle.sub(left))];
+    if (isLeft !== isRight) outline.push(isLeft ? s : s.reversed());
+  }
+  return facesOf(joined(outline, tol * 100).map((loop) => simplifyLoop(loop, tol * 10)));
+}
+
+const simplifyLoop = (loop: Loop, tol: number) =>
+  simplify(
+    loop,
+    loop.map(() => ''),
+    true,
+    tol,
+  )[0];
+
+function cutAtMeetings(segs: readonly Seg[], tol: number): Seg[] {
+  const sorted = segs
+    .filter((s) => s.length > tol)
+    .map((s) => ({ s, box: boxOf(s), cuts: [0, s.length] }))
+    .toSorted((a, b) => a.box[0] - b.box[0]);
+  for (const [i, a] of sorted.entries()) {
+    for (let j = i + 1; j < sorted.length; j += 1) {
+      const b = sorted[j]!;
+      if (b.box[0] > a.box[2] + tol) break;
+      if (areApart(a.box, b.box, tol)) continue;
+      for (const point of segmentIntersections(a.s, b.s, tol)) {
+        a.cuts.push(a.s.position(point));
+        b.cuts.push(b.s.position(point));
+      }
+    }
+  }
+  return sorted.flatMap(({ s, cuts }) => {
+    const places = cuts
+      .map((place) => Math.min(Math.max(place, 0), s.length))
+      .toSorted((a, b) => a - b)
+      .filter((place, i, all) => i === 0 || place - all[i - 1]! > tol * 10);
+    if (places.length === 2) return [s];
+    return places.slice(1).map((to, i) => s.piece(places[i]!, to));
+  });
+}
+
+/** Stretches in one place once, whichever way they run. */
+function distinct(segs: readonly Seg[], tol: number): Seg[] {
+  const kept: { readonly s: Seg; readonly middle: Complex }[] = [];
+  const sorted = segs
+    .map((s) => ({ s, middle: s.at(s.length / 2) }))
+    .toSorted((a, b) => a.middle.re - b.middle.re);
+  for (const item of sorted) {
+    let isKnown = false;
+    for (let i = kept.length - 1; i >= 0 && !isKnown; i -= 1) {
+      const other = kept[i]!;
+      if (item.middle.re - other.middle.re > tol) break;
+      isKnown =
+        item.middle.sub(other.middle).abs() <= tol &&
+        Math.abs(item.s.length - other.s.length) <= tol;
+    }
+    if (!isKnown) kept.push(item);
+  }
+  return kept.map(({ s }) => s);
+}
+
+/** Stretches put end to end. Where several go on from a place, the one farthest to the left does. */
+function joined(segs: readonly Seg[], tol: number): Seg[][] {
+  const open = segs
+    .map((s) => ({ s, start: s.start, used: false }))
+    .toSorted((a, b) => a.start.re - b.start.re);
+  const followers = (end: Complex) => {
+    let [low, high] = [0, open.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (open[middle]!.start.re < end.re - tol) low = middle + 1;
+      else high = middle;
+    }
+    const found: typeof open = [];
+    for (let i = low; i < open.length && open[i]!.start.re <= end.re + tol; i += 1) {
+      if (!open[i]!.used && open[i]!.start.sub(end).abs() <= tol) found.push(open[i]!);
+    }
+    return found;
+  };
+  const loops: Seg[][] = [];
+  for (const first of open) {
+    if (first.used) continue;
+    const loop: Seg[] = [];
+    let next: (typeof open)[number] | undefined = first;
+    while (next) {
+      next.used = true;
+      loop.push(next.s);
+      const s: Seg = next.s;
+      if (s.end.sub(first.start).abs() <= tol) break;
+      const angleTo = (other: Seg) =>
+        cx(...(turn(s, other).toReversed() as [number, number])).phase();
+      next = followers(s.end).toSorted((a, b) => angleTo(b.s) - angleTo(a.s))[0];
+    }
+    const isClosed = loop.at(-1)!.end.sub(first.start).abs() <= tol;
+    if (isClosed) loops.push(loop);
+  }
+  return loops;
+}
+
+/** Outlines that run counterclockwise, each with those inside that run clockwise. */
+function facesOf(loops: readonly Loop[]): Region {
+  const areas = new Map(loops.map((loop) => [loop, signedArea(loop)]));
+  const outers = loops
+    .filter((loop) => areas.get(loop)! > 0)
+    .toSorted((a, b) => areas.get(a)! - areas.get(b)!)
+    .map((loop) => ({ loop, holes: [] as Loop[], contains: insideOf([[loop, []]]) }));
+  for (const hole of loops) {
+    if (areas.get(hole)! >= 0) continue;
+    const place = hole[0]!.at(hole[0]!.length / 2);
+    outers.find(({ contains }) => contains(place))?.holes.push(hole);
+  }
+  return outers.map(({ loop, holes }): RegionFace => [loop, holes]);
+}
+
+/** A test for points that lie in any of many small regions. */
+export function insideAny(regions: readonly Region[]): (p: Complex) => boolean {
+  const tests = regions
+    .filter((region) => region.length > 0)
+    .map((region) => {
+      const boxes = region.flatMap(([outer]) => outer.map(boxOf));
+      const box: Box2 = [
+        Math.min(...boxes.map((one) => one[0])),
+        Math.min(...boxes.map((one) => one[1])),
+        Math.max(...boxes.map((one) => one[2])),
+        Math.max(...boxes.map((one) => one[3])),
+      ];
+      return { box, contains: insideOf(region) };
+    });
+  return (p) =>
+    tests.some(
+      ({ box, contains }) =>
+        p.re >= box[0] && p.re <= box[2] && p.im >= box[1] && p.im <= box[3] && contains(p),
+    );
+}

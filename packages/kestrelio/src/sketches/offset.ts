@@ -1,0 +1,116 @@
+import { attachMethods } from '../kernel/attach-methods.ts';
+import { kernelCall } from '../kernel/calls.ts';
+import { KernelError, ModelingError } from '../kernel/errors.ts';
+import { scope } from '../kernel/handles.ts';
+import { k } from '../kernel/module.ts';
+import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
+import { _opts, _renamed, declareOptions } from '../kernel/options.ts';
+import { offsetRegion } from '../planar/offset-region.ts';
+import type { CornerStyle } from '../planar/pieces.ts';
+import { _freed } from '../topology/curves.ts';
+import { type Wire, _loopArea } from '../topology/wire.ts';
+import { _finite } from '../values/checks.ts';
+import { _formatG } from '../values/text.ts';
+import './booleans.ts';
+import { Sketch } from './sketch.ts';
+
+export interface OffsetOptions {
+  /** What becomes of the corners that it pulls apart. */
+  corners?: CornerStyle;
+}
+declareOptions<OffsetOptions>('Sketch.offset', 1, ['corners']);
+
+declare module './sketch.ts' {
+  interface Sketch {
+    /** The region grown by a distance, or shrunk by a negative one. Holes move the other way. */
+    offset(distance: number, options?: OffsetOptions | null): Sketch;
+    /** The same for outlines with splines and ellipses, by the kernel. */
+    _kernelOffset(distance: number, round: boolean): Sketch;
+    /** What is within one outline after it was moved; null where nothing is left. */
+    _offsetLoop(
+      loop: Wire,
+      distance: number,
+      options: { readonly grow: boolean; readonly round: boolean },
+    ): Sketch | null;
+  }
+}
+
+attachMethods(Sketch, {
+  offset(distance, options) {
+    const given = _renamed<OffsetOptions>('Sketch.offset', options, '0.6.0', {
+      round: ['corners', (round: boolean) => (round ? 'round' : 'sharp')],
+    });
+    _opts('Sketch.offset', given, arguments.length);
+    const corners = given?.corners ?? 'round';
+    _checkCorners(corners);
+    _finite('offset', { distance });
+    if (distance === 0) return this;
+    return scope(() => {
+      const exact = offsetRegion(this, distance, corners);
+      if (exact) return exact;
+      if (corners === 'chamfer') {
+        throw new ModelingError(
+          "offset: chamfered corners need outlines of lines and arcs; this sketch has a spline or an ellipse edge (use corners: 'round' or 'sharp')",
+        );
+      }
+      return this._kernelOffset(distance, corners === 'round');
+    });
+  },
+
+  _kernelOffset(distance, round) {
+    const by = Math.abs(distance);
+    const grows = distance > 0;
+    const pieces = this.faces().flatMap((face): Sketch[] => {
+      const [outer, ...holes] = face.wires();
+      const region = this._offsetLoop(outer!, by, { grow: grows, round });
+      if (!region) return [];
+      const moved = holes.flatMap((hole) => {
+        return this._offsetLoop(hole, by, { grow: !grows, round }) ?? [];
+      });
+      const rest = moved.length > 0 ? region.cut(moved) : region;
+      return rest.faces().length > 0 ? [rest] : [];
+    });
+    const [first, ...others] = pieces;
+    if (!first) {
+      throw new ModelingError(
+        `offset: shrinking by ${_formatG(by)} removes the whole region; use a smaller distance`,
+      );
+    }
+    const all = others.length > 0 ? first.fuse(others) : first;
+    return this._like(all._h);
+  },
+
+  _offsetLoop(loop, distance, { grow, round }) {
+    const before = _loopArea(loop);
+    const failures: unknown[] = [];
+    for (const side of [k.OffsetType.LEFT, k.OffsetType.RIGHT]) {
+      try {
+        const body = _freed(loop._copyCurves(), (curves) =>
+          kernelCall(
+            'offset',
+            () =>
+              k.create_offset_profile(curves, distance, {
+                offset_type: side,
+                round_corners: round,
+              }),
+            'the offset may collapse the region',
+          ),
+        );
+        const moved = this._like(body);
+        if (moved.area > before === grow) return moved;
+      } catch (error) {
+        if (_isCrash(error) || !(error instanceof KernelError)) throw _crashOf(error);
+        failures.push(error); // of one side alone it tells nothing
+      }
+    }
+    if (grow && failures.length > 0) throw failures[0];
+    return null;
+  },
+});
+
+export function _checkCorners(corners: unknown): asserts corners is CornerStyle {
+  if (corners === 'round' || corners === 'sharp' || corners === 'chamfer') return;
+  throw new RangeError(
+    `offset: corners is 'round', 'sharp' or 'chamfer', not '${String(corners)}'`,
+  );
+}
