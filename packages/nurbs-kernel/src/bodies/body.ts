@@ -121,6 +121,11 @@ export class Body {
     return new Body(this.prototype.retain(), this.placement, this.marks);
   }
 
+  /** A copy with a solid of its own. */
+  duplicate(): Body {
+    return new Body(this.prototype.duplicate(), this.placement, this.marks);
+  }
+
   /** A copy moved by a turn and a shift. */
   moved(matrix: Matrix): Body {
     return new Body(this.prototype.retain(), composed(matrix, this.placement), this.marks);

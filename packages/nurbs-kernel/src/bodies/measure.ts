@@ -11,7 +11,7 @@ export function measureCalls(kernel: Kernel): Pick<MeasureCalls, 'brep_measure' 
   return {
     brep_measure(id, accuracy) {
       const { prototype, placement } = kernel.bodies.get(id);
-      return moveRecord(measure(prototype, accuracy), placement);
+      return moveRecord(measurePrototype(prototype, accuracy), placement);
     },
     face_measure({ body, index }, accuracy) {
       const { data } = kernel.bodies.get(body);
@@ -35,7 +35,7 @@ export function measureCalls(kernel: Kernel): Pick<MeasureCalls, 'brep_measure' 
 const known = new WeakMap<Prototype, { readonly accuracy: number; readonly record: MassRecord }>();
 
 /** The solid in its own frame. Copies of it have the same measures, which are kept. */
-function measure(prototype: Prototype, accuracy: number): MassRecord {
+export function measurePrototype(prototype: Prototype, accuracy: number): MassRecord {
   const last = known.get(prototype);
   if (last && last.accuracy <= accuracy) return last.record;
   const record = measureBody(prototype.data, accuracy);

@@ -57,6 +57,15 @@ export class Prototype {
     return Array.from({ length: solids.Extent() }, (_, index) => solids.FindKey(index + 1));
   }
 
+  /** A solid of its own, for algorithms that change what they are given. Its items have the same numbers. */
+  duplicate(): Prototype {
+    using nowhere = new this.oc.gp_Trsf();
+    using maker = new this.oc.BRepBuilderAPI_Transform(this.#shape, nowhere, true, false);
+    const copy = new Prototype(this.oc, maker.Shape());
+    copy.#data = this.data;
+    return copy;
+  }
+
   retain(): this {
     this.#users += 1;
     return this;

@@ -2,6 +2,7 @@ import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
 import { createBody, type Body } from '../bodies/body.ts';
 import { descentThrough } from '../bodies/history.ts';
 import { freeBody } from '../bodies/lending.ts';
+import { measurePrototype } from '../bodies/measure.ts';
 import { compoundOf } from '../bodies/native-shapes.ts';
 import { withShapeList } from '../bodies/shape-lists.ts';
 import { enumerations, type BooleanCalls } from '../contract.ts';
@@ -36,7 +37,68 @@ export function combine(
   tool: Body,
   operation: number,
 ): Body {
-  using algorithm = createAlgorithm(oc, operation);
+  if (operation !== BooleanOp.MERGE) return combineAndSimplify(oc, target, tool, operation);
+  using algorithm = run(oc, target, tool, operation);
+  const result = createBody(oc, cellsOf(oc, algorithm.Shape()));
+  result.marks = descentThrough(algorithm, [target, tool], result);
+  return result;
+}
+
+/**
+ * Also makes one of faces that continue each other, and of edges. Where a ball or a ring is cut, OpenCascade may join
+ * the pieces of its seams to nonsense: of 25 rings cut by rings, 13 came out inside out. So these are compared with the
+ * result as it was before, and less is joined where they differ.
+ */
+function combineAndSimplify(
+  oc: OpenCascadeInstance,
+  target: Body,
+  tool: Body,
+  operation: number,
+): Body {
+  const needsProof = [target, tool].some(hasSeamsBothWays);
+  for (const joined of ['faces and edges', 'faces', 'nothing'] as const) {
+    // Joining writes into the edges that went in, and copies of a body have theirs in common.
+    const sources = [target.duplicate(), tool.duplicate()] as const;
+    try {
+      using algorithm = run(oc, ...sources, operation);
+      const volume = needsProof ? volumeBefore(oc, algorithm) : undefined;
+      if (joined !== 'nothing') {
+        algorithm.SimplifyResult(joined === 'faces and edges', true, ANGULAR_TOLERANCE);
+      }
+      const result = createBody(oc, algorithm.Shape());
+      if (volume === undefined || isAbout(volumeOf(result), volume) || joined === 'nothing') {
+        result.marks = descentThrough(algorithm, sources, result);
+        return result;
+      }
+      result.release();
+    } finally {
+      for (const source of sources) source.release();
+    }
+  }
+  throw noResult('the two bodies do not combine');
+}
+
+const hasSeamsBothWays = ({ prototype }: Body): boolean =>
+  prototype.data.faces.some(({ surface: { kind } }) => kind === 'sphere' || kind === 'torus');
+
+const PROOF_ACCURACY = 1e-5;
+
+const volumeOf = ({ prototype }: Body) => measurePrototype(prototype, PROOF_ACCURACY).volume;
+
+const isAbout = (volume: number, expected: number) =>
+  Math.abs(volume - expected) <= 10 * PROOF_ACCURACY * Math.abs(expected);
+
+function volumeBefore(oc: OpenCascadeInstance, algorithm: Algorithm): number {
+  const plain = createBody(oc, algorithm.Shape());
+  const volume = volumeOf(plain);
+  plain.release();
+  return volume;
+}
+
+type Algorithm = ReturnType<typeof createAlgorithm>;
+
+function run(oc: OpenCascadeInstance, target: Body, tool: Body, operation: number): Algorithm {
+  const algorithm = createAlgorithm(oc, operation);
   const shapes = [target.shape, tool.shape];
   if (algorithm instanceof oc.BRepAlgoAPI_BooleanOperation) {
     withShapeList(oc, shapes.splice(1), (tools) => algorithm.SetTools(tools));
@@ -45,12 +107,9 @@ export function combine(
   algorithm.SetNonDestructive(true); // copies of a body have their solid in common
   using progress = new oc.Message_ProgressRange();
   algorithm.Build(progress);
-  if (!algorithm.IsDone() || algorithm.HasErrors()) throw noResult('the two bodies do not combine');
-  if (operation !== BooleanOp.MERGE) algorithm.SimplifyResult(true, true, ANGULAR_TOLERANCE);
-  const shape = algorithm.Shape();
-  const result = createBody(oc, operation === BooleanOp.MERGE ? cellsOf(oc, shape) : shape);
-  result.marks = descentThrough(algorithm, [target, tool], result);
-  return result;
+  if (algorithm.IsDone() && !algorithm.HasErrors()) return algorithm;
+  algorithm.delete();
+  throw noResult('the two bodies do not combine');
 }
 
 /** Each cell once: operands that were merged already come back whole, beside cells that they have in common. */
