@@ -68,7 +68,10 @@ export function evaluate(
       });
       const { issues, ...mechanism } = await untilAborted(reading, runtime.signal);
       const nothing = output === undefined || output === null;
-      const shapes = nothing ? { shapes: [], drawings: [] } : sortShapes(context, output);
+      const { defaultName } = exports;
+      const shapes = nothing
+        ? { shapes: [], drawings: [] }
+        : sortShapes(context, output, typeof defaultName === 'string' ? defaultName : undefined);
       return {
         handle: { ...shapes, ...readResources(exports), ...mechanism },
         ...offersFor(shapes),

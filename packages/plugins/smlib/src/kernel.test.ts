@@ -260,6 +260,17 @@ test('edges and wires are drawings, seen from above', async () => {
   expect(await draw()).toContain('viewBox="-20.8'); // of both
 });
 
+test('shapes without a name have that of the model, if it has one', async () => {
+  const { evaluate } = await start({
+    'a.smlib.ts': `
+      import { Box } from 'kestrelio';
+      export const defaultName = 'Crate';
+      export const main = () => [Box(1, 1, 1), Box(1, 1, 1).named('Lid'), Box(1, 1, 1)];`,
+  });
+  const { shapes } = await evaluate('a.smlib.ts');
+  expect(shapes.map(({ name }) => name)).toEqual(['Crate', 'Lid', 'Crate 2']);
+});
+
 test('what can be looked at follows from what a model returns', async () => {
   const edge = 'Box(1, 1, 1).edges()[0]';
   const cases = {
