@@ -77,14 +77,8 @@ try {
   await report('connected and backed up', () => connect(revisions, disk));
 
   writeFileSync(join(folder, 'part-0.kcl'), 'width = 0.5');
-  await revisions.save();
-  const hasAll = () => {
-    const [here, there] = git(folder, ['rev-parse', 'main', 'refs/remotes/backup/main']).split(
-      '\n',
-    );
-    if (here !== there) throw new Error('Still on its way.');
-  };
-  await report('one save backed up', () => eventually(hasAll));
+  await revisions.save(); // which the backup hears of at once
+  await report('one save backed up', () => isBackedUp(revisions));
   await report('git push of it', () => git(folder, ['push', '--quiet', plain, 'main']));
 
   const words = 'What a chat says takes some place.'.repeat(3);
@@ -102,8 +96,10 @@ try {
     await isBackedUp(revisions);
   };
   await report(`${chatCount} chats of 5 MB backed up`, backUp);
-  appendFileSync(join(folder, '.qiv/chats/chat-0/events.jsonl'), '{"more":1}\n');
-  await report('one of them again', backUp);
+  if (chatCount > 0) {
+    appendFileSync(join(folder, '.qiv/chats/chat-0/events.jsonl'), '{"more":1}\n');
+    await report('one of them again', backUp);
+  }
 
   await report('git clone', () => git(home, ['clone', '--quiet', `file://${plain}`, other]));
   const second = await open(other);

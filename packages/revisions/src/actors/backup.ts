@@ -3,7 +3,7 @@
 import { codeOf, messageOf } from '@zorlen/core';
 import type { FetchedRef, NamedHead, RevisionPort } from '../contract/port.ts';
 import { branchOfRef } from '../git/refs.ts';
-import { remoteTrackingRef } from '../git/transport-values.ts';
+import { isHostLocalRef, remoteTrackingRef } from '../git/transport-values.ts';
 import { isReservedBranchName } from '../history/branches.ts';
 import { numberOfVersionTag, versionTagName } from '../history/versions.ts';
 import { isStorageRefusal } from '../large-objects/push.ts';
@@ -45,6 +45,8 @@ export interface BackupOptions {
 
 export function createBackupEffects(options: BackupOptions): SyncEffects {
   const { port, merge, conflicts, operations, chats, exports, transfers, queue, warn } = options;
+  /** The heads of records that ours contain. */
+  const taken = new Map<string, string>();
   let listed: { readonly remote: string; readonly refs: readonly NamedHead[] } | undefined;
 
   /** Those of other devices belong to them, so they are only copied. */
@@ -66,43 +68,26 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
 
   /** Our refs that the remote has otherwise or not at all. */
   const owedTo = async (remote: string, withRecords: boolean): Promise<OwedRefs> => {
-    const copies = new Map(
-      [
-        ...(await port.listRefs(`refs/remotes/${remote}`)),
-        ...(await port.listRefs(`refs/qiv/remotes/${remote}`)),
-      ].map(({ name, head }) => [name, head]),
-    );
+    const all = await port.listRefs('refs/');
+    const heads = new Map(all.map(({ name, head }) => [name, head]));
     const { current } = await operations.devices();
-    const isForeign = (name: string) =>
-      isReservedBranchName(name) && !name.startsWith(`conflicts/${current}/`);
-    const branches = (await port.listRefs()).filter(({ name }) => !isForeign(name));
-    const isOwed = ({ name, head }: NamedHead) =>
-      copies.get(remoteTrackingRef(remote, name)) !== head;
-    const numbered = (await port.listRefs('refs/tags')).filter(
-      (tag) => isOwed(tag) && isAuthored(tag.name),
-    );
+    const owed = all.flatMap((ref) => {
+      const expected = heads.get(remoteTrackingRef(remote, ref.name));
+      return expected === ref.head || isHostLocalRef(ref.name) ? [] : [{ ...ref, expected }];
+    });
     // Other programs call their tags alike, and each has to be read to know.
-    const versions = numbered.length > 0 ? await port.listTags() : [];
-    const tags = numbered.filter(({ name }) =>
-      versions.some(({ number }) => name === `refs/tags/${versionTagName(number)}`),
+    const isNumbered = owed.some(({ name }) => name.startsWith('refs/tags/') && isAuthored(name));
+    const versions = (isNumbered ? await port.listTags() : []).map(
+      ({ number }) => `refs/tags/${versionTagName(number)}`,
     );
-    const records = withRecords
-      ? [
-          ...(await port.listRefs(chatRefs)),
-          ...(await port.listRefs('refs/qiv/evidence')),
-          ...(await port.listRefs(opsRefs)).filter(({ name }) => name === opsRefName(current)),
-        ]
-      : [];
-    const owed = (refs: readonly NamedHead[]) =>
-      refs.flatMap(({ name, head }) => {
-        const expected = copies.get(remoteTrackingRef(remote, name));
-        return expected === head ? [] : [{ name, head, expected }];
-      });
-    const authored = [
-      ...branches.map(({ name, head }) => ({ name: `refs/heads/${name}`, head })),
-      ...tags,
-    ];
-    return { authored: owed(authored), records: owed(records) };
+    const isOurs = ({ name }: NamedHead) => {
+      const branch = branchOfRef(name);
+      if (branch === undefined) return versions.includes(name);
+      return !isReservedBranchName(branch) || branch.startsWith(`conflicts/${current}/`);
+    };
+    const isRecord = ({ name }: NamedHead) =>
+      name.startsWith(`${chatRefs}/`) || name === exportsRef || name === opsRefName(current);
+    return { authored: owed.filter(isOurs), records: withRecords ? owed.filter(isRecord) : [] };
   };
 
   return {
@@ -172,11 +157,16 @@ export function createBackupEffects(options: BackupOptions): SyncEffects {
           .map(({ name }) => name)
           .filter((name) => wanted.some((prefix) => name.startsWith(prefix)));
         const fetched = await port.fetch({ remote, refs, advertised, signal });
+        const own = new Map(
+          (await port.listRefs('refs/qiv')).map(({ name, head }) => [name, head]),
+        );
         let hasFailed = false;
         for (const ref of fetched.refs) {
+          if (own.get(ref.name) === ref.head || taken.get(ref.name) === ref.head) continue;
           try {
             if (ref.name === exportsRef) await exports.take(ref, signal);
             else await chats.take(ref);
+            taken.set(ref.name, ref.head);
           } catch (error) {
             hasFailed = true;
             warn(`What another device has shared could not be taken over: ${ref.name}.`, error);

@@ -25,6 +25,7 @@ export interface ChatsOptions {
   readonly port: Pick<
     RevisionPort,
     | 'describe'
+    | 'listRefs'
     | 'mergeBase'
     | 'readRef'
     | 'readRevision'
@@ -109,7 +110,7 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
       : await port.readTree(revision, { largeObjects: 'local' })) ?? new ImmutableRevisionTree();
 
   /** Answers the head of the chat's ref, which has all that its folder has. */
-  const record = async (chatId: string): Promise<string | undefined> => {
+  const record = async (chatId: string, head: string | undefined): Promise<string | undefined> => {
     const name = `${chatRefs}/${chatId}`;
     const paths = await filesOf(chatId);
     const stats = await Promise.all(
@@ -119,7 +120,6 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
       }),
     );
     const looks = stats.join('\n');
-    const head = await port.readRef(name);
     if (recorded.get(chatId) === `${head}\n${looks}` || paths.size === 0) return head;
     const local = await read(paths);
     const before = await treeAt(head);
@@ -168,11 +168,15 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
       }
     },
 
-    record: (chatId: string) => inOrder(chatId, () => record(chatId)),
+    record: (chatId: string) =>
+      inOrder(chatId, async () => record(chatId, await port.readRef(`${chatRefs}/${chatId}`))),
 
     async recordAll(): Promise<void> {
+      // A project may have hundreds of them, most of which nobody opens any more.
+      const heads = new Map((await port.listRefs(chatRefs)).map(({ name, head }) => [name, head]));
       await mapInLanes(await namesIn(chatsDirectory), recordingLanes, async (chatId) => {
-        await inOrder(chatId, () => record(chatId)).catch((error: unknown) =>
+        const head = heads.get(`${chatRefs}/${chatId}`);
+        await inOrder(chatId, () => record(chatId, head)).catch((error: unknown) =>
           warn('This chat could not be recorded.', error),
         );
       });
@@ -186,7 +190,7 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
         throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
       }
       return inOrder(chatId, async () => {
-        const ours = await record(chatId);
+        const ours = await record(chatId, await port.readRef(name));
         const base = ours === undefined ? undefined : await port.mergeBase(ours, theirs);
         if (base === theirs) return;
         const incoming = await treeAt(theirs);

@@ -97,9 +97,13 @@ export function createRefs(store: GitStore, indexes: IndexRefresh): RefOperation
 }
 
 /** Tags are listed with the ids of their own objects. */
-export async function listRefsBelow(store: GitStore, base: string): Promise<NamedHead[]> {
+export async function listRefsBelow(
+  store: GitStore,
+  ...bases: readonly string[]
+): Promise<NamedHead[]> {
   const format = '--format=%(refname)%00%(objectname)';
-  const listed = await store.text(['for-each-ref', format, `${base}/`]);
+  const patterns = bases.map((base) => `${base}/`);
+  const listed = await store.text(['for-each-ref', format, ...patterns]);
   return listed.split('\n').flatMap((line) => {
     const [name, head] = line.split('\0');
     return name && head ? [{ name, head }] : [];

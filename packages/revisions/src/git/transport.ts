@@ -55,10 +55,11 @@ export function createTransport(options: TransportOptions): Transport {
   };
 
   const copiesOf = async (remote: string): Promise<Map<string, string>> => {
-    const copies = [
-      ...(await listRefsBelow(store, `refs/remotes/${remote}`)),
-      ...(await listRefsBelow(store, `refs/qiv/remotes/${remote}`)),
-    ];
+    const copies = await listRefsBelow(
+      store,
+      `refs/remotes/${remote}`,
+      `refs/qiv/remotes/${remote}`,
+    );
     return new Map(copies.map(({ name, head }) => [name, head]));
   };
 
@@ -126,6 +127,7 @@ export function createTransport(options: TransportOptions): Transport {
       await pushLargeObjects({ ...options, ...access, remote, refs: offered, signal });
       const { exitCode, stdout, stderr } = await store.run(
         [
+          ...packingOf(offered),
           'push',
           '--porcelain',
           '--no-verify',
@@ -155,6 +157,17 @@ export function createTransport(options: TransportOptions): Transport {
     },
   };
 }
+
+/**
+ * Git compares files of the same name to send one as the difference to another. Chats have the same names and little else in
+ * common: for 20 of them that took 60 s in place of 4, and saved nothing.
+ */
+function packingOf(refs: readonly OfferedRef[]): string[] {
+  const chats = refs.filter(({ name }) => name.startsWith('refs/qiv/chats/'));
+  return chats.length > mostCompared ? ['-c', 'pack.window=0'] : [];
+}
+
+const mostCompared = 2;
 
 const fetching = (remote: string) => [
   'fetch',

@@ -20,7 +20,15 @@ async function openDevice(folder: string, cloudAccount?: () => CloudAccount) {
   const revisions = await openHistory(folder, 50, { ...(cloudAccount && { cloudAccount }) });
   const events: { readonly type: string; readonly [field: string]: unknown }[] = [];
   revisions.frames.subscribe((frame) => frame.kind === 'event' && events.push(frame.value));
-  const { send } = revisions;
+  const { send, port } = revisions;
+  /** Git keeps what has moved lately in files of their own. Its commands, over and over, would slow down the project. */
+  const headOf = (ref: string) => {
+    try {
+      return readFileSync(join(folder, '.git', ref), 'utf8').trim();
+    } catch {
+      return undefined;
+    }
+  };
   const stateIs = (state: string) =>
     eventually(() => expect(revisions.status.sync).toMatchObject({ state }));
   return {
@@ -37,15 +45,29 @@ async function openDevice(folder: string, cloudAccount?: () => CloudAccount) {
       await eventually(() => expect(revisions.status.remote).toMatchObject({ phase: 'connected' }));
       await stateIs('backedUp');
     },
-    /** Until the backup has what was saved last. */
-    pushed: () =>
-      eventually(() => {
-        const heads = gitIn(folder)('rev-parse', 'main', 'refs/remotes/backup/main').split('\n');
-        expect(heads[0]).toBe(heads[1]);
-      }),
+    headOf,
+    /** Waits until the revision that the ref names has this text. */
+    async has(ref: string, path: string, text: string) {
+      let seen: string | undefined;
+      await eventually(async () => {
+        const head = headOf(ref);
+        if (head === undefined || head === seen) throw new Error(`${ref} stays at ${head}.`);
+        seen = head;
+        const tree = await port.readTree(head, { paths: [path], largeObjects: 'local' });
+        expect(String(tree && Buffer.from(tree.get(path) ?? []))).toBe(text);
+      });
+    },
+    /** Waits until both devices stand at the same revision. */
+    follows: (other: { readonly headOf: (ref: string) => string | undefined }) =>
+      eventually(() => expect(headOf('refs/heads/main')).toBe(other.headOf('refs/heads/main'))),
     look: () => send({ type: 'sync', event: { type: 'retry' } }),
   };
 }
+
+/** Where a device notes what the backup has. */
+const kept = 'refs/remotes/backup/main';
+const keptChat = 'refs/qiv/remotes/backup/qiv/chats/c';
+const keptExports = 'refs/qiv/remotes/backup/qiv/evidence/exports';
 
 async function openTwo(files: Readonly<Record<string, string>>) {
   const backup = temporaryFolder();
@@ -56,44 +78,42 @@ async function openTwo(files: Readonly<Record<string, string>>) {
   gitIn(backup)('clone', '--quiet', kept, copy);
   const other = await openDevice(copy);
   await other.connect(backup);
-  return { backup, one, other };
+  return { one, other };
 }
 
 test('a save reaches the other device over a folder', async () => {
-  const { one, other, backup } = await openTwo({ a: '1\n', b: '1\n' });
+  const { one, other } = await openTwo({ a: '1\n', b: '1\n' });
   expect(one.events).toContainEqual(
     expect.objectContaining({ type: 'toast.remote', message: 'This project is backed up.' }),
   );
   one.write('a', '2\n');
-  await eventually(() => expect(one.git('show', 'refs/remotes/backup/main:a')).toBe('2'));
+  await one.has(kept, 'a', '2\n');
   other.write('b', '2\n'); // not yet saved when the other one comes
   other.look();
   await eventually(() => expect(other.read('a')).toBe('2\n'));
-  await eventually(() => expect(other.git('show', 'main:b')).toBe('2'));
-  await other.pushed();
+  await other.has(kept, 'b', '2\n');
   one.look();
   await eventually(() => expect(one.read('b')).toBe('2\n'));
-  await one.pushed();
-  expect(one.git('rev-parse', 'main')).toBe(other.git('rev-parse', 'main'));
+  await one.follows(other);
 
-  // Another project can't be kept in the same place.
-  const foreign = await openDevice(createProject({ c: '1' }));
-  const url = join(backup, `${basename(one.folder)}.git`);
-  foreign.revisions.send({ type: 'remote', event: { type: 'connect', kind: 'folder', url } });
-  await eventually(() =>
-    expect(foreign.revisions.status.remote).toMatchObject({
-      phase: 'failed',
-      error: expect.stringContaining('Another project is kept there'),
-    }),
-  );
-  expect(foreign.git('remote')).toBe('');
-  for (const { revisions } of [one, other, foreign]) await revisions.close();
+  for (const { revisions } of [one, other]) await revisions.close();
+});
+
+test('a place that keeps another project is refused, and nothing goes there', async () => {
+  const other = createProject({ c: '1' });
+  const { revisions, git } = await openDevice(createProject({ a: '1' }));
+  const url = `file://${other}`;
+  revisions.send({ type: 'remote', event: { type: 'connect', kind: 'git', url } });
+  const error = expect.stringContaining('Another project is kept there');
+  await eventually(() => expect(revisions.status.remote).toMatchObject({ phase: 'failed', error }));
+  expect(git('remote')).toBe('');
+  await revisions.close();
 });
 
 test('two edits of one line become a conflict that either device can decide', async () => {
   const { one, other } = await openTwo({ a: '1\n' });
   one.write('a', 'one\n');
-  await eventually(() => expect(one.git('show', 'refs/remotes/backup/main:a')).toBe('one'));
+  await one.has(kept, 'a', 'one\n');
   other.write('a', 'other\n');
   await other.stateIs('conflicted');
   await eventually(() => expect(other.revisions.status.conflicts).toHaveLength(1));
@@ -111,12 +131,11 @@ test('two edits of one line become a conflict that either device can decide', as
     one.revisions.send({ type: 'resolution', revisionId, event } as never);
   decide({ type: 'choose', path: 'a', side: 'theirs' });
   decide({ type: 'finish' });
-  await eventually(() => expect(one.git('show', 'main:a')).toBe('other'));
-  await one.pushed();
+  await one.has(kept, 'a', 'other\n');
   other.look();
   await other.stateIs('backedUp');
   await eventually(() => expect(other.revisions.status.conflicts).toEqual([]));
-  expect(other.git('rev-parse', 'main')).toBe(one.git('rev-parse', 'main'));
+  await other.follows(one);
   for (const { revisions } of [one, other]) await revisions.close();
 });
 
@@ -138,26 +157,23 @@ test('chats travel too, and stay deleted, and exports where the person wants tha
   say(one, '{"said":1}\n{"hal');
   one.write('.qiv/chats/c/chat.json', '{"title":"Wider"}');
   one.look();
-  await eventually(() => expect(one.git('for-each-ref', 'refs/qiv/remotes')).toContain('chats/c'));
+  await one.has(keptChat, 'chat.json', '{"title":"Wider"}');
+  await one.has(keptExports, exported, 'solid one');
   other.look();
   await eventually(() => expect(other.read('.qiv/chats/c/chat.json')).toContain('Wider'));
   await eventually(() => expect(other.read(exported)).toBe('solid one'));
-  const kept = `.qiv/artifacts/sync-conflicts/${encodeURIComponent(exported)}`;
-  expect(other.read(kept)).toBe('solid other');
+  const own = `.qiv/artifacts/sync-conflicts/${encodeURIComponent(exported)}`;
+  expect(other.read(own)).toBe('solid other');
   const device = one.git('ls-tree', '--name-only', 'refs/qiv/chats/c:events');
   expect(other.read(`.qiv/chats/c/events/${device}`)).toBe('{"said":1}\n');
+  const before = other.headOf(keptChat);
   say(other, '{"said":2}\n');
   other.look();
-  await eventually(() =>
-    expect(
-      other.git('ls-tree', '--name-only', 'refs/qiv/remotes/backup/qiv/chats/c:events').split('\n'),
-    ).toHaveLength(2),
-  );
+  await eventually(() => expect(other.headOf(keptChat)).not.toBe(before));
+  expect(other.git('ls-tree', '--name-only', `${keptChat}:events`).split('\n')).toHaveLength(2);
   one.write('.qiv/chats/c/chat.json', '{"purged":true}');
   one.look();
-  await eventually(() =>
-    expect(one.git('show', 'refs/qiv/remotes/backup/qiv/chats/c:chat.json')).toContain('purged'),
-  );
+  await one.has(keptChat, 'chat.json', '{"purged":true}');
   other.look();
   await eventually(() =>
     expect(JSON.parse(other.read('.qiv/chats/c/chat.json'))).toEqual({ purged: true }),
@@ -190,14 +206,28 @@ test('the cloud tells the other device of a save, and gives a link to a version'
   ]);
   expect(server.gitOf('project.git')('rev-parse', 'v2^{commit}')).toBe(revisionId);
 
-  // Without a connection, everything is saved all the same, and sent later.
-  server.setOnline(false);
-  one.write('plate.scad', 'cube(3);');
-  const offline = { state: 'queued', reason: 'offline', pendingCount: 1 };
-  await eventually(() => expect(one.revisions.status.sync).toMatchObject(offline));
-  server.setOnline(true);
-  one.look();
-  await eventually(() => expect(other.read('plate.scad')).toBe('cube(3);'));
   expect(server.authorizations).toEqual(new Set(['Bearer t']));
   for (const { revisions } of [one, other]) await revisions.close();
+});
+
+test('without a connection everything is saved all the same, and sent later', async () => {
+  const server = await openRemoteServer();
+  const account = () => ({ origin: server.origin, token: 't' });
+  const { write, connect, has, look, revisions } = await openDevice(
+    createProject({ a: '1' }),
+    account,
+  );
+  await connect();
+  server.setOnline(false);
+  write('a', '2');
+  const offline = { state: 'queued', reason: 'offline', pendingCount: 1 };
+  await eventually(() => expect(revisions.status.sync).toMatchObject(offline));
+  server.setOnline(true);
+  look();
+  await has('refs/remotes/qiv/main', 'a', '2');
+  server.refusal = { path: /git-receive-pack/, status: 403 };
+  write('a', '3');
+  const refused = { state: 'failed', reason: 'access' };
+  await eventually(() => expect(revisions.status.sync).toMatchObject(refused));
+  await revisions.close();
 });
