@@ -336,7 +336,13 @@ async function proveMachine(
 
 async function untilConnected(session: MachineSession, signal: AbortSignal): Promise<void> {
   for await (const item of session.observe({ signal })) {
-    if (item.type === 'snapshot' && item.snapshot.connection === 'connected') return;
+    if (item.type !== 'snapshot') continue;
+    const { connection, alerts } = item.snapshot;
+    if (connection === 'connected') return;
+    if (connection === 'occupied') {
+      const message = alerts[0]?.message ?? 'Another application holds this machine.';
+      throw new CodedError('MACHINE_UNAVAILABLE', message);
+    }
   }
   throw new MachineError('MACHINE_CONNECT_FAILED');
 }

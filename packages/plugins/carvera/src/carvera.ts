@@ -31,8 +31,14 @@ const IDLE_MILLISECONDS = 60_000; // the session itself notices sooner that the 
 /** What a stream may carry counts over its whole life, and the mill is asked for its status all the time. */
 const withoutBound = Number.MAX_SAFE_INTEGER;
 
+export interface CarveraMachineOptions {
+  readonly discoveryPort?: number;
+  /** Milliseconds between two questions for the status. */
+  readonly askEvery?: number;
+}
+
 /** A mill on the local network. */
-export const createCarveraMachine = (discoveryPort?: number) => {
+export const createCarveraMachine = ({ discoveryPort, askEvery }: CarveraMachineOptions = {}) => {
   const known = new KnownMills();
   return defineMachine({
     id: 'makera.carvera',
@@ -68,6 +74,7 @@ export const createCarveraMachine = (discoveryPort?: number) => {
         runtime,
         manifest: machineManifestOf(manifest, carveraSubmissionConfiguration.manifest),
         facts: known.factsOf(id),
+        ...(askEvery !== undefined && { askEvery }),
         signal,
       });
     },

@@ -273,7 +273,7 @@ export function createCarveraSimulator(options: CarveraSimulatorOptions = {}) {
     step: (milliseconds: number) => controller.step(milliseconds),
     /** Hangs up, as when the network fails. The mill itself goes on. */
     drop: () => client?.end(),
-    isAtRest,
+    isFree: () => client === undefined,
     /** Lets time pass by itself until nobody is connected and the mill rests. */
     run(): void {
       if (isRunning || stepPerAsk !== undefined) return;
