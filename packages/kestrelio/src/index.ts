@@ -86,6 +86,7 @@ export { Profile } from './sketches/profile.ts';
 export { SectionProperties } from './sketches/section-properties.ts';
 import './sketches/solids.ts';
 import './sketches/tapers.ts';
+import './sketches/wire-offset.ts';
 
 export { Mesh } from './meshes/mesh.ts';
 import './meshes/rays.ts';

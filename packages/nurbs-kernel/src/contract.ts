@@ -385,6 +385,16 @@ export interface CurveCalls {
   transform(curve: CurveId, placement: Placement): void;
   /** Curves that run end to end, as one B-spline. */
   join_curves(curves: readonly CurveId[]): CurveId;
+  /**
+   * The parallel of a flat curve at a distance to its left, as seen from the tip of the normal, with how far it lies off
+   * that distance. There is none where it would fold over itself, and then `fold` is the parameter where it does.
+   */
+  offset_curve(
+    curve: CurveId,
+    normal: Point,
+    distance: number,
+    tolerance: number,
+  ): readonly [parallel: CurveId | null, deviation: number, fold: number];
   curve_kind(curve: CurveId): CurveKind;
   curve_data(curve: CurveId, nurbs: true): { readonly kind: 'bspline' } & NurbsCurveRecord;
   curve_data(curve: CurveId, nurbs?: boolean): CurveRecord;

@@ -88,7 +88,7 @@ test.for([
     () => plate().fuse(Circle(2).on(Plane.XY.offset(1))),
     'cannot fuse sketches in different planes; place both on the same plane first',
   ],
-] as const)('refuses with "%s"', ([make, message]) => {
+] as const)('refuses other operands: %#', ([make, message]) => {
   expect(make).toThrow(message);
 });
 

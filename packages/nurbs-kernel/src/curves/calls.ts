@@ -14,6 +14,7 @@ import { joinCurves } from './join.ts';
 import { lengthBetween, parameterAtLength } from './length.ts';
 import { circleAround, ellipseAround, lineBetween, splineOf } from './make.ts';
 import { nurbsFormOf } from './nurbs-form.ts';
+import { parallelOf } from './offset.ts';
 
 const radians = (degrees: number) => (degrees * Math.PI) / 180;
 
@@ -41,6 +42,10 @@ export function curveCalls({ curves }: Kernel): Omit<CurveCalls, 'intersect_curv
     transform: (id, { origin, x_dir: x, y_dir: y, z_dir: z }) =>
       change(id, (curve) => movedCurve(curve, placementOf({ origin, x, y, z }))),
     join_curves: (ids) => curves.add(joinCurves(ids.map(curves.get))),
+    offset_curve(id, normal, aside, tolerance) {
+      const found = parallelOf(curves.get(id), normal, aside, tolerance);
+      return found.curve ? [curves.add(found.curve), found.deviation, 0] : [null, 0, found.fold];
+    },
 
     curve_kind: (id) => curves.get(id).kind,
     curve_data: ((id: number, nurbs = false) =>
