@@ -87,9 +87,10 @@ test('one worker answers all requests, and another follows when it dies', async 
   const [crash, after] = await Promise.allSettled([ask('crash'), ask('echo', 'c')]);
   expect(crash).toMatchObject({ reason: { message: 'Played exited (3).' } });
   expect(after).toMatchObject({ value: { id: '2:4', params: 'c' } });
+  await expect(ask('farewell')).resolves.toBe('bye');
   await session.recycle();
   expect(session.liveGeneration).toBeUndefined();
-  await expect(ask('echo')).resolves.toEqual({ id: '3:5' });
+  await expect(ask('echo')).resolves.toEqual({ id: '3:6' });
   expect(launches.map(({ commandId }) => commandId)).toEqual(['Played#1', 'Played#2', 'Played#3']);
   await session.cleanup();
   await expect(ask('echo')).rejects.toThrow('Played session is closed.');

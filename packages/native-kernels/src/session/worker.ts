@@ -1,4 +1,5 @@
-import { after, messageOf } from '@zorlen/core';
+import { finished } from 'node:stream/promises';
+import { after, messageOf, waitAtMost } from '@zorlen/core';
 import type { ContainedNativeProcess, NativeProcessEnd } from '../contract.ts';
 import type { ErrorOutput } from './error-output.ts';
 import {
@@ -28,6 +29,9 @@ export interface WorkerProtocol {
   readonly parseReady: (line: unknown) => void;
   readonly parseResponse: (line: unknown) => NativeResponse;
 }
+
+/** Processes that it left behind may keep its output open. */
+const lastWordsMilliseconds = 1000;
 
 interface PendingRequest {
   readonly settle: (response: NativeResponse) => void;
@@ -79,7 +83,7 @@ export class NativeWorker {
     process.stderr.on('data', errorOutput.push);
     process.stderr.on('end', errorOutput.end);
     process.stdin.on('error', (error: Error) => void this.terminate(error));
-    void process.ended.then((end) => this.#ended(end));
+    void this.#awaitEnd();
   }
 
   get isAlive(): boolean {
@@ -156,7 +160,18 @@ export class NativeWorker {
     this.#pending.clear();
   }
 
-  #ended(end: NativeProcessEnd): void {
+  async #awaitEnd(): Promise<void> {
+    const end = await this.#process.ended;
+    // Its last answers may still be on their way.
+    const { stdout } = this.#process;
+    await waitAtMost(
+      lastWordsMilliseconds,
+      finished(stdout).catch(() => undefined),
+    );
+    this.#noteEnd(end);
+  }
+
+  #noteEnd(end: NativeProcessEnd): void {
     if ('error' in end) return this.#fail(end.error);
     this.#exitedBeforeReady = this.isAlive && !this.#isReady;
     const how = end.exitCode ?? end.signal ?? 'unknown';
