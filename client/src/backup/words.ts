@@ -35,7 +35,8 @@ export function wordsOf({
     case 'manual':
       return { short: '', long: 'Nothing goes there by itself.', isProblem: false };
     case 'queued': {
-      const long = `${error ?? 'An agent works in the files that are to change.'}${waiting} Qiv tries again by itself.`;
+      const held = 'Changes of another device wait until nobody writes these files.';
+      const long = `${error ?? held}${waiting} Qiv tries again by itself.`;
       return { short: 'Not backed up', long, isProblem: error !== undefined };
     }
     case 'conflicted':

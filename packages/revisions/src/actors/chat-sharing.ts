@@ -30,7 +30,7 @@ export function createChatSharing({ port, chats, transfers }: ChatSharingOptions
     await transfers.run(signal, async (signal) => {
       const advertised = await port.listRemoteRefs(remote, { signal });
       if (!advertised.some((ref) => ref.name === name)) return;
-      const { refs } = await port.fetch({ remote, refs: [name], advertised, signal });
+      const { refs } = await port.fetch({ remote, refs: [name], signal });
       for (const ref of refs) await chats.take(ref);
     });
   };

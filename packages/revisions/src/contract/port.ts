@@ -316,7 +316,7 @@ export interface RevisionRemote extends RemoteAddress {
 export interface FetchRequest {
   readonly remote: string;
   readonly refs: readonly string[];
-  /** What the caller just listed, which saves asking again. */
+  /** What the caller just listed. Of these refs, only those are fetched that have moved, and copies of others are forgotten. */
   readonly advertised?: readonly NamedHead[];
   readonly signal?: AbortSignal | undefined;
 }

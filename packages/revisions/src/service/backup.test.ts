@@ -6,6 +6,7 @@ import type { CloudAccount } from '../cloud/service.ts';
 import { createRepository, gitIn, temporaryFolder } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
 import { openRemoteServer } from '../fixtures/remote-server.ts';
+import type { ProjectRevisions } from './service.ts';
 
 function createProject(files: Readonly<Record<string, string>>) {
   const { folder, git } = createRepository();
@@ -107,6 +108,8 @@ test('a place that keeps another project is refused, and nothing goes there', as
   const error = expect.stringContaining('Another project is kept there');
   await eventually(() => expect(revisions.status.remote).toMatchObject({ phase: 'failed', error }));
   expect(git('remote')).toBe('');
+  const answer = await sharingOf({ revisions }).publish!({ requestId: 'r', chatId: 'c' });
+  expect(answer).toMatchObject({ code: 'CHAT_NOT_SHARED' });
   await revisions.close();
 });
 
@@ -139,6 +142,9 @@ test('two edits of one line become a conflict that either device can decide', as
   for (const { revisions } of [one, other]) await revisions.close();
 });
 
+const sharingOf = ({ revisions }: { readonly revisions: ProjectRevisions }) =>
+  revisions.turns.placement({ open: () => undefined, leave: () => undefined });
+
 test('chats travel too, and stay deleted, and exports where the person wants that', async () => {
   const manifest = JSON.stringify({ name: 'a', syncLargeExports: true });
   const { one, other } = await openTwo({ a: '1\n', 'qiv.json': manifest });
@@ -156,11 +162,14 @@ test('chats travel too, and stay deleted, and exports where the person wants tha
   };
   say(one, '{"said":1}\n{"hal');
   one.write('.qiv/chats/c/chat.json', '{"title":"Wider"}');
+  // While an agent works, its host gives the chat to the others, who ask for it.
+  const request = { requestId: 'r', chatId: 'c' };
+  expect(await sharingOf(one).publish!(request)).toMatchObject({ status: 'applied' });
+  expect(await sharingOf(other).pull!(request)).toMatchObject({ status: 'applied' });
+  expect(other.read('.qiv/chats/c/chat.json')).toContain('Wider');
   one.look();
-  await one.has(keptChat, 'chat.json', '{"title":"Wider"}');
   await one.has(keptExports, exported, 'solid one');
   other.look();
-  await eventually(() => expect(other.read('.qiv/chats/c/chat.json')).toContain('Wider'));
   await eventually(() => expect(other.read(exported)).toBe('solid one'));
   const own = `.qiv/artifacts/sync-conflicts/${encodeURIComponent(exported)}`;
   expect(other.read(own)).toBe('solid other');

@@ -164,14 +164,14 @@ const phases: Partial<Record<Activity['type'], SyncFacet['pullPhase']>> = {
 };
 
 function stateNameOf(state: SyncState): SyncFacet['state'] {
-  const { remote, activity, failure, conflicted, owed, isHeld } = state;
+  const { remote, activity, failure, conflicted, owed, left } = state;
   if (!remote) return 'noRemote';
   if (activity.type === 'fetching') return 'checking';
   if (activity.type !== 'idle') return 'pending';
   if (failure) return failure.isFinal ? 'failed' : 'queued';
   if (conflicted.length > 0) return 'conflicted';
   if (!remote.automaticPush) return 'manual';
-  return isHeld || owed.length > 0 ? 'queued' : 'backedUp';
+  return left.length > 0 || owed.length > 0 ? 'queued' : 'backedUp';
 }
 
 const idle = { type: 'idle' } as const;
@@ -287,10 +287,9 @@ function proceed(state: SyncState): SyncDecision {
     return stay(fetching, { type: 'run', step: 'fetchRemote', input: { remote: remote.name } });
   }
   if (request || (state.isPushDue && remote?.automaticPush)) return push(state);
-  if (state.isWaiting || !remote || remote.hasFeed || !remote.automaticPush || isClosing) {
-    return stay(state);
-  }
-  return waitFor(state, pollMilliseconds);
+  if (state.isWaiting || !remote?.automaticPush || isClosing) return stay(state);
+  const isTold = remote.hasFeed && state.left.length === 0;
+  return isTold ? stay(state) : waitFor(state, pollMilliseconds);
 }
 
 function waitFor(state: SyncState, milliseconds: number): SyncDecision {
