@@ -81,10 +81,12 @@ export { makeFace } from './sketches/regions.ts';
 export { Sketch } from './sketches/sketch.ts';
 import './sketches/booleans.ts';
 import './sketches/corners.ts';
+export { Hull } from './sketches/hull.ts';
 import './sketches/offset.ts';
 export { Profile } from './sketches/profile.ts';
 export { SectionProperties } from './sketches/section-properties.ts';
 import './sketches/solids.ts';
+export { Stroke } from './sketches/stroke.ts';
 import './sketches/tapers.ts';
 import './sketches/wire-offset.ts';
 
