@@ -4,7 +4,6 @@ import { execFileSync } from 'node:child_process';
 import { appendFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { eventually } from '@zorlen/core/testing';
 import { InternalAuthority, NodeFsProvider, qivPathPolicy } from '@zorlen/filesystem';
 import { openProjectRevisions, type ProjectRevisions } from './service/service.ts';
 
@@ -54,10 +53,17 @@ function createProject(folder: string): void {
   git(folder, ['reset', '--quiet', '--hard']);
 }
 
+/** Settles when the backup gets to the state, however long that takes. */
+async function untilSync(revisions: ProjectRevisions, isIt: (state: string) => boolean) {
+  const reached = Promise.withResolvers<void>();
+  const look = () => isIt(revisions.status.sync.state) && reached.resolve();
+  const stop = revisions.frames.subscribe(look);
+  look();
+  await reached.promise.finally(stop);
+}
+
 const isBackedUp = (revisions: ProjectRevisions) =>
-  eventually(() => {
-    if (revisions.status.sync.state !== 'backedUp') throw new Error(revisions.status.sync.state);
-  });
+  untilSync(revisions, (state) => state === 'backedUp');
 
 async function connect(revisions: ProjectRevisions, url: string): Promise<void> {
   revisions.send({ type: 'remote', event: { type: 'connect', kind: 'folder', url } });
@@ -90,9 +96,7 @@ try {
   }
   const backUp = async () => {
     revisions.send({ type: 'sync', event: { type: 'retry' } });
-    await eventually(() => {
-      if (revisions.status.sync.state === 'backedUp') throw new Error('Not begun yet.');
-    });
+    await untilSync(revisions, (state) => state !== 'backedUp');
     await isBackedUp(revisions);
   };
   await report(`${chatCount} chats of 5 MB backed up`, backUp);
