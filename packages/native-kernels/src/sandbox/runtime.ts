@@ -1,12 +1,15 @@
 // The sandbox of native kernels. A process has one, which is up while somebody holds a lease on it.
 
 import { fileURLToPath } from 'node:url';
+import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import {
   defaultBwrapPath,
   foldersOfNoProgram,
+  readProcessTable,
   refuseLinkCreation,
   startSandboxRuntime,
+  terminateOwnedProcesses,
   type SandboxRuntime,
   type SandboxRuntimeConfig,
   type SandboxVector,
@@ -85,7 +88,24 @@ async function initialize(): Promise<SandboxRuntime> {
   }
   const started = await startSandboxRuntime(nativeSandboxPolicy());
   if ('message' in started) throw new NativeRuntimeUnavailableError(started.message);
+  await endRelays(started.runtime);
   return started.runtime;
+}
+
+/**
+ * The sandbox runtime starts relays to its network proxy. Nothing in this sandbox may use them, and they would outlive
+ * this process when it is killed. Their socket has to stay.
+ */
+async function endRelays(runtime: SandboxRuntime): Promise<void> {
+  const socket = runtime.getLinuxHttpSocketPath();
+  if (socket === undefined) return;
+  const children = (await readProcessTable()).filter(({ ppid }) => ppid === process.pid);
+  for (const { pid } of children) {
+    const command = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '');
+    if (command.includes(socket)) {
+      await terminateOwnedProcesses({ root: pid, group: pid, deadlineMilliseconds: 5000 });
+    }
+  }
 }
 
 /** The command line that runs a command with the network closed, and no folder to write to but its own. */

@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { readProcessTable } from '@zorlen/contained-processes';
 import { eventually } from '@zorlen/core/testing';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -126,6 +127,19 @@ test.skipIf(!hasSandbox)('a worker reads what it is sent until it is ended', asy
   await worker.terminate();
   await worker.ended;
   expect(await worker.sampleResident!()).toBeUndefined();
+});
+
+test.skipIf(!hasSandbox)('a worker that is ended as it starts leaves nothing behind', async () => {
+  for (const milliseconds of [0, 5, 20, 50, 100, 200]) {
+    const worker = await spawnContained(launchOf('cat'));
+    await wait(milliseconds);
+    await worker.terminate();
+    await worker.ended;
+  }
+  await eventually(async () => {
+    const left = (await readProcessTable()).filter(({ pid }) => commandOf(pid).includes(folder));
+    expect(left).toEqual([]);
+  });
 });
 
 test('the files of a launch must be those that were pinned', async () => {

@@ -1,20 +1,16 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { once } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import {
   linkRefusalProgram,
   terminateOwnedProcesses,
   type SandboxVector,
 } from '@zorlen/contained-processes';
-import { waitAtMost } from '@zorlen/core';
 
 export interface SandboxedChild extends ChildProcess {
   readonly stdin: Writable;
   readonly stdout: Readable;
   readonly stderr: Readable;
 }
-
-const terminationGraceMilliseconds = 2000;
 
 /** Starts the sandbox in place of its shell, so that it ends with this process, and in a process group of its own. */
 export function spawnInNativeSandbox(
@@ -38,22 +34,22 @@ export function spawnInNativeSandbox(
   return child;
 }
 
-/** Ends a child with all that it started. What ignores the first signal is killed. */
+/**
+ * Ends a child with all that it started. Nobody is asked first: that would only reach the sandbox itself, and leave
+ * behind what it is just starting.
+ */
 export async function terminateProcessTree(child: ChildProcess): Promise<void> {
   const { pid } = child;
   if (pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
   if (process.platform === 'win32') return killWindowsTree(child, pid);
-  if (!signalGroup(pid, 'SIGTERM')) return;
-  await waitAtMost(terminationGraceMilliseconds, once(child, 'exit'));
-  if (child.exitCode !== null || child.signalCode !== null) return;
-  await terminateOwnedProcesses({ root: pid, group: pid, deadlineMilliseconds: 5000 });
+  await terminateOwnedProcesses({ root: pid, group: pid, deadlineMilliseconds: 10_000 });
 }
 
-function signalGroup(group: number, signal: NodeJS.Signals): boolean {
+function signalGroup(group: number, signal: NodeJS.Signals): void {
   try {
-    return process.kill(-group, signal);
+    process.kill(-group, signal);
   } catch {
-    return false; // it is gone
+    // it is gone
   }
 }
 
