@@ -54,6 +54,7 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
           {remote.error}
         </p>
       )}
+      {remote.reason === 'signIn' && <SignInHint kind={remote.kind} />}
       <div class="places">
         <button type="button" class="folder" disabled={isBusy} onClick={() => void chooseFolder()}>
           A folder …
@@ -73,6 +74,17 @@ function Choice({ workspace, remote, hasCloud }: ChoiceProps) {
         )}
       </div>
     </section>
+  );
+}
+
+/** Passwords are the business of the person's own Git. */
+function SignInHint({ kind }: { readonly kind: string }) {
+  if (kind === 'qiv') return null;
+  return (
+    <p>
+      Qiv signs in as your own Git does. Once <code>git fetch</code> gets there in a terminal, try
+      again.
+    </p>
   );
 }
 
@@ -99,6 +111,7 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
       <p class={isProblem ? 'problem' : 'state'} role={isProblem ? 'alert' : 'status'}>
         {long}
       </p>
+      {sync.reason === 'signIn' && <SignInHint kind={remote.kind} />}
       {remote.overQuota.length > 0 && (
         <ul class="files">
           {remote.overQuota.map((path) => (

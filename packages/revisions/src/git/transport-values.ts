@@ -1,6 +1,7 @@
 // What may reach a Git command that talks to a remote.
 
 import { RevisionPortError } from '../contract/errors.ts';
+import type { RemoteAddress } from '../contract/port.ts';
 
 /** Refs below these are this computer's own: copies of remotes, and what other refs have replaced. */
 const managedRefPrefixes = [
@@ -38,6 +39,12 @@ export function assertTransportValue(value: string, label: 'remote' | 'url' | 'r
 }
 
 const nameOf = { remote: 'remote name', url: 'address', ref: 'ref' } as const;
+
+/** What people call a remote: "github.com", or the name that it has here. */
+export function hostOf({ name, url }: RemoteAddress): string {
+  const host = URL.parse(url)?.host || /^[^/@]+@([^:/]+):/.exec(url)?.[1];
+  return host || name;
+}
 
 /** Where the copy of a remote's ref is kept. Git knows those of branches, and shows them to the person. */
 export function remoteTrackingRef(remote: string, ref: string): string {

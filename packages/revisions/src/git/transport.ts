@@ -16,7 +16,7 @@ import { parsePushPorcelain, type OfferedRef } from './push-report.ts';
 import { listRefsBelow } from './refs.ts';
 import { remoteRefusalOf } from './refusals.ts';
 import { engineFailure, type GitStore } from './store.ts';
-import { assertTransportValue, remoteTrackingRef } from './transport-values.ts';
+import { assertTransportValue, hostOf, remoteTrackingRef } from './transport-values.ts';
 
 type Transport = Pick<RevisionPort, 'listRemoteRefs' | 'fetch' | 'push'>;
 
@@ -39,7 +39,7 @@ export function createTransport(options: TransportOptions): Transport {
     throw new RevisionPortError('INVALID_TRANSPORT', `This project has no remote ${name}.`);
   };
   const accessTo = async (remote: RemoteAddress, session?: string) => ({
-    remote: remote.name,
+    remote: hostOf(remote),
     env: remoteEnvironment(remote, {
       authorization: session ?? (await authorizationFor?.(remote)),
     }),
@@ -145,7 +145,8 @@ export function createTransport(options: TransportOptions): Transport {
       const printed = stdout.toString();
       if (exitCode !== 0 && !/^!\t/m.test(printed)) {
         throw (
-          remoteRefusalOf(stderr, name) ?? engineFailure('The remote could not be reached.', stderr)
+          remoteRefusalOf(stderr, hostOf(remote)) ??
+          engineFailure('The remote could not be reached.', stderr)
         );
       }
       const refs = parsePushPorcelain(printed, stderr, offered);

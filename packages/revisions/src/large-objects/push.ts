@@ -6,6 +6,7 @@ import { readObjects } from '../git/object-batch.ts';
 import type { OfferedRef } from '../git/push-report.ts';
 import { remoteRefusalOf } from '../git/refusals.ts';
 import { engineFailure, type GitStore, type RunOptions } from '../git/store.ts';
+import { hostOf } from '../git/transport-values.ts';
 import type { LfsPointer } from '../objects/tree.ts';
 import { mayBePointerSize } from './policy.ts';
 import { readLfsPointer } from './pointer.ts';
@@ -57,7 +58,7 @@ export async function pushLargeObjects(options: LargeObjectPushOptions): Promise
   );
   throw lfsTransferRefusal(
     stderr,
-    remote.name,
+    hostOf(remote),
     bySize.map(({ path }) => path),
   );
 }

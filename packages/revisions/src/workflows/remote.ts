@@ -4,6 +4,7 @@ import type { RemoteFacet } from '../channel/status.ts';
 import type { RevisionRemote } from '../contract/port.ts';
 import type { RemoteEffects, RemoteWish } from './effects.ts';
 import type { PushOutcome, RevisionFact } from './facts.ts';
+import { failureOf, type SyncFailure } from './sync-failures.ts';
 import type { Decision, RunStep, StepDone, StepEvent, StepFailed, Tell } from './machine.ts';
 
 export type RemoteMessage =
@@ -28,6 +29,8 @@ export interface RemoteState {
   readonly overQuota: readonly string[];
   readonly quota?: string | undefined;
   readonly error?: string | undefined;
+  /** What the person can do about it. */
+  readonly reason?: SyncFailure['reason'] | undefined;
 }
 
 export type RemoteDecision = Decision<RemoteState, RemoteEffect>;
@@ -56,7 +59,7 @@ export function decideRemote(state: RemoteState, event: RemoteEvent): RemoteDeci
 }
 
 export function remoteFacetOf(state: RemoteState): RemoteFacet {
-  const { activity, remote, wish, overQuota, quota, error, refusedReplacement } = state;
+  const { activity, remote, wish, overQuota, quota, error, reason, refusedReplacement } = state;
   return {
     kind: remote?.kind ?? wish?.kind ?? 'none',
     ...(remote && { url: remote.url }),
@@ -64,6 +67,7 @@ export function remoteFacetOf(state: RemoteState): RemoteFacet {
     overQuota,
     ...(quota !== undefined && { quota }),
     ...(error !== undefined && { error }),
+    ...(error !== undefined && reason !== undefined && { reason }),
     fetchOnly: remote?.fetchOnly === true,
     ...(remote?.provider && { provider: remote.provider }),
     ...(remote?.repositoryId !== undefined && { repositoryId: remote.repositoryId }),
@@ -170,13 +174,15 @@ export function pushesBySelf({
   return provider !== 'github' && !fetchOnly;
 }
 
-function fail(state: RemoteState, { step, reason }: StepFailed<RemoteEffects>): RemoteDecision {
+function fail(state: RemoteState, failure: StepFailed<RemoteEffects>): RemoteDecision {
+  const { step, reason } = failure;
   if (step === 'connectRemote' && state.remote) {
     const refusals = state.refusals + 1;
     const refusedReplacement = { attempt: refusals, message: reason };
     return stay({ ...state, refusals, refusedReplacement }, refused(reason));
   }
-  return stay({ ...state, error: reason }, ...(step === 'readRemote' ? [] : [refused(reason)]));
+  const failed = { ...state, error: reason, reason: failureOf(failure).reason };
+  return stay(failed, ...(step === 'readRemote' ? [] : [refused(reason)]));
 }
 
 const refused = (message: string) => tell({ type: 'toast.error', message });

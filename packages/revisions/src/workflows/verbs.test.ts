@@ -2,6 +2,20 @@ import { expect, test } from 'vitest';
 import { decideBranch, openBranch, type BranchEvent, type BranchState } from './branch.ts';
 import type { CutAnswer } from './facts.ts';
 import type { Decision } from './machine.ts';
+import {
+  decidePublish,
+  openPublish,
+  publishFacetOf,
+  type PublishEvent,
+  type PublishState,
+} from './publish.ts';
+import {
+  decideRemote,
+  openRemote,
+  remoteFacetOf,
+  type RemoteEvent,
+  type RemoteState,
+} from './remote.ts';
 import { decideResolution, openResolution, type ResolutionEvent } from './resolution.ts';
 import { decideRestore, openRestore, type RestoreEvent, type RestoreState } from './restore.ts';
 
@@ -148,4 +162,77 @@ test('a conflict is ready once all of its files are decided, also when they are 
     'run finishResolution',
   ]);
   expect(facts.at(-1)).toMatchObject({ value: { ready: true, finishing: true, busy: true } });
+});
+
+const remoteOf = (name: string, fields: object = {}) =>
+  ({ name, url: `file:///${name}`, kind: 'git', isConnected: true, ...fields }) as const;
+const stored = (step: 'readRemote' | 'connectRemote', name?: string, fields?: object) =>
+  ({
+    type: 'done',
+    step,
+    output: name === undefined ? {} : { remote: remoteOf(name, fields) },
+  }) as RemoteEvent;
+const connect: RemoteEvent = { type: 'connect', kind: 'folder', url: '/disk' };
+
+const remote = (...events: readonly RemoteEvent[]) => {
+  const played = play<RemoteState, RemoteEvent>(openRemote(), decideRemote, events);
+  return { ...played, facet: remoteFacetOf(played.state) };
+};
+
+test('a backup is connected and filled, and an earlier one stays where the new one is refused', () => {
+  const begun = remote(stored('readRemote'), connect, stored('connectRemote', 'backup'));
+  expect(begun.done).toEqual(['run connectRemote', 'remoteConnected', 'syncNow']);
+  expect(begun.facet).toMatchObject({ phase: 'connected', url: 'file:///backup' });
+  const settled = { type: 'pushSettled', pushId: 'connect-1', outcome: 'backedUp' } as const;
+  const filled = [stored('readRemote'), connect, stored('connectRemote', 'backup'), settled];
+  expect(remote(...filled).last).toMatchObject({ message: 'This project is backed up.' });
+
+  const failed = { type: 'failed', step: 'connectRemote', reason: 'No.' } as const;
+  expect(remote(stored('readRemote', 'old'), connect, failed).facet).toMatchObject({
+    phase: 'connected',
+    url: 'file:///old',
+    refusedReplacement: { attempt: 1, message: 'No.' },
+  });
+  const unsigned = { ...failed, code: 'REMOTE_UNAUTHENTICATED' };
+  expect(remote(stored('readRemote'), connect, unsigned).facet).toMatchObject({
+    phase: 'failed',
+    error: 'No.',
+    reason: 'signIn',
+  });
+  // Where code is published, nothing goes by itself.
+  for (const fields of [{ provider: 'github' }, { fetchOnly: true }]) {
+    const { facts } = remote(stored('readRemote', 'github-1', fields));
+    expect(facts[0]).toMatchObject({ type: 'remoteConnected', automaticPush: false });
+  }
+});
+
+const actor = { kind: 'person', id: 'ada', name: 'Ada' } as const;
+const tag = { id: 'i', number: 2, name: 'First', revisionId: 'r', actor, createdAt: 0 };
+const publish = (draft: object, outcome: 'backedUp' | 'conflicted' | 'failed') => {
+  const done = (step: string, output: object) => ({ type: 'done', step, output }) as PublishEvent;
+  const fields = { projectName: 'Plate', entryPath: 'plate.scad', name: 'First', ...draft };
+  const events = [
+    { type: 'publish', requestId: 'q', draft: fields } as const,
+    done('readVersions', { head: 'r', tags: [tag] }),
+    done('beginBackup', { pushId: 'p', remote: 'qiv' }),
+    { type: 'pushSettled', pushId: 'older', outcome: 'failed' } as const,
+    { type: 'pushSettled', pushId: 'p', outcome } as const,
+  ];
+  const played = play<PublishState, PublishEvent>(openPublish(), decidePublish, events);
+  return { ...played, error: publishFacetOf(played.state).error };
+};
+
+test.each([
+  [{}, 'backedUp', undefined],
+  [{ version: 2, name: '' }, 'backedUp', undefined],
+  [{ name: 'Second', isAutoNamed: true }, 'backedUp', undefined],
+  [{ name: 'Second' }, 'backedUp', 'This entry is already V2 “First”.'],
+  [{ version: 3 }, 'backedUp', 'V3 isn’t on this device yet.'],
+  [{}, 'conflicted', 'This project changed here and somewhere else.'],
+  [{}, 'failed', 'This project isn’t backed up to the cloud yet.'],
+] as const)('a version is published once it is backed up: %j, %s', (draft, outcome, problem) => {
+  const { done, error } = publish(draft, outcome);
+  expect(done.includes('run publish')).toBe(problem === undefined);
+  if (problem === undefined) expect(error).toBeUndefined();
+  else expect(error).toContain(problem);
 });
