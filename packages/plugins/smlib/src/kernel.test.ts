@@ -300,6 +300,42 @@ test('an empty model can be exported, and others in the axes and the unit that a
   expect(read(exported.files[0]!.bytes)).toEqual([]);
 });
 
+test('a mechanism moves the shapes by their names, and a faulty one costs no geometry', async () => {
+  const mechanism = (lid: string) => ({
+    schemaVersion: 1,
+    units: { length: 'mm', angle: 'deg' },
+    root: 'base',
+    links: { base: { shapes: ['Base'] }, lid: { shapes: [lid] } },
+    joints: {
+      hinge: {
+        type: 'revolute',
+        parent: 'base',
+        child: 'lid',
+        origin: [0, 5, 10],
+        axis: [0, 0, 1],
+      },
+    },
+  });
+  const show = async (lid: string) => {
+    const { evaluate, render } = await start({
+      'a.smlib.ts': `
+        import { Box } from 'kestrelio';
+        export const main = () => [Box(20, 10, 10).named('Base'), Box(20, 10, 1).named('Lid')];
+        export const mechanism = ${JSON.stringify(mechanism(lid))};`,
+    });
+    const { content, issues } = await render(await evaluate('a.smlib.ts'), everything);
+    return { topology: readCadTopology(readGlbChunks(content as Uint8Array)!), issues };
+  };
+  expect((await show('Lid')).topology).toMatchObject({
+    mechanism: { units: { length: 'm' }, joints: { hinge: { origin: [0, 0.01, -0.005] } } },
+  });
+  const faulty = await show('Top');
+  expect(faulty.topology).not.toHaveProperty('mechanism');
+  expect(faulty.issues).toMatchObject([
+    { message: expect.stringContaining('No returned shape is named "Top".'), severity: 'warning' },
+  ]);
+});
+
 test('what a model makes is freed: at the end of its run, or with its handle', async () => {
   const started = await start({
     'a.smlib.ts': `

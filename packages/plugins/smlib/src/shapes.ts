@@ -14,7 +14,7 @@ export function normalizeRenderShapes(
   const usedNames: UsedNames = new Map();
   return flattenOutput(output).map((item, index): ShapeConfig => {
     const { shape, ...presentation } = toConfig(library, item, index);
-    if (!isMeshable(library, shape) && !isDrawn(library, shape)) {
+    if (!isMeshableShape(library, shape) && !isDrawingShape(library, shape)) {
       throw new TypeError(
         `SMLib cannot display a ${shape.constructor.name} (index ${index}); return a body, face, mesh, edge or wire.`,
       );
@@ -22,7 +22,7 @@ export function normalizeRenderShapes(
     const { name, strokeType, ...looks } = readPresentation(presentation, index);
     const resolved = resolveShapeName({
       index,
-      name: name ?? ownNameOf(shape) ?? defaultName,
+      name: name ?? ownName(shape) ?? defaultName,
       source: 'authored',
     });
     return {
@@ -39,14 +39,14 @@ function flattenOutput(output: unknown): unknown[] {
 }
 
 function toConfig(library: KestrelioLibrary, item: unknown, index: number) {
-  if (isLibraryShape(library, item)) return { shape: item };
+  if (isSmlibShape(library, item)) return { shape: item };
   if (!isPlainRecord(item) || !('shape' in item)) {
     throw new TypeError(
       `SMLib main() returned an unsupported value at index ${index}: expected a Part, Shell, Sketch, Face, Mesh, Edge or Wire, a ShapeConfig, or an array of them.`,
     );
   }
   const { shape } = item;
-  if (!isLibraryShape(library, shape)) {
+  if (!isSmlibShape(library, shape)) {
     throw new TypeError(
       `SMLib ShapeConfig at index ${index} has a shape that is not an SMLib shape or mesh.`,
     );
@@ -54,18 +54,18 @@ function toConfig(library: KestrelioLibrary, item: unknown, index: number) {
   return { ...item, shape };
 }
 
-function isLibraryShape({ Mesh, Shape }: KestrelioLibrary, value: unknown): value is object {
+function isSmlibShape({ Mesh, Shape }: KestrelioLibrary, value: unknown): value is object {
   return value instanceof Shape || value instanceof Mesh;
 }
 
-export function isMeshable(
+export function isMeshableShape(
   { Face, Mesh, Part, Shell }: KestrelioLibrary,
   shape: unknown,
 ): shape is MeshableShape {
   return [Part, Shell, Face, Mesh].some((kind) => shape instanceof kind);
 }
 
-function isDrawn({ Edge, Wire }: KestrelioLibrary, shape: unknown): shape is DrawnShape {
+function isDrawingShape({ Edge, Wire }: KestrelioLibrary, shape: unknown): shape is DrawnShape {
   return shape instanceof Edge || shape instanceof Wire;
 }
 
@@ -111,7 +111,7 @@ export function normalizeAppearance(
 }
 
 /** The name that the model gave the shape itself. */
-function ownNameOf(shape: object): string | undefined {
+function ownName(shape: object): string | undefined {
   const { name } = shape as { readonly name?: unknown };
   return typeof name === 'string' ? name : undefined;
 }

@@ -1,5 +1,5 @@
 // Aim: from save to picture, 100 boxes and cylinders take at most 10 % longer than with replicad, and 1,000 copies of
-// one box at most twice as long.
+// one box at most twice as long, and a plate with 200 holes that is drawn flat no longer.
 import { execFileSync } from 'node:child_process';
 import { fastestOf } from '@zorlen/core/testing';
 import { startKernel } from '@zorlen/module-vm/testing';
@@ -22,6 +22,9 @@ const kernels = {
           const box = Box(5, 6, 7);
           return Array.from({ length: 1000 }, (_, i) => box.moved(Pos(20 * i, 0, 0)));
         };`,
+      plate: `import { Circle, GridLocations, Rectangle } from 'kestrelio';
+        export const main = () =>
+          Rectangle(400, 200).cut(GridLocations(20, 20, 20, 10).mul(Circle(4))).extrude(5);`,
     },
   },
   replicad: {
@@ -36,6 +39,14 @@ const kernels = {
           const box = makeBaseBox(5, 6, 7);
           return Array.from({ length: 1000 }, (_, i) => box.clone().translate(20 * i, 0, 0));
         };`,
+      plate: `import { drawCircle, drawRectangle } from 'replicad';
+        export default () => {
+          let plate = drawRectangle(400, 200);
+          for (let i = 0; i < 200; i += 1) {
+            plate = plate.cut(drawCircle(4).translate(20 * (i % 20) - 190, 20 * Math.floor(i / 20) - 90));
+          }
+          return plate.sketchOnPlane().extrude(5);
+        };`,
     },
   },
 };
@@ -43,7 +54,7 @@ const kernels = {
 const [, , ...measured] = process.argv as [string, string, Maker?, Model?];
 if (measured.length > 0) await measure(...(measured as [Maker, Model]));
 else {
-  for (const model of ['solids', 'copies'] as const) {
+  for (const model of ['solids', 'copies', 'plate'] as const) {
     const rounds = Array.from({ length: 2 }, () => [
       timeOf('replicad', model),
       timeOf('smlib', model),

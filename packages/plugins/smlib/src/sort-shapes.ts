@@ -9,7 +9,7 @@ import type {
   SmlibHandle,
 } from './handle.ts';
 import type { SmlibKernelContext } from './context.ts';
-import { isMeshable, normalizeRenderShapes } from './shapes.ts';
+import { isMeshableShape, normalizeRenderShapes } from './shapes.ts';
 
 /** What a model returned: bodies, faces and meshes for the model's view, edges and wires as drawings. */
 export function sortShapes(
@@ -20,7 +20,7 @@ export function sortShapes(
   const { library } = context;
   const configs = normalizeRenderShapes(library, output, defaultName);
   const isModel = (config: ShapeConfig): config is ShapeConfig<MeshableShape> =>
-    isMeshable(library, config.shape);
+    isMeshableShape(library, config.shape);
   const isDrawing = (config: ShapeConfig): config is ShapeConfig<DrawnShape> => !isModel(config);
   const shapes = configs.filter(isModel);
   for (const config of shapes) refuseDisposed(config);
