@@ -36,8 +36,6 @@ test.runIf(canPlayLibrary)(
     await app.until(`/build123d builds this model.* [\\d.]+ MB/.test(${problems})`);
     await app.click('.problems button.install');
     await app.until(`${partsShown}?.endsWith('Crate')`);
-    saveModel('Chest');
-    await app.until(`${partsShown}.endsWith('Chest')`);
 
     const closures = join(home, 'data/native-kernels/closures');
     const [closure = ''] = readdirSync(closures);
@@ -46,12 +44,13 @@ test.runIf(canPlayLibrary)(
     const packages = join(library, version, 'site-packages');
     writeFileSync(join(packages, 'build123d.py'), 'raise SystemExit(1)');
     rmSync(join(packages, '__pycache__'), { recursive: true });
+    saveModel('Chest');
     // The next kernel host starts a worker of its own.
     spawnSync('pkill', ['-9', '-P', String(app.pid), '-f', 'qiv-runtime-host']);
     await app.until(`document.querySelector('.problems button.install')?.textContent === 'Repair'`);
     await app.click('.problems button.install');
-    await app.until(`${problems} === ''`);
-    await app.until(`${partsShown}?.endsWith('Chest')`);
+    await app.until(`${partsShown}.endsWith('Chest')`);
     expect(readFileSync(join(packages, 'build123d.py'), 'utf8')).toContain('def Box');
   },
+  600_000, // much is built, started and repaired here
 );

@@ -44,6 +44,8 @@ export class OpenModel implements ModelListener {
   readonly #leaveRecord: Unsubscribe | undefined;
   readonly #leavePreparations: Unsubscribe;
   #telling: ReturnType<typeof setTimeout> | undefined;
+  /** It became ready while the model was being built without it. */
+  #lateKernel: string | undefined;
   #isClosed = false;
 
   constructor(path: string, model: Model, builder: OpenModels, saved?: SavedValues) {
@@ -61,9 +63,10 @@ export class OpenModel implements ModelListener {
       const others = this.issues.value.filter(
         (issue) => preparationOffer(issue)?.kernel !== kernel,
       );
-      if (others.length === this.issues.value.length) return;
-      this.issues.value = others;
-      builder.restart();
+      if (others.length < this.issues.value.length) {
+        this.issues.value = others;
+        builder.restart();
+      } else if (this.state.value.name === 'building') this.#lateKernel = kernel;
     });
   }
 
@@ -112,6 +115,12 @@ export class OpenModel implements ModelListener {
       return;
     }
     this.output.endBuild();
+    const lateKernel = this.#lateKernel;
+    this.#lateKernel = undefined;
+    const lacks = (issue: KernelIssue) => preparationOffer(issue)?.kernel === lateKernel;
+    if (lateKernel !== undefined && 'issues' in state && state.issues.some(lacks)) {
+      return this.#builder.restart();
+    }
     const wait = state.name === 'faulty' ? untilCalm() : 0;
     if (wait > 0) {
       this.state.value = { name: 'unfinished' };
