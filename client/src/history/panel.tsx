@@ -1,6 +1,9 @@
 import type { RevisionRow } from '@zorlen/revisions/channel';
 import { UndoButtons } from '../branches/return-here.tsx';
+import { askForText } from '../dialog/ask.tsx';
+import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
+import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
 const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
@@ -43,6 +46,23 @@ function Revision({
   const { history } = workspace;
   const { value: shown } = history.shown;
   const isShown = shown?.row.revisionId === row.revisionId;
+  const [version] = row.versions ?? [];
+  const nameVersion = async () => {
+    const name = await askForText({
+      title: version ? `Another name for V${version.number}` : 'What is this version called?',
+      value: version?.name ?? '',
+      action: 'Name it',
+    });
+    if (name === undefined) return;
+    const { revisionId } = row;
+    const known = version && { number: version.number };
+    try {
+      await history.ask({ type: 'nameVersion', revisionId, name, ...known });
+      await history.read();
+    } catch (error) {
+      showNotice(`The version has no name yet. ${reasonOf(error)}`);
+    }
+  };
   return (
     <li>
       <button
@@ -54,19 +74,27 @@ function Revision({
           if (!isShown) workspace.openPanel('earlier');
         }}
       >
-        <span class="title">{row.summary}</span>
+        <span class="title">
+          {version && <b class="version">{`V${version.number} ${version.name}`}</b>}
+          {row.summary}
+        </span>
         <span class="made">
           {authorOf(row)}, {times.format(row.createdAt)}
         </span>
       </button>
       {isShown && (
-        <ul>
-          {shown.changes?.map(({ path, kind }) => (
-            <li key={path} class={kind}>
-              {signs[kind]} {path}
-            </li>
-          ))}
-        </ul>
+        <>
+          <ul>
+            {shown.changes?.map(({ path, kind }) => (
+              <li key={path} class={kind}>
+                {signs[kind]} {path}
+              </li>
+            ))}
+          </ul>
+          <button type="button" class="name-version" onClick={() => void nameVersion()}>
+            {version ? 'Rename this version …' : 'Name this version …'}
+          </button>
+        </>
       )}
     </li>
   );

@@ -4,6 +4,7 @@ import { serializeParameterRecord } from '@zorlen/parameters';
 import { expect, onTestFinished, test } from 'vitest';
 import { revisionRequestSchema, type RevisionRequest } from '../channel/requests.ts';
 import type { RevisionEvent } from '../channel/status.ts';
+import type { RevisionRow } from '../contract/history.ts';
 import { gitIn, projectFolder } from '../fixtures/git-folder.ts';
 import { openHistory } from '../fixtures/open-history.ts';
 import { serveRevisions } from './channel.ts';
@@ -72,6 +73,9 @@ test('returns to an earlier point, and takes back the last change', async () => 
   ]);
   expect(git('status', '--porcelain')).toBe('');
 
+  await project.ask({ type: 'nameVersion', revisionId: start, name: 'First try' });
+  const [first] = ((await project.ask({ type: 'history', limit: 10 })) as RevisionRow[]).slice(-1);
+  expect(first).toMatchObject({ versions: [{ number: 2, name: 'First try' }] });
   expect(await project.do({ type: 'undoRestore' })).toMatchObject({ mode: 'undoRestore' });
   expect(read('a.kcl')).toBe('one\n2\nthree\n');
   expect(read('deep/new.kcl')).toBe('new');
