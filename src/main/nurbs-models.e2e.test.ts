@@ -10,10 +10,11 @@ const status = `document.querySelector('.status').textContent`;
 test('a model of exact NURBS solids is shown, changed, drawn, mended and exported', async () => {
   const home = createHomeFolder();
   onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-  const folder = join(home, 'project');
+  const folder = join(home, 'Documents', 'Qiv'); // the project that opened files belong to
+  const path = join(folder, 'bracket.smlib.ts');
   const save = (holes: string) =>
     writeFileSync(
-      join(folder, 'bracket.smlib.ts'),
+      path,
       `import { Box, Cylinder } from 'kestrelio';
       export const defaultParams = { width: 40 };
       export function main({ width }) {
@@ -26,11 +27,10 @@ test('a model of exact NURBS solids is shown, changed, drawn, mended and exporte
         ];
       }`,
     );
-  mkdirSync(folder);
+  mkdirSync(folder, { recursive: true });
   save('3, 20');
-  const app = await startApp(home, { folder });
+  const app = await startApp(home, { folder, args: [path] });
   onTestFinished(app.quit);
-  await app.openModel('bracket.smlib.ts');
   await app.until(`${partsShown}?.endsWith('Plate40')`);
 
   const width = `document.querySelector('#parameters [type=text]')`;
