@@ -220,8 +220,8 @@ export function carveraManifest(
         confirms: 'acknowledgement',
       }),
       action({
-        componentId: 'controller',
-        componentKind: 'controller',
+        componentId: 'tools',
+        componentKind: 'tools',
         id: 'interaction.respond',
         label: 'Answer',
         when: ['ready', 'active', 'held'],

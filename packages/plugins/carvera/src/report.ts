@@ -323,7 +323,7 @@ function components({ status, facts }: CarveraMill): ComponentObservation[] {
             ? [
                 now('spindle', 'temperature', {
                   kind: 'readings',
-                  values: [{ label: 'Spindle', value: temperature }],
+                  values: [{ label: 'Temperature', value: temperature }],
                 }),
               ]
             : []),

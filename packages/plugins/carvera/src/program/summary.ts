@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   cleanGcodeLine,
   gcodeLineOf,
@@ -28,13 +29,15 @@ export interface CarveraProgram {
 }
 
 const TOOL_CHANGE_MILLISECONDS = 7000;
+const LINES_IN_A_ROW = 5000; // some 20 ms
 const usedBy = new Map([
   [7, 'air'],
   [8, 'air'],
   [801, 'vacuum'],
 ]);
 
-export function summarizeCarveraProgram(text: string): CarveraProgram {
+/** Reads a program in slices, since a stop has to get through meanwhile. */
+export async function summarizeCarveraProgram(text: string): Promise<CarveraProgram> {
   const path = new ToolPath();
   const tools = new Set<number>();
   const workOffsets = new Set<string>();
@@ -47,6 +50,7 @@ export function summarizeCarveraProgram(text: string): CarveraProgram {
   let minutes = 0;
   let changes = 0;
   for (let at = 0; at < text.length; lines += 1) {
+    if (lines % LINES_IN_A_ROW === LINES_IN_A_ROW - 1) await nextTurn();
     const end = text.indexOf('\n', at);
     const words = gcodeWords(cleanGcodeLine(text.slice(at, end < 0 ? undefined : end)));
     at = end < 0 ? text.length : end + 1;

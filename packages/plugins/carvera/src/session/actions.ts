@@ -185,7 +185,7 @@ const planners: Readonly<Record<string, Planner>> = {
     procedure: { ...toolChange('Measure the tool'), steps: toolChangeSteps.slice(2) },
   }),
 
-  'controller:interaction.respond'(mill, { parameters }) {
+  'tools:interaction.respond'(mill, { parameters }) {
     const { promptId, answer } = parameters as { readonly promptId: string; answer: string };
     const isAsked = mill.status?.state === 'Tool' && promptId === toolPromptOf(mill);
     if (isAsked && answer === 'fitted') return { lines: [commands.clamp, commands.measureTool] };

@@ -21,7 +21,7 @@ export async function prepareJob(
   let program: CarveraProgram;
   try {
     const bytes = await readProgram(mill, artifact, signal);
-    program = summarizeCarveraProgram(new TextDecoder().decode(bytes));
+    program = await summarizeCarveraProgram(new TextDecoder().decode(bytes));
   } catch {
     return refused('The program could not be read.');
   }

@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict';
+import { eventually } from '@zorlen/core/testing';
+import type { MachineSnapshot } from '@zorlen/runtime/machines';
 import { test } from 'vitest';
 import { openMillRoom } from '../fixtures/mill-room.ts';
+
+const motionOf = ({ components }: MachineSnapshot) => {
+  const value = components.find(({ group }) => group === 'position')?.value;
+  return value?.kind === 'motion' ? value : undefined;
+};
+const promptOf = ({ activities }: MachineSnapshot) => activities.at(-1)?.awaiting?.promptId;
+const rows = (count: number) => `G21 G91\n${'G1 X-1 F60\nG1 X1\n'.repeat(count)}`;
 
 test('a person homes the mill, sets a zero, and runs a program', async () => {
   const room = await openMillRoom();
@@ -10,18 +19,171 @@ test('a person homes the mill, sets a zero, and runs a program', async () => {
   room.simulator.controller.position = { x: -300, y: -200, z: -60 };
   const set = await room.use('motion:offset.set', { axes: ['x', 'y', 'z'] });
   assert.equal(set.status, 'accepted');
-  await room.until(
-    ({ components }) =>
-      components[0]?.value.kind === 'motion' &&
-      components[0].value.workOffset.origin?.['x'] === -300,
-  );
-  const program =
-    'G21 G90\nT1 M6\nM3 S10000\nG0 Z5\nG0 X0 Y0\nG1 Z-1 F200\nG1 X50 F900\nG1 Y30\nM5\nM30\n';
+  await room.until((report) => motionOf(report)?.workOffset.origin?.['x'] === -300);
+
+  const program = [
+    'G21 G90',
+    'T1 M6',
+    'M3 S10000',
+    'G0 X0 Y0 Z5',
+    'G1 Z-1 F200',
+    'G1 X50 F900',
+    'G2 X50 Y0 I-10 J0',
+    'M5',
+    'M30',
+  ].join('\r\n');
   const prepared = await room.prepare(program);
   assert(prepared.status === 'ready', JSON.stringify(prepared));
+  assert.deepEqual(prepared.program.facts['extents'], {
+    x: { min: 0, max: 50 },
+    y: { min: -10, max: 10 },
+    z: { min: -1, max: 5 },
+  });
+  assert.match(prepared.remoteName!, /^\/sd\/gcodes\/sign-[0-9a-f]{8}\.nc$/);
   const receipt = await room.start(program, 'one');
-  assert.deepEqual(receipt.status === 'accepted' && receipt.runId, 'qiv-one');
+  assert.equal(receipt.status === 'accepted' && receipt.runId, 'qiv-one');
   await room.until(({ activities }) => activities.some(({ kind }) => kind === 'tool-change'));
   const done = await room.untilRun('completed');
   assert.equal(done.run?.program?.name, 'sign.nc');
+  const again = await room.session.reconcile({ operationId: 'one', kind: 'start' });
+  assert.equal(again.status, 'accepted');
+
+  const tooWide = await room.prepare('G21 G90\nG0 X301');
+  assert.equal(tooWide.status, 'blocked');
+  assert.equal((await room.prepare('\n \n')).status, 'refused');
+});
+
+test('somebody fits a tool when the mill asks, each time anew', async () => {
+  const room = await openMillRoom();
+  await room.home();
+  for (const promptId of ['tool-wait-1', 'tool-wait-2']) {
+    await room.use('tools:makera.tool.fit');
+    await room.until((report) => promptOf(report) === promptId);
+    const stale = { promptId: 'tool-wait-0', answer: 'fitted' };
+    const refused = await room.use('tools:interaction.respond', stale);
+    assert.equal(refused.status === 'rejected' && refused.code, 'MACHINE_ACTION_PROMPT_STALE');
+    const answer = await room.use('tools:interaction.respond', { promptId, answer: 'fitted' });
+    assert.equal(answer.status, 'accepted');
+    await room.until(({ state }) => state.status === 'ready');
+  }
+  const changing = await room.use('tools:tool.change', { tool: 3 });
+  const activityId = changing.status === 'accepted' ? changing.activityId : undefined;
+  const changed = await room.until(({ activities }) =>
+    activities.some((one) => one.activityId === activityId && one.state === 'succeeded'),
+  );
+  assert.deepEqual(
+    changed.activities.at(-1)?.steps.map(({ state }) => state),
+    Array(3).fill('done'),
+  );
+
+  // Without a paired probe, the mill halts when it is asked for.
+  await room.use('tools:tool.change', { tool: 0 });
+  const halted = await room.until(({ state }) => state.status === 'alarm');
+  assert.equal(halted.alerts[0]?.code, 'H12');
+  await room.use('controller:controller.unlock');
+  await room.until(({ state }) => state.status === 'ready');
+  room.simulator.faults.failPairing = true;
+  assert.equal((await room.use('probe:makera.probe.pair')).status, 'rejected');
+  room.simulator.faults.failPairing = false;
+  assert.equal((await room.use('probe:makera.probe.pair')).status, 'accepted');
+});
+
+test('a program is paused, goes on, and is cancelled; one started at the mill is shown as well', async () => {
+  const room = await openMillRoom();
+  await room.home();
+  await room.start(rows(200), 'two');
+  await room.untilRun('running');
+  await room.use('controller:run.pause', {}, { by: 'agent' });
+  const paused = await room.untilRun('paused');
+  assert.deepEqual(paused.run?.paused, { by: 'agent', reason: 'Paused from Qiv' });
+  await room.use('controller:run.resume');
+  await room.untilRun('running');
+  await room.use('controller:run.cancel');
+  const cancelled = await room.untilRun('cancelled');
+  assert.equal(cancelled.run?.runId, 'qiv-two');
+
+  room.simulator.controller.play(rows(100), 1);
+  const external = await room.until(({ run }) => run?.origin === 'external');
+  assert.match(external.run!.runId, /^external-1-\d+$/);
+  const busy = await room.jog({ axis: 'x', direction: -1, feed: 600 });
+  assert.equal('code' in busy && busy.code, 'MACHINE_ACTION_RUN_ACTIVE');
+});
+
+test('a stop gets through while a program is sent, and nothing starts after it', async () => {
+  const room = await openMillRoom();
+  await room.home();
+  const { controller, files } = room.simulator;
+  const { signal } = new AbortController();
+  const sending = room.transfer(rows(500_000));
+  await eventually(() => assert.equal(room.simulator.isTakingProgram(), true));
+  const stop = { operationId: 'stop', signal };
+  const stopped = await room.session.stop(stop);
+  assert.equal(stopped.status, 'accepted');
+  assert.equal((await sending).status, 'rejected');
+  assert.equal(controller.halt, 1);
+  assert.equal(files.size, 0);
+  controller.halt = undefined;
+  assert.deepEqual(await room.session.stop(stop), stopped); // known, so nothing is sent again
+  assert.equal(controller.halt, undefined);
+  await room.home();
+
+  await room.start(rows(200));
+  await room.session.stop({ operationId: 'stop again', signal });
+  const after = await room.untilRun('cancelled');
+  assert.equal(after.checks[0]?.state, 'blocked', 'it wants to be homed');
+});
+
+test('a program that arrives damaged, or not at all, isn’t started', async () => {
+  const room = await openMillRoom();
+  await room.home();
+  room.simulator.faults.damagePacket = true;
+  const damaged = await room.transfer(rows(10));
+  assert.equal(damaged.status === 'rejected' && damaged.code, 'MACHINE_ACTION_PROVIDER_REJECTED');
+  const sending = room.transfer(rows(500_000));
+  await eventually(() => assert.equal(room.simulator.isTakingProgram(), true));
+  room.simulator.drop();
+  const dropped = await sending;
+  assert.match(dropped.status === 'rejected' ? dropped.message : '', /link dropped/);
+  assert.equal(room.simulator.files.size, 0);
+  const back = await room.until(({ connection }) => connection === 'connected');
+  assert.equal(back.checks[0]?.state, 'passed', 'it still knows where it is');
+});
+
+test('a mill set to inches is shown and checked in millimetres', async () => {
+  const room = await openMillRoom({ inches: true });
+  await room.home();
+  room.simulator.controller.position = { x: -50.8, y: -25.4, z: -25.4 };
+  await room.use('motion:offset.set', { axes: ['x', 'y', 'z'] });
+  const set = await room.until((report) => motionOf(report)?.workOffset.origin?.['x'] === -50.8);
+  assert.deepEqual(motionOf(set)?.position.machine, { x: -50.8, y: -25.4, z: -25.4 });
+  assert.equal((await room.prepare('G21 G90\nG0 X50')).status, 'ready');
+  assert.equal((await room.prepare('G21 G90\nG0 X51')).status, 'blocked');
+});
+
+test('a jog goes on while it is renewed, keeps to the travel, and no further after a stop', async () => {
+  const room = await openMillRoom();
+  await room.home();
+  const { controller } = room.simulator;
+  const outwards = await room.jog({ axis: 'x', direction: 1, feed: 600 });
+  assert('extend' in outwards);
+  await outwards.release();
+  assert.equal(controller.queue.length, 0, 'it stands at the end of its travel');
+
+  const hold = await room.jog({ axis: 'x', direction: -1, feed: 5000 });
+  assert('extend' in hold);
+  const second = await room.jog({ axis: 'y', direction: -1, feed: 600 });
+  assert.equal('code' in second, true);
+  await eventually(async () => {
+    await hold.extend();
+    assert(controller.position.x < -100);
+  });
+  await room.session.stop({ operationId: 'stop', signal: new AbortController().signal });
+  await room.until(({ state }) => state.status === 'alarm');
+  await room.use('controller:controller.unlock');
+  await room.until(({ state }) => state.status === 'ready');
+  const { x } = controller.position;
+  await hold.extend();
+  await hold.extend();
+  assert.equal(controller.position.x, x);
+  assert.equal((await hold.release()).status, 'accepted');
 });

@@ -285,8 +285,10 @@ export class SimulatedController {
       }
       return;
     }
-    if (this.queue.some(({ source }) => source === 'buffer')) return;
-    while (this.player === player && this.queue.length < queueDepth) {
+    const isWaiting = () =>
+      // Where a move ends depends on the length of the tool.
+      this.queue.some(({ source, atc }) => source === 'buffer' || atc !== undefined);
+    while (this.player === player && this.queue.length < queueDepth && !isWaiting()) {
       const line = player.lines[player.next];
       if (line === undefined) return;
       player.next += 1;

@@ -52,7 +52,7 @@ export function createCarveraSimulator(options: CarveraSimulatorOptions = {}) {
   const { scale = 1, inches = false, model = 1, stepPerAsk } = options;
   const controller = new SimulatedController();
   const files = new Map<string, string>();
-  const faults = { damageUpload: false, failPairing: false, isSilent: false };
+  const faults = { damageUpload: false, damagePacket: false, failPairing: false, isSilent: false };
   const unit = inches ? MILLIMETRES_PER_INCH : 1;
   let client: Client | undefined;
   let upload: Upload | undefined;
@@ -231,7 +231,8 @@ export function createCarveraSimulator(options: CarveraSimulatorOptions = {}) {
     const askFor = (sequence: number): void => {
       const number = new Uint8Array(4);
       new DataView(number.buffer).setUint32(0, sequence);
-      client?.send(carveraFrameType.fileData, number);
+      // A mill takes its time; a stop has to get in between.
+      setImmediate(() => client?.send(carveraFrameType.fileData, number));
     };
     if (type === carveraFrameType.fileMd5) {
       upload.md5 = carveraText(payload);
@@ -253,6 +254,8 @@ export function createCarveraSimulator(options: CarveraSimulatorOptions = {}) {
   function endUpload({ path, md5, chunks }: Upload): void {
     upload = undefined;
     const bytes = concatBytes(chunks);
+    if (faults.damagePacket) bytes[0]! ^= 1;
+    faults.damagePacket = false;
     if (md5Hex(bytes) !== md5) {
       client?.send(carveraFrameType.fileCancel);
       return;
@@ -274,6 +277,7 @@ export function createCarveraSimulator(options: CarveraSimulatorOptions = {}) {
     /** Hangs up, as when the network fails. The mill itself goes on. */
     drop: () => client?.end(),
     isFree: () => client === undefined,
+    isTakingProgram: () => upload !== undefined,
     /** Lets time pass by itself until nobody is connected and the mill rests. */
     run(): void {
       if (isRunning || stepPerAsk !== undefined) return;
