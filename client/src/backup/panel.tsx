@@ -141,6 +141,12 @@ function Connected({ workspace, remote, sync }: ConnectedProps) {
           Disconnect …
         </button>
       </div>
+      {remote.kind !== 'qiv' && (
+        <p class="copy">
+          To go on with it on another device, run <code>git clone {remote.url}</code> there, open
+          the copy and connect it to the same place.
+        </p>
+      )}
     </section>
   );
 }
