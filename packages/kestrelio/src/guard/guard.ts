@@ -7,7 +7,7 @@ import { _isPositive } from '../values/checks.ts';
 import { _reprValue } from '../values/text.ts';
 import { _decoded } from './bundle.ts';
 import type { ProbeRequest } from './requests.ts';
-import { _supervisor } from './supervisor.ts';
+import { _giveUpWorker, _supervisor } from './supervisor.ts';
 
 const DEFAULT_SECONDS = 20;
 
@@ -66,8 +66,11 @@ function isolated<Value>(
   hint?: string,
 ): unknown {
   const supervisor = _supervisor(operation);
-  if (!supervisor) return _underDeadline(operation, GUARD_SECONDS, here, drop);
-  const answer = supervisor.run(request(), GUARD_SECONDS);
+  const answer = supervisor?.run(request(), GUARD_SECONDS);
+  if (!answer) {
+    if (supervisor) _giveUpWorker('it does not start');
+    return _underDeadline(operation, GUARD_SECONDS, here, drop);
+  }
   if (answer.type === 'fault') throw new _KernelFault(operation, answer.reason, hint ?? SIMPLER);
   const read = () => {
     if (answer.type === 'done') return _decoded(answer.bundle);

@@ -47,7 +47,8 @@ export class Supervisor {
     return this.#isLost;
   }
 
-  run(request: ProbeRequest, seconds: number): ProbeAnswer {
+  /** Gives nothing where the supervisor never came to life. */
+  run(request: ProbeRequest, seconds: number): ProbeAnswer | undefined {
     this.#requests += 1;
     const id = this.#requests;
     this.#tell({ type: 'run', id, seconds, request });
@@ -70,6 +71,7 @@ export class Supervisor {
         heardAt = performance.now();
       } else if (performance.now() - heardAt > SILENCE_MS) {
         this.#isLost = true;
+        if (counted === 0) return undefined;
         return { type: 'fault', reason: 'the guard of the kernel ended' };
       }
       Atomics.wait(this.#signal, ANSWERS, answers, LOOK_MS);
@@ -123,6 +125,12 @@ export function _probeSupervisor(folder = import.meta.dirname): Supervisor | und
     return undefined;
   }
   return supervisor;
+}
+
+/** Has all later steps run in this kernel. */
+export function _giveUpWorker(why: string): void {
+  reason = `no probe worker (${why})`;
+  supervisor = undefined;
 }
 
 /** The same for a step, and tells the person once when the program lacks the worker's files. */

@@ -3,7 +3,7 @@ import { attachMethods } from '../kernel/attach-methods.ts';
 import { _orElse } from '../kernel/fallback.ts';
 import { k } from '../kernel/module.ts';
 import { type BoundBox, _disjoint } from '../values/box.ts';
-import { _formatG } from '../values/text.ts';
+import { _formatE, _formatG } from '../values/text.ts';
 import { _canCover, _emptyIsRight } from './empty-results.ts';
 import { Part, _TRUSTED } from './part.ts';
 import './classify.ts';
@@ -28,6 +28,8 @@ attachMethods(Part, {
     const problem = result._shapeProblem();
     if (problem !== null) return problem;
     if (!areSound(tools) || !isSound(this)) return result._solidProblem();
+    const gaps = gapsProblem(result, [this, ...tools]);
+    if (gaps !== null) return gaps;
     const found =
       op === INTERSECTION
         ? _intersectionProblem(result, [this, ...tools])
@@ -40,6 +42,14 @@ attachMethods(Part, {
 const isSound = (body: _Body): body is Part =>
   body instanceof Part && (body._h.sound >= _TRUSTED || body._solidProblem() === null);
 const areSound = (bodies: readonly _Body[]): bodies is readonly Part[] => bodies.every(isSound);
+
+/** Where the kernel loses a piece of a face, what is left doesn't close up. */
+function gapsProblem(result: Part, operands: readonly Part[]): string | null {
+  const gapsOf = (part: Part) => part._props(SLACK).gaps;
+  const gaps = gapsOf(result);
+  if (gaps <= SLACK + 2 * Math.max(...operands.map(gapsOf))) return null;
+  return `open between its faces, so that its volume is uncertain by ${_formatE(gaps, 1)} of its value`;
+}
 
 function emptyProblem(part: Part, tools: readonly _Body[], op: number): string | null {
   if (op === UNION) return 'empty';
@@ -90,24 +100,28 @@ export function _unionOrCutProblem(
   if (!(volume <= most)) return `of volume ${_formatG(volume)}, more than the operands have`;
 
   const operands = [part, ...tools];
-  const sizes = operands.map(countItems);
-  const size = countItems(result);
+  const sum = others.reduce((total, other) => total + other, own);
   const isUntouched =
-    op === UNION ? size === sizes.reduce((total, one) => total + one) : isCopyOf(result, part);
+    op === UNION ? volume > sum * (1 - 1e-6) && hasAllOf(result, operands) : isCopyOf(result, part);
   if (isUntouched) {
     const missed = tools.some(
       (tool) => overlapsBox(part, tool) && !_emptyIsRight(part, [tool], INTERSECTION),
     );
     return missed ? 'put together as if the operands did not overlap' : null;
   }
-  const alone = op === UNION ? operands.find((operand) => isCopyOf(result, operand)) : undefined;
+  if (op !== UNION) return null;
+  const alone = operands[[own, ...others].indexOf(Math.max(own, ...others))]!;
   const isLost =
-    alone &&
+    volume < alone._quickVolume() * (1 + 1e-6) &&
     operands.some((operand) => operand !== alone && !_emptyIsRight(operand, [alone], DIFFERENCE));
   return isLost ? 'one of the operands alone' : null;
 }
 
-const countItems = (body: _Body) => k.brep_face_count(body._brep) + k.brep_vertex_count(body._brep);
+/** Whether a union has as many faces and vertices as what went into it: where bodies cross, it has others. */
+function hasAllOf(result: _Body, operands: readonly _Body[]): boolean {
+  const count = ({ _brep }: _Body) => k.brep_face_count(_brep) + k.brep_vertex_count(_brep);
+  return count(result) === operands.reduce((sum, operand) => sum + count(operand), 0);
+}
 
 const isCopyOf = (result: _Body, operand: _Body, tolerance = 1e-6 * operand._extent()) =>
   k.brep_face_count(result._brep) === k.brep_face_count(operand._brep) &&

@@ -4,6 +4,7 @@ import { attachMethods } from '../kernel/attach-methods.ts';
 import { _orElse } from '../kernel/fallback.ts';
 import { ext, k } from '../kernel/module.ts';
 import { BoundBox, _disjoint } from '../values/box.ts';
+import { Rot } from '../values/location.ts';
 import { type Vector, _vec } from '../values/vector.ts';
 import { _volumeProblem } from './boolean-problems.ts';
 import { Part } from './part.ts';
@@ -12,6 +13,11 @@ declare module './part.ts' {
   interface Part {
     /** The operation again with NURBS copies of tools that stand beside a hole or a boss; null where that doesn't help. */
     _nurbsRetry(tools: readonly Part[], op: number, name: string): Part | null;
+    /**
+     * The operation again, turned in space, then with NURBS copies: where a seam touches another operand, the kernel may
+     * succeed with other numbers. Null where that doesn't help.
+     */
+    _seamRetry(tools: readonly Part[], op: number, name: string): Part | null;
     /** A union or an intersection again, the other way round; null where that doesn't help. */
     _swappedRetry(tool: Part, op: number, name: string): Part | null;
   }
@@ -29,6 +35,23 @@ attachMethods(Part, {
     });
   },
 
+  _seamRetry(tools, op, name) {
+    const operands = [this, ...tools];
+    if (operands.every(({ _brep }) => ext.seam_edges(_brep).length === 0)) return null;
+    for (const turn of TURNS) {
+      const result = retried(this, tools, op, () => {
+        const [part, ...others] = operands.map((operand) => operand.moved(turn));
+        const turned = part!._like(part!._runBoolean(others, op, name));
+        return turned.moved(turn.inverse())._h.release();
+      });
+      if (result) return result;
+    }
+    return retried(this, tools, op, () => {
+      const copies = tools.map((tool) => tool.toNurbs());
+      return this.toNurbs()._runBoolean(copies, op, name);
+    });
+  },
+
   _swappedRetry(tool, op, name) {
     if (op === k.BooleanOp.DIFFERENCE) return null;
     const result = retried(this, [tool], op, () => tool._runBoolean([this], op, name));
@@ -36,6 +59,9 @@ attachMethods(Part, {
     return result._solidProblem() === null ? result : null;
   },
 });
+
+/** Far from the angles that models have, and from each other. */
+const TURNS = [Rot(11, 23, 37), Rot(50, 60, 70), Rot(123, 77, 201)];
 
 /** Tests more strictly than a first attempt is tested. */
 function retried(part: Part, tools: readonly Part[], op: number, run: () => BrepId): Part | null {

@@ -91,7 +91,10 @@ function tryAll(part: Part, tools: readonly Part[], op: number, name: string): P
   if (tools.length > 1) {
     return tools.reduce<Part>((before, tool) => combined(before, [tool], op, name), part);
   }
-  const rescued = part._nurbsRetry(tools, op, name) ?? part._swappedRetry(tools[0]!, op, name);
+  const rescued =
+    part._seamRetry(tools, op, name) ??
+    part._nurbsRetry(tools, op, name) ??
+    part._swappedRetry(tools[0]!, op, name);
   if (rescued) return resultOf(part, tools, rescued._h);
   throw first;
 }

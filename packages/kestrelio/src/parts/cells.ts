@@ -4,7 +4,8 @@ import { _orElse } from '../kernel/fallback.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext } from '../kernel/module.ts';
 import { type ShapeList, _list } from '../topology/shape-list.ts';
-import { type Matrix, cofactorsOf, determinantOf, mapPoint } from '../values/matrices.ts';
+import { Location } from '../values/location.ts';
+import { type Matrix, mapPoint } from '../values/matrices.ts';
 import type { Vector } from '../values/vector.ts';
 import './booleans.ts';
 import './classify.ts';
@@ -55,22 +56,8 @@ function _solidsOfCells(part: Part, operation: string): Part[][] {
   );
 }
 
-/** Of a matrix that keeps straight lines straight. */
-export function _affineInverse(m: Matrix): Matrix {
-  const determinant = determinantOf(m);
-  const cofactors = cofactorsOf(m);
-  const rows = [0, 1, 2].map((row) =>
-    [0, 1, 2].map((column) => cofactors[3 * column + row]! / determinant),
-  );
-  const shift = [m[3]!, m[7]!, m[11]!];
-  return [
-    ...rows.flatMap((row) => [...row, -row.reduce((sum, one, at) => sum + one * shift[at]!, 0)]),
-    0,
-    0,
-    0,
-    1,
-  ];
-}
+/** Of a turn, a shift, a mirror or a scale, and of what they add up to. */
+export const _affineInverse = (matrix: Matrix): Matrix => new Location(matrix).inverse()._m;
 
 /**
  * Steps into a cell from its first faces: the face, and how far to go as a share of the part's size. Thin cells need
