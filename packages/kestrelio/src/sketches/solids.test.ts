@@ -201,5 +201,9 @@ test('tells how far a taper reaches', () => {
   expect(() => Rectangle(20, 10).extrude(50, { taper: 10 })).toThrow(
     'extrude: the taper of 10 degrees closes the profile after 28.36 of 50; use a smaller taper or a shorter extrusion',
   );
+  expect(Rectangle(20, 10).extrude(5, { taper: 10, corners: 'round' }).isValid()).toBe(true);
+  expect(() => Rectangle(20, 10).extrude(5, { taper: -10, corners: 'round' })).toThrow(
+    "a taper can't round the corners that it pulls apart",
+  );
   expect(() => Rectangle(20, 10).extrude(50, { taper: 90 })).toThrow('must be between -90 and 90');
 });

@@ -6,6 +6,7 @@ import { ext } from '../kernel/module.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { Part } from '../parts/part.ts';
 import { _formatG } from '../values/text.ts';
+import './corners.ts';
 import { Sketch } from './sketch.ts';
 import { finished } from './solids.ts';
 
@@ -19,14 +20,25 @@ declare module './sketch.ts' {
 const HINT = 'the taper may close the profile before the end';
 
 attachMethods(Sketch, {
-  _extrudeTaper(amount, taper, both) {
+  _extrudeTaper(amount, taper, both, roundCorners = false) {
     if (!(Math.abs(taper) < 90)) {
       throw new RangeError('extrude: the taper must be between -90 and 90 degrees');
+    }
+    if (roundCorners && pullsCornersApart(this, taper)) {
+      throw new ModelingError(
+        "extrude: a taper can't round the corners that it pulls apart; round them in the sketch with fillet(), or use corners: 'sharp'",
+      );
     }
     const solid = lean(this, amount, taper);
     return both ? solid.fuse(lean(this, -amount, taper)) : solid;
   },
 });
+
+/** Walls that lean outward part at convex corners, and others at concave ones. */
+function pullsCornersApart(sketch: Sketch, taper: number): boolean {
+  const parting = taper < 0 ? 'convex' : 'concave';
+  return sketch.vertices().some(({ convexity }) => convexity === parting);
+}
 
 function lean(sketch: Sketch, amount: number, taper: number): Part {
   const sweep = (height: number) =>
