@@ -29,7 +29,7 @@ const layers: string[][] = [
     'machine-host',
     'native-kernels',
   ],
-  ['openscad', 'model-clients', 'metrova', 'nurbs-kernel'],
+  ['openscad', 'model-clients', 'metrova', 'nurbs-kernel', 'usage-reports'],
   ['kestrelio', 'metrova-runs', 'cad-tool-server', 'shell-service', 'external-agents'],
   ['*-plugin'],
   ['desktop-runtime', 'desktop-services-host'],

@@ -13,6 +13,7 @@ import type {
   ServicesControlFrame,
   ServicesToMainFrame,
 } from '@zorlen/services-frames';
+import type { HostTelemetry } from '@zorlen/usage-reports';
 import type { HostLog } from './log.ts';
 import type { MainRequests } from './main-requests.ts';
 import type { PackageInstaller } from './packages/package-installer.ts';
@@ -57,6 +58,8 @@ export interface HostServices extends Pick<
 > {
   readonly log: HostLog;
   readonly post: (frame: ServicesToMainFrame) => void;
+  /** Takes what the maker may learn. Nothing where there is no address for it. */
+  readonly reports?: Pick<HostTelemetry, 'record' | 'context'> | undefined;
   readonly toolEndpoints: ToolEndpoints;
   /** Settles once programs are found as in the person's terminal, after some seconds at most. Wait before starting one. */
   readonly programsReady: Promise<void>;

@@ -26,9 +26,17 @@ export class RuntimeClients {
   readonly #clients = new Map<string, Promise<RuntimeClient>>();
   readonly #idleEnds = new Map<string, () => void>();
 
-  constructor(requestPort: (root: string) => Promise<RuntimeLease>, limits: RuntimeLimits) {
+  readonly #follow: (client: RuntimeClient) => (() => void) | undefined;
+
+  /** Each new client is handed to whoever follows it, and the answer is called once its host has ended. */
+  constructor(
+    requestPort: (root: string) => Promise<RuntimeLease>,
+    limits: RuntimeLimits,
+    follow: (client: RuntimeClient) => (() => void) | undefined = () => undefined,
+  ) {
     this.#requestPort = requestPort;
     this.#limits = limits;
+    this.#follow = follow;
   }
 
   /** Returns one client for each root, and another one once its host has ended. */
@@ -69,6 +77,8 @@ export class RuntimeClients {
       void transport.closed.then(forget);
       const client = createRuntimeClient({ transport });
       client.setOperationTimeout(this.#limits.operation);
+      const leave = this.#follow(client);
+      if (leave) void transport.closed.then(leave);
       return client;
     } catch (error) {
       forget();

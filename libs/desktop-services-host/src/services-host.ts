@@ -10,6 +10,7 @@ import {
   type ServicesQuiesceOutcome,
   type ServicesToMainFrame,
 } from '@zorlen/services-frames';
+import type { HostTelemetry } from '@zorlen/usage-reports';
 import { absentParts } from './absent-parts.ts';
 import { ImportGrants } from './admission/import-grants.ts';
 import { TrustedRoots } from './admission/trusted-roots.ts';
@@ -21,6 +22,7 @@ import type { HostLog } from './log.ts';
 import { MainRequests } from './main-requests.ts';
 import { PackageInstaller } from './packages/package-installer.ts';
 import type { HostServices, ServicesHostParts } from './parts.ts';
+import { openReports, reportPreparation } from './reports.ts';
 import { describingLimits, evaluatingLimits, RuntimeClients } from './runtime-clients.ts';
 import { ToolEndpoints } from './tool-endpoints.ts';
 
@@ -35,6 +37,8 @@ export interface ServicesHostOptions {
   readonly nativeStore?: string | undefined;
   readonly log?: HostLog | undefined;
   readonly parts?: ((services: HostServices) => ServicesHostParts) | undefined;
+  /** The maker's services, which may get reports. Without an address nothing is reported, nor kept for it. */
+  readonly apiOrigin?: string | undefined;
   /** Whether the main process will tell the environment that programs are started in. */
   readonly expectsLoginEnvironment?: boolean;
 }
@@ -65,6 +69,7 @@ class ServicesHost {
   readonly #bundlers: ModelBundlers;
   readonly #pageFiles: PageFileSystems;
   readonly #nativeStore: string | undefined;
+  readonly #reports: HostTelemetry | undefined;
   readonly #programs = Promise.withResolvers<void>();
   readonly #answers: HostAnswers = {
     'agent-host-release': async ({ workspaceRoot, attachmentGeneration }) => {
@@ -94,6 +99,7 @@ class ServicesHost {
     nativeStore,
     log = () => undefined,
     parts,
+    apiOrigin,
     expectsLoginEnvironment = false,
   }: ServicesHostOptions) {
     this.#post = post;
@@ -102,8 +108,14 @@ class ServicesHost {
     this.#nativeStore = nativeStore;
     this.#main = new MainRequests(post);
     const requestPort = (root: string) => this.#main.requestRuntimePort(root);
-    this.#runtimes = new RuntimeClients(requestPort, describingLimits);
-    this.#evaluators = new RuntimeClients(requestPort, evaluatingLimits);
+    const reports = openReports(apiOrigin, () => this.#agentHosts.configuration);
+    this.#reports = reports;
+    this.#runtimes = new RuntimeClients(requestPort, describingLimits, (client) =>
+      reports?.subscribe(client, 'parameters'),
+    );
+    this.#evaluators = new RuntimeClients(requestPort, evaluatingLimits, (client) =>
+      reports?.subscribe(client, 'agent'),
+    );
     this.#toolEndpoints = new ToolEndpoints(log);
     if (authorityDirectory) {
       this.#authority = new InternalAuthority({
@@ -221,7 +233,11 @@ class ServicesHost {
     const messages = [...machines, ...(await projects)].flatMap((result) =>
       result.status === 'rejected' ? messageOf(result.reason) : [],
     );
-    await Promise.all([this.#runtimeFiles.drain(), this.#pageFiles.drain()]);
+    await Promise.all([
+      this.#runtimeFiles.drain(),
+      this.#pageFiles.drain(),
+      this.#reports?.shutdown(),
+    ]);
     return messages.length > 0 ? { status: 'failed', messages } : { status: 'quiesced' };
   }
 
@@ -266,7 +282,9 @@ class ServicesHost {
       },
       runtimeClientFor: (root) => this.#evaluators.clientFor(root),
       requestGeometryPort: (root) => this.#main.requestGeometryPort(root),
-      prepareNativeKernel: (request, options) => this.#main.prepareNativeKernel(request, options),
+      prepareNativeKernel: (request, options) =>
+        reportPreparation(this.#reports, this.#main.prepareNativeKernel(request, options)),
+      reports: this.#reports,
       isReviewingQuit: () => this.#quitAttempt !== undefined,
     };
   }

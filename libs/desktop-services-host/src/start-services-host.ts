@@ -16,7 +16,7 @@ export interface StartOptions extends Pick<ServicesHostOptions, 'build' | 'parts
 
 /** Makes this process the services host of whoever holds the other end of the port. */
 export function startServicesHost({ parentPort, ...options }: StartOptions): void {
-  const { QIV_AUTHORITY_DIR, QIV_DESKTOP_LOG_DIR, QIV_NATIVE_STORE } =
+  const { QIV_API_ORIGIN, QIV_AUTHORITY_DIR, QIV_DESKTOP_LOG_DIR, QIV_NATIVE_STORE } =
     process.env as ServicesHostEnvironment;
   const diagnostics = QIV_DESKTOP_LOG_DIR
     ? openDiagnosticsLog({ directory: QIV_DESKTOP_LOG_DIR, producer: 'services' })
@@ -26,6 +26,7 @@ export function startServicesHost({ parentPort, ...options }: StartOptions): voi
     post: (frame) => parentPort.postMessage(frame, []),
     authorityDirectory: QIV_AUTHORITY_DIR,
     nativeStore: QIV_NATIVE_STORE,
+    apiOrigin: QIV_API_ORIGIN,
     expectsLoginEnvironment: true,
     log: (event, detail, level = 'info') => diagnostics?.log(level, `services.${event}`, detail),
   });

@@ -7,4 +7,6 @@ export interface ServicesHostEnvironment {
   readonly QIV_AUTHORITY_DIR?: string;
   /** Where the programs of native kernels lie. */
   readonly QIV_NATIVE_STORE?: string;
+  /** Where the maker's services are, if there are any. */
+  readonly QIV_API_ORIGIN?: string;
 }

@@ -67,6 +67,7 @@ export function startHosts(
       ...common,
       QIV_AUTHORITY_DIR: join(settings.userData, 'authority'),
       QIV_NATIVE_STORE: nativeKernelPlaces(settings).store,
+      ...(settings.apiOrigin !== undefined && { QIV_API_ORIGIN: settings.apiOrigin }),
     } satisfies ServicesHostEnvironment,
     log,
     connectRuntime: (context) => runtime.connect({ purpose: 'main-process-client', context }),

@@ -12,6 +12,7 @@ import {
 } from '@zorlen/machine-host';
 import { wrapMessagePort, wrapMessagePortMain, type ChannelPort } from '@zorlen/rpc';
 import type { MachineProvider, MachinesRoute } from '@zorlen/runtime/machines';
+import { machineEntry } from '@zorlen/usage-reports';
 import type { HostServices, MachinesPart } from '../parts.ts';
 import { agentSession, approvalSession, personSession } from './grants.ts';
 import { ProjectArtifacts } from './project-artifacts.ts';
@@ -20,7 +21,7 @@ import { serveRefusal } from './refusing-channel.ts';
 export interface MachinesPartOptions {
   readonly services: Pick<
     HostServices,
-    'log' | 'trustedRoots' | 'providerForAgentRoot' | 'isReviewingQuit'
+    'log' | 'reports' | 'trustedRoots' | 'providerForAgentRoot' | 'isReviewingQuit'
   >;
   /** Keeps the machines of the person, whatever project is open. */
   readonly storeRoot: string;
@@ -111,7 +112,7 @@ class DesktopMachinesPart implements DesktopMachines {
 
   async #open(): Promise<OpenedMachines> {
     const { services, storeRoot, loadProviders } = this.#options;
-    const { log } = services;
+    const { log, reports } = services;
     const { hostId, authorityId } = await openMachineHostIdentity(storeRoot);
     const admission = createHostAdmissionAuthority({ hostId });
     const vault = openSecretVault({ directory: storeRoot, env: process.env });
@@ -132,6 +133,9 @@ class DesktopMachinesPart implements DesktopMachines {
           if (isBad) log('machines.provider', entry, 'warn');
           else log('machines.provider', entry);
         },
+      }),
+      ...(reports && {
+        onOperation: (done) => reports.record(machineEntry(done, done.milliseconds, {})),
       }),
       onError: (error) => log('machines.error', { message: error.message }, 'warn'),
     });

@@ -1,0 +1,6 @@
+export {
+  startMakerServer,
+  type Answering,
+  type MakerServer,
+  type ServedRequest,
+} from './fixtures/maker-server.ts';
