@@ -1,11 +1,13 @@
 // What the controller's state means to the people who watch the machine.
 
+import { isEqual } from '@zorlen/core';
 import type {
   ComponentObservation,
   ComponentValue,
   MachineAlert,
   MachineAvailability,
   MachineCheck,
+  MachineObservation,
   MachineRemedy,
   MachineRun,
   MachineSnapshot,
@@ -270,4 +272,17 @@ export function components(controller: GrblController): ComponentObservation[] {
     }),
     observed('feed', 'state', { kind: 'level', ratio: overrides.feed / 100 }),
   ];
+}
+
+/** What watchers have to be told after the last report; nothing when nothing changed. */
+export function grblObservation(
+  last: MachineSnapshot | undefined,
+  report: MachineSnapshot,
+): MachineObservation | undefined {
+  if (!last) return { type: 'snapshot', snapshot: report };
+  const { components: before, observedAt: _before, ...restBefore } = last;
+  const { components: now, observedAt, ...rest } = report;
+  if (!isEqual(restBefore, rest)) return { type: 'snapshot', snapshot: report };
+  const changed = now.filter((one) => !before.some((other) => isEqual(one, other)));
+  return changed.length > 0 ? { type: 'changed', observedAt, components: changed } : undefined;
 }

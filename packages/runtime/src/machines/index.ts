@@ -124,7 +124,6 @@ export {
   type RefusedObservation,
 } from './observations.ts';
 export { OperationReceipts } from './operation-receipts.ts';
-export { observationSince } from './report-changes.ts';
 export {
   machineActionIntentSchema,
   machineOperationReceiptSchema,

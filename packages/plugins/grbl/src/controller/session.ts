@@ -1,13 +1,12 @@
 import { after, onAbort } from '@zorlen/core';
-import {
-  observationSince,
-  type MachineObservation,
-  type MachineReceipt,
-  type MachineSession,
-  type MachineSnapshot,
+import type {
+  MachineObservation,
+  MachineReceipt,
+  MachineSession,
+  MachineSnapshot,
 } from '@zorlen/runtime/machines';
 import { beginJog } from '../procedures/jog.ts';
-import { grblReport } from '../report.ts';
+import { grblObservation, grblReport } from '../report.ts';
 import { prepareJob } from '../run/prepare.ts';
 import { startJob } from '../run/start.ts';
 import { applyAction, stopped, type ActionHandler } from './actions.ts';
@@ -77,7 +76,7 @@ async function* observe(
       changed = Promise.withResolvers();
       const reported = performance.now();
       const report = grblReport(controller);
-      const observation = observationSince(last, report);
+      const observation = grblObservation(last, report);
       last = report;
       if (observation) yield observation;
       if (!controller.isConnected) return;
