@@ -4,8 +4,8 @@ import { renameSync, writeFileSync } from 'node:fs';
  * Replaces a small file of the application before the next line runs, for records that have to be on
  * disk when the process ends. Everything else is written with `writeFileAtomic`.
  */
-export function replaceFileSync(path: string, text: string): void {
+export function replaceFileSync(path: string, text: string, mode = 0o666): void {
   const sibling = `${path}.tmp`;
-  writeFileSync(sibling, text, { flush: true });
+  writeFileSync(sibling, text, { flush: true, mode });
   renameSync(sibling, path);
 }

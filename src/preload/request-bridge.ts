@@ -27,6 +27,7 @@ import {
   prepareKernelChannel,
   quickLookChannel,
   releaseImportsChannel,
+  reportsChannel,
   saveFilesChannel,
   servicesConnectChannel,
   servicesPortTag,
@@ -46,6 +47,7 @@ import type {
   QuickLookAnswer,
   QuickLookRequest,
   RendererServicesConcern,
+  ReportsAnswer,
   SaveFilesRequest,
   ServicesPortAnswer,
   ServicesPortRequest,
@@ -94,6 +96,8 @@ export interface PageRequests {
   readGeneratedImage(path: string): Promise<GeneratedImage>;
   /** Shows a file in the preview panel of macOS; other systems have none, and refuse. */
   quickLook(request: QuickLookRequest): Promise<QuickLookAnswer>;
+  /** Whether reports go to the maker, once the choice is stored if there is one. Nothing where there are none. */
+  chooseReports(choice?: 'on' | 'off'): Promise<ReportsAnswer | undefined>;
   onNavigate(handler: (route: string) => void): Unsubscribe;
   onHostHandOff(handler: (host: HostHandOff) => void): Unsubscribe;
 }
@@ -127,6 +131,7 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     saveFiles: asking(saveFilesChannel),
     readGeneratedImage: asking(generatedImageChannel),
     quickLook: asking(quickLookChannel),
+    chooseReports: asking(reportsChannel),
     onNavigate: hearing(navigateChannel),
     onHostHandOff: hearing(hostHandOffChannel),
   };

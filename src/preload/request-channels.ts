@@ -5,6 +5,7 @@ import type { ExternalAgentDescriptor } from '@zorlen/external-agents/discovery'
 import type { PreparationProgress } from '@zorlen/native-kernels';
 import type { ComputeStoreControl } from '@zorlen/runtime/compute';
 import type { NativeKernelPreparation, ServicesConcern } from '@zorlen/services-frames';
+import type { PreferenceAnswer } from '@zorlen/usage-reports/preference';
 
 export const agentHostAttachChannel = 'qiv:attach-agent-host';
 export const agentHostDetachChannel = 'qiv:detach-agent-host';
@@ -129,6 +130,10 @@ export interface KernelPreparationNews {
   readonly kernel: string;
   readonly state: PreparationProgress | NativeKernelPreparation;
 }
+
+/** Asks whether reports go to the maker, or decides it with "on" or "off". */
+export const reportsChannel = 'qiv:reports';
+export type ReportsAnswer = PreferenceAnswer;
 
 export const quickLookChannel = 'qiv:quick-look';
 /** A file of a trusted folder by its path, or the bytes of a USDZ model. "close" needs neither. */

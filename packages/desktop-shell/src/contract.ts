@@ -114,6 +114,11 @@ export interface WindowOptions {
   /** What the page reads as `arguments` of its bridge. */
   arguments: readonly string[];
   state?: WindowState;
+  /**
+   * Gives the page a storage of its own, in memory: it sees nothing that other pages stored, and leaves nothing. In a
+   * person's own browser it shares theirs.
+   */
+  isPrivate?: boolean;
 }
 
 export interface Rectangle {

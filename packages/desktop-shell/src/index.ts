@@ -27,4 +27,6 @@ export type {
 export type { PageBridge } from './page-bridge.ts';
 export { openShell } from './shell.ts';
 export { singleInstance } from './single-instance.ts';
+export { storedPages } from './stored-pages.ts';
+export type { StoredPages } from './stored-pages.ts';
 export type { ShellOptions } from './windows.ts';

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { BrowserWindow } from './browser/browser-window.ts';
 import { Browser } from './browser/browser.ts';
 import { rewriteHeaders } from './browser/header-rewrites.ts';
@@ -13,6 +12,7 @@ import type { PageStart } from './pages/page-server.ts';
 import type { PageSurroundings, WindowPage } from './pages/window-page.ts';
 import type { MainPorts } from './ports/main-ports.ts';
 import { runFirst } from './system/commands.ts';
+import { profileFolder } from './stored-pages.ts';
 import { platform } from './system/platform.ts';
 
 export interface ShellOptions {
@@ -105,10 +105,10 @@ export class Windows {
 
   async #openWindow(
     browser: Browser,
-    { route, state, ...start }: PageStart & { route: string; state?: WindowState },
+    { route, state, isPrivate, ...start }: PageStart & Omit<WindowOptions, 'preload'>,
   ): Promise<WindowPage> {
     const server = await this.#startServer();
-    const session = await browser.takeWindow();
+    const session = await browser.takeWindow(isPrivate);
     const page = new BrowserWindow(this.#pages, route, { server, browser, session });
     this.#keep(page);
     try {
@@ -169,7 +169,7 @@ export class Windows {
     const { dataFolder, headless = false } = this.#options;
     if (!headless && !platform.hasDisplay()) return undefined;
     const { origin } = await this.#startServer();
-    const profile = join(dataFolder, 'browser');
+    const profile = profileFolder(dataFolder);
     const browser = await Browser.launch(this.browserPrograms, { profile, headless }, origin);
     if (!browser) return undefined;
     browser.onExit(() => {

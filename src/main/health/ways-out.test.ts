@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
 import type { MessageBox } from '@zorlen/desktop-shell';
-import { createRecoveryHooks } from './recovery.ts';
 import { rendererReloadStep } from './renderer-reload.ts';
 import { createSafeModeOffer } from './safe-mode-offer.ts';
 import { failBootstrap } from './start-failure.ts';
@@ -111,30 +110,6 @@ test('a running application offers safe mode once at a time, and not from safe m
   assert.deepEqual(events, [['log', 'main.safe-mode-prompt-failed']]);
   await offer();
   assert.equal(boxes.length, 2);
-});
-
-test('recovery restarts only once the pages are ready for it', async () => {
-  for (const [button, isReady, expected] of [
-    ['Restart in Safe Mode', true, ['restart', 'relaunch --safe-mode', 'quit']],
-    ['Restart in Safe Mode', false, ['restart']],
-    ['Quit', true, ['quit', 'quit']],
-    [undefined, true, []],
-  ] as const) {
-    const { shell, log } = play([button]);
-    const events: string[] = [];
-    const hooks = createRecoveryHooks({
-      dialogs: shell.dialogs,
-      log,
-      async prepareToQuit(purpose) {
-        events.push(purpose);
-        return isReady;
-      },
-      relaunch: (switches) => void events.push(`relaunch ${switches.join(' ')}`),
-      quit: () => void events.push('quit'),
-    });
-    await hooks.openRecovery('renderer-deaths');
-    assert.deepEqual(events, expected);
-  }
 });
 
 test('a page that keeps dying is reloaded, then left for Home, then given up', () => {

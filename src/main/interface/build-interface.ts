@@ -5,6 +5,8 @@ import { fileURLToPath } from 'node:url';
 export interface BuiltInterface {
   readonly clientRoot: string;
   readonly preload: string;
+  /** The script before that of the recovery page. */
+  readonly recoveryPreload: string;
 }
 
 const sourcePath = (path: string) => fileURLToPath(new URL(`../../../${path}`, import.meta.url));
@@ -16,6 +18,7 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
   const { build, stop } = await import('esbuild');
   const clientRoot = join(folder, 'client');
   const preload = join(folder, 'preload.js');
+  const recoveryPreload = join(folder, 'recovery-preload.js');
   const common = { bundle: true, logLevel: 'silent' } as const;
   const styles = await importAllStyles();
   await Promise.all([
@@ -43,8 +46,14 @@ export async function buildInterface(folder: string): Promise<BuiltInterface> {
       format: 'iife',
       sourcemap: 'inline',
     }),
+    build({
+      ...common,
+      entryPoints: [sourcePath('src/preload/recovery.ts')],
+      outfile: recoveryPreload,
+      format: 'iife',
+    }),
   ]).finally(stop); // or its process would keep more than 100 MB until the application ends
-  return { clientRoot, preload };
+  return { clientRoot, preload, recoveryPreload };
 }
 
 /** One style sheet for the page: the common one, and then that of each folder. */

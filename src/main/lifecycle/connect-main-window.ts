@@ -3,8 +3,10 @@ import { waitAtMost } from '@zorlen/core';
 import { writeBootstrap } from '../../preload/bootstrap-argument.ts';
 import type { BootstrapArgument } from '../../preload/bootstrap-argument.ts';
 import type { LaunchEnd } from '../health/launch-record.ts';
-import { createRecoveryHooks } from '../health/recovery.ts';
-import type { RecoveryHooks } from '../health/recovery.ts';
+import { createRecoveryHooks } from '../recovery/recovery-hooks.ts';
+import type { RecoveryHooks } from '../recovery/recovery-hooks.ts';
+import { createRecoveryWindow } from '../recovery/recovery-window.ts';
+import type { RecoveryWindowOptions } from '../recovery/recovery-window.ts';
 import { createMainWindow } from './main-window.ts';
 import type { MainWindow } from './main-window.ts';
 import { askRendererToQuiesce } from './quiesce-pages.ts';
@@ -16,6 +18,13 @@ export interface MainPage {
   /** The script that runs in the page before the page's own. */
   readonly preload: string;
   readonly bootstrap: BootstrapArgument;
+}
+
+export interface MainWindowSurroundings {
+  /** The page that a person gets when the window's own doesn't work. */
+  readonly recoveryPage: Pick<RecoveryWindowOptions, 'copyDiagnostics' | 'preload' | 'updates'>;
+  /** Called when the application goes on after it was to end. */
+  onStay(): void;
 }
 
 export interface ConnectedWindow {
@@ -33,7 +42,7 @@ export function connectMainWindow(
   { settings, log, health, shell, report, onSignal, exit }: Foundation,
   hosts: Hosts,
   { preload, bootstrap }: MainPage,
-  onStay: () => void,
+  { recoveryPage, onStay }: MainWindowSurroundings,
 ): ConnectedWindow {
   const { dialogs, system } = shell;
   let nextStart: readonly string[] | undefined;
@@ -94,14 +103,29 @@ export function connectMainWindow(
   });
 
   const { relaunch } = system;
-  const recovery = createRecoveryHooks({ dialogs, log, prepareToQuit, relaunch, quit });
+  const recovery: RecoveryHooks = createRecoveryHooks({
+    log,
+    prepareToQuit,
+    relaunch,
+    quit,
+    controller: { open: () => recoveryWindow.open() },
+  });
+  const { userData, downloadPage } = settings;
+  const recoveryWindow = createRecoveryWindow({
+    ...recoveryPage,
+    ...recovery,
+    shell,
+    log,
+    userData,
+    downloadPage,
+  });
   const mainWindow = createMainWindow({
     shell,
     dialogs,
     log,
     report,
     preload,
-    statePath: join(settings.userData, 'window-state.json'),
+    statePath: join(userData, 'window-state.json'),
     arguments: [writeBootstrap(bootstrap)],
     isQuitting: () => shutdown.isQuitting,
     openRecovery: recovery.openRecovery,

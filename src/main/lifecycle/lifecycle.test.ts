@@ -8,6 +8,7 @@ import type { MessageBox, PageBridge } from '@zorlen/desktop-shell';
 import { createMemoryShell } from '@zorlen/desktop-shell/memory';
 import type { MemoryShell, MemoryWindow } from '@zorlen/desktop-shell/memory';
 import { quiesceChannel, quiescedChannel } from '../../preload/lifecycle-channels.ts';
+import { noUpdates } from '../recovery/recovery-updates.ts';
 import { readWindowState } from '../window-state.ts';
 import { connectMainWindow } from './connect-main-window.ts';
 import { createMainWindow } from './main-window.ts';
@@ -172,7 +173,15 @@ test('an application that is started while it ends starts again', async () => {
   };
   const hosts = { services, end: async () => {} } as unknown as Hosts;
   const bootstrap = { env: {}, homeRoot: folder, firstRun: false, runtimeKernelIds: [] };
-  const { startAgain } = connectMainWindow(app, hosts, { preload: '', bootstrap }, () => {});
+  const { startAgain } = connectMainWindow(
+    app,
+    hosts,
+    { preload: '', bootstrap },
+    {
+      recoveryPage: { preload: '', updates: noUpdates, copyDiagnostics: async () => {} },
+      onStay() {},
+    },
+  );
 
   const close = shell.close;
   shell.close = async () => {

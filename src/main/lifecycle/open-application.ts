@@ -14,9 +14,11 @@ import { createSafeModeOffer } from '../health/safe-mode-offer.ts';
 import { ensureHomeProject } from '../home-project.ts';
 import { registerAppProtocol } from '../interface/app-protocol.ts';
 import { buildInterface } from '../interface/build-interface.ts';
+import type { BuiltInterface } from '../interface/build-interface.ts';
 import { contentSecurityPolicy } from '../interface/content-security-policy.ts';
 import { packageRegistryOrigin } from '../interface/package-registry.ts';
 import { installQivHeaderInjection } from '../interface/request-headers.ts';
+import { noUpdates } from '../recovery/recovery-updates.ts';
 import { answerPages } from '../requests/answer-pages.ts';
 import type { Settings } from '../settings.ts';
 import { createSignIn } from '../sign-in.ts';
@@ -50,7 +52,7 @@ export async function openApplication(app: Foundation): Promise<void> {
   });
 
   atStep('serve-pages');
-  const preload = await servePages(app, signIn);
+  const { preload, recoveryPreload } = await servePages(app, signIn);
   health.advance('hosts-ready');
 
   atStep('open-window');
@@ -62,7 +64,8 @@ export async function openApplication(app: Foundation): Promise<void> {
     runtimeKernelIds: offeredKernelIds,
     ...(safeMode && { safeMode: { reason: safeMode } }),
   };
-  await openMainWindow(app, { hosts, roots, signIn, programsReady }, { preload, bootstrap });
+  const surroundings = { hosts, roots, signIn, programsReady, recoveryPreload };
+  await openMainWindow(app, surroundings, { preload, bootstrap });
   health.advance('window-open');
 }
 
@@ -126,8 +129,10 @@ async function publishEngineCredential(
   await source.update();
 }
 
-/** Gives the script that runs in every page before the page's own. */
-async function servePages({ settings, shell }: Foundation, signIn: SignIn): Promise<string> {
+async function servePages(
+  { settings, shell }: Foundation,
+  signIn: SignIn,
+): Promise<BuiltInterface> {
   const apiOrigins = settings.apiOrigin === undefined ? [] : [settings.apiOrigin];
   installQivHeaderInjection(shell, {
     allowedOrigins: apiOrigins,
@@ -135,17 +140,17 @@ async function servePages({ settings, shell }: Foundation, signIn: SignIn): Prom
     clientHeader: `desktop/${version}`,
     ready: signIn.ready,
   });
-  const [{ clientRoot, preload }, registryOrigin] = await Promise.all([
+  const [built, registryOrigin] = await Promise.all([
     buildInterface(join(settings.userData, 'interface')),
     packageRegistryOrigin(),
     shell.system.workAreas(), // starts the browser, which takes longest
   ]);
   await registerAppProtocol({
     shell,
-    clientRoot,
+    clientRoot: built.clientRoot,
     contentSecurityPolicy: contentSecurityPolicy(apiOrigins, registryOrigin),
   });
-  return preload;
+  return built;
 }
 
 interface Surroundings {
@@ -153,22 +158,24 @@ interface Surroundings {
   readonly roots: ProjectRoots;
   readonly signIn: SignIn;
   readonly programsReady: Promise<void>;
+  readonly recoveryPreload: string;
 }
 
 async function openMainWindow(
   app: Foundation,
-  { hosts, roots, signIn, programsReady }: Surroundings,
+  { hosts, roots, signIn, programsReady, recoveryPreload }: Surroundings,
   page: MainPage,
 ): Promise<void> {
   const { settings, health, log, shell } = app;
   const watchdog = startBootWatchdog(health);
-  const openHeldLink = () => outside.openHeldLink();
-  const { mainWindow, recovery, isQuitting, startAgain } = connectMainWindow(
-    app,
-    hosts,
-    page,
-    openHeldLink,
-  );
+  const { mainWindow, recovery, isQuitting, startAgain } = connectMainWindow(app, hosts, page, {
+    recoveryPage: {
+      preload: recoveryPreload,
+      updates: noUpdates,
+      copyDiagnostics: () => copyDiagnosticsOf(app, roots),
+    },
+    onStay: () => outside.openHeldLink(),
+  });
   const imports = createImports(hosts);
   const outside = createOutsideRequests({
     log,
@@ -219,6 +226,16 @@ async function openMainWindow(
   outside.receive(app.args); // first, since the window may open at what they ask for
   const window = await mainWindow.ensure();
   window.state().catch(() => watchdog.stop()); // it waits for a person to open its link
+}
+
+async function copyDiagnosticsOf(
+  { shell: { system }, log, health }: Foundation,
+  { registry, homeRoot }: ProjectRoots,
+): Promise<void> {
+  const { copyDiagnostics } = await import('../diagnostics/copy-diagnostics.ts');
+  const grantedFolders = registry.roots().filter((root) => root !== homeRoot).length;
+  const copy = { version, channel: 'production', packaged: false };
+  await copyDiagnostics({ system, log, health, ...copy, grantedFolders });
 }
 
 interface Imports {

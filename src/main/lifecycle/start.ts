@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { messageOf, randomUuid } from '@zorlen/core';
-import { openShell, singleInstance, WindowClosedError } from '@zorlen/desktop-shell';
+import { openShell, singleInstance, storedPages, WindowClosedError } from '@zorlen/desktop-shell';
 import type { Shell } from '@zorlen/desktop-shell';
 import { createDiagnosticsLog } from '@zorlen/diagnostics-log';
 import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
@@ -11,6 +11,7 @@ import type { DesktopSignal, ErrorReportingClient } from '../diagnostics/error-r
 import { startBootHealth } from '../health/boot-health.ts';
 import type { BootHealthHandle } from '../health/boot-health.ts';
 import { failBootstrap } from '../health/start-failure.ts';
+import { applyPendingResets } from '../recovery/apply-pending-resets.ts';
 import { replaceFileSync } from '../replace-file.ts';
 import type { Settings } from '../settings.ts';
 import { version } from '../version.ts';
@@ -58,7 +59,13 @@ export async function bootstrapDesktopApp(
       return;
     }
 
-    // Stores that a person wants reset are moved aside here, before anything opens them.
+    foundation = layFoundation(userData, settings);
+    applyPendingResets({
+      ...foundation,
+      userData,
+      pages: storedPages(userData),
+      stamp: new Date().toISOString().replaceAll(':', '-'),
+    });
     const health = startBootHealth({
       path: join(userData, 'boot-health.json'),
       build: version,
@@ -67,7 +74,6 @@ export async function bootstrapDesktopApp(
       safeModeRequested: args.includes('--safe-mode'),
       writeFile: replaceFileSync,
     });
-    foundation = layFoundation(userData, settings);
     foundation.log.log('info', 'main.started', { version, mode: health.mode });
     await openUnlessClosed({
       ...foundation,

@@ -104,6 +104,18 @@ test('a window that opens maximized knows to which bounds it can return', async 
   await other.close();
 });
 
+test('a private window has a storage of its own', async () => {
+  await run(`localStorage.setItem('place', 'home')`);
+  const surroundings = { registry: new PortRegistry(), channels: new PageChannels() };
+  const session = await browser.takeWindow(true);
+  const other = new BrowserWindow(surroundings, '/', { server, browser, session });
+  await other.open({ arguments: [] }, undefined);
+  await eventually(() => assert.equal(other.title, 'Workbench'));
+  const stored = { expression: 'localStorage.length' };
+  assert.equal((await session.send('Runtime.evaluate', stored))['result'].value, 0);
+  await other.close();
+});
+
 test('a page that hangs is ended, also while it is to be reloaded', async () => {
   void run('for (;;);').catch(() => {});
   await window.reload();

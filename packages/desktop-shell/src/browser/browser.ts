@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import type { Rectangle } from '../contract.ts';
-import { BLANK_PAGE } from '../pages/page-server.ts';
+import { BLANK_PAGE, PRIVATE_BLANK_PAGE } from '../pages/page-server.ts';
 import type { BrowserPipe, BrowserSession, Fields } from './browser-pipe.ts';
 import { launchBrowser, windowArguments } from './launch-browser.ts';
 import type { BrowserOptions, RunningBrowser } from './launch-browser.ts';
@@ -11,16 +11,20 @@ import { WindowClosedError } from './window-closed-error.ts';
 // A browser that hangs must not keep the program from ending, but a slow one still writes what pages stored.
 const CLOSE_MILLISECONDS = 30_000;
 
+interface AwaitedWindow {
+  readonly url: string;
+  readonly opened: PromiseWithResolvers<BrowserSession>;
+}
+
 /** The browser process that shows all windows of this program. */
 export class Browser {
   readonly pipe: BrowserPipe;
   readonly pageOrigin: string;
   readonly #running: RunningBrowser;
   readonly #options: BrowserOptions;
-  readonly #blankPage: string;
   readonly #windows = new Map<string, BrowserSession>(); // by target, as the protocol calls them
   readonly #taken = new Set<string>();
-  readonly #awaited: PromiseWithResolvers<BrowserSession>[] = [];
+  readonly #awaited: AwaitedWindow[] = [];
   #unused: BrowserSession | undefined; // the first window, until somebody takes it
   #opener: ChildProcess | undefined;
 
@@ -35,13 +39,13 @@ export class Browser {
     if (!running) return undefined;
     const browser = new Browser(running, options, pageOrigin);
     try {
-      const firstWindow = browser.#nextWindow();
+      const firstWindow = browser.#nextWindow(BLANK_PAGE);
       await browser.pipe.browser.send('Target.setDiscoverTargets', { discover: true });
       browser.#unused = await firstWindow;
     } catch {
       throw new WindowClosedError(); // it has answered before, so it can be driven
     }
-    await Promise.all(['clipboard-write', 'window-management'].map((name) => browser.#allow(name)));
+    await browser.#allowPages();
     return browser;
   }
 
@@ -49,7 +53,6 @@ export class Browser {
     this.#running = running;
     this.#options = options;
     this.pageOrigin = pageOrigin;
-    this.#blankPage = pageOrigin + BLANK_PAGE;
     this.pipe = running.pipe;
     const { browser } = this.pipe;
     browser.on('Target.targetCreated', ({ targetInfo }) => this.#notice(targetInfo));
@@ -64,7 +67,7 @@ export class Browser {
     this.onExit(() => {
       this.#opener?.kill(); // it would become a browser that nobody drives
       for (const window of this.#windows.values()) window.emit('destroyed', {});
-      for (const window of this.#awaited.splice(0)) window.reject(new WindowClosedError());
+      for (const { opened } of this.#awaited.splice(0)) opened.reject(new WindowClosedError());
     });
   }
 
@@ -82,9 +85,10 @@ export class Browser {
     return this.#unused !== undefined;
   }
 
-  /** Gives a window with the blank page. */
-  async takeWindow(): Promise<BrowserSession> {
-    const window = this.#unused ?? (await this.#openAnother());
+  /** Gives a window with a blank page. A private one has a storage of its own, in memory. */
+  async takeWindow(isPrivate = false): Promise<BrowserSession> {
+    if (isPrivate) return this.#openAnother(PRIVATE_BLANK_PAGE);
+    const window = this.#unused ?? (await this.#openAnother(BLANK_PAGE));
     this.#unused = undefined;
     return window;
   }
@@ -116,35 +120,48 @@ export class Browser {
     clearTimeout(patience);
   }
 
-  async #allow(name: string): Promise<void> {
-    const permission = { permission: { name }, setting: 'granted', origin: this.pageOrigin };
-    // A browser that doesn't know it goes without.
-    await this.pipe.browser.send('Browser.setPermission', permission).catch(() => {});
+  /** Private windows have a context of their own. */
+  async #allowPages(context: Fields = {}): Promise<void> {
+    const permitted = { setting: 'granted', origin: this.pageOrigin, ...context };
+    for (const name of ['clipboard-write', 'window-management']) {
+      const permission = { permission: { name }, ...permitted };
+      // A browser that doesn't know it goes without.
+      await this.pipe.browser.send('Browser.setPermission', permission).catch(() => {});
+    }
   }
 
-  async #openAnother(): Promise<BrowserSession> {
-    const window = this.#nextWindow();
+  async #openAnother(blankPage: string): Promise<BrowserSession> {
+    const window = this.#nextWindow(blankPage);
+    const isPrivate = blankPage === PRIVATE_BLANK_PAGE;
+    const url = this.pageOrigin + blankPage;
     if (this.#options.headless) {
-      await this.pipe.browser.send('Target.createTarget', { url: this.#blankPage });
+      const { browser } = this.pipe;
+      const context = isPrivate ? await browser.send('Target.createBrowserContext') : {};
+      await browser.send('Target.createTarget', { url, ...context });
     } else {
       // A window that the protocol opens has tabs and an address bar.
-      const args = windowArguments(this.#options, this.#blankPage);
+      const args = windowArguments(this.#options, url);
+      if (isPrivate) args.unshift('--incognito');
       this.#opener = spawn(this.#running.program, args, { stdio: 'ignore' });
     }
     return window;
   }
 
-  #nextWindow(): Promise<BrowserSession> {
-    const window = Promise.withResolvers<BrowserSession>();
-    this.#awaited.push(window);
-    return window.promise;
+  #nextWindow(blankPage: string): Promise<BrowserSession> {
+    const opened = Promise.withResolvers<BrowserSession>();
+    this.#awaited.push({ url: this.pageOrigin + blankPage, opened });
+    return opened.promise;
   }
 
-  #notice({ targetId, type, url }: Fields): void {
-    const isNew = type === 'page' && url === this.#blankPage && !this.#taken.has(targetId);
-    if (!isNew || this.#awaited.length === 0) return;
+  #notice({ targetId, type, url, browserContextId }: Fields): void {
+    if (type !== 'page' || this.#taken.has(targetId)) return;
+    const place = this.#awaited.findIndex((awaited) => awaited.url === url);
+    if (place === -1) return;
     this.#taken.add(targetId);
-    this.#awaited.shift()!.resolve(this.#attach(targetId));
+    const [awaited] = this.#awaited.splice(place, 1);
+    const isPrivate = url === this.pageOrigin + PRIVATE_BLANK_PAGE;
+    const allowed = isPrivate && this.#allowPages({ browserContextId });
+    awaited!.opened.resolve(Promise.resolve(allowed).then(() => this.#attach(targetId)));
   }
 
   async #attach(targetId: string): Promise<BrowserSession> {

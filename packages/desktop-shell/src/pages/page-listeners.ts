@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 
 const FIRST_PORT = 20_000;
+const PORT_FILE = 'page-port';
 const END_OF_PORTS = 32_768; // from here on systems choose ports for outgoing connections
 
 export interface PageListeners {
@@ -18,7 +19,7 @@ export interface PageListeners {
  * so to the port. While another program has it, any other port serves, for that run only.
  */
 export async function listenOnSavedPort(dataFolder: string): Promise<PageListeners> {
-  const file = join(dataFolder, 'page-port');
+  const file = join(dataFolder, PORT_FILE);
   const saved = readPort(file);
   if (saved) return (await listenOn(saved)) ?? (await listenOnFreePort(() => 0));
   const listeners = await listenOnFreePort(() => randomInt(FIRST_PORT, END_OF_PORTS));
@@ -28,6 +29,16 @@ export async function listenOnSavedPort(dataFolder: string): Promise<PageListene
     // A page can still say that the folder cannot be written.
   }
   return listeners;
+}
+
+/** What the pages' addresses begin with, as far as a run before has settled it. */
+export function savedPageOrigin(dataFolder: string): string | undefined {
+  const port = readPort(join(dataFolder, PORT_FILE));
+  return port === undefined ? undefined : pageOrigin(port);
+}
+
+export function pageOrigin(port: number): string {
+  return `http://qiv.localhost:${port}`;
 }
 
 function readPort(file: string): number | undefined {

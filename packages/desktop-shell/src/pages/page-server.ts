@@ -4,7 +4,7 @@ import type { PageFiles } from '../contract.ts';
 import { linkWebSocket } from '../wire/web-socket-link.ts';
 import { acceptWebSocket, refuse, ticketsOf } from '../wire/web-socket-server.ts';
 import type { Upgrade } from '../wire/web-socket-server.ts';
-import { listenOnSavedPort } from './page-listeners.ts';
+import { listenOnSavedPort, pageOrigin } from './page-listeners.ts';
 import type { PageListeners } from './page-listeners.ts';
 import { buildPageScript } from './page-script.ts';
 import type { Boot } from './protocol.ts';
@@ -25,12 +25,17 @@ interface AdmittedWindow extends PageStart {
 }
 
 export const BLANK_PAGE = '/~shell/blank';
+export const PRIVATE_BLANK_PAGE = '/~shell/blank-private';
 export const DIALOG_PAGE = '/~shell/dialog';
 
 const BRIDGE_SCRIPT = '/~shell/bridge.js';
 const BRIDGE_TAG = `<script src="${BRIDGE_SCRIPT}"></script>`;
 const HTML = '<!doctype html><title>Qiv</title>';
-const ownPages: Record<string, string> = { [BLANK_PAGE]: HTML, [DIALOG_PAGE]: HTML + BRIDGE_TAG };
+const ownPages: Record<string, string> = {
+  [BLANK_PAGE]: HTML,
+  [PRIVATE_BLANK_PAGE]: HTML,
+  [DIALOG_PAGE]: HTML + BRIDGE_TAG,
+};
 
 // Pages of other origins may neither read nor frame ours, and ours may share memory with workers.
 const pageHeaders = {
@@ -61,8 +66,8 @@ export class PageServer {
   }
 
   private constructor({ port, servers }: PageListeners) {
-    this.#host = `qiv.localhost:${port}`;
-    this.origin = `http://${this.#host}`;
+    this.origin = pageOrigin(port);
+    this.#host = new URL(this.origin).host;
     this.#servers = servers;
     for (const server of servers) {
       server.on('request', (request, response) => void this.#answer(request, response));
