@@ -102,7 +102,7 @@ export function _unionOrCutProblem(
   const operands = [part, ...tools];
   const sum = others.reduce((total, other) => total + other, own);
   const isUntouched =
-    op === UNION ? volume > sum * (1 - 1e-6) && hasAllOf(result, operands) : isCopyOf(result, part);
+    volume > (op === UNION ? sum : own) - 1e-6 * Math.min(own, ...others.map(Math.abs));
   if (isUntouched) {
     const missed = tools.some(
       (tool) => overlapsBox(part, tool) && !_emptyIsRight(part, [tool], INTERSECTION),
@@ -115,12 +115,6 @@ export function _unionOrCutProblem(
     volume < alone._quickVolume() * (1 + 1e-6) &&
     operands.some((operand) => operand !== alone && !_emptyIsRight(operand, [alone], DIFFERENCE));
   return isLost ? 'one of the operands alone' : null;
-}
-
-/** Whether a union has as many faces and vertices as what went into it: where bodies cross, it has others. */
-function hasAllOf(result: _Body, operands: readonly _Body[]): boolean {
-  const count = ({ _brep }: _Body) => k.brep_face_count(_brep) + k.brep_vertex_count(_brep);
-  return count(result) === operands.reduce((sum, operand) => sum + count(operand), 0);
 }
 
 const isCopyOf = (result: _Body, operand: _Body, tolerance = 1e-6 * operand._extent()) =>
