@@ -43,6 +43,10 @@ const operations: Record<
       return sheet;
     },
   ],
+  'an extrusion': [
+    () => [k.create_planar_faces(k.create_rectangle([0, 0, 0], 20, 10))],
+    ([face]) => k.extrude_faces(face!, [0, 0, 5]),
+  ],
   'turning into NURBS': [() => [pin()], ([body]) => k.brep_to_nurbs(body!)],
   'copying some faces': [() => [plate()], ([body]) => k.copy_faces(k.brep_faces(body!).slice(2))],
 };
