@@ -2,6 +2,7 @@ import { chooseOcctBuild, guardNativeCalls, startOcctForKernel } from '@zorlen/o
 import type { KernelRuntime, RealmHold } from '@zorlen/runtime';
 import { FileSystemManager } from './language/project-files.ts';
 import { KclUtilities } from './language/utilities.ts';
+import type { ZooOptions } from './options.ts';
 import { NativeHeap, type OfflineOcct } from './offline/native-heap.ts';
 
 export interface ZooContext {
@@ -11,13 +12,32 @@ export interface ZooContext {
   releaseEngine(): void;
 }
 
-export function initialize(_options: unknown, runtime: KernelRuntime): ZooContext {
+export function initialize(
+  { remoteEngine, closeErrors }: ZooOptions = {},
+  runtime: KernelRuntime,
+): ZooContext {
   const fileSystemManager = new FileSystemManager(runtime.filesystem);
   let hold: RealmHold<OfflineOcct> | undefined;
+  let signIn: object | undefined;
   const kclUtils = new KclUtilities({
     fileSystemManager,
     runtime,
     async createEngineManager(library) {
+      const access = remoteEngine?.();
+      signIn = access?.signIn;
+      if (access) {
+        const { RemoteEngineConnection } = await import('./remote/connection.ts');
+        const { url: baseUrl, token } = access;
+        const { logger } = runtime;
+        return new RemoteEngineConnection({
+          baseUrl,
+          token,
+          closeErrors,
+          logger,
+          library,
+          fileSystemManager,
+        });
+      }
       const { OfflineEngine, OfflineEngineConnection } = await import('./offline/index.ts');
       const createEngine = async () => {
         hold ??= await holdOcct(runtime); // when that fails, the next model tries again
@@ -25,6 +45,7 @@ export function initialize(_options: unknown, runtime: KernelRuntime): ZooContex
       };
       return new OfflineEngineConnection({ library, fileSystemManager, createEngine });
     },
+    isEngineCurrent: () => remoteEngine?.()?.signIn === signIn,
   });
   return {
     kclUtils,

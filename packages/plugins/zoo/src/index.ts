@@ -3,11 +3,15 @@ import { defineKernel, definePlugin } from '@zorlen/runtime';
 import libraryManifest from '@kittycad/kcl-wasm-lib/package.json' with { type: 'json' };
 import { gltfExportOptionsSchema, solidExportOptionsSchema } from './export-options.ts';
 import { kernelId } from './identity.ts';
+import { zooOptionsSchema } from './options.ts';
+
+export type { RemoteEngineAccess } from './options.ts';
 
 const zooKernel = defineKernel({
   id: kernelId,
   extensions: ['kcl'],
   version: `1+${libraryManifest.version}+${occtBuildVersion}`,
+  optionsSchema: zooOptionsSchema,
   views: {
     model: { title: 'Model', mimeType: 'model/gltf-binary', content: ['includeTopology'] },
   },

@@ -173,13 +173,13 @@ export async function render(
   });
 }
 
-/** What the host asks before it uses a handle again. It builds the model anew where this is false. */
+/** What the host asks before it uses a handle again. It evaluates the model again where this is false. */
 export function isHandleValid(
   { handle }: { readonly handle: ZooNativeHandle },
   _runtime: KernelRuntime,
-  { generation }: ZooContext,
+  { generation, kclUtils }: ZooContext,
 ): boolean {
-  return handle.generation === generation;
+  return handle.generation === generation && (!handle.hasGeometry || kclUtils.hasScene);
 }
 
 /** The engine has one scene, which by now may be another model's. */

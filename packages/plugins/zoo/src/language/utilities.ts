@@ -7,7 +7,7 @@ import type {
   LibraryModule,
   SceneFile,
 } from '../wire/engine-connection.ts';
-import { KclError, KclExportError } from './errors.ts';
+import { KclConnectionError, KclError, KclExportError } from './errors.ts';
 import { createExportFormat, type ExportOptions } from './export-formats.ts';
 import {
   extractWasmKclErrorDetails,
@@ -32,6 +32,8 @@ export interface KclUtilitiesOptions {
   readonly runtime: Pick<KernelRuntime, 'getCompiledWasmModule' | 'logger' | 'tracer'>;
   /** Makes a connection that isn't open yet. */
   createEngineManager(library: LibraryModule): EngineConnection | Promise<EngineConnection>;
+  /** Whether the next program may use the connection that was made last. By default it always may. */
+  isEngineCurrent?(): boolean;
 }
 
 /** A program, and the project path that its imports are relative to. */
@@ -47,6 +49,9 @@ export interface SceneSolidBounds {
   readonly min: readonly number[];
   readonly max: readonly number[];
 }
+
+const CONNECTION_LOST =
+  'The connection to the remote engine was lost while it worked on the model. The next change connects again.';
 
 const settings = '{}'; // the library's own
 
@@ -84,7 +89,15 @@ export class KclUtilities {
     await engine.initialize();
     this.#engine = engine;
     this.#forgetClose();
-    this.#forgetClose = engine.onSessionClosed(() => this.#forgetEngine());
+    this.#forgetClose = engine.onSessionClosed(() => {
+      this.#forgetEngine();
+      void this.#inTurn(async () => engine.cleanup?.()); // the work that has lost it is still ending
+    });
+  }
+
+  /** Whether the engine still has what the last program built. */
+  get hasScene(): boolean {
+    return this.#hasExecutedProgram;
   }
 
   async parseKcl(source: string): Promise<{
@@ -130,7 +143,7 @@ export class KclUtilities {
     { program, entryPath }: RunnableProgram,
     signal?: AbortSignal,
   ): Promise<SceneGraphDelta> {
-    return this.#withEngine(signal, async (engine, context) => {
+    const build = async (engine: EngineConnection, context: LibraryContext) => {
       this.#hasExecutedProgram = false;
       // The library builds nothing for a program that it has run before, unless the scene is reset.
       await context.bustCacheAndResetScene(settings);
@@ -147,16 +160,14 @@ export class KclUtilities {
       } catch (error) {
         throw executionError('KCL execution failed', error);
       }
-    });
+    };
+    return this.#withEngine(signal, build, () => this.#leaveOutdatedEngine());
   }
 
   /** Writes what the last program has built. A scene without solids gives no files. */
   async exportFromMemory(options: ExportOptions, signal?: AbortSignal): Promise<SceneFile[]> {
-    if (!this.#hasExecutedProgram) {
-      throw new KclExportError('No program has been executed yet. Call executeKcl first.');
-    }
     const format = createExportFormat(options);
-    return this.#withEngine(signal, async (engine, context) => {
+    const write = async (engine: EngineConnection, context: LibraryContext) => {
       try {
         return await exportFiles(engine, context, format);
       } catch (error) {
@@ -164,6 +175,10 @@ export class KclUtilities {
         const { msg } = mapErrorToKclError(error);
         throw new KclExportError(`Export failed: ${msg}`, options.type);
       }
+    };
+    return this.#withEngine(signal, write, async () => {
+      if (this.#hasExecutedProgram) return;
+      throw new KclExportError('No program has been executed yet. Call executeKcl first.');
     });
   }
 
@@ -182,11 +197,20 @@ export class KclUtilities {
   }
 
   async cleanup(): Promise<void> {
-    this.#forgetClose();
-    await this.#inTurn(async () => this.#engine?.cleanup?.());
-    this.#forgetEngine();
+    await this.#inTurn(() => this.#closeEngine());
     this.#mockContext?.free();
     this.#mockContext = undefined;
+  }
+
+  async #leaveOutdatedEngine(): Promise<void> {
+    if (this.#options.isEngineCurrent?.() === false) await this.#closeEngine();
+  }
+
+  async #closeEngine(): Promise<void> {
+    const engine = this.#engine;
+    this.#forgetClose();
+    this.#forgetEngine();
+    await engine?.cleanup?.();
   }
 
   #forgetEngine(): void {
@@ -198,9 +222,12 @@ export class KclUtilities {
   #withEngine<Result>(
     signal: AbortSignal | undefined,
     work: (engine: EngineConnection, context: LibraryContext) => Promise<Result>,
+    /** Runs before a connection is opened. */
+    prepare?: () => Promise<void>,
   ): Promise<Result> {
     const inTurn = this.#inTurn(async () => {
       signal?.throwIfAborted();
+      await prepare?.();
       await this.initializeEngine();
       ensureWasmTimerGlobal();
       const engine = this.#engine!;
@@ -208,6 +235,9 @@ export class KclUtilities {
       const forgetSignal = onAbort(signal, () => engine.interrupt?.('The model was stopped.'));
       try {
         return await work(engine, engine.context);
+      } catch (error) {
+        if (this.#engine === engine) throw error;
+        throw new KclConnectionError(CONNECTION_LOST); // what the library makes of it names its own commands
       } finally {
         forgetSignal();
         engine.interrupt?.(undefined);

@@ -1,7 +1,6 @@
 import type { ModelingCmd, OutputFormat3d } from '@kittycad/lib';
 import { encode } from '@msgpack/msgpack';
-import { messageOf, randomUuid } from '@zorlen/core';
-import { isRenderAbortedError } from '@zorlen/runtime/kernel-services';
+import { randomUuid } from '@zorlen/core';
 import type {
   EngineConnection,
   EngineManager,
@@ -9,16 +8,9 @@ import type {
   LibraryModule,
   SceneFile,
 } from '../wire/engine-connection.ts';
-import {
-  encodeAnswer,
-  readModelingRequest,
-  type CommandRequest,
-  type ModelingRequest,
-  type ModelingResponse,
-} from '../wire/envelopes.ts';
-import { formatFailure, type EngineFailure } from '../wire/failures.ts';
+import { readModelingRequest, type ModelingRequest } from '../wire/envelopes.ts';
+import { answerRequest } from './answer-request.ts';
 import type { OfflineEngine } from './engine.ts';
-import { OfflineEngineError } from './errors.ts';
 
 export interface OfflineConnectionOptions {
   readonly library: LibraryModule;
@@ -92,43 +84,15 @@ export class OfflineEngineConnection implements EngineConnection, EngineManager 
     // The scene is cleared by a command.
   }
 
-  /** Rejects with the text of a failure where the only command fails. */
-  async #answer(request: ModelingRequest): Promise<Uint8Array> {
-    const requests = request.type === 'modeling_cmd_req' ? [request] : request.requests;
-    try {
-      await this.#engine.prepare(requests.map(({ cmd }) => cmd));
-    } catch (error) {
-      throw formatFailure(toFailure(error), requests[0]!.cmd_id);
-    }
-    if (request.type === 'modeling_cmd_req') {
-      const outcome = this.#execute(request);
-      if ('failure' in outcome) throw formatFailure(outcome.failure, request.cmd_id);
-      const { response } = outcome;
-      return encodeAnswer(
-        request.cmd_id,
-        response.type === 'export'
-          ? { type: 'export', data: response.data! }
-          : { type: 'modeling', data: { modeling_response: response } },
-      );
-    }
-    const responses: Record<string, object> = {};
-    for (const command of requests) {
-      const outcome = this.#execute(command);
-      const isFailure = 'failure' in outcome;
-      responses[command.cmd_id] = isFailure ? { errors: [outcome.failure] } : outcome;
-      if (isFailure) break; // what follows builds on it
-    }
-    return encodeAnswer(request.batch_id, { type: 'modeling_batch', data: { responses } });
-  }
-
-  #execute({ cmd_id: id, cmd }: CommandRequest): CommandOutcome {
+  #answer(request: ModelingRequest): Promise<Uint8Array> {
     const engine = this.#engine;
-    if (this.#interruption !== undefined) engine.interruption = this.#interruption;
-    try {
-      return { response: engine.execute(id, cmd) };
-    } catch (error) {
-      return { failure: toFailure(error) };
-    }
+    return answerRequest(request, {
+      prepare: (commands) => engine.prepare(commands),
+      execute: (id, command) => {
+        if (this.#interruption !== undefined) engine.interruption = this.#interruption;
+        return engine.execute(id, command);
+      },
+    });
   }
 
   get #engine(): OfflineEngine {
@@ -136,20 +100,3 @@ export class OfflineEngineConnection implements EngineConnection, EngineManager 
     return this.#session.engine;
   }
 }
-
-type CommandOutcome = { readonly response: ModelingResponse } | { readonly failure: EngineFailure };
-
-function toFailure(error: unknown): EngineFailure {
-  const kind = isRenderAbortedError(error)
-    ? 'execution_interrupted'
-    : error instanceof OfflineEngineError
-      ? errorCodes[error.kind]
-      : 'internal_engine';
-  return { error_code: kind, message: messageOf(error) };
-}
-
-const errorCodes = {
-  bad_request: 'bad_request',
-  internal_engine: 'internal_engine',
-  execute_interrupted: 'execution_interrupted',
-} as const;

@@ -24,10 +24,12 @@ export interface EngineConnection {
   initialize(): Promise<void>;
   /** Present once initialised. */
   readonly context: LibraryContext | undefined;
-  readonly bridge?: {
-    /** Waits until the commands on their way are answered. */
-    flushPending(): Promise<void>;
-  };
+  readonly bridge?:
+    | {
+        /** Waits until the commands on their way are answered. */
+        flushPending(): Promise<void>;
+      }
+    | undefined;
   /** Calls the handler when the open connection closes by itself. Gives what ends that. */
   onSessionClosed(handler: () => void): () => void;
   /** Refuses all commands with this message until it is called with nothing. */

@@ -13,10 +13,14 @@ export interface EngineFailure {
 }
 
 export function formatFailure(failure: EngineFailure, requestId?: string): string {
+  return formatFailures([failure], requestId);
+}
+
+export function formatFailures(errors: readonly EngineFailure[], requestId?: string): string {
   const envelope: FailureEnvelope = {
     success: false,
     ...(requestId !== undefined && { request_id: requestId }),
-    errors: [failure],
+    errors,
   };
   return JSON.stringify(envelope);
 }
@@ -33,6 +37,11 @@ export function readFailure(value: unknown): FailureEnvelope | undefined {
   return Array.isArray(errors) && errors.length > 0 && errors.every(isFailure)
     ? (record as unknown as FailureEnvelope)
     : undefined;
+}
+
+/** Whether the engine only says that it has no credentials yet. It says so to whatever comes before them. */
+export function isMissingToken(value: unknown): boolean {
+  return readFailure(value)?.errors[0]!.error_code === 'auth_token_missing';
 }
 
 function parseRecord(text: string): unknown {

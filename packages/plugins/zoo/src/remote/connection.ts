@@ -1,0 +1,91 @@
+import type { ModelingCmd } from '@kittycad/lib';
+import { decode } from '@msgpack/msgpack';
+import { randomUuid, type Unsubscribe } from '@zorlen/core';
+import type { EngineConnection, LibraryContext, LibraryModule } from '../wire/engine-connection.ts';
+import type { ModelingResponse } from '../wire/envelopes.ts';
+import { ZooEngineBridge } from './bridge.ts';
+import { ZooWebSocketTransport, type TransportOptions } from './transport.ts';
+
+export interface RemoteConnectionOptions extends TransportOptions {
+  readonly library: LibraryModule;
+  /** Through which the library reads the project. */
+  readonly fileSystemManager: object;
+}
+
+/** Connects the language library with the remote engine. Each session has a scene of its own, empty at first. */
+export class RemoteEngineConnection implements EngineConnection {
+  readonly #options: RemoteConnectionOptions;
+  #session: ZooEngineSession | undefined;
+
+  constructor(options: RemoteConnectionOptions) {
+    this.#options = options;
+  }
+
+  get context(): LibraryContext | undefined {
+    return this.#session?.context;
+  }
+
+  get bridge(): ZooEngineBridge | undefined {
+    return this.#session?.bridge;
+  }
+
+  async initialize(): Promise<void> {
+    await this.cleanup();
+    this.#session = await openSession(this.#options);
+  }
+
+  onSessionClosed(handler: () => void): Unsubscribe {
+    return this.#session?.transport.onSocketClosed(handler) ?? (() => undefined);
+  }
+
+  interrupt(message: string | undefined): void {
+    this.#session?.bridge.interrupt(message);
+  }
+
+  async query(command: ModelingCmd): Promise<object> {
+    if (!this.#session) throw new Error('The remote engine is not connected.');
+    const id = randomUuid();
+    const request = JSON.stringify({ type: 'modeling_cmd_req', cmd_id: id, cmd: command });
+    const answer = decode(await this.#session.bridge.sendModelingCommandFromWasm(id, '', request));
+    const { resp } = answer as { resp: { data: { modeling_response: ModelingResponse } } };
+    return resp.data.modeling_response.data ?? {};
+  }
+
+  async cleanup(): Promise<void> {
+    const session = this.#session;
+    this.#session = undefined;
+    if (!session) return;
+    const { bridge, transport, context } = session;
+    const told = bridge.flushPending();
+    bridge.dispose();
+    transport.dispose();
+    await told; // the library can't hear of a failure once its context is gone
+    context.free();
+  }
+}
+
+interface ZooEngineSession {
+  readonly transport: ZooWebSocketTransport;
+  readonly bridge: ZooEngineBridge;
+  readonly context: LibraryContext;
+}
+
+async function openSession(options: RemoteConnectionOptions): Promise<ZooEngineSession> {
+  const { library, fileSystemManager, logger } = options;
+  const transport = new ZooWebSocketTransport(options);
+  const bridge = new ZooEngineBridge({
+    transport,
+    logger,
+    sendResponse: (answer) => context.sendResponse(answer),
+  });
+  let context: LibraryContext;
+  try {
+    await transport.initialize();
+    context = new library.Context(bridge, fileSystemManager);
+  } catch (error) {
+    bridge.dispose();
+    transport.dispose();
+    throw error;
+  }
+  return { transport, bridge, context };
+}

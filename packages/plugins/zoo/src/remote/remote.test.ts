@@ -1,0 +1,61 @@
+import { readFile } from 'node:fs/promises';
+import { startKernel } from '@zorlen/module-vm/testing';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import { startEngineServer } from '../fixtures/start-engine-server.ts';
+import { startPrograms } from '../fixtures/start-programs.ts';
+import type { ZooNativeHandle } from '../handle.ts';
+import { zoo, type RemoteEngineAccess } from '../index.ts';
+import { OfflineEngine } from '../offline/index.ts';
+
+const { oc, heap } = await startPrograms();
+const server = await startEngineServer({
+  createEngine: async () => new OfflineEngine({ oc, heap }),
+});
+beforeEach(() => {
+  server.behave();
+  server.seen.connections = [];
+});
+afterAll(() => server.stop());
+
+const plate = `width = 20
+plate = startSketchOn(XY)
+  |> startProfile(at = [0, 0])
+  |> line(end = [width, 0], tag = $front)
+  |> line(end = [0, 10])
+  |> line(end = [-width, 0])
+  |> close()
+  |> extrude(length = 5)
+`;
+
+const files = {
+  'plate.kcl': plate,
+  'cut.kcl': `${plate}
+drill = startSketchOn(XY) |> circle(center = [15, 3], radius = 1) |> extrude(length = 9)
+body = fillet(subtract(plate, tools = drill), radius = 1, tags = [getNextAdjacentEdge(front)])
+row = patternLinear3d(body, instances = 3, distance = 30, axis = X)`,
+  'import.kcl': 'import "bracket.obj" as bracket\nbracket',
+  'empty.kcl': 'a = 1',
+  'bracket.obj': await readFile(new URL('../fixtures/bracket.obj', import.meta.url), 'utf8'),
+};
+
+const signIn = {};
+const startRemote = (remoteEngine = (): RemoteEngineAccess | undefined => accessNow()) =>
+  startKernel<ZooNativeHandle>(zoo({ kernels: { default: { remoteEngine } } }), files);
+const accessNow = () => ({ url: server.url, token: server.token, signIn });
+
+test('the remote engine builds the same models as the offline one', async () => {
+  const remote = await startRemote();
+  const offline = await startKernel<ZooNativeHandle>(zoo(), files);
+  for (const file of Object.keys(files).filter((name) => name.endsWith('.kcl'))) {
+    const built = [];
+    for (const { evaluate, render } of [remote, offline]) {
+      const handle = await evaluate(file);
+      built.push((await render(handle, { content: { includeTopology: true } })).content);
+    }
+    expect(built[0], file).toEqual(built[1]);
+  }
+  expect(server.seen.connections).toEqual([
+    '/v1/kernels/zoo?video_res_width=256&video_res_height=256',
+  ]);
+  await remote.dispose();
+});
