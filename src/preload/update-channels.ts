@@ -1,0 +1,42 @@
+export type UpdatePhase =
+  | 'available' // for the person to download, since this copy can't
+  | 'checking'
+  | 'current'
+  | 'disabled'
+  | 'downloading'
+  | 'error'
+  | 'move-required'
+  | 'offline'
+  | 'ready'
+  | 'restart-blocked' // the application stayed open; the release is still ready
+  | 'restarting'
+  | 'saving'
+  | 'system-managed';
+
+/** How it goes with updates. */
+export interface UpdateStatus {
+  /** Rises by one with each. */
+  readonly revision: number;
+  readonly phase: UpdatePhase;
+  /** Of the release on offer, with the page that tells of it. */
+  readonly version?: string;
+  readonly releasePage?: string;
+  /** For a download by hand, where there is one. */
+  readonly downloadPage?: string;
+  readonly detail?: string;
+  /** Why this copy can't be updated until a person does something. */
+  readonly blockedReason?: string;
+}
+
+/** The status with its sentence for people. */
+export interface UpdateNews extends UpdateStatus {
+  readonly message: string;
+  /** The update is going to be installed as soon as it is ready. */
+  readonly installsWhenReady: boolean;
+}
+
+export const updateNewsChannel = 'qiv:update-news';
+
+/** Answers the latest news, after the request if there is one. */
+export const updatesChannel = 'qiv:updates';
+export type UpdateRequest = 'cancel' | 'check' | 'install' | undefined;
