@@ -75,8 +75,8 @@ export class FileLock {
   }
 }
 
-/** The lock belongs to the open file, so it outlives the tool that takes it. */
-async function lockDescriptor(descriptor: number): Promise<void> {
+/** Locks an open file until its descriptor is closed. The lock belongs to the file, so it outlives the tool that takes it. */
+export async function lockDescriptor(descriptor: number): Promise<void> {
   const { command, arguments_ } = lockCommand();
   const tool = spawn(command, arguments_, {
     stdio: ['ignore', 'ignore', 'pipe', descriptor],
