@@ -39,7 +39,9 @@ export {
 } from './curves/arcs.ts';
 export { ConicArc, HyperbolicArc, ParabolicArc } from './curves/conics.ts';
 export { FilletPolyline } from './curves/fillet-polyline.ts';
+export { fitCurve } from './curves/fit.ts';
 export { Line, Polyline } from './curves/lines.ts';
+export { Bezier, makeCompatible, Spline } from './curves/splines.ts';
 export { Edge } from './topology/edge.ts';
 export { Face } from './topology/face.ts';
 export { GridLocations, HexLocations, Locations, PolarLocations } from './topology/locations.ts';

@@ -385,6 +385,20 @@ export interface CurveCalls {
   transform(curve: CurveId, placement: Placement): void;
   /** Curves that run end to end, as one B-spline. */
   join_curves(curves: readonly CurveId[]): CurveId;
+  /** In place: B-splines of one degree over the same knots. */
+  make_curves_compatible(curves: readonly CurveId[]): void;
+  /** The curve through points, given as x, y and z one after the other, with a direction at each. */
+  interpolate_tangents(
+    points: readonly number[],
+    directions: readonly number[],
+    degree: number,
+  ): readonly [CurveId];
+  /** The same with fewer control points, near the points, and how far it lies off them. */
+  approximate_tangents(
+    points: readonly number[],
+    directions: readonly number[],
+    tolerance: number,
+  ): readonly [curve: CurveId, deviation: number];
   /**
    * The parallel of a flat curve at a distance to its left, as seen from the tip of the normal, with how far it lies off
    * that distance. There is none where it would fold over itself, and then `fold` is the parameter where it does.

@@ -130,6 +130,7 @@ export function _withOptions<Item, Form extends object>(
   values: readonly (Item | Form)[],
 ): readonly [items: Item[], options: Form] {
   const last = values.at(-1);
+  if (last === undefined && values.length > 1) return [values.slice(0, -1) as Item[], {} as Form];
   return isPlainRecord(last)
     ? [values.slice(0, -1) as Item[], last as Form]
     : [[...values] as Item[], {} as Form];

@@ -6,6 +6,7 @@ import { cross, norm, unit, type Vector } from '../vectors.ts';
 import { curvatureAt, inflections, tightestBends } from './bends.ts';
 import { boxOfCurve } from './box.ts';
 import { closestOnCurve } from './closest.ts';
+import { makeCompatible } from './compatible.ts';
 import type { Circle, Curve, Ellipse } from './data.ts';
 import { reversed, trimmed } from './ends.ts';
 import { derivativesOn, pointOn } from './evaluate.ts';
@@ -15,6 +16,7 @@ import { lengthBetween, parameterAtLength } from './length.ts';
 import { circleAround, ellipseAround, lineBetween, splineOf } from './make.ts';
 import { nurbsFormOf } from './nurbs-form.ts';
 import { parallelOf } from './offset.ts';
+import { approximateTangents, throughTangents, waypointsOf } from './through-tangents.ts';
 
 const radians = (degrees: number) => (degrees * Math.PI) / 180;
 
@@ -42,6 +44,18 @@ export function curveCalls({ curves }: Kernel): Omit<CurveCalls, 'intersect_curv
     transform: (id, { origin, x_dir: x, y_dir: y, z_dir: z }) =>
       change(id, (curve) => movedCurve(curve, placementOf({ origin, x, y, z }))),
     join_curves: (ids) => curves.add(joinCurves(ids.map(curves.get))),
+    make_curves_compatible(ids) {
+      for (const [at, curve] of makeCompatible(ids.map(curves.get)).entries()) {
+        curves.replace(ids[at]!, curve);
+      }
+    },
+    interpolate_tangents: (points, directions, degree) => [
+      curves.add(throughTangents(waypointsOf(points, directions, degree))),
+    ],
+    approximate_tangents(points, directions, tolerance) {
+      const [curve, deviation] = approximateTangents(waypointsOf(points, directions), tolerance);
+      return [curves.add(curve), deviation];
+    },
     offset_curve(id, normal, aside, tolerance) {
       const found = parallelOf(curves.get(id), normal, aside, tolerance);
       return found.curve ? [curves.add(found.curve), found.deviation, 0] : [null, 0, found.fold];
