@@ -33,6 +33,8 @@ export interface UpdateNews extends UpdateStatus {
   readonly message: string;
   /** The update is going to be installed as soon as it is ready. */
   readonly installsWhenReady: boolean;
+  /** Which part of the release is downloaded, in hundredths. */
+  readonly progress?: number;
 }
 
 export const updateNewsChannel = 'qiv:update-news';

@@ -16,7 +16,8 @@ export interface UpdateBackend {
   /** A short code, when this copy's installation is damaged. */
   readonly blockedReason?: string;
   check(): Promise<UpdateOffer | undefined>;
-  download(): Promise<void>;
+  /** Tells which part is there, from 0 to 1. */
+  download(onProgress: (fraction: number) => void): Promise<void>;
   prepare(): Promise<PreparedInstallation>;
   /** Ends this copy so that the installed release starts. */
   finish(): Promise<void>;
@@ -77,7 +78,7 @@ export function startPlatformUpdateController(options: UpdateControllerOptions):
     if (!backend.systemManaged) {
       isReady = false;
       status.publish('downloading', `Downloading Qiv ${offer.version}…`);
-      await backend.download();
+      await backend.download((fraction) => status.progress(fraction));
     }
     isReady = true;
     schedule.succeeded();

@@ -14,6 +14,7 @@ export class StatusPublisher {
   #offered: Offered = {};
   #status: UpdateStatus;
   #message = 'Checking the updater…';
+  #progress: number | undefined;
 
   constructor(options: PublisherOptions) {
     this.#options = options;
@@ -26,7 +27,8 @@ export class StatusPublisher {
 
   news(): UpdateNews {
     const installsWhenReady = this.#options.isInstallAwaited();
-    return { ...this.#status, message: this.#message, installsWhenReady };
+    const progress = this.#progress === undefined ? {} : { progress: this.#progress };
+    return { ...this.#status, message: this.#message, installsWhenReady, ...progress };
   }
 
   /** The release that the next status tells of, if any. */
@@ -42,7 +44,16 @@ export class StatusPublisher {
     const revision = this.#status.revision + 1;
     this.#status = { revision, phase, ...this.#offered, ...this.#downloadPage(), ...extras };
     this.#message = message;
+    this.#progress = undefined;
     this.#options.onNews?.(this.news());
+  }
+
+  /** Tells which part of the release is there, from 0 to 1. */
+  progress(fraction: number): void {
+    const hundredths = Math.floor(fraction * 100);
+    if (hundredths === this.#progress) return;
+    this.#progress = hundredths;
+    this.publishAgain();
   }
 
   /** Tells the same once more, since what isn't part of it has changed. */
