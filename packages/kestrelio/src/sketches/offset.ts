@@ -6,12 +6,14 @@ import { k } from '../kernel/module.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { _opts, _renamed, declareOptions } from '../kernel/options.ts';
 import { offsetRegion } from '../planar/offset-region.ts';
+import { offsetWire } from '../planar/offset-wire.ts';
 import type { CornerStyle } from '../planar/pieces.ts';
 import { _freed } from '../topology/curves.ts';
-import { type Wire, _loopArea } from '../topology/wire.ts';
+import { Wire, _loopArea } from '../topology/wire.ts';
 import { _finite } from '../values/checks.ts';
 import { _formatG } from '../values/text.ts';
 import './booleans.ts';
+import { _fromWires } from './regions.ts';
 import { Sketch } from './sketch.ts';
 
 export interface OffsetOptions {
@@ -82,6 +84,8 @@ attachMethods(Sketch, {
 
   _offsetLoop(loop, distance, { grow, round }) {
     const before = _loopArea(loop);
+    const parallel = sideBySide(this, loop, grow ? distance : -distance, round);
+    if (parallel && parallel.area > before === grow) return parallel;
     const failures: unknown[] = [];
     for (const side of [k.OffsetType.LEFT, k.OffsetType.RIGHT]) {
       try {
@@ -107,6 +111,24 @@ attachMethods(Sketch, {
     return null;
   },
 });
+
+/**
+ * The loop with each edge moved by itself, which keeps their number and their smoothness; null where edges
+ * vanish or cross, and the kernel has to merge what is left.
+ */
+function sideBySide(sketch: Sketch, loop: Wire, outward: number, round: boolean): Sketch | null {
+  const { plane } = sketch;
+  const corners = round ? 'round' : 'sharp';
+  try {
+    return _fromWires(
+      [Wire._raw(offsetWire(loop._edges, outward, corners, plane, 'offset'))],
+      plane,
+    );
+  } catch (error) {
+    if (_isCrash(error) || !(error instanceof ModelingError)) throw _crashOf(error);
+    return null;
+  }
+}
 
 export function _checkCorners(corners: unknown): asserts corners is CornerStyle {
   if (corners === 'round' || corners === 'sharp' || corners === 'chamfer') return;
