@@ -3,6 +3,7 @@ import { followPreparations } from './model/kernel-preparations.ts';
 import { showNotice } from './notice/state.ts';
 import { importOpenedFiles } from './project/import-files.ts';
 import { Project } from './project/project.ts';
+import { tellOfReports } from './reports/reports.tsx';
 import { reasonOf } from './reason-of.ts';
 import { Scope } from './scope.ts';
 import { answerKeys } from './window/keys.ts';
@@ -27,6 +28,7 @@ followPreparations();
 answerKeys();
 currentPlace.value = place;
 render(<Window />, document.body);
+void tellOfReports();
 
 /** Gives the place with the first of the files that the person opened with the application. */
 async function importInto(place: Place): Promise<Place> {

@@ -68,7 +68,7 @@ function TextForm({
   );
 }
 
-function Buttons({
+export function Buttons({
   action,
   disabled = false,
 }: {
@@ -97,7 +97,8 @@ function selectStem(field: HTMLInputElement): void {
   field.setSelectionRange(0, end > 0 ? end : field.value.length);
 }
 
-function ask<Answer>(
+/** Shows a dialog until it is closed, and gives the last answer of its content. */
+export function ask<Answer>(
   draw: (answer: (value: Answer) => void) => ComponentChildren,
 ): Promise<Answer | undefined> {
   const dialog = document.createElement('dialog');

@@ -2,6 +2,7 @@ import { askToConfirm } from '../dialog/ask.tsx';
 import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
+import { chooseReports, hasReports } from '../reports/reports.tsx';
 import type { Workspace } from '../workspace/workspace.ts';
 import { goTo } from './place.ts';
 
@@ -12,6 +13,9 @@ export function ProjectMenu({ workspace }: { readonly workspace: Workspace }) {
     <Menu label="⋯" buttonProps={{ 'aria-label': 'More', title: 'More' }}>
       <MenuEntry onChoose={() => workspace.resetLayout()}>Arrange the panels as at first</MenuEntry>
       <MenuEntry onChoose={() => void clearComputedResults(root)}>Computed results …</MenuEntry>
+      {hasReports.value && (
+        <MenuEntry onChoose={() => void chooseReports()}>Reports to the maker …</MenuEntry>
+      )}
       <MenuEntry onChoose={() => void goTo(undefined)}>Close this project</MenuEntry>
     </Menu>
   );

@@ -1,5 +1,5 @@
 import { sha256Hex } from '@zorlen/core';
-import { defaultConfigDirectory } from '@zorlen/revisions';
+import { defaultConfigDirectory } from '@zorlen/revisions/config-folder';
 import {
   createDeploymentResolver,
   createNodeHostTelemetry,

@@ -201,6 +201,7 @@ async function openMainWindow(
     hasGateway: () =>
       settings.modelGateway !== undefined ||
       (settings.apiOrigin !== undefined && signIn.token() !== undefined),
+    apiOrigin: settings.apiOrigin,
     programsReady,
     publishRoots: () => publishRoots(hosts, roots),
     pages: () => mainWindow.pagesThatCanSave(),

@@ -27,6 +27,7 @@ import { answerKernelPreparations } from './kernel-preparations.ts';
 import { answerMachineBindings } from './machine-binding.ts';
 import { answerPermissionRequests } from './permissions.ts';
 import { answerQuickLook } from './quick-look.ts';
+import { answerReportRequests } from './reports.ts';
 import { answerSaveRequests } from './save-files.ts';
 import { answerServicesPorts } from './services-ports.ts';
 import { registerTerminalRelay } from './terminals.ts';
@@ -43,6 +44,8 @@ export interface PageRequestOptions
   readonly importGrants: ImportGrants;
   /** Whether there is a server that answers the agent's model calls. */
   readonly hasGateway: () => boolean;
+  /** The maker's services, if there are any. */
+  readonly apiOrigin?: string | undefined;
   /** Settles once programs are found as in the person's terminal. */
   readonly programsReady: Promise<void>;
 }
@@ -67,6 +70,7 @@ export function answerPages(options: PageRequestOptions): void {
   answerSaveRequests(options);
   answerKernelPreparations(options);
   answerQuickLook(options);
+  answerReportRequests(shell, options.apiOrigin);
   const profilePath = join(options.authorityDirectory, 'in-app-browser.json');
   installBrowserHost({ ...options, profilePath });
   shell.handle(modelsChannel, () => listModels(options.authorityDirectory, options.hasGateway()));
