@@ -47,6 +47,12 @@ async function nativePlugins() {
 /** What their workers may use. Models take as long as they take; people stop them. */
 const desktopNativeBounds = { requestTimeout: 0, maxArtifactBytes: 2 * 1024 ** 3 };
 
+/** In place of the remote engine's own words. */
+const remoteEngineCloseErrors = {
+  4401: "The remote engine doesn't accept your sign-in any more. Sign in again.",
+  4403: 'Your account may not use the remote engine.',
+};
+
 /**
  * Everything that the kernel hosts of the desktop run. Where two plug-ins could do the same, the earlier one does
  * it, so the order of these lists is part of how the application behaves.
@@ -81,7 +87,7 @@ export function createDesktopRuntimeImplementation({
           }),
           replicad({ kernels: { default: { wasm: 'auto', withSourceMapping } } }),
           slicer({ transcoders: { default: { sliceWithBambuStudio } } }),
-          zoo(),
+          zoo({ kernels: { default: { closeErrors: remoteEngineCloseErrors } } }),
           tscircuit(),
           ...(await nativePlugins()),
         ],

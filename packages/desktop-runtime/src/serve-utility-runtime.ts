@@ -12,11 +12,13 @@ import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-
 import { wrapMessagePortMain, type MainMessagePort, type ParentPortMessage } from '@zorlen/rpc';
 import {
   nativeKernelsFrameType,
+  zooProxyCredentialFrameType,
   type ComputeMode,
   type KernelHostBootFrame,
   type KernelHostControlFrame,
   type NativeKernelsFrame,
 } from '@zorlen/types';
+import { installEngineCredential } from '@zorlen/zoo-plugin';
 import { chooseComputeBinding } from './compute-binding.ts';
 import {
   createDesktopRuntimeImplementation,
@@ -52,6 +54,7 @@ export function serveUtilityRuntime(parentPort: UtilityParentPort, duties: HostD
       installNativeKernels(frame); // also when one has been prepared while this host runs
       nativeKernels.resolve(frame);
     }
+    if (frame.type === zooProxyCredentialFrameType) installEngineCredential(frame);
   });
   parentPort.on('close', () => {
     if (end) end();

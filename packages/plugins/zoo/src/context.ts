@@ -3,6 +3,7 @@ import type { KernelRuntime, RealmHold } from '@zorlen/runtime';
 import { FileSystemManager } from './language/project-files.ts';
 import { KclUtilities } from './language/utilities.ts';
 import type { ZooOptions } from './options.ts';
+import { currentEngineAccess } from './remote/access.ts';
 import { NativeHeap, type OfflineOcct } from './offline/native-heap.ts';
 
 export interface ZooContext {
@@ -12,10 +13,7 @@ export interface ZooContext {
   releaseEngine(): void;
 }
 
-export function initialize(
-  { remoteEngine, closeErrors }: ZooOptions = {},
-  runtime: KernelRuntime,
-): ZooContext {
+export function initialize({ closeErrors }: ZooOptions = {}, runtime: KernelRuntime): ZooContext {
   const fileSystemManager = new FileSystemManager(runtime.filesystem);
   let hold: RealmHold<OfflineOcct> | undefined;
   let signIn: object | undefined;
@@ -23,7 +21,7 @@ export function initialize(
     fileSystemManager,
     runtime,
     async createEngineManager(library) {
-      const access = remoteEngine?.();
+      const access = currentEngineAccess();
       signIn = access?.signIn;
       if (access) {
         const { RemoteEngineConnection } = await import('./remote/connection.ts');
@@ -45,7 +43,7 @@ export function initialize(
       };
       return new OfflineEngineConnection({ library, fileSystemManager, createEngine });
     },
-    isEngineCurrent: () => remoteEngine?.()?.signIn === signIn,
+    isEngineCurrent: () => currentEngineAccess()?.signIn === signIn,
   });
   return {
     kclUtils,

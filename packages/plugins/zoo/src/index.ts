@@ -5,7 +5,7 @@ import { gltfExportOptionsSchema, solidExportOptionsSchema } from './export-opti
 import { kernelId } from './identity.ts';
 import { zooOptionsSchema } from './options.ts';
 
-export type { RemoteEngineAccess } from './options.ts';
+export { installEngineCredential } from './remote/access.ts';
 
 const zooKernel = defineKernel({
   id: kernelId,

@@ -4,16 +4,22 @@ import { afterAll, beforeEach, expect, test } from 'vitest';
 import { startEngineServer } from '../fixtures/start-engine-server.ts';
 import { startPrograms } from '../fixtures/start-programs.ts';
 import type { ZooNativeHandle } from '../handle.ts';
-import { zoo, type RemoteEngineAccess } from '../index.ts';
+import { installEngineCredential, zoo } from '../index.ts';
 import { OfflineEngine } from '../offline/index.ts';
 
 const { oc, heap } = await startPrograms();
 const server = await startEngineServer({
   createEngine: async () => new OfflineEngine({ oc, heap }),
 });
+const signIn = (token = server.token) =>
+  installEngineCredential({ type: 'zoo-proxy-credential', url: server.url, token });
+const signOut = () => installEngineCredential({ type: 'zoo-proxy-credential', url: server.url });
+
 beforeEach(() => {
   server.behave();
   server.seen.connections = [];
+  signOut();
+  signIn();
 });
 afterAll(() => server.stop());
 
@@ -38,24 +44,25 @@ row = patternLinear3d(body, instances = 3, distance = 30, axis = X)`,
   'bracket.obj': await readFile(new URL('../fixtures/bracket.obj', import.meta.url), 'utf8'),
 };
 
-const signIn = {};
-const startRemote = (remoteEngine = (): RemoteEngineAccess | undefined => accessNow()) =>
-  startKernel<ZooNativeHandle>(zoo({ kernels: { default: { remoteEngine } } }), files);
-const accessNow = () => ({ url: server.url, token: server.token, signIn });
+const start = (closeErrors = {}) =>
+  startKernel<ZooNativeHandle>(zoo({ kernels: { default: { closeErrors } } }), files);
 
 test('the remote engine builds the same models as the offline one', async () => {
-  const remote = await startRemote();
-  const offline = await startKernel<ZooNativeHandle>(zoo(), files);
-  for (const file of Object.keys(files).filter((name) => name.endsWith('.kcl'))) {
-    const built = [];
-    for (const { evaluate, render } of [remote, offline]) {
+  const { evaluate, render, dispose } = await start();
+  const buildAll = async () => {
+    const built: Record<string, unknown> = {};
+    for (const file of Object.keys(files).filter((name) => name.endsWith('.kcl'))) {
       const handle = await evaluate(file);
-      built.push((await render(handle, { content: { includeTopology: true } })).content);
+      built[file] = (await render(handle, { content: { includeTopology: true } })).content;
     }
-    expect(built[0], file).toEqual(built[1]);
-  }
+    return built;
+  };
+  const remote = await buildAll();
   expect(server.seen.connections).toEqual([
     '/v1/kernels/zoo?video_res_width=256&video_res_height=256',
   ]);
-  await remote.dispose();
+  signOut();
+  expect(await buildAll()).toEqual(remote);
+  expect(server.seen.connections).toHaveLength(1);
+  await dispose();
 });
