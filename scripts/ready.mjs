@@ -30,6 +30,7 @@ function installPackages(folder) {
 function installTestPrograms() {
   const missing = [
     { names: ['chromium', 'google-chrome', 'microsoft-edge', 'brave-browser'], debian: 'chromium' },
+    { names: ['openssl'], debian: 'openssl' }, // for certificates of servers on this computer
     { names: ['git-lfs'], debian: 'git-lfs' },
     { names: ['bwrap'], debian: 'bubblewrap' },
     { names: ['socat'], debian: 'socat' },
