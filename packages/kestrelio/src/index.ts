@@ -39,7 +39,9 @@ export {
 } from './curves/arcs.ts';
 export { ConicArc, HyperbolicArc, ParabolicArc } from './curves/conics.ts';
 export { FilletPolyline } from './curves/fillet-polyline.ts';
+import './curves/edge-arcs.ts';
 export { fitCurve } from './curves/fit.ts';
+export { Helix, Spiral } from './curves/helix.ts';
 export { Line, Polyline } from './curves/lines.ts';
 export { Bezier, makeCompatible, Spline } from './curves/splines.ts';
 export { Edge } from './topology/edge.ts';

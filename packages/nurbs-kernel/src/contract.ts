@@ -385,6 +385,40 @@ export interface CurveCalls {
   transform(curve: CurveId, placement: Placement): void;
   /** Curves that run end to end, as one B-spline. */
   join_curves(curves: readonly CurveId[]): CurveId;
+  /** Longer by a distance: mode 0 goes on like the curve's own polynomial, 1 straight, 2 with the bend at its end. */
+  extend_curve(curve: CurveId, distance: number, atStart: boolean, mode: number): CurveId;
+  /** Lines and arcs that follow the curve end to end, and how far the two are apart. */
+  lines_and_arcs(
+    curve: CurveId,
+    tolerance: number,
+  ): {
+    readonly pieces: readonly {
+      readonly kind: 'line' | 'arc';
+      readonly start: Point;
+      readonly mid: Point;
+      readonly end: Point;
+    }[];
+    readonly deviation: number;
+  };
+  /** The curve with its ends moved and turned, and how far they are from there. An empty list leaves what it stands for. */
+  deform_ends(
+    curve: CurveId,
+    start: readonly number[],
+    end: readonly number[],
+    startDirection: readonly number[],
+    endDirection: readonly number[],
+  ): readonly [curve: CurveId, miss: number];
+  /** Around z from +X, rising from the origin: within 1e-4 mm. Its radius runs evenly from one to the other. */
+  create_helix(
+    origin: Point,
+    height: number,
+    startRadius: number,
+    endRadius: number,
+    turns: number,
+    options: { readonly right_handed: boolean },
+  ): CurveId;
+  /** The same curve as a B-spline of at least this degree. */
+  elevated_curve(curve: CurveId, degree: number): CurveId;
   /** In place: B-splines of one degree over the same knots. */
   make_curves_compatible(curves: readonly CurveId[]): void;
   /** The curve through points, given as x, y and z one after the other, with a direction at each. */
@@ -886,3 +920,12 @@ export interface KernelModuleOptions {
 }
 
 export type KernelModuleFactory = (options: KernelModuleOptions) => Promise<RawModule>;
+  create_helix: ['origin', 'height', 'start_radius', 'end_radius', 'turns', ['right_handed', true]],
+  create_helix(
+    origin: Point,
+    height: number,
+    startRadius: number,
+    endRadius: number,
+    turns: number,
+    rightHanded: boolean,
+  ): CurveId;

@@ -1,8 +1,25 @@
+import type { CurveId } from '@zorlen/nurbs-kernel';
 import { attachMethods } from '../kernel/attach-methods.ts';
+import { kernelCall } from '../kernel/calls.ts';
+import { ModelingError } from '../kernel/errors.ts';
 import { ext } from '../kernel/module.ts';
-import type { PointLike } from '../values/vector.ts';
+import { _opts, declareOptions } from '../kernel/options.ts';
+import { _isPositive } from '../values/checks.ts';
+import { _formatG } from '../values/text.ts';
+import { type PointLike, _vec } from '../values/vector.ts';
+import { _freed } from './curves.ts';
 import { Edge } from './edge.ts';
-import type { Vertex } from './vertex.ts';
+import { type Vertex, _point } from './vertex.ts';
+
+export interface MatchOptions {
+  /** Where the edge begins. */
+  start?: PointLike | Vertex | null;
+  end?: PointLike | Vertex | null;
+  /** In which direction it runs there. */
+  startTangent?: PointLike | null;
+  endTangent?: PointLike | null;
+}
+declareOptions<MatchOptions>('Edge.match', 0, ['start', 'end', 'startTangent', 'endTangent']);
 
 declare module './edge.ts' {
   interface Edge {
@@ -10,6 +27,10 @@ declare module './edge.ts' {
     trim(start: number | PointLike | Vertex, end: number | PointLike | Vertex): Edge;
     /** The edge before a place, and the edge after it. */
     split(at: number | PointLike | Vertex): [before: Edge, after: Edge];
+    /** The same edge with other ends, or other directions there. What isn't given stays. */
+    match(options: MatchOptions): Edge;
+    /** A new B-spline of the edge, of degree 3 at least and in its direction. The caller frees it. */
+    _plainBspline(): CurveId;
   }
 }
 
@@ -38,4 +59,45 @@ attachMethods(Edge, {
     const high = this._piece(place, to, 'split');
     return this._rev ? [high, low] : [low, high];
   },
+
+  match(options) {
+    _opts('Edge.match', options, arguments.length);
+    const { start, end, startTangent, endTangent } = options ?? {};
+    const ends = [pointTarget(start, 'start'), pointTarget(end, 'end')] as const;
+    const directions = [
+      directionTarget(startTangent, 'startTangent'),
+      directionTarget(endTangent, 'endTangent'),
+    ] as const;
+    const targets = [...ends, ...directions] as const;
+    if (targets.every((target) => target.length === 0)) {
+      throw new RangeError('match: give start, end, startTangent or endTangent');
+    }
+    const [curve, miss] = kernelCall('Edge.match', () =>
+      _freed([this._plainBspline()], ([plain]) => ext.deform_ends(plain!, ...targets)),
+    );
+    const matched = Edge._fromCurve(curve);
+    const size = Math.max(1, this.bbox().diagonal, ...ends.flat().map(Math.abs));
+    if (miss <= 1e-9 * size) return matched;
+    throw new ModelingError(
+      `match: the ends came no closer than ${_formatG(miss, 3)} to their targets`,
+    );
+  },
+
+  _plainBspline() {
+    return _freed([this._copyCurve()], ([copy]) => ext.elevated_curve(copy!, 3));
+  },
 });
+
+function pointTarget(target: PointLike | Vertex | null | undefined, what: string): number[] {
+  if (!target) return [];
+  const point = _point(target);
+  if (Number.isFinite(point.length)) return point.toArray();
+  throw new RangeError(`match: ${what} must be finite`);
+}
+
+function directionTarget(target: PointLike | null | undefined, what: string): number[] {
+  if (!target) return [];
+  const direction = _vec(target);
+  if (_isPositive(direction.length)) return direction.toArray();
+  throw new RangeError(`match: ${what} must be a direction (not zero)`);
+}

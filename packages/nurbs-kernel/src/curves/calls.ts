@@ -1,26 +1,37 @@
-import type { BoxNumbers, CurveCalls, CurveRecord, Placement } from '../contract.ts';
+import type { BoxNumbers, CurveCalls, CurveRecord, Placement, RawCalls } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { movedCurve, placementOf, turnAround } from '../placements.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { cross, norm, unit, type Vector } from '../vectors.ts';
 import { curvatureAt, inflections, tightestBends } from './bends.ts';
+import { linesAndArcs } from './biarcs.ts';
 import { boxOfCurve } from './box.ts';
 import { closestOnCurve } from './closest.ts';
 import { makeCompatible } from './compatible.ts';
 import type { Circle, Curve, Ellipse } from './data.ts';
+import { missOf, withEnds } from './deform-ends.ts';
 import { reversed, trimmed } from './ends.ts';
 import { derivativesOn, pointOn } from './evaluate.ts';
+import { extended } from './extend.ts';
+import { helix } from './helix.ts';
 import { intersectCurves, selfIntersections } from './intersect.ts';
-import { joinCurves } from './join.ts';
+import { elevate, joinCurves } from './join.ts';
 import { lengthBetween, parameterAtLength } from './length.ts';
 import { circleAround, ellipseAround, lineBetween, splineOf } from './make.ts';
 import { nurbsFormOf } from './nurbs-form.ts';
 import { parallelOf } from './offset.ts';
 import { approximateTangents, throughTangents, waypointsOf } from './through-tangents.ts';
 
+const EXTENSIONS = ['natural', 'straight', 'bent'] as const;
+
+const vectorOrNull = ([x, y, z]: readonly number[]): Vector | null =>
+  x === undefined ? null : [x, y!, z!];
+
 const radians = (degrees: number) => (degrees * Math.PI) / 180;
 
-export function curveCalls({ curves }: Kernel): Omit<CurveCalls, 'intersect_curve_faces'> {
+export function curveCalls({
+  curves,
+}: Kernel): Omit<Pick<RawCalls, keyof CurveCalls>, 'intersect_curve_faces'> {
   const change = (id: number, to: (curve: Curve) => Curve) =>
     curves.replace(id, to(curves.get(id)));
   return {
@@ -44,6 +55,17 @@ export function curveCalls({ curves }: Kernel): Omit<CurveCalls, 'intersect_curv
     transform: (id, { origin, x_dir: x, y_dir: y, z_dir: z }) =>
       change(id, (curve) => movedCurve(curve, placementOf({ origin, x, y, z }))),
     join_curves: (ids) => curves.add(joinCurves(ids.map(curves.get))),
+    extend_curve: (id, distance, atStart, mode) =>
+      curves.add(extended(curves.get(id), distance, atStart, EXTENSIONS[mode] ?? 'natural')),
+    lines_and_arcs: (id, tolerance) => linesAndArcs(curves.get(id), tolerance),
+    deform_ends(id, startPoint, endPoint, startDirection, endDirection) {
+      const start = { point: vectorOrNull(startPoint), direction: vectorOrNull(startDirection) };
+      const end = { point: vectorOrNull(endPoint), direction: vectorOrNull(endDirection) };
+      const curve = withEnds(curves.get(id), start, end);
+      return [curves.add(curve), missOf(curve, start, end)];
+    },
+    create_helix: (...how) => curves.add(helix(...how)),
+    elevated_curve: (id, degree) => curves.add(elevate(nurbsFormOf(curves.get(id)), degree)),
     make_curves_compatible(ids) {
       for (const [at, curve] of makeCompatible(ids.map(curves.get)).entries()) {
         curves.replace(ids[at]!, curve);

@@ -4,7 +4,7 @@ import { pointOn } from './evaluate.ts';
 import { grevillePlaces, interpolate } from './interpolate.ts';
 
 const DEGREE = 5;
-const MAX_SPANS = 512; // between two breaks: what needs more isn't smooth
+const MAX_HALVINGS = 8; // of the spans between two breaks: what needs more isn't smooth
 
 /**
  * The spline that runs through what `pointAt` tells, within the tolerance, with the same parameter. It may bend
@@ -14,9 +14,10 @@ export function fitCurve(
   pointAt: (t: number) => Vector,
   breaks: readonly number[],
   tolerance: number,
+  fewestSpans = 2,
 ): BsplineCurve | null {
-  for (let spans = 2; spans <= MAX_SPANS; spans *= 2) {
-    const curve = fitWith(spans, pointAt, breaks);
+  for (let halvings = 0; halvings <= MAX_HALVINGS; halvings += 1) {
+    const curve = fitWith(fewestSpans * 2 ** halvings, pointAt, breaks);
     const isClose = checkPlaces(curve.knots).every(
       (t) => distance(pointOn(curve, t), pointAt(t)) <= tolerance,
     );

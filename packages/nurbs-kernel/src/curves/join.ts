@@ -52,11 +52,7 @@ export function joinCurves(curves: readonly Curve[]): BsplineCurve {
 export function elevate(curve: BsplineCurve, degree: number): BsplineCurve {
   const steps = degree - curve.degree;
   if (steps <= 0) return curve;
-  const distinct = [...new Set(curve.knots)];
-  const knots = distinct.flatMap((knot) => {
-    const times = curve.knots.filter((other) => other === knot).length + steps;
-    return Array.from({ length: times }, () => knot);
-  });
+  const knots = withHigherDegree(curve.knots, steps);
   const places = grevillePlaces(degree, knots);
   const weighted = toWeighted(curve.poles, curve.weights);
   const basis = new Float64Array(curve.degree + 1);
@@ -68,4 +64,11 @@ export function elevate(curve: BsplineCurve, degree: number): BsplineCurve {
   });
   const poles = interpolate(degree, knots, places, values) as unknown as Weighted[];
   return { ...curve, degree, knots, ...fromWeighted(poles) };
+}
+
+/** The knots that a spline needs when its degree rises by `steps`: each as often again. */
+export function withHigherDegree(knots: readonly number[], steps: number): number[] {
+  return knots.flatMap((knot, at) =>
+    knot === knots[at + 1] ? [knot] : Array.from({ length: steps + 1 }, () => knot),
+  );
 }
