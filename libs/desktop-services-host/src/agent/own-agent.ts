@@ -3,6 +3,7 @@ import type { TurnEngine } from '@zorlen/agent-host/contract';
 import type { HostCredential, ShellClient, ToolRegistry } from '@zorlen/chat';
 import { nativeKernelIds } from '@zorlen/desktop-runtime/offered-kernels';
 import type { RevocableView } from '@zorlen/revisions';
+import { createDeploymentResolver } from '@zorlen/usage-reports';
 import { machineToolsOf } from '../machines/agent-tools.ts';
 import type { DesktopMachines } from '../machines/machines-part.ts';
 import type { AgentConfiguration, AgentProject, HostServices } from '../parts.ts';
@@ -129,6 +130,9 @@ function accountOf(configuration: AgentConfiguration | undefined): HostCredentia
   return { apiBaseUrl: gateway, authorization: credential ? `Bearer ${credential.value}` : '' };
 }
 
+/** Shared by all projects, since each server is asked as seldom as it wants. */
+const deployments = createDeploymentResolver();
+
 /** Where the configuration doesn't tell who pays for model calls, none are made. */
 function transportOf(
   configuration: AgentConfiguration | undefined,
@@ -141,5 +145,15 @@ function transportOf(
   if (funding !== 'funded' || !credential) return undefined;
   const { value: token, account } = credential;
   const billing = { baseUrl: gateway, auth: async () => token };
-  return { ...transport, funding: fundedCallsOf(billing, account) };
+  const funded = { ...transport, funding: fundedCallsOf(billing, account) };
+  return {
+    ...funded,
+    deployment: {
+      async ask() {
+        const resolution = await deployments.resolve(gateway);
+        return resolution.state === 'known' ? resolution.answer.funding : 'unknown';
+      },
+      forRun: (mode) => (mode === 'funded' ? funded : transport),
+    },
+  };
 }

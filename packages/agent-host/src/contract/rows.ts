@@ -65,7 +65,12 @@ export type LifecycleBody =
       readonly billingMode?: BillingMode;
       readonly storageDurability?: string;
     })
-  | (Lifecycle & { readonly state: 'running'; readonly placement?: RecordedPlacement })
+  | (Lifecycle & {
+      readonly state: 'running';
+      readonly placement?: RecordedPlacement;
+      /** Learnt only when the run was resumed. */
+      readonly billingMode?: BillingMode;
+    })
   | (Lifecycle & { readonly state: 'paused' })
   | (Lifecycle & { readonly state: 'completed'; readonly stopReason?: string })
   | (Lifecycle & {

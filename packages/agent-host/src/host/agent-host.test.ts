@@ -131,6 +131,31 @@ test('after a kill the chat says what was lost, and goes on', async () => {
   expect(await resumed.chat.history()).toEqual([says('m-run-1')]);
 });
 
+test('a run whose payer wasn’t known at first is resumed once that is, and keeps them', async () => {
+  const answers = [undefined, 'funded', 'unfunded'] as const;
+  let asked = 0;
+  const engine = {
+    ...createPlayedEngine(),
+    async admit() {
+      const billingMode = answers[asked++];
+      return billingMode ? { billingMode } : {};
+    },
+  };
+  const chat = openChat({ engine });
+  const modes = [];
+  for (const turn of [0, 1, 2]) {
+    if (turn === 0) await chat.start('run-1');
+    else await chat.send('resume', { runId: 'run-1' });
+    const { billingMode, report } = await chat.turn(turn);
+    modes.push(billingMode);
+    report({ type: 'agentEnded', outcome: 'failed', failure: { message: 'No network.' } });
+    await eventually(() =>
+      expect(chat.story().filter((row) => row === 'failed')).toHaveLength(turn + 1),
+    );
+  }
+  expect(modes).toEqual([undefined, 'funded', 'funded']);
+});
+
 test('a run that had answered when it was killed has nothing left to do', async () => {
   const killed = openChat();
   await killed.start('run-1');

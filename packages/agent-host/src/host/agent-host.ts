@@ -16,7 +16,7 @@ import { ChatRunRegistry, hostClosed, type Claimed } from '../run/registry.ts';
 import type { ChatServices, DriverRequest } from '../run/services.ts';
 import type { ChatAttachments } from '../store/attachments.ts';
 import { codedFailureDetail, deferredDriver } from './deferred-driver.ts';
-import { admittedRowOf } from './failed-turns.ts';
+import { admittedRowOf, billingModeLearntLater } from './failed-turns.ts';
 import { HostedChat } from './hosted-chat.ts';
 import { RunOperations } from './run-operations.ts';
 import { ChatSharing } from './sharing.ts';
@@ -294,10 +294,16 @@ export class QivAgentHost {
 
   async #prepareResume(chatId: string, runId: string): Promise<PreparedResume> {
     const chat = this.#chatOf(chatId);
-    const { message } = await this.#admissionOf(chat, runId);
+    const { message, configuration, billingMode } = await this.#admissionOf(chat, runId);
     const ledger = await chat.ledger();
-    const run = { runId, message };
     const entry = ledger.runs.get(runId)!;
+    // Who pays couldn't be learnt when the run began, and without that no model was called. What stands in the way
+    // now is told by the start.
+    const admitted =
+      billingMode === undefined && entry.kind !== 'external'
+        ? await this.#options.engines.qiv?.admit?.(configuration).catch(() => undefined)
+        : undefined;
+    const run = { runId, message, billingMode: admitted?.billingMode };
     const prepared = prepareResume(entry, await chat.history(), await chat.rows(), run);
     const open = prepared.kind === 'qiv' ? unresolvedInvocations(ledger) : [];
     if (open.length === 0) return prepared;
@@ -354,13 +360,14 @@ export class QivAgentHost {
 
   /** With what the run was started. */
   async #admissionOf(chat: HostedChat, runId: string) {
-    const row = admittedRowOf(await chat.rows(), runId);
+    const rows = await chat.rows();
+    const row = admittedRowOf(rows, runId);
     const admission = row && admissionOf(row);
     if (!admission || !row.configuration) {
       const message = `Run ${runId} cannot be continued; try the turn again.`;
       throw new CodedError('RESUME_UNAVAILABLE', message);
     }
-    const { configuration, billingMode } = row;
+    const { configuration, billingMode = billingModeLearntLater(rows, runId) } = row;
     return { message: admission.message, configuration, billingMode };
   }
 

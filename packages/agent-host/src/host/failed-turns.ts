@@ -1,6 +1,7 @@
 import type { ChatLedger } from '../contract/ledger.ts';
 import { admissionOf } from '../contract/project-row.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
+import type { BillingMode } from '../contract/run-configuration.ts';
 import { abandonedTurnOf } from '../contract/whose-words.ts';
 import type { RunRow } from '../run/events.ts';
 
@@ -34,6 +35,19 @@ export function admittedRowOf(rows: readonly (ChatLogRow | OpaqueRow)[], runId: 
       row.type === 'run.lifecycle' &&
       (row as { readonly state?: unknown }).state === 'admitted',
   );
+}
+
+/** Who pays for the run, where that was first known when it was resumed. */
+export function billingModeLearntLater(
+  rows: readonly (ChatLogRow | OpaqueRow)[],
+  runId: string,
+): BillingMode | undefined {
+  for (const row of rows) {
+    if (row.runId !== runId || row.type !== 'run.lifecycle') continue;
+    const { billingMode } = row as { readonly billingMode?: BillingMode };
+    if (billingMode !== undefined) return billingMode;
+  }
+  return undefined;
 }
 
 function admittedMessage(rows: readonly (ChatLogRow | OpaqueRow)[], runId: string) {

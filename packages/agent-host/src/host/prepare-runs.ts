@@ -4,7 +4,7 @@ import type { History } from '../contract/history.ts';
 import type { RunEntry } from '../contract/ledger.ts';
 import type { UserMessage } from '../contract/messages.ts';
 import type { ChatLogRow, OpaqueRow } from '../contract/rows.ts';
-import type { RunConfiguration } from '../contract/run-configuration.ts';
+import type { BillingMode, RunConfiguration } from '../contract/run-configuration.ts';
 import { openToolCalls } from '../contract/tool-calls.ts';
 import type { TurnEngine } from '../contract/turn-engine.ts';
 import type { PreparedAdmission, PreparedResume } from '../run/events.ts';
@@ -60,11 +60,18 @@ export async function prepareAdmission(
   };
 }
 
+export interface ResumedRun {
+  readonly runId: string;
+  readonly message: UserMessage;
+  /** If it wasn't known before. */
+  readonly billingMode?: BillingMode | undefined;
+}
+
 export function prepareResume(
   { kind = 'qiv', turnId, committed }: RunEntry,
   history: History,
   rows: readonly (ChatLogRow | OpaqueRow)[],
-  { runId, message }: { readonly runId: string; readonly message: UserMessage },
+  { runId, message, billingMode }: ResumedRun,
 ): PreparedResume {
   // Words that a failure has saved are in the history too, but the turn around them has yet to begin.
   const hasBegun =
@@ -77,7 +84,7 @@ export function prepareResume(
     kind,
     turnId: turnId ?? message.id,
     mode: isDone ? 'complete' : hasBegun ? 'continue' : 'turn',
-    intent: [{ type: 'run.lifecycle', state: 'running' }],
+    intent: [{ type: 'run.lifecycle', state: 'running', ...(billingMode && { billingMode }) }],
     ...(request && { request }),
   };
 }
