@@ -62,6 +62,7 @@ import './parts/classify.ts';
 import './parts/heal.ts';
 import './parts/meeting-selections.ts';
 import './parts/merge.ts';
+import './parts/rounds.ts';
 import './parts/selection.ts';
 import './parts/shells.ts';
 export { MassProperties } from './parts/mass-properties.ts';

@@ -711,6 +711,46 @@ export interface BooleanCalls {
   boolean(target: BrepId, tool: BrepId, operation: number): BrepId;
 }
 
+/** How edges are rounded or bevelled. Lists hold one entry for all edges, or one for each. */
+export interface RoundRequest {
+  /** A number of `RoundSection`. */
+  readonly section: number;
+  readonly radii: readonly number[];
+  /** For bevels of two sizes, the ones on the other face: `radii` are then measured on `faces`. */
+  readonly radii2?: readonly number[];
+  readonly faces?: readonly number[];
+  /** Radii that change along runs of edges, instead of `radii`. */
+  readonly law?: RadiusLaw;
+  readonly continuity?: number;
+  readonly thumbweight?: number;
+  readonly mitre?: boolean;
+  readonly setback?: number;
+}
+
+export interface RadiusLaw {
+  /** The edges of each run in order, by their places in the list of edges. */
+  readonly chains: readonly (readonly number[])[];
+  /** Fractions of a run's length, from 0 to 1. */
+  readonly at: readonly number[];
+  readonly radii: readonly number[];
+}
+
+/** What became of a round: without a status it succeeded, else as much as is known of the place that failed. */
+export interface RoundRecord {
+  readonly status: string | null;
+  readonly comment?: string;
+  /** The place of an edge in the list of edges. */
+  readonly edge?: number;
+  /** A corner. */
+  readonly vertex?: Point;
+}
+
+/** `operations/rounds.ts`. */
+export interface RoundCalls {
+  /** In place. Where it fails, the body stays as it was. */
+  round_edges(brep: BrepId, edges: readonly KernelEdge[], request: RoundRequest): RoundRecord;
+}
+
 /** `operations/sweeps.ts`: flat faces, and the solids that outlines sweep. */
 export interface SweepCalls {
   /** The four sides of a rectangle, `corner` being its lowest one. */
@@ -810,6 +850,7 @@ export interface KernelCalls
     CheckCalls,
     PrimitiveCalls,
     BooleanCalls,
+    RoundCalls,
     SweepCalls,
     MeshCalls,
     RayCalls {}
@@ -819,6 +860,7 @@ export const enumerations = {
   BooleanOp2D: { UNION: 0, DIFFERENCE: 1, INTERSECTION: 2 },
   OffsetType: { LEFT: 0, RIGHT: 1 },
   PolyBooleanOp: { UNION: 0, DIFFERENCE: 1 },
+  RoundSection: { CIRCULAR: 0, CHAMFER: 1 },
 } as const;
 
 /** What the raw module arranges itself into. `kestrelio` calls it `k` and `ext`: some calls go by either. */

@@ -25,6 +25,7 @@ import { rayCalls } from './meshes/rays.ts';
 import { createTables, type Kernel } from './objects.ts';
 import { booleanCalls } from './operations/booleans.ts';
 import { primitiveCalls } from './operations/primitives.ts';
+import { roundCalls } from './operations/rounds.ts';
 import { sweepCalls } from './operations/sweeps.ts';
 import { surfaceCalls } from './surfaces/calls.ts';
 import { createRuntimeCalls, createRuntimeGroup } from './runtime/calls.ts';
@@ -56,6 +57,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...fileCalls(kernel, files),
     ...primitiveCalls(kernel),
     ...booleanCalls(kernel),
+    ...roundCalls(kernel),
     ...sweepCalls(kernel),
     ...meshCalls(kernel, manifold),
     ...rayCalls(kernel),

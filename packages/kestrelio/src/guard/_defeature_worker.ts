@@ -4,6 +4,7 @@ import { messageOf } from '@zorlen/core';
 import { forgoThreads } from '@zorlen/runtime/kernel-services';
 import { kernelOptions } from '../kernel/module-options.ts';
 import type { ProbeAnswer, ProbeRequest } from './requests.ts';
+import type { StepResult } from './steps.ts';
 
 forgoThreads(); // the kernel's code comes from the caller
 kernelOptions.wasmModule = (workerData as { wasmModule?: WebAssembly.Module }).wasmModule;
@@ -27,7 +28,8 @@ function run(request: ProbeRequest): ProbeAnswer {
       _putMark(body, request.tags[at]!);
       return body;
     });
-    const made = steps[request.op](bodies, request);
+    const step = steps[request.op] as (bodies: number[], request: ProbeRequest) => StepResult;
+    const made = step(bodies, request);
     for (const body of made.bodies) owned.add(body);
     return { type: 'done', bundle: _encoded(made.value, made.bodies) };
   } catch (error) {

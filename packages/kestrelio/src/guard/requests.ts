@@ -1,4 +1,5 @@
 import type { MessagePort } from 'node:worker_threads';
+import type { RoundRequest } from '@zorlen/nurbs-kernel';
 import type { Mark } from './bundle.ts';
 
 /** For each kind of guarded step what it is told beside its bodies. `steps.ts` runs them. */
@@ -8,6 +9,11 @@ export interface ProbeSteps {
     readonly operation: number;
     /** Whether the result is made of cells that share faces. */
     readonly nonManifold: boolean;
+  };
+  round_edges: {
+    /** Their numbers in the body. */
+    readonly edges: readonly number[];
+    readonly request: RoundRequest;
   };
 }
 

@@ -1,5 +1,5 @@
 import type { BrepId } from '@zorlen/nurbs-kernel';
-import { ext } from '../kernel/module.ts';
+import { ext, k } from '../kernel/module.ts';
 import type { BodyReference } from './bundle.ts';
 import type { ProbeSteps } from './requests.ts';
 
@@ -21,5 +21,15 @@ export const steps: {
   boolean([body, ...tools], { operation }) {
     const combined = tools.reduce((target, tool) => ext.boolean(target, tool, operation), body!);
     return { value: first, bodies: [combined] };
+  },
+
+  round_edges([body], { edges, request }) {
+    const items = k.brep_edges(body!);
+    const record = ext.round_edges(
+      body!,
+      edges.map((index) => items[index]!),
+      request,
+    );
+    return { value: [first, record], bodies: [body!] };
   },
 };

@@ -47,9 +47,17 @@ const operations: Record<
     () => [k.create_planar_faces(k.create_rectangle([0, 0, 0], 20, 10))],
     ([face]) => k.extrude_faces(face!, [0, 0, 5]),
   ],
+  rounding: [() => [plate()], ([body]) => rounded(body!, enumerations.RoundSection.CIRCULAR)],
+  bevelling: [() => [plate()], ([body]) => rounded(body!, enumerations.RoundSection.CHAMFER)],
   'turning into NURBS': [() => [pin()], ([body]) => k.brep_to_nurbs(body!)],
   'copying some faces': [() => [plate()], ([body]) => k.copy_faces(k.brep_faces(body!).slice(2))],
 };
+
+function rounded(body: BrepId, section: number): BrepId {
+  const edges = k.brep_edges(body).slice(0, 3);
+  assert.equal(k.round_edges(body, edges, { section, radii: [1] }).status, null);
+  return body;
+}
 
 /** All faces but the one where the two plates touch. */
 function facesOffTheJoint(body: BrepId): BrepId {

@@ -1,0 +1,348 @@
+import type { KernelFace, RadiusLaw, RoundRequest } from '@zorlen/nurbs-kernel';
+import { isPlainRecord } from '@zorlen/core';
+import { attachMethods } from '../kernel/attach-methods.ts';
+import { KernelError } from '../kernel/errors.ts';
+import { BrepHandle, scope } from '../kernel/handles.ts';
+import { _isCrash } from '../kernel/native-failures.ts';
+import { ext, k } from '../kernel/module.ts';
+import { _opts, declareOptions } from '../kernel/options.ts';
+import { _convexities, _outerAnglesAlong } from '../topology/convexity.ts';
+import type { Edge } from '../topology/edge.ts';
+import { Face } from '../topology/face.ts';
+import { _isPositive } from '../values/checks.ts';
+import { _fmtPoint, _formatG } from '../values/text.ts';
+import { Part } from './part.ts';
+import { type RadiiByPlace, _checkRadiusLaw, _radiusLaw } from './radius-laws.ts';
+import {
+  type RoundOperation,
+  _roundCall,
+  _roundEdges,
+  _roundVolumeBound,
+  _withHint,
+} from './round-executive.ts';
+import { type SetBack, _NEAR_LIMIT, _checkRoundSizes } from './round-room.ts';
+import { type EdgeSelection, _sharpEdges } from './selection.ts';
+import { _lawChains, _runOnHint, _tangentChains } from './tangent-edges.ts';
+
+interface RunOptions {
+  /** Whether edges that continue the selected ones tangentially are treated too. They are by default. */
+  propagate?: boolean;
+}
+
+export interface FilletOptions extends RunOptions {
+  /** The radius at the end of each run of edges, `radius` being the one at its start. */
+  radius2?: number | null;
+  /** 1 for rounds that meet the faces tangentially. */
+  continuity?: number | null;
+  /** How full the round's section is: 1 for a circular one. */
+  fullness?: number;
+  /** Whether rounds meet in mitred corners. */
+  mitre?: boolean;
+  /** How far the rounds end before a corner. */
+  setback?: number;
+}
+declareOptions<FilletOptions>('Part.fillet', 2, [
+  'radius2',
+  'propagate',
+  'continuity',
+  'fullness',
+  'mitre',
+  'setback',
+]);
+
+export interface ChamferOptions extends RunOptions {
+  /** The length on the other face, `length` being the one on `face`. */
+  length2?: number | null;
+  /** Degrees between the bevel and `face`, instead of `length2`. */
+  angle?: number | null;
+  /** By default the first face that all selected edges have in common. */
+  face?: Face | null;
+}
+declareOptions<ChamferOptions>('Part.chamfer', 2, ['length2', 'angle', 'face', 'propagate']);
+
+declare module './part.ts' {
+  interface Part {
+    /**
+     * The part with rounded edges. The radius is one for all edges, one for each, or one that changes along each run of
+     * edges, told by places from 0 at its start to 1 at its end: `{ 0: 1, 0.5: 3, 1: 1 }`.
+     */
+    fillet(
+      edges: EdgeSelection,
+      radius: number | readonly number[] | RadiiByPlace,
+      options?: FilletOptions | null,
+    ): Part;
+    /** The part with bevelled edges, by one length for all edges or one for each, measured on their faces. */
+    chamfer(
+      edges: EdgeSelection,
+      length: number | readonly number[],
+      options?: ChamferOptions | null,
+    ): Part;
+    /** One run of the kernel on a copy, with the tests of its result. */
+    _rounded(attempt: RoundAttempt): Part;
+  }
+}
+
+interface RoundAttempt {
+  readonly operation: Exclude<RoundOperation, 'fillet_preview'>;
+  readonly edges: readonly Edge[];
+  /** The largest radius or length of each edge. */
+  readonly sizes: readonly number[];
+  readonly request: RoundRequest;
+  readonly hint: string;
+  readonly propagate: boolean;
+  /** Whether rounds all but touch each other. */
+  readonly isTight: boolean;
+}
+
+attachMethods(Part, {
+  fillet(selection, radius, options) {
+    _opts('Part.fillet', options, arguments.length);
+    const { radius2, propagate = true, continuity, fullness, mitre, setback } = options ?? {};
+    const isLaw = radius instanceof Map || isPlainRecord(radius);
+    if (isLaw) _radiusLaw(radius);
+    if (isLaw && typeof radius2 === 'number') {
+      throw new TypeError(
+        'fillet: give radius2 with one radius, or a {position: radius} law alone',
+      );
+    }
+    this._requireValid('fillet');
+    return scope(() => {
+      const given = isLaw ? 1 : (radius as number | readonly number[]);
+      const { edges, sizes } = select(this, selection, given, 'fillet', 'radius', propagate);
+      const law = isLaw || typeof radius2 === 'number' ? lawFor(edges, radius, radius2) : undefined;
+      const largest = law ? edges.map(() => Math.max(...law.radii)) : sizes;
+      const angles = normalAngles(edges);
+      const setbacks = largest.map((size, at) => size * Math.tan(angles[at]! / 2));
+      return this._rounded({
+        operation: 'fillet',
+        edges,
+        sizes: largest,
+        request: {
+          section: k.RoundSection.CIRCULAR,
+          radii: law ? [law.radii[0]!] : oneOrAll(sizes),
+          ...(law && { law }),
+          continuity: continuity ?? 1,
+          thumbweight: fullness ?? 1,
+          mitre: mitre ?? false,
+          setback: setback ?? 0,
+        },
+        hint: `the radius may be too large for the selected edges (it is up to ${_formatG(Math.max(...largest), 4)})`,
+        propagate,
+        isTight: _checkRoundSizes(edges, setbacks, 'fillet', 'radius') > _NEAR_LIMIT,
+      });
+    });
+  },
+
+  chamfer(selection, length, options) {
+    _opts('Part.chamfer', options, arguments.length);
+    const { length2 = null, angle = null, face = null, propagate = true } = options ?? {};
+    if (length2 !== null && angle !== null) {
+      throw new TypeError('chamfer: give length2 or angle, not both');
+    }
+    if (length2 !== null && !_isPositive(length2)) throw notPositive('chamfer', 'length2');
+    if (angle !== null && !_isPositive(angle)) throw notPositive('chamfer', 'angle');
+    this._requireValid('chamfer');
+    return scope(() => {
+      const { edges, sizes } = select(this, selection, length, 'chamfer', 'length', propagate);
+      const isSymmetric = length2 === null && angle === null;
+      const angles = isSymmetric ? [] : normalAngles(edges);
+      const references = isSymmetric ? [] : referenceFaces(this, edges, face);
+      const seconds = isSymmetric
+        ? []
+        : edges.map(
+            (edge, at) => _chamferSetbacks(edge, angles[at]!, sizes[at]!, length2, angle)[1],
+          );
+      const setbacks = sizes.map((size, at): SetBack => {
+        const reference = references[at];
+        if (!reference) return size;
+        const other = edges[at]!.faces().find((one) => one._f !== reference);
+        const first = new Face(this, reference)._identity();
+        return new Map([
+          [first, size],
+          ...(other ? [[other._identity(), seconds[at]!] as const] : []),
+        ]);
+      });
+      const largest = sizes.map((size, at) => Math.max(size, seconds[at] ?? 0));
+      return this._rounded({
+        operation: 'chamfer',
+        edges,
+        sizes: largest,
+        request: {
+          section: k.RoundSection.CHAMFER,
+          radii: oneOrAll(sizes),
+          ...(!isSymmetric && {
+            radii2: oneOrAll(seconds),
+            faces: ext.face_indices(this._brep, references),
+          }),
+        },
+        hint: 'the length may be too large for the selected edges',
+        propagate,
+        isTight: _checkRoundSizes(edges, setbacks, 'chamfer', 'length') > _NEAR_LIMIT,
+      });
+    });
+  },
+
+  _rounded(attempt) {
+    const { operation, edges, request, hint, propagate } = attempt;
+    const [copy, , items] = ext.copy_with_map(
+      this._brep,
+      [],
+      edges.map((edge) => edge._e!),
+      [],
+    );
+    using handle = new BrepHandle(copy);
+    const body = rounding(attempt.operation, edges, propagate, hint, () =>
+      _roundEdges(operation, hint, copy, items, edges, request, this._h.imported),
+    );
+    const result = this._like(body === copy ? handle.release() : body);
+    result._h.imported = this._h.imported;
+    const problem = findProblem(this, result, attempt);
+    if (problem === null) return result;
+    throw new KernelError(operation, `kernel result is ${problem}`, null, hint);
+  },
+});
+
+/** The sharp edges among the selected ones, with those that continue them, and a size for each. */
+function select(
+  part: Part,
+  selection: EdgeSelection,
+  given: number | readonly number[],
+  what: string,
+  sizeName: string,
+  propagate: boolean,
+): { edges: Edge[]; sizes: number[] } {
+  const all = Array.isArray(given) ? (given as readonly number[]) : [given as number];
+  if (all.length === 0 || !all.every(_isPositive)) throw notPositive(what, sizeName);
+  const [found, resolved] = part._resolved(selection, given);
+  const isOneEach = Array.isArray(resolved);
+  if (isOneEach && resolved.length !== found.length) {
+    throw new RangeError(
+      `${what}: got ${resolved.length} sizes for ${found.length} edges; give one for all edges or one for each`,
+    );
+  }
+  const sizes = new Map<string, number>();
+  const once = found.filter((edge, at) => {
+    const id = edge._identity();
+    if (sizes.has(id)) return false;
+    sizes.set(id, isOneEach ? (resolved as readonly number[])[at]! : (given as number));
+    return true;
+  });
+  if (once.length === 0) throw new RangeError('no edges selected');
+  const sharp = [..._sharpEdges(once, what)];
+  const [edges, sources] = propagate ? _tangentChains(sharp) : [sharp, sharp.map((_, at) => at)];
+  return { edges, sizes: sources.map((at) => sizes.get(sharp[at]!._identity())!) };
+}
+
+const notPositive = (what: string, sizeName: string) =>
+  new RangeError(`${what}: the ${sizeName} must be positive`);
+
+const oneOrAll = (sizes: readonly number[]) =>
+  sizes.every((size) => size === sizes[0]) ? [sizes[0]!] : sizes;
+
+function lawFor(edges: readonly Edge[], radius: unknown, radius2?: number | null): RadiusLaw {
+  if (typeof radius2 === 'number' && typeof radius !== 'number') {
+    throw new TypeError('fillet: give radius2 with one radius, not with one for each edge');
+  }
+  const chains = _lawChains(edges);
+  const isClosed = edges.length === 1 && edges[0]!.isClosed;
+  const law =
+    typeof radius2 === 'number'
+      ? _radiusLaw(
+          new Map([
+            [0, radius as number],
+            [1, radius2],
+          ]),
+        )
+      : _radiusLaw(radius, isClosed);
+  _checkRadiusLaw(edges, chains, new Set(law.radii).size > 1);
+  return { chains, ...law };
+}
+
+/** Radians between the normals of each edge's faces, where they differ most. */
+function normalAngles(edges: readonly Edge[]): number[] {
+  return _outerAnglesAlong(edges, 9).map(
+    (along) => (Math.max(0, ...along.map((angle) => Math.abs(angle - 180))) * Math.PI) / 180,
+  );
+}
+
+function referenceFaces(part: Part, edges: readonly Edge[], face: Face | null): KernelFace[] {
+  const [wanted] = face ? part._ownFaces(face) : [];
+  const common = edges.reduce<readonly KernelFace[]>(
+    (left, edge) => left.filter((one) => edge.faces().some(({ _f }) => _f === one)),
+    edges[0]!.faces().map(({ _f }) => _f),
+  )[0];
+  const reference = wanted ?? common;
+  const isOnAll = edges.every((edge) => edge.faces().some(({ _f }) => _f === reference));
+  if (reference && isOnAll) return edges.map(() => reference);
+  throw new RangeError(
+    'chamfer: two sizes need a face that all selected edges lie on; bevel the edges of one face at a time',
+  );
+}
+
+/** How far a bevel leaves the edge on the reference face and on the other one. `theta` lies between the normals. */
+export function _chamferSetbacks(
+  edge: Edge,
+  theta: number,
+  length: number,
+  length2: number | null,
+  angle: number | null,
+): readonly [number, number] {
+  if (angle === null) return [length, length2 ?? length];
+  const wedge = Math.PI - theta;
+  const tilt = (angle * Math.PI) / 180;
+  if (wedge + tilt >= Math.PI - 1e-9) {
+    const degrees = (wedge * 180) / Math.PI;
+    throw new RangeError(
+      `chamfer: a bevel at ${_formatG(angle, 4)} degrees to the reference face does not meet the other face of the edge from ${_fmtPoint(edge.start)} to ${_fmtPoint(edge.end)}, which meets it at ${_formatG(degrees, 4)} degrees; use an angle below ${_formatG(180 - degrees, 4)}`,
+    );
+  }
+  return [length, (length * Math.sin(tilt)) / Math.sin(wedge + tilt)];
+}
+
+/** Tells more where the kernel refused an edge because it runs on into one that isn't selected. */
+function rounding<Result>(
+  operation: RoundOperation,
+  edges: readonly Edge[],
+  propagate: boolean,
+  hint: string,
+  step: () => Result,
+): Result {
+  try {
+    return _roundCall(operation, step, hint);
+  } catch (error) {
+    if (propagate || !(error instanceof KernelError) || _isCrash(error)) throw error;
+    const better = _runOnHint(edges, operation);
+    throw better === null ? error : _withHint(error, better);
+  }
+}
+
+// Rough measurements do: what they may be off by is known with them.
+const ACCURACY = 1e-3;
+
+/**
+ * What is wrong with a rounded part, in words that follow "a body that is", or null. The kernel may give a wrong body
+ * without a word, such as a box larger than before.
+ */
+function findProblem(before: Part, after: Part, attempt: RoundAttempt): string | null {
+  const { operation, edges, sizes, request, isTight } = attempt;
+  const shape = after._shapeProblem();
+  if (shape !== null) return shape;
+  const [old, now] = [before._props(ACCURACY), after._props(ACCURACY)];
+  const problem = after._solidProblem(null, request.law !== undefined);
+  if (problem !== null) return problem;
+  const uncertain = (record: typeof old) =>
+    Math.abs(record.volume) * Math.max(record.relative_error, record.gaps, 1e-9);
+  const slack = uncertain(old) + uncertain(now);
+  const removed = old.volume - now.volume;
+  const kinds = new Set(_convexities(edges));
+  const change = `of volume ${_formatG(now.volume)}, before ${_formatG(old.volume)}`;
+  if (!kinds.has('concave') && !(removed > -slack)) return `larger than before (${change})`;
+  if (!kinds.has('convex') && !(removed < slack)) return `smaller than before (${change})`;
+  const bound = _roundVolumeBound(edges, sizes, operation === 'chamfer' ? 'chamfer' : 'circular');
+  if (bound !== null && Math.abs(removed) > bound + slack) {
+    return `changed by more than the rounds can take (${change})`;
+  }
+  if (bound !== null && !isTight) return null;
+  const [report] = ext.check_brep(after._brep, 1);
+  return report ? `broken (${report.message})` : null;
+}
