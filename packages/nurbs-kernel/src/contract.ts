@@ -711,6 +711,45 @@ export interface BooleanCalls {
   boolean(target: BrepId, tool: BrepId, operation: number): BrepId;
 }
 
+/** `operations/slice.ts`. */
+export interface SliceCalls {
+  /**
+   * What lies in front of a sheet, or behind it: a new body in place of the target, which is freed with the sheet. On
+   * failure both stay. Where the sheet doesn't cut the target in two, one side is empty.
+   */
+  slice(target: BrepId, sheet: BrepId, behind: boolean): BrepId;
+}
+
+/** `operations/extend-face.ts`. */
+export interface ExtensionCalls {
+  /**
+   * A new sheet of the face grown past the sides that the edges lie on, or past every side that can grow. Continuity 0
+   * goes on like the surface's own polynomials, 1 straight, 2 with the bend at the side.
+   */
+  extend_face(
+    face: KernelFace,
+    distance: number,
+    edges: readonly KernelEdge[],
+    continuity: number,
+  ): BrepId;
+  /** The same past all sides and straight, for cutting tools. */
+  extended_sheet(face: KernelFace, distance: number): BrepId;
+  /** A new sheet of the same faces with their front behind. */
+  flip_faces(brep: BrepId): BrepId;
+  /** A new sheet of one whole surface. */
+  create_nurbs_surface(surface: NurbsSurfaceRecord): BrepId;
+}
+
+/** `operations/section.ts`. */
+export interface SectionCalls {
+  /** The new curves where the faces of two bodies meet. */
+  intersect_breps(a: BrepId, b: BrepId): readonly [curves: readonly CurveId[]];
+  /** The new curves where faces cross a plane. */
+  intersect_brep_with_plane(brep: BrepId, origin: Point, normal: Point): readonly CurveId[];
+  /** A new body of the flat faces that a solid has in common with a plane. They look along the normal. */
+  section_brep(brep: BrepId, origin: Point, normal: Point): BrepId;
+}
+
 /** How edges are rounded or bevelled. Lists hold one entry for all edges, or one for each. */
 export interface RoundRequest {
   /** A number of `RoundSection`. */
@@ -850,6 +889,9 @@ export interface KernelCalls
     CheckCalls,
     PrimitiveCalls,
     BooleanCalls,
+    SliceCalls,
+    SectionCalls,
+    ExtensionCalls,
     RoundCalls,
     SweepCalls,
     MeshCalls,

@@ -24,8 +24,11 @@ import { startManifold } from './meshes/manifold.ts';
 import { rayCalls } from './meshes/rays.ts';
 import { createTables, type Kernel } from './objects.ts';
 import { booleanCalls } from './operations/booleans.ts';
+import { extensionCalls } from './operations/extend-face.ts';
 import { primitiveCalls } from './operations/primitives.ts';
 import { roundCalls } from './operations/rounds.ts';
+import { sectionCalls } from './operations/section.ts';
+import { sliceCalls } from './operations/slice.ts';
 import { sweepCalls } from './operations/sweeps.ts';
 import { surfaceCalls } from './surfaces/calls.ts';
 import { createRuntimeCalls, createRuntimeGroup } from './runtime/calls.ts';
@@ -57,6 +60,9 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...fileCalls(kernel, files),
     ...primitiveCalls(kernel),
     ...booleanCalls(kernel),
+    ...sliceCalls(kernel),
+    ...sectionCalls(kernel),
+    ...extensionCalls(kernel),
     ...roundCalls(kernel),
     ...sweepCalls(kernel),
     ...meshCalls(kernel, manifold),

@@ -33,6 +33,10 @@ const operations: Record<
   'a cut': [() => [plate(), pin()], ([a, b]) => k.boolean(a!, b!, DIFFERENCE)],
   'an intersection': [() => [plate(), pin()], ([a, b]) => k.boolean(a!, b!, INTERSECTION)],
   'a merge into cells': [() => [plate(), pin()], ([a, b]) => k.boolean(a!, b!, MERGE)],
+  'a cut along a sheet': [
+    () => [plate(), k.create_planar_faces(k.create_rectangle([-5, -5, 1], 30, 30))],
+    ([body, sheet]) => k.slice(body!, sheet!, false),
+  ],
   'a compound': [() => [plate(), moved(pin(), [30, 0, 0])], (parts) => k.combine(parts)],
   sewing: [
     () => [plate(), neighbour()],

@@ -44,6 +44,15 @@ export function descentThrough(history: History, sources: readonly Body[], resul
   return descendedMarks(prototype, ancestors);
 }
 
+/** For each face of a body that went into an algorithm, the faces of the result that it became. */
+export function facesAfter(history: History, source: Body, result: Body): number[][] {
+  const { nativeFaces, data } = source.prototype;
+  return data.faces.map((_, face) => {
+    using item = source.placeItem(nativeFaces.FindKey(face + 1));
+    return followers(history, item, result.prototype.nativeFaces);
+  });
+}
+
 /** Numbers from 0 of what the item became, in the given map. */
 function followers(history: History, item: TopoDS_Shape, among: IndexedShapeMap): number[] {
   if (history.IsDeleted(item)) return [];
