@@ -6,6 +6,7 @@ import { Project } from './project/project.ts';
 import { tellOfReports } from './reports/reports.tsx';
 import { reasonOf } from './reason-of.ts';
 import { Scope } from './scope.ts';
+import { followUpdates } from './updates/state.ts';
 import { answerKeys } from './window/keys.ts';
 import { followLinks } from './window/links.ts';
 import { currentPlace, goTo, keepPlace, lastPlace, type Place } from './window/place.ts';
@@ -25,6 +26,7 @@ if (location.pathname === '/home' && place) {
 if (location.pathname === '/import') place = await importInto(place ?? { root: homeRoot });
 followLinks();
 followPreparations();
+followUpdates();
 answerKeys();
 currentPlace.value = place;
 render(<Window />, document.body);

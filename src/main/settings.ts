@@ -13,6 +13,10 @@ export interface Settings {
   /** The maker's services. Without an address the application works for itself. */
   readonly apiOrigin?: string;
   readonly downloadPage?: string;
+  /** The server with releases, an https:// address. Without one, copies aren't updated. */
+  readonly updateOrigin?: string;
+  /** The page that lists all releases. */
+  readonly releasesPage?: string;
   /** The remote modelling engine. Without an address, models are built on this computer. */
   readonly engineProxy?: string;
   /** Answers the agent's model calls: a provider, a proxy or a program on this computer. */
@@ -31,6 +35,8 @@ export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
     QIV_SHELL_DEBUG: debug,
     QIV_API_ORIGIN: apiOrigin,
     QIV_DOWNLOAD_PAGE: downloadPage,
+    QIV_UPDATE_ORIGIN: updateOrigin,
+    QIV_RELEASES_PAGE: releasesPage,
     QIV_ENGINE_PROXY: engineProxy,
     QIV_MODEL_GATEWAY: modelGateway,
     QIV_MODEL_KEY: modelKey,
@@ -44,6 +50,8 @@ export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
     ...(browserProgram && { browserProgram }),
     ...(apiOrigin && { apiOrigin }),
     ...(downloadPage && { downloadPage }),
+    ...(updateOrigin && { updateOrigin }),
+    ...(releasesPage && { releasesPage }),
     ...(engineProxy && { engineProxy }),
     ...(modelGateway && { modelGateway }),
     ...(modelKey && { modelKey }),

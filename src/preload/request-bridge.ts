@@ -55,6 +55,8 @@ import type {
   TerminalOpenRequest,
   TerminalRefusal,
 } from './request-channels.ts';
+import { updateNewsChannel, updatesChannel } from './update-channels.ts';
+import type { UpdateNews, UpdateRequest } from './update-channels.ts';
 
 /** What pages have the main process do for them. Requests that it refuses reject. */
 export interface PageRequests {
@@ -98,6 +100,9 @@ export interface PageRequests {
   quickLook(request: QuickLookRequest): Promise<QuickLookAnswer>;
   /** Whether reports go to the maker, once the choice is stored if there is one. Nothing where there are none. */
   chooseReports(choice?: 'on' | 'off'): Promise<ReportsAnswer | undefined>;
+  /** Gives the latest news of updates, after a request if there is one. An install ends the application. */
+  controlUpdates(request?: UpdateRequest): Promise<UpdateNews>;
+  onUpdateNews(handler: (news: UpdateNews) => void): Unsubscribe;
   onNavigate(handler: (route: string) => void): Unsubscribe;
   onHostHandOff(handler: (host: HostHandOff) => void): Unsubscribe;
 }
@@ -132,6 +137,8 @@ export function createPageRequests(bridge: PageBridge): PageRequests {
     readGeneratedImage: asking(generatedImageChannel),
     quickLook: asking(quickLookChannel),
     chooseReports: asking(reportsChannel),
+    controlUpdates: asking(updatesChannel),
+    onUpdateNews: hearing(updateNewsChannel),
     onNavigate: hearing(navigateChannel),
     onHostHandOff: hearing(hostHandOffChannel),
   };

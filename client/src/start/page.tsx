@@ -11,6 +11,7 @@ import { reasonOf } from '../reason-of.ts';
 import { Scope } from '../scope.ts';
 import { Viewer } from '../viewer/panel.tsx';
 import { ViewerState } from '../viewer/state.ts';
+import { UpdateState } from '../updates/update-state.tsx';
 import { openFolder } from '../window/open-folder.ts';
 import { forgetPlace, goTo, recentPlaces } from '../window/place.ts';
 
@@ -40,6 +41,8 @@ export function StartPage() {
           <button id="open-folder" type="button" onClick={() => void openFolder()}>
             Open …
           </button>
+          <span class="rest" />
+          <UpdateState />
         </header>
         <nav id="files" aria-label="Examples and projects">
           <p>Open the folder that has your models, or begin with an example.</p>

@@ -3,6 +3,7 @@ import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { showNotice } from '../notice/state.ts';
 import { reasonOf } from '../reason-of.ts';
 import { chooseReports, hasReports } from '../reports/reports.tsx';
+import { checkForUpdates } from '../updates/state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { goTo } from './place.ts';
 
@@ -16,6 +17,7 @@ export function ProjectMenu({ workspace }: { readonly workspace: Workspace }) {
       {hasReports.value && (
         <MenuEntry onChoose={() => void chooseReports()}>Reports to the maker …</MenuEntry>
       )}
+      <MenuEntry onChoose={() => void checkForUpdates()}>Check for updates</MenuEntry>
       <MenuEntry onChoose={() => void goTo(undefined)}>Close this project</MenuEntry>
     </Menu>
   );

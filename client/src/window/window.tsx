@@ -7,6 +7,7 @@ import { Menu, MenuEntry } from '../menu/menu.tsx';
 import { NoticeBar } from '../notice/notice.tsx';
 import { panels } from '../panels.ts';
 import { StartPage } from '../start/page.tsx';
+import { UpdateState } from '../updates/update-state.tsx';
 import { Workspace } from '../workspace/workspace.ts';
 import { ImportMenu } from './import-menu.tsx';
 import { openFolder } from './open-folder.ts';
@@ -62,6 +63,7 @@ function ProjectWindow({ place }: { readonly place: Place }) {
         </button>
         <ImportMenu project={project} />
         <span class="rest" />
+        <UpdateState />
         <LargeFiles workspace={workspace} />
         <SavedState workspace={workspace} />
         <BackupState workspace={workspace} />

@@ -30,6 +30,12 @@ export interface MainWindowSurroundings {
 export interface ConnectedWindow {
   readonly mainWindow: MainWindow;
   readonly recovery: RecoveryHooks;
+  /** Shows in the recovery window, if it is open, how things stand now. */
+  refreshRecovery(): void;
+  /** Installs an update while the application is down, which then has to quit; true only when that worked. */
+  prepareToInstall(commit: () => Promise<void>): Promise<boolean>;
+  /** Ends the application once its work is saved. */
+  quit(): void;
   isQuitting(): boolean;
   /** Starts the application again with these arguments if it ends. */
   startAgain(args: readonly string[]): void;
@@ -135,6 +141,9 @@ export function connectMainWindow(
   return {
     mainWindow,
     recovery,
+    refreshRecovery: recoveryWindow.refresh,
+    prepareToInstall: shutdown.prepareToInstall,
+    quit: () => quit(),
     isQuitting: () => shutdown.isQuitting,
     startAgain(args) {
       nextStart = args;

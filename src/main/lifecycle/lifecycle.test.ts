@@ -8,7 +8,7 @@ import type { MessageBox, PageBridge } from '@zorlen/desktop-shell';
 import { createMemoryShell } from '@zorlen/desktop-shell/memory';
 import type { MemoryShell, MemoryWindow } from '@zorlen/desktop-shell/memory';
 import { quiesceChannel, quiescedChannel } from '../../preload/lifecycle-channels.ts';
-import { noUpdates } from '../recovery/recovery-updates.ts';
+import { recoveryUpdatesOf } from '../recovery/recovery-updates.ts';
 import { readWindowState } from '../window-state.ts';
 import { connectMainWindow } from './connect-main-window.ts';
 import { createMainWindow } from './main-window.ts';
@@ -178,7 +178,11 @@ test('an application that is started while it ends starts again', async () => {
     hosts,
     { preload: '', bootstrap },
     {
-      recoveryPage: { preload: '', updates: noUpdates, copyDiagnostics: async () => {} },
+      recoveryPage: {
+        preload: '',
+        updates: recoveryUpdatesOf(() => assert.fail()),
+        copyDiagnostics: async () => {},
+      },
       onStay() {},
     },
   );

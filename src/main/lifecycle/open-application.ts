@@ -18,7 +18,7 @@ import type { BuiltInterface } from '../interface/build-interface.ts';
 import { contentSecurityPolicy } from '../interface/content-security-policy.ts';
 import { packageRegistryOrigin } from '../interface/package-registry.ts';
 import { installQivHeaderInjection } from '../interface/request-headers.ts';
-import { noUpdates } from '../recovery/recovery-updates.ts';
+import { recoveryUpdatesOf } from '../recovery/recovery-updates.ts';
 import { answerPages } from '../requests/answer-pages.ts';
 import type { Settings } from '../settings.ts';
 import { createSignIn } from '../sign-in.ts';
@@ -26,6 +26,7 @@ import type { SignIn } from '../sign-in.ts';
 import { version } from '../version.ts';
 import { connectMainWindow } from './connect-main-window.ts';
 import type { MainPage } from './connect-main-window.ts';
+import { connectUpdater } from './connect-updater.ts';
 import { createOutsideRequests } from './outside-requests.ts';
 import { startHosts } from './start-hosts.ts';
 import type { Hosts, ProjectRoots } from './start-hosts.ts';
@@ -168,14 +169,16 @@ async function openMainWindow(
 ): Promise<void> {
   const { settings, health, log, shell } = app;
   const watchdog = startBootWatchdog(health);
-  const { mainWindow, recovery, isQuitting, startAgain } = connectMainWindow(app, hosts, page, {
+  const connected = connectMainWindow(app, hosts, page, {
     recoveryPage: {
       preload: recoveryPreload,
-      updates: noUpdates,
+      updates: recoveryUpdatesOf(() => updater),
       copyDiagnostics: () => copyDiagnosticsOf(app, roots),
     },
     onStay: () => outside.openHeldLink(),
   });
+  const { mainWindow, recovery, isQuitting, startAgain } = connected;
+  const updater = connectUpdater(app, connected);
   const imports = createImports(hosts);
   const outside = createOutsideRequests({
     log,

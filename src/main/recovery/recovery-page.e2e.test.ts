@@ -8,8 +8,15 @@ import { connectToPage, createHomeFolder } from '../fixtures/driven-app.ts';
 import { registerAppProtocol } from '../interface/app-protocol.ts';
 import { buildInterface } from '../interface/build-interface.ts';
 import { contentSecurityPolicy } from '../interface/content-security-policy.ts';
-import { noUpdates } from './recovery-updates.ts';
+import type { RecoveryUpdates } from './recovery-updates.ts';
 import { createRecoveryWindow } from './recovery-window.ts';
+
+const updates: RecoveryUpdates = {
+  state: () => ({ status: 'Qiv 1.1.0 is ready.', canCheck: true, canInstall: true }),
+  check: () => Promise.reject(new Error('Nobody answers.')),
+  install: async () => {},
+  cancelAutoInstall() {},
+};
 
 test('the recovery page asks for resets, tells what failed and reaches nothing', async () => {
   const home = createHomeFolder();
@@ -27,7 +34,7 @@ test('the recovery page asks for resets, tells what failed and reaches nothing',
     log: { filePath: join(home, 'qiv.log') },
     userData: dataFolder,
     preload: recoveryPreload,
-    updates: noUpdates,
+    updates,
     copyDiagnostics: () => Promise.reject(new Error('The log can’t be read.')),
     restartInSafeMode: async () => false,
     restartNormally: async () => false,
@@ -42,7 +49,7 @@ test('the recovery page asks for resets, tells what failed and reaches nothing',
     });
   const click = (selector: string) => inPage(`document.querySelector('${selector}').click()`);
 
-  await says('#update', 'This copy of Qiv has no updater.');
+  await says('#update', 'Qiv 1.1.0 is ready.');
   await click('[data-store=caches]');
   await says('#resets', 'Moved aside at the next start: GPU and code caches.');
   await click('[data-action=copy-diagnostics]');

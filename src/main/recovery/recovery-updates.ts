@@ -1,4 +1,5 @@
 import type { RecoveryUpdate } from '../../preload/recovery-channels.ts';
+import type { Updater } from '../updates/status.ts';
 
 /** What a person can do about an update where the application's own page doesn't work. */
 export interface RecoveryUpdates {
@@ -8,14 +9,22 @@ export interface RecoveryUpdates {
   cancelAutoInstall(): void;
 }
 
-/** For copies that have no updater. */
-export const noUpdates: RecoveryUpdates = {
-  state: () => ({ status: 'This copy of Qiv has no updater.', canCheck: false, canInstall: false }),
-  check: refuse,
-  install: refuse,
-  cancelAutoInstall() {},
-};
-
-async function refuse(): Promise<never> {
-  throw new Error('This copy of Qiv has no updater.');
+/** The updater is asked for only when the recovery window is open. */
+export function recoveryUpdatesOf(updater: () => Updater): RecoveryUpdates {
+  return {
+    state() {
+      const { phase, message, version, installsWhenReady } = updater().news();
+      return {
+        status: message,
+        canCheck: phase !== 'disabled',
+        canInstall: phase === 'ready' || phase === 'restart-blocked',
+        ...(installsWhenReady && {
+          autoInstall: `Qiv ${version ?? ''} is installed as soon as it is ready, and then restarts.`,
+        }),
+      };
+    },
+    check: () => updater().check(),
+    install: () => updater().install(),
+    cancelAutoInstall: () => updater().cancelInstall(),
+  };
 }

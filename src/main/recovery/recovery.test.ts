@@ -24,8 +24,15 @@ import { applyPendingResets } from './apply-pending-resets.ts';
 import { pendingResetsFile, readPendingResets, requestReset } from './pending-resets.ts';
 import { parseRecoveryAction } from './recovery-action.ts';
 import { createRecoveryHooks } from './recovery-hooks.ts';
-import { noUpdates } from './recovery-updates.ts';
+import type { RecoveryUpdates } from './recovery-updates.ts';
 import { createRecoveryWindow } from './recovery-window.ts';
+
+const updates: RecoveryUpdates = {
+  state: () => ({ status: 'Qiv 1.1.0 is ready.', canCheck: true, canInstall: true }),
+  check: async () => {},
+  install: async () => {},
+  cancelAutoInstall() {},
+};
 
 let userData: string;
 beforeEach(() => {
@@ -178,7 +185,7 @@ test('the recovery window does what its page asks for, and hears no other page',
     log: { filePath: '/logs/qiv.log' },
     userData,
     preload: '',
-    updates: noUpdates,
+    updates,
     copyDiagnostics: async () => void events.push('copied'),
   });
   await shell.openWindow({ route: '/', preload: '', arguments: [] });

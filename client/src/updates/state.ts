@@ -1,0 +1,32 @@
+import { signal } from '@preact/signals';
+import type { UpdateNews, UpdateRequest } from '../../../src/preload/update-channels.ts';
+import { showNotice } from '../notice/state.ts';
+import { reasonOf } from '../reason-of.ts';
+
+export const updateNews = signal<UpdateNews | undefined>(undefined);
+
+/** Keeps up with the updater, which also works by itself. */
+export function followUpdates(): void {
+  const note = (news: UpdateNews) => {
+    if (news.revision >= (updateNews.value?.revision ?? 0)) updateNews.value = news;
+    if (news.phase === 'restart-blocked') showNotice(news.message);
+  };
+  qivPage.onUpdateNews(note);
+  qivPage.controlUpdates().then(note, () => {}); // the updater is not there yet, and will tell
+}
+
+/** Looks for an update and says what came of it. */
+export async function checkForUpdates(): Promise<void> {
+  const news = await requestUpdate('check');
+  if (news) showNotice(news.message);
+}
+
+/** Tells a failure itself. */
+export async function requestUpdate(request: UpdateRequest): Promise<UpdateNews | undefined> {
+  try {
+    return await qivPage.controlUpdates(request);
+  } catch (error) {
+    showNotice(`Qiv can’t be updated now. ${reasonOf(error)}`);
+    return undefined;
+  }
+}

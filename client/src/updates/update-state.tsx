@@ -1,0 +1,50 @@
+import type { UpdateNews } from '../../../src/preload/update-channels.ts';
+import { Menu, MenuEntry } from '../menu/menu.tsx';
+import { requestUpdate, updateNews } from './state.ts';
+
+/** Tells in the window's bar of a newer Qiv, how far it is, and what can be done with it. */
+export function UpdateState() {
+  const { value: news } = updateNews;
+  const label = news && labelOf(news);
+  if (!label) return null;
+  const { phase, message, installsWhenReady, releasePage, downloadPage } = news;
+  const isReady = phase === 'ready' || phase === 'restart-blocked';
+  return (
+    <Menu label={label} class="update" buttonProps={{ id: 'update-state', title: message }}>
+      <p>{message}</p>
+      {isReady && (
+        <MenuEntry onChoose={() => void requestUpdate('install')}>Restart to update</MenuEntry>
+      )}
+      {phase === 'downloading' && (
+        <MenuEntry
+          isChecked={installsWhenReady}
+          onChoose={() => void requestUpdate(installsWhenReady ? 'cancel' : 'install')}
+        >
+          Restart as soon as it is ready
+        </MenuEntry>
+      )}
+      {phase === 'available' && downloadPage && (
+        <MenuEntry onChoose={() => void open(downloadPage)}>Download it …</MenuEntry>
+      )}
+      {releasePage && <MenuEntry onChoose={() => void open(releasePage)}>What is new …</MenuEntry>}
+    </Menu>
+  );
+}
+
+function labelOf({ phase, version, progress }: UpdateNews): string | undefined {
+  const name = version === undefined ? 'The newer Qiv' : `Qiv ${version}`;
+  switch (phase) {
+    case 'available':
+      return `${name} is available`;
+    case 'downloading':
+      return progress === undefined ? `${name} …` : `${name}: ${progress} %`;
+    case 'ready':
+    case 'restart-blocked':
+      return `${name} is ready`;
+    case 'saving':
+    case 'restarting':
+      return 'Restarting …';
+    default:
+      return undefined;
+  }
+}

@@ -1,0 +1,40 @@
+import { updaterFailureSignal } from '../diagnostics/desktop-signals.ts';
+import { answerUpdates, tellUpdateNews } from '../requests/updates.ts';
+import { startUpdater } from '../updates/start-updater.ts';
+import type { Updater } from '../updates/status.ts';
+import { programFolder, version } from '../version.ts';
+import type { ConnectedWindow } from './connect-main-window.ts';
+import type { Foundation } from './start.ts';
+
+/** Updates save the person's work through the window, and are shown in it. */
+export function connectUpdater(
+  { settings, shell, log, report, health }: Foundation,
+  { mainWindow, refreshRecovery, prepareToInstall, quit }: ConnectedWindow,
+): Updater {
+  const { updateOrigin, releasesPage, downloadPage, modelKey } = settings;
+  const updater = startUpdater({
+    programFolder,
+    version,
+    environment: process.env,
+    updateOrigin,
+    releasesPage,
+    downloadPage,
+    log: {
+      log(level, event, detail) {
+        log.log(level, event, detail);
+        const signal = updaterFailureSignal(event, detail, { channel: 'production', version });
+        if (signal) report(signal);
+      },
+    },
+    onNews(news) {
+      tellUpdateNews(mainWindow.pagesThatCanSave(), news);
+      refreshRecovery();
+    },
+    prepareToInstall,
+    quit,
+    isHealthy: () => health.stage() === 'home-ready',
+    restartEnvironment: modelKey ? { QIV_MODEL_KEY: modelKey } : {},
+  });
+  answerUpdates(shell, updater);
+  return updater;
+}
