@@ -102,6 +102,7 @@ import './meshes/rays.ts';
 export { faceMeshes, tessellate } from './meshes/tessellation.ts';
 
 export { fromSmb, fromSmp, type NativeOptions, toSmb, toSmp } from './exchange/native.ts';
-export { load, save } from './exchange/save.ts';
+export { exportFile, fromFile, load, toFile } from './exchange/dispatch.ts';
+export { save } from './exchange/save.ts';
 export type { Writable } from './exchange/items.ts';
 export { version } from './version.ts';

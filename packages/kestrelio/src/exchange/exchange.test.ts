@@ -80,8 +80,8 @@ test('one body keeps its exact shape in an .smb file', () => {
     expect((read as Part).volume).toBeCloseTo(bowl.volume, 9);
     expect(read._h.imported).toBe(true);
   }
-  save(face, pathOf('face.bin'));
-  expect(load(pathOf('face.bin'))).toBeInstanceOf(Shell);
+  save(face, pathOf('face.smb'));
+  expect(load(pathOf('face.smb'))).toBeInstanceOf(Shell);
 
   const severals = 'an .smb file holds one body; fuse the parts, save them separately';
   expect(() => save([box, bowl], pathOf('a.smb'))).toThrow(severals);

@@ -1,10 +1,18 @@
 import { scope } from '../kernel/handles.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import type { ShapeList } from '../topology/shape-list.ts';
-import type { Shape } from '../topology/shape.ts';
 import { _readFile, _writeFile } from '../values/files.ts';
+import type { FileFormat } from './formats.ts';
 import type { Writable } from './items.ts';
-import { type NativeOptions, _fromSmb, _smb, _smp, fromSmp } from './native.ts';
+import {
+  type NativeOptions,
+  _fromSmb,
+  _smb,
+  _smp,
+  fromSmb,
+  fromSmp,
+  toSmb,
+  toSmp,
+} from './native.ts';
 
 declareOptions<NativeOptions>('save', 2, ['ascii']);
 
@@ -19,13 +27,33 @@ export function save(shapes: Writable, path: string, options?: NativeOptions | n
   );
 }
 
-/** Reads what `save` wrote. */
-export function load(path: string): Shape | ShapeList<Shape> {
-  const bytes = _readFile(path, 'load');
-  return _extensionOf(path) === '.smp' ? fromSmp(bytes) : _fromSmb(bytes, 'load');
-}
-
 /** Of a file's name, with its dot and in lower case. */
 export function _extensionOf(path: string): string {
   return /[^/\\](\.[^./\\]*)$/.exec(path)?.[1]?.toLowerCase() ?? '';
 }
+
+export const smbFormat: FileFormat = {
+  writes: {
+    extensions: ['.smb'],
+    toContents: (shapes, options) => toSmb(shapes, options),
+    toPath: save,
+  },
+  reads: {
+    extensions: ['.smb'],
+    fromContents: fromSmb,
+    fromPath: (path) => _fromSmb(_readFile(path, 'load'), 'load'),
+  },
+};
+
+export const smpFormat: FileFormat = {
+  writes: {
+    extensions: ['.smp'],
+    toContents: (shapes, options) => toSmp(shapes, options),
+    toPath: save,
+  },
+  reads: {
+    extensions: ['.smp'],
+    fromContents: fromSmp,
+    fromPath: (path) => fromSmp(_readFile(path, 'load')),
+  },
+};
