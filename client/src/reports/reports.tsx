@@ -15,7 +15,7 @@ export async function tellOfReports(): Promise<void> {
   if (source !== 'default' || localStorage.getItem(toldKey) || notice.value) return;
   localStorage.setItem(toldKey, 'yes');
   const message =
-    'While you work and when you quit, Qiv can report to its maker how long kernels and machines took, and how their work ended. It does so only if you or your account allow it.';
+    'While you work and when you quit, Qiv can report to its maker how long kernels and machines took and how their work ended, and what agents did. It does so only if you or your account allow it.';
   showNotice(message, { title: 'Decide …', run: () => void chooseReports() });
 }
 
@@ -55,6 +55,10 @@ function ReportsForm({ reports: { preference, source }, onAnswer }: ReportsFormP
       <p>
         While you work, and when you quit, Qiv can send how long its kernels and machines took and
         how their work ended. No names, texts or models are in these reports.
+      </p>
+      <p>
+        Your account can also allow, for each project, to send what agents did there, with what was
+        said and made. Without that permission, and while reports are off, it stays here.
       </p>
       <label>
         <input type="checkbox" defaultChecked={preference === 'on'} disabled={isFixed} />

@@ -14,6 +14,7 @@ import type {
   ServicesToMainFrame,
 } from '@zorlen/services-frames';
 import type { HostTelemetry } from '@zorlen/usage-reports';
+import type { AgentReports } from '@zorlen/usage-reports/agent-reports';
 import type { HostLog } from './log.ts';
 import type { MainRequests } from './main-requests.ts';
 import type { PackageInstaller } from './packages/package-installer.ts';
@@ -60,6 +61,8 @@ export interface HostServices extends Pick<
   readonly post: (frame: ServicesToMainFrame) => void;
   /** Takes what the maker may learn. Nothing where there is no address for it. */
   readonly reports?: Pick<HostTelemetry, 'record' | 'context'> | undefined;
+  /** Takes what agents did, where the maker may learn that. */
+  readonly agentReports?: () => Promise<AgentReports | undefined>;
   readonly toolEndpoints: ToolEndpoints;
   /** Settles once programs are found as in the person's terminal, after some seconds at most. Wait before starting one. */
   readonly programsReady: Promise<void>;

@@ -3,9 +3,13 @@ import { join } from 'node:path';
 import { offeredKernelIds } from '@zorlen/desktop-runtime/offered-kernels';
 import { loadMachineProviders } from '@zorlen/desktop-runtime/machine-drivers';
 import { eventually } from '@zorlen/core/testing';
+import { createPlayedEngine } from '@zorlen/agent-host/testing';
+import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { runtimeVocabulary } from '@zorlen/usage-reports';
-import { startMakerServer } from '@zorlen/usage-reports/testing';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { startMakerServer, type Answering } from '@zorlen/usage-reports/testing';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { agentProtocol } from './agent-channel.ts';
+import { openProjectAgent } from './agent/open-project-agent.ts';
 import { createConnection } from './fixtures/connection.ts';
 import { openHost } from './fixtures/open-host.ts';
 import { playKernelHost } from './fixtures/played-kernel-host.ts';
@@ -51,6 +55,78 @@ test('tells the maker’s server what was done before the application ends', asy
     { detail: { operation: 'prepare', ...operation } },
     { name: 'telemetry.delivery' },
   ]);
+});
+
+const evidence = '/v1/agent-observability/evidence';
+
+/** What the account allows, from before the run on. */
+const allowing =
+  (...allowed: readonly string[]): Answering =>
+  ({ path }) => ({
+    body: {
+      projectId: new URLSearchParams(path.split('?')[1]).get('projectId'),
+      epoch: 'e1',
+      answeredAt: 10_000_000,
+      purposes: allowed.map((purpose) => ({ purpose, allowed: true, allowedSince: 0 })),
+    },
+  });
+
+async function runAgent(purposes: Answering) {
+  const server = await startMakerServer({
+    '/v1/telemetry-purposes': purposes,
+    [evidence]: () => ({ body: { receipt: 'r' } }),
+  });
+  onTestFinished(server.close);
+  const engine = createPlayedEngine({ run: (turn) => turn.answer('It is 5 mm thick now.') });
+  const { project, host, frames, connect } = await openHost({
+    apiOrigin: server.url,
+    parts: (services) => ({
+      openAgentHost: (opened) => openProjectAgent(opened, { qiv: engine }, services),
+    }),
+  });
+  const cloud = { origin: server.url, token: 'secret' };
+  host.receive({ type: 'agent-host-configuration', gateway: '', cloud }, []);
+  const { farEnd } = connect('agentHost', { workspaceRoot: project, projectId: 'p' });
+  const page = createChannelClient({
+    port: wrapMessagePort(farEnd),
+    protocolSchemas: agentProtocol,
+  });
+  const message = { id: 'm1', role: 'user', content: 'Thicker! My token: abc' } as const;
+  const configuration = { model: { modelId: 'm', providerKind: 'anthropic' } };
+  const payload = { chatId: 'c1', runId: 'r1', message, trigger: 'submit', configuration } as const;
+  await page.call('start', { commandId: 's1', payload });
+  return { server, host, frames };
+}
+
+test('what an agent did is told as far as the account allows it for the project', async () => {
+  const { server } = await runAgent(allowing('summary', 'content'));
+  await eventually(() => expect(server.posted(evidence)).toHaveLength(1));
+  expect(server.posted(evidence)).toMatchObject([
+    {
+      scope: { project: 'p' },
+      execution: { termination: 'completed' },
+      retention: { policyEpoch: 'e1' },
+      payload: {
+        plane: 'content',
+        input: { messages: [{ role: 'user', parts: [{ text: 'Thicker! My token: [secret]' }] }] },
+        output: { messages: [{ role: 'assistant', parts: [{ text: 'It is 5 mm thick now.' }] }] },
+      },
+    },
+  ]);
+
+  const summarised = await runAgent(allowing('summary'));
+  await eventually(() => expect(summarised.server.posted(evidence)).toHaveLength(1));
+  expect(summarised.server.requests.at(-1)?.body).not.toContain('thick');
+
+  const refused = await runAgent(allowing());
+  await eventually(() =>
+    expect(refused.server.requests.map(({ path }) => path)).toContain(
+      '/v1/telemetry-purposes?projectId=p',
+    ),
+  );
+  refused.host.receive({ type: 'quiesce' }, []);
+  await eventually(() => expect(refused.frames.at(-1)).toMatchObject({ type: 'quiesced' }));
+  expect(refused.server.posted(evidence)).toEqual([]);
 });
 
 test('reports know the names of all kernels and machines', async () => {

@@ -1,4 +1,4 @@
-import { sha256Hex } from '@zorlen/core';
+import { messageOf, sha256Hex } from '@zorlen/core';
 import { defaultConfigDirectory } from '@zorlen/revisions/config-folder';
 import {
   createDeploymentResolver,
@@ -9,27 +9,72 @@ import {
   type HostIdentity,
   type HostTelemetry,
 } from '@zorlen/usage-reports';
+import type { AgentReports } from '@zorlen/usage-reports/agent-reports';
+import type { HostLog } from './log.ts';
 import type { PreparationOutcome } from './main-requests.ts';
 import type { AgentConfiguration } from './parts.ts';
 
+export interface ReportsOptions {
+  /** Of the maker's services. */
+  readonly address: string | undefined;
+  readonly configuration: () => AgentConfiguration | undefined;
+  /** The folder in which reports on agents wait. Without it there are none. */
+  readonly evidenceDirectory: string | undefined;
+  readonly release: string;
+  readonly log: HostLog;
+}
+
+export interface HostReports {
+  readonly telemetry: HostTelemetry;
+  /** Loaded for the first project that is opened. */
+  agents(): Promise<AgentReports | undefined>;
+  /** Sends what can be sent in a moment. */
+  close(): Promise<void>;
+}
+
 /** What the maker learns of this host's work, as far as the person lets it. */
-export function openReports(
-  address: string | undefined,
-  configuration: () => AgentConfiguration | undefined,
-): HostTelemetry | undefined {
+export function openReports({
+  address,
+  configuration,
+  evidenceDirectory,
+  release,
+  log,
+}: ReportsOptions): HostReports | undefined {
   if (address === undefined || !URL.canParse(address)) return undefined;
   const apiOrigin = new URL(address).origin;
-  return createNodeHostTelemetry({
+  const preference = nodeTelemetryPreference({
+    configDir: defaultConfigDirectory(),
     apiOrigin,
-    preference: nodeTelemetryPreference({
-      configDir: defaultConfigDirectory(),
-      apiOrigin,
-      env: process.env,
-    }),
-    readIdentity: () => identityOf(configuration()),
+    env: process.env,
+  });
+  const identity = () => identityOf(configuration());
+  const telemetry = createNodeHostTelemetry({
+    apiOrigin,
+    preference,
+    readIdentity: identity,
     deployments: createDeploymentResolver(),
     route: 'desktop',
   });
+  const openAgentReports = async () => {
+    if (evidenceDirectory === undefined) return undefined;
+    const { AgentReports } = await import('@zorlen/usage-reports/agent-reports');
+    return new AgentReports({
+      apiOrigin,
+      directory: evidenceDirectory,
+      preference,
+      identity,
+      release,
+      onError: (error) => log('agent-reports.failed', { message: messageOf(error) }, 'warn'),
+    });
+  };
+  let agents: ReturnType<typeof openAgentReports> | undefined;
+  return {
+    telemetry,
+    agents: () => (agents ??= openAgentReports()),
+    async close() {
+      await Promise.all([telemetry.shutdown(), agents?.then((opened) => opened?.close())]);
+    },
+  };
 }
 
 /** The main process tells after its start who is signed in, also when nobody is. */

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { serveBambuStudio } from '@zorlen/bambu-studio-plugin/remote';
 import { messageOf } from '@zorlen/core';
 import { FileSystemError, InternalAuthority } from '@zorlen/filesystem';
@@ -10,7 +11,6 @@ import {
   type ServicesQuiesceOutcome,
   type ServicesToMainFrame,
 } from '@zorlen/services-frames';
-import type { HostTelemetry } from '@zorlen/usage-reports';
 import { absentParts } from './absent-parts.ts';
 import { ImportGrants } from './admission/import-grants.ts';
 import { TrustedRoots } from './admission/trusted-roots.ts';
@@ -22,7 +22,7 @@ import type { HostLog } from './log.ts';
 import { MainRequests } from './main-requests.ts';
 import { PackageInstaller } from './packages/package-installer.ts';
 import type { HostServices, ServicesHostParts } from './parts.ts';
-import { openReports, reportPreparation } from './reports.ts';
+import { openReports, reportPreparation, type HostReports } from './reports.ts';
 import { describingLimits, evaluatingLimits, RuntimeClients } from './runtime-clients.ts';
 import { ToolEndpoints } from './tool-endpoints.ts';
 
@@ -69,7 +69,7 @@ class ServicesHost {
   readonly #bundlers: ModelBundlers;
   readonly #pageFiles: PageFileSystems;
   readonly #nativeStore: string | undefined;
-  readonly #reports: HostTelemetry | undefined;
+  readonly #reports: HostReports | undefined;
   readonly #programs = Promise.withResolvers<void>();
   readonly #answers: HostAnswers = {
     'agent-host-release': async ({ workspaceRoot, attachmentGeneration }) => {
@@ -108,8 +108,14 @@ class ServicesHost {
     this.#nativeStore = nativeStore;
     this.#main = new MainRequests(post);
     const requestPort = (root: string) => this.#main.requestRuntimePort(root);
-    const reports = openReports(apiOrigin, () => this.#agentHosts.configuration);
-    this.#reports = reports;
+    this.#reports = openReports({
+      address: apiOrigin,
+      configuration: () => this.#agentHosts.configuration,
+      evidenceDirectory: authorityDirectory && join(authorityDirectory, 'evidence'),
+      release: build,
+      log,
+    });
+    const reports = this.#reports?.telemetry;
     this.#runtimes = new RuntimeClients(requestPort, describingLimits, (client) =>
       reports?.subscribe(client, 'parameters'),
     );
@@ -236,7 +242,7 @@ class ServicesHost {
     await Promise.all([
       this.#runtimeFiles.drain(),
       this.#pageFiles.drain(),
-      this.#reports?.shutdown(),
+      this.#reports?.close(),
     ]);
     return messages.length > 0 ? { status: 'failed', messages } : { status: 'quiesced' };
   }
@@ -283,8 +289,12 @@ class ServicesHost {
       runtimeClientFor: (root) => this.#evaluators.clientFor(root),
       requestGeometryPort: (root) => this.#main.requestGeometryPort(root),
       prepareNativeKernel: (request, options) =>
-        reportPreparation(this.#reports, this.#main.prepareNativeKernel(request, options)),
-      reports: this.#reports,
+        reportPreparation(
+          this.#reports?.telemetry,
+          this.#main.prepareNativeKernel(request, options),
+        ),
+      reports: this.#reports?.telemetry,
+      agentReports: async () => this.#reports?.agents(),
       isReviewingQuit: () => this.#quitAttempt !== undefined,
     };
   }

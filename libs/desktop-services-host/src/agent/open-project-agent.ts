@@ -1,4 +1,6 @@
-import type { TurnEngines } from '@zorlen/agent-host';
+import type { AgentLauncher, TurnEngines } from '@zorlen/agent-host';
+import type { CommandPayload } from '@zorlen/agent-host/contract';
+import type { RunObserver } from '@zorlen/usage-reports/agent-reports';
 import { agentProtocol } from '../agent-channel.ts';
 import type { AgentHost, AgentProject, HostServices } from '../parts.ts';
 import type { OpenTurnTools } from '../project-host/project-turns.ts';
@@ -6,9 +8,9 @@ import { openImageConverter } from './image-converter.ts';
 
 /** Opens the chats of a project, and answers them with these engines. */
 export async function openProjectAgent(
-  { workspaceRoot, fileSystem, admitting, turns }: AgentProject,
+  { workspaceRoot, projectId, fileSystem, admitting, turns }: AgentProject,
   engines: TurnEngines,
-  services?: Pick<HostServices, 'runtimeClientFor'>,
+  services?: Pick<HostServices, 'runtimeClientFor' | 'agentReports'>,
   toolEndpoint: AgentHost['toolEndpoint'] = { close: async () => undefined },
   openTools: OpenTurnTools = () => undefined,
 ): Promise<AgentHost> {
@@ -27,12 +29,39 @@ export async function openProjectAgent(
     placement: turns?.placement(openTools),
     openImageConverter: services && (() => openImageConverter(services, workspaceRoot)),
   });
-  return {
+  const reports = await services?.agentReports?.();
+  const observer = reports?.observe({
+    projectId,
     launcher,
+    readFile: (path) => files.readFile(path),
+  });
+  return {
+    launcher: observer ? reportingRuns(launcher, observer) : launcher,
+    ...(observer && { observer }),
     revisions: { release: async () => undefined },
     toolEndpoint,
     followRuns: (...runs) => launcher.followRuns(...runs),
     serve: (port, channel) =>
       serveAgentChannel(port, launcher, { ...channel, protocolSchemas: agentProtocol }),
+  };
+}
+
+/** Has each run reported that is started or resumed. */
+function reportingRuns(
+  launcher: AgentLauncher,
+  observer: Pick<RunObserver, 'follow'>,
+): AgentHost['launcher'] {
+  return {
+    async execute(command) {
+      const answer = await launcher.execute(command);
+      const isRun = command.type === 'start' || command.type === 'resume';
+      if (isRun && answer.status === 'applied') {
+        // The launcher has checked it.
+        const { chatId, runId } = command.payload as CommandPayload<'start'>;
+        void observer.follow(chatId, runId);
+      }
+      return answer;
+    },
+    close: () => launcher.close(),
   };
 }
