@@ -98,7 +98,11 @@ import './sketches/tapers.ts';
 import './sketches/wire-offset.ts';
 
 export { Mesh } from './meshes/mesh.ts';
+import './meshes/booleans.ts';
+import './meshes/decimate.ts';
 import './meshes/rays.ts';
+import './meshes/repair.ts';
+import './meshes/section.ts';
 export { faceMeshes, tessellate } from './meshes/tessellation.ts';
 
 export { fromSmb, fromSmp, type NativeOptions, toSmb, toSmp } from './exchange/native.ts';

@@ -849,6 +849,49 @@ export interface MeshCalls {
   poly_from_triangles(points: Float64Array, triangles: Uint32Array): PolyId;
 }
 
+/** `meshes/work-calls.ts`. Points are given as x, y and z one after the other, triangles as three of their numbers. */
+export interface MeshWorkCalls {
+  poly_copy(poly: PolyId): PolyId;
+  /** A new mesh of a member of `PolyBooleanOp`. Both have to be closed, and stay. */
+  poly_boolean(a: PolyId, b: PolyId, operation: number): PolyId;
+  /** How many edges belong to one triangle alone or to more than two. Points in one place count as one. */
+  mesh_open_edges(vertices: Float64Array, triangles: Uint32Array): number;
+  /** A normal for each corner of each triangle, smooth save over edges sharper than `angle` degrees. */
+  crease_normals(vertices: Float64Array, triangles: Uint32Array, angle: number): Float32Array;
+  /** The mesh without a share of its points, with its borders, and with corners of edges sharper than `angle` degrees. */
+  decimate_triangles(
+    vertices: Float64Array,
+    triangles: Uint32Array,
+    fraction: number,
+    angle: number,
+  ): { readonly vertices: Float64Array; readonly triangles: Uint32Array };
+  /** How far each point lies off the mesh. */
+  mesh_nearest_points(
+    vertices: Float64Array,
+    triangles: Uint32Array,
+    points: Float64Array,
+  ): { readonly distances: Float64Array };
+  /** The mesh with its holes closed, and with `isComplete` without what else is wrong with it. */
+  repair_triangles(
+    vertices: Float64Array,
+    triangles: Uint32Array,
+    isComplete: boolean,
+  ): {
+    /** New points are counted after the old ones. */
+    readonly triangles: Uint32Array;
+    /** For each triangle the old one that it was, or a number below 0. */
+    readonly sources: Int32Array;
+    readonly new_vertices: Float64Array;
+  };
+  /** The solid within a closed mesh. There is none where it would have more than `maxFaces` faces, 0 for no limit. */
+  brep_from_triangles(
+    vertices: Float64Array,
+    triangles: Uint32Array,
+    areMerged: boolean,
+    maxFaces: number,
+  ): { readonly brep: BrepId | null; readonly faces: number };
+}
+
 /** `meshes/rays.ts`. Rays begin at a point and follow a unit vector; several are given as x, y and z one after the other. */
 export interface RayCalls {
   /** All places where a ray meets the faces, the nearest first. On an edge it meets both faces. */
@@ -895,13 +938,14 @@ export interface KernelCalls
     RoundCalls,
     SweepCalls,
     MeshCalls,
+    MeshWorkCalls,
     RayCalls {}
 
 export const enumerations = {
   BooleanOp: { UNION: 0, INTERSECTION: 1, DIFFERENCE: 2, MERGE: 3 },
   BooleanOp2D: { UNION: 0, DIFFERENCE: 1, INTERSECTION: 2 },
   OffsetType: { LEFT: 0, RIGHT: 1 },
-  PolyBooleanOp: { UNION: 0, DIFFERENCE: 1 },
+  PolyBooleanOp: { UNION: 0, DIFFERENCE: 1, INTERSECTION: 2 },
   RoundSection: { CIRCULAR: 0, CHAMFER: 1 },
 } as const;
 
@@ -943,6 +987,7 @@ export const signatures = {
   ],
   tessellate_boundaries: ['brep', 'angle_tolerance_deg'],
   create_offset_profile: ['curves', 'distance', 'offset_type', ['round_corners', true]],
+  create_helix: ['origin', 'height', 'start_radius', 'end_radius', 'turns', ['right_handed', true]],
   rotational_sweep: ['curves', 'origin', 'direction', 'angle', ['cap_ends', true]],
 } as const satisfies Record<
   string,
@@ -987,6 +1032,14 @@ export type RawCalls = Omit<KernelCalls, keyof typeof signatures> & {
     angle: number,
     capEnds: boolean,
   ): BrepId;
+  create_helix(
+    origin: Point,
+    height: number,
+    startRadius: number,
+    endRadius: number,
+    turns: number,
+    rightHanded: boolean,
+  ): CurveId;
 };
 
 /** One flat object: calls, members of enumerations as "BooleanOp_UNION", calls of groups as "runtime__reserve". */
@@ -1004,12 +1057,3 @@ export interface KernelModuleOptions {
 }
 
 export type KernelModuleFactory = (options: KernelModuleOptions) => Promise<RawModule>;
-  create_helix: ['origin', 'height', 'start_radius', 'end_radius', 'turns', ['right_handed', true]],
-  create_helix(
-    origin: Point,
-    height: number,
-    startRadius: number,
-    endRadius: number,
-    turns: number,
-    rightHanded: boolean,
-  ): CurveId;

@@ -20,8 +20,10 @@ import {
 } from './contract.ts';
 import { curveCalls } from './curves/calls.ts';
 import { meshCalls } from './meshes/calls.ts';
+import { startSimplifier } from './meshes/decimate.ts';
 import { startManifold } from './meshes/manifold.ts';
 import { rayCalls } from './meshes/rays.ts';
+import { meshWorkCalls } from './meshes/work-calls.ts';
 import { createTables, type Kernel } from './objects.ts';
 import { booleanCalls } from './operations/booleans.ts';
 import { extensionCalls } from './operations/extend-face.ts';
@@ -36,7 +38,11 @@ import { createMemoryFiles } from './runtime/files.ts';
 
 /** Starts OpenCascade and puts the kernel's calls together. */
 export async function createKernelModule(options: KernelModuleOptions = {}): Promise<RawModule> {
-  const [oc, manifold] = await Promise.all([startOcct(options), startManifold()]);
+  const [oc, manifold, simplifier] = await Promise.all([
+    startOcct(options),
+    startManifold(),
+    startSimplifier(),
+  ]);
   const createTable = createTables();
   const kernel: Kernel = {
     oc,
@@ -66,6 +72,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...roundCalls(kernel),
     ...sweepCalls(kernel),
     ...meshCalls(kernel, manifold),
+    ...meshWorkCalls(kernel, manifold, simplifier),
     ...rayCalls(kernel),
   };
   return {

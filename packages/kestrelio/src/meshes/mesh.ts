@@ -1,4 +1,5 @@
 import type { PolyHandle } from '../kernel/handles.ts';
+import { ext } from '../kernel/module.ts';
 import { type Matrix, cofactorsOf, determinantOf } from '../values/matrices.ts';
 import { Placeable } from '../topology/placeable.ts';
 import { BoundBox } from '../values/box.ts';
@@ -132,19 +133,7 @@ export class Mesh extends Placeable {
 
   /** How many sides belong to one triangle alone or to more than two. */
   _openEdgeCount(): number {
-    const { triangles } = this;
-    const points = mergedPoints(this.vertices);
-    const uses = new Map<number, number>();
-    const pointCount = points.length;
-    for (let at = 0; at < triangles.length; at += 1) {
-      const next = at % 3 === 2 ? at - 2 : at + 1;
-      const from = points[triangles[at]!]!;
-      const to = points[triangles[next]!]!;
-      if (from === to) continue;
-      const side = Math.min(from, to) * pointCount + Math.max(from, to);
-      uses.set(side, (uses.get(side) ?? 0) + 1);
-    }
-    return uses.values().reduce((open, count) => (count === 2 ? open : open + 1), 0);
+    return this.length === 0 ? 0 : ext.mesh_open_edges(this.vertices, this.triangles);
   }
 }
 
@@ -274,22 +263,6 @@ function checksumOf(array: Float64Array | Uint32Array): number {
   let sum = 2166136261;
   for (const word of words) sum = Math.imul(sum ^ word, 16777619);
   return sum >>> 0;
-}
-
-// Points read from files repeat for each triangle, and may differ in the last bits.
-const STEPS_PER_SIZE = 1e9;
-
-/** For each point the number of the first one that lies in the same place. */
-function mergedPoints(vertices: Float64Array): Uint32Array {
-  const largest = vertices.reduce((size, value) => Math.max(size, Math.abs(value)), 1e-300);
-  const steps = (at: number) => Math.round((vertices[at]! / largest) * STEPS_PER_SIZE) + 0;
-  const known = new Map<string, number>();
-  return Uint32Array.from({ length: vertices.length / 3 }, (_, point) => {
-    const place = `${steps(point * 3)},${steps(point * 3 + 1)},${steps(point * 3 + 2)}`;
-    const first = known.get(place) ?? point;
-    if (first === point) known.set(place, point);
-    return first;
-  });
 }
 
 function atEachCorner(triangleNormals: Float64Array): Float32Array {

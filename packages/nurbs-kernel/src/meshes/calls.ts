@@ -4,9 +4,10 @@ import { polylineOf } from '../curves/polyline.ts';
 import type { Kernel } from '../objects.ts';
 import { identity, movePoint, moveVector, type Matrix } from '../placements.ts';
 import { invalidInput, notSupported } from '../runtime/failures.ts';
-import type { PolygonMesh } from './data.ts';
+import { withCounts, type PolygonMesh } from './data.ts';
 import { overlapVolume } from './overlap.ts';
 import { tessellate } from './tessellate.ts';
+import { mergedPoints } from './weld.ts';
 
 export function meshCalls(
   { bodies, polys }: Kernel,
@@ -46,13 +47,7 @@ export function meshCalls(
     poly_face_indices: (poly) => polys.get(poly).faces,
     poly_overlap: (poly, others, isOutside) =>
       overlapVolume(manifold, polys.get(poly), others.map(polys.get), isOutside),
-    poly_from_triangles: (points, triangles) =>
-      polys.add({
-        points,
-        polygons: withCounts(triangles),
-        normals: null,
-        faces: new Int32Array(triangles.length / 3).fill(-1),
-      }),
+    poly_from_triangles: (points, triangles) => polys.add(stitched(points, triangles)),
   };
 }
 
@@ -76,11 +71,20 @@ function moveMesh(mesh: PolygonMesh, placement: Matrix): PolygonMesh {
   };
 }
 
-function withCounts(triangles: Uint32Array): Uint32Array {
-  const polygons = new Uint32Array((triangles.length / 3) * 4);
-  for (let at = 0; at < triangles.length / 3; at += 1) {
-    polygons[4 * at] = 3;
-    polygons.set(triangles.subarray(3 * at, 3 * at + 3), 4 * at + 1);
-  }
-  return polygons;
+/** Triangles that share their points where these lie in one place. Those that have no area then are left out. */
+function stitched(points: Float64Array, triangles: Uint32Array): PolygonMesh {
+  const merged = mergedPoints(points);
+  const corners = triangles.map((point) => merged[point]!);
+  const hasArea = (triangle: number) => {
+    const [a, b, c] = corners.subarray(3 * triangle, 3 * triangle + 3);
+    return a !== b && b !== c && c !== a;
+  };
+  const kept = corners.filter((_, at) => hasArea(Math.floor(at / 3)));
+  if (kept.length === 0) throw invalidInput('no triangle has an area');
+  return {
+    points,
+    polygons: withCounts(kept),
+    normals: null,
+    faces: new Int32Array(kept.length / 3).fill(-1),
+  };
 }

@@ -9,3 +9,13 @@ export interface PolygonMesh {
   /** For each polygon the face of the body that it was made from; empty for a mesh without a body. */
   readonly faces: Int32Array;
 }
+
+/** Triangles as a list of polygons. */
+export function withCounts(triangles: Uint32Array): Uint32Array {
+  const polygons = new Uint32Array((triangles.length / 3) * 4);
+  for (let at = 0; at < triangles.length / 3; at += 1) {
+    polygons[4 * at] = 3;
+    polygons.set(triangles.subarray(3 * at, 3 * at + 3), 4 * at + 1);
+  }
+  return polygons;
+}

@@ -1,5 +1,4 @@
 import type { Manifold, ManifoldToplevel } from 'manifold-3d';
-import { boxOfPoints } from '../curves/box.ts';
 import { add, scaled, type Vector } from '../vectors.ts';
 import type { PolygonMesh } from './data.ts';
 import { manifoldOf } from './manifold.ts';
@@ -33,12 +32,20 @@ export function overlapVolume(
   }
 }
 
-function middleOf({ points }: PolygonMesh): Vector {
-  const triples = Array.from({ length: points.length / 3 }, (_, at): Vector => [
-    points[3 * at]!,
-    points[3 * at + 1]!,
-    points[3 * at + 2]!,
-  ]);
-  const [low, high] = boxOfPoints(triples);
+type Points = Pick<PolygonMesh, 'points'>;
+
+export function middleOf(mesh: Points): Vector {
+  const [low, high] = boxAround(mesh);
   return scaled(add(low, high), 0.5);
+}
+
+export function boxAround({ points }: Points): [low: Vector, high: Vector] {
+  const low: [number, number, number] = [Infinity, Infinity, Infinity];
+  const high: [number, number, number] = [-Infinity, -Infinity, -Infinity];
+  for (let at = 0; at < points.length; at += 1) {
+    const axis = at % 3;
+    low[axis] = Math.min(low[axis]!, points[at]!);
+    high[axis] = Math.max(high[axis]!, points[at]!);
+  }
+  return [low, high];
 }

@@ -89,9 +89,9 @@ export function primitiveCalls({ oc, bodies }: Kernel): PrimitiveCalls {
           [x - half, y + half, z],
           [x, y, z + height],
         ];
-        const sides = [0, 1, 2, 3].map((corner) => [corner, (corner + 1) % 4, 4]);
+        const sides = [0, 1, 2, 3].map((corner) => [[corner, (corner + 1) % 4, 4]] as const);
         return oc.BRepToolsWrapper.Read(
-          writeShape(planPolyhedron(points, [[3, 2, 1, 0], ...sides])),
+          writeShape(planPolyhedron(points, [[[3, 2, 1, 0]], ...sides])),
         );
       }),
   };

@@ -5,10 +5,14 @@ import type { BodyPlan, CoEdgePlan } from './write-shape.ts';
 const TOLERANCE = 1e-7;
 const endless = [-Infinity, Infinity] as const;
 
-/** A solid with flat faces: for each the numbers of its corners, counterclockwise as seen from outside. */
+/** The numbers of corners, counterclockwise as seen from outside. */
+export type CornerLoop = readonly number[];
+
+/** A solid with flat faces: for each its border, then its holes, which run clockwise. */
 export function planPolyhedron(
   points: readonly Vector[],
-  faces: readonly (readonly number[])[],
+  faces: readonly (readonly [border: CornerLoop, ...holes: CornerLoop[]])[],
+  tolerance = TOLERANCE,
 ): BodyPlan {
   const edges: BodyPlan['edges'][number][] = [];
   const numbers = new Map<string, number>();
@@ -16,20 +20,20 @@ export function planPolyhedron(
     const known = numbers.get(`${end} ${start}`);
     if (known !== undefined) return { edge: known, forward: false };
     const curve = lineBetween(points[start]!, points[end]!);
-    const edge = edges.push({ curve, start, end, tolerance: TOLERANCE }) - 1;
+    const edge = edges.push({ curve, start, end, tolerance }) - 1;
     numbers.set(`${start} ${end}`, edge);
     return { edge, forward: true };
   };
-  const loops = faces.map((corners) =>
-    corners.map((corner, at) => edgeBetween(corner, corners[(at + 1) % corners.length]!)),
-  );
+  const edgesAlong = (corners: CornerLoop) =>
+    corners.map((corner, at) => edgeBetween(corner, corners[(at + 1) % corners.length]!));
+  const loops = faces.map((face) => face.map(edgesAlong));
   return {
-    vertices: points.map((point) => ({ point, tolerance: TOLERANCE })),
+    vertices: points.map((point) => ({ point, tolerance })),
     edges,
-    faces: faces.map((corners, face) => ({
-      surface: planeThrough(corners.map((corner) => points[corner]!)),
-      tolerance: TOLERANCE,
-      loops: [loops[face]!],
+    faces: faces.map(([border], face) => ({
+      surface: planeThrough(border.map((corner) => points[corner]!)),
+      tolerance,
+      loops: loops[face]!,
     })),
     shells: [{ solid: 0, faces: faces.map((_, face) => ({ face, natural: true })) }],
   };

@@ -1,0 +1,72 @@
+import type { Manifold, ManifoldToplevel } from 'manifold-3d';
+import { enumerations } from '../contract.ts';
+import { noResult } from '../runtime/failures.ts';
+import type { Vector } from '../vectors.ts';
+import { withCounts, type PolygonMesh } from './data.ts';
+import { manifoldOf } from './manifold.ts';
+import { middleOf } from './overlap.ts';
+import { bitsOf, numberPlaces } from './weld.ts';
+
+const { UNION, DIFFERENCE } = enumerations.PolyBooleanOp;
+
+/** What two closed meshes of triangles have together, in common, or one without the other. */
+export function meshBoolean(
+  library: ManifoldToplevel,
+  a: PolygonMesh,
+  b: PolygonMesh,
+  operation: number,
+): PolygonMesh {
+  using stack = new DisposableStack();
+  const owned = (manifold: Manifold) => stack.adopt(manifold, (made) => made.delete());
+  const origin = middleOf(a);
+  const [first, second] = [a, b].map((mesh) => {
+    const rough = manifoldOf(library, mesh, origin);
+    if (!rough) throw noResult('a mesh is open, or has triangles that face opposite ways');
+    return owned(withExactPoints(owned(rough), mesh, origin));
+  });
+  const result = owned(
+    operation === UNION
+      ? first!.add(second!)
+      : operation === DIFFERENCE
+        ? first!.subtract(second!)
+        : first!.intersect(second!),
+  );
+  const { triVerts } = result.getMesh();
+  return {
+    points: exactPointsOf(result, origin),
+    polygons: withCounts(triVerts),
+    normals: null,
+    faces: new Int32Array(triVerts.length / 3).fill(-1),
+  };
+}
+
+/**
+ * The library takes points in single precision, and puts them into an order of its own. It moves them by a function that
+ * works on doubles, though: their rough places tell which is which.
+ */
+function withExactPoints(rough: Manifold, { points }: PolygonMesh, origin: Vector): Manifold {
+  return rough.warpBatch((places, count) => {
+    const both = new Float32Array(points.length + places.length);
+    for (let at = 0; at < points.length; at += 1) both[at] = points[at]! - origin[at % 3]!;
+    both.set(places, points.length);
+    const { numbers, firsts } = numberPlaces(bitsOf(both));
+    for (let place = 0; place < count; place += 1) {
+      const point = firsts[numbers[points.length / 3 + place]!]!;
+      if (3 * point >= points.length) continue;
+      for (let axis = 0; axis < 3; axis += 1) {
+        places[3 * place + axis] = points[3 * point + axis]! - origin[axis]!;
+      }
+    }
+  });
+}
+
+/** In the order of the library's own mesh. */
+function exactPointsOf(manifold: Manifold, origin: Vector): Float64Array {
+  let points = new Float64Array();
+  manifold
+    .warpBatch((places) => {
+      points = places.map((value, at) => value + origin[at % 3]!);
+    })
+    .delete();
+  return points;
+}
