@@ -65,6 +65,7 @@ import './parts/merge.ts';
 import './parts/rounds.ts';
 import './parts/section.ts';
 import './parts/selection.ts';
+import './parts/shelling.ts';
 import './parts/shells.ts';
 import './parts/split.ts';
 export { MassProperties } from './parts/mass-properties.ts';

@@ -790,6 +790,21 @@ export interface RoundCalls {
   round_edges(brep: BrepId, edges: readonly KernelEdge[], request: RoundRequest): RoundRecord;
 }
 
+/** `operations/offsets.ts`. */
+export interface OffsetCalls {
+  /**
+   * A new body of the walls that lie on the inside of a solid's faces, or outside of them. Where the openings are there
+   * is none. Walls outside are rounded around the solid's edges unless they are `sharp`.
+   */
+  shell_brep(
+    brep: BrepId,
+    openings: readonly KernelFace[],
+    thickness: number,
+    outward: boolean,
+    sharp: boolean,
+  ): BrepId;
+}
+
 /** `operations/sweeps.ts`: flat faces, and the solids that outlines sweep. */
 export interface SweepCalls {
   /** The four sides of a rectangle, `corner` being its lowest one. */
@@ -936,6 +951,7 @@ export interface KernelCalls
     SectionCalls,
     ExtensionCalls,
     RoundCalls,
+    OffsetCalls,
     SweepCalls,
     MeshCalls,
     MeshWorkCalls,

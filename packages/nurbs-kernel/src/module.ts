@@ -27,6 +27,7 @@ import { meshWorkCalls } from './meshes/work-calls.ts';
 import { createTables, type Kernel } from './objects.ts';
 import { booleanCalls } from './operations/booleans.ts';
 import { extensionCalls } from './operations/extend-face.ts';
+import { offsetCalls } from './operations/offsets.ts';
 import { primitiveCalls } from './operations/primitives.ts';
 import { roundCalls } from './operations/rounds.ts';
 import { sectionCalls } from './operations/section.ts';
@@ -70,6 +71,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...sectionCalls(kernel),
     ...extensionCalls(kernel),
     ...roundCalls(kernel),
+    ...offsetCalls(kernel),
     ...sweepCalls(kernel),
     ...meshCalls(kernel, manifold),
     ...meshWorkCalls(kernel, manifold, simplifier),

@@ -15,6 +15,13 @@ export interface ProbeSteps {
     readonly edges: readonly number[];
     readonly request: RoundRequest;
   };
+  shell_brep: {
+    /** Numbers of faces in the body. */
+    readonly openings: readonly number[];
+    readonly thickness: number;
+    readonly outward: boolean;
+    readonly sharp: boolean;
+  };
 }
 
 export type ProbeRequest = {

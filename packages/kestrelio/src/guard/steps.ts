@@ -32,4 +32,10 @@ export const steps: {
     );
     return { value: [first, record], bodies: [body!] };
   },
+
+  shell_brep([body], { openings, thickness, outward, sharp }) {
+    const faces = k.brep_faces(body!);
+    const open = openings.map((index) => faces[index]!);
+    return { value: first, bodies: [ext.shell_brep(body!, open, thickness, outward, sharp)] };
+  },
 };

@@ -1,0 +1,97 @@
+import { describe, expect, test } from 'vitest';
+import { Box, Cylinder, type Face, type Part } from '../index.ts';
+
+const { PI } = Math;
+const topOf = (part: Part): Face =>
+  part.faces().find((face) => Math.abs(face.interiorPoint().z - part.bbox().max.z) < 1e-9)!;
+const block = () => Box(20, 20, 10);
+const rounded = () => block().fillet(block().edges(), 2);
+const drilled = () => Box(30, 30, 5).cut(Cylinder(2, 10));
+
+/** A box with rounded edges: a smaller one, grown by the radius. */
+const roundedVolume = (a: number, b: number, c: number, r: number) => {
+  const [x, y, z] = [a - 2 * r, b - 2 * r, c - 2 * r];
+  return (
+    x * y * z + 2 * r * (x * y + y * z + z * x) + PI * r ** 2 * (x + y + z) + (4 / 3) * PI * r ** 3
+  );
+};
+
+describe('shell', () => {
+  const sound: [what: string, make: () => Part, volume: number][] = [
+    ['leaves an opening', () => block().shell(1, topOf(block())), 4000 - 18 * 18 * 9],
+    ['hollows a closed part', () => block().shell(1), 4000 - 18 * 18 * 8],
+    [
+      'grows walls outside',
+      () => block().shell(1, topOf(block()), { outward: true }),
+      22 * 22 * 11 - 4000,
+    ],
+    [
+      'rounds the corners of walls outside',
+      () => block().shell(1, [], { outward: true, corners: 'round' }),
+      roundedVolume(22, 22, 12, 1) - 4000,
+    ],
+    [
+      'makes a cup',
+      () => Cylinder(10, 30).shell(1, topOf(Cylinder(10, 30))),
+      PI * (100 * 30 - 81 * 29),
+    ],
+    [
+      'keeps the wall around a hole',
+      () => drilled().shell(1, topOf(drilled())),
+      4500 - 20 * PI - (28 * 28 * 4 - 36 * PI),
+    ],
+    [
+      'opens a face whose rim runs smoothly into rounds',
+      () => rounded().shell(1, topOf(rounded())),
+      roundedVolume(20, 20, 10, 2) - roundedVolume(18, 18, 8, 1) - 16 * 16,
+    ],
+  ];
+  test.each(sound)('%s', (_, make, volume) => {
+    const part = make();
+    expect(part.volume / volume).toBeCloseTo(1, 6);
+    expect(part.check()).toEqual([]);
+  });
+
+  const refused: [what: string, make: () => unknown, message: string][] = [
+    [
+      'two walls that fill the part',
+      () => Box(10, 10, 10).shell(5),
+      'shell: two walls of 5 do not fit into the part, which is 10 thick along X; use a thinner wall',
+    ],
+    [
+      'a wall as deep as the part',
+      () => Box(30, 30, 10).shell(10, topOf(Box(30, 30, 10))),
+      'shell: a wall of 10 does not fit into the part, which is 10 deep along Z from the opening; use a thinner wall',
+    ],
+    [
+      'walls that fill one leg of the part',
+      () => {
+        const angle = Box(40, 40, 10).cut(Box(30, 30, 10).translate([5, 5, 0]));
+        return angle.shell(5.1, topOf(angle));
+      },
+      'shell: two walls of 5.1 do not fit into the part, which is 10 thick across the face at',
+    ],
+    [
+      'walls outside that close a hole',
+      () => drilled().shell(3, [], { outward: true }),
+      'has a radius of 2, less than the wall of 3, and the outer wall would close it',
+    ],
+    [
+      'walls inside that are thicker than the rounds',
+      () => rounded().shell(2.5),
+      'has a radius of 2, less than the wall of 2.5, which leaves no round inside',
+    ],
+    [
+      'a part without any wall',
+      () => block().shell(1, block().faces()),
+      'shell: leave at least one face closed',
+    ],
+  ];
+  test.each(refused)('refuses %s', (_, make, message) => {
+    expect(make).toThrow(message);
+  });
+
+  test.each([0, -1, Number.NaN, '1', null])('refuses a thickness of %j', (thickness) => {
+    expect(() => block().shell(thickness as number)).toThrow('the thickness must be positive');
+  });
+});

@@ -1,0 +1,111 @@
+import { _bodyBytes, _carried } from '../guard/bundle.ts';
+import { _isolated } from '../guard/guard.ts';
+import { attachMethods } from '../kernel/attach-methods.ts';
+import { KernelError } from '../kernel/errors.ts';
+import { scope } from '../kernel/handles.ts';
+import { _isCrash } from '../kernel/native-failures.ts';
+import { ext, k } from '../kernel/module.ts';
+import { _opts, declareOptions } from '../kernel/options.ts';
+import { _offsetProblem } from '../bodies/verdicts.ts';
+import { BoundBox } from '../values/box.ts';
+import { _isPositive } from '../values/checks.ts';
+import { Part } from './part.ts';
+import { _withHint } from './round-executive.ts';
+import type { FaceSelection } from './selection.ts';
+import { _cutOpenings, _openingsToCut } from './wall-openings.ts';
+import {
+  _checkRounds,
+  _checkWallFits,
+  _inwardRays,
+  _sharpOffsetReach,
+  _shellHint,
+} from './wall-room.ts';
+
+export interface ShellOptions {
+  /** Whether the walls grow outward from the part's faces, which then become the inside. */
+  outward?: boolean;
+  /** What walls that grow outward make of the part's edges. */
+  corners?: 'sharp' | 'round';
+}
+declareOptions<ShellOptions>('Part.shell', 2, ['outward', 'corners']);
+
+declare module './part.ts' {
+  interface Part {
+    /** The part hollowed into walls of one thickness, without any at the given faces. */
+    shell(thickness: number, openings?: FaceSelection, options?: ShellOptions | null): Part;
+  }
+}
+
+attachMethods(Part, {
+  shell(thickness, selection = [], options) {
+    _opts('Part.shell', options, arguments.length);
+    const { outward = false, corners = 'sharp' } = options ?? {};
+    if (!_isPositive(thickness)) throw new RangeError('shell: the thickness must be positive');
+    if (!['sharp', 'round'].includes(corners)) {
+      throw new RangeError(`shell: corners is 'sharp' or 'round', not '${String(corners)}'`);
+    }
+    this._requireValid('shell');
+    return scope(() => {
+      const openings = this._ownFaces(selection);
+      if (openings.length === k.brep_face_count(this._brep)) {
+        throw new RangeError('shell: leave at least one face closed');
+      }
+      const rays = outward ? [] : _inwardRays(this, openings);
+      if (!outward) _checkWallFits(this, thickness, openings, rays);
+      _checkRounds(this, thickness, openings, outward);
+      const cutAfterwards = _openingsToCut(this, openings, thickness, outward);
+      const left = openings.filter((item) => !cutAfterwards.some(({ _f }) => _f === item));
+      const isSharp = corners === 'sharp';
+      const hint = () => _shellHint(this, left, thickness, rays);
+      const closed = hollowed(this, { openings: left, thickness, outward, sharp: isSharp }, hint);
+      return _cutOpenings(closed, cutAfterwards, thickness, outward);
+    });
+  },
+});
+
+interface Walls {
+  readonly openings: ReturnType<Part['_ownFaces']>;
+  readonly thickness: number;
+  readonly outward: boolean;
+  readonly sharp: boolean;
+}
+
+/** The kernel's step with the tests of its result. It may crash or never end. */
+function hollowed(part: Part, walls: Walls, hint: () => string): Part {
+  const { openings, thickness, outward, sharp } = walls;
+  const run = () =>
+    _isolated(
+      'shell',
+      () => ext.shell_brep(part._brep, openings, thickness, outward, sharp),
+      () => ({
+        op: 'shell_brep',
+        bodies: [_bodyBytes(part._brep)],
+        tags: [_carried(part._brep)],
+        ...walls,
+        openings: ext.face_indices(part._brep, openings),
+      }),
+      '',
+    );
+  let shell: Part;
+  try {
+    shell = part._like(run());
+  } catch (error) {
+    if (error instanceof KernelError && !_isCrash(error)) throw _withHint(error, hint());
+    throw error;
+  }
+  shell._h.imported = part._h.imported;
+  const { min, max, diagonal } = part.bbox();
+  const grown = outward ? thickness : 0;
+  const box = new BoundBox(min.sub([grown, grown, grown]), max.add([grown, grown, grown]));
+  const problem = _offsetProblem(
+    shell,
+    box,
+    1e-6 * Math.max(diagonal, 1),
+    part._props(1e-4).volume,
+    outward ? null : true,
+    // Sharp corners of slanted faces reach farther than the faces move.
+    outward && sharp ? () => (_sharpOffsetReach(part) - 1) * thickness + 1e-6 : null,
+  );
+  if (problem === null) return shell;
+  throw new KernelError('shell', `kernel result is ${problem}`, null, hint());
+}
