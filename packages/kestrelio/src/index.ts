@@ -55,6 +55,7 @@ export { Wire } from './topology/wire.ts';
 import './bodies/distances.ts';
 import './bodies/face-attributes.ts';
 export { Problem } from './bodies/problems.ts';
+import './bodies/outlines.ts';
 import './bodies/rays.ts';
 import './parts/booleans.ts';
 import './parts/cells.ts';

@@ -750,6 +750,25 @@ export interface SectionCalls {
   section_brep(brep: BrepId, origin: Point, normal: Point): BrepId;
 }
 
+/** `operations/hidden-lines.ts`. Views come as new curves in their plane, seen from the tip of its normal. */
+export interface DrawingCalls {
+  /** Sharp edges and contours, and with the last argument the edges between faces that continue each other. */
+  hidden_lines(
+    brep: BrepId,
+    origin: Point,
+    normal: Point,
+    unused: false,
+    tangentEdges: boolean,
+  ): readonly [seen: readonly CurveId[], behind: readonly CurveId[]];
+  /** The same lines, whatever stands before them. */
+  project_brep_onto_plane(brep: BrepId, origin: Point, normal: Point): readonly CurveId[];
+  /**
+   * A new body without faces: the edges where faces turn away from somebody who looks along the direction. Edges that
+   * end in one place share a vertex.
+   */
+  contour_brep(brep: BrepId, direction: Point): BrepId;
+}
+
 /** How edges are rounded or bevelled. Lists hold one entry for all edges, or one for each. */
 export interface RoundRequest {
   /** A number of `RoundSection`. */
@@ -949,6 +968,7 @@ export interface KernelCalls
     BooleanCalls,
     SliceCalls,
     SectionCalls,
+    DrawingCalls,
     ExtensionCalls,
     RoundCalls,
     OffsetCalls,

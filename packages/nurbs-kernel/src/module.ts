@@ -28,6 +28,7 @@ import { createTables, type Kernel } from './objects.ts';
 import { booleanCalls } from './operations/booleans.ts';
 import { extensionCalls } from './operations/extend-face.ts';
 import { offsetCalls } from './operations/offsets.ts';
+import { drawingCalls } from './operations/hidden-lines.ts';
 import { primitiveCalls } from './operations/primitives.ts';
 import { roundCalls } from './operations/rounds.ts';
 import { sectionCalls } from './operations/section.ts';
@@ -69,6 +70,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...booleanCalls(kernel),
     ...sliceCalls(kernel),
     ...sectionCalls(kernel),
+    ...drawingCalls(kernel),
     ...extensionCalls(kernel),
     ...roundCalls(kernel),
     ...offsetCalls(kernel),

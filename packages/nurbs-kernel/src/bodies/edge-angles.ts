@@ -50,21 +50,21 @@ export function edgeAngleCalls(
 }
 
 /** An edge as one face uses it. */
-interface Side {
+export interface EdgeUse {
   readonly face: FaceData;
   readonly use: CoEdge;
   readonly isSolid: boolean;
 }
 
-const known = new WeakMap<BodyData, readonly (readonly Side[])[]>();
+const known = new WeakMap<BodyData, readonly (readonly EdgeUse[])[]>();
 
 /** For each edge, all uses of it. */
-function usesOf(data: BodyData): readonly (readonly Side[])[] {
+export function usesOf(data: BodyData): readonly (readonly EdgeUse[])[] {
   return known.getOrInsertComputed(data, () => {
     const inSolids = new Set(
       data.shells.flatMap(({ solid, faces }) => (solid < 0 ? [] : faces.map(({ face }) => face))),
     );
-    const uses: Side[][] = data.edges.map(() => []);
+    const uses: EdgeUse[][] = data.edges.map(() => []);
     for (const [index, face] of data.faces.entries()) {
       const isSolid = inSolids.has(index);
       for (const use of face.loops.flat()) uses[use.edge]!.push({ face, use, isSolid });
@@ -79,7 +79,7 @@ function placesOn({ from, to }: Curve, samples: number): number[] {
 }
 
 /** Degrees around the outside: 270 on the edge of a box. */
-function outerAngle(curve: Curve, at: number, one: Side, other: Side): number {
+function outerAngle(curve: Curve, at: number, one: EdgeUse, other: EdgeUse): number {
   const along = unit(derivativesOn(curve, at, 1)[1]!);
   const outward = normalAt(one, at);
   const across = intoFace(other, at, along);
@@ -88,14 +88,14 @@ function outerAngle(curve: Curve, at: number, one: Side, other: Side): number {
 }
 
 /** The outward unit normal of the face at a parameter of the edge. */
-function normalAt({ face, use }: Side, at: number): Vector {
+export function normalAt({ face, use }: EdgeUse, at: number): Vector {
   const [u, v] = pointOn(use.uv, at);
   const normal = normalOfSurface(face.surface, u, v);
   return face.natural ? normal : scaled(normal, -1);
 }
 
 /** Square to the edge and along the face, which lies on the left of its loops. */
-function intoFace({ face, use }: Side, at: number, along: Vector): Vector {
+function intoFace({ face, use }: EdgeUse, at: number, along: Vector): Vector {
   const [u, v] = pointOn(use.uv, at);
   const left = cross(normalOfSurface(face.surface, u, v), along);
   return unit(use.forward ? left : scaled(left, -1));
@@ -109,7 +109,7 @@ interface Joint {
   readonly curvature: number;
 }
 
-function jointAt(curve: Curve, at: number, one: Side, other: Side): Joint {
+function jointAt(curve: Curve, at: number, one: EdgeUse, other: EdgeUse): Joint {
   const along = unit(derivativesOn(curve, at, 1)[1]!);
   const [a, b] = [one, other].map((side) => {
     const [u, v] = pointOn(side.use.uv, at);

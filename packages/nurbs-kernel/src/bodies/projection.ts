@@ -34,7 +34,10 @@ export function projectOnFace(curve: Curve, face: FaceData, tolerance: number): 
 const SAMPLES = 32;
 
 /** The stretches of the curve where the test holds, with their ends found exactly. */
-function stretchesWhere(test: (t: number) => boolean, curve: Curve): [from: number, to: number][] {
+export function stretchesWhere(
+  test: (t: number) => boolean,
+  curve: Curve,
+): [from: number, to: number][] {
   const breaks = breaksBetween(curve, curve.from, curve.to);
   const places = breaks.slice(1).flatMap((end, at) => {
     const start = breaks[at]!;

@@ -4,7 +4,7 @@ import type { BsplineSurface, Frame, Surface } from '../../surfaces/data.ts';
 import { cross, type Vector } from '../../vectors.ts';
 import type { EdgeData, VertexData } from '../data.ts';
 
-/** A body to be made from its geometry. What stands in `BodyData` and isn't needed here may be left out. */
+/** A body to be made from its geometry. Without faces it consists of its edges. What stands in `BodyData` and isn't needed here may be left out. */
 export interface BodyPlan {
   readonly vertices: readonly VertexData[];
   /** Edges without length have no curve in space, but one on each face. */
@@ -84,7 +84,7 @@ export function writeShape(plan: BodyPlan): string {
     const parts = shell.faces.map(({ face, natural }) => use(faces[face]!, natural));
     return { solid: shell.solid, shape: add(`Sh\n\n0101100\n${parts.join(' ')} *`) };
   });
-  const loose = shells.length === 0 ? faces : [];
+  const loose = shells.length > 0 ? [] : faces.length > 0 ? faces : edges;
   const joined = [...Map.groupBy(shells, ({ solid }) => solid)].flatMap(([solid, members]) => {
     const parts = members.map(({ shape }) => use(shape, true));
     return solid < 0
@@ -119,7 +119,9 @@ function countShapes({ vertices, edges, faces, shells }: BodyPlan): number {
   const wires = faces.reduce((sum, { loops }) => sum + loops.length, 0);
   const solids = new Set(shells.flatMap(({ solid }) => (solid < 0 ? [] : [solid]))).size;
   const bodies =
-    shells.length === 0 ? faces.length : solids + shells.filter(({ solid }) => solid < 0).length;
+    shells.length === 0
+      ? faces.length || edges.length
+      : solids + shells.filter(({ solid }) => solid < 0).length;
   const compounds = bodies === 1 ? 0 : 1;
   return vertices.length + edges.length + wires + faces.length + shells.length + solids + compounds;
 }

@@ -1,0 +1,121 @@
+import type { BodyData } from '../bodies/data.ts';
+import { nearestOf } from '../bodies/distance.ts';
+import { normalAt, usesOf } from '../bodies/edge-angles.ts';
+import { stretchesWhere } from '../bodies/projection.ts';
+import { breaksBetween } from '../curves/breaks.ts';
+import { closestOnCurve } from '../curves/closest.ts';
+import type { Curve } from '../curves/data.ts';
+import { trimmed } from '../curves/ends.ts';
+import { pointOn } from '../curves/evaluate.ts';
+import { fitCurve } from '../curves/fit.ts';
+import { closestOnSurface } from '../surfaces/closest.ts';
+import type { Surface } from '../surfaces/data.ts';
+import { evaluateSurface } from '../surfaces/evaluate.ts';
+import { isoCurveOf } from '../surfaces/iso-curve.ts';
+import { add, cross, dot, norm, type Vector } from '../vectors.ts';
+
+/**
+ * The stretches of edges between a face that looks to the viewer and one that doesn't. A face that is seen edge-on
+ * doesn't.
+ */
+export function contourEdgesOf(data: BodyData, towardsViewer: Vector): Curve[] {
+  return usesOf(data).flatMap((sides, edge) => {
+    const { curve } = data.edges[edge]!;
+    const [one, other] = sides;
+    if (!curve || !one || !other || one.face === other.face) return [];
+    const isContour = (at: number) => {
+      const [a, b] = [one, other].map((side) => dot(normalAt(side, at), towardsViewer) > 1e-9);
+      return a !== b;
+    };
+    const least = 1e-9 * (curve.to - curve.from);
+    return stretchesWhere(isContour, curve).flatMap(([from, to]) =>
+      to - from > least ? [trimmed(curve, from, to)] : [],
+    );
+  });
+}
+
+/**
+ * The contours within round faces, made exact from rough ones, or null for one that isn't within a face: OpenCascade
+ * also tells edges of faces that are seen edge-on.
+ */
+export function exactContour(
+  data: BodyData,
+  rough: Curve,
+  towardsViewer: Vector,
+  size: number,
+): Curve | null {
+  const middle = pointOn(rough, (rough.from + rough.to) / 2);
+  const { surface } = data.faces[nearestOf(data, middle).face]!;
+  if (surface.kind === 'plane' || isOnEdge(data, middle, 1e-6 * size)) return null;
+  if (rough.kind !== 'bspline') return rough;
+  const placeAt = (t: number) => onContour(surface, pointOn(rough, t), towardsViewer);
+  return (
+    alongSurface(surface, rough, placeAt) ??
+    fitCurve((t) => placeAt(t).point, breaksBetween(rough, rough.from, rough.to), 1e-7 * size) ??
+    rough
+  );
+}
+
+function isOnEdge(data: BodyData, point: Vector, tolerance: number): boolean {
+  return usesOf(data).some((uses, edge) => {
+    const { curve } = data.edges[edge]!;
+    const faces = new Set(uses.map(({ face }) => face));
+    return curve !== null && faces.size > 1 && closestOnCurve(curve, point).distance <= tolerance;
+  });
+}
+
+interface Place {
+  readonly u: number;
+  readonly v: number;
+  readonly point: Vector;
+}
+
+/** From near a contour the short way to where the normal is square to the view. */
+function onContour(surface: Surface, near: Vector, towardsViewer: Vector): Place {
+  let { u, v } = closestOnSurface(surface, near);
+  for (let round = 0; round < 20; round += 1) {
+    const at = evaluateSurface(surface, u, v, 2);
+    const facing = dot(cross(at.u, at.v), towardsViewer);
+    const slopeU = dot(add(cross(at.uu, at.v), cross(at.u, at.uv)), towardsViewer);
+    const slopeV = dot(add(cross(at.uv, at.v), cross(at.u, at.vv)), towardsViewer);
+    const [e, f, g] = [dot(at.u, at.u), dot(at.u, at.v), dot(at.v, at.v)];
+    const [alongU, alongV] = [g * slopeU - f * slopeV, e * slopeV - f * slopeU];
+    const steepness = slopeU * alongU + slopeV * alongV;
+    if (!(steepness > 0) || Math.abs(facing) <= 1e-14 * norm(at.u) * norm(at.v)) break;
+    u -= (facing * alongU) / steepness;
+    v -= (facing * alongV) / steepness;
+  }
+  return { u, v, point: evaluateSurface(surface, u, v, 1).point };
+}
+
+const TURN = 2 * Math.PI;
+const SAMPLES = 24;
+
+/** A contour along a line of constant u or v is exactly that: of a ring that is seen along its axis, a circle. */
+function alongSurface(surface: Surface, rough: Curve, placeAt: (t: number) => Place): Curve | null {
+  // Off the ends, where contours may cross and the way to one of them is lost.
+  const places = Array.from({ length: SAMPLES }, (_, at) =>
+    placeAt(rough.from + ((at + 0.5) / SAMPLES) * (rough.to - rough.from)),
+  );
+  const [first] = places as [Place];
+  for (const constant of ['u', 'v'] as const) {
+    const along = constant === 'u' ? 'v' : 'u';
+    const isConstant = places.every(
+      (place) => Math.abs(Math.sin((place[constant] - first[constant]) / 2)) < 1e-7,
+    );
+    if (!isConstant) continue;
+    const ends = [rough.from, rough.to].map((t) => closestOnSurface(surface, pointOn(rough, t)));
+    // Angles may jump by a turn on the way, so the steps are added up.
+    const steps = [ends[0]!, ...places, ends[1]!].map((place) => place[along]);
+    const length = steps.slice(1).reduce((sum, to, at) => {
+      const step = to - steps[at]!;
+      return sum + (Math.abs(step) > TURN / 2 ? step - Math.sign(step) * TURN : step);
+    }, 0);
+    const range = [steps[0]!, steps[0]! + length] as const;
+    return isoCurveOf(surface, constant === 'u', first[constant], [
+      Math.min(...range),
+      Math.max(...range),
+    ]);
+  }
+  return null;
+}
