@@ -15,12 +15,15 @@ import { openHost } from './fixtures/open-host.ts';
 import { playKernelHost } from './fixtures/played-kernel-host.ts';
 import type { HostServices } from './parts.ts';
 
+beforeEach(() => {
+  vi.stubEnv('QIV_CONFIG_DIR', join(tmpdir(), 'qiv-nobody-has-chosen'));
+  vi.stubEnv('DO_NOT_TRACK', undefined);
+  return () => void vi.unstubAllEnvs();
+});
+
 test('tells the maker’s server what was done before the application ends', async () => {
   const server = await startMakerServer();
   onTestFinished(server.close);
-  vi.stubEnv('QIV_CONFIG_DIR', join(tmpdir(), 'qiv-nobody-has-chosen'));
-  vi.stubEnv('DO_NOT_TRACK', undefined);
-  onTestFinished(() => void vi.unstubAllEnvs());
   let services!: HostServices;
   const { host, project, frames } = await openHost({
     apiOrigin: server.url,

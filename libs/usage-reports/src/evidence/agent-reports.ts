@@ -81,7 +81,9 @@ export class AgentReports {
     return {
       follow: (chatId, runId) => {
         const following = this.#reportRun(project, chatId, runId, signal)
-          .catch((error: unknown) => this.#options.onError?.(error))
+          .catch((error: unknown) => {
+            if (!signal.aborted) this.#options.onError?.(error);
+          })
           .finally(() => followed.delete(following));
         followed.add(following);
         return following;
@@ -110,7 +112,8 @@ export class AgentReports {
     await launcher.followRuns(chatId, [runId], signal);
     const signedIn = this.#signedIn();
     if (signal.aborted || !signedIn) return;
-    const grant = await this.#grantFor(projectId, signedIn);
+    // A project that closes must not wait for a silent server.
+    const grant = await this.#grantFor(projectId, signedIn, signal);
     if (!grant) return;
     const isTold = grant.content !== undefined;
     const { runs, ownsEpoch } = await launcher.observeTurns(chatId, { content: isTold });
@@ -136,14 +139,18 @@ export class AgentReports {
   }
 
   /** Fails when the account can't be asked. */
-  async #grantFor(project: string, signedIn: SignedIn): Promise<PurposeGrant | undefined> {
+  async #grantFor(
+    project: string,
+    signedIn: SignedIn,
+    signal = this.#ending.signal,
+  ): Promise<PurposeGrant | undefined> {
     const key = JSON.stringify([signedIn.principalId, project]);
     const known = this.#grants.get(key);
     if (known && Date.now() - known.at < grantAge) return known.grant;
     const grant = await readGrant(
       {
         principal: () => this.#signedIn()?.principalId,
-        fetch: this.#fetchAs(signedIn),
+        fetch: this.#fetchAs(signedIn, signal),
         apiBaseUrl: this.#options.apiOrigin,
         project,
       },
@@ -153,15 +160,12 @@ export class AgentReports {
     return grant;
   }
 
-  #fetchAs({ authorization }: SignedIn): typeof globalThis.fetch {
+  #fetchAs({ authorization }: SignedIn, ending = this.#ending.signal): typeof globalThis.fetch {
     const { fetch = globalThis.fetch } = this.#options;
     return (input, init) => {
       const headers = new Headers(init?.headers);
       headers.set('authorization', authorization);
-      const signal = AbortSignal.any([
-        this.#ending.signal,
-        AbortSignal.timeout(REQUEST_MILLISECONDS),
-      ]);
+      const signal = AbortSignal.any([ending, AbortSignal.timeout(REQUEST_MILLISECONDS)]);
       return fetch(input, { ...init, headers, signal, redirect: 'error' });
     };
   }
