@@ -1,4 +1,3 @@
-import type { OutputFormat3d } from '@kittycad/lib';
 import { createSerialQueue, messageOf, onAbort, untilAborted } from '@zorlen/core';
 import type { KernelRuntime } from '@zorlen/runtime';
 import type {
@@ -167,9 +166,9 @@ export class KclUtilities {
   /** Writes what the last program has built. A scene without solids gives no files. */
   async exportFromMemory(options: ExportOptions, signal?: AbortSignal): Promise<SceneFile[]> {
     const format = createExportFormat(options);
-    const write = async (engine: EngineConnection, context: LibraryContext) => {
+    const write = async (engine: EngineConnection) => {
       try {
-        return await exportFiles(engine, context, format);
+        return await engine.exportScene(format);
       } catch (error) {
         if (isZooEmptyExportError(error)) return [];
         const { msg } = mapErrorToKclError(error);
@@ -262,21 +261,6 @@ function executionError(what: string, error: unknown): KclError {
   return found
     ? new KclWasmError(found.error, found.partialOutcome)
     : KclError.simple('engine', `${what}: ${messageOf(error)}`);
-}
-
-async function exportFiles(
-  engine: EngineConnection,
-  context: LibraryContext,
-  format: OutputFormat3d,
-): Promise<SceneFile[]> {
-  // The library would turn each byte into a number of its own: of 1.5 MB, that takes 0.2 s.
-  if (engine.exportScene) return engine.exportScene(format);
-  const files: unknown = await context.export(JSON.stringify(format), settings);
-  if (!Array.isArray(files)) return [];
-  return (files as { name: string; contents: Iterable<number> }[]).map(({ name, contents }) => ({
-    name,
-    contents: Uint8Array.from(contents),
-  }));
 }
 
 function isZooEmptyExportError(error: unknown): boolean {

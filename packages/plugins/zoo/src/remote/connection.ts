@@ -1,7 +1,12 @@
-import type { ModelingCmd } from '@kittycad/lib';
+import type { ModelingCmd, OutputFormat3d } from '@kittycad/lib';
 import { decode } from '@msgpack/msgpack';
 import { randomUuid, type Unsubscribe } from '@zorlen/core';
-import type { EngineConnection, LibraryContext, LibraryModule } from '../wire/engine-connection.ts';
+import type {
+  EngineConnection,
+  LibraryContext,
+  LibraryModule,
+  SceneFile,
+} from '../wire/engine-connection.ts';
 import type { ModelingResponse } from '../wire/envelopes.ts';
 import { ZooEngineBridge } from './bridge.ts';
 import { ZooWebSocketTransport, type TransportOptions } from './transport.ts';
@@ -43,12 +48,16 @@ export class RemoteEngineConnection implements EngineConnection {
   }
 
   async query(command: ModelingCmd): Promise<object> {
-    if (!this.#session) throw new Error('The remote engine is not connected.');
-    const id = randomUuid();
-    const request = JSON.stringify({ type: 'modeling_cmd_req', cmd_id: id, cmd: command });
-    const answer = decode(await this.#session.bridge.sendModelingCommandFromWasm(id, '', request));
-    const { resp } = answer as { resp: { data: { modeling_response: ModelingResponse } } };
-    return resp.data.modeling_response.data ?? {};
+    const answer = await this.#ask(command);
+    return (answer as { modeling_response: ModelingResponse }).modeling_response.data ?? {};
+  }
+
+  async exportScene(format: OutputFormat3d): Promise<SceneFile[]> {
+    const exported = await this.#ask({ type: 'export', entity_ids: [], format });
+    return (exported as { files: ExportedFile[] }).files.map(({ name, contents }) => ({
+      name,
+      contents: typeof contents === 'string' ? Buffer.from(contents, 'base64') : contents,
+    }));
   }
 
   async cleanup(): Promise<void> {
@@ -62,6 +71,20 @@ export class RemoteEngineConnection implements EngineConnection {
     await told; // the library can't hear of a failure once its context is gone
     context.free();
   }
+
+  async #ask(command: ModelingCmd): Promise<unknown> {
+    if (!this.#session) throw new Error('The remote engine is not connected.');
+    const id = randomUuid();
+    const request = JSON.stringify({ type: 'modeling_cmd_req', cmd_id: id, cmd: command });
+    const answer = await this.#session.bridge.sendModelingCommandFromWasm(id, '', request);
+    return (decode(answer) as { resp: { data: unknown } }).resp.data;
+  }
+}
+
+interface ExportedFile {
+  readonly name: string;
+  /** Text where the engine answered in JSON. */
+  readonly contents: Uint8Array | string;
 }
 
 interface ZooEngineSession {

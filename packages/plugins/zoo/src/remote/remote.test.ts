@@ -1,10 +1,12 @@
 import { readFile } from 'node:fs/promises';
+import { eventually } from '@zorlen/core/testing';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import { startEngineServer } from '../fixtures/start-engine-server.ts';
 import { startPrograms } from '../fixtures/start-programs.ts';
 import type { ZooNativeHandle } from '../handle.ts';
 import { installEngineCredential, zoo } from '../index.ts';
+import { evaluate, initialize, isHandleValid, onDispose } from '../kernel.ts';
 import { OfflineEngine } from '../offline/index.ts';
 
 const { oc, heap } = await startPrograms();
@@ -65,4 +67,65 @@ test('the remote engine builds the same models as the offline one', async () => 
   expect(await buildAll()).toEqual(remote);
   expect(server.seen.connections).toHaveLength(1);
   await dispose();
+});
+
+test('a lost connection is told in plain words, and the next build connects again', async () => {
+  const { evaluate, render } = await start();
+  const { deliver } = server.manners;
+  let answers = 0;
+  server.manners.deliver = (answer, socket) => {
+    answers += 1;
+    if (answers === 5) socket.terminate();
+    else deliver(answer, socket);
+  };
+  await expect(evaluate('cut.kcl')).rejects.toMatchObject({
+    issues: [{ code: 'KERNEL_BINDING_FAILED', message: expect.stringContaining('was lost') }],
+  });
+  server.behave();
+  expect((await render(await evaluate('cut.kcl'))).content).toBeDefined();
+  expect(server.seen.connections).toHaveLength(2);
+});
+
+test('a credential that expires while nobody works costs nothing but another connection', async () => {
+  const { runtime } = await start();
+  const context = initialize({}, runtime);
+  const build = () => evaluate({ entryPath: 'plate.kcl', parameters: {} }, runtime, context);
+  const { handle } = await build();
+  expect(isHandleValid({ handle }, runtime, context)).toBe(true);
+  server.token = 'second-token';
+  server.disconnect(4401);
+  await eventually(() => expect(isHandleValid({ handle }, runtime, context)).toBe(false));
+
+  await expect(build()).rejects.toMatchObject({
+    issues: [{ message: 'The Zoo proxy refused the connection credentials.' }],
+  });
+  signIn();
+  expect(isHandleValid(await build(), runtime, context)).toBe(true);
+  await onDispose(context);
+});
+
+test('nobody builds in the session of the person before', async () => {
+  const { evaluate } = await start();
+  await evaluate('plate.kcl');
+  signIn(); // a newer token of the same person
+  await evaluate('plate.kcl');
+  expect(server.seen.connections).toHaveLength(1);
+  signOut();
+  signIn();
+  await evaluate('plate.kcl');
+  expect(server.seen.connections).toHaveLength(2);
+});
+
+test('a model that was stopped leaves a working connection', async () => {
+  const { runtime, evaluate, render } = await start();
+  const controller = new AbortController();
+  const { deliver } = server.manners;
+  server.manners.deliver = () => controller.abort(); // and the answer is lost
+  await expect(
+    evaluate('plate.kcl', {}, { ...runtime, signal: controller.signal }),
+  ).rejects.toThrow();
+  server.manners.deliver = deliver;
+  const { content } = await render(await evaluate('plate.kcl'));
+  expect(content).toBeDefined();
+  expect(server.seen.connections).toHaveLength(1);
 });
