@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import { Box, Cylinder, type Edge, type Part } from '../index.ts';
+import { Box, Cylinder, type Edge, fromSmb, type Part, toSmb, Vector } from '../index.ts';
+import { _radiusLaw } from './radius-laws.ts';
 
 const { PI } = Math;
 const block = () => Box(20, 20, 10);
@@ -143,6 +144,103 @@ describe('fillet and chamfer', () => {
   ];
   test.each(refused)('refuses %s', (_, make, message) => {
     expect(() => make(block())).toThrow(message);
+  });
+
+  describe('a radius that changes', () => {
+    /** How far from a corner of the unrounded part the nearest vertex of the rounded one is: the radius there. */
+    const radiusAt = (part: Part, corner: Vector) =>
+      Math.min(...part.vertices().map((vertex) => vertex.distanceTo(corner)));
+
+    test('goes from the start of an edge to its end', () => {
+      const part = block();
+      for (const edge of part.edges()) {
+        const rounded = part.fillet(edge, 1, { radius2: 3 });
+        expect(radiusAt(rounded, edge.start)).toBeCloseTo(1, 6);
+        expect(radiusAt(rounded, edge.end)).toBeCloseTo(3, 6);
+        expect(rounded.check()).toEqual([]);
+      }
+    });
+
+    test('goes along a run of edges, the way of the one that was selected first', () => {
+      const sharp = block();
+      const part = sharp.fillet(edgeAt(sharp, 10, 10, 0), 5);
+      const [first, last] = [edgeAt(part, 10, -2.5, 5), edgeAt(part, -2.5, 10, 5)];
+      for (const edge of [first, last]) {
+        const rounded = part.fillet(edge, { 0: 1, 1: 3 });
+        const outer = [new Vector(10, -10, 5), new Vector(-10, 10, 5)];
+        const isForward = edge.tangentAt(0).dot(last.center().sub(first.center())) > 0;
+        const [from, to] = isForward ? outer : outer.toReversed();
+        expect(radiusAt(rounded, from!)).toBeCloseTo(1, 3);
+        expect(radiusAt(rounded, to!)).toBeCloseTo(3, 3);
+        expect(rounded.check()).toEqual([]);
+      }
+    });
+
+    test('goes around a closed edge, but not around a closed run', () => {
+      const cylinder = Cylinder(10, 10);
+      const rim = cylinder.edges()[0]!;
+      const rounded = cylinder.fillet(rim, { 0.25: 3, 0.75: 1 });
+      const section = (radius: number) => removed(cylinder, cylinder.fillet(rim, radius));
+      expect(removed(cylinder, rounded)).toBeGreaterThan(section(1));
+      expect(removed(cylinder, rounded)).toBeLessThan(section(3));
+      // More is gone where the radius is large.
+      const side = rim.pointAt(0.25).sub(rim.arcCenter);
+      expect(rounded.center().sub(cylinder.center()).dot(side)).toBeLessThan(-0.01);
+
+      const part = block();
+      const box = part.fillet(
+        part.edges().filter((edge) => Math.abs(edge.direction.z) > 0.5),
+        3,
+      );
+      expect(() => box.fillet(edgeAt(box, 10, 0, 5), 1, { radius2: 2 })).toThrow(
+        /^fillet: a radius that varies around a closed run of 8 edges \(through \(10, -7, 5\)\) is not possible/,
+      );
+    });
+
+    const laws: [law: object, closed: boolean, at: number[], radii: number[]][] = [
+      [{ 0.5: 2 }, false, [0, 0.5, 1], [2, 2, 2]],
+      [{ 0.2: 1, 0.9: 3 }, true, [0, 0.2, 0.9, 1], [3, 1, 3, 3]],
+      [{ 0: 2, 0.5: 4 }, true, [0, 0.5, 1], [2, 4, 2]],
+      [
+        new Map([
+          [1, 3],
+          [0, 1],
+        ]),
+        false,
+        [0, 1],
+        [1, 3],
+      ],
+    ];
+    test.each(laws)('%j has a radius at both ends', (law, closed, at, radii) => {
+      expect(_radiusLaw(law, closed)).toEqual({ at, radii });
+    });
+
+    const faults: [law: Record<number, number>, message: string][] = [
+      [{}, 'fillet: a {position: radius} law needs at least one radius'],
+      [{ 1.5: 1 }, 'from 0 (its start) to 1 (its end), not 1.5'],
+      [{ 0.5: 0 }, 'fillet: the radius must be positive'],
+      [
+        { half: 1 } as Record<number, number>,
+        'fillet: a radius law maps positions along the run (0 to 1) to radii',
+      ],
+    ];
+    test.each(faults)('is refused as %j', (law, message) => {
+      expect(() => block().fillet(block().edges(), law)).toThrow(message);
+    });
+  });
+
+  test('imported parts are rounded in a worker, with their marks', () => {
+    const part = fromSmb(toSmb(block())) as Part;
+    const edge = edgeAt(part, 10, 0, 5);
+    const rounded = part.fillet(edge, 2);
+    expect(removed(part, rounded)).toBeCloseTo(4 * ROUND * 20, 6);
+    expect(rounded._h.imported).toBe(true);
+    // Its other edges are known by those that were picked before.
+    expect(removed(rounded, rounded.fillet(edgeAt(part, -10, 0, 5), 2))).toBeCloseTo(
+      4 * ROUND * 20,
+      6,
+    );
+    expect(() => part.fillet(edge, 25)).toThrow(/^fillet: the radius is too large/);
   });
 
   test.each([0, -1, Number.NaN, Infinity, '1', null, []])('refuses a size of %j', (size) => {

@@ -262,8 +262,8 @@ function applyLaw(
   law: RadiusLaw,
 ): void {
   const { oc } = source.prototype;
-  for (const places of law.chains) {
-    const chain = places.map((at) => edges[at]!);
+  for (const members of law.chains) {
+    const chain = members.map((at) => edges[at]!);
     const lengths = chain.map((edge) => lengthOf(source.data, edge));
     const total = lengths.reduce((sum, length) => sum + length, 0);
     const isBackward = runsBackward(source, maker, contours, chain);
@@ -271,24 +271,23 @@ function applyLaw(
     for (const [at, edge] of chain.entries()) {
       const [from, to] = [before / total, (before + lengths[at]!) / total];
       before += lengths[at]!;
-      const isConstant = law.radii.every((radius) => radius === law.radii[0]);
-      const radii = isConstant
-        ? [law.radii[0]!]
-        : Array.from({ length: LAW_STEPS + 1 }, (_, step) =>
-            radiusAt(law, from + ((to - from) * step) / LAW_STEPS),
-          );
+      const steps = law.at.length === 2 ? 1 : CURVED_STEPS;
+      const radii = Array.from({ length: steps + 1 }, (_, step) =>
+        radiusAt(law, from + ((to - from) * step) / steps),
+      );
       if (isBackward) radii.reverse();
-      using steps = new oc.NCollection_Array1_gp_Pnt2d(1, radii.length);
+      using places = new oc.NCollection_Array1_gp_Pnt2d(1, radii.length);
       for (const [step, radius] of radii.entries()) {
-        using point = new oc.gp_Pnt2d(step / LAW_STEPS, radius);
-        steps.SetValue(step + 1, point);
+        using place = new oc.gp_Pnt2d(step / steps, radius);
+        places.SetValue(step + 1, place);
       }
-      maker.SetRadius(steps, contours.of(edge)!, contours.placeOf(edge));
+      maker.SetRadius(places, contours.of(edge)!, contours.placeOf(edge));
     }
   }
 }
 
-const LAW_STEPS = 8;
+/** The kernel lays a smooth curve through radii at so many places of an edge. */
+const CURVED_STEPS = 8;
 
 const lengthOf = ({ edges }: BodyData, edge: number): number => {
   const curve = edges[edge]!.curve!;
