@@ -37,6 +37,11 @@ export function srgbToLinear(value: number): number {
   return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
 }
 
+/** The other way round. */
+export function linearToSrgb(value: number): number {
+  return value <= 0.0031308 ? value * 12.92 : 1.055 * value ** (1 / 2.4) - 0.055;
+}
+
 /** Red, green, blue and alpha from 0 to 1. */
 type Rgba = [red: number, green: number, blue: number, alpha: number];
 

@@ -13,7 +13,7 @@ export {
   type SurfacePrimitiveExtras,
 } from './cad-topology.ts';
 export { isClosedTriangleMesh } from './closed-mesh.ts';
-export { normalizeColor, srgbHexToLinearTuple, srgbToLinear } from './colors.ts';
+export { linearToSrgb, normalizeColor, srgbHexToLinearTuple, srgbToLinear } from './colors.ts';
 export { compactTriangleIndices } from './compact-triangles.ts';
 export {
   formatComponentId,

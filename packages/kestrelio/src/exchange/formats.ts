@@ -3,6 +3,7 @@ import type { ShapeList } from '../topology/shape-list.ts';
 import type { Shape } from '../topology/shape.ts';
 import type { Writable } from './items.ts';
 import { smbFormat, smpFormat } from './save.ts';
+import { stepFormat } from './step/format.ts';
 
 /** A kind of file, by the extensions of its names. */
 export interface FileFormat {
@@ -24,4 +25,4 @@ export interface FileFormat {
 export type ReadShapes = Shape | ShapeList<Shape> | Mesh;
 
 /** Enter a new format here, and `exportFile`, `toFile`, `fromFile` and `load` know it. Messages list them in this order. */
-export const fileFormats: readonly FileFormat[] = [smbFormat, smpFormat];
+export const fileFormats: readonly FileFormat[] = [stepFormat, smbFormat, smpFormat];

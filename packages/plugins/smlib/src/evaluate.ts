@@ -74,7 +74,7 @@ export function evaluate(
         : sortShapes(context, output, typeof defaultName === 'string' ? defaultName : undefined);
       return {
         handle: { ...shapes, ...readResources(exports), ...mechanism },
-        ...offersFor(shapes),
+        ...offersFor(shapes, context.library),
         issues: [
           ...(nothing ? [createNothingReturnedIssue(kernelId)] : []),
           ...warnings.toIssues(formatError),

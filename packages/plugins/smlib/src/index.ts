@@ -39,6 +39,7 @@ const smlibKernel = defineKernel({
       optionsSchema: meshExportOptionsSchema,
       content,
     },
+    step: { title: 'STEP', mimeType: 'model/step', extension: 'step' },
   },
   operations: () => import('./kernel.ts'),
 });

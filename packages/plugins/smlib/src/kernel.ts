@@ -24,6 +24,7 @@ import type { SmlibHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
 import { formatSmlibError } from './issues.ts';
 import { runAlone } from './run-alone.ts';
+import { exportStepModel } from './step.ts';
 import { renderTessellated } from './tessellation.ts';
 
 export { initialize } from './context.ts';
@@ -54,6 +55,7 @@ async function exportModel(
   _runtime: KernelRuntime,
   context: SmlibKernelContext,
 ): Promise<KernelExportResult> {
+  if (exportId === 'step') return exportStepModel(handle, context);
   const { scene, issues } = await createModelScene(handle, context, {
     ...(options as MeshExportOptions),
     explicitDefaults: occtExplicitTessellationDefaults.export,

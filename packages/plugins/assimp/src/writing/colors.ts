@@ -1,5 +1,5 @@
 import type { Material } from '@gltf-transform/core';
-import { cadMaterialDefaults } from '@zorlen/gltf';
+import { cadMaterialDefaults, linearToSrgb } from '@zorlen/gltf';
 
 /** In linear light, with the opacity. */
 export function colorOf(material: Material | null): readonly number[] {
@@ -19,8 +19,7 @@ export function isPlain(material: Material | null): boolean {
 
 /** One channel of a colour in linear light, as files have it: from 0 to 255. */
 export function toSrgb(linear: number): number {
-  const value = linear <= 0.0031308 ? linear * 12.92 : 1.055 * linear ** (1 / 2.4) - 0.055;
-  return Math.round(255 * Math.min(1, Math.max(0, value)));
+  return Math.round(255 * Math.min(1, Math.max(0, linearToSrgb(linear))));
 }
 
 /** "#RRGGBB", and two more digits where the surface is transparent. */

@@ -1,7 +1,7 @@
 // What OpenCascade's writer can't write in our builds, or only at a price: it keeps all solids that it has ever
 // coloured, and writes their colours twice.
 
-import type { LinearColor } from '@zorlen/gltf';
+import { linearToSrgb, type LinearColor } from '@zorlen/gltf';
 import type { ResolvedInterface } from '../handle.ts';
 import type { StepProduct } from './products.ts';
 import {
@@ -80,7 +80,7 @@ function addSurfaceStyle(add: StepFile['add'], [red, green, blue, alpha]: Linear
 }
 
 function toSrgb(linear: number): number {
-  return round(linear <= 0.0031308 ? linear * 12.92 : 1.055 * linear ** (1 / 2.4) - 0.055);
+  return round(linearToSrgb(linear));
 }
 
 function round(share: number): number {
