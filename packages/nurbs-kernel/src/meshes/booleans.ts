@@ -4,7 +4,7 @@ import { noResult } from '../runtime/failures.ts';
 import type { Vector } from '../vectors.ts';
 import { withCounts, type PolygonMesh } from './data.ts';
 import { manifoldOf } from './manifold.ts';
-import { middleOf } from './overlap.ts';
+import { boxAround, middleOf } from './overlap.ts';
 import { bitsOf, numberPlaces } from './weld.ts';
 
 const { UNION, DIFFERENCE } = enumerations.PolyBooleanOp;
@@ -18,11 +18,12 @@ export function meshBoolean(
 ): PolygonMesh {
   using stack = new DisposableStack();
   const owned = (manifold: Manifold) => stack.adopt(manifold, (made) => made.delete());
-  const origin = middleOf(a);
+  const origin = originFor(a);
   const [first, second] = [a, b].map((mesh) => {
     const rough = manifoldOf(library, mesh, origin);
     if (!rough) throw noResult('a mesh is open, or has triangles that face opposite ways');
-    return owned(withExactPoints(owned(rough), mesh, origin));
+    owned(rough);
+    return isRoundedAlready(mesh, origin) ? rough : owned(withExactPoints(rough, mesh, origin));
   });
   const result = owned(
     operation === UNION
@@ -38,6 +39,20 @@ export function meshBoolean(
     normals: null,
     faces: new Int32Array(triVerts.length / 3).fill(-1),
   };
+}
+
+/** What lies around the world's origin stays there: points from files then have single precision as they are. */
+function originFor(mesh: PolygonMesh): Vector {
+  const [low, high] = boxAround(mesh);
+  return low.some((at, axis) => at > 0 || high[axis]! < 0) ? middleOf(mesh) : [0, 0, 0];
+}
+
+function isRoundedAlready({ points }: PolygonMesh, origin: Vector): boolean {
+  for (let at = 0; at < points.length; at += 1) {
+    const place = points[at]! - origin[at % 3]!;
+    if (Math.fround(place) !== place) return false;
+  }
+  return true;
 }
 
 /**
@@ -65,7 +80,8 @@ function exactPointsOf(manifold: Manifold, origin: Vector): Float64Array {
   let points = new Float64Array();
   manifold
     .warpBatch((places) => {
-      points = places.map((value, at) => value + origin[at % 3]!);
+      points = places.slice();
+      for (let at = 0; at < points.length; at += 1) points[at]! += origin[at % 3]!;
     })
     .delete();
   return points;

@@ -13,9 +13,11 @@ export interface PolygonMesh {
 /** Triangles as a list of polygons. */
 export function withCounts(triangles: Uint32Array): Uint32Array {
   const polygons = new Uint32Array((triangles.length / 3) * 4);
-  for (let at = 0; at < triangles.length / 3; at += 1) {
-    polygons[4 * at] = 3;
-    polygons.set(triangles.subarray(3 * at, 3 * at + 3), 4 * at + 1);
+  for (let from = 0, at = 0; from < triangles.length; from += 3, at += 4) {
+    polygons[at] = 3;
+    polygons[at + 1] = triangles[from]!;
+    polygons[at + 2] = triangles[from + 1]!;
+    polygons[at + 3] = triangles[from + 2]!;
   }
   return polygons;
 }

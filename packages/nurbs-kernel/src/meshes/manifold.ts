@@ -19,8 +19,15 @@ export function manifoldOf(
   { points, polygons }: PolygonMesh,
   origin: Vector,
 ): Manifold | null {
-  const vertProperties = Float32Array.from(points, (at, index) => at - origin[index % 3]!);
-  const triVerts = polygons.filter((_, at) => at % 4 > 0);
+  // Plain loops: with a function for each number, this would take a quarter of a Boolean's time.
+  const vertProperties = new Float32Array(points.length);
+  for (let at = 0; at < points.length; at += 1) vertProperties[at] = points[at]! - origin[at % 3]!;
+  const triVerts = new Uint32Array((polygons.length / 4) * 3);
+  for (let from = 1, at = 0; from < polygons.length; from += 4, at += 3) {
+    triVerts[at] = polygons[from]!;
+    triVerts[at + 1] = polygons[from + 1]!;
+    triVerts[at + 2] = polygons[from + 2]!;
+  }
   try {
     return Manifold.ofMesh(new Mesh({ numProp: 3, vertProperties, triVerts }));
   } catch (error) {
