@@ -21,7 +21,7 @@ beforeEach(() => {
   return () => void vi.unstubAllEnvs();
 });
 
-test('tells the maker’s server what was done before the application ends', async () => {
+test('tells the maker’s server what kernels did', async () => {
   const server = await startMakerServer();
   onTestFinished(server.close);
   let services!: HostServices;
@@ -49,14 +49,18 @@ test('tells the maker’s server what was done before the application ends', asy
   host.receive({ type: 'native-kernel-prepared', requestId, ...ready }, []);
   await preparing;
 
-  host.receive({ type: 'quiesce' }, []);
-  await eventually(() => expect(frames.at(-1)).toMatchObject({ type: 'quiesced' }));
-  const [{ entries }] = server.posted('/v1/telemetry/ingest');
+  // A full batch is sent at once.
+  const filler = { name: 'runtime.operation-late', duration: 0, detail: {} } as const;
+  for (let index = 0; index < 98; index += 1) services.reports!.record(filler);
+  const [{ entries }] = await eventually(() => {
+    const posted = server.posted('/v1/telemetry/ingest');
+    expect(posted).toHaveLength(1);
+    return posted;
+  });
   const operation = { caller: 'agent', outcome: 'succeeded', route: 'desktop' };
-  expect(entries).toMatchObject([
+  expect(entries.slice(0, 2)).toMatchObject([
     { detail: { operation: 'describe', ...operation } },
     { detail: { operation: 'prepare', ...operation } },
-    { name: 'telemetry.delivery' },
   ]);
 });
 

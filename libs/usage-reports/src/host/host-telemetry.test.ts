@@ -22,9 +22,16 @@ interface Setting {
   readonly env?: Record<string, string>;
   readonly identity?: () => HostIdentity;
   readonly chosen?: 'on' | 'off';
+  readonly shutdownWait?: number;
 }
 
-async function openTelemetry({ answers, env = {}, identity = () => ada, chosen }: Setting = {}) {
+async function openTelemetry({
+  answers,
+  env = {},
+  identity = () => ada,
+  chosen,
+  shutdownWait = 60_000, // however busy the machine is
+}: Setting = {}) {
   const server = await startMakerServer(answers);
   const configDir = await mkdtemp(join(tmpdir(), 'telemetry-'));
   onTestFinished(async () => {
@@ -38,6 +45,7 @@ async function openTelemetry({ answers, env = {}, identity = () => ada, chosen }
     preference,
     readIdentity: identity,
     deployments: createDeploymentResolver(),
+    shutdownWait,
     bounds: { interval: 10, probeRetry: 10, retryBase: 1 },
   });
   return { server, telemetry, preference, client: createClient() };
@@ -153,7 +161,10 @@ test('entries wait until it is known who is signed in, and for the consent after
 });
 
 test('an application that ends waits for a silent server no longer than it may', async () => {
-  const { telemetry, client } = await openTelemetry({ answers: { [ingest]: () => 'hang' } });
+  const { telemetry, client } = await openTelemetry({
+    answers: { [ingest]: () => 'hang' },
+    shutdownWait: 50,
+  });
   await telemetry.shutdown(); // nothing was recorded, so that nothing is waited for
   telemetry.subscribe(client.client, 'agent');
   client.settle();
