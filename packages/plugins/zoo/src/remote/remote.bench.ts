@@ -2,19 +2,14 @@
 import { fastestOf } from '@zorlen/core/testing';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { startEngineServer } from '../fixtures/start-engine-server.ts';
-import { startPrograms } from '../fixtures/start-programs.ts';
 import type { ZooNativeHandle } from '../handle.ts';
 import { installEngineCredential, zoo } from '../index.ts';
-import { OfflineEngine } from '../offline/index.ts';
 
 const posts = Array.from({ length: 122 }, (_, index) => {
   const center = `[${(index % 20) * 10}, ${Math.floor(index / 20) * 10}]`;
   return `extrude(circle(startSketchOn(XY), center = ${center}, radius = 2), length = 1)`;
 });
-const { oc, heap } = await startPrograms();
-const server = await startEngineServer({
-  createEngine: async () => new OfflineEngine({ oc, heap }),
-});
+const server = await startEngineServer();
 const signIn = (token?: string) =>
   installEngineCredential({
     type: 'zoo-proxy-credential',

@@ -3,16 +3,11 @@ import { eventually } from '@zorlen/core/testing';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import { startEngineServer } from '../fixtures/start-engine-server.ts';
-import { startPrograms } from '../fixtures/start-programs.ts';
 import type { ZooNativeHandle } from '../handle.ts';
 import { installEngineCredential, zoo } from '../index.ts';
 import { evaluate, initialize, isHandleValid, onDispose } from '../kernel.ts';
-import { OfflineEngine } from '../offline/index.ts';
 
-const { oc, heap } = await startPrograms();
-const server = await startEngineServer({
-  createEngine: async () => new OfflineEngine({ oc, heap }),
-});
+const server = await startEngineServer();
 const signIn = (token = server.token) =>
   installEngineCredential({ type: 'zoo-proxy-credential', url: server.url, token });
 const signOut = () => installEngineCredential({ type: 'zoo-proxy-credential', url: server.url });
@@ -93,7 +88,7 @@ test('a credential that expires while nobody works costs nothing but another con
   const { handle } = await build();
   expect(isHandleValid({ handle }, runtime, context)).toBe(true);
   server.token = 'second-token';
-  server.disconnect(4401);
+  await server.disconnect(4401);
   await eventually(() => expect(isHandleValid({ handle }, runtime, context)).toBe(false));
 
   await expect(build()).rejects.toMatchObject({

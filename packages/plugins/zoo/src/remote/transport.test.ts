@@ -4,9 +4,7 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { acceptance, startEngineServer } from '../fixtures/start-engine-server.ts';
 import { ZooWebSocketTransport, type TransportOptions } from './transport.ts';
 
-const server = await startEngineServer({
-  createEngine: () => Promise.reject(new Error('These tests build nothing.')),
-});
+const server = await startEngineServer();
 beforeEach(() => server.behave());
 
 const logged: unknown[] = [];
@@ -88,7 +86,7 @@ test('answers wait until the session is accepted, and foreign frames are dropped
 
   let closings = 0;
   transport.onSocketClosed(() => (closings += 1));
-  server.disconnect(4401);
+  await server.disconnect(4401);
   await eventually(() => expect(closings).toBe(1));
   expect(transport.connected).toBe(false);
 });

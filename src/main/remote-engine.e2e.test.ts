@@ -1,0 +1,41 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
+import { personsToken, startEngineServer } from '@zorlen/zoo-plugin/testing';
+import { expect, onTestFinished, test } from 'vitest';
+import { createHomeFolder, partsShown, startApp } from './fixtures/driven-app.ts';
+
+test('KCL models of a signed-in person are built by the remote engine', async () => {
+  const server = await startEngineServer();
+  onTestFinished(() => server.stop());
+  const home = createHomeFolder();
+  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+  const folder = join(home, 'Documents', 'project');
+  const write = (name: string) =>
+    writeFileSync(
+      join(folder, 'post.kcl'),
+      `${name} = startSketchOn(XY) |> circle(center = [0, 0], radius = 5) |> extrude(length = 9)`,
+    );
+  mkdirSync(folder);
+  mkdirSync(join(home, 'data'));
+  write('post');
+  writeFileSync(join(home, 'data', 'credential'), personsToken);
+  const app = await startApp(home, {
+    folder,
+    env: { QIV_API_ORIGIN: server.accountUrl, QIV_ENGINE_PROXY: server.url },
+  });
+  onTestFinished(() => app.quit());
+
+  await app.openModel('post.kcl');
+  await app.until(`${partsShown}?.includes('post')`);
+  await eventually(() => expect(server.seen.mints).toBe(1)); // until then, models are built here
+
+  server.manners.admit = (_token, socket) => socket.close(4403);
+  await server.disconnect(1001);
+  write('pillar');
+  await app.until(`document.body.textContent.includes('may not use the remote engine')`);
+  server.behave();
+  write('column');
+  await app.until(`${partsShown}?.includes('column')`);
+  expect(server.seen.commands).toBeGreaterThan(0);
+});
