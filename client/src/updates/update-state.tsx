@@ -7,11 +7,14 @@ export function UpdateState() {
   const { value: news } = updateNews;
   const label = news && labelOf(news);
   if (!label) return null;
-  const { phase, message, installsWhenReady, releasePage, downloadPage } = news;
+  const { phase, message, version, installsWhenReady, releasePage, downloadPage } = news;
   const isReady = phase === 'ready' || phase === 'restart-blocked';
   return (
     <Menu label={label} class="update" buttonProps={{ id: 'update-state', title: message }}>
-      <p>{message}</p>
+      <p>
+        {version && <strong>Qiv {version}</strong>}
+        {message}
+      </p>
       {isReady && (
         <MenuEntry onChoose={() => void requestUpdate('install')}>Restart to update</MenuEntry>
       )}
@@ -31,16 +34,15 @@ export function UpdateState() {
   );
 }
 
-function labelOf({ phase, version, progress }: UpdateNews): string | undefined {
-  const name = version === undefined ? 'The newer Qiv' : `Qiv ${version}`;
+function labelOf({ phase, progress = 0 }: UpdateNews): string | undefined {
   switch (phase) {
     case 'available':
-      return `${name} is available`;
+      return 'Update available';
     case 'downloading':
-      return progress === undefined ? `${name} …` : `${name}: ${progress} %`;
+      return `Update: ${progress} %`;
     case 'ready':
     case 'restart-blocked':
-      return `${name} is ready`;
+      return 'Update ready';
     case 'saving':
     case 'restarting':
       return 'Restarting …';

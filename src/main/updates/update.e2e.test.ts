@@ -28,7 +28,7 @@ test.runIf(process.platform === 'linux')('the application becomes the next relea
 
   const env = { QIV_UPDATE_ORIGIN: server.origin, ...server.trust };
   const app = await startApp(home, { image, env });
-  await app.until(`document.querySelector('#update-state')?.textContent === 'Qiv 1.1.0 is ready'`);
+  await app.until(`document.querySelector('#update-state')?.textContent === 'Update ready'`);
   const portFile = join(home, 'data', 'browser', 'DevToolsActivePort');
   const port = readFileSync(portFile, 'utf8');
   await app.click('#update-state');

@@ -14,8 +14,8 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, test } from 'vitest';
+import { releaseDigest } from '../release-digest.ts';
 import { acknowledgeHealthyAppImage, healthPath, readHealth, recoveryPath } from './health.ts';
-import { appImageDigest } from './image-file.ts';
 import { prepareAppImageInstallation } from './install.ts';
 import { acquireAppImageLease } from './lease.ts';
 import { validateAppImageLocation } from './location.ts';
@@ -33,7 +33,7 @@ describe.runIf(process.platform === 'linux')('beside an AppImage', () => {
   async function acknowledge(text: string, version: string) {
     rmSync(current);
     writeFileSync(current, text);
-    const expectedCurrent = await appImageDigest(current);
+    const expectedCurrent = await releaseDigest(current);
     await acknowledgeHealthyAppImage({ current, expectedCurrent, version });
     return { sha512: expectedCurrent, version };
   }
@@ -109,8 +109,8 @@ describe.runIf(process.platform === 'linux')('beside an AppImage', () => {
       writeFileSync(wanted, 'second');
       return prepareAppImageInstallation({
         current,
-        expectedCurrent: await appImageDigest(current),
-        candidate: { path, size, sha512: await appImageDigest(wanted), version: '1.1.0' },
+        expectedCurrent: await releaseDigest(current),
+        candidate: { path, size, sha512: await releaseDigest(wanted), version: '1.1.0' },
         allowUnacknowledged: true,
         ...changes,
       });

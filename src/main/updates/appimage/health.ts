@@ -5,7 +5,8 @@ import { codeOf } from '@zorlen/core';
 import { syncName, writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import { z } from 'zod';
 import { versionPattern } from '../identity/release.ts';
-import { appImageDigest, ownedRegularFile } from './image-file.ts';
+import { releaseDigest } from '../release-digest.ts';
+import { ownedRegularFile } from './image-file.ts';
 import { acquireAppImageLease } from './lease.ts';
 import { validateAppImageLocation } from './location.ts';
 
@@ -56,7 +57,7 @@ export async function acknowledgeHealthyAppImage(start: HealthyStart): Promise<v
   }
   const release = await acquireAppImageLease(current);
   try {
-    if ((await appImageDigest(current)) !== expectedCurrent) {
+    if ((await releaseDigest(current)) !== expectedCurrent) {
       throw new Error('AppImage changed before healthy startup acknowledgement');
     }
     const previous = await readHealth(current);
@@ -82,7 +83,7 @@ export async function retainImage(current: string, expected: string): Promise<vo
     if (codeOf(error) !== 'EEXIST') throw error;
   });
   ownedRegularFile(retained);
-  if ((await appImageDigest(retained)) !== expected) {
+  if ((await releaseDigest(retained)) !== expected) {
     throw new Error('Retained AppImage recovery bytes disagree');
   }
   await syncName(retained);

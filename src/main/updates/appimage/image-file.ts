@@ -1,7 +1,5 @@
-import { createHash } from 'node:crypto';
-import { constants, lstatSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import type { Stats } from 'node:fs';
-import { open } from 'node:fs/promises';
 import type { FileHandle } from 'node:fs/promises';
 
 const PIECE_BYTES = 1024 * 1024; // the main process does other things between two pieces
@@ -13,20 +11,6 @@ export function ownedRegularFile(path: string): Stats {
     throw new Error(`${path} must be a regular file of this user`);
   }
   return stats;
-}
-
-/** The file's SHA-512 digest in base64. */
-export async function appImageDigest(path: string): Promise<string> {
-  await using file = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW);
-  if (!(await file.stat()).isFile()) throw new Error('AppImage must be a regular file');
-  const hash = createHash('sha512');
-  const buffer = Buffer.allocUnsafe(PIECE_BYTES);
-  for (let offset = 0; ;) {
-    const { bytesRead } = await file.read(buffer, 0, buffer.length, offset);
-    if (bytesRead === 0) return hash.digest('base64');
-    hash.update(buffer.subarray(0, bytesRead));
-    offset += bytesRead;
-  }
 }
 
 /** Copies so many bytes from the beginning. What comes behind them isn't read. */

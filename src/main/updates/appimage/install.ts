@@ -1,11 +1,12 @@
-import { constants, lstatSync, readdirSync, renameSync } from 'node:fs';
-import { open, rm } from 'node:fs/promises';
+import { constants, lstatSync, readdirSync } from 'node:fs';
+import { open, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { randomUuid } from '@zorlen/core';
 import { createSynced, syncName } from '@zorlen/filesystem/atomic-write';
 import type { PreparedInstallation } from '../controller.ts';
+import { releaseDigest } from '../release-digest.ts';
 import { readHealth, retainImage } from './health.ts';
-import { appImageDigest, copyCandidate, ownedRegularFile } from './image-file.ts';
+import { copyCandidate, ownedRegularFile } from './image-file.ts';
 import { acquireAppImageLease } from './lease.ts';
 import { validateAppImageLocation } from './location.ts';
 
@@ -57,7 +58,7 @@ export async function prepareAppImageInstallation(
       if (stateOf(current) !== prepared) {
         throw new Error('AppImage changed while the update was prepared');
       }
-      renameSync(staged, current);
+      await rename(staged, current);
       await syncName(current).catch(() => {}); // after a power cut it may be the old image, but a whole one
     },
     release,
@@ -68,7 +69,7 @@ async function checkRunningImage(
   current: string,
   { expectedCurrent, allowUnacknowledged }: AppImageInstallation,
 ): Promise<void> {
-  if ((await appImageDigest(current)) !== expectedCurrent) {
+  if ((await releaseDigest(current)) !== expectedCurrent) {
     throw new Error('AppImage changed since it was authenticated');
   }
   if (allowUnacknowledged) return;
@@ -88,7 +89,7 @@ async function stage(
   await createSynced(staged, (mode & 0o777) | 0o100, (output) =>
     copyCandidate(source, output, size),
   );
-  if ((await appImageDigest(staged)) !== sha512) throw new Error('Staged AppImage bytes disagree');
+  if ((await releaseDigest(staged)) !== sha512) throw new Error('Staged AppImage bytes disagree');
 }
 
 const STAGED = '.staged-';

@@ -1,7 +1,8 @@
 import { artifactPath, verifyDesktopDescriptor } from '../identity/descriptor.ts';
 import { parseDesktopInstallation } from '../identity/installation.ts';
 import type { DesktopInstallation } from '../identity/installation.ts';
-import { appImageDigest, ownedRegularFile } from './image-file.ts';
+import { releaseDigest } from '../release-digest.ts';
+import { ownedRegularFile } from './image-file.ts';
 
 const MAX_CLOCK_DIFFERENCE = 300_000; // milliseconds
 
@@ -34,7 +35,7 @@ export async function authenticateRunningAppImage({
   }
   const { size } = ownedRegularFile(current);
   if (size === descriptor.size) {
-    const digest = await appImageDigest(current);
+    const digest = await releaseDigest(current);
     if (digest === descriptor.sha512) return digest;
   }
   throw new Error(

@@ -1,5 +1,4 @@
-import { createHash } from 'node:crypto';
-import { createReadStream, lstatSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join } from 'node:path';
@@ -9,6 +8,7 @@ import type { DesktopUpdateDescriptor } from '../identity/descriptor.ts';
 import type { DesktopInstallation } from '../identity/installation.ts';
 import { isNewerVersion } from '../identity/release.ts';
 import { releasePageOf } from '../identity/source.ts';
+import { releaseDigest } from '../release-digest.ts';
 import type { ExpectedUpdate, UpdateOffer } from '../status.ts';
 import { fetchUpdateDescriptor, latestDescriptorUrl } from './descriptor-source.ts';
 
@@ -124,9 +124,5 @@ export async function verifyDownloadedUpdate(
   if (!isAbsolute(path)) throw new Error('Downloaded update path must be absolute');
   const stats = lstatSync(path, { throwIfNoEntry: false });
   if (!stats?.isFile() || stats.size !== size) throw new Error('Downloaded update size changed');
-  const hash = createHash('sha512');
-  for await (const chunk of createReadStream(path, { highWaterMark: 1024 * 1024 })) {
-    hash.update(chunk as Buffer);
-  }
-  if (hash.digest('base64') !== sha512) throw new Error('Downloaded update hash changed');
+  if ((await releaseDigest(path)) !== sha512) throw new Error('Downloaded update hash changed');
 }
