@@ -1,4 +1,5 @@
 import type { LargeFilesFacet } from '@zorlen/revisions/channel';
+import { showNotice } from '../notice/state.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
 /** Tells in the window's bar how far the large files are that this copy of the project came without. */
@@ -18,6 +19,28 @@ export function LargeFiles({ workspace }: { readonly workspace: Workspace }) {
         </button>
       )}
     </>
+  );
+}
+
+/** Offers to move files out of the history that the project wants beside it. */
+export function LargeFilesOffer({ workspace }: { readonly workspace: Workspace }) {
+  const { history } = workspace;
+  const count = history.status.value?.largeFilesInHistory ?? 0;
+  if (count === 0) return null;
+  const move = async () => {
+    const answer = await history.ask({ type: 'adoptLargeFiles' });
+    if (answer.status === 'failed') showNotice(`The files were not moved. ${answer.reason}`);
+    if (answer.status === 'waiting') showNotice('The files can be moved once nobody writes them.');
+  };
+  return (
+    <p class="hint" id="large-files-offer">
+      {count === 1 ? 'A large file lies' : `${count} large files lie`} in the history itself, where
+      each change makes every copy of the project larger. From the next save on, Git LFS can keep{' '}
+      {count === 1 ? 'it' : 'them'} beside the history.{' '}
+      <button type="button" onClick={() => void move()}>
+        Save so now
+      </button>
+    </p>
   );
 }
 

@@ -5,6 +5,7 @@ import { showNotice } from '../notice/state.ts';
 import type { PanelProps } from '../panels.ts';
 import { reasonOf } from '../reason-of.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { LargeFilesOffer } from './large-files.tsx';
 
 const times = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
@@ -22,6 +23,7 @@ export function Panel({ workspace }: PanelProps) {
         </button>
         <UndoButtons history={history} />
       </header>
+      <LargeFilesOffer workspace={workspace} />
       <ol>
         {rows?.map((row) => (
           <Revision key={row.revisionId} row={row} workspace={workspace} />

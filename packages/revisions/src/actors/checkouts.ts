@@ -3,6 +3,7 @@ import { RevisionPortError } from '../contract/errors.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import type { CaptureRequest, CheckoutEffects, CheckoutHead } from '../workflows/effects.ts';
+import type { Adoption } from './adoption.ts';
 import type { Captures } from './captures.ts';
 import type { Comparisons } from './comparisons.ts';
 import { createHandles } from './handles.ts';
@@ -31,6 +32,7 @@ export interface CheckoutEffectsOptions {
     | 'listTags'
     | 'firstParentChanges'
   >;
+  readonly adoption: Pick<Adoption, 'adopt' | 'isAsked'>;
   readonly captures: Captures;
   readonly comparisons: Comparisons;
   readonly recording: Recording;
@@ -78,14 +80,17 @@ export function createCheckoutEffects(options: CheckoutEffectsOptions): Checkout
       const busy = await operationAt(before);
       if (busy) return { treeId: '', cutId: '', waitFor: busy };
       // A project that is opened and closed again needn't be read for that.
-      const known = await options.comparisons.recorded(checkoutId).catch(() => undefined);
+      const known = options.adoption.isAsked(checkoutId)
+        ? undefined
+        : await options.comparisons.recorded(checkoutId).catch(() => undefined);
       if (known !== undefined && known === (await headOf(before)).treeId) {
         const { branch, baseRevisionId: revisionId } = before;
         return { treeId: known, cutId: '', nothingToSave: true, place: { branch, revisionId } };
       }
       const { tree, place, waitFor } = await capture(request, signal);
       if (waitFor) return { treeId: '', cutId: '', waitFor };
-      const recordable = await recording.recordable(tree, place.revisionId);
+      const adopted = await options.adoption.adopt(checkoutId, tree);
+      const recordable = await recording.recordable(adopted, place.revisionId);
       const { treeId } = recordable;
       if (place.revisionId === undefined && tree.size === 0) {
         return { treeId, cutId: '', nothingToSave: true, place };

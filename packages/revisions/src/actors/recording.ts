@@ -1,5 +1,6 @@
 import type { RevisionPort, RevisionPortDescription } from '../contract/port.ts';
 import type { LargeFileCapture } from '../capture/capture.ts';
+import { MAX_WHOLE_BYTES } from '../capture/reader.ts';
 import { attributesFileName } from '../large-objects/attributes.ts';
 import {
   cleanLargeObjects,
@@ -66,7 +67,12 @@ export function createRecording(port: RecordingPort) {
       store: port.storeLargeObject,
       async ruleFor(attributes) {
         const { ignoreCase = false } = await describe();
-        return largeFileRule(attributes, { basis: await basisOf(head), ignoreCase });
+        const basis = await basisOf(head);
+        const isLarge = largeFileRule(attributes, { basis, ignoreCase });
+        // One that is in the history itself is read whole: it stays there unless it has changed.
+        const mayBeRecorded = (path: string, size: number) =>
+          size <= MAX_WHOLE_BYTES && basis.some((parent) => parent.get(path)?.size === size);
+        return (path, size) => isLarge(path, size) && !mayBeRecorded(path, size);
       },
     }),
   };

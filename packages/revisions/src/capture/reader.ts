@@ -66,7 +66,7 @@ export function createReader(
 }
 
 /** Node.js reads no larger file at once. */
-const MAX_WHOLE_BYTES = 2 ** 31 - 1;
+export const MAX_WHOLE_BYTES = 2 ** 31 - 1;
 
 // The contents of a batch arrive all at once, which holds up the thread for a moment.
 const maximumBatchFiles = 200;

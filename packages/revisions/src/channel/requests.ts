@@ -34,6 +34,7 @@ export const revisionRequestSchema = z.discriminatedUnion('type', [
   request('save', { checkoutId: id.optional() }),
   request('pinTo', { checkoutId: id }),
   request('fetchLargeFiles', {}),
+  request('adoptLargeFiles', {}),
   request('restore', { revisionId }),
   request('undoRestore', {}),
   request('undo', {}),
@@ -112,6 +113,7 @@ export type RevisionRequest = z.output<typeof revisionRequestSchema>;
 /** What is answered to the requests that read. All others are answered by what the status and the events tell next. */
 export interface RevisionAnswers {
   readonly save: SaveAnswer;
+  readonly adoptLargeFiles: SaveAnswer;
   readonly place: RevisionPlace;
   readonly history: readonly RevisionRow[];
   readonly graph: RevisionGraph;

@@ -30,6 +30,8 @@ export interface RevisionStatus {
   readonly attention: number;
   /** Absent once the files of the checkout have all their bytes. */
   readonly largeFiles?: LargeFilesFacet;
+  /** How many files the history itself has that the attributes want beside it. */
+  readonly largeFilesInHistory?: number;
   readonly restore: RestoreFacet;
   /** The maker's cloud can keep projects. */
   readonly cloud?: true;

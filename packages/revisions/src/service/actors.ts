@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { JsonValue } from '@zorlen/core';
 import { requireParameterRecord, serializeParameterRecord } from '@zorlen/parameters';
 import type { FileSystemProvider, ParameterRecord } from '@zorlen/types';
+import { createAdoption } from '../actors/adoption.ts';
 import { createCaptures } from '../actors/captures.ts';
 import { createChats } from '../actors/chats.ts';
 import { createComparisons } from '../actors/comparisons.ts';
@@ -71,6 +72,7 @@ export async function createRevisionActors(options: RevisionActorsOptions) {
     workspaceRoot,
     projectId,
     cloud,
+    adoption: createAdoption(port),
     transfers: createTransfers(),
     chats: createChats({ port, files, identity, operations, warn }),
     exports: createExports({ port, files, recording, identity }),

@@ -58,6 +58,8 @@ async function answer(revisions: ProjectRevisions, request: RevisionRequest): Pr
       return revisions.save();
     case 'fetchLargeFiles':
       return revisions.fetchLargeFiles();
+    case 'adoptLargeFiles':
+      return revisions.adoptLargeFiles();
     case 'nameVersion':
       return revisions.nameVersion(request);
     case 'push':

@@ -2,21 +2,24 @@ import { after } from '@zorlen/core';
 import { mayBePlaceholderSize, placeholdersAmong } from '@zorlen/filesystem';
 import { parseProjectManifestBytes, projectManifestPath } from '@zorlen/project';
 import type { FileSystemProvider } from '@zorlen/types';
+import type { Adoption } from '../actors/adoption.ts';
 import type { Captures } from '../actors/captures.ts';
 import type { Fences } from '../actors/fences.ts';
 import { placeOf } from '../actors/places.ts';
 import type { TreeWrites } from '../actors/tree-writes.ts';
-import type { LargeFilesFacet } from '../channel/status.ts';
+import type { RevisionStatus } from '../channel/status.ts';
 import type { CheckoutPlace, RevisionPort } from '../contract/port.ts';
+import { attributesFileName } from '../large-objects/attributes.ts';
 import { createLargeObjectFill, type LargeObjectFill } from '../large-objects/fill.ts';
 import { placeholdersIn, type PlaceholderWriter } from '../large-objects/placeholders.ts';
-import type { ImmutableRevisionTree } from '../objects/tree.ts';
+import type { ImmutableRevisionTree, RevisionFile } from '../objects/tree.ts';
 
 export interface LargeFilesOptions {
   readonly port: Pick<
     RevisionPort,
     'describe' | 'fetchLargeObjectsByOid' | 'listTree' | 'listWorktrees' | 'noteFilledFiles'
   >;
+  readonly adoption: Pick<Adoption, 'countIn'>;
   readonly captures: Captures;
   readonly treeWrites: Pick<TreeWrites, 'repair'>;
   readonly withFence: Fences;
@@ -27,6 +30,13 @@ export interface LargeFilesOptions {
   readonly changed: () => void;
 }
 
+/** What the history itself has of files that belong beside it. */
+interface HistoricFiles {
+  readonly head: string;
+  readonly attributes: RevisionFile | undefined;
+  readonly count: number;
+}
+
 /** Thousands of small files may arrive within a second. */
 const tellingMilliseconds = 200;
 
@@ -35,6 +45,7 @@ export function createLargeFiles(options: LargeFilesOptions) {
   const { port, captures, treeWrites, withFence, filesOf, writerOf, warn } = options;
   const fills = new Map<string, { readonly root: string; readonly fill: LargeObjectFill }>();
   const looks = new Map<string, Promise<void>>();
+  const historic = new Map<string, HistoricFiles>();
   let isClosed = false;
   let isTelling = false;
   const changed = () => {
@@ -69,9 +80,23 @@ export function createLargeFiles(options: LargeFilesOptions) {
     return fills.getOrInsertComputed(checkoutId, open).fill;
   };
 
+  /** A listing of a large project takes a while, so it is asked for only when the answer may be another. */
+  const lookIntoHistory = async ({ id, baseRevisionId: head }: CheckoutPlace): Promise<void> => {
+    if (head === undefined) return;
+    const tree = captures.last(id)?.tree;
+    const attributes = tree?.file(attributesFileName);
+    const before = historic.get(id);
+    const isSame = before?.attributes === attributes;
+    if (before && isSame && (before.head === head || before.count === 0)) return;
+    const count = await options.adoption.countIn(head, tree);
+    historic.set(id, { head, attributes, count });
+    if (count !== (before?.count ?? 0)) changed();
+  };
+
   const look = async (checkoutId: string): Promise<void> => {
     const place = (await port.listWorktrees()).find(({ id }) => id === checkoutId);
     if (!place) return; // its folder was deleted
+    await lookIntoHistory(place);
     const tree = captures.last(checkoutId)?.tree ?? (await captureIfNeeded(place));
     if (isClosed || (!tree && !fills.has(checkoutId))) return;
     const { ignoreCase = false } = await port.describe();
@@ -122,9 +147,13 @@ export function createLargeFiles(options: LargeFilesOptions) {
 
     retry: (checkoutId: string | undefined) => fills.get(checkoutId ?? '')?.fill.retry(),
 
-    progressOf: (checkoutId: string | undefined): { readonly largeFiles?: LargeFilesFacet } => {
-      const progress = fills.get(checkoutId ?? '')?.fill.progress;
-      return progress ? { largeFiles: progress } : {};
+    statusOf(checkoutId = ''): Pick<RevisionStatus, 'largeFiles' | 'largeFilesInHistory'> {
+      const progress = fills.get(checkoutId)?.fill.progress;
+      const count = historic.get(checkoutId)?.count ?? 0;
+      return {
+        ...(progress && { largeFiles: progress }),
+        ...(count > 0 && { largeFilesInHistory: count }),
+      };
     },
 
     async close(): Promise<void> {

@@ -62,6 +62,8 @@ export interface ProjectRevisions {
   hurryLargeFiles(root: string, paths: readonly string[]): void;
   /** Asks the remotes again for the large files of what the person looks at. */
   fetchLargeFiles(): void;
+  /** Saves, and keeps the large files that the history itself has beside it from now on. */
+  adoptLargeFiles(): Promise<SaveAnswer>;
   /** The folder that the branch gets when an agent works on it. */
   checkoutIdOf(branch: string): Promise<string>;
   /** Saves the files of a branch, and puts its folder away. */
@@ -175,6 +177,7 @@ export async function openProjectRevisions(
     project.send({ type: 'cut', requestId, trigger, checkoutId, leaseIds: [] });
     return answer.promise;
   };
+  const shownCheckoutId = () => project.state.selectedCheckoutId ?? liveCheckoutId;
   const idleSaves = createIdleSaves(
     options.quietMilliseconds ?? defaultQuietMilliseconds,
     (checkoutId) => void saveCheckout(checkoutId, 'idle'),
@@ -182,7 +185,7 @@ export async function openProjectRevisions(
   const shownStatus = (status = selectRevisionStatus(project.state)): RevisionStatus =>
     withRoutes({
       ...status,
-      ...largeFiles.progressOf(status.checkoutId),
+      ...largeFiles.statusOf(status.checkoutId),
       ...(cloud.isAvailable() && { cloud: true }),
     });
   const largeFiles = createLargeFiles({
@@ -286,8 +289,11 @@ export async function openProjectRevisions(
     get live() {
       return project.state.reports.get(liveCheckoutId);
     },
-    save: (trigger = 'save') =>
-      saveCheckout(project.state.selectedCheckoutId ?? liveCheckoutId, trigger),
+    save: (trigger = 'save') => saveCheckout(shownCheckoutId(), trigger),
+    adoptLargeFiles() {
+      actors.adoption.ask(shownCheckoutId());
+      return saveCheckout(shownCheckoutId(), 'save');
+    },
     async close() {
       idleSaves.stop();
       turns.close();
