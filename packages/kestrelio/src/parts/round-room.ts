@@ -36,7 +36,7 @@ export function _checkRoundSizes(
         if (other.id === own.id || other.vertices.some((id) => own.vertices.includes(id))) continue;
         const theirs = selected.get(other.id);
         const needed =
-          setBackOn(face, setbacks[at]!) + (theirs === undefined ? 0 : setBackOn(face, theirs));
+          _setBackOn(face, setbacks[at]!) + (theirs === undefined ? 0 : _setBackOn(face, theirs));
         // A part may have hundreds of edges around a face: most are too far away to be measured.
         if (needed < _NEAR_LIMIT * distanceBetween(own.box, other.box)) continue;
         const distances = _orElse(null, () =>
@@ -74,7 +74,8 @@ function neighbourOf(edge: Edge): Neighbour {
   };
 }
 
-function setBackOn(face: Face, setback: SetBack): number {
+/** The set-back on one face, or the largest where nothing is told for that one. */
+export function _setBackOn(face: Face, setback: SetBack): number {
   if (typeof setback === 'number') return setback;
   return setback.get(face._identity()) ?? Math.max(...setback.values());
 }

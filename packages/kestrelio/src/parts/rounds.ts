@@ -11,6 +11,7 @@ import type { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
 import { _isPositive } from '../values/checks.ts';
 import { _fmtPoint, _formatG } from '../values/text.ts';
+import { _appliedBevels, _prismBevel } from './bevels.ts';
 import { Part } from './part.ts';
 import { type RadiiByPlace, _checkRadiusLaw, _radiusLaw } from './radius-laws.ts';
 import {
@@ -163,7 +164,8 @@ attachMethods(Part, {
         ]);
       });
       const largest = sizes.map((size, at) => Math.max(size, seconds[at] ?? 0));
-      return this._rounded({
+      const isTight = _checkRoundSizes(edges, setbacks, 'chamfer', 'length') > _NEAR_LIMIT;
+      const attempt: RoundAttempt = {
         operation: 'chamfer',
         edges,
         sizes: largest,
@@ -177,8 +179,18 @@ attachMethods(Part, {
         },
         hint: 'the length may be too large for the selected edges',
         propagate,
-        isTight: _checkRoundSizes(edges, setbacks, 'chamfer', 'length') > _NEAR_LIMIT,
-      });
+        isTight,
+      };
+      try {
+        return this._rounded(attempt);
+      } catch (error) {
+        if (!(error instanceof KernelError) || _isCrash(error)) throw error;
+        // Bevels that can be cut off one by one don't need the kernel's own way.
+        const tools = edges.map((_, at) => _prismBevel(edges, at, setbacks[at]!));
+        const bevelled = tools.every((tool) => tool !== null) && _appliedBevels(this, tools);
+        if (!bevelled) throw error;
+        return bevelled;
+      }
     });
   },
 
@@ -319,6 +331,9 @@ function rounding<Result>(
 // Rough measurements do: what they may be off by is known with them.
 const ACCURACY = 1e-3;
 
+/** The kernel's own test of so many faces would take a good part of the time that the rounds took. */
+const MANY_FACES = 200;
+
 /**
  * What is wrong with a rounded part, in words that follow "a body that is", or null. The kernel may give a wrong body
  * without a word, such as a box larger than before.
@@ -331,7 +346,7 @@ function findProblem(before: Part, after: Part, attempt: RoundAttempt): string |
   const problem = after._solidProblem(null, request.law !== undefined);
   if (problem !== null) return problem;
   const uncertain = (record: typeof old) =>
-    Math.abs(record.volume) * Math.max(record.relative_error, record.gaps, 1e-9);
+    Math.abs(record.volume) * Math.max(record.relative_error, 1e-9);
   const slack = uncertain(old) + uncertain(now);
   const removed = old.volume - now.volume;
   const kinds = new Set(_convexities(edges));
@@ -342,7 +357,11 @@ function findProblem(before: Part, after: Part, attempt: RoundAttempt): string |
   if (bound !== null && Math.abs(removed) > bound + slack) {
     return `changed by more than the rounds can take (${change})`;
   }
-  if (bound !== null && !isTight) return null;
+  // Faces that don't meet along a short edge make the volume uncertain by little, but by much of what the rounds took.
+  const gap = now.gaps * now.volume - 2 * old.gaps * old.volume;
+  if (gap > 0.01 * Math.abs(removed) + slack) return 'open between its faces';
+  if (bound !== null && !isTight && k.brep_face_count(after._brep) > MANY_FACES) return null;
   const [report] = ext.check_brep(after._brep, 1);
-  return report ? `broken (${report.message})` : null;
+  if (!report || ext.check_brep(before._brep, 1).length > 0) return null; // it was no better before
+  return `broken (${report.message})`;
 }
