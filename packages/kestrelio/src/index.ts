@@ -73,7 +73,9 @@ export { MassProperties } from './parts/mass-properties.ts';
 export { Part } from './parts/part.ts';
 export { Box, Cone, Cylinder, Pyramid, Sphere, Torus } from './parts/primitives.ts';
 export { AnnularSector, Wedge } from './parts/wedges.ts';
-export { Shell } from './sheets/shell.ts';
+import './sheets/edits.ts';
+export { nurbsSurface, Shell } from './sheets/shell.ts';
+import './sheets/thickening.ts';
 export {
   ArcSlot,
   Circle,

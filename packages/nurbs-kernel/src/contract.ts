@@ -750,6 +750,38 @@ export interface SectionCalls {
   section_brep(brep: BrepId, origin: Point, normal: Point): BrepId;
 }
 
+/** `operations/trim.ts`. */
+export interface TrimCalls {
+  /**
+   * A new body with its faces divided along curves that lie on them. Kind 0 keeps the side that a point lies on, 2 both.
+   * Curves that lie off the faces by more than the tolerance are a `RangeError`.
+   */
+  trim_with_curves(
+    brep: BrepId,
+    curves: readonly CurveId[],
+    point: Point,
+    kind: number,
+    tolerance: number,
+  ): BrepId;
+  /** A new body with its faces divided where the tool's faces cross them. */
+  imprint_brep(brep: BrepId, tool: BrepId): BrepId;
+}
+
+/** `operations/sheets.ts`. */
+export interface SheetCalls {
+  /** A new sheet: all faces moved along their normals, and extended or cut back until they meet again. */
+  offset_brep(brep: BrepId, distance: number): BrepId;
+  /**
+   * A new solid between a sheet and the same sheet at a distance. With `sharp` its faces are extended until they meet;
+   * without, only sheets whose faces run smoothly into each other come out right.
+   */
+  thicken_sheet(brep: BrepId, distance: number, sharp: boolean): BrepId;
+  /** A new sheet of the straight lines between matching points of two curves. */
+  create_ruled_surface(a: CurveId, b: CurveId): BrepId;
+  /** A new sheet that a curve sweeps along a vector. */
+  extrude_curve(curve: CurveId, vector: Point): BrepId;
+}
+
 /** `operations/hidden-lines.ts`. Views come as new curves in their plane, seen from the tip of its normal. */
 export interface DrawingCalls {
   /** Sharp edges and contours, and with the last argument the edges between faces that continue each other. */
@@ -969,6 +1001,8 @@ export interface KernelCalls
     SliceCalls,
     SectionCalls,
     DrawingCalls,
+    SheetCalls,
+    TrimCalls,
     ExtensionCalls,
     RoundCalls,
     OffsetCalls,

@@ -32,8 +32,10 @@ import { drawingCalls } from './operations/hidden-lines.ts';
 import { primitiveCalls } from './operations/primitives.ts';
 import { roundCalls } from './operations/rounds.ts';
 import { sectionCalls } from './operations/section.ts';
+import { sheetCalls } from './operations/sheets.ts';
 import { sliceCalls } from './operations/slice.ts';
 import { sweepCalls } from './operations/sweeps.ts';
+import { trimCalls } from './operations/trim.ts';
 import { surfaceCalls } from './surfaces/calls.ts';
 import { createRuntimeCalls, createRuntimeGroup } from './runtime/calls.ts';
 import { createMemoryFiles } from './runtime/files.ts';
@@ -70,6 +72,8 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...booleanCalls(kernel),
     ...sliceCalls(kernel),
     ...sectionCalls(kernel),
+    ...sheetCalls(kernel),
+    ...trimCalls(kernel),
     ...drawingCalls(kernel),
     ...extensionCalls(kernel),
     ...roundCalls(kernel),

@@ -22,6 +22,13 @@ export interface ProbeSteps {
     readonly outward: boolean;
     readonly sharp: boolean;
   };
+  thicken_sheet: {
+    readonly distance: number;
+    readonly sharp: boolean;
+  };
+  offset_brep: {
+    readonly distance: number;
+  };
 }
 
 export type ProbeRequest = {

@@ -38,4 +38,12 @@ export const steps: {
     const open = openings.map((index) => faces[index]!);
     return { value: first, bodies: [ext.shell_brep(body!, open, thickness, outward, sharp)] };
   },
+
+  thicken_sheet([body], { distance, sharp }) {
+    return { value: first, bodies: [ext.thicken_sheet(body!, distance, sharp)] };
+  },
+
+  offset_brep([body], { distance }) {
+    return { value: first, bodies: [ext.offset_brep(body!, distance)] };
+  },
 };

@@ -6,10 +6,16 @@ import { type Body, createBody } from './body.ts';
 import { compoundOf } from './native-shapes.ts';
 import { writeShape } from './text/write-shape.ts';
 
-const TOLERANCE = 1e-7;
-
-/** A body of edges without faces. Those that end in one place, to within `gap`, share a vertex there. */
-export function placeEdges(oc: OpenCascadeInstance, curves: readonly Curve[], gap = 1e-6): Body {
+/**
+ * A body of edges without faces, each known to within the tolerance. Those that end in one place, to within `gap`, share
+ * a vertex there.
+ */
+export function placeEdges(
+  oc: OpenCascadeInstance,
+  curves: readonly Curve[],
+  gap = 1e-6,
+  tolerance = 1e-7,
+): Body {
   if (curves.length === 0) return createBody(oc, compoundOf(oc, []));
   const vertices: { readonly point: Vector; readonly tolerance: number }[] = [];
   const vertexAt = (point: Vector): number => {
@@ -20,7 +26,7 @@ export function placeEdges(oc: OpenCascadeInstance, curves: readonly Curve[], ga
     curve,
     start: vertexAt(pointOn(curve, curve.from)),
     end: vertexAt(pointOn(curve, curve.to)),
-    tolerance: TOLERANCE,
+    tolerance,
   }));
   return createBody(
     oc,

@@ -44,18 +44,27 @@ function crossingOf(oc: OpenCascadeInstance, body: Body, origin: Vector, normal:
 
 /** The curves that the faces of two shapes have in common, joined where they meet. */
 function meetingOf(oc: OpenCascadeInstance, one: TopoDS_Shape, other: TopoDS_Shape): BodyData {
+  const found = new Prototype(oc, sectionOf(oc, one, other));
+  try {
+    return found.data;
+  } finally {
+    found.release();
+  }
+}
+
+/** The same as edges, which belong to the caller. */
+export function sectionOf(
+  oc: OpenCascadeInstance,
+  one: TopoDS_Shape,
+  other: TopoDS_Shape,
+): TopoDS_Shape {
   using section = new oc.BRepAlgoAPI_Section(one, other, false);
   section.SetNonDestructive(true);
   section.Approximation(true); // else curves that are no conics come as polygons
   using progress = new oc.Message_ProgressRange();
   section.Build(progress);
   if (!section.IsDone() || section.HasErrors()) throw noResult('the faces do not intersect');
-  const found = new Prototype(oc, section.Shape());
-  try {
-    return found.data;
-  } finally {
-    found.release();
-  }
+  return section.Shape();
 }
 
 /** The faces that the curves on a plane bound, or null where these aren't closed outlines that lie apart. */
