@@ -1,5 +1,6 @@
 import type { BrepId, KernelFace, PolyId, TessellationOptions } from '@zorlen/nurbs-kernel';
 import { _Body } from '../bodies/body.ts';
+import { attachMethods } from '../kernel/attach-methods.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { PolyHandle } from '../kernel/handles.ts';
@@ -19,6 +20,19 @@ export interface TessellateOptions {
   maxEdge?: number | null;
 }
 declareOptions<TessellateOptions>('tessellate', 3, ['maxEdge']);
+
+declare module '../bodies/body.ts' {
+  interface _Body {
+    /** Its triangles, as `tessellate` makes them. */
+    mesh(tolerance?: number | null, angle?: number, options?: TessellateOptions | null): Mesh;
+  }
+}
+
+attachMethods(_Body, {
+  mesh(tolerance = null, angle = ANGLE, options = null) {
+    return tessellate(this, tolerance, angle, options);
+  },
+});
 
 // Degrees between neighbouring normals.
 const ANGLE = 15;

@@ -3,7 +3,9 @@ import { Box, Cylinder, Mesh, Plane, Pos, Sphere, Torus, X, tessellate } from '.
 import { _loopArea, _straightened } from './section.ts';
 
 const boxMesh = (size: number, at = [0, 0, 0]) =>
-  tessellate(Box(size, size, size).moved(Pos(at as [number, number, number])));
+  Box(size, size, size)
+    .moved(Pos(at as [number, number, number]))
+    .mesh();
 
 /** Without its triangles from one number to another. */
 const without = ({ vertices, triangles }: Mesh, from: number, to: number) =>
@@ -46,7 +48,7 @@ describe('Booleans', () => {
 });
 
 describe('decimate', () => {
-  const ball = () => tessellate(Sphere(10), 0.005, 4);
+  const ball = () => tessellate(Sphere(10), 0.02, 8);
 
   test('leaves as many triangles as asked, closed and near the mesh', () => {
     const mesh = ball();
