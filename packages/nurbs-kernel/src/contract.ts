@@ -9,6 +9,7 @@
  * file hands to `module.ts`. What a call can't do it refuses with `notSupported` of `runtime/failures.ts`, which tells
  * what to do instead.
  */
+import type { BodyRecord } from './bodies/record.ts';
 import type { Vector } from './vectors.ts';
 
 export type Point = Vector;
@@ -672,6 +673,12 @@ export interface BodyCalls {
   part_items(bytes: Uint8Array): readonly PartItem[];
 }
 
+/** `bodies/from-record.ts`. */
+export interface RecordCalls {
+  /** A solid where the faces close up, else a sheet. Seams, tips and cavities are found. */
+  build_brep(body: BodyRecord): BrepId;
+}
+
 /** `bodies/check.ts`. */
 export interface CheckCalls {
   /** Level 0 looks at how the items hang together, 1 also at their geometry, 2 also at gaps along all edges. */
@@ -995,6 +1002,7 @@ export interface KernelCalls
     TopologyCalls,
     MeasureCalls,
     BodyCalls,
+    RecordCalls,
     CheckCalls,
     PrimitiveCalls,
     BooleanCalls,

@@ -7,6 +7,7 @@ import { checkCalls } from './bodies/check.ts';
 import { distanceCalls } from './bodies/distance.ts';
 import { edgeAngleCalls } from './bodies/edge-angles.ts';
 import { fileCalls } from './bodies/file-calls.ts';
+import { recordCalls } from './bodies/from-record.ts';
 import { locateCalls } from './bodies/locate.ts';
 import { measureCalls } from './bodies/measure.ts';
 import { topologyCalls } from './bodies/topology.ts';
@@ -68,6 +69,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...measureCalls(kernel),
     ...bodyCalls(kernel),
     ...fileCalls(kernel, files),
+    ...recordCalls(kernel),
     ...primitiveCalls(kernel),
     ...booleanCalls(kernel),
     ...sliceCalls(kernel),

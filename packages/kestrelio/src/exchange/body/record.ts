@@ -1,115 +1,17 @@
+import type { BodyRecord, Rgb } from '@zorlen/nurbs-kernel';
+
 /**
  * A body as the readers of other programs' files find it, before there is a kernel body. STEP and IGES fill it in, and
- * `build.ts` makes a part or a sheet of it. Lengths are millimetres, angles radians, and axes unit vectors at right
- * angles.
+ * `build.ts` makes a part or a sheet of it.
  */
-export interface BodyData {
+export interface BodyData extends BodyRecord {
   readonly kind: 'solid' | 'sheet';
-  name: string;
-  readonly vertices: Point[];
-  readonly curves: CurveData[];
-  readonly edges: EdgeData[];
-  readonly surfaces: SurfaceData[];
-  readonly faces: FaceData[];
-  readonly shells: ShellData[];
-  color: Rgb | null;
+  readonly name: string;
+  readonly color: Rgb | null;
   /** The name of the product that it belongs to; empty where the file has none. */
-  product: string;
+  readonly product: string;
   /** How the file calls it, for messages: "#12". */
   readonly entity: string;
-  /** How far the file's edges and faces may lie apart. */
+  /** How far the file's edges and faces may lie apart, in millimetres. */
   readonly uncertainty: number | null;
 }
-
-export type Point = readonly [x: number, y: number, z: number];
-
-/** Fractions of red, green and blue. */
-export type Rgb = readonly [red: number, green: number, blue: number];
-
-export interface EdgeData {
-  readonly curve: number;
-  readonly v0: number;
-  /** The same as `v0` for a closed edge. */
-  readonly v1: number;
-  /** Whether the edge runs along its curve. */
-  readonly same_sense: boolean;
-}
-
-export type LoopData =
-  | {
-      readonly edges: readonly (readonly [edge: number, forward: boolean])[];
-      /** Whether the file says that it is the face's border, not a hole. */
-      readonly outer: boolean;
-    }
-  | { readonly vertex: number; readonly outer: false };
-
-export interface FaceData {
-  readonly surface: number;
-  /** Whether the surface's normal points out of the body. */
-  readonly same_sense: boolean;
-  readonly loops: readonly LoopData[];
-  readonly name: string;
-  readonly color?: Rgb | null;
-}
-
-export interface ShellData {
-  readonly faces: readonly number[];
-  /** Whether the file uses the shell turned round. */
-  readonly reversed: boolean;
-  readonly closed?: boolean;
-}
-
-interface Placed {
-  readonly origin: Point;
-  readonly z: Point;
-  readonly x: Point;
-}
-
-/** Conics run from `x` towards `z` × `x`. */
-export type CurveData =
-  | { readonly kind: 'line'; readonly origin: Point; readonly direction: Point }
-  | ({ readonly kind: 'circle'; readonly radius: number } & Placed)
-  | ({ readonly kind: 'ellipse'; readonly r1: number; readonly r2: number } & Placed)
-  | ({ readonly kind: 'hyperbola'; readonly a: number; readonly b: number } & Placed)
-  | ({ readonly kind: 'parabola'; readonly focal: number } & Placed)
-  | BSplineCurveData;
-
-export interface BSplineCurveData {
-  readonly kind: 'bspline';
-  readonly degree: number;
-  readonly poles: readonly Point[];
-  /** Each knot as often as its multiplicity. */
-  readonly knots: readonly number[];
-  readonly weights: readonly number[] | null;
-}
-
-export type SurfaceData =
-  | ({ readonly kind: 'plane' } & Placed)
-  | ({ readonly kind: 'cylinder' | 'sphere'; readonly radius: number } & Placed)
-  | ({
-      readonly kind: 'cone';
-      /** At the origin. */
-      readonly radius: number;
-      readonly semi_angle: number;
-    } & Placed)
-  | ({ readonly kind: 'torus'; readonly major: number; readonly minor: number } & Placed)
-  | {
-      readonly kind: 'bspline';
-      readonly u_degree: number;
-      readonly v_degree: number;
-      readonly nu: number;
-      readonly nv: number;
-      /** For each pole along u all those along v. */
-      readonly poles: readonly Point[];
-      readonly u_knots: readonly number[];
-      readonly v_knots: readonly number[];
-      readonly weights: readonly number[] | null;
-    }
-  | { readonly kind: 'offset'; readonly basis: SurfaceData; readonly distance: number }
-  | { readonly kind: 'extrusion'; readonly curve: CurveData; readonly vector: Point }
-  | {
-      readonly kind: 'revolution';
-      readonly curve: CurveData;
-      readonly origin: Point;
-      readonly axis: Point;
-    };

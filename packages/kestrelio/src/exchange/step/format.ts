@@ -1,4 +1,5 @@
 import type { FileFormat } from '../formats.ts';
+import { fromStep, importStep } from './file-reader.ts';
 import { exportStep, toStep } from './file-writer.ts';
 
 export const stepFormat: FileFormat = {
@@ -6,5 +7,11 @@ export const stepFormat: FileFormat = {
     extensions: ['.step', '.stp'],
     toContents: (shapes, options) => toStep(shapes, options),
     toPath: exportStep,
+  },
+  reads: {
+    extensions: ['.step', '.stp'],
+    rareExtensions: ['.p21'],
+    fromContents: fromStep,
+    fromPath: importStep,
   },
 };

@@ -1,0 +1,160 @@
+import type {
+  CurveData,
+  EdgeData,
+  FaceData,
+  LoopData,
+  Point,
+  Rgb,
+  ShellData,
+  SurfaceData,
+} from '@zorlen/nurbs-kernel';
+import type { BodyData } from '../body/record.ts';
+import { type _Interp, _isTrue } from './interpreter.ts';
+import { type Value, _at, _int, _listOf } from './structure.ts';
+
+/** How files call what is a body. */
+export const BODY_TYPES = [
+  'MANIFOLD_SOLID_BREP',
+  'BREP_WITH_VOIDS',
+  'FACETED_BREP',
+  'SHELL_BASED_SURFACE_MODEL',
+];
+
+/** What a body has from the rest of its file. */
+export interface BodyContext {
+  readonly colors: ReadonlyMap<number, Rgb>;
+  readonly product: string;
+  readonly uncertainty: number | null;
+}
+
+/** Reads the boundary of one body. */
+export function readBody(interp: _Interp, id: number, context: BodyContext): BodyData {
+  return new BodyReader(interp, context).read(id);
+}
+
+class BodyReader {
+  readonly #interp: _Interp;
+  readonly #context: BodyContext;
+  readonly #vertices: Point[] = [];
+  readonly #curves: CurveData[] = [];
+  readonly #edges: EdgeData[] = [];
+  readonly #surfaces: SurfaceData[] = [];
+  readonly #faces: FaceData[] = [];
+  readonly #shells: ShellData[] = [];
+  readonly #vertexNumbers = new Map<number, number>();
+  readonly #edgeNumbers = new Map<number, number>();
+  /** Edges between the corners of faces that have no edges of their own. */
+  readonly #lineNumbers = new Map<string, number>();
+
+  constructor(interp: _Interp, context: BodyContext) {
+    this.#interp = interp;
+    this.#context = context;
+  }
+
+  read(id: number): BodyData {
+    const [type, values] = this.#interp.file.get(id);
+    const isSheet = type === 'SHELL_BASED_SURFACE_MODEL';
+    const shells = isSheet
+      ? _listOf(_at(values, 1))
+      : [_at(values, 1), ...(type === 'BREP_WITH_VOIDS' ? _listOf(_at(values, 2)) : [])];
+    for (const shell of shells) this.#shell(shell, false);
+    const { colors, product, uncertainty } = this.#context;
+    const own = _at(values, 0);
+    return {
+      kind: isSheet ? 'sheet' : 'solid',
+      name: typeof own === 'string' && own.trim() !== '' ? own : product,
+      vertices: this.#vertices,
+      curves: this.#curves,
+      edges: this.#edges,
+      surfaces: this.#surfaces,
+      faces: this.#faces,
+      shells: this.#shells,
+      color: [id, ...shells.map(_int)].map((item) => colors.get(item)).find(Boolean) ?? null,
+      product,
+      entity: `#${id}`,
+      uncertainty,
+    };
+  }
+
+  #shell(ref: Value, reversed: boolean): void {
+    const [type, values] = this.#interp.file.get(ref);
+    if (type.startsWith('ORIENTED_')) {
+      const inner = _at(values, 2);
+      if (_int(inner) === _int(ref)) throw new RangeError(`#${_int(ref)} refers to itself`);
+      this.#shell(inner, reversed !== !_isTrue(values[3]));
+      return;
+    }
+    const faces = _listOf(_at(values, 1)).map((face) => this.#face(face));
+    this.#shells.push({ faces, reversed, closed: type !== 'OPEN_SHELL' });
+  }
+
+  #face(ref: Value): number {
+    const [, [name, bounds, surface, sense]] = this.#interp.file.get(ref);
+    const loops = _listOf(bounds ?? null).flatMap((bound) => this.#loop(bound));
+    return (
+      this.#faces.push({
+        surface: this.#surfaces.push(this.#interp.surface(surface!)) - 1,
+        same_sense: _isTrue(sense),
+        loops,
+        name: typeof name === 'string' ? name : '',
+        color: this.#context.colors.get(_int(ref)) ?? null,
+      }) - 1
+    );
+  }
+
+  #loop(bound: Value): LoopData[] {
+    const { file } = this.#interp;
+    const [boundType, [, loop, orientation]] = file.get(bound);
+    const [type, values] = file.get(loop!);
+    if (type === 'VERTEX_LOOP') return [{ vertex: this.#vertex(_at(values, 1)), outer: false }];
+    const edges =
+      type === 'POLY_LOOP'
+        ? this.#polygon(_listOf(_at(values, 1)))
+        : _listOf(_at(values, 1)).map((edge) => this.#orientedEdge(edge));
+    const turned = edges.toReversed().map(([edge, forward]) => [edge, !forward] as const);
+    const outer = boundType === 'FACE_OUTER_BOUND';
+    return [{ edges: _isTrue(orientation) ? edges : turned, outer }];
+  }
+
+  #orientedEdge(ref: Value): readonly [number, boolean] {
+    const [, values] = this.#interp.file.get(ref);
+    return [this.#edge(_at(values, 3)), _isTrue(values[4])];
+  }
+
+  #edge(ref: Value): number {
+    return this.#edgeNumbers.getOrInsertComputed(_int(ref), () => {
+      const [, [, start, end, curve, sense]] = this.#interp.file.get(ref);
+      return (
+        this.#edges.push({
+          v0: this.#vertex(start!),
+          v1: this.#vertex(end!),
+          curve: this.#curves.push(this.#interp.curve(curve!)) - 1,
+          same_sense: _isTrue(sense),
+        }) - 1
+      );
+    });
+  }
+
+  #vertex(ref: Value): number {
+    return this.#vertexNumbers.getOrInsertComputed(_int(ref), () => {
+      const [type, values] = this.#interp.file.get(ref);
+      const point = type === 'CARTESIAN_POINT' ? ref : _at(values, 1);
+      return this.#vertices.push(this.#interp.point(point)) - 1;
+    });
+  }
+
+  #polygon(points: readonly Value[]): (readonly [number, boolean])[] {
+    const corners = points.map((point) => this.#vertex(point));
+    return corners.map((from, at) => {
+      const to = corners[(at + 1) % corners.length]!;
+      const known = this.#lineNumbers.get(`${to} ${from}`);
+      if (known !== undefined) return [known, false] as const;
+      const [origin, end] = [this.#vertices[from]!, this.#vertices[to]!];
+      const direction: Point = [end[0] - origin[0], end[1] - origin[1], end[2] - origin[2]];
+      const curve = this.#curves.push({ kind: 'line', origin, direction }) - 1;
+      const edge = this.#edges.push({ v0: from, v1: to, curve, same_sense: true }) - 1;
+      this.#lineNumbers.set(`${from} ${to}`, edge);
+      return [edge, true] as const;
+    });
+  }
+}

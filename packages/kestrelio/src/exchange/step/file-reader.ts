@@ -1,0 +1,100 @@
+import type { _Body } from '../../bodies/body.ts';
+import { ModelingError } from '../../kernel/errors.ts';
+import { scope } from '../../kernel/handles.ts';
+import { _isCrash } from '../../kernel/native-failures.ts';
+import { _warn } from '../../kernel/warnings.ts';
+import { type ShapeList, _list } from '../../topology/shape-list.ts';
+import { _asBytes, _readFile } from '../../values/files.ts';
+import type { Matrix } from '../../values/matrices.ts';
+import { _buildBody, _label } from '../body/build.ts';
+import type { BodyData } from '../body/record.ts';
+import { Assembly } from './assembly.ts';
+import { BODY_TYPES, readBody } from './bodies.ts';
+import { _Interp } from './interpreter.ts';
+import { _findColors, _hiddenItems } from './presentation.ts';
+import { parse } from './structure.ts';
+
+const WHAT = 'import STEP';
+
+/** The bodies of a STEP file with their names, colours and places: one shape, or a list of several. */
+export function fromStep(contents: unknown): _Body | ShapeList<_Body> {
+  const text = _text(contents);
+  return scope(() => {
+    const { bodies } = _bodies(text);
+    if (bodies.length === 0) throw new RangeError('the STEP file holds no bodies');
+    return bodies.length === 1 ? bodies[0]! : _list(bodies);
+  });
+}
+
+/** The bodies of the STEP file at a path. */
+export function importStep(path: string): _Body | ShapeList<_Body> {
+  return fromStep(_readFile(path, 'importStep'));
+}
+
+/** Each body is built once, however often the assembly has it. */
+export function _bodies(text: string, strict = false) {
+  const interp = new _Interp(parse(text));
+  const { file, units } = interp;
+  const assembly = new Assembly(interp);
+  const colors = _findColors(file);
+  const hidden = _hiddenItems(file);
+  const bodies: _Body[] = [];
+  const skipped: string[] = [];
+  const leaveOut = (note: string) => {
+    if (strict) throw new ModelingError(`${WHAT}: ${note}`);
+    skipped.push(note);
+    _warn(`${WHAT}: left out ${note}`);
+  };
+  for (const id of file.ofType(...BODY_TYPES)) {
+    if (hidden.has(id)) {
+      leaveOut(`body #${id}: the file hides it`);
+      continue;
+    }
+    const owner = assembly.ownerOf(id);
+    const product = (owner !== null && assembly.productNames.get(owner)) || '';
+    const placements = assembly.placementsOf(id);
+    let data: BodyData | undefined;
+    try {
+      interp.useUnits(owner);
+      data = readBody(interp, id, { colors, product, uncertainty: units.uncertaintyOf(owner) });
+      const body = _buildBody(data, WHAT);
+      bodies.push(...placements.map((placement) => placed(body, placement)));
+    } catch (failure) {
+      if (!isOfOneBody(failure)) throw failure;
+      const copies = placements.length > 1 ? ` (${placements.length} instances)` : '';
+      leaveOut(`${data ? _label(data) : `body #${id}`}: ${failure.message}${copies}`);
+    }
+  }
+  return { bodies, skipped };
+}
+
+function placed(body: _Body, placement: Matrix): _Body {
+  const isAtHome = placement.every((entry, at) => entry === (at % 5 === 0 ? 1 : 0));
+  return isAtHome ? body : body._transformed(placement);
+}
+
+/** A faulty body is left out. A crash of the kernel ends the import. */
+function isOfOneBody(failure: unknown): failure is Error {
+  if (_isCrash(failure)) return false;
+  return [ModelingError, RangeError, TypeError].some((kind) => failure instanceof kind);
+}
+
+/** Files are written in ASCII, but some programs write names as UTF-8, and old ones as Latin 1. */
+export function _text(contents: unknown, caller = 'fromStep'): string {
+  const text = typeof contents === 'string' ? contents : decode(_asBytes(contents));
+  if (text === null) {
+    throw new TypeError(
+      `${caller} takes the file's contents: a string or bytes (Uint8Array or ArrayBuffer)`,
+    );
+  }
+  return text.includes('\r') ? text.replaceAll(/\r\n?/g, '\n') : text;
+}
+
+function decode(bytes: Uint8Array | null): string | null {
+  if (!bytes) return null;
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('latin1').decode(bytes);
+  }
+}

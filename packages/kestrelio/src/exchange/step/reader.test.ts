@@ -1,0 +1,178 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import {
+  Box,
+  Cylinder,
+  fromFile,
+  fromStep,
+  Part,
+  Shell,
+  setWarningHandler,
+  Sphere,
+  toStep,
+} from '../../index.ts';
+import type { _Body } from '../../bodies/body.ts';
+import { _defaultKnots } from './interpreter.ts';
+import { _at, _int, Enum, parse, Ref, Typed } from './structure.ts';
+
+let warnings: string[] = [];
+beforeEach(() => {
+  warnings = [];
+  setWarningHandler((warning) => warnings.push(warning));
+});
+afterEach(() => setWarningHandler((warning) => console.warn(warning)));
+
+const read = (text: unknown) => [fromStep(text)].flat() as _Body[];
+const boxesOf = (text: string) =>
+  read(text).map((body) => {
+    const { min, max } = body.bbox();
+    return [...min, ...max].map((coordinate) => Math.round(coordinate * 1e3) / 1e3 + 0).join(' ');
+  });
+
+test('the text of a file becomes instances', () => {
+  const { entities, complex, schema } = parse(`ISO-10303-21;
+    FILE_SCHEMA (( 'AP214' )); DATA;
+    #5=CARTESIAN_POINT('it''s /* no comment',(0.,1.5,/* a comment */-2.));
+    #7=(LENGTH_UNIT()NAMED_UNIT(*)SI_UNIT(.MILLI.,$));
+    #3= /* here too */ trimmed_curve('caf\\X2\\00E9\\X0\\ \\X4\\0001F600\\X0\\',#2,(PARAMETER_VALUE(0.),#9));
+    ENDSEC;`);
+  expect(schema).toBe('AP214');
+  expect([...entities]).toEqual([
+    [5, ['CARTESIAN_POINT', ["it's /* no comment", [0, 1.5, -2]]]],
+    [7, ['COMPLEX:LENGTH_UNIT', []]],
+    [
+      3,
+      [
+        'TRIMMED_CURVE',
+        ['café \u{1f600}', new Ref(2), [new Typed('PARAMETER_VALUE', [0]), new Ref(9)]],
+      ],
+    ],
+  ]);
+  expect([...complex.get(7)!]).toEqual([
+    ['LENGTH_UNIT', []],
+    ['NAMED_UNIT', ['*']],
+    ['SI_UNIT', [new Enum('MILLI'), null]],
+  ]);
+});
+
+test('files that are broken are refused, wherever they were cut off', () => {
+  const faults = {
+    'no file': 'not a STEP file (no DATA section)',
+    'DATA;#1=A(1,(2)': 'unterminated parameter list',
+    'DATA;#1=A(1,?);': "STEP syntax error near: '?);'",
+    'DATA;#1=(A()5);': 'bad complex entity #1',
+    'DATA;#1=A': 'string index out of range',
+  };
+  for (const [text, message] of Object.entries(faults)) {
+    expect(() => fromStep(text), text).toThrow(message);
+  }
+  const whole = toStep(Box(1, 1, 1));
+  for (let length = 0; length < whole.length; length += 397) {
+    expect(() => fromStep(whole.slice(0, length)), String(length)).toThrow(RangeError);
+  }
+  expect(() => fromStep(5)).toThrow("fromStep takes the file's contents");
+  expect(() => _at([1], 1)).toThrow('list index out of range');
+  expect(() => _int('a')).toThrow("invalid literal for int() with base 10: 'a'");
+});
+
+test('bodies come back with their names, colours, kinds and sizes', () => {
+  const block = Box(9, 9, 9);
+  const shapes = [
+    block.cut(Sphere(3)).named('Möbel /* 1').colored('red'),
+    Cylinder(2, 5).named('pin'),
+    block.faces()[0]!,
+    block.colored('blue', { faces: block.faces()[2]! }).named('lid', { faces: block.faces()[1]! }),
+  ];
+  const [hollow, pin, sheet, painted] = read(toStep(shapes)) as [Part, Part, Shell, Part];
+  expect([hollow.name, hollow.color]).toEqual(['Möbel /* 1', [1, 0, 0]]);
+  expect(hollow.volume).toBeCloseTo(729 - 36 * Math.PI, 6);
+  expect(pin.volume).toBeCloseTo(20 * Math.PI, 9);
+  expect(sheet).toBeInstanceOf(Shell);
+  expect(sheet.area).toBeCloseTo(81, 9);
+  expect(painted.volume).toBeCloseTo(729, 9);
+  const colors = Array.from(toStep(painted).matchAll(/COLOUR_RGB\('',(.*?)\)/g), ([, rgb]) => rgb);
+  expect(colors).toEqual(['0.,0.,1.0']);
+  expect(toStep(painted)).toContain("ADVANCED_FACE('lid'");
+  expect(warnings).toEqual([]);
+});
+
+test('names in UTF-8 and in Latin 1 are both read', () => {
+  const named = toStep(Box(1, 1, 1).named('M?bel')).replaceAll('M?bel', 'Möbel');
+  const utf8 = new TextEncoder().encode(named);
+  const latin1 = Uint8Array.from(named, (character) => character.codePointAt(0)!);
+  for (const bytes of [utf8, latin1, latin1.buffer]) {
+    expect((fromFile(bytes, 'a.P21') as Part).name).toBe('Möbel');
+  }
+});
+
+test('lengths are told in the units of their file', () => {
+  const text = toStep(Box(1, 2, 4));
+  expect(boxesOf(text.replace('.MILLI.', '$'))).toEqual(['-500 -1000 -2000 500 1000 2000']);
+  const inch = `#901=LENGTH_MEASURE_WITH_UNIT(LENGTH_MEASURE(25.4),#902);
+    #902=(LENGTH_UNIT() NAMED_UNIT(*) SI_UNIT(.MILLI.,.METRE.));ENDSEC;\nEND`;
+  const unit = "(CONVERSION_BASED_UNIT('INCH',#901) LENGTH_UNIT() NAMED_UNIT(#903))";
+  const inInches = text
+    .replace('(LENGTH_UNIT() NAMED_UNIT(*) SI_UNIT(.MILLI.,.METRE.))', unit)
+    .replace('ENDSEC;\nEND', inch);
+  expect(boxesOf(inInches)).toEqual(['-12.7 -25.4 -50.8 12.7 25.4 50.8']);
+});
+
+/** A file with more instances, in which "@REP" and "@CONTEXT" stand for those of its only part. */
+function assembled(instances: string): string {
+  const text = toStep(Box(2, 2, 2).named('bolt'));
+  const [, representation] = /#(\d+)=ADVANCED_BREP_SHAPE/.exec(text)!;
+  const [, context] = /#(\d+)=\(GEOMETRIC_REPRESENTATION_CONTEXT/.exec(text)!;
+  const added = instances
+    .replaceAll('@REP', `#${representation}`)
+    .replaceAll('@CONTEXT', `#${context}`);
+  const framed = text.replace("SHAPE_REPRESENTATION('bolt',(", '$&#901,');
+  return framed.replace('ENDSEC;\nEND', `${added}\nENDSEC;\nEND`);
+}
+
+const frames = `#900=CARTESIAN_POINT('',(0.,0.,0.)); #901=AXIS2_PLACEMENT_3D('',#900,$,$);
+  #902=CARTESIAN_POINT('',(10.,0.,0.)); #903=AXIS2_PLACEMENT_3D('',#902,$,$);
+  #904=ITEM_DEFINED_TRANSFORMATION('','',#901,#903);`;
+const relation = (id: number, child: string, parent: string) =>
+  `#${id}=(REPRESENTATION_RELATIONSHIP('','',${child},${parent}) REPRESENTATION_RELATIONSHIP_WITH_TRANSFORMATION(#904) SHAPE_REPRESENTATION_RELATIONSHIP());`;
+const representation = (id: number) => `#${id}=SHAPE_REPRESENTATION('',(#901,#903),@CONTEXT);`;
+
+test('a part stands at each of its places in the assembly', () => {
+  const text = assembled(`${frames} ${representation(910)} ${representation(911)}
+    ${relation(920, '@REP', '#910')} ${relation(921, '#910', '#911')} ${relation(922, '@REP', '#911')}`);
+  expect(boxesOf(text).toSorted()).toEqual(['19 -1 -1 21 1 1', '9 -1 -1 11 1 1']);
+  expect(new Set(read(text).map(({ name }) => name))).toEqual(new Set(['bolt']));
+});
+
+test('assemblies that hold themselves or never end are no trap', () => {
+  const circle = assembled(`${frames} ${representation(910)}
+    ${relation(920, '@REP', '#910')} ${relation(921, '#910', '@REP')}`);
+  expect(read(circle)).toHaveLength(1);
+  const levels = Array.from({ length: 10 }, (_, level) => {
+    const child = level === 0 ? '@REP' : `#${909 + level}`;
+    const copies = Array.from({ length: 10 }, (_one, copy) =>
+      relation(1000 + level * 10 + copy, child, `#${910 + level}`),
+    );
+    return `${representation(910 + level)} ${copies.join('\n')}`;
+  });
+  expect(() => fromStep(assembled(`${frames} ${levels.join('\n')}`))).toThrow(
+    'the assembly has more than 100000 components',
+  );
+});
+
+test('a faulty body is left out with a note, and a solid with a hole is a sheet', () => {
+  const text = toStep([Box(1, 1, 1).named('good'), Box(2, 2, 2).named('open')]);
+  const withHole = text.replaceAll(/CLOSED_SHELL\('',\(#\d+,/g, "CLOSED_SHELL('',(");
+  expect(read(withHole).map((body) => body.constructor.name)).toEqual(['Shell', 'Shell']);
+  expect(warnings[1]).toMatch(/^import STEP: the faces of body #\d+ 'open' do not close up/);
+
+  warnings = [];
+  const [, first] = /CLOSED_SHELL\('',\(#(\d+),/.exec(text)!;
+  const broken = text.replace(new RegExp(`#${first}=ADVANCED_FACE`), '#99999=ADVANCED_FACE');
+  expect(read(broken).map(({ name }) => name)).toEqual(['open']);
+  expect(warnings).toEqual([expect.stringContaining(`the STEP file has no entity #${first}`)]);
+});
+
+test('splines without knots get those of their form', () => {
+  expect(_defaultKnots(4, 3, 'uniform')).toEqual([-3, -2, -1, 0, 1, 2, 3, 4]);
+  expect(_defaultKnots(4, 3, 'quasi-uniform')).toEqual([0, 0, 0, 0, 1, 1, 1, 1]);
+  expect(_defaultKnots(7, 3, 'bezier')).toEqual([0, 0, 0, 0, 1, 1, 1, 2, 2, 2, 2]);
+});
