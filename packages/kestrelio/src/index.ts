@@ -62,6 +62,7 @@ import './parts/cells.ts';
 import './parts/classify.ts';
 import './parts/heal.ts';
 import './parts/meeting-selections.ts';
+import './parts/imprint.ts';
 import './parts/merge.ts';
 import './parts/rounds.ts';
 import './parts/section.ts';
