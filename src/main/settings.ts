@@ -29,7 +29,7 @@ export interface Settings {
 /** Takes the key out of the environment, which all programs get that the application starts. */
 export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
   const {
-    QIV_USER_DATA: userData = join(dataFolderOf(env), 'Qiv'),
+    QIV_USER_DATA: userData = defaultUserData(env),
     QIV_BROWSER: browserProgram,
     QIV_HEADLESS: headless,
     QIV_SHELL_DEBUG: debug,
@@ -57,6 +57,11 @@ export function readSettings(env: NodeJS.ProcessEnv = process.env): Settings {
     ...(modelKey && { modelKey }),
     ...(seededPick && { seededPick }),
   };
+}
+
+/** What the application remembers goes here unless a person decides otherwise. */
+export function defaultUserData(env: NodeJS.ProcessEnv = process.env): string {
+  return join(dataFolderOf(env), 'Qiv');
 }
 
 function dataFolderOf(env: NodeJS.ProcessEnv): string {

@@ -1,18 +1,29 @@
 import { updaterFailureSignal } from '../diagnostics/desktop-signals.ts';
 import { answerUpdates, tellUpdateNews } from '../requests/updates.ts';
+import { admitRouteQualificationProbe } from '../updates/qualification/admit-probe.ts';
 import { startUpdater } from '../updates/start-updater.ts';
 import type { Updater } from '../updates/status.ts';
+import { defaultUserData } from '../settings.ts';
 import { programFolder, version } from '../version.ts';
 import type { ConnectedWindow } from './connect-main-window.ts';
 import type { Foundation } from './start.ts';
 
 /** Updates save the person's work through the window, and are shown in it. */
 export function connectUpdater(
-  { settings, shell, log, report, health }: Foundation,
+  { settings, args, shell, log, report, health }: Foundation,
   { mainWindow, refreshRecovery, prepareToInstall, quit }: ConnectedWindow,
 ): Updater {
   const { updateOrigin, releasesPage, downloadPage, modelKey } = settings;
+  const probe = admitRouteQualificationProbe({
+    args,
+    userData: settings.userData,
+    defaultUserData: defaultUserData(),
+    programFolder,
+    version,
+    environment: process.env,
+  });
   const updater = startUpdater({
+    expectedUpdate: probe?.expectedUpdate,
     programFolder,
     version,
     environment: process.env,

@@ -14,7 +14,8 @@ import { failBootstrap } from '../health/start-failure.ts';
 import { applyPendingResets } from '../recovery/apply-pending-resets.ts';
 import { replaceFileSync } from '../replace-file.ts';
 import type { Settings } from '../settings.ts';
-import { version } from '../version.ts';
+import { readDesktopHostBuild } from '../updates/identity/host-build.ts';
+import { programFolder, version } from '../version.ts';
 import { openApplication } from './open-application.ts';
 
 /** What stands before anything that may fail. */
@@ -68,7 +69,7 @@ export async function bootstrapDesktopApp(
     });
     const health = startBootHealth({
       path: join(userData, 'boot-health.json'),
-      build: version,
+      build: readDesktopHostBuild(programFolder) || version,
       version,
       launchId: randomUuid(),
       safeModeRequested: args.includes('--safe-mode'),

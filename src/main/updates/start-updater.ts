@@ -13,7 +13,7 @@ import type { ReleaseChannel } from './identity/release.ts';
 import { updateSource } from './identity/source.ts';
 import { fetchUpdateDescriptor } from './routes/descriptor-source.ts';
 import { startPlatformUpdater } from './routes/platform-updater.ts';
-import type { Updater } from './status.ts';
+import type { ExpectedUpdate, Updater } from './status.ts';
 import { startUpdateTriggers } from './triggers.ts';
 
 export interface UpdaterOptions {
@@ -25,6 +25,8 @@ export interface UpdaterOptions {
   readonly updateOrigin?: string | undefined;
   readonly releasesPage?: string | undefined;
   readonly downloadPage?: string | undefined;
+  /** The one release that is taken, and installed by itself, while this copy's way to update is being tried. */
+  readonly expectedUpdate?: ExpectedUpdate | undefined;
   readonly log: Pick<DiagnosticsLog, 'log'>;
   onNews(news: UpdateNews): void;
   prepareToInstall(commit: () => Promise<void>): Promise<boolean>;
@@ -106,7 +108,12 @@ function createUpdater(options: UpdaterOptions): Updater {
 }
 
 function control(options: UpdaterOptions, backend: UpdateBackend): Updater {
-  return startPlatformUpdateController({ ...options, backend, currentVersion: options.version });
+  return startPlatformUpdateController({
+    ...options,
+    backend,
+    currentVersion: options.version,
+    installForProbe: options.expectedUpdate !== undefined,
+  });
 }
 
 function disabled(

@@ -27,6 +27,7 @@ test.runIf(process.platform === 'linux')('the application becomes the next relea
   const newRelease = pack('1.1.0');
 
   const env = { QIV_UPDATE_ORIGIN: server.origin, ...server.trust };
+  onTestFinished(() => endProgram(join(home, 'pid'))); // the next release has another one than the first
   const app = await startApp(home, { image, env });
   await app.until(`document.querySelector('#update-state')?.textContent === 'Update ready'`);
   const portFile = join(home, 'data', 'browser', 'DevToolsActivePort');
@@ -36,7 +37,6 @@ test.runIf(process.platform === 'linux')('the application becomes the next relea
 
   await eventually(() => assert.notEqual(readFileSync(portFile, 'utf8'), port));
   const inPage = await connectToPage(portFile);
-  onTestFinished(() => endProgram(Number(readFileSync(join(home, 'pid'), 'utf8'))));
   assert.ok(readFileSync(image).equals(newRelease));
   await eventually(async () => {
     const { phase, message } = (await inPage('qivPage.controlUpdates()')) as Record<string, string>;
@@ -57,7 +57,8 @@ function packProgram(folder: string, version: string): string {
   return join(folder, 'src', 'main', 'entry.ts');
 }
 
-async function endProgram(pid: number): Promise<void> {
-  process.kill(pid, 'SIGTERM');
+async function endProgram(pidFile: string): Promise<void> {
+  const pid = Number(readFileSync(pidFile, 'utf8'));
+  if (existsSync(`/proc/${pid}`)) process.kill(pid, 'SIGTERM');
   await eventually(() => assert.ok(!existsSync(`/proc/${pid}`)));
 }
