@@ -2,8 +2,10 @@ import type { Mesh } from '../meshes/mesh.ts';
 import type { ShapeList } from '../topology/shape-list.ts';
 import type { Shape } from '../topology/shape.ts';
 import type { Writable } from './items.ts';
+import { objFormat } from './obj.ts';
 import { smbFormat, smpFormat } from './save.ts';
 import { stepFormat } from './step/format.ts';
+import { stlFormat } from './stl.ts';
 
 /** A kind of file, by the extensions of its names. */
 export interface FileFormat {
@@ -25,4 +27,10 @@ export interface FileFormat {
 export type ReadShapes = Shape | ShapeList<Shape> | Mesh;
 
 /** Enter a new format here, and `exportFile`, `toFile`, `fromFile` and `load` know it. Messages list them in this order. */
-export const fileFormats: readonly FileFormat[] = [stepFormat, smbFormat, smpFormat];
+export const fileFormats: readonly FileFormat[] = [
+  stepFormat,
+  stlFormat,
+  objFormat,
+  smbFormat,
+  smpFormat,
+];
