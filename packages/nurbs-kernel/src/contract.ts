@@ -846,6 +846,8 @@ export interface RoundRecord {
 export interface RoundCalls {
   /** In place. Where it fails, the body stays as it was. */
   round_edges(brep: BrepId, edges: readonly KernelEdge[], request: RoundRequest): RoundRecord;
+  /** For each edge a new sheet: the round that it would get. */
+  fillet_preview(brep: BrepId, edges: readonly KernelEdge[], radius: number): readonly BrepId[];
 }
 
 /** `operations/offsets.ts`. */

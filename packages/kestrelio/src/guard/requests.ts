@@ -15,6 +15,11 @@ export interface ProbeSteps {
     readonly edges: readonly number[];
     readonly request: RoundRequest;
   };
+  fillet_preview: {
+    /** Their numbers in the body. */
+    readonly edges: readonly number[];
+    readonly distance: number;
+  };
   shell_brep: {
     /** Numbers of faces in the body. */
     readonly openings: readonly number[];

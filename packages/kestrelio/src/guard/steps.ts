@@ -33,6 +33,16 @@ export const steps: {
     return { value: [first, record], bodies: [body!] };
   },
 
+  fillet_preview([body], { edges, distance }) {
+    const items = k.brep_edges(body!);
+    const bodies = ext.fillet_preview(
+      body!,
+      edges.map((index) => items[index]!),
+      distance,
+    );
+    return { value: bodies.map((_, at): BodyReference => ({ $body: at })), bodies };
+  },
+
   shell_brep([body], { openings, thickness, outward, sharp }) {
     const faces = k.brep_faces(body!);
     const open = openings.map((index) => faces[index]!);

@@ -229,6 +229,24 @@ describe('fillet and chamfer', () => {
     });
   });
 
+  test('a preview shows the rounds alone', () => {
+    const made = block();
+    for (const part of [made, fromSmb(toSmb(made)) as Part]) {
+      const sheets = part.filletPreview([edgeAt(part, 10, 0, 5), edgeAt(part, -10, 0, 5)], 2);
+      expect(sheets.map((sheet) => sheet.area)).toEqual([
+        expect.closeTo(PI * 20, 6),
+        expect.closeTo(PI * 20, 6),
+      ]);
+      expect(sheets[0]!.bbox().min.x).toBeCloseTo(8, 6);
+      expect(part.volume).toBeCloseTo(4000, 6);
+    }
+    for (const radius of [0, -1, Number.NaN, Infinity]) {
+      expect(() => made.filletPreview(made.edges(), radius)).toThrow(
+        'fillet_preview: the radius must be positive',
+      );
+    }
+  });
+
   test('imported parts are rounded in a worker, with their marks', () => {
     const part = fromSmb(toSmb(block())) as Part;
     const edge = edgeAt(part, 10, 0, 5);

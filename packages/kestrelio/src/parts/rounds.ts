@@ -1,5 +1,7 @@
 import type { KernelFace, RadiusLaw, RoundRequest } from '@zorlen/nurbs-kernel';
 import { isPlainRecord } from '@zorlen/core';
+import { _bodyBytes, _carried } from '../guard/bundle.ts';
+import { _isolatedValue } from '../guard/guard.ts';
 import { attachMethods } from '../kernel/attach-methods.ts';
 import { KernelError } from '../kernel/errors.ts';
 import { BrepHandle, scope } from '../kernel/handles.ts';
@@ -9,6 +11,8 @@ import { _opts, declareOptions } from '../kernel/options.ts';
 import { _convexities, _outerAnglesAlong } from '../topology/convexity.ts';
 import type { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
+import { type ShapeList, _list } from '../topology/shape-list.ts';
+import { Shell } from '../sheets/shell.ts';
 import { _isPositive } from '../values/checks.ts';
 import { _fmtPoint, _formatG } from '../values/text.ts';
 import { _appliedBevels, _prismBevel } from './bevels.ts';
@@ -25,10 +29,12 @@ import { type SetBack, _NEAR_LIMIT, _checkRoundSizes } from './round-room.ts';
 import { type EdgeSelection, _sharpEdges } from './selection.ts';
 import { _lawChains, _runOnHint, _tangentChains } from './tangent-edges.ts';
 
-interface RunOptions {
+export interface RunOptions {
   /** Whether edges that continue the selected ones tangentially are treated too. They are by default. */
   propagate?: boolean;
 }
+
+declareOptions<RunOptions>('Part.filletPreview', 2, ['propagate']);
 
 export interface FilletOptions extends RunOptions {
   /** The radius at the end of each run of edges, `radius` being the one at its start. */
@@ -78,6 +84,12 @@ declare module './part.ts' {
       length: number | readonly number[],
       options?: ChamferOptions | null,
     ): Part;
+    /** For each edge a sheet of the round that `fillet` would give it. The part stays as it is. */
+    filletPreview(
+      edges: EdgeSelection,
+      radius: number,
+      options?: RunOptions | null,
+    ): ShapeList<Shell>;
     /** One run of the kernel on a copy, with the tests of its result. */
     _rounded(attempt: RoundAttempt): Part;
   }
@@ -191,6 +203,35 @@ attachMethods(Part, {
         if (!bevelled) throw error;
         return bevelled;
       }
+    });
+  },
+
+  filletPreview(selection, radius, options) {
+    _opts('Part.filletPreview', options, arguments.length);
+    this._requireValid('fillet_preview');
+    if (!_isPositive(radius)) throw notPositive('fillet_preview', 'radius');
+    return scope(() => {
+      const { propagate = true } = options ?? {};
+      const { edges } = select(this, selection, radius, 'fillet_preview', 'radius', propagate);
+      const items = edges.map((edge) => edge._e!);
+      const here = () => ext.fillet_preview(this._brep, items, radius);
+      const preview = () =>
+        this._h.imported
+          ? _isolatedValue('fillet_preview', here, () => ({
+              op: 'fillet_preview',
+              bodies: [_bodyBytes(this._brep)],
+              tags: [_carried(this._brep)],
+              edges: ext.edge_indices(this._brep, items),
+              distance: radius,
+            }))
+          : here();
+      const hint = 'the radius may be too large for the selected edges';
+      const { name, color } = this;
+      return _list(
+        _roundCall('fillet_preview', preview, hint).map((sheet) =>
+          Shell._wrap(sheet, { name, color }),
+        ),
+      );
     });
   },
 

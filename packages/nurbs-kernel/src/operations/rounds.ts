@@ -4,6 +4,7 @@ import type { BodyData } from '../bodies/data.ts';
 import { descentThrough } from '../bodies/history.ts';
 import { adjacencyOf } from '../bodies/items.ts';
 import { freeBody } from '../bodies/lending.ts';
+import { drainShapeList } from '../bodies/shape-lists.ts';
 import {
   enumerations,
   type RadiusLaw,
@@ -16,7 +17,7 @@ import { closestOnCurve } from '../curves/closest.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import { lengthBetween } from '../curves/length.ts';
 import type { Kernel } from '../objects.ts';
-import { invalidInput, notSupported } from '../runtime/failures.ts';
+import { invalidInput, noResult, notSupported } from '../runtime/failures.ts';
 import { distance, type Vector } from '../vectors.ts';
 
 const { RoundSection } = enumerations;
@@ -33,8 +34,10 @@ export function roundCalls(kernel: Kernel): RoundCalls {
       const source = createBody(oc, oc.BRepToolsWrapper.Read(old.prototype.text), old.marks);
       try {
         const edges = items.map(({ index }) => index);
-        const isBevel = request.section === RoundSection.CHAMFER;
-        const result = (isBevel ? bevel : round)(oc, source, edges, request);
+        const result =
+          request.section === RoundSection.CHAMFER
+            ? bevel(oc, source, edges, request)
+            : round(oc, source, edges, request, (maker) => resultOf(oc, source, maker));
         if (!(result instanceof Body)) return result;
         bodies.replace(id, new Body(result.prototype, old.placement, result.marks));
         freeBody(kernel, old);
@@ -43,7 +46,36 @@ export function roundCalls(kernel: Kernel): RoundCalls {
         source.release();
       }
     },
+
+    fillet_preview(id, items, radius) {
+      const { prototype, placement } = bodies.get(id);
+      const source = createBody(oc, oc.BRepToolsWrapper.Read(prototype.text));
+      try {
+        const edges = items.map(({ index }) => index);
+        const sheets = round(oc, source, edges, { radii: [radius] }, (maker) =>
+          edges.map((edge) => roundOf(source, maker, edge)),
+        );
+        if (!('status' in sheets)) {
+          return sheets.map((sheet) => bodies.add(new Body(sheet.prototype, placement)));
+        }
+        const { status, comment = 'the rounds do not close' } = sheets;
+        throw (status === 'SM_ERR_INVALID_INPUT' ? invalidInput : noResult)(comment);
+      } finally {
+        source.release();
+      }
+    },
   };
+}
+
+/** The sheet that rounds one edge. */
+function roundOf(source: Body, maker: RoundMaker, index: number): Body {
+  const { oc } = source.prototype;
+  using edge = nativeEdge(source, index);
+  using builder = new oc.TopoDS_Builder();
+  const sheet = new oc.TopoDS_Compound();
+  builder.MakeCompound(sheet);
+  drainShapeList(maker.Generated(edge), (face) => builder.Add(sheet, face));
+  return createBody(oc, sheet);
 }
 
 function refuseOtherRounds(asked: RoundRequest): void {
@@ -62,12 +94,13 @@ type BevelMaker = InstanceType<OpenCascadeInstance['BRepFilletAPI_MakeChamfer']>
 
 const sizeAt = (sizes: readonly number[], at: number) => sizes[at] ?? sizes[0]!;
 
-function round(
+function round<Result = Body | Failure>(
   oc: OpenCascadeInstance,
   source: Body,
   edges: readonly number[],
-  { radii, law }: RoundRequest,
-): Body | Failure {
+  { radii, law }: Pick<RoundRequest, 'radii' | 'law'>,
+  read: (maker: RoundMaker) => Result,
+): Result | Failure {
   using maker = new oc.BRepFilletAPI_MakeFillet(source.prototype.shape);
   const contours = new Contours(source, maker);
   for (const [at, index] of edges.entries()) {
@@ -86,7 +119,7 @@ function round(
   if (law) applyLaw(source, maker, contours, edges, law);
   using progress = new oc.Message_ProgressRange();
   maker.Build(progress);
-  return maker.IsDone() ? resultOf(oc, source, maker) : failureOf(source, maker, contours, edges);
+  return maker.IsDone() ? read(maker) : failureOf(source, maker, contours, edges);
 }
 
 function bevel(
