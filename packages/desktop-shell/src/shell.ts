@@ -30,6 +30,7 @@ export function openShell(options: ShellOptions): Shell {
     workAreas: () => windows.workAreas(),
     warn,
     restartEnvironment: options.restartEnvironment,
+    relaunch: options.relaunch,
   });
   windows.channels.on('~open-external', (_page, url) => {
     system.openExternal(String(url)).catch((error: Error) => warn(error.message));

@@ -23,6 +23,8 @@ export interface ShellOptions {
   headless?: boolean;
   /** Variables that no other program gets than this one, when it starts again. */
   restartEnvironment?: Readonly<Record<string, string>>;
+  /** Takes the place of the shell's own way to start the program again once this process has ended. */
+  relaunch?(args: readonly string[]): void;
   /** Told what this computer can't do. */
   warn?(message: string): void;
 }

@@ -15,6 +15,7 @@ import { applyPendingResets } from '../recovery/apply-pending-resets.ts';
 import { replaceFileSync } from '../replace-file.ts';
 import type { Settings } from '../settings.ts';
 import { readDesktopHostBuild } from '../updates/identity/host-build.ts';
+import { relaunchAppImage } from '../updates/routes/relaunch.ts';
 import { programFolder, version } from '../version.ts';
 import { openApplication } from './open-application.ts';
 
@@ -131,11 +132,21 @@ function layFoundation(
   { headless, browserProgram, modelKey }: Settings,
 ): Pick<Foundation, 'exit' | 'log' | 'report' | 'shell'> {
   const log = createDiagnosticsLog({ directory: join(dataFolder, 'logs'), producer: 'main' });
+  const restartEnvironment = modelKey ? { QIV_MODEL_KEY: modelKey } : {};
+  const { APPIMAGE: image } = process.env;
   const shell = openShell({
     dataFolder,
     headless,
     ...(browserProgram && { browserProgram }),
-    ...(modelKey && { restartEnvironment: { QIV_MODEL_KEY: modelKey } }),
+    restartEnvironment,
+    ...(image && {
+      // The program itself is gone once its image is closed.
+      relaunch(args) {
+        relaunchAppImage(image, args, restartEnvironment).catch((error: unknown) => {
+          log.log('error', 'main.relaunch-failed', error);
+        });
+      },
+    }),
     warn: (message) => log.log('warn', 'main.shell', { message }),
   });
   return {

@@ -9,6 +9,7 @@ import { relaunch } from './relaunch.ts';
 export interface PageHelp extends Pick<System, 'copyText' | 'workAreas'> {
   warn(message: string): void;
   readonly restartEnvironment?: Readonly<Record<string, string>> | undefined;
+  relaunch?: System['relaunch'] | undefined;
 }
 
 export function createSystem({
@@ -16,6 +17,7 @@ export function createSystem({
   workAreas,
   warn,
   restartEnvironment = {},
+  relaunch: ownRelaunch = (args) => relaunch(args, restartEnvironment),
 }: PageHelp): System {
   return {
     copyText: (text) => copyText(text).catch(() => runFirst(platform.copyText, text)),
@@ -25,7 +27,7 @@ export function createSystem({
     keepAwake: () => keepAwake(warn),
     workAreas,
     residentBytes: platform.residentBytes,
-    relaunch: (args) => relaunch(args, restartEnvironment),
+    relaunch: ownRelaunch,
   };
 }
 
