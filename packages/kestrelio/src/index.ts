@@ -56,6 +56,7 @@ import './bodies/distances.ts';
 import './bodies/face-attributes.ts';
 export { Problem } from './bodies/problems.ts';
 import './bodies/outlines.ts';
+import './bodies/projection.ts';
 import './bodies/rays.ts';
 import './parts/booleans.ts';
 import './parts/cells.ts';

@@ -757,6 +757,17 @@ export interface SectionCalls {
   section_brep(brep: BrepId, origin: Point, normal: Point): BrepId;
 }
 
+/** `operations/project.ts`. */
+export interface ProjectionCalls {
+  /** The new curves where a curve that moves along a direction meets faces of a body, each with its face's place in the list. */
+  project_curve(
+    faces: readonly KernelFace[],
+    curve: CurveId,
+    direction: Point,
+    tolerance: number,
+  ): readonly (readonly [curve: CurveId, face: number])[];
+}
+
 /** `operations/trim.ts`. */
 export interface TrimCalls {
   /**
@@ -1013,6 +1024,7 @@ export interface KernelCalls
     DrawingCalls,
     SheetCalls,
     TrimCalls,
+    ProjectionCalls,
     ExtensionCalls,
     RoundCalls,
     OffsetCalls,

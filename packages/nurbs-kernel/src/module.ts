@@ -33,6 +33,7 @@ import { drawingCalls } from './operations/hidden-lines.ts';
 import { primitiveCalls } from './operations/primitives.ts';
 import { roundCalls } from './operations/rounds.ts';
 import { sectionCalls } from './operations/section.ts';
+import { projectionCalls } from './operations/project.ts';
 import { sheetCalls } from './operations/sheets.ts';
 import { sliceCalls } from './operations/slice.ts';
 import { sweepCalls } from './operations/sweeps.ts';
@@ -76,6 +77,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...sectionCalls(kernel),
     ...sheetCalls(kernel),
     ...trimCalls(kernel),
+    ...projectionCalls(kernel),
     ...drawingCalls(kernel),
     ...extensionCalls(kernel),
     ...roundCalls(kernel),
