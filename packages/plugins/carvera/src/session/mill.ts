@@ -193,14 +193,12 @@ export class CarveraMill {
     await this.write(carveraRealtime(realtime.ask)).catch(() => undefined);
     await first;
     if (this.signal.aborted) return;
-    if (facts.status && this.#stream !== stream) {
-      this.connection = 'disconnected';
-      return;
-    }
     if (facts.status) {
       this.connection = 'connected';
       const { version, modes, offsets, diagnose } = carveraCommands;
       await this.send([version, modes, offsets, diagnose]).catch(() => undefined);
+      // Nobody else follows up a link that drops during an opening.
+      if (this.#stream !== stream) this.connection = 'disconnected';
       return;
     }
     // It took the link and says nothing: it serves one application at a time, and that is another one.

@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
+import { setImmediate } from 'node:timers/promises';
 import { eventually } from '@zorlen/core/testing';
 import type { MachineSnapshot } from '@zorlen/runtime/machines';
 import { test } from 'vitest';
-import { openMillRoom } from '../fixtures/mill-room.ts';
+import { enterMillRoom, openMillRoom } from '../fixtures/mill-room.ts';
+import { createSimulatedCarvera } from '../simulated-carvera.ts';
+import { createCarveraSimulator } from '../simulator/simulator.ts';
 
 const motionOf = ({ components }: MachineSnapshot) => {
   const value = components.find(({ group }) => group === 'position')?.value;
@@ -147,6 +150,28 @@ test('a program that arrives damaged, or not at all, isn’t started', async () 
   assert.equal(room.simulator.files.size, 0);
   const back = await room.until(({ connection }) => connection === 'connected');
   assert.equal(back.checks[0]?.state, 'passed', 'it still knows where it is');
+});
+
+test('a link that drops while the mill is asked about itself is opened again', async () => {
+  const simulator = createCarveraSimulator({ stepPerAsk: 250 });
+  let opened = 0;
+  const open = () => {
+    const stream = simulator.open();
+    opened += 1;
+    if (opened > 1) return stream;
+    let written = 0;
+    const write = async (bytes: Uint8Array) => {
+      written += 1;
+      if (written > 1) simulator.drop();
+      await setImmediate(); // by then the end of the link has been heard
+      return stream.write(bytes);
+    };
+    return { ...stream, write };
+  };
+  const provider = createSimulatedCarvera(async () => ({ ...simulator, open }), 10)();
+  const room = await enterMillRoom(provider, simulator);
+  await eventually(() => assert.equal(opened, 2));
+  await room.home();
 });
 
 test('a mill set to inches is shown and checked in millimetres', async () => {
