@@ -14,6 +14,9 @@ import type { HostLog } from './log.ts';
 import type { PreparationOutcome } from './main-requests.ts';
 import type { AgentConfiguration } from './parts.ts';
 
+/** One for the whole process, so that each server is asked as seldom as it wants. */
+export const deployments = createDeploymentResolver();
+
 export interface ReportsOptions {
   /** Of the maker's services. */
   readonly address: string | undefined;
@@ -52,7 +55,7 @@ export function openReports({
     apiOrigin,
     preference,
     readIdentity: identity,
-    deployments: createDeploymentResolver(),
+    deployments,
     route: 'desktop',
   });
   const openAgentReports = async () => {

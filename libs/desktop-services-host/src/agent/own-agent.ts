@@ -3,10 +3,10 @@ import type { TurnEngine } from '@zorlen/agent-host/contract';
 import type { HostCredential, ShellClient, ToolRegistry } from '@zorlen/chat';
 import { nativeKernelIds } from '@zorlen/desktop-runtime/offered-kernels';
 import type { RevocableView } from '@zorlen/revisions';
-import { createDeploymentResolver } from '@zorlen/usage-reports';
 import { machineToolsOf } from '../machines/agent-tools.ts';
 import type { DesktopMachines } from '../machines/machines-part.ts';
 import type { AgentConfiguration, AgentProject, HostServices } from '../parts.ts';
+import { deployments } from '../reports.ts';
 import type { HostShell } from '../shell/open-shell.ts';
 
 export interface OwnAgentOptions {
@@ -129,9 +129,6 @@ function accountOf(configuration: AgentConfiguration | undefined): HostCredentia
   if (!gateway || (funding !== 'unfunded' && !credential)) return undefined;
   return { apiBaseUrl: gateway, authorization: credential ? `Bearer ${credential.value}` : '' };
 }
-
-/** Shared by all projects, since each server is asked as seldom as it wants. */
-const deployments = createDeploymentResolver();
 
 /** Where the configuration doesn't tell who pays for model calls, none are made. */
 function transportOf(
