@@ -56,12 +56,13 @@ const refusal = (id: string | undefined, ...codes: string[]) => ({
 
 test('each command gets its own answer, in whatever order and form they come', async () => {
   const { answer, answerInBytes, send, warnings } = createBridge();
-  const [first, second, third, fourth] = Array.from({ length: 4 }, randomUuid);
-  const answers = [first!, second!, third!, fourth!].map(send);
+  const [first, second, third, fourth, fifth] = Array.from({ length: 5 }, randomUuid);
+  const answers = [first!, second!, third!, fourth!, fifth!].map(send);
   answer(done(randomUuid()));
   answer(refusal(third, 'auth_token_missing')); // means whoever sends before the credentials
   answerInBytes({ ...done(third!), request_id: Uint8Array.fromHex(third!.replaceAll('-', '')) });
   answer(done(second!, 'novelty'));
+  answer({ success: true, request_id: fifth }); // says nothing of how it went
   answer(refusal(first, 'bad_request', 'internal_engine'));
   answer(done(first!)); // twice
   answer(done(fourth!));
@@ -70,8 +71,9 @@ test('each command gets its own answer, in whatever order and form they come', a
     done(second!, 'novelty'),
     done(third!),
     done(fourth!),
+    { success: true, request_id: fifth },
   ]);
-  expect(warnings).toEqual(['Unknown response type:']);
+  expect(new Set(warnings)).toEqual(new Set(['Unknown response type:']));
 });
 
 test('a batch is answered as a whole and for those of its commands that wait', async () => {

@@ -170,18 +170,18 @@ export class ZooEngineBridge implements EngineManager {
       command?.fail(formatFailures(reasonsIn(message), String(id)));
       return;
     }
-    const { type, data } = resp as { readonly type: string; readonly data?: unknown };
+    const { type, data } = isPlainRecord(resp) ? resp : {};
     if (command && !knownTypes.has(type)) {
       this.#options.logger.warn('Unknown response type:', { data: type });
     }
     command?.complete(encode(message));
-    if (type === 'modeling_batch') this.#completeEach(data);
+    if (type === 'modeling_batch' && isPlainRecord(data)) this.#completeEach(data['responses']);
   }
 
   /** Commands of a batch may be waited for one by one. */
-  #completeEach(batch: unknown): void {
-    const { responses } = batch as { readonly responses: Record<string, { response?: object }> };
-    for (const [id, { response }] of Object.entries(responses)) {
+  #completeEach(responses: unknown): void {
+    for (const [id, entry] of Object.entries(isPlainRecord(responses) ? responses : {})) {
+      const response = isPlainRecord(entry) ? entry['response'] : undefined;
       if (!response) continue;
       const data = { modeling_response: response };
       this.#take(id)?.complete(encodeAnswer(id, { type: 'modeling', data }));
@@ -189,7 +189,12 @@ export class ZooEngineBridge implements EngineManager {
   }
 }
 
-const knownTypes = new Set(['modeling', 'modeling_batch', 'export', 'modeling_session_data']);
+const knownTypes = new Set<unknown>([
+  'modeling',
+  'modeling_batch',
+  'export',
+  'modeling_session_data',
+]);
 
 function reasonsIn({ errors }: PlainRecord): EngineFailure[] {
   const reasons = (Array.isArray(errors) ? errors : []).filter(isPlainRecord);
