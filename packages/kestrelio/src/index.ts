@@ -113,10 +113,17 @@ export { faceMeshes, tessellate } from './meshes/tessellation.ts';
 
 export { fromSmb, fromSmp, type NativeOptions, toSmb, toSmp } from './exchange/native.ts';
 export { exportFile, fromFile, load, toFile } from './exchange/dispatch.ts';
+export { exportGlb, exportGltf, type GltfOptions, toGlb, toGltf } from './exchange/gltf.ts';
 export { exportObj, toObj } from './exchange/obj.ts';
 export { save } from './exchange/save.ts';
 export { exportStl, fromStl, importStl, type StlOptions, toStl } from './exchange/stl.ts';
-export { fromStep, importStep } from './exchange/step/file-reader.ts';
+export {
+  fromStep,
+  fromStepModel,
+  importStep,
+  type ReadStepOptions,
+  readStep,
+} from './exchange/step/file-reader.ts';
 export { exportStep, type StepWritable, toStep } from './exchange/step/file-writer.ts';
 export { StepCurve, StepFrame, StepModel, StepPoint } from './exchange/step/model.ts';
 export type { Writable } from './exchange/items.ts';

@@ -2,6 +2,7 @@ import type { Mesh } from '../meshes/mesh.ts';
 import type { ShapeList } from '../topology/shape-list.ts';
 import type { Shape } from '../topology/shape.ts';
 import type { Writable } from './items.ts';
+import { glbFormat, gltfFormat } from './gltf.ts';
 import { objFormat } from './obj.ts';
 import { smbFormat, smpFormat } from './save.ts';
 import { stepFormat } from './step/format.ts';
@@ -30,6 +31,8 @@ export type ReadShapes = Shape | ShapeList<Shape> | Mesh;
 export const fileFormats: readonly FileFormat[] = [
   stepFormat,
   stlFormat,
+  glbFormat,
+  gltfFormat,
   objFormat,
   smbFormat,
   smpFormat,

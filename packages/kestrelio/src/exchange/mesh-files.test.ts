@@ -1,5 +1,19 @@
 import { expect, test } from 'vitest';
-import { Box, fromFile, fromStl, Mesh, Sphere, toFile, toObj, toStl } from '../index.ts';
+import { readGlbJson } from '@zorlen/gltf';
+import {
+  Box,
+  Cylinder,
+  fromFile,
+  fromStl,
+  Mesh,
+  Sphere,
+  toFile,
+  toGlb,
+  toGltf,
+  toObj,
+  toStl,
+} from '../index.ts';
+import { _edgePolylines } from './gltf.ts';
 import { _uniqueRows } from './corner-normals.ts';
 import { _aheapsort, _argsortQuick } from './index-sort.ts';
 
@@ -85,6 +99,23 @@ test('an OBJ file counts points and normals through all its objects', () => {
     [-1, 5],
     [0, 1],
   ]);
+});
+
+test('a glTF file stands upright in metres, with a primitive for each colour', () => {
+  const box = Box(2, 4, 6).named('box').colored('red');
+  const painted = box.colored('blue', { faces: box.faces()[0]! });
+  const { nodes, meshes, accessors, scenes } = readGlbJson(
+    toGlb([painted, triangle], { edges: true }),
+  );
+  expect(nodes!.map(({ name }) => name)).toEqual(['box', 'part_2', 'z-up, mm']);
+  expect(scenes![0]!.nodes).toEqual([2]);
+  const [surfaces, flat] = meshes!.map(({ primitives }) => primitives);
+  expect(surfaces!.map(({ mode }) => mode ?? 4)).toEqual([4, 4, 1]);
+  const counts = surfaces!.slice(0, 2).map(({ indices }) => accessors![indices!]!.count);
+  expect(counts.toSorted((a, b) => a - b)).toEqual([6, 30]);
+  expect(flat).toHaveLength(1);
+  expect(JSON.parse(toGltf(triangle)).nodes).toHaveLength(2);
+  expect(_edgePolylines(Cylinder(1, 2))).toHaveLength(2);
 });
 
 test('the extension of a name chooses the format', () => {

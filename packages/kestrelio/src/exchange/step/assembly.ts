@@ -44,6 +44,14 @@ export class Assembly {
     return this.#owners.get(item) ?? null;
   }
 
+  /** Each representation with the items that no other one listed before. */
+  itemsByRepresentation(): (readonly [representation: number, items: readonly number[]])[] {
+    return Array.from(this.#items, ([owner, items]) => [
+      owner,
+      items.filter((item) => this.ownerOf(item) === owner),
+    ]);
+  }
+
   /** Where an item stands: once for each copy of what holds it. */
   placementsOf(item: number): readonly Matrix[] {
     const owner = this.ownerOf(item);

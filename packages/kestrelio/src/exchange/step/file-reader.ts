@@ -2,6 +2,7 @@ import type { _Body } from '../../bodies/body.ts';
 import { ModelingError } from '../../kernel/errors.ts';
 import { scope } from '../../kernel/handles.ts';
 import { _isCrash } from '../../kernel/native-failures.ts';
+import { _opts, declareOptions } from '../../kernel/options.ts';
 import { _warn } from '../../kernel/warnings.ts';
 import { type ShapeList, _list } from '../../topology/shape-list.ts';
 import { _asBytes, _readFile } from '../../values/files.ts';
@@ -12,6 +13,8 @@ import { Assembly } from './assembly.ts';
 import { BODY_TYPES, readBody } from './bodies.ts';
 import { _Interp } from './interpreter.ts';
 import { _findColors, _hiddenItems } from './presentation.ts';
+import { readLooseItems } from './loose-items.ts';
+import { StepCurve, StepFrame, StepModel, StepPoint } from './model.ts';
 import { parse } from './structure.ts';
 
 const WHAT = 'import STEP';
@@ -29,6 +32,35 @@ export function fromStep(contents: unknown): _Body | ShapeList<_Body> {
 /** The bodies of the STEP file at a path. */
 export function importStep(path: string): _Body | ShapeList<_Body> {
   return fromStep(_readFile(path, 'importStep'));
+}
+
+export interface ReadStepOptions {
+  /** Whether a body that can't be read ends the whole, instead of being left out. */
+  strict?: boolean;
+}
+declareOptions<ReadStepOptions>('fromStepModel', 1, ['strict']);
+declareOptions<ReadStepOptions>('readStep', 1, ['strict']);
+
+/** All that a STEP file holds: its bodies, and the coordinate systems, curves and points that it names. */
+export function fromStepModel(contents: unknown, options?: ReadStepOptions | null): StepModel {
+  _opts('fromStepModel', options, arguments.length);
+  const text = _text(contents, 'fromStepModel');
+  return scope(() => {
+    const { bodies, skipped, ...source } = _bodies(text, options?.strict);
+    const loose = readLooseItems(source);
+    return new StepModel(
+      bodies,
+      loose.filter((item) => item instanceof StepFrame),
+      loose.filter((item) => item instanceof StepCurve),
+      loose.filter((item) => item instanceof StepPoint),
+      skipped,
+    );
+  });
+}
+
+export function readStep(path: string, options?: ReadStepOptions | null): StepModel {
+  _opts('readStep', options, arguments.length);
+  return fromStepModel(_readFile(path, 'readStep'), options);
 }
 
 /** Each body is built once, however often the assembly has it. */
@@ -65,7 +97,7 @@ export function _bodies(text: string, strict = false) {
       leaveOut(`${data ? _label(data) : `body #${id}`}: ${failure.message}${copies}`);
     }
   }
-  return { bodies, skipped };
+  return { bodies, skipped, interp, assembly, colors };
 }
 
 function placed(body: _Body, placement: Matrix): _Body {

@@ -1,7 +1,19 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import {
   Box,
+  CenterArc,
   Cylinder,
+  EllipticalArc,
+  fromStepModel,
+  Line,
+  Plane,
+  Spline,
+  StepCurve,
+  StepFrame,
+  StepModel,
+  StepPoint,
+  Vector,
+  Wire,
   fromFile,
   fromStep,
   Part,
@@ -169,6 +181,42 @@ test('a faulty body is left out with a note, and a solid with a hole is a sheet'
   const broken = text.replace(new RegExp(`#${first}=ADVANCED_FACE`), '#99999=ADVANCED_FACE');
   expect(read(broken).map(({ name }) => name)).toEqual(['open']);
   expect(warnings).toEqual([expect.stringContaining(`the STEP file has no entity #${first}`)]);
+});
+
+test('named coordinate systems, curves and points are read beside the bodies', () => {
+  const arc = CenterArc([0, 0], 5, 0, 90);
+  const shapes = [
+    Line([0, 0], [3, 4]),
+    arc,
+    arc.reversed(),
+    EllipticalArc([0, 0], 2, 5, 10, 100),
+    Spline([
+      [0, 0],
+      [1, 2],
+      [3, 0],
+    ]),
+    new Wire([Line([0, 0], [5, 0]), arc]),
+  ];
+  const written = new StepModel(
+    [Box(1, 1, 1).named('holder')],
+    [new StepFrame('MCS', Plane.XZ, 'Tool A'), new StepFrame('MCS', Plane.XY, 'Tool B')],
+    shapes.map((shape, at) => new StepCurve(`curve ${at}`, shape, 'Tool A', [1, 0, 0])),
+    [new StepPoint('tip', new Vector(1, 2, 3), 'Tool B')],
+  );
+  const model = fromStepModel(toStep(written));
+  expect(String(model)).toBe('StepModel(1 bodies, 2 frames, 6 curves, 1 points)');
+  expect(model.frame('MCS', 'Tool A').zDir.isClose([0, -1, 0])).toBe(true);
+  expect(String(model.points[0])).toBe("StepPoint('tip', product='Tool B', Vector(1, 2, 3))");
+  for (const [at, { name, shape, color }] of model.curves.entries()) {
+    expect([name, color]).toEqual([`curve ${at}`, [1, 0, 0]]);
+    expect(shape.start.isClose(shapes[at]!.start), name).toBe(true);
+    expect(shape.end.isClose(shapes[at]!.end), name).toBe(true);
+    expect(shape.length).toBeCloseTo(shapes[at]!.length, 6);
+  }
+  expect(() => model.frame('MCS')).toThrow(
+    "2 coordinate systems are called 'MCS', in 'Tool A', 'Tool B': choose one with frame(name, product)",
+  );
+  expect(() => model.frame('WCS')).toThrow("no coordinate system 'WCS'; there are 'MCS'");
 });
 
 test('splines without knots get those of their form', () => {
