@@ -1,14 +1,14 @@
 // Files that agents have exported from models lie beside the project's own, and no revision of it has them. Where the
 // person wants them on other devices too, they travel with a ref of their own.
 
-import { codeOf, isAtOrBelow, isPlainRecord, sameBytes } from '@zorlen/core';
+import { isAtOrBelow, isPlainRecord, sha256Hex } from '@zorlen/core';
 import { projectManifestPath } from '@zorlen/project';
 import { captureRevisionTree } from '../capture/capture.ts';
 import { RevisionPortError } from '../contract/errors.ts';
 import type { NamedHead, RevisionPort } from '../contract/port.ts';
 import { portableCollisions } from '../materialize/checks.ts';
-import type { TreeWriter } from '../materialize/landing.ts';
-import type { ImmutableRevisionTree } from '../objects/tree.ts';
+import { landTree, type TreeWriter } from '../materialize/landing.ts';
+import { ImmutableRevisionTree, type RevisionFile } from '../objects/tree.ts';
 import { provenanceOf, type RevisionIdentity } from './provenance.ts';
 import type { Recording } from './recording.ts';
 
@@ -38,23 +38,16 @@ export function createExports({ port, files, recording, identity }: ExportsOptio
     isAtOrBelow(path, keptFolder) ||
     !(isAtOrBelow(path, exportsFolder) || isAtOrBelow(exportsFolder, path));
 
-  const write = async (path: string, content: Uint8Array): Promise<void> => {
-    const own = await files.readFile(path).catch((error: unknown) => {
-      if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return undefined;
-      throw error;
-    });
-    if (own && sameBytes(own, content)) return;
-    if (own) await files.writeFile(await freeNameFor(path, own), own);
-    await files.writeFile(path, content);
-  };
-
-  /** A name that holds these bytes already, or nothing. */
-  const freeNameFor = async (path: string, own: Uint8Array): Promise<string> => {
+  /** Makes room for another device's file of the same name. */
+  const moveAside = async (path: string, digest: string): Promise<void> => {
     const name = `${keptFolder}/${encodeURIComponent(path)}`;
     for (let count = 0; ; count += 1) {
       const candidate = count === 0 ? name : `${name}.${count}`;
-      const there = await files.readFile(candidate).catch(() => undefined);
-      if (!there || sameBytes(there, own)) return candidate;
+      const { [candidate]: there } = await files.hashFiles([candidate]);
+      if (there === digest) return files.unlink(path);
+      if (there !== 'missing') continue;
+      await files.mkdir(keptFolder, { recursive: true });
+      return files.rename(path, candidate);
     }
   };
 
@@ -114,10 +107,17 @@ export function createExports({ port, files, recording, identity }: ExportsOptio
         const message = `Generated export paths collide on a supported filesystem: ${collision.paths.join(', ')}`;
         throw new RevisionPortError('UNSUPPORTED_OPERATION', message);
       }
-      for (const { path, content } of entries) {
+      const digests = await files.hashFiles(entries.map(({ path }) => path));
+      const arrived = new Map<string, RevisionFile>();
+      for (const { path, ...file } of entries) {
         signal.throwIfAborted();
-        await write(path, content);
+        const { [path]: there = 'missing' } = digests;
+        if (there === (file.largeObject?.oid ?? sha256Hex(file.content))) continue;
+        if (there !== 'missing') await moveAside(path, there);
+        arrived.set(path, file);
       }
+      const none = new ImmutableRevisionTree();
+      await landTree({ writer: files, from: none, to: none.with(arrived), signal });
     },
   };
 }

@@ -56,6 +56,12 @@ export interface RemoteAccess {
   readonly settings?: readonly (readonly [name: string, value: string])[];
 }
 
+/** Git would wait for ever on a connection that was lost without a word. Servers that are busy say so every few seconds. */
+const stalledConnections = [
+  ['http.lowSpeedLimit', '1'], // bytes in a second
+  ['http.lowSpeedTime', '120'], // seconds
+] as const;
+
 /**
  * What a command gets besides that talks to a remote. It stands in the environment, since other people of this computer
  * can read command lines. The person's own Git and its credential helpers go on working.
@@ -65,7 +71,7 @@ export function remoteEnvironment(
   { authorization, settings = [] }: RemoteAccess = {},
 ): NodeJS.ProcessEnv {
   const origin = /^https?:/i.test(url) && URL.parse(url)?.origin;
-  const all = [...settings];
+  const all = [...stalledConnections, ...settings];
   if (origin && authorization !== undefined) {
     all.push([`http.${origin}/.extraHeader`, `Authorization: ${authorization}`]);
   }

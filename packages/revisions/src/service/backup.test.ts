@@ -156,6 +156,8 @@ test('chats travel too, and stay deleted, and exports where the person wants tha
     mkdirSync(join(device.folder, exported, '..'), { recursive: true });
     device.write(exported, text);
   }
+  const large = 'solid '.repeat(1_000_000);
+  one.write('.qiv/artifacts/call-1/large.stl', large);
   const say = (device: typeof one, line: string) => {
     mkdirSync(join(device.folder, '.qiv/chats/c'), { recursive: true });
     device.write('.qiv/chats/c/events.jsonl', line);
@@ -173,6 +175,7 @@ test('chats travel too, and stay deleted, and exports where the person wants tha
   await eventually(() => expect(other.read(exported)).toBe('solid one'));
   const own = `.qiv/artifacts/sync-conflicts/${encodeURIComponent(exported)}`;
   expect(other.read(own)).toBe('solid other');
+  expect(other.read('.qiv/artifacts/call-1/large.stl') === large).toBe(true);
   const device = one.git('ls-tree', '--name-only', 'refs/qiv/chats/c:events');
   expect(other.read(`.qiv/chats/c/events/${device}`)).toBe('{"said":1}\n');
   const before = other.headOf(keptChat);
