@@ -48,10 +48,26 @@ test('a model of exact NURBS solids is shown, changed, drawn, mended and exporte
   save('4, 20');
   await app.until(`!document.querySelector('.issues li')`);
 
-  await app.inPage(`Array.from(document.querySelectorAll('.formats button'))
-    .find(({ textContent }) => textContent === 'GLB')
-    .click()`);
+  const exportAs = (format: string) =>
+    app.inPage(`Array.from(document.querySelectorAll('.formats button'))
+      .find(({ textContent }) => textContent === '${format}')
+      .click()`);
+  await exportAs('GLB');
   await app.until(`${status} === 'Saved bracket.glb.'`);
   const { nodes } = readGlbJson(readFileSync(join(folder, 'bracket.glb')));
   expect(nodes).toMatchObject([{ name: 'Plate50' }]);
+
+  await exportAs('STEP');
+  await app.until(`${status} === 'Saved bracket.step.'`);
+  const step = readFileSync(join(folder, 'bracket.step'), 'utf8');
+  expect(step).toMatch(/^ISO-10303-21;[^]*PRODUCT\('Plate50','Plate50'[^]*COLOUR_RGB/);
+
+  // What another program wrote can be built upon.
+  writeFileSync(
+    path,
+    `import { fromStep } from 'kestrelio';
+    import bytes from './bracket.step';
+    export const main = () => fromStep(bytes).named('Read again');`,
+  );
+  await app.until(`${partsShown}.endsWith('Read again')`);
 });
