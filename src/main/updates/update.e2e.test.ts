@@ -42,6 +42,7 @@ test.runIf(process.platform === 'linux')('the application becomes the next relea
     const { phase, message } = (await inPage('qivPage.controlUpdates()')) as Record<string, string>;
     assert.deepEqual([phase, message], ['current', 'Qiv 1.1.0 is up to date.']);
   });
+  assert.ok(!existsSync(join(home, '.cache', 'qiv-updater'))); // it takes as much room as the image
 });
 
 /** The application as a release: its own program, record and marker, with the packages of these sources. */

@@ -50,7 +50,10 @@ export class ReleaseDownload {
       installation,
     );
     const { tag, version } = descriptor;
-    if (!isNewerVersion(version, installation.version)) return undefined;
+    if (!isNewerVersion(version, installation.version)) {
+      await rm(this.#folder, { recursive: true, force: true }); // the download of the running release is of no more use
+      return undefined;
+    }
     if (expectedUpdate && !isExpected(descriptor, expectedUpdate)) {
       throw new Error('Qualification descriptor differs from the expected release source');
     }
