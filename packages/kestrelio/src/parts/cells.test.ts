@@ -39,6 +39,18 @@ test('finds the sources of parts that were merged before', () => {
   expect(_cellSources(merged)).toBe(_cellSources(merged.named('other')));
 });
 
+test('merges copies of one part wherever they meet', () => {
+  const volumesAt = (...shift: [number, number, number]) => {
+    const merged = Box(4, 4, 4).merge(Box(4, 4, 4).translate(shift));
+    return [merged, ...merged.cells()].map(({ volume }) => Math.round(volume * 1e6) / 1e6);
+  };
+  expect(volumesAt(4, 0, 0)).toEqual([128, 64, 64]);
+  expect(volumesAt(0, 4, 0)).toEqual([128, 64, 64]);
+  expect(volumesAt(0, 0, 4)).toEqual([128, 64, 64]);
+  expect(volumesAt(1, 0, 0)).toEqual([80, 16, 48, 16]);
+  expect(volumesAt(0, 0, 0)).toEqual([64, 64]);
+});
+
 test('takes a body out of a cavity of another one', () => {
   const hollow = Box(10, 10, 10).cut(Sphere(4)).fuse(Sphere(1));
   expect(hollow.cells().map(({ volume }) => Math.round(volume))).toEqual([4, 732]);

@@ -38,10 +38,15 @@ export function combine(
   operation: number,
 ): Body {
   if (operation !== BooleanOp.MERGE) return combineAndSimplify(oc, target, tool, operation);
-  using algorithm = run(oc, target, tool, operation);
-  const result = createBody(oc, cellsOf(oc, algorithm.Shape()));
-  result.marks = descentThrough(algorithm, [target, tool], result);
-  return result;
+  const own = tool.duplicate(); // OpenCascade refuses a shape that is there twice, as when a part meets its copy
+  try {
+    using algorithm = run(oc, target, own, operation);
+    const result = createBody(oc, cellsOf(oc, algorithm.Shape()));
+    result.marks = descentThrough(algorithm, [target, own], result);
+    return result;
+  } finally {
+    own.release();
+  }
 }
 
 /**

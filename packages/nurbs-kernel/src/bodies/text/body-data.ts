@@ -124,12 +124,13 @@ export function toBodyData(text: ShapeText): BodyData {
       const known = nodeOf<'Ed'>(edgeUse).onSurfaces.filter(
         ({ surface: on }) => on === node.surface,
       );
-      const own =
-        known.length > 1
-          ? known.find((entry) =>
-              isSamePlace(placed(edgePlace, text.locations[entry.location]!), where),
-            )
-          : known[0];
+      // A plane may have the edge at another place of its surface alone, as where copies of a box touch.
+      const isClear = known.length === 1 && surface.kind !== 'plane';
+      const own = isClear
+        ? known[0]
+        : known.find((entry) =>
+            isSamePlace(placed(edgePlace, text.locations[entry.location]!), where),
+          );
       const uv = own
         ? stretch(text.curves2d[(isForward ? own.curve : own.backward) - 1]!, own, nowhere)
         : curveOnPlane(edges[edge]!.curve, surface);
@@ -205,7 +206,7 @@ function stretch(
 }
 
 function isSamePlace(a: Location, b: Location): boolean {
-  return a.matrix.every((entry, at) => Math.abs(entry - b.matrix[at]!) <= 1e-9);
+  return a === b || a.matrix.every((entry, at) => Math.abs(entry - b.matrix[at]!) <= 1e-9);
 }
 
 /** The edge in the u and v of a plane, where the text leaves that out. */
