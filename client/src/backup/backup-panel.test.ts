@@ -1,54 +1,68 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { createHomeFolder, startApp } from '../../../src/main/fixtures/driven-app.ts';
 
-test('a person keeps a project in a folder too, sees how it stands, and stops that again', async () => {
-  const home = createHomeFolder();
-  onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
-  const folder = join(home, 'plate');
-  mkdirSync(folder);
-  writeFileSync(join(folder, 'plate.scad'), 'cube([30, 20, 5]);');
-  const git = (...args: readonly string[]) =>
-    execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
+test(
+  'a person keeps a project in a folder too, sees how it stands, and stops that again',
+  { timeout: 900_000 },
+  async () => {
+    const home = createHomeFolder();
+    onTestFinished(() => eventually(() => rmSync(home, { recursive: true, force: true })));
+    const folder = join(home, 'plate');
+    mkdirSync(folder);
+    writeFileSync(join(folder, 'notes.md'), 'first'); // a model would only keep the computer busy
+    const git = (...args: readonly string[]) =>
+      execFileSync('git', args, { cwd: folder, encoding: 'utf8' });
 
-  const app = await startApp(home, { folder });
-  onTestFinished(app.quit);
-  await app.click('#open-folder');
-  await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
-  await app.inPage(`Array.from(document.querySelectorAll('.menu button'))
-    .find(({ textContent }) => textContent === 'Backup').click()`);
-  // The folder that is chosen for every question is the project's own, and that keeps no backup of itself.
-  await app.click('#backup .folder');
-  await app.until(`document.querySelector('#backup .problem')?.textContent.includes('itself')`);
+    const app = await startApp(home, { folder });
+    onTestFinished(app.quit);
+    /** Clicks the button that begins with the text, once it can be clicked. */
+    const press = (place: string, text: string) =>
+      app.until(`{
+      const buttons = [...document.querySelectorAll(${JSON.stringify(`${place} button:enabled`)})];
+      const button = buttons.find((one) => one.textContent.startsWith(${JSON.stringify(text)}));
+      button?.click();
+      button !== undefined;
+    }`);
+    await app.click('#open-folder');
+    // Each step has its own patience, and on a busy machine the services need a while to start.
+    await app.until(`document.querySelector('#project-name')?.textContent === 'plate'`);
+    await expect.poll(() => existsSync(join(folder, '.git')), { interval: 500 }).toBe(true);
+    await app.until(`document.querySelector('#saved-state')?.textContent === 'Saved'`);
+    await press('[role=menu]', 'Backup');
+    // The folder that is chosen for every question is the project's own, and that keeps no backup of itself.
+    await press('#backup', 'A folder');
+    await app.until(`document.querySelector('#backup .problem')?.textContent.includes('itself')`);
 
-  const backup = join(home, 'disk');
-  mkdirSync(backup);
-  execFileSync('git', [
-    'init',
-    '--quiet',
-    '--bare',
-    '--initial-branch=main',
-    `${backup}/plate.git`,
-  ]);
-  await app.click('#backup .host');
-  await app.inPage(`{
+    const backup = join(home, 'disk');
+    mkdirSync(backup);
+    execFileSync('git', [
+      'init',
+      '--quiet',
+      '--bare',
+      '--initial-branch=main',
+      `${backup}/plate.git`,
+    ]);
+    await press('#backup', 'A Git host');
+    await app.until(`{
     const field = document.querySelector('dialog input');
-    field.value = ${JSON.stringify(`file://${backup}/plate.git`)};
-    field.dispatchEvent(new Event('input', { bubbles: true }));
+    if (field) field.value = ${JSON.stringify(`file://${backup}/plate.git`)};
+    field?.dispatchEvent(new Event('input', { bubbles: true }));
+    field !== null;
   }`);
-  await app.click('dialog .main');
-  await app.until(`document.querySelector('#backup-state')?.textContent === 'Backed up'`);
-  writeFileSync(join(folder, 'plate.scad'), 'cube([30, 20, 8]);');
-  await eventually(() =>
-    expect(git('show', 'refs/remotes/backup/main:plate.scad')).toBe('cube([30, 20, 8]);'),
-  );
+    await press('dialog', 'Connect');
+    await app.until(`document.querySelector('#backup-state')?.textContent === 'Backed up'`);
+    writeFileSync(join(folder, 'notes.md'), 'second');
+    const savedThere = () => git('show', 'refs/remotes/backup/main:notes.md');
+    // Asked more often, Git would take the processor that the application needs.
+    await expect.poll(savedThere, { interval: 500 }).toBe('second');
 
-  await app.inPage(`Array.from(document.querySelectorAll('#backup button'))
-    .find(({ textContent }) => textContent.startsWith('Disconnect')).click()`);
-  await app.click('dialog .main');
-  await app.until(`document.querySelector('#backup .folder') !== null`);
-  expect(git('remote')).toBe('');
-});
+    await press('#backup', 'Disconnect');
+    await press('dialog', 'Stop');
+    await app.until(`document.querySelector('#backup .folder') !== null`);
+    expect(git('remote')).toBe('');
+  },
+);
