@@ -33,10 +33,10 @@ export function recordCalls({ oc, bodies }: Kernel): RecordCalls {
         name: name || null,
         color: color ?? null,
       }));
-      const built = buildBody(oc, planRecord(record), {
-        tags: { faces: [], edges: [] },
-        attributes: attributes.some(({ name, color }) => name || color) ? attributes : null,
-      });
+      const hasOwn = attributes.some(({ name, color }) => name !== null || color !== null);
+      // Marks are found again by their places, which takes a fifth of the time.
+      const marks = hasOwn ? { tags: { faces: [], edges: [] }, attributes } : undefined;
+      const built = buildBody(oc, planRecord(record), marks);
       built.renewTags();
       if (built.prototype.data.shells.some(({ solid }) => solid >= 0)) return bodies.add(built);
       try {
