@@ -3,8 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { NativeKernelsFrame } from '@zorlen/types';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { NativeKernels, type PreparationNews } from './native-kernels.ts';
+import { desktopNativeDeployments } from './fixtures/deployments.ts';
+import { NativeKernels, readPlugins, type PreparationNews } from './native-kernels.ts';
 import { runPrepareCommand } from './prepare-command.ts';
+import { prepareKernel } from './prepare-kernel.ts';
 
 const deployments = new URL('./fixtures/deployments.ts', import.meta.url).href;
 let folder: string;
@@ -58,6 +60,23 @@ test('a kernel is prepared for all who ask, found at the next start, and repaire
     status: 'failed',
     code: 'UNKNOWN_KERNEL',
     message: "No native kernel is called 'other'. Kernels that can be prepared: small.",
+  });
+});
+
+test('a kernel whose damage can’t be repaired isn’t called ready', async () => {
+  const plugins = await readPlugins(desktopNativeDeployments, { log: () => undefined });
+  const damaged = { package: '@test/small', dependency: 'runtime', dependencyFiles: ['tool'] };
+  const host: Parameters<typeof prepareKernel>[0] = {
+    inspectLaunch: async () => ({ status: 'ready', closures: {} }),
+    verify: async () => [{ ...damaged, status: 'stale', files: ['bin/tool'] }],
+    prepare: async () => ({ status: 'ready', attemptId: '1', receipts: {} }),
+  };
+  const { signal } = new AbortController();
+  const request = { kernel: 'small', signal, onProgress: () => undefined };
+  expect(await prepareKernel(host, plugins, request)).toMatchObject({
+    status: 'failed',
+    code: 'DOWNLOAD_FAILED',
+    message: expect.stringContaining('runtime closure of @test/small is damaged (bin/tool)'),
   });
 });
 

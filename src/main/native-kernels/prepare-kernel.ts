@@ -1,6 +1,10 @@
 import { codeOf, messageOf } from '@zorlen/core';
 import type { PreparationPlugin, PreparationProgress } from '@zorlen/native-kernels';
-import { selectionOfKernel, type PreparationHost } from '@zorlen/native-kernels/preparation';
+import {
+  assertRepaired,
+  selectionOfKernel,
+  type PreparationHost,
+} from '@zorlen/native-kernels/preparation';
 import type { NativeKernelPreparation } from '@zorlen/services-frames';
 
 export interface KernelRequest {
@@ -20,8 +24,8 @@ export async function prepareKernel(
     const isReady = (await host.inspectLaunch(request)).status === 'ready';
     if (isReady) {
       const reports = await host.verify({ ...request, repair: true });
-      const damaged = reports.find(({ status }) => status === 'stale' || status === 'absent');
-      if (!damaged) return { status: 'ready', kernel };
+      reports.forEach(assertRepaired);
+      if (reports.every(({ status }) => status !== 'absent')) return { status: 'ready', kernel };
     }
     const state = await host.prepare(request);
     switch (state.status) {

@@ -8,6 +8,7 @@ import { linkEntryOf, writeLink } from '../store/links.ts';
 import { createStaging } from '../store/staging.ts';
 import { buildClosure, SealRefused, type AttemptTools, type ClosurePlan } from './build-closure.ts';
 import { admit, tellFullDisk } from './capacity.ts';
+import { assertRepaired } from './assert-repaired.ts';
 import type { AttemptProgress } from './progress.ts';
 import { verifyReceipt } from './repair.ts';
 import type { Resolution } from './resolve.ts';
@@ -89,11 +90,7 @@ async function reuseSealed(
   const receipt = await readReceipt(layout, plan.key);
   if (!receipt || receipt.qivVersion === qivVersion) return receipt;
 
-  const { status, files } = await verifyReceipt({ plan, receipt, tools, repair: true });
-  if (status === 'stale') {
-    const message = `The ${plan.dependency} closure of ${plan.plugin.package} is damaged (${files[0]}), and no source this host may use without the network can repair it.`;
-    throw new PreparationError('DOWNLOAD_FAILED', message);
-  }
+  assertRepaired(await verifyReceipt({ plan, receipt, tools, repair: true }));
   const { root, ...verified } = (await readReceipt(layout, plan.key)) ?? receipt;
   const stamped = { ...verified, qivVersion, preparedAt: new Date().toISOString() };
   await writeReceipt(root, stamped);

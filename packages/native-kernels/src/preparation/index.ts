@@ -2,6 +2,7 @@
 
 export { readManagedPreparation, type ManagedPreparation } from '../acquisition/settings.ts';
 export { parsePluginDeployment } from '../manifest/plugin-deployment.ts';
+export { assertRepaired } from './assert-repaired.ts';
 export type { DependencyDescription } from './describe.ts';
 export type { GarbageSummary } from './garbage.ts';
 export {
