@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isPlainRecord } from '@zorlen/core';
@@ -41,7 +42,7 @@ export async function collectGarbage(
   let freedBytes = 0;
   for (const path of [...staging, ...retired, ...blobs]) {
     signal.throwIfAborted();
-    freedBytes += (await treeBytes(path)) || (await stat(path)).size;
+    freedBytes += (await treeBytes(path)) || ((await statIfThere(path))?.size ?? 0);
     await rm(path, { recursive: true, force: true });
   }
   return {
@@ -87,6 +88,14 @@ function namesIn(folder: string): Promise<string[]> {
 }
 
 async function isOld(path: string): Promise<boolean> {
-  const { mtimeMs } = await stat(path);
-  return Date.now() - mtimeMs > abandonedAge;
+  const found = await statIfThere(path);
+  return found !== undefined && Date.now() - found.mtimeMs > abandonedAge;
+}
+
+/** Another copy of Qiv may collect at the same time. */
+function statIfThere(path: string): Promise<Stats | undefined> {
+  return stat(path).catch((error: unknown) => {
+    if (isMissing(error)) return undefined;
+    throw error;
+  });
 }

@@ -90,9 +90,14 @@ test('only what is old and belongs to nobody is collected', async () => {
   await expect(host.collectGarbage({ signal })).rejects.toThrow('EISDIR');
   expect(await readdir(join(store, 'closures'))).toHaveLength(1);
   await rm(join(store, 'links', link), { recursive: true });
-  const collected = await host.collectGarbage({ signal });
-  expect(collected).toMatchObject({ links: 0, closures: 1, staging: 1, blobs: 2 });
-  expect(collected.freedBytes).toBeGreaterThan(archive.length);
+  const summaries = await Promise.all([1, 2, 3].map(() => host.collectGarbage({ signal })));
+  expect(Math.max(...summaries.map(({ closures }) => closures))).toBe(1);
+  expect(Math.max(...summaries.map(({ freedBytes }) => freedBytes))).toBeGreaterThan(
+    archive.length,
+  );
+  for (const name of ['closures', 'staging', 'blobs/sha256']) {
+    expect(await readdir(join(store, name)), name).toEqual([]);
+  }
 });
 
 /** A kill may come before an attempt has said whose its folder is. Then the folder is empty, and waits to be old. */
