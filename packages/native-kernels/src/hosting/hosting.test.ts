@@ -102,6 +102,18 @@ test.skipIf(!hasSandbox)('a worker ends when it is told, and when its asker goes
   await hasStopped('told');
 });
 
+test.skipIf(!hasSandbox)('no worker is left of a start that was given up', async () => {
+  const workers = connect();
+  const beating = launchOf(`while :; do date +%N > "$HOME/given-up"; done`);
+  const givenUp = workers.launch(beating, AbortSignal.abort(new Error('given up')));
+  await expect(givenUp).rejects.toThrow('given up');
+  // By the time that another one has run, the first would have written.
+  expect(await (await workers.launch(launchOf('sleep 0.3'), signal)).ended).toEqual({
+    exitCode: 0,
+  });
+  expect(existsSync(join(folder, 'own/artifacts/given-up'))).toBe(false);
+});
+
 test.skipIf(!hasSandbox)('a worker that takes too much memory is ended', async () => {
   const worker = await connect({ maxResidentBytes: 1 }).launch(launchOf('cat'), signal);
   const message = 'The model took more than 0.0 GB of memory.';

@@ -1,5 +1,5 @@
 import { PassThrough, Writable } from 'node:stream';
-import { CodedError, randomUuid } from '@zorlen/core';
+import { CodedError, onAbort, randomUuid } from '@zorlen/core';
 import { createChannelClient, type ChannelClient, type ChannelPort } from '@zorlen/rpc';
 import type { ContainedNativeProcess, NativeLaunch, NativeProcessEnd } from '../contract.ts';
 import type { NativeWorkerHosting } from '../session/hosting.ts';
@@ -31,11 +31,14 @@ async function startRemotely(
     },
     { signal: listening.signal },
   );
-  const giveUp = () => listening.abort();
-  signal.addEventListener('abort', giveUp, { once: true });
-  const { value: first } = await events.next().finally(() => {
-    signal.removeEventListener('abort', giveUp);
-  });
+  // Nobody else would end a worker that is given up while it starts, or was given up before.
+  const forgetSignal = onAbort(signal, () => listening.abort());
+  let first: WorkerEvent | undefined;
+  try {
+    ({ value: first } = await events.next());
+  } finally {
+    forgetSignal();
+  }
   signal.throwIfAborted();
   if (first?.type !== 'started') {
     throw new CodedError('NATIVE_WORKER_LOST', 'The process that starts workers has ended.');
