@@ -51,7 +51,7 @@ class _Server:
         sys.stdout = _PrintedLines(self._tell_printed)
 
     def run(self):
-        signal.signal(signal.SIGINT, self._interrupt)
+        signal.signal(signal.SIGINT, self._give_up_cancelled)
         threading.Thread(target=self._read, daemon=True).start()
         self._send({"type": "ready", "protocolVersion": PROTOCOL_VERSION, "worker": self._worker})
         while True:
@@ -64,9 +64,11 @@ class _Server:
         self._sequence = 0
         self._running = request_id
         try:
+            self._give_up_cancelled()
             result = None if method == "shutdown" else self._methods[method](**params)
             sys.stdout.flush()
             answer = {"result": result}
+            json.dumps(answer, allow_nan=False)  # what can't be sent is the model's fault, too
         except _Cancelled:
             issue = {"message": "The request was cancelled.", "code": "CANCELLED", "type": "runtime", "severity": "error"}
             answer = {"error": {"issues": [issue]}}
@@ -83,13 +85,15 @@ class _Server:
             request = json.loads(line)
             if request["method"] != "cancel":
                 self._requests.put(request)
-            elif request["requestId"] == self._running:
-                self._cancelled = request["requestId"]
-                _thread.interrupt_main()
+            else:
+                self._cancelled = request["requestId"]  # which may not have begun
+                if self._cancelled == self._running:
+                    _thread.interrupt_main()
         os._exit(0)  # nobody asks any more
 
-    def _interrupt(self, _signal, _frame):
+    def _give_up_cancelled(self, _signal=None, _frame=None):
         if self._cancelled is not None and self._cancelled == self._running:
+            self._cancelled = None
             raise _Cancelled
 
     def _tell_printed(self, text):
