@@ -1,5 +1,6 @@
 // Aim: from save to picture, 100 boxes and cylinders take at most 10 % longer than with replicad, and 1,000 copies of
-// one box at most twice as long, and a plate with 50 holes that is drawn flat no longer.
+// one box at most twice as long, and a plate with 50 holes that is drawn flat no longer. Rounding its 100 rims takes at
+// most 10 % longer too.
 import { execFileSync } from 'node:child_process';
 import { fastestOf } from '@zorlen/core/testing';
 import { startKernel } from '@zorlen/module-vm/testing';
@@ -25,6 +26,11 @@ const kernels = {
       plate: `import { Circle, GridLocations, Rectangle } from 'kestrelio';
         export const main = () =>
           Rectangle(200, 100).cut(GridLocations(20, 20, 10, 5).mul(Circle(4))).extrude(5);`,
+      rims: `import { Circle, GridLocations, Rectangle } from 'kestrelio';
+        export const main = () => {
+          const plate = Rectangle(200, 100).cut(GridLocations(20, 20, 10, 5).mul(Circle(4))).extrude(5);
+          return plate.fillet(plate.edges().filter((edge) => edge.geomType === 'circle'), 0.5);
+        };`,
     },
   },
   replicad: {
@@ -47,6 +53,14 @@ const kernels = {
           }
           return plate.sketchOnPlane().extrude(5);
         };`,
+      rims: `import { drawCircle, drawRectangle } from 'replicad';
+        export default () => {
+          let plate = drawRectangle(200, 100);
+          for (let i = 0; i < 50; i += 1) {
+            plate = plate.cut(drawCircle(4).translate(20 * (i % 10) - 90, 20 * Math.floor(i / 10) - 40));
+          }
+          return plate.sketchOnPlane().extrude(5).fillet(0.5, (edges) => edges.ofCurveType('CIRCLE'));
+        };`,
     },
   },
 };
@@ -54,7 +68,7 @@ const kernels = {
 const [, , ...measured] = process.argv as [string, string, Maker?, Model?];
 if (measured.length > 0) await measure(...(measured as [Maker, Model]));
 else {
-  for (const model of ['solids', 'copies', 'plate'] as const) {
+  for (const model of ['solids', 'copies', 'plate', 'rims'] as const) {
     const rounds = Array.from({ length: 2 }, () => [
       timeOf('replicad', model),
       timeOf('smlib', model),
