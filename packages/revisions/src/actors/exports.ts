@@ -39,8 +39,8 @@ export function createExports({ port, files, recording, identity }: ExportsOptio
     !(isAtOrBelow(path, exportsFolder) || isAtOrBelow(exportsFolder, path));
 
   /** Makes room for another device's file of the same name. */
-  const moveAside = async (path: string, digest: string): Promise<void> => {
-    const name = `${keptFolder}/${encodeURIComponent(path)}`;
+  const moveAside = async (path: string, digest: string, head: string): Promise<void> => {
+    const name = `${keptFolder}/${encodeURIComponent(path)}.${head.slice(0, 12)}`;
     for (let count = 0; ; count += 1) {
       const candidate = count === 0 ? name : `${name}.${count}`;
       const { [candidate]: there } = await files.hashFiles([candidate]);
@@ -113,7 +113,7 @@ export function createExports({ port, files, recording, identity }: ExportsOptio
         signal.throwIfAborted();
         const { [path]: there = 'missing' } = digests;
         if (there === (file.largeObject?.oid ?? sha256Hex(file.content))) continue;
-        if (there !== 'missing') await moveAside(path, there);
+        if (there !== 'missing') await moveAside(path, there, head);
         arrived.set(path, file);
       }
       const none = new ImmutableRevisionTree();

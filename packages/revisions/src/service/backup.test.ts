@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { expect, test } from 'vitest';
@@ -173,9 +173,13 @@ test('chats travel too, and stay deleted, and exports where the person wants tha
   await one.has(keptExports, exported, 'solid one');
   other.look();
   await eventually(() => expect(other.read(exported)).toBe('solid one'));
-  const own = `.qiv/artifacts/sync-conflicts/${encodeURIComponent(exported)}`;
-  expect(other.read(own)).toBe('solid other');
-  expect(other.read('.qiv/artifacts/call-1/large.stl') === large).toBe(true);
+  const asideFolder = '.qiv/artifacts/sync-conflicts';
+  const [aside = ''] = readdirSync(join(other.folder, asideFolder));
+  expect(aside).toContain(encodeURIComponent(exported));
+  expect(other.read(`${asideFolder}/${aside}`)).toBe('solid other');
+  await eventually(() =>
+    expect(other.read('.qiv/artifacts/call-1/large.stl') === large).toBe(true),
+  );
   const device = one.git('ls-tree', '--name-only', 'refs/qiv/chats/c:events');
   expect(other.read(`.qiv/chats/c/events/${device}`)).toBe('{"said":1}\n');
   const before = other.headOf(keptChat);
