@@ -247,11 +247,13 @@ const refuse = (message: string, more?: { readonly remedy: MachineRemedy }): Una
 });
 
 function unavailabilityOf(
-  { status, facts }: CarveraMill,
+  { status, facts, upload }: CarveraMill,
   id: string,
   hasEffects: boolean,
 ): Unavailability | undefined {
   if (!status) return { code: 'MACHINE_UNAVAILABLE', message: 'The Carvera is not connected.' };
+  // The mill might do it only when it has the program, and nobody expects it any more.
+  if (upload) return { code: 'MACHINE_ACTION_BUSY', message: 'A program is being sent.' };
   if (id === 'interaction.respond') {
     return status.state === 'Tool' ? undefined : refuse('Nothing is waiting for an answer.');
   }

@@ -119,6 +119,8 @@ test('a stop gets through while a program is sent, and nothing starts after it',
   const { signal } = new AbortController();
   const sending = room.transfer(rows(500_000));
   await eventually(() => assert.equal(room.simulator.isTakingProgram(), true));
+  const homing = await room.use('motion:motion.home');
+  assert.equal(homing.status === 'rejected' && homing.message, 'A program is being sent.');
   const stop = { operationId: 'stop', signal };
   const stopped = await room.session.stop(stop);
   assert.equal(stopped.status, 'accepted');

@@ -27,6 +27,7 @@ export async function transferJob(
   if (refusalByNow) return refusalByNow;
   const upload = new CarveraUpload(bytes, (frame) => mill.write(frame));
   mill.upload = upload;
+  mill.changes.emit();
   const forgetSignal = onAbort(signal, (reason) => {
     upload.fail(reason);
     void mill.write(encodeCarveraFrame(carveraFrameType.fileCancel)).catch(() => undefined);
@@ -48,5 +49,6 @@ export async function transferJob(
     forgetSignal();
     upload.fail(undefined); // whatever ended it, nothing of it waits any more
     if (mill.upload === upload) mill.upload = undefined;
+    mill.changes.emit();
   }
 }
