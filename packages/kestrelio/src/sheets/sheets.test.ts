@@ -118,6 +118,8 @@ test('cuts a sheet by parts', () => {
 
 test('turns sheets over, but not what encloses a volume', () => {
   expect(dome().flipped().faces()[0]!.normalAt([0, 0, 5]).z).toBeCloseTo(-1);
+  const turned = Rectangle(10, 10).flipped();
+  expect([turned.plane.zDir.z, turned.faces()[0]!.normalAt().z]).toEqual([-1, -1]);
   expect(tray().flipped().thicken(-1).volume).toBeCloseTo(12 * 12 * 11 - 1000, 4);
   expect(() => sheetOf(Sphere(5).faces()).flipped()).toThrow(
     'flipped: the sheet encloses a volume',

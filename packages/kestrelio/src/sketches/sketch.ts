@@ -48,6 +48,10 @@ export class Sketch extends Shell {
     return this._like(super._transformed(matrix)._h, { plane });
   }
 
+  override flipped(): this {
+    return this._like(super.flipped()._h, { plane: this.plane.flipped() });
+  }
+
   /** Mirrors it across a plane, or within its own plane across an axis, and then it faces the same way. */
   override mirror(about: Plane | Axis | Location | Shape): this {
     return super.mirror(_mirrorPlane(this, about));
