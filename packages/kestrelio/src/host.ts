@@ -1,4 +1,4 @@
 // What the plug-in that runs models needs beside the library itself. Loading it starts the kernel.
 export { resetGuard } from './guard/guard.ts';
-export { _reachable, liveHandles, openScope } from './kernel/handles.ts';
+export { disposeAll, openScope } from './kernel/handles.ts';
 export { k } from './kernel/module.ts';

@@ -196,6 +196,8 @@ export function scope<Result>(operation: () => Result): Result {
 
 /** For whoever can't put the work into one function. Scopes close in the reverse order of opening. */
 export interface Scope {
+  /** Whether something that was made since the opening is still there. */
+  readonly holdsAny: boolean;
   /** Frees what was made since the opening, except what `result` reaches. Harmless the second time. */
   close(result?: unknown): void;
 }
@@ -204,6 +206,9 @@ export function openScope(): Scope {
   const references: WeakRef<Handle>[] = [];
   openScopes.push(references);
   return {
+    get holdsAny() {
+      return livingOf(references).length > 0;
+    },
     close(result) {
       const level = openScopes.indexOf(references);
       if (level < 0) return;
@@ -250,6 +255,15 @@ export function _reachable(value: unknown): Set<Handle> {
     }
   }
   return found;
+}
+
+/** Frees all handles that a value holds, and what these keep, such as the parts that one was merged from. */
+export function disposeAll(value: unknown): void {
+  const found = _reachable(value);
+  for (const handle of found) {
+    for (const kept of _reachable(Object.values(handle))) found.add(kept); // is looked at in its turn
+    handle.dispose();
+  }
 }
 
 function isOpaque(item: object): boolean {

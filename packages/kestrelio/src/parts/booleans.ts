@@ -117,7 +117,8 @@ function attempt(
     const result = resultOf(part, tools, part._runBoolean(batches, op, name));
     const problem = part._booleanProblem(result, tools, op);
     if (problem === null) return result;
-    return new ModelingError(`${name}: the kernel gave a body that is ${problem}; ${MOVING_HINT}`);
+    const hint = [part, ...tools].some(({ _h }) => _h.merged) ? MERGED_HINT : MOVING_HINT;
+    return new ModelingError(`${name}: the kernel gave a body that is ${problem}; ${hint}`);
   } catch (error) {
     if (error instanceof KernelError && !_isCrash(error)) return error;
     throw _crashOf(error);
@@ -125,6 +126,7 @@ function attempt(
 }
 
 const MOVING_HINT = 'move one of the bodies a little, or combine them in smaller steps';
+const MERGED_HINT = 'merge parts last, or combine the cells() of a merged part one by one';
 
 function resultOf(part: Part, tools: readonly Part[], body: BrepId | BrepHandle): Part {
   const result = part._like(body);

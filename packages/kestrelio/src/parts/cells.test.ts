@@ -66,6 +66,9 @@ test('tells why parts can not be merged, and when the kernel merged them wrongly
     /^merge: the kernel returned a result of volume 8.*, less than that of the largest part \(1000\); a seam/,
   );
   copy.mockRestore();
+  expect(() => red().merge(blue()).cut(Cylinder(1, 30))).toThrow(
+    /manifold solid; merge parts last/,
+  );
 });
 
 test('labels cells by their sources, or as the merged part', () => {

@@ -33,19 +33,17 @@ export function describe(
   runtime: KernelRuntime,
   context: SmlibKernelContext,
 ) {
-  const { liveHandles } = context.host;
-  return runAlone(context, async () => {
-    const before = liveHandles();
-    return describeModelModule(
+  return runAlone(context, (_warnings, made) =>
+    describeModelModule(
       { kernelId, entryPath },
       runtime,
       (exports) => {
-        if (liveHandles() > before) retireModule(exports); // its shapes are freed when this ends
+        if (made.holdsAny) retireModule(exports); // its shapes are freed when this ends
         return declareDefaultParameters(extractDefaultParameters(exports), parametersIdentity);
       },
       formatSmlibError,
-    );
-  });
+    ),
+  );
 }
 
 export function evaluate(

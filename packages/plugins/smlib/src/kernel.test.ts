@@ -346,8 +346,9 @@ test('what a model makes is freed: at the end of its run, or with its handle', a
       export function main({ size }) {
         const box = Box(size, size, size);
         const cut = box.cut(tool);
-        globalThis.made = [tool, box, cut];
-        return [cut, tool.named('Tool')];
+        const pin = Box(1, 1, 30);
+        globalThis.made = [tool, box, cut, pin];
+        return [tool.named('Tool'), cut.merge(pin)]; // a merged part remembers what it is made of
       }`,
   });
   const { runtime } = started;
@@ -358,10 +359,10 @@ test('what a model makes is freed: at the end of its run, or with its handle', a
     expect(await started.describe('a.smlib.ts')).toMatchObject({ success: true });
     expect(alive()).not.toContain(true);
     const handle = await started.evaluate('a.smlib.ts', { size });
-    expect(alive()).toEqual([true, false, true]);
+    expect(alive()).toEqual([true, false, true, true]);
     expect((await started.render(handle)).tessellation!.triangles).toBeGreaterThan(12);
     kernel.disposeHandle({ handle }, runtime, context);
-    expect(alive()).toEqual([false, false, false]);
+    expect(alive()).not.toContain(true);
   }
 });
 

@@ -116,5 +116,5 @@ export function disposeHandle(
   _runtime: KernelRuntime,
   { host }: SmlibKernelContext,
 ): void {
-  for (const owned of host._reachable(handle.shapes)) owned.dispose();
+  host.disposeAll(handle.shapes);
 }

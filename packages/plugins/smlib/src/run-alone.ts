@@ -19,7 +19,7 @@ const inTurn = createSerialQueue();
  */
 export function runAlone<Result>(
   { library: { setWarningHandler }, host: { openScope, resetGuard } }: SmlibKernelContext,
-  run: (warnings: Warnings) => Promise<Result>,
+  run: (warnings: Warnings, made: { readonly holdsAny: boolean }) => Promise<Result>,
   keep: (result: Result) => unknown = () => undefined,
 ): Promise<Result> {
   return inTurn(async () => {
@@ -30,13 +30,12 @@ export function runAlone<Result>(
     const scope = openScope();
     let kept: unknown;
     try {
-      const result = await run({
-        toIssues: (formatError = formatSmlibError) =>
-          warned
-            .values()
-            .map((error) => toWarning(formatError(error)))
-            .toArray(),
-      });
+      const toIssues = (formatError: FormatError = formatSmlibError) =>
+        warned
+          .values()
+          .map((error) => toWarning(formatError(error)))
+          .toArray();
+      const result = await run({ toIssues }, scope);
       kept = keep(result);
       return result;
     } finally {
