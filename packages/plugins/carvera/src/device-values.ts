@@ -41,6 +41,8 @@ export const carveraCommands = {
   offsets: '$#',
   diagnose: 'diagnose',
   upload: (path: string) => `upload ${escapeCarveraPath(path)}`,
+  /** What a program is read with that doesn't say otherwise: millimetres from the work zero, above all. */
+  programModes: 'G17 G21 G90 G94',
   play: (path: string) => `play ${escapeCarveraPath(path)}`,
   pause: 'suspend',
   resume: 'resume',

@@ -185,6 +185,12 @@ test('a mill set to inches is shown and checked in millimetres', async () => {
   assert.deepEqual(motionOf(set)?.position.machine, { x: -50.8, y: -25.4, z: -25.4 });
   assert.equal((await room.prepare('G21 G90\nG0 X50')).status, 'ready');
   assert.equal((await room.prepare('G21 G90\nG0 X51')).status, 'blocked');
+
+  room.simulator.controller.run('G20 G91'); // as somebody may have left it
+  assert.equal((await room.prepare('G0 X10\nG0 X20')).status, 'ready');
+  await room.start('G0 X10\nG0 X20');
+  await room.untilRun('completed');
+  assert.equal(room.simulator.controller.position.x, 20 - 50.8);
 });
 
 test('a jog goes on while it is renewed, keeps to the travel, and no further after a stop', async () => {

@@ -31,7 +31,8 @@ export async function startJob(mill: CarveraMill, start: JobStart): Promise<Mach
   });
   try {
     // In one frame, so that no stop comes between them and the program starts all the same.
-    await mill.send([workOffsetIn(submission), carveraCommands.play(remoteName)]);
+    const { programModes, play } = carveraCommands;
+    await mill.send([programModes, workOffsetIn(submission), play(remoteName)]);
     await mill.waitFor(() => hasBegun() || isMissing || hasHalted(), START_MILLISECONDS);
   } catch {
     pending.isUnconfirmed = true; // the mill's next status tells

@@ -73,7 +73,8 @@ export class SimulatedController {
   readonly buffer: string[] = [];
 
   #running: RunningTask | undefined;
-  #program = new InterpretedProgram(this);
+  /** Its modes outlast programs. */
+  readonly #program = new InterpretedProgram(this);
 
   get state(): CarveraState {
     if (this.isSleeping) return 'Sleep';
@@ -165,7 +166,6 @@ export class SimulatedController {
   play(text: string, scale: number): void {
     const lines = text.split(/\r?\n/);
     if (lines.at(-1)?.trim() === '') lines.pop();
-    this.#program = new InterpretedProgram(this);
     const { clock: startedAt } = this;
     this.player = {
       lines,
