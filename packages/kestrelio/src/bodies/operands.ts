@@ -13,8 +13,9 @@ export function _bodies(items: unknown, name = 'combine'): _Body[] {
   if (items instanceof Face) return [items.toShell()];
   if (items instanceof Shape && items._isBody()) return [items];
   if (items instanceof Shape || typeof items !== 'object' || !isList(items)) {
+    const type = items === null || items === undefined ? 'missing' : _typeName(items);
     throw new TypeError(
-      `cannot ${name} a body with a ${_typeName(items)} value; use parts (or a list of parts)`,
+      `cannot ${name} a body with a ${type} value; use parts (or a list of parts)`,
     );
   }
   return [...items].flatMap((item) => _bodies(item, name));

@@ -112,6 +112,7 @@ test.each([
   [() => cube().cut(cube().faces().one as never), 'cannot cut a body with a function value'],
   [() => cube().fuse(cube().faces().top()), 'fuse takes parts, not a Shell: a sheet has no volume'],
   [() => cube().intersect('x' as never), 'cannot intersect a body with a string value'],
+  [() => cube().cut(undefined as never), 'cannot cut a body with a missing value; use parts'],
 ])('refuses what is no part (%#)', (run, message) => {
   expect(run).toThrow(message);
 });
