@@ -103,7 +103,10 @@ async function endRelays(runtime: SandboxRuntime): Promise<void> {
   for (const { pid } of children) {
     const command = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '');
     if (command.includes(socket)) {
-      await terminateOwnedProcesses({ root: pid, group: pid, deadlineMilliseconds: 5000 });
+      // Where that takes too long, they end with the sandbox.
+      await terminateOwnedProcesses({ root: pid, group: pid, deadlineMilliseconds: 5000 }).catch(
+        () => undefined,
+      );
     }
   }
 }

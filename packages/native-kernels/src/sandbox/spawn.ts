@@ -42,7 +42,10 @@ export async function terminateProcessTree(child: ChildProcess): Promise<void> {
   const { pid } = child;
   if (pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
   if (process.platform === 'win32') return killWindowsTree(child, pid);
-  await terminateOwnedProcesses({ root: pid, group: pid, deadlineMilliseconds: 10_000 });
+  // Its group gets the signal in any case. On a busy computer, only nobody may see it end in time.
+  await terminateOwnedProcesses({ root: pid, group: pid, deadlineMilliseconds: 10_000 }).catch(
+    () => undefined,
+  );
 }
 
 function signalGroup(group: number, signal: NodeJS.Signals): void {
