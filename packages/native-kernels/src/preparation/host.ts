@@ -212,9 +212,10 @@ export class PreparationHost {
       };
     }
 
-    const [{ verifyReceipt }, { SealRefused }] = await Promise.all([
+    const [{ verifyReceipt }, { SealRefused }, { tellFullDisk }] = await Promise.all([
       import('./repair.ts'),
       import('./build-closure.ts'),
+      import('./capacity.ts'),
     ]);
     const attemptId = randomUuid();
     const staging = await createStaging(this.#layout, attemptId);
@@ -231,7 +232,7 @@ export class PreparationHost {
         repair,
       });
     } catch (error) {
-      if (!(error instanceof SealRefused)) throw error;
+      if (!(error instanceof SealRefused)) throw tellFullDisk(error, plugin.package, this.#layout);
       throw new PreparationError('EXTRACTION_REFUSED', error.message, { cause: error });
     } finally {
       await rm(staging, { recursive: true, force: true }).catch(() => undefined); // it is collected later
