@@ -44,6 +44,8 @@ export function connectUpdater(
     prepareToInstall,
     quit,
     isHealthy: () => health.stage() === 'home-ready',
+    noteAutoInstall: health.noteAutoInstall,
+    blockedAutoInstallTarget: health.blockedAutoInstallTarget,
     restartEnvironment: modelKey ? { QIV_MODEL_KEY: modelKey } : {},
   });
   answerUpdates(shell, updater);

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { eventually } from '@zorlen/core/testing';
 import { describe, test } from 'vitest';
 import type { UpdateNews } from '../../preload/update-channels.ts';
 import { startPlatformUpdateController } from './controller.ts';
@@ -73,6 +74,26 @@ describe('an update', () => {
     await Promise.all([checked, installed]);
     await updater.install(); // it is under way
     assert.ok(phases().includes('saving'));
+  });
+
+  test('that didn’t take once is installed only when the person chooses it again', async () => {
+    const noted: string[] = [];
+    const noteAutoInstall = (version: string) => void noted.push(version);
+    const first = play([release('1.1.0')], {}, { noteAutoInstall });
+    await first.updater.install();
+    await eventually(() => assert.equal(first.events.at(-1), 'release'));
+    assert.deepEqual(noted.splice(0), ['1.1.0']);
+
+    const blockedAutoInstallTarget = '1.1.0';
+    const next = play([release('1.1.0')], {}, { noteAutoInstall, blockedAutoInstallTarget });
+    await next.updater.install();
+    assert.deepEqual(next.events, ['download']);
+    const { phase, message, installsWhenReady } = next.news.at(-1)!;
+    assert.deepEqual([phase, installsWhenReady], ['ready', false]);
+    assert.match(message, /^Installing Qiv 1\.1\.0 didn’t work the last time\./);
+    await next.updater.install();
+    assert.deepEqual(next.events, ['download', 'commit', 'finish', 'release']);
+    assert.deepEqual(noted, []);
   });
 
   test('gives way to a newer one, and to no older one or fault', async () => {

@@ -42,6 +42,10 @@ export interface UpdateControllerOptions {
   readonly expectedUpdate?: ExpectedUpdate | undefined;
   /** Installs the expected release by itself. */
   readonly installForProbe?: boolean;
+  /** Remembers the version, before a release is installed that nobody chose to install at that moment. */
+  noteAutoInstall?(version: string): void;
+  /** The version of which the last start remembered that, and that doesn't run now. */
+  readonly blockedAutoInstallTarget?: string | undefined;
 }
 
 const sentences = {
@@ -142,7 +146,21 @@ export function startPlatformUpdateController(options: UpdateControllerOptions):
       failed(error);
       return;
     }
-    if (isReady && (installsWhenReady || (options.installForProbe && isPinned))) void install();
+    if (isReady && (installsWhenReady || (options.installForProbe && isPinned))) installByItself();
+  };
+
+  const installByItself = (): void => {
+    const { version } = offered!;
+    if (version !== options.blockedAutoInstallTarget) {
+      void installNow(() => options.noteAutoInstall?.(version));
+      return;
+    }
+    // Trying once more could restart the application for ever.
+    installsWhenReady = false;
+    status.publish(
+      'ready',
+      `Installing Qiv ${version} didn’t work the last time. Restart to try again; Qiv saves your work first.`,
+    );
   };
 
   const check = (): Promise<void> => {
@@ -179,16 +197,20 @@ export function startPlatformUpdateController(options: UpdateControllerOptions):
       await check(); // which then installs
       return;
     }
+    await installNow();
+  };
+
+  const installNow = async (beforeCommit = () => {}): Promise<void> => {
     isInstalling = true;
     installsWhenReady = false;
     try {
-      await installReady();
+      await installReady(beforeCommit);
     } finally {
       isInstalling = false;
     }
   };
 
-  const installReady = async (): Promise<void> => {
+  const installReady = async (beforeCommit: () => void): Promise<void> => {
     let prepared: PreparedInstallation;
     try {
       prepared = await backend.prepare();
@@ -197,7 +219,7 @@ export function startPlatformUpdateController(options: UpdateControllerOptions):
       return;
     }
     try {
-      await saveAndCommit(prepared);
+      await saveAndCommit(prepared, beforeCommit);
     } catch (error) {
       const message = `Restart paused: ${messageOf(error)}`;
       status.publish('restart-blocked', message);
@@ -209,11 +231,15 @@ export function startPlatformUpdateController(options: UpdateControllerOptions):
     }
   };
 
-  const saveAndCommit = async (prepared: PreparedInstallation): Promise<void> => {
+  const saveAndCommit = async (
+    prepared: PreparedInstallation,
+    beforeCommit: () => void,
+  ): Promise<void> => {
     status.publish('saving', 'Saving your work before restarting…');
     let commitFailure: { readonly error: unknown } | undefined;
     const isInstalled = await options.prepareToInstall(async () => {
       try {
+        beforeCommit();
         await prepared.commit();
       } catch (error) {
         commitFailure = { error };

@@ -5,7 +5,7 @@ import type { DiagnosticsLog } from '@zorlen/diagnostics-log';
 import type { UpdateNews } from '../../preload/update-channels.ts';
 import { isOnline, onResume } from './computer-state.ts';
 import { startPlatformUpdateController } from './controller.ts';
-import type { UpdateBackend } from './controller.ts';
+import type { UpdateBackend, UpdateControllerOptions } from './controller.ts';
 import { startDesktopUpdater } from './feed-updater.ts';
 import { installationMarker, parseDesktopInstallation } from './identity/installation.ts';
 import type { DesktopInstallation } from './identity/installation.ts';
@@ -16,7 +16,10 @@ import { startPlatformUpdater } from './routes/platform-updater.ts';
 import type { ExpectedUpdate, Updater } from './status.ts';
 import { startUpdateTriggers } from './triggers.ts';
 
-export interface UpdaterOptions {
+export interface UpdaterOptions extends Pick<
+  UpdateControllerOptions,
+  'blockedAutoInstallTarget' | 'noteAutoInstall'
+> {
   /** Where the program lies, with its package record and, when it was installed, its marker. */
   readonly programFolder: string;
   readonly version: string;
