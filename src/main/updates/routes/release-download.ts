@@ -51,7 +51,8 @@ export class ReleaseDownload {
     );
     const { tag, version } = descriptor;
     if (!isNewerVersion(version, installation.version)) {
-      await rm(this.#folder, { recursive: true, force: true }); // the download of the running release is of no more use
+      // The download of the running release is of no more use. One that is ready stays, also when its maker withdraws it.
+      if (!this.#staged) await rm(this.#folder, { recursive: true, force: true });
       return undefined;
     }
     if (expectedUpdate && !isExpected(descriptor, expectedUpdate)) {

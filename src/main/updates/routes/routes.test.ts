@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -10,6 +19,7 @@ import type { DesktopInstallation } from '../identity/installation.ts';
 import { createAptBackend } from './apt-route.ts';
 import { fetchUpdateDescriptor } from './descriptor-source.ts';
 import { isManagedAppImage } from './managed-image.ts';
+import { ReleaseDownload } from './release-download.ts';
 import { appImageRelaunchEnvironment } from './relaunch.ts';
 
 test('the next image gets the environment from before this one', () => {
@@ -42,6 +52,54 @@ test('descriptors are small, and come from where they are asked for', async () =
   assert.equal(String(await fetchUpdateDescriptor(`${origin}/whole`)).length, 32_766);
   await assert.rejects(fetchUpdateDescriptor(`${origin}/long`), /metadata limit/);
   await assert.rejects(fetchUpdateDescriptor(`${origin}/moved`), /redirect was refused/);
+});
+
+test('a release that is ready stays when its maker withdraws it', async () => {
+  const file = Buffer.from('the next release');
+  const describeRelease = (version: string) => ({
+    keyId: '',
+    tag: `desktop@${version}`,
+    version,
+    sourceCommit: 'abc',
+    channel: 'production',
+    route: 'windows-nsis',
+    arch: 'x64',
+    path: `releases/desktop%40${version}/Qiv-win32-x64.exe`,
+    sha512: createHash('sha512').update(file).digest('base64'),
+    size: file.length,
+    issuedAt: '2026-01-01T00:00:00Z',
+  });
+  let latest = '1.1.0';
+  const server = createServer((request, response) => {
+    const isFile = request.url!.endsWith('.exe');
+    response.end(isFile ? file : JSON.stringify(describeRelease(latest)));
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const folder = mkdtempSync(join(tmpdir(), 'qiv-release-'));
+  onTestFinished(() => {
+    server.close().closeAllConnections();
+    rmSync(folder, { recursive: true });
+  });
+  const release = new ReleaseDownload({
+    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    folder,
+    installation: {
+      channel: 'production',
+      version: '1.0.0',
+      arch: 'x64',
+      tag: 'desktop@1.0.0',
+      route: 'windows-nsis',
+      cache: 'qiv-updater',
+      trust: 'signed',
+      keys: {},
+      sourceCommit: 'abc',
+    },
+  });
+  assert.equal((await release.check())?.version, '1.1.0');
+  await release.download(() => {});
+  latest = '1.0.0';
+  assert.equal(await release.check(), undefined);
+  assert.ok(readFileSync((await release.staged()).file).equals(file));
 });
 
 describe.runIf(process.platform === 'linux')('releases that APT installs', () => {
