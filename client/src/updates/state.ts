@@ -8,11 +8,18 @@ export const updateNews = signal<UpdateNews | undefined>(undefined);
 /** Keeps up with the updater, which also works by itself. */
 export function followUpdates(): void {
   const note = (news: UpdateNews) => {
-    if (news.revision >= (updateNews.value?.revision ?? 0)) updateNews.value = news;
-    if (news.phase === 'restart-blocked') showNotice(news.message);
+    const { value: before } = updateNews;
+    if (news.revision >= (before?.revision ?? 0)) updateNews.value = news;
+    const isGivenUp = news.phase === 'error' && before && isRestartExpected(before);
+    if (news.phase === 'restart-blocked' || isGivenUp) showNotice(news.message);
   };
   qivPage.onUpdateNews(note);
   qivPage.controlUpdates().then(note, () => {}); // the updater is not there yet, and will tell
+}
+
+/** Only an install that fails leads from these to an error, or a download that the person waits for. */
+function isRestartExpected({ phase, installsWhenReady }: UpdateNews): boolean {
+  return installsWhenReady || ['ready', 'restart-blocked', 'saving'].includes(phase);
 }
 
 /** Looks for an update and says what came of it. */
