@@ -5,6 +5,7 @@ import {
   createNodeHostTelemetry,
   nodeTelemetryPreference,
   preparationEntry,
+  serverOriginOf,
   settledState,
   type HostIdentity,
   type HostTelemetry,
@@ -43,8 +44,8 @@ export function openReports({
   release,
   log,
 }: ReportsOptions): HostReports | undefined {
-  if (address === undefined || !URL.canParse(address)) return undefined;
-  const apiOrigin = new URL(address).origin;
+  const apiOrigin = serverOriginOf(address);
+  if (apiOrigin === undefined) return undefined;
   const preference = nodeTelemetryPreference({
     configDir: defaultConfigDirectory(),
     apiOrigin,

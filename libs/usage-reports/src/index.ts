@@ -1,4 +1,8 @@
-export { nodeTelemetryPreference, type TelemetryPreference } from './consent/preference.ts';
+export {
+  nodeTelemetryPreference,
+  serverOriginOf,
+  type TelemetryPreference,
+} from './consent/preference.ts';
 export {
   createNodeHostTelemetry,
   settledState,

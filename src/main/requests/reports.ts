@@ -1,6 +1,6 @@
 import type { Shell } from '@zorlen/desktop-shell';
 import { defaultConfigDirectory } from '@zorlen/revisions/config-folder';
-import { nodeTelemetryPreference } from '@zorlen/usage-reports/preference';
+import { nodeTelemetryPreference, serverOriginOf } from '@zorlen/usage-reports/preference';
 import { z } from 'zod';
 import { reportsChannel } from '../../preload/request-channels.ts';
 import type { ReportsAnswer } from '../../preload/request-channels.ts';
@@ -10,10 +10,10 @@ const request = z.enum(['on', 'off']).optional();
 /** Lets the person see and change whether reports go to the maker. There are none without an address. */
 export function answerReportRequests(
   shell: Pick<Shell, 'handle'>,
-  apiOrigin: string | undefined,
+  address: string | undefined,
 ): void {
-  const hasAddress = apiOrigin !== undefined && URL.canParse(apiOrigin);
-  const preference = hasAddress
+  const apiOrigin = serverOriginOf(address);
+  const preference = apiOrigin
     ? nodeTelemetryPreference({ configDir: defaultConfigDirectory(), apiOrigin, env: process.env })
     : undefined;
   shell.handle(reportsChannel, async (_page, payload): Promise<ReportsAnswer | undefined> => {

@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { nodeTelemetryPreference } from './preference.ts';
+import { nodeTelemetryPreference, serverOriginOf } from './preference.ts';
 
 async function openFolder() {
   const configDir = await mkdtemp(join(tmpdir(), 'preference-'));
@@ -50,4 +50,11 @@ test('a choice that can’t be read counts as "off" until there is a new one', a
   expect(preference.current().preference).toBe('off');
   await preference.write('on');
   expect(preference.current().preference).toBe('on');
+});
+
+test('an address without a server is none', () => {
+  expect(serverOriginOf('https://api.example/base')).toBe('https://api.example');
+  for (const address of [undefined, '', 'api.example', 'localhost:3000']) {
+    expect(serverOriginOf(address)).toBeUndefined();
+  }
 });

@@ -24,6 +24,13 @@ export interface TelemetryPreference {
   write(preference: 'on' | 'off'): Promise<void>;
 }
 
+/** Nothing for an address without a server, such as "localhost:3000", whose scheme is missing. */
+export function serverOriginOf(address: string | undefined): string | undefined {
+  if (address === undefined || !URL.canParse(address)) return undefined;
+  const { origin } = new URL(address);
+  return origin === 'null' ? undefined : origin;
+}
+
 export const telemetryConfigFileName = 'telemetry.json';
 const offValues: ReadonlySet<string | undefined> = new Set(['off', '0', 'false', 'no', 'disabled']);
 const statInterval = 1000; // milliseconds: it is asked for with each report
