@@ -22,7 +22,9 @@ export function createSignIn({ credentialPath, log }: SignInOptions): SignIn {
   let credential: string | undefined;
   const read = async () => {
     try {
-      credential = (await readFile(credentialPath, 'utf8')).trim();
+      const stored = (await readFile(credentialPath, 'utf8')).trim();
+      // No header takes a damaged one, and the error would tell it to the log.
+      if (/^[\x21-\x7e]+$/.test(stored)) credential = stored;
     } catch {
       // Nobody is signed in.
     }
