@@ -2,7 +2,7 @@ import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { startMakerServer, type Answering, type ServedAnswer } from '../fixtures/maker-server.ts';
 import type { ReporterBounds } from './bounds.ts';
-import { workerEntry, type RuntimeEntry } from './entries.ts';
+import { preparationEntry, workerEntry, type RuntimeEntry } from './entries.ts';
 import { createIngestReporter, type IngestReporterOptions } from './reporter.ts';
 
 const ingest = '/v1/telemetry/ingest';
@@ -183,4 +183,12 @@ test('facts of a kernel are held within bounds and closed lists', () => {
     middleware: { total: 1, slowest: 1, slowestId: 'other', ran: ['geometry-cache', 'other'] },
   });
   expect(workerEntry(facts, 'render')).not.toHaveProperty('parameters');
+});
+
+test.each([
+  ['unsupported-target', 'unsupported-target'],
+  ['no disk at /home/ada', 'OTHER'],
+])('a kernel that can’t be prepared for "%s" is told as %s', (reason, code) => {
+  const told = preparationEntry({ status: 'blocked', reason }, 1, { caller: 'agent' });
+  expect(told?.detail).toMatchObject({ operation: 'prepare', outcome: 'refused', code });
 });

@@ -34,6 +34,8 @@ export const runtimeVocabulary = {
       'bambu.x1c bambu.x1c.simulator bambu.a1-mini bambu.a1-mini.simulator ' +
       'grbl.longmill grbl.simulator makera.carvera makera.carvera-simulator',
   ),
+  /** Why a native kernel can't be prepared here. */
+  blocked: words('unsupported-target missing-system-library'),
   phase: words('extractingParams bundling computingGeometry'),
   bundler: words('script'),
   machineKind: new Set<string>(machineKinds),
@@ -49,7 +51,8 @@ export function closedValue(vocabulary: ReadonlySet<string>, value: string): str
 
 /** Codes are the application's own words. Whatever else stands in their place may be a message. */
 export function closedCode(code: string): string {
-  return /^[A-Z][A-Z0-9_]{0,63}$/.test(code) ? code : 'OTHER';
+  const isKnown = /^[A-Z][A-Z0-9_]{0,63}$/.test(code) || runtimeVocabulary.blocked.has(code);
+  return isKnown ? code : 'OTHER';
 }
 
 const DAY = 24 * 60 * 60 * 1000;
