@@ -156,7 +156,10 @@ export class AgentReports {
       },
       'summary',
     );
-    this.#grants.set(key, { at: Date.now(), ...(grant && { grant }) });
+    // Whoever has signed out meanwhile was told nothing.
+    if (this.#signedIn()?.principalId === signedIn.principalId) {
+      this.#grants.set(key, { at: Date.now(), ...(grant && { grant }) });
+    }
     return grant;
   }
 
@@ -186,6 +189,7 @@ export class AgentReports {
   }
 
   async #deliverAll(): Promise<void> {
+    if (Date.now() < this.#pausedUntil) return this.#deliverSoon(); // the delivery before has only now been put off
     const pause = await this.#deliver().catch((error: unknown) => {
       this.#options.onError?.(error);
       return MINUTE;
@@ -226,8 +230,8 @@ export class AgentReports {
     for (const attempt of ['as known', 'as asked again', 'as summary'] as const) {
       if (attempt !== 'as known') this.#grants.clear();
       const grant = await this.#grantFor(project, signedIn);
-      if (!grant) return undefined;
       if (this.#signedIn()?.principalId !== signedIn.principalId) return 0;
+      if (!grant) return undefined;
       const allowed = await allowedForm(evidence, grant, attempt === 'as summary');
       const submission = await submitEvidence(transport, allowed);
       if (submission.kind === 'retry') return submission.afterMilliseconds;

@@ -66,6 +66,8 @@ test('records have one text, and their keys and digest follow from it', async ()
 test.each([
   ['api_key = "abc 123"; next', 'api_key = [secret]; next'],
   ['{"password":"hunter2","user":"x"}', '{"password":[secret],"user":"x"}'],
+  [String.raw`{"text":"token = \"abc 123\";"}`, '{"text":"token = [secret];"}'],
+  [String.raw`secret = "abc\"d 123"; next`, 'secret = [secret]; next'],
   ['authorization Bearer abcdefgh12345', 'authorization [secret]'],
   ['https://ada:pw@host.example/x', 'https://[secret]@host.example/x'],
   ['write to ada.l@example.org now', 'write to [mail] now'],
@@ -208,7 +210,6 @@ test('the account tells what a project may report, and since when by our clock',
   expect(server.requests[0]?.path).toBe('/v1/telemetry-purposes?projectId=a%20gear');
   for (const none of [
     { status: 403 },
-    { body: '<html>' },
     { body: { ...answer, projectId: 'other' } },
     { body: { ...answer, epoch: '' } },
     { body: { ...answer, purposes: [purpose('summary', 'yes', 1)] } },
@@ -218,6 +219,8 @@ test('the account tells what a project may report, and since when by our clock',
   }
   served = { status: 500 };
   await expect(read()).rejects.toThrow('The agent-observability purposes could not be read: 500');
+  served = { body: '<html>' };
+  await expect(read()).rejects.toThrow('could not be read');
 });
 
 test('records that wait are never lost to a file that can’t be read', async () => {

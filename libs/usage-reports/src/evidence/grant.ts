@@ -51,7 +51,9 @@ export async function readGrant(
     throw new Error(`The agent-observability purposes could not be read: ${response.status}`);
   }
   const { data: answer } = answerSchema.safeParse(await response.json().catch(() => undefined));
-  if (!answer || principal() !== asking) return undefined;
+  if (principal() !== asking) return undefined;
+  // A proxy's page says nothing of what the person allows, and what waits must not be lost to it.
+  if (!answer) throw new Error('The agent-observability purposes could not be read.');
   return purposeGrantOf(answer, { principal: asking, project, arrivedAt }, purpose);
 }
 

@@ -42,7 +42,7 @@ const secrets: readonly (readonly [pattern: RegExp, replacement: string])[] = [
   [/\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/g, secret],
   [/\bAIza[\w-]{30,}/g, secret],
   [
-    /((?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|credential)s?[\\"']*\s*[:=]\s*)(?:"[^"\n]*"|'[^'\n]*'|[^\s,;]+)/gi,
+    /((?:pass(?:word|wd|phrase)|secret|token|api[_-]?key|access[_-]?key|private[_-]?key|credential)s?[\\"']*\s*[:=]\s*)(?:(\\*["'])[^\n]{0,10000}?(?<!\\)\2|[^\s,;]+)/gi,
     `$1${secret}`,
   ],
   [/(\/\/)[^/\s:@]+:[^/\s@]+@/g, `$1${secret}@`], // of an address
