@@ -78,12 +78,12 @@ attachMethods(Mesh, {
         );
       }
       const part = Part._wrap(brep);
-      if (!part.isValid()) {
+      const { volume } = this;
+      if (!part.isValid() || volume < 0) {
         throw new ModelingError(
           'toPart: the faceted part is not a valid solid (do triangles cross each other, or face inward?); mesh.repaired() turns them outward',
         );
       }
-      const { volume } = this;
       if (Math.abs(part.volume - volume) <= 1e-6 * Math.abs(volume)) return part;
       throw new ModelingError(
         `toPart: the faceted part has a volume of ${_formatG(part.volume, 10)}, the mesh ${_formatG(volume, 10)}`,

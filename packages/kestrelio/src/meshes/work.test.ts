@@ -125,6 +125,9 @@ describe('toPart', () => {
       `toPart: the part would get ${ball.length} faces, more than maxFaces=3, and Booleans on it would be slow; decimate the mesh first (mesh.decimate(null, { triangles: 4 }))`,
     );
     expect(() => ball.toPart(2.5)).toThrow('toPart: maxFaces must be a whole number');
+    const { vertices, triangles } = ball;
+    const insideOut = new Mesh(vertices, triangles.toReversed());
+    expect(() => insideOut.toPart()).toThrow('mesh.repaired() turns them outward');
     expect(() => without(ball, 0, 1).toPart()).toThrow('toPart: the mesh is open (3 open edges)');
   });
 });

@@ -28,6 +28,15 @@ function levelPlane(points: readonly Vector[], size: number): Plane | null {
 const isOff = (plane: Plane, points: readonly Vector[], size: number) =>
   points.some((point) => Math.abs(plane.distanceTo(point)) > 1e-7 * size);
 
+/** Whether points lie on one line, or all in one place. */
+export function areInLine(points: readonly Vector[]): boolean {
+  const [first] = points as [Vector];
+  const far = points.reduce((a, b) => (b.distanceTo(first) > a.distanceTo(first) ? b : a));
+  const way = far.sub(first);
+  const margin = 1e-9 * sizeOf(points) * way.length;
+  return points.every((point) => point.sub(first).cross(way).length <= margin);
+}
+
 export function pathFrame(edges: readonly Edge[]): Frame {
   const points = edges.flatMap((edge) => [edge.start, edge.pointAt(0.5), edge.end]);
   const size = sizeOf(points);
@@ -87,10 +96,7 @@ export function wireFrame(edges: readonly Edge[], plane: unknown, what: string):
   }
   const level = levelPlane(points, size);
   if (level) return new Frame(level);
-  const [first] = points as [Vector];
-  const far = points.reduce((a, b) => (b.distanceTo(first) > a.distanceTo(first) ? b : a));
-  const along = far.sub(first).normalized();
-  if (points.every((point) => point.sub(first).cross(along).length <= 1e-9 * size)) {
+  if (areInLine(points)) {
     throw new RangeError(
       `${what}: the wire is straight and not level, so it does not say which plane it moves in; pass plane=`,
     );

@@ -32,6 +32,13 @@ const results: [what: string, make: () => Sketch, area: number, faces: number, e
   ['nothing after all was cut off', () => plate().cut(Rectangle(30, 30)), 0, 0, 0],
   ['what both cover', () => plate().intersect(Circle(6)), disc, 1, 4],
   ['nothing in common', () => plate().intersect(beside(Circle(6), 50)), 0, 0, 0],
+  [
+    'what only another one covers',
+    () => Circle(6).xor(plate().fuse(Circle(6)).on(below)),
+    200 - disc,
+    2,
+    8,
+  ],
   ['what one covers alone', () => plate().xor(Circle(6)), 200 + 36 * PI - 2 * disc, 4, 12],
   [
     'a hole by a region that faces the other way',

@@ -58,7 +58,7 @@ attachMethods(Sketch, {
       const tools = sketchesAmong(this, other, 'xor');
       return tools.reduce<Sketch>((sketch, tool) => {
         const [own, foreign] = [sketch.cut(tool), tool.cut(sketch)];
-        return isEmpty(own) ? sketch._like(foreign._h) : own.fuse(foreign);
+        return own.fuse(foreign);
       }, this);
     });
   },

@@ -57,6 +57,7 @@ test('one site overtakes another in the direction where both reach equally far',
 
 test.for([
   [() => Hull(), 'Hull: nothing given; pass points, edges, wires or sketches'],
+  [() => Hull([0, 0], [1, 1], [2, 2]), 'Hull: everything given lies on one line'],
   [() => Hull(Box(1, 1, 1) as never), 'Hull: a Part has no outline in a plane'],
   [
     () => Hull([0, 0], [1, 0], [0, 1, 1]),

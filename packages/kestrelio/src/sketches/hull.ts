@@ -2,6 +2,7 @@ import { scope } from '../kernel/handles.ts';
 import { Part } from '../parts/part.ts';
 import { build, sketchLoops } from '../planar/bridge.ts';
 import { ONE, ZERO, fmt } from '../planar/complex.ts';
+import { signedArea } from '../planar/crossings.ts';
 import { segOfEdge } from '../planar/edges.ts';
 import { Frame } from '../planar/frame.ts';
 import { _Site, convexHull, hullSites } from '../planar/hull.ts';
@@ -31,7 +32,11 @@ export function _hull(items: readonly HullItem[]): Sketch {
   const fr = new Frame(drawing?.plane ?? Plane.XY);
   const sites = flat.flatMap((item) => sitesOf(item, fr));
   const size = Math.max(1, ...sites.map(({ c, r }) => c.abs() + r));
-  return build([[convexHull(sites, 1e-9 * size), []]], fr, null, 'Hull');
+  const outline = convexHull(sites, 1e-9 * size);
+  if (!(signedArea(outline) > 1e-9 * size * size)) {
+    throw new RangeError('Hull: everything given lies on one line, so the hull has no area');
+  }
+  return build([[outline, []]], fr, null, 'Hull');
 }
 
 function sitesOf(item: unknown, fr: Frame): _Site[] {

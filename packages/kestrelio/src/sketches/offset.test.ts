@@ -40,6 +40,15 @@ for (const [what, make, area, faces, edges] of moves) {
   });
 }
 
+test('an offset keeps what lies between curves that bend more tightly than it moves', () => {
+  const lens = 14.36975; // of the ellipse, all points 4 or more from its border
+  const ellipse = Ellipse(10, 5);
+  expect(ellipse.offset(-4).area).toBeCloseTo(lens, 4);
+  const grown = Rectangle(40, 40).cut(ellipse).offset(4);
+  expect(grown.area).toBeCloseTo(48 * 48 - (4 - PI) * 16 - lens, 3);
+  expect(() => ellipse.offset(-5)).toThrow('removes the whole region');
+});
+
 test('an offset by nothing is the same sketch, and the former option still works', () => {
   const warnings: string[] = [];
   setWarningHandler((text) => warnings.push(text));

@@ -5,9 +5,14 @@ import { scope } from '../kernel/handles.ts';
 import { k } from '../kernel/module.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { _opts, _renamed, declareOptions } from '../kernel/options.ts';
-import { offsetRegion } from '../planar/offset-region.ts';
+import '../curves/edge-arcs.ts';
+import { build } from '../planar/bridge.ts';
+import { signedArea } from '../planar/crossings.ts';
+import { segOfEdge } from '../planar/edges.ts';
+import { Frame } from '../planar/frame.ts';
+import { movedRegion, offsetRegion } from '../planar/offset-region.ts';
 import { offsetWire } from '../planar/offset-wire.ts';
-import type { CornerStyle } from '../planar/pieces.ts';
+import { type CornerStyle, orientCcw } from '../planar/pieces.ts';
 import { _freed } from '../topology/curves.ts';
 import { Wire, _loopArea } from '../topology/wire.ts';
 import { _finite } from '../values/checks.ts';
@@ -107,7 +112,8 @@ attachMethods(Sketch, {
         failures.push(error); // of one side alone it tells nothing
       }
     }
-    if (grow && failures.length > 0) throw failures[0];
+    if (!grow) return shrunkByArcs(this, loop, distance, round);
+    if (failures.length > 0) throw failures[0];
     return null;
   },
 });
@@ -128,6 +134,22 @@ function sideBySide(sketch: Sketch, loop: Wire, outward: number, round: boolean)
     if (_isCrash(error) || !(error instanceof ModelingError)) throw _crashOf(error);
     return null;
   }
+}
+
+/**
+ * What is left of a loop whose curves bend more tightly than it shrinks, which the kernel can't trim: with arcs
+ * within a millionth of its size in place of the curves. Null where nothing is left.
+ */
+function shrunkByArcs(sketch: Sketch, loop: Wire, distance: number, round: boolean): Sketch | null {
+  const fr = new Frame(sketch.plane);
+  const tolerance = 1e-6 * Math.max(1, loop.bbox().diagonal);
+  const segs = loop._edges.flatMap((edge) =>
+    edge.toArcs(tolerance)._edges.map((piece) => segOfEdge(piece, fr)),
+  );
+  const left = movedRegion([[orientCcw(segs), []]], -distance, round ? 'round' : 'sharp');
+  const sliver = tolerance * loop.length; // may come of the arcs alone
+  const faces = left.filter(([outer]) => signedArea(outer) > sliver);
+  return faces.length > 0 ? build(faces, fr, sketch, 'offset') : null;
 }
 
 export function _checkCorners(corners: unknown): asserts corners is CornerStyle {

@@ -166,7 +166,7 @@ const refusals: [make: () => unknown, message: string][] = [
         ],
         { fillet: 1 },
       ),
-    'Polygon: a polygon needs at least three distinct points',
+    'Polygon: the points lie on one line, so the polygon has no area',
   ],
   [
     () =>
@@ -203,6 +203,11 @@ const refusals: [make: () => unknown, message: string][] = [
     'ArcSlot: at radius 20 and width 4 the round ends meet for angles above 348.522; use a smaller angle, or a ring: Circle(r + w/2).cut(Circle(r - w/2))',
   ],
   [() => Slot(10, -4), 'radius must be positive'],
+  [() => Slot(Number.NaN, 4), 'Slot: length must be a finite number'],
+  [
+    () => Polygon([0, 0], [1, 1], [2, 2]),
+    'Polygon: the points lie on one line, so the polygon has no area',
+  ],
 ];
 
 for (const [make, message] of refusals) {

@@ -6,6 +6,7 @@ import { k } from '../kernel/module.ts';
 import { _opts, _withOptions, declareOptions } from '../kernel/options.ts';
 import { type Complex, cis, cx, fmt } from '../planar/complex.ts';
 import { Frame } from '../planar/frame.ts';
+import { areInLine } from '../planar/path-frames.ts';
 import { build } from '../planar/bridge.ts';
 import { Arc2 } from '../planar/segments.ts';
 import { _transformCurve } from '../topology/curves.ts';
@@ -146,6 +147,9 @@ export function Polygon(...values: unknown[]): Sketch {
   const align = _align(options, null);
   const points = _pointList(items);
   if (points.length < 3) throw new RangeError('a polygon needs at least three points');
+  if (areInLine(points)) {
+    throw new RangeError('Polygon: the points lie on one line, so the polygon has no area');
+  }
   const { fillet = 0, chamfer = 0 } = options;
   const isFlat = points.every(
     ({ x, y, z }) => Math.abs(z) <= 1e-9 * Math.max(1, Math.abs(x), Math.abs(y)),
@@ -251,9 +255,9 @@ export function Trapezoid(
 export function Slot(length: number, width: number, options?: TurnOptions | null): Sketch {
   _opts('Slot', options, arguments.length);
   const align = _align(options);
-  if (!(length > width)) return Circle(width / 2, { align });
   const { rotation = 0 } = options ?? {};
-  _finite('Slot', { length, rotation });
+  _finite('Slot', { length, width, rotation });
+  if (!(length > width)) return Circle(width / 2, { align });
   const r = width / 2;
   const a = length / 2 - r;
   return scope(() => {
