@@ -25,7 +25,10 @@ function isRestartExpected({ phase, installsWhenReady }: UpdateNews): boolean {
 /** Looks for an update and says what came of it. */
 export async function checkForUpdates(): Promise<void> {
   const news = await requestUpdate('check');
-  if (news) showNotice(news.message);
+  if (!news) return;
+  const { phase, version, message } = news;
+  const isReady = phase === 'ready' && version;
+  showNotice(isReady ? `Qiv ${version} is ready. It starts when you restart to update.` : message);
 }
 
 /** Tells a failure itself. */

@@ -89,7 +89,7 @@ describe('an update', () => {
     await next.updater.install();
     assert.deepEqual(next.events, ['download']);
     const { phase, message, installsWhenReady } = next.news.at(-1)!;
-    assert.deepEqual([phase, installsWhenReady], ['ready', false]);
+    assert.deepEqual([phase, installsWhenReady], ['restart-blocked', false]);
     assert.match(message, /^Installing Qiv 1\.1\.0 didn’t work the last time\./);
     await next.updater.install();
     assert.deepEqual(next.events, ['download', 'commit', 'finish', 'release']);
@@ -142,7 +142,7 @@ describe('an update', () => {
       [release('1.1.0')],
       {
         prepare: async () => ({
-          commit: () => Promise.reject(new Error('disk full')),
+          commit: () => Promise.reject(new Error('disk full.')),
           release: async () => void events.push('release'),
         }),
       },

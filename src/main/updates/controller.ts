@@ -158,7 +158,7 @@ export function startPlatformUpdateController(options: UpdateControllerOptions):
     // Trying once more could restart the application for ever.
     installsWhenReady = false;
     status.publish(
-      'ready',
+      'restart-blocked',
       `Installing Qiv ${version} didn’t work the last time. Restart to try again; Qiv saves your work first.`,
     );
   };
@@ -179,7 +179,7 @@ export function startPlatformUpdateController(options: UpdateControllerOptions):
     if (error instanceof UpdateClockError) {
       status.publish('error', sentences.clock, { blockedReason: 'clock' });
     } else {
-      status.publish('error', `Update failed: ${message}. Check again to retry.`);
+      status.publishFailure(message);
     }
     log.log('warn', 'updater.error', { message });
     schedule.failed();

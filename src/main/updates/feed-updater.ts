@@ -68,7 +68,7 @@ export function startDesktopUpdater(options: FeedUpdaterOptions): Updater {
       return;
     }
     hold(undefined);
-    status.publish('error', `Update failed: ${message}. Check again to retry.`);
+    status.publishFailure(message);
     log.log('warn', 'updater.error', { message });
     schedule.failed();
   };

@@ -48,6 +48,11 @@ export class StatusPublisher {
     this.#options.onNews?.(this.news());
   }
 
+  publishFailure(reason: string): void {
+    const advice = 'Check again to retry.';
+    this.publish('error', `Update failed: ${reason.replace(/\.$/, '')}. ${advice}`);
+  }
+
   /** Tells which part of the release is there, from 0 to 1. */
   progress(fraction: number): void {
     const hundredths = Math.floor(fraction * 100);
