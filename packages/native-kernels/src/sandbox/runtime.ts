@@ -124,12 +124,24 @@ export async function launchInNativeSandbox(command: NativeSandboxCommand): Prom
     const options = [{ filesystem }, undefined, workingDirectory, { commandId }] as const;
     return (await runtime.wrapWithSandboxArgv(line, '/bin/sh', ...options)).argv;
   };
-  // It looks for the shell for a second at most, which a busy computer can take.
-  const argv = await wrap().catch(wrap).catch(wrap);
+  const argv = await untilShellIsFound(wrap);
   try {
     return refuseLinkCreation(argv, { bwrapPath: defaultBwrapPath });
   } catch (error) {
     throw new NativeRuntimeUnavailableError(messageOf(error), { cause: error });
+  }
+}
+
+const MOST_SEARCHES = 10;
+
+/** The sandbox runtime looks for the shell for a second at most, which a busy computer can take several times. */
+async function untilShellIsFound<Result>(wrap: () => Promise<Result>): Promise<Result> {
+  for (let search = 1; ; search += 1) {
+    try {
+      return await wrap();
+    } catch (error) {
+      if (search === MOST_SEARCHES || !messageOf(error).includes('not found in PATH')) throw error;
+    }
   }
 }
 
