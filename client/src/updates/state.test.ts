@@ -1,0 +1,37 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { UpdateNews } from '../../../src/preload/update-channels.ts';
+import { closeNotice, notice } from '../notice/state.ts';
+import { followUpdates } from './state.ts';
+
+let tell: (news: UpdateNews) => void;
+vi.stubGlobal('qivPage', {
+  onUpdateNews(handler: typeof tell) {
+    tell = handler;
+  },
+  controlUpdates: () => Promise.reject(new Error('not there yet')),
+});
+followUpdates();
+afterEach(closeNotice);
+
+let revision = 0;
+const play = (...steps: readonly Partial<UpdateNews>[]) => {
+  for (const step of steps) {
+    revision += 1;
+    const message = step.phase ?? '';
+    tell({ revision, phase: 'checking', message, installsWhenReady: false, ...step });
+  }
+};
+
+test.each([
+  ['its release is awaited', { phase: 'downloading', installsWhenReady: true }],
+  ['it is prepared', { phase: 'ready' }],
+  ['work is saved', { phase: 'saving' }],
+] as const)('a person who wants to restart is told when an update fails while %s', (_, before) => {
+  play(before, { phase: 'error' });
+  expect(notice.value?.message).toBe('error');
+});
+
+test('checks and downloads that nobody waits for fail in silence', () => {
+  play({ phase: 'checking' }, { phase: 'error' }, { phase: 'downloading' }, { phase: 'error' });
+  expect(notice.value).toBe(undefined);
+});
