@@ -2,3 +2,4 @@
 export { resetGuard } from './guard/guard.ts';
 export { disposeAll, openScope } from './kernel/handles.ts';
 export { k } from './kernel/module.ts';
+export { _cellLabelsOf, _labelCells, type CellLabel } from './parts/cells.ts';

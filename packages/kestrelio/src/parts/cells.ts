@@ -4,12 +4,13 @@ import { _orElse } from '../kernel/fallback.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext } from '../kernel/module.ts';
 import { type ShapeList, _list } from '../topology/shape-list.ts';
+import { toRgb } from '../values/colours.ts';
 import { Location } from '../values/location.ts';
 import { type Matrix, mapPoint } from '../values/matrices.ts';
 import type { Vector } from '../values/vector.ts';
 import './booleans.ts';
 import './classify.ts';
-import './merge.ts';
+import { _IN_PLACE } from './merge.ts';
 import { Part } from './part.ts';
 
 /*
@@ -157,4 +158,23 @@ export function _sourceLabel(
   const names = [...new Set(sources.flatMap((source) => source.name || []))];
   const colored = sources.findLast((source) => source.color);
   return [names.length > 0 ? names.join('&') : name, colored ? colored.color : color];
+}
+
+/** What the sources of a cell give it. */
+export type CellLabel = readonly [name: string | null, color: readonly number[] | null];
+
+/** What a merged part's cells are called and how they are coloured, to be stored with it; null for other parts. */
+export function _cellLabelsOf(part: Part): readonly CellLabel[] | null {
+  const sources = _orElse(null, () => _cellSources(part));
+  if (!sources) return null;
+  return sources.map((ofCell) => {
+    const [name, color] = _sourceLabel(ofCell, null, null);
+    return [name, color ? toRgb(color as string) : null];
+  });
+}
+
+/** Labels the cells of a merged part that was read again, without the parts that it was merged from. */
+export function _labelCells(part: Part, labels: readonly CellLabel[]): void {
+  const cells = labels.map(([name, color]) => [part._shared({ name, color })]);
+  part._h.merged = { parts: [], placement: _IN_PLACE, cells };
 }

@@ -19,7 +19,7 @@ declare module './part.ts' {
 }
 
 const HINT = 'the parts may only touch along an edge or at a point';
-const IN_PLACE = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
+export const _IN_PLACE = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
 
 attachMethods(Part, {
   merge(...others) {
@@ -40,7 +40,7 @@ attachMethods(Part, {
         );
       }
       merged._h.imported = parts.some(({ _h }) => _h.imported);
-      merged._h.merged = merged._h.keep({ parts, placement: IN_PLACE, cells: null });
+      merged._h.merged = merged._h.keep({ parts, placement: _IN_PLACE, cells: null });
       return merged;
     });
   },

@@ -1,3 +1,4 @@
+import type { CellLabel } from '@zorlen/kestrelio/host';
 import type { KernelRuntime, NativeHandleSnapshot } from '@zorlen/runtime';
 import type { SmlibKernelContext } from './context.ts';
 import type { Body, MeshableShape, ShapeConfig, SmlibHandle } from './handle.ts';
@@ -20,6 +21,8 @@ type ShapeSnapshot = { readonly metadata: { readonly [field: string]: NativeHand
       readonly smb: Uint8Array;
       /** Where the body stands: a matrix of four rows. */
       readonly placement: readonly number[];
+      /** Of a merged part. */
+      readonly cells: readonly CellLabel[] | null;
     }
   | {
       readonly kind: 'mesh';
@@ -34,8 +37,8 @@ export function serializeHandle(
   _runtime: KernelRuntime,
   context: SmlibKernelContext,
 ): Promise<SmlibHandleSnapshot> {
-  const { Face, Mesh, toSmb } = context.library;
-  const { k } = context.host;
+  const { Face, Mesh, Part, toSmb } = context.library;
+  const { k, _cellLabelsOf } = context.host;
   const solids = new Map<string, Uint8Array>();
 
   function writeShape(shape: MeshableShape) {
@@ -54,7 +57,8 @@ export function serializeHandle(
     const smb = solids.getOrInsertComputed(`${solid} ${colors}`, () =>
       toSmb(body._like(k.unplaced_brep(body._brep))),
     );
-    return { kind: 'brep', smb, placement } as const;
+    const cells = body instanceof Part ? _cellLabelsOf(body) : null;
+    return { kind: 'brep', smb, placement, cells } as const;
   }
 
   return runAlone(context, async () => ({
@@ -81,7 +85,7 @@ export function deserializeHandle(
   if (format !== FORMAT) {
     throw new Error(`Unsupported SMLib native-handle snapshot format: ${format}`);
   }
-  const { fromSmb, Mesh } = context.library;
+  const { fromSmb, Mesh, Part } = context.library;
   const solids = new Map<Uint8Array, Body>();
 
   function restoreShape(snapshot: ShapeSnapshot): MeshableShape {
@@ -93,8 +97,10 @@ export function deserializeHandle(
         normals && new Float32Array(normals.slice().buffer),
       );
     }
-    const { smb, placement } = snapshot;
-    return solids.getOrInsertComputed(smb, () => fromSmb(smb))._transformed(placement);
+    const { smb, placement, cells } = snapshot;
+    const body = solids.getOrInsertComputed(smb, () => fromSmb(smb))._transformed(placement);
+    if (cells && body instanceof Part) context.host._labelCells(body, cells);
+    return body;
   }
 
   const restore = async () => ({

@@ -82,3 +82,29 @@ test('a STEP file has the names and colours that the model shows', async () => {
   ]);
   expect(issues).toEqual([expect.objectContaining({ message: expect.stringContaining('mesh') })]);
 });
+
+test('a merged part is exported alike when it comes from a snapshot', async () => {
+  const kernel = await startKernel<SmlibHandle>(smlib(), {
+    'a.smlib.ts': `
+      import { Box } from 'kestrelio';
+      const pin = Box(1, 1, 1).named('pin');
+      export const main = () =>
+        pin.merge(Box(2, 2, 2).translate([3, 0, 0]), pin.translate([0, 9, 0]).named('cap').colored('lime'))
+          .translate([0, 0, 5]).named('Pair').colored('red');`,
+  });
+  const handle = await kernel.evaluate('a.smlib.ts');
+  const restored = await kernel.restore((await kernel.serialize(handle))!);
+  const write = async (one: SmlibHandle) => {
+    const { files } = await kernel.export('step', one);
+    return new TextDecoder().decode(files[0]!.bytes).split('ENDSEC;')[1]!; // the header tells the time
+  };
+  const data = await write(handle);
+  expect(data.match(/SOLID_BREP\('\w+'|COLOUR_RGB\([^)]*\)/g)).toEqual([
+    "SOLID_BREP('cap'",
+    "SOLID_BREP('pin'",
+    "SOLID_BREP('Pair'",
+    "COLOUR_RGB('',0.,1.0,0.)",
+    "COLOUR_RGB('',1.0,0.,0.)",
+  ]);
+  expect(await write(restored!)).toBe(data);
+});
