@@ -71,7 +71,7 @@ export interface UVBox {
 }
 
 /** Where the face lies in its surface's u and v. */
-export function uvBoxOf({ loops }: FaceData): UVBox {
+export function uvBoxOf({ loops }: Pick<FaceData, 'loops'>): UVBox {
   const [low, high] = joinBoxes(loops.flat().map(({ uv }) => boxOfCurve(uv)));
   return { u: [low[0], high[0]], v: [low[1], high[1]] };
 }

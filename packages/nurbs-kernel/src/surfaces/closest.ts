@@ -4,6 +4,7 @@ import { cross, distance, dot, norm, subtract, type Vector } from '../vectors.ts
 import { surfaceBreaks } from './breaks.ts';
 import type { Range, Surface } from './data.ts';
 import { evaluateSurface, pointOnSurface } from './evaluate.ts';
+import { isOnFarSide } from './far-side.ts';
 
 export interface PointOfSurface {
   readonly point: Vector;
@@ -105,8 +106,10 @@ function projectByFormula(
   const away = subtract(point, origin);
   const [alongX, alongY, height] = [dot(away, x), dot(away, y), dot(away, z)];
   if (surface.kind === 'plane') return [alongX, alongY];
-  const u = turnFrom(surface.u, Math.atan2(alongY, alongX));
-  const reach = Math.hypot(alongX, alongY);
+  const isAcross = (surface.kind === 'cone' || surface.kind === 'torus') && isOnFarSide(surface);
+  const side = isAcross ? -1 : 1;
+  const u = turnFrom(surface.u, Math.atan2(side * alongY, side * alongX));
+  const reach = side * Math.hypot(alongX, alongY);
   switch (surface.kind) {
     case 'cylinder':
       return [u, height];
@@ -115,12 +118,17 @@ function projectByFormula(
       const [cos, sin] = [Math.cos(halfAngle), Math.sin(halfAngle)];
       const v = (reach - radius) * sin + height * cos;
       // Beyond the tip the nearest point is the tip itself.
-      return [u, radius + v * sin < 0 ? -radius / sin : v];
+      return [u, side * (radius + v * sin) < 0 ? -radius / sin : v];
     }
     case 'sphere':
       return [u, Math.atan2(height, reach)];
-    case 'torus':
-      return [u, turnFrom(surface.v, Math.atan2(height, reach - surface.major))];
+    case 'torus': {
+      const v = Math.atan2(height, reach - surface.major);
+      if (!isAcross) return [u, turnFrom(surface.v, v)];
+      // Beyond a tip the nearest point is that tip, so the turn begins opposite the middle.
+      const middle = (surface.v[0] + surface.v[1]) / 2;
+      return [u, wrapInto(v, middle - Math.PI, middle + Math.PI)];
+    }
   }
 }
 

@@ -38,7 +38,7 @@ export function lineCrossings(surface: Surface, line: Line, u: Range, v: Range):
     case 'sphere':
       return rootsOfRound(surface, line).flatMap((t) => {
         const place = closestOnSurface(surface, pointAlong(line, t));
-        // A cone goes on beyond its tip, where no face does.
+        // A cone goes on beyond its tip, where its face doesn't.
         return place.distance > 1e-6 * (1 + norm(place.point))
           ? []
           : [{ t, u: place.u, v: place.v }];

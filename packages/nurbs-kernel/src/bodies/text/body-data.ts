@@ -3,7 +3,9 @@ import { pointOn } from '../../curves/evaluate.ts';
 import { movedCurve, movedSurface, movePoint, placementInverse } from '../../placements.ts';
 import { noResult } from '../../runtime/failures.ts';
 import type { Surface } from '../../surfaces/data.ts';
+import { heldToSide } from '../../surfaces/far-side.ts';
 import { distance, type Vector } from '../../vectors.ts';
+import { uvBoxOf } from '../boxes.ts';
 import type {
   CoEdge,
   BodyData,
@@ -145,7 +147,7 @@ export function toBodyData(text: ShapeText): BodyData {
       return inOrder(wire.forward ? uses : uses.toReversed(), edges);
     });
     return {
-      surface,
+      surface: heldToLoops(surface, loops),
       natural: forward,
       tolerance: node.tolerance,
       loops: outerFirst(loops.filter((loop) => loop.length > 0)),
@@ -177,6 +179,14 @@ export function toBodyData(text: ShapeText): BodyData {
   visit(text.root, { location: nowhere, forward: true }, -1);
   if (loose.length > 0) shells.push({ solid: -1, faces: loose });
   return withPointsLast({ vertices, edges, faces, shells });
+}
+
+/** Keeps a surface that has tips to the side of them that the loops lie on. */
+function heldToLoops(surface: Surface, loops: readonly LoopData[]): Surface {
+  if (surface.kind !== 'cone' && surface.kind !== 'torus') return surface;
+  if (loops.flat().length === 0) return surface;
+  const [low, high] = uvBoxOf({ loops }).v;
+  return heldToSide(surface, (low + high) / 2);
 }
 
 /** Moves edges without length behind the others. */
