@@ -1,0 +1,68 @@
+import type { Point } from './arguments.ts';
+import { invalid } from './error.ts';
+
+/** A model whose loop never ends is stopped here, long before its memory is. */
+export const MAX_TAPE_INSTRUCTIONS = 65_536;
+
+export type Operation =
+  | 'box'
+  | 'sphere'
+  | 'capsule'
+  | 'gyroid'
+  | 'nearest'
+  | 'farthest'
+  | 'inverse'
+  | 'offset'
+  | 'blend';
+
+export interface Bounds {
+  readonly min: Point;
+  readonly max: Point;
+}
+
+/**
+ * A body is a field: a number for each point of space, negative inside. Every operation keeps two promises, on which
+ * meshing relies when it skips empty space:
+ * - between two points the field changes by no more than their distance;
+ * - where the field is below d, for any d, the point lies within `bounds` grown by d.
+ *
+ * All operations on two fields give the same number in either order, so a tape may evaluate either one first.
+ */
+export class Body {
+  readonly operation: Operation;
+  readonly constants: readonly number[];
+  readonly operands: readonly Body[];
+  readonly bounds: Bounds;
+  /** Length of the body's tape. */
+  readonly instructions: number;
+  /** How many fields its tape holds at a time. */
+  readonly slots: number;
+
+  constructor(
+    operation: Operation,
+    constants: readonly number[],
+    bounds: Bounds,
+    operands: readonly Body[] = [],
+  ) {
+    this.operation = operation;
+    this.constants = constants;
+    this.bounds = bounds;
+    // The one that needs more slots comes first: the tape then never holds more than 17 fields.
+    this.operands = operands.toSorted((a, b) => b.slots - a.slots);
+    this.instructions = operands.reduce((sum, { instructions }) => sum + instructions, 1);
+    const [first, second] = this.operands;
+    this.slots = Math.max(first?.slots ?? 1, (second?.slots ?? 0) + 1);
+    if (this.instructions > MAX_TAPE_INSTRUCTIONS) {
+      throw invalid(
+        `The body's instruction tape exceeds its maximum of ${MAX_TAPE_INSTRUCTIONS} instructions.`,
+      );
+    }
+  }
+}
+
+export function grow({ min, max }: Bounds, by: number): Bounds {
+  return {
+    min: [min[0] - by, min[1] - by, min[2] - by],
+    max: [max[0] + by, max[1] + by, max[2] + by],
+  };
+}

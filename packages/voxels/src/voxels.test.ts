@@ -1,0 +1,213 @@
+import { createHash } from 'node:crypto';
+import { expect, test } from 'vitest';
+import {
+  type Body,
+  box,
+  capsule,
+  GranulithError,
+  gyroid,
+  intersect,
+  MAX_TAPE_INSTRUCTIONS,
+  offset,
+  type Point,
+  smoothUnion,
+  sphere,
+  subtract,
+  union,
+  VoxelRuntime,
+  writeStl,
+} from './index.ts';
+
+const runtime = new VoxelRuntime();
+
+function meshOf(body: Body, voxelSize: number) {
+  const vertices: number[] = [];
+  const triangles: number[] = [];
+  const figures = runtime.mesh(body, { voxelSize }, (chunk) => {
+    for (const value of chunk.vertices) vertices.push(value);
+    for (const value of chunk.triangles) triangles.push(value);
+  });
+  return {
+    vertices: Float32Array.from(vertices),
+    triangles: Uint32Array.from(triangles),
+    figures,
+  };
+}
+
+type Mesh = ReturnType<typeof meshOf>;
+
+function volumeOf({ vertices, triangles }: Mesh): number {
+  let sum = 0;
+  for (let at = 0; at < triangles.length; at += 3) {
+    const [a, b, c] = [0, 1, 2].map((corner) => 3 * triangles[at + corner]!) as [
+      number,
+      number,
+      number,
+    ];
+    const v = (at: number) => vertices[at]!;
+    sum +=
+      v(a) * (v(b + 1) * v(c + 2) - v(b + 2) * v(c + 1)) +
+      v(a + 1) * (v(b + 2) * v(c) - v(b) * v(c + 2)) +
+      v(a + 2) * (v(b) * v(c + 1) - v(b + 1) * v(c));
+  }
+  return sum / 6;
+}
+
+/** How many edges lack the triangle on their other side. */
+function openEdgesOf({ triangles }: Mesh): number {
+  const balance = new Map<string, number>();
+  for (let at = 0; at < triangles.length; at++) {
+    const from = triangles[at]!;
+    const to = triangles[at % 3 === 2 ? at - 2 : at + 1]!;
+    const edge = from < to ? `${from} ${to}` : `${to} ${from}`;
+    balance.set(edge, (balance.get(edge) ?? 0) + (from < to ? 1 : -1));
+  }
+  return [...balance.values()].filter((count) => count !== 0).length;
+}
+
+const ball = sphere([0, 0, 0], 5);
+const ballVolume = (radius: number) => (4 / 3) * Math.PI * radius ** 3;
+const cube = box([-4, -4, -4], [4, 4, 4]);
+const rod = capsule([-6, 0, 0], [6, 0, 0], 2);
+const rodVolume = ballVolume(2) + Math.PI * 4 * 12;
+
+test.each<[string, Body, number]>([
+  ['a box', box([1, 2, 3], [5, 8, 13]), 240],
+  ['a sphere far from the origin', sphere([-700, 300.3, 45], 5), ballVolume(5)],
+  ['a capsule', rod, rodVolume],
+  ['a capsule whose ends meet', capsule([1, 1, 1], [1, 1, 1], 5), ballVolume(5)],
+  ['bodies apart', union(ball, sphere([40, 0, 0], 3)), ballVolume(5) + ballVolume(3)],
+  ['a body in itself', union(ball, sphere([1, 0, 0], 2)), ballVolume(5)],
+  ['what two have in common', intersect(cube, box([0, 0, 0], [9, 9, 9])), 64],
+  ['a ball with a hollow', subtract(ball, sphere([0, 0, 0], 3)), ballVolume(5) - ballVolume(3)],
+  ['a grown ball', offset(ball, 1.5), ballVolume(6.5)],
+  ['a shrunk box', offset(cube, -1), 216],
+  ['a blend of bodies apart', smoothUnion(2, ball, sphere([20, 0, 0], 5)), 2 * ballVolume(5)],
+])('%s has its volume, and a closed surface', (_, body, volume) => {
+  const mesh = meshOf(body, 0.2);
+  expect(volumeOf(mesh) / volume).toBeCloseTo(1, 1.7);
+  expect(openEdgesOf(mesh)).toBe(0);
+});
+
+test('a finer voxel size gives the same body, smoother', () => {
+  const body = subtract(smoothUnion(2, ball, rod), box([0, 0, 0], [9, 9, 9]));
+  const [coarse, fine, finest] = [0.8, 0.4, 0.2].map((size) => volumeOf(meshOf(body, size)));
+  expect(Math.abs(fine! - finest!)).toBeLessThan(Math.abs(coarse! - finest!) / 2);
+});
+
+test('a smooth union fills the inner edge, and no more', () => {
+  const sharp = volumeOf(meshOf(union(ball, rod), 0.2));
+  const smooth = volumeOf(meshOf(smoothUnion(2, ball, rod), 0.2));
+  expect(smooth).toBeGreaterThan(sharp * 1.01);
+  expect(smooth).toBeLessThan(sharp * 1.2);
+});
+
+test('a gyroid has closed walls, the same in each period', () => {
+  const fill = (from: Point, to: Point) =>
+    meshOf(intersect(box(from, to), gyroid({ period: 10, wall: 1 })), 0.25);
+  const one = fill([0, 0, 0], [10, 10, 10]);
+  const far = fill([500, -70, 30], [510, -60, 40]);
+  expect(openEdgesOf(one)).toBe(0);
+  expect(volumeOf(far)).toBeCloseTo(volumeOf(one), 0);
+  // The gyroid's surface measures 3.09 times the square of its period; its walls are 1 to 1.5 mm thick.
+  expect(volumeOf(one)).toBeGreaterThan(309);
+  expect(volumeOf(one)).toBeLessThan(309 * 1.5);
+});
+
+test('a body has the same bytes on every run and engine', () => {
+  const lattice = gyroid({ period: 7, wall: 0.8 });
+  const body = smoothUnion(1.5, intersect(offset(ball, 0.3), lattice), rod);
+  const { vertices, triangles } = meshOf(body, 0.25);
+  const bytes = writeStl(vertices, triangles, { unit: 'meter', scale: 1.1, offset: [1, 2, 3] });
+  expect(createHash('sha256').update(bytes).digest('hex')).toBe(
+    '5a2031155d33589033a84cfe8a496017283365bf0a3bbf8d37a0ca71a3c40d7b',
+  );
+});
+
+test('memory grows with the surface, not with the volume', () => {
+  const apart = (distance: number) =>
+    meshOf(union(ball, sphere([distance, distance, distance], 5)), 0.25).figures;
+  expect(apart(10_000).memoryBytes).toBeLessThan(apart(20).memoryBytes * 1.1);
+  expect(apart(10_000).activeVoxels).toBeGreaterThan(10_000);
+});
+
+test('long chains of bodies are meshed, endless ones stopped', () => {
+  const pearls = Array.from({ length: 2000 }, (_, i) => sphere([i * 0.001, 0, 0], 2));
+  expect(volumeOf(meshOf(union(...pearls), 1))).toBeGreaterThan(ballVolume(2) * 0.8);
+  expect(() => {
+    for (let body = ball; ;) body = union(body, body);
+  }).toThrow(`maximum of ${MAX_TAPE_INSTRUCTIONS} instructions`);
+});
+
+test('a body without surface has an empty mesh', () => {
+  for (const body of [
+    intersect(ball, sphere([50, 0, 0], 5)),
+    subtract(ball, cube, offset(ball, 1)),
+    offset(ball, -6),
+  ]) {
+    expect(meshOf(body, 0.5)).toMatchObject({ triangles: { length: 0 }, vertices: { length: 0 } });
+  }
+});
+
+const nothing = undefined as never;
+test.each<[string, () => unknown, string, RegExp]>([
+  ['voxel size 0', () => meshOf(ball, 0), 'GRANU_INVALID_ARGUMENT', /voxelSize .* received 0/],
+  ['voxel size NaN', () => meshOf(ball, NaN), 'GRANU_INVALID_ARGUMENT', /received NaN/],
+  ['a NaN radius', () => sphere([0, 0, 0], NaN), 'GRANU_INVALID_ARGUMENT', /sphere radius/],
+  ['an endless centre', () => sphere([0, Infinity, 0], 1), 'GRANU_INVALID_ARGUMENT', /centre\.y/],
+  ['swapped corners', () => box([1, 0, 0], [0, 1, 1]), 'GRANU_INVALID_ARGUMENT', /box x size/],
+  ['a missing body', () => union(ball, nothing), 'GRANU_INVALID_ARGUMENT', /number 2 is undefined/],
+  ['no body', () => intersect(), 'GRANU_INVALID_ARGUMENT', /at least one/],
+  [
+    'a lattice without end',
+    () => meshOf(gyroid({ period: 5, wall: 1 }), 1),
+    'GRANU_INVALID_ARGUMENT',
+    /Intersect it/,
+  ],
+  [
+    '0.01 mm on a metre',
+    () => meshOf(box([0, 0, 0], [1000, 1000, 1000]), 0.01),
+    'GRANU_MESH_TOO_LARGE',
+    /larger voxelSize/,
+  ],
+  [
+    'the finest voxels on the largest body',
+    () => meshOf(sphere([0, 0, 0], 1e6), 1e-4),
+    'GRANU_MESH_TOO_LARGE',
+    /larger voxelSize/,
+  ],
+])('%s is refused, and the runtime goes on', (_, attempt, code, message) => {
+  let thrown: unknown;
+  try {
+    attempt();
+  } catch (error) {
+    thrown = error;
+  }
+  expect(thrown).toBeInstanceOf(GranulithError);
+  expect(thrown).toMatchObject({ code, message: expect.stringMatching(message) });
+  expect(meshOf(ball, 1).triangles.length).toBeGreaterThan(0);
+});
+
+test('a disposed runtime holds nothing and says so', () => {
+  const disposed = new VoxelRuntime();
+  expect(disposed.memory.totalBytes).toBeGreaterThan(0);
+  disposed.dispose();
+  expect(disposed.memory.totalBytes).toBe(0);
+  expect(() => disposed.mesh(ball, { voxelSize: 1 }, () => {})).toThrow('disposed');
+});
+
+test('an STL file holds each triangle with its normal, in the unit asked for', () => {
+  const vertices = Float32Array.of(0, 0, 0, 2, 0, 0, 0, 2, 0);
+  const triangles = Uint32Array.of(0, 1, 2);
+  const bytes = writeStl(vertices, triangles, { unit: 'meter', scale: 2, offset: [0, 0, 500] });
+  const view = new DataView(bytes.buffer);
+  const numbers = Array.from({ length: 12 }, (_, i) => view.getFloat32(84 + 4 * i, true));
+  expect(bytes.length).toBe(134);
+  expect(view.getUint32(80, true)).toBe(1);
+  expect(numbers.map((value) => Math.fround(value))).toEqual(
+    [0, 0, 1, 0, 0, 0.5, 0.004, 0, 0.5, 0, 0.004, 0.5].map(Math.fround),
+  );
+  expect(() => writeStl(vertices, Uint32Array.of(0, 1, 3))).toThrow('names vertex 3');
+  expect(() => writeStl(vertices, triangles, {}, 'fast')).toThrow("acceptLane: 'fast'");
+  expect(writeStl(vertices, triangles, { acceptLane: 'fast' }, 'fast').length).toBe(134);
+});
