@@ -100,8 +100,11 @@ function createUpdater(options: UpdaterOptions): Updater {
     return control(options, {
       ...backend,
       async finish() {
-        await backend.finish();
-        options.quit();
+        try {
+          await backend.finish();
+        } finally {
+          options.quit(); // its hosts have ended, so it is of no use even if a person has to start the next one
+        }
       },
     });
   } catch (error) {
