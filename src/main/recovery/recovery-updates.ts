@@ -19,7 +19,7 @@ export function recoveryUpdatesOf(updater: () => Updater): RecoveryUpdates {
         canCheck: phase !== 'disabled',
         canInstall: phase === 'ready' || phase === 'restart-blocked',
         ...(installsWhenReady && {
-          autoInstall: `Qiv ${version ?? ''} is installed as soon as it is ready, and then restarts.`,
+          autoInstall: `Qiv restarts as soon as ${version ?? 'the next release'} is ready, and installs it.`,
         }),
       };
     },
