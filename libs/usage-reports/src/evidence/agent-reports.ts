@@ -191,7 +191,7 @@ export class AgentReports {
   async #deliverAll(): Promise<void> {
     if (Date.now() < this.#pausedUntil) return this.#deliverSoon(); // the delivery before has only now been put off
     const pause = await this.#deliver().catch((error: unknown) => {
-      this.#options.onError?.(error);
+      if (!this.#ending.signal.aborted) this.#options.onError?.(error);
       return MINUTE;
     });
     if (pause === undefined) return;

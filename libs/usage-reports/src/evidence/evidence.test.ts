@@ -2,8 +2,10 @@ import { createHash } from 'node:crypto';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { startMakerServer, type ServedAnswer } from '../fixtures/maker-server.ts';
+import { AgentReports } from './agent-reports.ts';
 import { rootContent, toolContent } from './content.ts';
 import {
   canonicalEvidence,
@@ -255,4 +257,35 @@ test('records that wait are never lost to a file that can’t be read', async ()
   expect(await afterDamage.size()).toEqual({ items: 1, bytes: 10 });
   const aside = (await readdir(folder)).find((name) => name.includes('damaged'))!;
   expect(await readFile(join(folder, aside), 'utf8')).toBe('[{"key":');
+});
+
+test('records go on waiting while the account can’t tell what it allows', async () => {
+  const directory = await mkdtemp(join(tmpdir(), 'evidence-'));
+  onTestFinished(() => rm(directory, { recursive: true }));
+  const path = join(directory, 'pending.json');
+  const waiting = JSON.stringify([
+    { key: 'a', evidence: await sealed(plain, 'content-1'), bytes: 10 },
+  ]);
+  await writeFile(path, waiting);
+  const server = await startMakerServer({
+    '/v1/telemetry-purposes': () => ({ body: '<html>' }),
+  });
+  onTestFinished(server.close);
+  const errors: unknown[] = [];
+  const reports = new AgentReports({
+    apiOrigin: server.url,
+    directory,
+    preference: {
+      current: () => ({ preference: 'unset', explicitOptIn: false, source: 'default' }),
+    },
+    identity: () => ({ kind: 'signed-in', principalId: 'ada', authorization: 'Bearer a' }),
+    release: '1',
+    onError: (error) => errors.push(error),
+  });
+  const launcher = {} as Parameters<AgentReports['observe']>[0]['launcher'];
+  reports.observe({ projectId: 'gear', launcher, readFile: async () => new Uint8Array() });
+  await eventually(() => expect(errors).toHaveLength(1));
+  await reports.close();
+  expect(await readFile(path, 'utf8')).toBe(waiting);
+  expect(server.posted(evidencePath)).toEqual([]);
 });
