@@ -100,6 +100,6 @@ test.each<[Answer, unknown, boolean]>([
     state.answer = answer;
     await eventually(() => expect(events).toContainEqual(event));
     const last = { type, url: proxyUrl, ...(!isLost && { token: 'first' }) };
-    expect(frames.at(-1)).toEqual(last);
+    await eventually(() => expect(frames.at(-1)).toEqual(last)); // an earlier answer may come later
   },
 );
