@@ -36,6 +36,7 @@ test('rises in any direction, and narrows evenly', () => {
     expect(Math.hypot(x - 1, z - 3)).toBeCloseTo(20 - (14 * (y - 2)) / 70, 3);
   }
   expect(() => Helix(1, 0, 5)).toThrow('pitch, height and radius must be positive');
+  expect(() => Helix(1, 9, 5, { endRadius: -2 })).toThrow('endRadius must not be negative');
 });
 
 test('draws flat spirals, also from the very middle', () => {

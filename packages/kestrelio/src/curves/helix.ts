@@ -35,6 +35,7 @@ export function Helix(
   const { center = [0, 0, 0], direction = [0, 0, 1], leftHanded = false } = options ?? {};
   const endRadius = options?.endRadius ?? radius;
   _finite(what, { endRadius });
+  if (endRadius < 0) throw new RangeError(`${what}: endRadius must not be negative`);
   const plane = new Plane(_vec(center), null, _direction(direction, what));
   const curve = kernelCall(what, () =>
     _helixCurve(pitch, height, radius, endRadius, height / pitch, !leftHanded),

@@ -65,6 +65,11 @@ attachMethods(Mesh, {
       },
       'both meshes must be closed: mesh.repaired() closes them',
     );
+    if (this.volume < 0 || other.volume < 0) {
+      throw new ModelingError(
+        `${operation}: a mesh is inside out; mesh.repaired() turns its triangles outward`,
+      );
+    }
     result.normals = _transferredNormals(result, [this, other]);
     const problem = problemOf(result, this, other, name);
     if (problem === null) return result;

@@ -41,6 +41,8 @@ describe('Booleans', () => {
     const box = boxMesh(10);
     expect(() => box.fuse(new Mesh([], []))).toThrow('mesh Booleans need triangles');
     expect(() => box.cut(without(box, 0, 1))).toThrow('mesh.repaired() closes them');
+    const insideOut = new Mesh(box.vertices, box.triangles.toReversed());
+    expect(() => box.cut(insideOut)).toThrow('a mesh is inside out; mesh.repaired() turns');
     expect(() => box.cut(new Mesh([0, 0, 0, 1, 0, 0], [0, 1, 1]))).toThrow(
       'the mesh may have no triangle with an area',
     );

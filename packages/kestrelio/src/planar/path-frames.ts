@@ -16,7 +16,7 @@ import type { Seg } from './segments.ts';
  */
 
 const sizeOf = (points: readonly Vector[]) =>
-  Math.max(1, ...points.flatMap((point) => point.toArray().map(Math.abs)));
+  points.reduce((size, { x, y, z }) => Math.max(size, Math.abs(x), Math.abs(y), Math.abs(z)), 1);
 
 /** The raised XY plane where all points are on one level. */
 function levelPlane(points: readonly Vector[], size: number): Plane | null {

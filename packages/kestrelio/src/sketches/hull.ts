@@ -31,7 +31,7 @@ export function _hull(items: readonly HullItem[]): Sketch {
   const drawing = flat.find((item) => item instanceof Sketch);
   const fr = new Frame(drawing?.plane ?? Plane.XY);
   const sites = flat.flatMap((item) => sitesOf(item, fr));
-  const size = Math.max(1, ...sites.map(({ c, r }) => c.abs() + r));
+  const size = sites.reduce((most, { c, r }) => Math.max(most, c.abs() + r), 1);
   const outline = convexHull(sites, 1e-9 * size);
   if (!(signedArea(outline) > 1e-9 * size * size)) {
     throw new RangeError('Hull: everything given lies on one line, so the hull has no area');
