@@ -1,5 +1,6 @@
 import { updaterFailureSignal } from '../diagnostics/desktop-signals.ts';
 import { answerUpdates, tellUpdateNews } from '../requests/updates.ts';
+import { packagedChannel } from '../updates/identity/packaged-channel.ts';
 import { admitRouteQualificationProbe } from '../updates/qualification/admit-probe.ts';
 import { startUpdater } from '../updates/start-updater.ts';
 import type { Updater } from '../updates/status.ts';
@@ -22,6 +23,7 @@ export function connectUpdater(
     version,
     environment: process.env,
   });
+  const channel = packagedChannel(programFolder) ?? 'production';
   const updater = startUpdater({
     expectedUpdate: probe?.expectedUpdate,
     programFolder,
@@ -33,7 +35,7 @@ export function connectUpdater(
     log: {
       log(level, event, detail) {
         log.log(level, event, detail);
-        const signal = updaterFailureSignal(event, detail, { channel: 'production', version });
+        const signal = updaterFailureSignal(event, detail, { channel, version });
         if (signal) report(signal);
       },
     },

@@ -23,7 +23,8 @@ import { answerPages } from '../requests/answer-pages.ts';
 import type { Settings } from '../settings.ts';
 import { createSignIn } from '../sign-in.ts';
 import type { SignIn } from '../sign-in.ts';
-import { version } from '../version.ts';
+import { packagedChannel } from '../updates/identity/packaged-channel.ts';
+import { programFolder, version } from '../version.ts';
 import { connectMainWindow } from './connect-main-window.ts';
 import type { MainPage } from './connect-main-window.ts';
 import { connectUpdater } from './connect-updater.ts';
@@ -238,7 +239,8 @@ async function copyDiagnosticsOf(
 ): Promise<void> {
   const { copyDiagnostics } = await import('../diagnostics/copy-diagnostics.ts');
   const grantedFolders = registry.roots().filter((root) => root !== homeRoot).length;
-  const copy = { version, channel: 'production', packaged: false };
+  const channel = packagedChannel(programFolder);
+  const copy = { version, channel: channel ?? 'production', packaged: channel !== undefined };
   await copyDiagnostics({ system, log, health, ...copy, grantedFolders });
 }
 

@@ -9,7 +9,7 @@ import type { UpdateBackend, UpdateControllerOptions } from './controller.ts';
 import { startDesktopUpdater } from './feed-updater.ts';
 import { installationMarker, parseDesktopInstallation } from './identity/installation.ts';
 import type { DesktopInstallation } from './identity/installation.ts';
-import type { ReleaseChannel } from './identity/release.ts';
+import { packagedChannel } from './identity/packaged-channel.ts';
 import { updateSource } from './identity/source.ts';
 import { fetchUpdateDescriptor } from './routes/descriptor-source.ts';
 import { startPlatformUpdater } from './routes/platform-updater.ts';
@@ -129,14 +129,6 @@ function disabled(
   const refuse = () => Promise.reject(new Error('This copy of Qiv isn’t updated.'));
   const backend = { check: refuse, download: refuse, prepare: refuse, finish: refuse };
   return control(options, { ...backend, systemManaged: false, ...reason });
-}
-
-/** Archives have no marker, but their package record tells what they were built from. Sources have neither. */
-function packagedChannel(programFolder: string): ReleaseChannel | undefined {
-  const record: unknown = JSON.parse(readFileSync(join(programFolder, 'package.json'), 'utf8'));
-  const build = isPlainRecord(record) ? record['qivDesktop'] : undefined;
-  if (!isPlainRecord(build)) return undefined;
-  return build['channel'] === 'staging' ? 'staging' : 'production';
 }
 
 function readInstallation(path: string, version: string): DesktopInstallation {
