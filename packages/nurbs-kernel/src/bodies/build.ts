@@ -42,9 +42,12 @@ export function repairFace(oc: OpenCascadeInstance, face: TopoDS_Shape): TopoDS_
   using progress = new oc.Message_ProgressRange();
   fixer.Perform(progress);
   fixer.FixOrientation();
-  const placed = fixer.Result();
-  if (placed.IsNull()) throw noResult('the edges of a face do not lie on its surface');
-  return placed;
+  const result = fixer.Result();
+  if (result.IsNull()) throw noResult('the edges of a face do not lie on its surface');
+  if (result.ShapeType() !== oc.TopAbs_ShapeEnum.TopAbs_FACE) return result; // it fell into several
+  // Where a seam was missing, the result is the face without it still.
+  result.delete();
+  return fixer.Face();
 }
 
 /** Faces are numbered as the plan's shells name them. Edges may have been split or replaced, so their place tells. */

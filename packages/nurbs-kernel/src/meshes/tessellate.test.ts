@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { KernelCalls, RawCalls } from '../contract.ts';
-import type { CurveData, SurfaceData } from '../bodies/record.ts';
+import type { SurfaceData } from '../bodies/record.ts';
 import { createKernelModule } from '../index.ts';
 
 const kernel = (await createKernelModule()) as unknown as Omit<KernelCalls, 'tessellate'> &
@@ -68,64 +68,38 @@ type Ring = readonly [radius: number, height: number];
 
 const upright = { origin: [0, 0, 0], z: [0, 0, 1], x: [1, 0, 0] } as const;
 
-interface Barrel {
-  readonly side: SurfaceData;
-  readonly isNatural: boolean;
-  readonly rings: readonly [Ring, Ring];
-  readonly seam: CurveData;
-}
-
-/** A round solid between two flat ends, as a file of another program tells it. */
-function barrel({ side, isNatural, rings, seam }: Barrel): number {
+/** A round solid between two flat ends, as a file of another program tells it: without a seam. */
+function barrel(side: SurfaceData, isNatural: boolean, rings: readonly [Ring, Ring]): number {
   const ends = rings.map(([, height]) => ({ ...upright, origin: [0, 0, height] as const }));
-  const loop = (...edges: (readonly [edge: number, forward: boolean])[]) => [
-    { edges, outer: true },
-  ];
+  const loop = (edge: number, forward: boolean) =>
+    ({ edges: [[edge, forward]], outer: true }) as const;
   return kernel.build_brep({
     vertices: rings.map(([radius, height]) => [radius, 0, height]),
-    curves: [
-      ...rings.map(([radius], at) => ({ kind: 'circle', ...ends[at]!, radius }) as const),
-      seam,
-    ],
-    edges: [
-      { curve: 0, v0: 0, v1: 0, same_sense: true },
-      { curve: 1, v0: 1, v1: 1, same_sense: true },
-      { curve: 2, v0: 0, v1: 1, same_sense: true },
-    ],
+    curves: rings.map(([radius], at) => ({ kind: 'circle', ...ends[at]!, radius })),
+    edges: [0, 1].map((at) => ({ curve: at, v0: at, v1: at, same_sense: true })),
     surfaces: [side, ...ends.map((place) => ({ kind: 'plane', ...place }) as const)],
     faces: [
-      {
-        surface: 0,
-        same_sense: isNatural,
-        loops: loop([0, true], [2, true], [1, false], [2, false]),
-        name: '',
-      },
-      { surface: 1, same_sense: false, loops: loop([0, false]), name: '' },
-      { surface: 2, same_sense: true, loops: loop([1, true]), name: '' },
+      { surface: 0, same_sense: isNatural, loops: [loop(0, true), loop(1, false)], name: '' },
+      { surface: 1, same_sense: false, loops: [loop(0, false)], name: '' },
+      { surface: 2, same_sense: true, loops: [loop(1, true)], name: '' },
     ],
     shells: [{ faces: [0, 1, 2], reversed: false }],
   });
 }
 
 // Some programs measure cones from beyond their tip, and take the inner skin of a torus for a bulge.
-const behindTip = barrel({
-  side: { kind: 'cone', ...upright, origin: [0, 0, 10], radius: 5, semi_angle: Math.PI / 4 },
-  isNatural: true,
-  rings: [
+const behindTip = barrel(
+  { kind: 'cone', ...upright, origin: [0, 0, 10], radius: 5, semi_angle: Math.PI / 4 },
+  true,
+  [
     [5, 0],
     [2, 3],
   ],
-  seam: { kind: 'line', origin: [5, 0, 0], direction: [-1, 0, 1] },
-});
-const bulging = barrel({
-  side: { kind: 'torus', ...upright, major: 3, minor: 5 },
-  isNatural: false,
-  rings: [
-    [1, -3],
-    [1, 3],
-  ],
-  seam: { kind: 'circle', origin: [-3, 0, 0], x: [1, 0, 0], z: [0, -1, 0], radius: 5 },
-});
+);
+const bulging = barrel({ kind: 'torus', ...upright, major: 3, minor: 5 }, false, [
+  [1, -3],
+  [1, 3],
+]);
 
 const solids: readonly (readonly [name: string, brep: number])[] = [
   ['box', kernel.create_box([0.1, 0, 0], 10.1, 5, 3)],

@@ -186,7 +186,8 @@ function heldToLoops(surface: Surface, loops: readonly LoopData[]): Surface {
   if (surface.kind !== 'cone' && surface.kind !== 'torus') return surface;
   if (loops.flat().length === 0) return surface;
   const [low, high] = uvBoxOf({ loops }).v;
-  return heldToSide(surface, (low + high) / 2);
+  // Not the middle: a whole torus that cuts itself has the inner skin there, but isn't all of it.
+  return heldToSide(surface, low + (high - low) / 4);
 }
 
 /** Moves edges without length behind the others. */
