@@ -1,6 +1,6 @@
 import type { Body } from './body.ts';
 import { GranulithError, invalid } from './error.ts';
-import { Tape } from './tape.ts';
+import { type Axes, Evaluator, type Tape, tapeOf } from './tape.ts';
 
 /** Cells along each edge of a block. */
 export const BLOCK = 8;
@@ -14,18 +14,30 @@ export const FIRST_SAMPLE = 0.5;
 /** About 17 million vertices; a mesh of more wouldn't fit into the memory of an ordinary machine. */
 const MAX_BLOCKS = 262_144;
 
-/**
- * The blocks that the surface may pass, and how they are numbered: by z, then y, then x. Cells are counted from the
- * world's origin, so that cropping a body doesn't move the samples of what is left.
- */
-export interface SurfaceBlocks {
-  /** Rising. */
-  readonly numbers: Float64Array;
-  readonly first: readonly number[];
-  readonly counts: readonly number[];
+/** A block that the surface may pass. */
+export interface SurfaceBlock {
+  /** Its place among all blocks around the body: by z, then y, then x. */
+  readonly number: number;
+  /** What of the body matters in this block. */
+  readonly tape: Tape;
 }
 
-/** Halves space again and again, and leaves out each cube whose centre is farther from the surface than its corners. */
+export interface SurfaceBlocks {
+  /** In the order of their numbers. */
+  readonly blocks: readonly SurfaceBlock[];
+  /**
+   * The first block along each axis. They are counted from the world's origin, so that cropping a body doesn't move the
+   * samples of what is left.
+   */
+  readonly first: readonly number[];
+  readonly counts: readonly number[];
+  readonly bytes: number;
+}
+
+/**
+ * Halves space again and again, and leaves out each cube whose centre is farther from the surface than its corners. The
+ * tape gets shorter on the way, so that a lattice of a thousand rods costs little more for each sample than a few.
+ */
 export function findSurfaceBlocks(body: Body, voxelSize: number): SurfaceBlocks {
   const { min, max } = body.bounds;
   if (![...min, ...max].every(Number.isFinite)) {
@@ -34,42 +46,47 @@ export function findSurfaceBlocks(body: Body, voxelSize: number): SurfaceBlocks 
   const edge = BLOCK * voxelSize;
   const first = min.map((from) => Math.floor((from - 2 * voxelSize) / edge));
   const counts = max.map((to, axis) => Math.floor((to + voxelSize) / edge) + 1 - first[axis]!);
-  const numbers: number[] = [];
-  if (counts.some((count) => count <= 0)) return { numbers: new Float64Array(), first, counts };
+  const blocks: SurfaceBlock[] = [];
+  let bytes = 0;
+  if (counts.some((count) => count <= 0)) return { blocks, first, counts, bytes };
   if (counts[0]! * counts[1]! * counts[2]! > Number.MAX_SAFE_INTEGER) throw tooLarge(voxelSize);
 
-  const tape = new Tape(body, 2);
-  const centres = [0, 1, 2].map(() => new Float64Array(2)) as [
-    Float64Array,
-    Float64Array,
-    Float64Array,
-  ];
-  let size = 2;
+  const evaluator = new Evaluator(1, body.slots);
+  const centre: Axes = [new Float64Array(1), new Float64Array(1), new Float64Array(1)];
+  let size = 1;
   while (size < Math.max(...counts)) size *= 2;
-  visit(0, 0, 0, size / 2);
-  return { numbers: Float64Array.from(numbers).toSorted(), first, counts };
+  visit([0, 0, 0], size, tapeOf(body));
+  return { blocks: blocks.toSorted((a, b) => a.number - b.number), first, counts, bytes };
 
-  /** Looks at the eight cubes of `half` blocks that begin at this one. */
-  function visit(x: number, y: number, z: number, half: number): void {
-    [x, y, z].forEach((start, axis) => {
-      const origin = (first[axis]! + start) * edge + FIRST_SAMPLE * voxelSize;
-      centres[axis]![0] = origin + (half * edge) / 2;
-      centres[axis]![1] = origin + half * edge * 1.5;
+  /** Looks at the cube of so many blocks along each edge that begins at this one. */
+  function visit(start: readonly [number, number, number], size: number, tape: Tape): void {
+    if (start.some((block, axis) => block >= counts[axis]!)) return;
+    start.forEach((block, axis) => {
+      centre[axis]![0] = (first[axis]! + block + size / 2) * edge + FIRST_SAMPLE * voxelSize;
     });
     // From centre to corner, and a little for rounding.
-    const reach = (Math.sqrt(3) / 2) * half * edge * 1.000_001;
-    const near = Array.from(tape.evaluate(...centres), (value) => Math.abs(value) <= reach);
-    for (let child = 0; child < 8; child++) {
-      const [i, j, k] = [child & 1, (child >> 1) & 1, child >> 2];
-      const [cx, cy, cz] = [x + i * half, y + j * half, z + k * half];
-      if (!near[child] || cx >= counts[0]! || cy >= counts[1]! || cz >= counts[2]!) continue;
-      if (half > 1) visit(cx, cy, cz, half / 2);
-      else if (numbers.push((cz * counts[1]! + cy) * counts[0]! + cx) > MAX_BLOCKS) {
-        throw tooLarge(voxelSize);
+    const reach = (Math.sqrt(3) / 2) * size * edge * 1.000_001;
+    const near = evaluator.focus(tape, centre, reach);
+    if (Math.abs(near.value) > reach) return;
+
+    const [x, y, z] = start;
+    if (size > 1) {
+      const half = size / 2;
+      for (let child = 0; child < 8; child++) {
+        const [i, j, k] = [child & 1, (child >> 1) & 1, child >> 2];
+        visit([x + i * half, y + j * half, z + k * half], half, near.tape);
       }
+      return;
     }
+    blocks.push({ number: (z * counts[1]! + y) * counts[0]! + x, tape: near.tape });
+    bytes += BLOCK_BYTES + (near.tape === tape ? 0 : near.tape.length * REFERENCE_BYTES);
+    if (blocks.length > MAX_BLOCKS) throw tooLarge(voxelSize);
   }
 }
+
+// About what V8 takes for a record of two fields with its place in a list, and for one in a list.
+const BLOCK_BYTES = 48;
+const REFERENCE_BYTES = 8;
 
 function tooLarge(voxelSize: number): GranulithError {
   return new GranulithError(

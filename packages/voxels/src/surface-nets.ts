@@ -1,7 +1,7 @@
 import type { Body } from './body.ts';
 import type { MeshBuffer } from './mesh-buffer.ts';
 import { BLOCK, FIRST_SAMPLE, findSurfaceBlocks } from './surface-blocks.ts';
-import { Tape, type Samples } from './tape.ts';
+import { type Axes, Evaluator, type Samples } from './tape.ts';
 
 // A block of 8³ cells has 9 samples along each edge: neighbours both take those of their common face.
 const SIDE = BLOCK + 1;
@@ -36,19 +36,15 @@ export interface MeshingFigures {
  * layer of them is remembered, so memory grows with the surface and not with the volume.
  */
 export function meshSurface(body: Body, voxelSize: number, mesh: MeshBuffer): MeshingFigures {
-  const { numbers, first, counts } = findSurfaceBlocks(body, voxelSize);
-  const tape = new Tape(body, SIDE);
-  const axes = [0, 1, 2].map(() => new Float64Array(SIDE)) as [
-    Float64Array,
-    Float64Array,
-    Float64Array,
-  ];
+  const { blocks, first, counts, bytes } = findSurfaceBlocks(body, voxelSize);
+  const evaluator = new Evaluator(SIDE, body.slots);
+  const axes: Axes = [new Float64Array(SIDE), new Float64Array(SIDE), new Float64Array(SIDE)];
   const layer = counts[0]! * counts[1]!;
   const passed = new Map<number, CellVertices>();
   const spare: CellVertices[] = [];
   let mostPassed = 0;
 
-  for (const number of numbers) {
+  for (const { number, tape } of blocks) {
     const place = [
       number % counts[0]!,
       Math.floor(number / counts[0]!) % counts[1]!,
@@ -58,7 +54,7 @@ export function meshSurface(body: Body, voxelSize: number, mesh: MeshBuffer): Me
       const start = (first[axis]! + block) * BLOCK;
       for (let i = 0; i < SIDE; i++) axes[axis]![i] = (start + i + FIRST_SAMPLE) * voxelSize;
     });
-    const samples = tape.evaluate(...axes);
+    const samples = evaluator.evaluate(tape, axes);
     if (isOneSided(samples)) continue;
 
     for (const old of passed.keys()) {
@@ -80,7 +76,7 @@ export function meshSurface(body: Body, voxelSize: number, mesh: MeshBuffer): Me
   mesh.flush();
   return {
     activeVoxels: mesh.vertices,
-    memoryBytes: numbers.byteLength + tape.bytes + mesh.bytes + mostPassed * CELL_VERTICES_BYTES,
+    memoryBytes: bytes + evaluator.bytes + mesh.bytes + mostPassed * CELL_VERTICES_BYTES,
   };
 }
 
@@ -106,7 +102,7 @@ function copyLastFace(from: CellVertices, to: CellVertices, axis: number): void 
 
 function meshBlock(
   samples: Samples,
-  [xs, ys, zs]: readonly [Float64Array, Float64Array, Float64Array],
+  [xs, ys, zs]: Axes,
   voxelSize: number,
   vertices: CellVertices,
   mesh: MeshBuffer,

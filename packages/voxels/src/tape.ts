@@ -1,28 +1,42 @@
 import type { Body, Operation } from './body.ts';
 import { sineOfTurns } from './sine.ts';
 
-/** The samples of a cubic grid; x runs fastest. The next evaluation of the same tape overwrites them. */
+/** The samples of a cubic grid; x runs fastest. */
 export type Samples = Float64Array;
+
+export type Axes = readonly [xs: Float64Array, ys: Float64Array, zs: Float64Array];
 
 interface Instruction {
   readonly operation: Operation;
   readonly constants: readonly number[];
 }
 
+/** A body as instructions for a stack: operands come before their operation. */
+export type Tape = readonly Instruction[];
+
+export function tapeOf(body: Body): Tape {
+  const backwards: Instruction[] = [];
+  // Without recursion, since a chain of unions may be very long.
+  const open = [body];
+  for (let next = open.pop(); next; next = open.pop()) {
+    backwards.push({ operation: next.operation, constants: next.constants });
+    open.push(...next.operands);
+  }
+  return backwards.toReversed();
+}
+
 /**
- * A body as a list of instructions for a stack of whole grids: each loop then does one operation on hundreds of samples.
- * Only operations that IEEE 754 rounds exactly occur here (no `Math.sin`, `hypot` or `pow`), so that a model has the same
- * bytes on every engine and processor.
+ * Runs tapes on a stack of whole grids: each loop then does one operation on hundreds of samples. Only operations that
+ * IEEE 754 rounds exactly occur here (no `Math.sin`, `hypot` or `pow`), so that a model has the same bytes on every engine
+ * and processor.
  */
-export class Tape {
-  readonly #instructions: readonly Instruction[];
+export class Evaluator {
   readonly #stack: readonly Samples[];
   readonly #side: number;
 
-  /** `side` is the number of samples along each axis of the grids. */
-  constructor(body: Body, side: number) {
-    this.#instructions = instructionsOf(body);
-    this.#stack = Array.from({ length: body.slots }, () => new Float64Array(side ** 3));
+  /** `side` is the number of samples along each axis of the grids, `slots` that of the body. */
+  constructor(side: number, slots: number) {
+    this.#stack = Array.from({ length: slots }, () => new Float64Array(side ** 3));
     this.#side = side;
   }
 
@@ -30,34 +44,74 @@ export class Tape {
     return this.#stack.reduce((sum, { byteLength }) => sum + byteLength, 0);
   }
 
-  evaluate(xs: Float64Array, ys: Float64Array, zs: Float64Array): Samples {
+  /** The next evaluation overwrites the samples. */
+  evaluate(tape: Tape, axes: Axes): Samples {
     let depth = 0;
-    for (const { operation, constants } of this.#instructions) {
-      if (operation in shapes) {
-        const shape = shapes[operation as keyof typeof shapes];
-        shape(this.#stack[depth]!, constants, xs, ys, zs, this.#side);
-        depth++;
-      } else if (operation in changes) {
-        changes[operation as keyof typeof changes](this.#stack[depth - 1]!, constants);
-      } else {
-        depth--;
-        const into = this.#stack[depth - 1]!;
-        pairs[operation as keyof typeof pairs](into, this.#stack[depth]!, constants);
-      }
-    }
+    for (const instruction of tape) depth = this.#run(instruction, depth, axes);
     return this.#stack[0]!;
+  }
+
+  /** Evaluates the one sample of a grid of side 1, and leaves out of the tape what can't matter within `reach` of it. */
+  focus(tape: Tape, point: Axes, reach: number): { value: number; tape: Tape } {
+    const values: number[] = [];
+    let depth = 0;
+    for (const instruction of tape) {
+      depth = this.#run(instruction, depth, point);
+      values.push(this.#stack[depth - 1]![0]!);
+    }
+    return { value: values.at(-1)!, tape: decisivePart(tape, values, reach) };
+  }
+
+  /** Gives the number of fields on the stack afterwards. */
+  #run({ operation, constants }: Instruction, depth: number, [xs, ys, zs]: Axes): number {
+    if (operation in shapes) {
+      const shape = shapes[operation as keyof typeof shapes];
+      shape(this.#stack[depth]!, constants, xs, ys, zs, this.#side);
+      return depth + 1;
+    }
+    if (operation in changes) {
+      changes[operation as keyof typeof changes](this.#stack[depth - 1]!, constants);
+      return depth;
+    }
+    const into = this.#stack[depth - 2]!;
+    pairs[operation as keyof typeof pairs](into, this.#stack[depth - 1]!, constants);
+    return depth - 1;
   }
 }
 
-/** Operands before their operation. Without recursion, since a chain of unions may be very long. */
-function instructionsOf(body: Body): Instruction[] {
+/**
+ * No field changes by more than the distance. So of fields joined by one operation, those that differ from the result by
+ * more than twice the reach never decide it there, and the others give the very same numbers without them.
+ */
+function decisivePart(tape: Tape, values: readonly number[], reach: number): Tape {
+  const begins: number[] = []; // where the operands of each instruction begin
+  tape.forEach(({ operation }, at) => {
+    if (operation in shapes) begins.push(at);
+    else begins.push(operation in changes ? begins[at - 1]! : begins[begins[at - 1]! - 1]!);
+  });
+
   const backwards: Instruction[] = [];
-  const open = [body];
+  // `joined` is the operation that its result goes into, and `result` what the whole chain of that operation gives.
+  const open: { at: number; joined?: Operation; result?: number }[] = [{ at: tape.length - 1 }];
   for (let next = open.pop(); next; next = open.pop()) {
-    backwards.push({ operation: next.operation, constants: next.constants });
-    open.push(...next.operands);
+    const { at } = next;
+    const instruction = tape[at]!;
+    const { operation, constants } = instruction;
+    if (!(operation in pairs)) {
+      backwards.push(instruction);
+      if (operation in changes) open.push({ at: at - 1 });
+      continue;
+    }
+    const isBlend = operation === 'blend';
+    const result = next.joined === operation && !isBlend ? next.result! : values[at]!;
+    // A blend lies up to a quarter of its radius below both fields, and ends where they differ by the radius.
+    const range = 2 * reach + (isBlend ? 1.25 * constants[0]! : 0);
+    const operands = [begins[at - 1]! - 1, at - 1];
+    const decisive = operands.filter((operand) => Math.abs(values[operand]! - result) <= range);
+    if (decisive.length === 2) backwards.push(instruction);
+    for (const operand of decisive) open.push({ at: operand, joined: operation, result });
   }
-  return backwards.toReversed();
+  return backwards.length < tape.length ? backwards.toReversed() : tape;
 }
 
 type Shape = (
