@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import {
   Box,
+  Cone,
   Cylinder,
   type Face,
   type Part,
@@ -91,6 +92,21 @@ const sections: readonly (readonly [
   ['a hole', () => cube().cut(Cylinder(2, 10)), Plane.XY, 100 - 4 * Math.PI, 1],
   ['a ring, seen from its axis', () => Torus(10, 3), Plane.XZ, 18 * Math.PI, 2],
   ['a ring, seen from above', () => Torus(10, 3), Plane.XY, 120 * Math.PI, 1],
+  [
+    'a wall below the top of a bead, which touches the plane',
+    () => Box(4, 4, 20).fuse(Torus(10, 3)),
+    Plane.XY.offset(3),
+    16,
+    1,
+  ],
+  [
+    'a wall below a sharp rim, which touches the plane',
+    () => Box(4, 4, 20).fuse(Cone(10, 8, 2).cut(Cone(6, 8, 2))),
+    Plane.XY.offset(1),
+    16,
+    1,
+  ],
+  ['the bottom of a groove', () => Box(40, 40, 10).cut(Torus(10, 3)), Plane.XY.offset(3), 1600, 1],
   [
     'a slanted cylinder',
     () => Cylinder(2, 30),

@@ -77,6 +77,19 @@ export function nearestOf(data: BodyData, target: Vector): PointOfBody {
   return best;
 }
 
+/** Where a point lies on each face that it lies on. */
+export function placesOn(
+  data: BodyData,
+  target: Vector,
+  tolerance: number,
+): { readonly face: number; readonly u: number; readonly v: number }[] {
+  return faceBoxesOf(data).flatMap((box, face) => {
+    if (distanceToBox(box, target) > tolerance) return [];
+    const { u, v, distance } = closestOnFace(data, data.faces[face]!, target);
+    return distance <= tolerance ? [{ face, u, v }] : [];
+  });
+}
+
 function distanceToBox([low, high]: Box, point: Vector): number {
   const [x, y, z] = point.map((at, axis) => Math.max(low[axis]! - at, at - high[axis]!, 0));
   return norm([x!, y!, z!]);

@@ -3,10 +3,13 @@ import { type Body, createBody } from '../bodies/body.ts';
 import { boxOfBody } from '../bodies/boxes.ts';
 import { buildBody } from '../bodies/build.ts';
 import type { BodyData } from '../bodies/data.ts';
+import { placesOn } from '../bodies/distance.ts';
+import { outwardNormalOf } from '../bodies/outward-normal.ts';
 import { Prototype } from '../bodies/prototype.ts';
 import { enumerations, type SectionCalls } from '../contract.ts';
 import type { Curve } from '../curves/data.ts';
 import { reversed } from '../curves/ends.ts';
+import { pointOn } from '../curves/evaluate.ts';
 import type { Kernel } from '../objects.ts';
 import { noResult } from '../runtime/failures.ts';
 import { add, distance, dot, scaled, subtract, unit, type Vector } from '../vectors.ts';
@@ -82,13 +85,25 @@ function outlinedSection(
   );
   if (liesInPlane) return null;
   const outlines = loopsOf(crossingOf(oc, body, origin, normal));
-  if (!outlines) return null;
+  if (!outlines?.every((curve) => isBorder(body.data, curve, unit(normal)))) return null;
   if (outlines.length === 0) return createBody(oc, emptyShape(oc));
   try {
     return buildBody(oc, planPlanarFaces(outlines, normal));
   } catch {
     return null; // the outlines touch
   }
+}
+
+/**
+ * Whether a curve on the plane surely has the body on one side and nothing on the other. Where a face only touches the
+ * plane, as the top of a ring does, or where an edge lies in it, that isn't told by the curve.
+ */
+function isBorder(data: BodyData, curve: Curve, normal: Vector): boolean {
+  const middle = pointOn(curve, (curve.from + curve.to) / 2);
+  const [place, ...others] = placesOn(data, middle, 1e-5);
+  if (!place || others.length > 0) return false;
+  const slope = dot(outwardNormalOf(data.faces[place.face]!, place.u, place.v), normal);
+  return Math.abs(slope) < 1 - 1e-6;
 }
 
 function emptyShape(oc: OpenCascadeInstance): TopoDS_Shape {
