@@ -154,6 +154,10 @@ test('makes a sheet from NURBS data, and gives the data back', () => {
     [() => Shell.fromNurbs(5 as never), 'expected a NurbsSurface'],
     [() => nurbsSurface(points, [[0, 0, 1], knots[1]], degrees), 'need 4 knots (got 3)'],
     [() => nurbsSurface(points, [[0, 0, 1, 0], knots[1]], degrees), 'must be finite and rise'],
+    [
+      () => nurbsSurface([...points, ...points], [[0, 0, 1, 1, 2, 2], knots[1]], degrees),
+      'the knot 1 along u comes more than 1 times',
+    ],
     [() => nurbsSurface(points, knots, [2, 1]), 'the degree along u'],
     [() => nurbsSurface([points[0]!, [[0, 0, 0]]], knots, degrees), 'equally long'],
     [

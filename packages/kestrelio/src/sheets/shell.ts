@@ -95,6 +95,12 @@ function checkKnots(name: string, degree: number, knots: readonly number[], coun
   if (!rises || !(knots[degree]! < knots[count]!)) {
     throw new RangeError(`nurbsSurface: the knots along ${name} must be finite and rise`);
   }
+  const torn = knots.slice(1, -(degree + 1)).find((knot, at) => knot === knots[at + 1 + degree]);
+  if (torn !== undefined) {
+    throw new RangeError(
+      `nurbsSurface: the knot ${_reprValue(torn)} along ${name} comes more than ${degree} times, which tears the surface`,
+    );
+  }
 }
 
 const hasShapeOf = (
