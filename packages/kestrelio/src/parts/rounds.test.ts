@@ -125,6 +125,11 @@ describe('fillet and chamfer', () => {
       /^fillet: got 2 sizes for 12 edges/,
     ],
     [
+      'a second radius that is a text',
+      (part) => part.fillet(part.edges()[0]!, 1, { radius2: '3' as never }),
+      /^fillet: the radius must be positive$/,
+    ],
+    [
       'rounds that are no circles',
       (part) => part.fillet(part.edges(), 1, { continuity: 2 }),
       /SM_ERR_NOT_SUPPORTED: .*; leave the option out/,

@@ -110,10 +110,17 @@ interface RoundAttempt {
 attachMethods(Part, {
   fillet(selection, radius, options) {
     _opts('Part.fillet', options, arguments.length);
-    const { radius2, propagate = true, continuity, fullness, mitre, setback } = options ?? {};
+    const {
+      radius2 = null,
+      propagate = true,
+      continuity,
+      fullness,
+      mitre,
+      setback,
+    } = options ?? {};
     const isLaw = radius instanceof Map || isPlainRecord(radius);
     if (isLaw) _radiusLaw(radius);
-    if (isLaw && typeof radius2 === 'number') {
+    if (isLaw && radius2 !== null) {
       throw new TypeError(
         'fillet: give radius2 with one radius, or a {position: radius} law alone',
       );
@@ -122,7 +129,7 @@ attachMethods(Part, {
     return scope(() => {
       const given = isLaw ? 1 : (radius as number | readonly number[]);
       const { edges, sizes } = select(this, selection, given, 'fillet', 'radius', propagate);
-      const law = isLaw || typeof radius2 === 'number' ? lawFor(edges, radius, radius2) : undefined;
+      const law = isLaw || radius2 !== null ? lawFor(edges, radius, radius2) : undefined;
       const largest = law ? edges.map(() => Math.max(...law.radii)) : sizes;
       const angles = normalAngles(edges);
       const setbacks = largest.map((size, at) => size * Math.tan(angles[at]! / 2));
@@ -292,14 +299,15 @@ const notPositive = (what: string, sizeName: string) =>
 const oneOrAll = (sizes: readonly number[]) =>
   sizes.every((size) => size === sizes[0]) ? [sizes[0]!] : sizes;
 
-function lawFor(edges: readonly Edge[], radius: unknown, radius2?: number | null): RadiusLaw {
-  if (typeof radius2 === 'number' && typeof radius !== 'number') {
+function lawFor(edges: readonly Edge[], radius: unknown, radius2: number | null): RadiusLaw {
+  if (radius2 !== null && !_isPositive(radius2)) throw notPositive('fillet', 'radius');
+  if (radius2 !== null && typeof radius !== 'number') {
     throw new TypeError('fillet: give radius2 with one radius, not with one for each edge');
   }
   const chains = _lawChains(edges);
   const isClosed = edges.length === 1 && edges[0]!.isClosed;
   const law =
-    typeof radius2 === 'number'
+    radius2 !== null
       ? _radiusLaw(
           new Map([
             [0, radius as number],
