@@ -9,7 +9,7 @@ import { _disjoint } from '../values/box.ts';
 import { _formatG } from '../values/text.ts';
 import { type Vector, _vec } from '../values/vector.ts';
 import { fmt } from './complex.ts';
-import { extent, firstCrossing, signedArea } from './crossings.ts';
+import { boxOf, firstCrossing, signedArea } from './crossings.ts';
 import { edgesOf, segOfEdge } from './edges.ts';
 import type { Frame } from './frame.ts';
 import { GeometryError } from './geometry-error.ts';
@@ -17,6 +17,7 @@ import { NeedBooleans, _OFFSET_REASONS, cornerSide, jointAt, offsetChain } from 
 import { refuseGaps, wireFrame } from './path-frames.ts';
 import type { CornerStyle } from './pieces.ts';
 import { Curve2, type Seg } from './segments.ts';
+import { boxAround } from './winding.ts';
 
 /**
  * The edges of a flat wire moved by a distance: an open one to its left, and a closed one outward. Lines stay
@@ -56,11 +57,10 @@ function enclosedArea(segs: readonly Seg[], size: number, what: string): number 
   );
 }
 
-/** The size of a chain, however small it is. */
+/** The size of a chain, however small it is. A closed curve is larger than its ends tell. */
 export function realSize(segs: readonly Seg[]): number {
-  const size = extent(segs);
-  if (size > 1) return size;
-  return Math.max(...segs.flatMap(({ start, end }) => [start.abs(), end.abs()]));
+  const box = boxAround(segs.map(boxOf));
+  return Math.max(box[2] - box[0], box[3] - box[1], ...box.map(Math.abs));
 }
 
 function movedChain(

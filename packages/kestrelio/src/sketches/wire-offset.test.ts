@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CenterArc, EllipticalArc, Line, Plane, Polyline, Wire } from '../index.ts';
+import { CenterArc, EllipticalArc, Line, Plane, Polyline, Spline, Wire } from '../index.ts';
 
 const square = [
   [0, 0],
@@ -48,6 +48,13 @@ test('ellipses stay within the tolerance, and join the lines beside them', () =>
   expect(moved.isClosed).toBe(true);
   expect(wire.offset(-0.5).isClosed).toBe(true);
   expect(wire.offset(-0.5).toSketch().area).toBeLessThan(wire.toSketch().area);
+});
+
+test('a closed spline moves, also one that starts at the origin', () => {
+  const loop = new Wire(Spline([0, 0], [20, 8], [40, 0], [38, 15], [2, 15], { closed: true }));
+  const moved = loop.offset(1);
+  expect(moved.edges().length).toBe(1);
+  expect(moved.length - loop.length).toBeCloseTo(2 * Math.PI, 5);
 });
 
 test('a level wire turns with the plane, and an upright one needs it', () => {
