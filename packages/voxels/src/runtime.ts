@@ -29,8 +29,13 @@ export class VoxelRuntime {
     if (!this.#mesh) throw new GranulithError('GRANU_DISPOSED', 'The voxel runtime was disposed.');
     if (!(body instanceof Body)) throw invalid(`Only bodies have a mesh; received ${typeof body}.`);
     checkSize('voxelSize', voxelSize);
-    this.#mesh.begin(write);
-    return meshSurface(body, voxelSize, this.#mesh);
+    const mesh = this.#mesh;
+    mesh.begin(write);
+    try {
+      return meshSurface(body, voxelSize, mesh);
+    } finally {
+      mesh.begin(() => {}); // `write` may hold the whole mesh
+    }
   }
 
   dispose(): void {

@@ -45,7 +45,10 @@ export function subtract(body: Body, ...tools: readonly Body[]): Body {
   });
 }
 
-/** A union whose inner edges are filled; `radius` tells how far from an edge the filling begins. */
+/**
+ * A union whose inner edges are filled; `radius` tells how far from an edge the filling begins. Where faces of two bodies
+ * lie in one plane, it stands out by a quarter of the radius.
+ */
 export function smoothUnion(radius: number, ...bodies: readonly Body[]): Body {
   checkSize('smoothUnion radius', radius);
   return checkBodies('smoothUnion', bodies).reduce((a, b) => {
