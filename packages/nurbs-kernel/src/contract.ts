@@ -579,6 +579,11 @@ export interface MeasureCalls {
     face: KernelFace,
     accuracy: number,
   ): { readonly area: number; readonly center: Point };
+  /** Those of the faces, told by their numbers, whose rim crosses the seam of their surface, and along which parameter. */
+  seam_problems(
+    brep: BrepId,
+    faces: readonly number[],
+  ): readonly { readonly face: number; readonly crossed: 'u' | 'v' }[];
   nearest_point(brep: BrepId, point: Point): NearestPoint;
   nearest_curve_points(
     brep: BrepId,

@@ -17,6 +17,14 @@ export function _crashNote(error: unknown, operation: string): string | null {
   return `the kernel failed inside the ${operation} (it met a null pointer of its own)`;
 }
 
+/** Refuses to measure a body on whose face the integration gave up, where the face's rim is to blame. */
+export function _unmeasurable(body: _Body, face: number, what = 'mass properties'): void {
+  const [problem] = ext.seam_problems(body._brep, [face]);
+  if (!problem) return;
+  const words = `face ${face} of the body crosses the seam of its surface (along ${problem.crossed}), so its area and volume cannot be integrated: the body is broken (isValid() is false); rebuild the step that made it, or heal() it`;
+  throw new KernelError(what, words, null, words);
+}
+
 /** By which share of the volume the faces of hollowed and grown parts may fail to meet. */
 const OFFSET_GAPS = 1e-3;
 

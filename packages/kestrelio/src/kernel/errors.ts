@@ -25,7 +25,8 @@ export class KernelError extends ModelingError {
     status: string | null = null,
     hint: string | null = null,
   ) {
-    super(`${operation}: ${detail}${hint ? ` (${hint})` : ''}`);
+    const advice = hint && !detail.includes(hint) ? ` (${hint})` : '';
+    super(`${operation}: ${detail}${advice}`);
     this.operation = operation;
     this.detail = detail;
     this.status = status;

@@ -1,5 +1,6 @@
 import type { BrepId, MassRecord } from '@zorlen/nurbs-kernel';
 import { _Body, type BodyAttributes, type BodyInfo } from '../bodies/body.ts';
+import { _unmeasurable } from '../bodies/verdicts.ts';
 import { kernelCall } from '../kernel/calls.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { KernelError, ModelingError } from '../kernel/errors.ts';
@@ -93,6 +94,7 @@ export class Part extends _Body {
       () => ext.brep_measure(this._brep, asked * _MARGIN),
       'is the part a closed solid?',
     );
+    if (found.exhausted !== undefined) _unmeasurable(this, found.exhausted);
     const [x, y, z] = found.field_volumes;
     const gaps = z === 0 ? 0 : Math.max(Math.abs(x - z), Math.abs(y - z)) / Math.abs(z);
     return (this._h.props = { ...found, accuracy: asked, gaps, said: new Set() });

@@ -30,10 +30,11 @@ const MAX_STRETCHES = 200_000;
  * rule where it is exact, and adapts itself elsewhere, as the outer one does. Positions count from `origin`.
  */
 export function integrateFace(
-  { surface, loops }: FaceData,
+  face: FaceData,
   origin: Vector,
   isAccurate: (errors: Float64Array) => boolean,
 ): FaceIntegral {
+  const { surface, loops } = face;
   let left = MAX_STRETCHES;
   const isFineEnough = (found: Float64Array): boolean => {
     left -= 1;
@@ -44,10 +45,8 @@ export function integrateFace(
   const errors = new Float64Array(QUANTITIES);
   const stripErrors = new Float64Array(QUANTITIES);
   const along = stripIntegral(surface, baseOf(loops.flat()), origin, isFineEnough, stripErrors);
-  let isClosed = true;
   for (const loop of loops) {
-    for (const [index, { uv, forward }] of loop.entries()) {
-      if (!closesUp(loop.at(index - 1)!, loop[index]!, surface)) isClosed = false;
+    for (const { uv, forward } of loop) {
       if (uv.kind === 'line' && Math.abs(uv.direction[0]) < 1e-15) continue; // u stays: nothing to sweep over
       const breaks = stretchesOf(uv);
       const integrand = (t: number, into: Float64Array) => {
@@ -65,7 +64,7 @@ export function integrateFace(
       }
     }
   }
-  return { sums, errors, isComplete: isClosed && left >= 0 };
+  return { sums, errors, isComplete: left >= 0 && seamCrossing(face) === undefined };
 }
 
 /** The rule gives half a turn of an arc, or around a round surface, to the last digit, but a whole one only roughly. */
@@ -85,13 +84,25 @@ function baseOf(rim: readonly CoEdge[]): number {
   return rim[0] ? pointOn(rim[0].uv, rim[0].uv.from)[1] : 0;
 }
 
-/** Ends of neighbouring edges lie apart by their tolerance, or by a whole turn where the rim crosses the seam. */
-function closesUp(before: CoEdge, after: CoEdge, surface: Surface): boolean {
-  const end = pointOn(before.uv, before.forward ? before.uv.to : before.uv.from);
-  const start = pointOn(after.uv, after.forward ? after.uv.from : after.uv.to);
-  return periodsOf(surface).every(
-    (period, axis) => period === null || Math.abs(end[axis]! - start[axis]!) < period / 4,
-  );
+/**
+ * The direction, "u" or "v", in which the rim leaps by a whole turn: it crosses the seam of a surface that closes up,
+ * where an edge along the seam should lead it back. What such a rim encloses can't be told.
+ */
+export function seamCrossing({ surface, loops }: FaceData): 'u' | 'v' | undefined {
+  const periods = periodsOf(surface);
+  for (const loop of loops) {
+    for (const [index, after] of loop.entries()) {
+      const before = loop.at(index - 1)!;
+      const end = pointOn(before.uv, before.forward ? before.uv.to : before.uv.from);
+      const start = pointOn(after.uv, after.forward ? after.uv.from : after.uv.to);
+      // Ends of neighbouring edges also lie apart by their tolerance.
+      const axis = periods.findIndex(
+        (period, at) => period !== null && !(Math.abs(end[at]! - start[at]!) < period / 4),
+      );
+      if (axis >= 0) return axis === 0 ? 'u' : 'v';
+    }
+  }
+  return undefined;
 }
 
 /**

@@ -3,6 +3,7 @@ import { distance } from '../vectors.ts';
 import { boxOfBody } from './boxes.ts';
 import { Body, createBody } from './body.ts';
 import { matchByPlace, repairFace } from './build.ts';
+import { seamCrossing } from './face-integral.ts';
 import { compoundOf, isSound } from './native-shapes.ts';
 import { Prototype } from './prototype.ts';
 import { enclose, sew, SEWING_TOLERANCE } from './sew.ts';
@@ -15,8 +16,12 @@ const LARGEST_GAP = 1e-4;
  * close around a volume. What is sound stays as it is.
  */
 export function heal(oc: OpenCascadeInstance, body: Body): Body {
-  if (body.data.shells.every(({ solid }) => solid >= 0) && isSound(oc, body.shape))
-    return body.copy();
+  const { shells, faces } = body.data;
+  const isWhole =
+    shells.every(({ solid }) => solid >= 0) &&
+    faces.every((face) => seamCrossing(face) === undefined) && // which OpenCascade doesn't look for
+    isSound(oc, body.shape);
+  if (isWhole) return body.copy();
   using stack = new DisposableStack();
   const owned = (made: Body) => stack.adopt(made, (unused) => unused.release());
   const repaired = owned(repairFaces(oc, body));

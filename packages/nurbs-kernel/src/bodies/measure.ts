@@ -4,11 +4,18 @@ import type { Kernel } from '../objects.ts';
 import { movePoint, moveVector, type Matrix } from '../placements.ts';
 import { add, scaled, type Vector } from '../vectors.ts';
 import type { BodyData } from './data.ts';
-import { integrateFace, QUANTITIES } from './face-integral.ts';
+import { integrateFace, QUANTITIES, seamCrossing } from './face-integral.ts';
 import type { Prototype } from './prototype.ts';
 
-export function measureCalls(kernel: Kernel): Pick<MeasureCalls, 'brep_measure' | 'face_measure'> {
+export function measureCalls(
+  kernel: Kernel,
+): Pick<MeasureCalls, 'brep_measure' | 'face_measure' | 'seam_problems'> {
   return {
+    seam_problems: (id, faces) =>
+      faces.flatMap((face) => {
+        const crossed = seamCrossing(kernel.bodies.get(id).data.faces[face]!);
+        return crossed ? [{ face, crossed }] : [];
+      }),
     brep_measure(id, accuracy) {
       const { prototype, placement } = kernel.bodies.get(id);
       return moveRecord(measurePrototype(prototype, accuracy), placement);
