@@ -83,8 +83,11 @@ export function placesOn(
   target: Vector,
   tolerance: number,
 ): { readonly face: number; readonly u: number; readonly v: number }[] {
-  return faceBoxesOf(data).flatMap((box, face) => {
-    if (distanceToBox(box, target) > tolerance) return [];
+  return faceBoxesOf(data).flatMap(([low, high], face) => {
+    const isNear = target.every(
+      (at, axis) => at >= low[axis]! - tolerance && at <= high[axis]! + tolerance,
+    );
+    if (!isNear) return [];
     const { u, v, distance } = closestOnFace(data, data.faces[face]!, target);
     return distance <= tolerance ? [{ face, u, v }] : [];
   });
