@@ -4,6 +4,12 @@ import { invalid } from './error.ts';
 /** A model whose loop never ends is stopped here, long before its memory is. */
 export const MAX_TAPE_INSTRUCTIONS = 65_536;
 
+/**
+ * A body reaches so far beyond its faces, in millimetres: bodies that touch are then one, however their numbers are
+ * rounded. A tool cuts half as much farther, so that two that touch leave no film between them.
+ */
+export const TOUCH = 1e-7;
+
 export type Operation =
   | 'box'
   | 'sphere'

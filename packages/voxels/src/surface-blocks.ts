@@ -1,4 +1,4 @@
-import type { Body } from './body.ts';
+import { type Body, TOUCH } from './body.ts';
 import { GranulithError, invalid } from './error.ts';
 import { type Axes, Evaluator, type Tape, tapeOf } from './tape.ts';
 
@@ -65,7 +65,7 @@ export function findSurfaceBlocks(body: Body, voxelSize: number): SurfaceBlocks 
       centre[axis]![0] = (first[axis]! + block + size / 2) * edge + FIRST_SAMPLE * voxelSize;
     });
     // From centre to corner, and a little for rounding.
-    const reach = (Math.sqrt(3) / 2) * size * edge * 1.000_001;
+    const reach = (Math.sqrt(3) / 2) * size * edge * 1.000_001 + TOUCH;
     const near = evaluator.focus(tape, centre, reach);
     if (Math.abs(near.value) > reach) return;
 

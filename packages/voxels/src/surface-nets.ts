@@ -1,4 +1,4 @@
-import type { Body } from './body.ts';
+import { type Body, TOUCH } from './body.ts';
 import type { MeshBuffer } from './mesh-buffer.ts';
 import { BLOCK, FIRST_SAMPLE, findSurfaceBlocks } from './surface-blocks.ts';
 import { type Axes, Evaluator, type Samples } from './tape.ts';
@@ -55,6 +55,7 @@ export function meshSurface(body: Body, voxelSize: number, mesh: MeshBuffer): Me
       for (let i = 0; i < SIDE; i++) axes[axis]![i] = (start + i + FIRST_SAMPLE) * voxelSize;
     });
     const samples = evaluator.evaluate(tape, axes);
+    for (let at = 0; at < samples.length; at++) samples[at]! -= TOUCH;
     if (isOneSided(samples)) continue;
 
     for (const old of passed.keys()) {

@@ -1,4 +1,4 @@
-import type { Body, Operation } from './body.ts';
+import { type Body, type Operation, TOUCH } from './body.ts';
 import { sineOfTurns } from './sine.ts';
 
 /** The samples of a cubic grid; x runs fastest. */
@@ -201,7 +201,7 @@ function lengthOf(x: number, y: number, z: number): number {
 
 const changes = {
   inverse(samples: Samples) {
-    for (let at = 0; at < samples.length; at++) samples[at] = -samples[at]!;
+    for (let at = 0; at < samples.length; at++) samples[at] = 1.5 * TOUCH - samples[at]!;
   },
   offset(samples: Samples, constants: readonly number[]) {
     const distance = constants[0]!;

@@ -89,6 +89,24 @@ test.each<[string, Body, number]>([
   expect(openEdgesOf(mesh)).toBe(0);
 });
 
+// Samples lie on the planes where these meet.
+const halves = [box([0, 0, 0], [5, 8, 8]), box([5, 0, 0], [10, 8, 8])] as const;
+const tenths = [box([0, 0, 0], [0.7, 8, 8]), box([0.7, 0, 0], [10, 8, 8])] as const;
+const block = box([0, 0, 0], [10, 8, 8]);
+test.each<[string, Body, number, number]>([
+  ['bodies that touch are one', union(...halves), 0.4, 640],
+  ['so they are where numbers are rounded', union(...tenths), 0.2, 640],
+  ['a core fills its shell', union(subtract(block, halves[0]), halves[0]), 0.4, 640],
+  ['tools that touch leave nothing between them', subtract(block, ...halves), 0.4, 0],
+  ['nor do joined ones', subtract(block, union(...tenths)), 0.2, 0],
+])('%s', (_, body, voxelSize, volume) => {
+  const mesh = meshOf(body, voxelSize);
+  const alone = meshOf(block, voxelSize);
+  expect(mesh.triangles.length).toBe(volume && alone.triangles.length);
+  // A shallow groove may stay along the seam.
+  expect(Math.abs(volumeOf(mesh) - volume)).toBeLessThanOrEqual(volume * 0.015);
+});
+
 test('a finer voxel size gives the same body, smoother', () => {
   const body = subtract(smoothUnion(2, ball, rod), box([0, 0, 0], [9, 9, 9]));
   const [coarse, fine, finest] = [0.8, 0.4, 0.2].map((size) => volumeOf(meshOf(body, size)));
@@ -120,7 +138,7 @@ test('a body has the same bytes on every run and engine', () => {
   const { vertices, triangles } = meshOf(body, 0.25);
   const bytes = writeStl(vertices, triangles, { unit: 'meter', scale: 1.1, offset: [1, 2, 3] });
   expect(createHash('sha256').update(bytes).digest('hex')).toBe(
-    '5a2031155d33589033a84cfe8a496017283365bf0a3bbf8d37a0ca71a3c40d7b',
+    '13b6fd2f35afbba50066b62dc33ce8b27aab1ee91a1531fe5338cfa9e083ad2f',
   );
 });
 
