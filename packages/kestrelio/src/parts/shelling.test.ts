@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { Box, Cylinder, type Face, type Part } from '../index.ts';
+import { Box, Cone, Cylinder, type Face, type Part } from '../index.ts';
 
 const { PI } = Math;
 const topOf = (part: Part): Face =>
@@ -29,6 +29,12 @@ describe('shell', () => {
       'rounds the corners of walls outside',
       () => block().shell(1, [], { outward: true, corners: 'round' }),
       roundedVolume(22, 22, 12, 1) - 4000,
+    ],
+    [
+      'grows walls around the tip of a cone',
+      () => Cone(10, 0, 20).shell(1, [], { outward: true }),
+      // Both cones have their largest ball in the same place.
+      Cone(10, 0, 20).volume * ((1 + (10 + Math.hypot(10, 20)) / 200) ** 3 - 1),
     ],
     [
       'makes a cup',

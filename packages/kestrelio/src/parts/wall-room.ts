@@ -208,6 +208,7 @@ export function _sharpOffsetReach(part: Part): number {
   for (const vertex of part.vertices()) {
     const normals: Vector[] = [];
     for (const face of vertex.faces()) {
+      reach = Math.max(reach, tipReach(face, vertex.point));
       const normal = _orElse(null, () => face.normalAt(vertex));
       if (normal && normals.every((known) => known.dot(normal) <= 0.999999999))
         normals.push(normal);
@@ -224,4 +225,13 @@ export function _sharpOffsetReach(part: Part): number {
     }
   }
   return reach;
+}
+
+/** How far the tip of a cone moves with it, and 1 for other points and faces. */
+function tipReach(face: Face, point: Vector): number {
+  const surface = ext.surface_data(face._surface());
+  if (surface.kind !== 'cone') return 1;
+  const { origin, z_dir } = surface.placement;
+  const fromAxis = point.sub(origin).cross(z_dir).length;
+  return fromAxis > 1e-7 ? 1 : 1 / Math.abs(Math.sin((surface.semi_angle_deg * Math.PI) / 180));
 }
