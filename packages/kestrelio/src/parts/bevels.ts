@@ -9,10 +9,11 @@ import './booleans.ts';
 import type { Part } from './part.ts';
 import { type SetBack, _setBackOn } from './round-room.ts';
 
-/** What takes an edge's bevel off, and the volume that it must take. */
+/** What makes an edge's bevel, and the volume that it must take off or fill in. */
 export interface BevelTool {
   readonly tool: Part;
   readonly volume: number;
+  readonly fills: boolean;
 }
 
 /**
@@ -42,18 +43,10 @@ export function _prismBevel(
   );
   if (!isAlone || !endsSquare) return null;
 
-  const corner = edge.start;
-  const sides = [one, other] as const;
-  const normals = [one.normalAt(), other.normalAt()] as const;
-  const [a, b] = sides.map((face, side) => {
-    const across = normals[side]!.cross(along).normalized();
-    const isOutward = across.dot(normals[1 - side]!) > 0;
-    return corner.add((isOutward ? across.neg() : across).mul(_setBackOn(face, setback)));
-  }) as [Vector, Vector];
-  const beyond = corner.mul(2).sub(a.add(b).div(2));
+  const { corner, a, b, beyond } = _bevelSection(edge, setback);
   const section = [a.add(a.sub(b).mul(0.25)), b.add(b.sub(a).mul(0.25)), beyond];
-  const margin = 0.1 * edge.length + Math.max(...sides.map((face) => _setBackOn(face, setback)));
-  const tool = orNull(() => {
+  const margin = 0.1 * edge.length + Math.max(a.distanceTo(corner), b.distanceTo(corner));
+  const tool = _orNull(() => {
     const [p, q, r] = section.map((point) => point.sub(along.mul(margin))) as [
       Vector,
       Vector,
@@ -62,20 +55,54 @@ export function _prismBevel(
     return makeFace(Polyline(p, q, r, p)).extrude(edge.length + 2 * margin, { direction: along });
   });
   if (!tool) return null;
-  return { tool, volume: (a.sub(corner).cross(b.sub(corner)).length / 2) * edge.length };
+  const volume = (a.sub(corner).cross(b.sub(corner)).length / 2) * edge.length;
+  return { tool, volume, fills: false };
 }
 
-/** The part with all prisms cut off, or null where other material of the part is in their way. */
+/** A bevel as it is seen across the edge, at its start: it runs from `a` to `b`, on faces that are straight there. */
+export interface BevelSection {
+  readonly corner: Vector;
+  readonly a: Vector;
+  readonly b: Vector;
+  /** As far from the corner as the middle of the bevel, on the other side. */
+  readonly beyond: Vector;
+}
+
+export function _bevelSection(edge: Edge, setback: SetBack): BevelSection {
+  const corner = edge.start;
+  const along = edge.tangentAt(0);
+  const isConvex = edge.convexity === 'convex';
+  const sides = edge.faces().map((face) => ({ face, normal: face.normalAt(corner) }));
+  const [a, b] = sides.map(({ face, normal }, side) => {
+    const across = normal.cross(along).normalized();
+    const isOff = across.dot(sides[1 - side]!.normal) > 0 === isConvex;
+    return corner.add((isOff ? across.neg() : across).mul(_setBackOn(face, setback)));
+  }) as [Vector, Vector];
+  return { corner, a, b, beyond: corner.mul(2).sub(a.add(b).div(2)) };
+}
+
+/**
+ * The part with all tools cut off or filled in, or null where they would do more than that, since other material of the
+ * part is in their way.
+ */
 export function _appliedBevels(part: Part, tools: readonly BevelTool[]): Part | null {
-  const before = part._props(1e-6).volume;
-  const result = orNull(() => part.cut(...tools.map(({ tool }) => tool)));
-  if (!result || result._solidProblem() !== null) return null;
-  const expected = tools.reduce((sum, { volume }) => sum + volume, 0);
-  const removed = before - result._props(1e-6).volume;
-  return Math.abs(removed - expected) <= 1e-6 * expected + 1e-10 * before ? result : null;
+  let result = part;
+  for (const fills of [false, true]) {
+    const group = tools.filter((tool) => tool.fills === fills);
+    if (group.length === 0) continue;
+    const solids = group.map(({ tool }) => tool);
+    const next = _orNull(() => (fills ? result.fuse(...solids) : result.cut(...solids)));
+    if (!next || next._solidProblem() !== null) return null;
+    const before = result._props(1e-6).volume;
+    const expected = group.reduce((sum, { volume }) => sum + volume, 0);
+    const changed = Math.abs(next._props(1e-6).volume - before);
+    if (!(Math.abs(changed - expected) <= 1e-6 * expected + 1e-10 * before)) return null;
+    result = next;
+  }
+  return result;
 }
 
-function orNull<Result>(step: () => Result): Result | null {
+export function _orNull<Result>(step: () => Result): Result | null {
   try {
     return step();
   } catch (error) {

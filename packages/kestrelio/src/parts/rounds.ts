@@ -16,6 +16,7 @@ import { Shell } from '../sheets/shell.ts';
 import { _isPositive } from '../values/checks.ts';
 import { _fmtPoint, _formatG } from '../values/text.ts';
 import { _appliedBevels, _prismBevel } from './bevels.ts';
+import { _conicalBevel } from './conical-bevels.ts';
 import { Part } from './part.ts';
 import { type RadiiByPlace, _checkRadiusLaw, _radiusLaw } from './radius-laws.ts';
 import {
@@ -205,7 +206,9 @@ attachMethods(Part, {
       } catch (error) {
         if (!(error instanceof KernelError) || _isCrash(error)) throw error;
         // Bevels that can be cut off one by one don't need the kernel's own way.
-        const tools = edges.map((_, at) => _prismBevel(edges, at, setbacks[at]!));
+        const tools = edges.map(
+          (edge, at) => _prismBevel(edges, at, setbacks[at]!) ?? _conicalBevel(edge, setbacks[at]!),
+        );
         const bevelled = tools.every((tool) => tool !== null) && _appliedBevels(this, tools);
         if (!bevelled) throw error;
         return bevelled;
