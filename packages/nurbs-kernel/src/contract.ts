@@ -866,6 +866,15 @@ export interface RoundCalls {
   fillet_preview(brep: BrepId, edges: readonly KernelEdge[], radius: number): readonly BrepId[];
 }
 
+/** `operations/exact-circles.ts`. */
+export interface CircleCalls {
+  /**
+   * A new body whose edges between cylinders and cones are circles where they only ran along one, or null where there is
+   * nothing to change.
+   */
+  exact_circles(brep: BrepId): BrepId | null;
+}
+
 /** `operations/offsets.ts`. */
 export interface OffsetCalls {
   /**
@@ -1032,6 +1041,7 @@ export interface KernelCalls
     ProjectionCalls,
     ExtensionCalls,
     RoundCalls,
+    CircleCalls,
     OffsetCalls,
     SweepCalls,
     MeshCalls,

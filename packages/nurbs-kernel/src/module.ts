@@ -27,6 +27,7 @@ import { rayCalls } from './meshes/rays.ts';
 import { meshWorkCalls } from './meshes/work-calls.ts';
 import { createTables, type Kernel } from './objects.ts';
 import { booleanCalls } from './operations/booleans.ts';
+import { circleCalls } from './operations/exact-circles.ts';
 import { extensionCalls } from './operations/extend-face.ts';
 import { offsetCalls } from './operations/offsets.ts';
 import { drawingCalls } from './operations/hidden-lines.ts';
@@ -81,6 +82,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...drawingCalls(kernel),
     ...extensionCalls(kernel),
     ...roundCalls(kernel),
+    ...circleCalls(kernel),
     ...offsetCalls(kernel),
     ...sweepCalls(kernel),
     ...meshCalls(kernel, manifold),

@@ -1,5 +1,7 @@
 import { Polyline } from '../curves/lines.ts';
+import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
+import { ext } from '../kernel/module.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { makeFace } from '../sketches/regions.ts';
 import '../sketches/solids.ts';
@@ -99,7 +101,8 @@ export function _appliedBevels(part: Part, tools: readonly BevelTool[]): Part | 
     if (!(Math.abs(changed - expected) <= 1e-6 * expected + 1e-10 * before)) return null;
     result = next;
   }
-  return result;
+  const exact = kernelCall('chamfer', () => ext.exact_circles(result._brep));
+  return exact === null ? result : result._like(exact);
 }
 
 export function _orNull<Result>(step: () => Result): Result | null {

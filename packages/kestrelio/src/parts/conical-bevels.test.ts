@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Box, Cylinder, type Edge, type Part } from '../index.ts';
+import { Axis, Box, Cylinder, type Edge, type Part } from '../index.ts';
 import { _conicalBevel } from './conical-bevels.ts';
 
 const { PI } = Math;
@@ -55,4 +55,14 @@ test('rings are for whole circles, and end at their axis', () => {
   expect(_conicalBevel(rim, 5.1)).toBeNull();
   expect(_conicalBevel(Cylinder(5, 20, { arcSize: 180 }).edges().find(isCircle)!, 1)).toBeNull();
   expect(() => pin.chamfer(rim, 6)).toThrow(/^chamfer: .*the length may be too large/);
+});
+
+test('edges between two bevels are circles however the part lies', () => {
+  const pin = Cylinder(10, 10)
+    .rotate(new Axis([1, 2, 3], [0.3, 0.5, 0.7]), 33.3)
+    .translate([101.1, 202.7, 33.3]);
+  const bevelled = pin.chamfer(pin.edges().filter(isCircle), 5);
+  expect(bevelled.edges().map((edge) => edge.geomType)).toEqual(['circle', 'circle', 'circle']);
+  expect(bevelled.volume).toBeCloseTo(2 * frustum(10, 5, 5), 6);
+  expect(bevelled.check()).toEqual([]);
 });
