@@ -4,9 +4,6 @@ import { GranulithError, invalid } from './error.ts';
 import { MeshBuffer, type WriteMesh } from './mesh-buffer.ts';
 import { meshSurface, type MeshingFigures } from './surface-nets.ts';
 
-/** Changes whenever a body's mesh gets other bytes than before. */
-export const version = '0.1.0';
-
 export interface RuntimeMemory {
   /** What the runtime holds in its own thread, also between meshes. */
   readonly heapBytes: number;
