@@ -103,6 +103,31 @@ describe('fillet and chamfer', () => {
     expect(removed(part, twice)).toBeCloseTo(8 * ROUND * 20, 6);
   });
 
+  // As large as the refusal of larger ones says, so that a face between them vanishes.
+  const full: [what: string, make: (part: Part) => Part, volume: number][] = [
+    [
+      'rounds of half the thickness',
+      (part) => part.fillet(part.edges(), 5),
+      25 * ROUND * (200 - 5 * 24) + 125 * 8 * (1 - PI / 6),
+    ],
+    [
+      'bevels of half the thickness',
+      (part) => part.chamfer(part.edges(), 5),
+      12.5 * (200 - 5 * 24) + (125 * 8 * 5) / 6,
+    ],
+    [
+      'a round up to the next edge',
+      (part) => part.fillet(edgeAt(part, 10, 0, 5), 10),
+      100 * ROUND * 20,
+    ],
+  ];
+  test.each(full)('makes %s', (_, make, volume) => {
+    const part = block();
+    const rounded = make(part);
+    expect(removed(part, rounded)).toBeCloseTo(volume, 2);
+    expect(rounded.check()).toEqual([]);
+  });
+
   const refused: [what: string, make: (part: Part) => unknown, message: RegExp][] = [
     [
       'rounds that overlap, with the largest size',

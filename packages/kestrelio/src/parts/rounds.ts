@@ -15,7 +15,7 @@ import { type ShapeList, _list } from '../topology/shape-list.ts';
 import { Shell } from '../sheets/shell.ts';
 import { _isPositive } from '../values/checks.ts';
 import { _fmtPoint, _formatG } from '../values/text.ts';
-import { _appliedBevels, _prismBevel } from './bevels.ts';
+import { _appliedBevels, _orNull, _prismBevel } from './bevels.ts';
 import { _conicalBevel } from './conical-bevels.ts';
 import { Part } from './part.ts';
 import { type RadiiByPlace, _checkRadiusLaw, _radiusLaw } from './radius-laws.ts';
@@ -134,7 +134,8 @@ attachMethods(Part, {
       const largest = law ? edges.map(() => Math.max(...law.radii)) : sizes;
       const angles = normalAngles(edges);
       const setbacks = largest.map((size, at) => size * Math.tan(angles[at]! / 2));
-      return this._rounded({
+      const used = _checkRoundSizes(edges, setbacks, 'fillet', 'radius');
+      const attempt: RoundAttempt = {
         operation: 'fillet',
         edges,
         sizes: largest,
@@ -149,8 +150,13 @@ attachMethods(Part, {
         },
         hint: `the radius may be too large for the selected edges (it is up to ${_formatG(Math.max(...largest), 4)})`,
         propagate,
-        isTight: _checkRoundSizes(edges, setbacks, 'fillet', 'radius') > _NEAR_LIMIT,
-      });
+        isTight: used > _NEAR_LIMIT,
+      };
+      try {
+        return this._rounded(attempt);
+      } catch (error) {
+        return orSmaller(this, attempt, used, error);
+      }
     });
   },
 
@@ -184,7 +190,7 @@ attachMethods(Part, {
         ]);
       });
       const largest = sizes.map((size, at) => Math.max(size, seconds[at] ?? 0));
-      const isTight = _checkRoundSizes(edges, setbacks, 'chamfer', 'length') > _NEAR_LIMIT;
+      const used = _checkRoundSizes(edges, setbacks, 'chamfer', 'length');
       const attempt: RoundAttempt = {
         operation: 'chamfer',
         edges,
@@ -199,7 +205,7 @@ attachMethods(Part, {
         },
         hint: 'the length may be too large for the selected edges',
         propagate,
-        isTight,
+        isTight: used > _NEAR_LIMIT,
       };
       try {
         return this._rounded(attempt);
@@ -210,8 +216,7 @@ attachMethods(Part, {
           (edge, at) => _prismBevel(edges, at, setbacks[at]!) ?? _conicalBevel(edge, setbacks[at]!),
         );
         const bevelled = tools.every((tool) => tool !== null) && _appliedBevels(this, tools);
-        if (!bevelled) throw error;
-        return bevelled;
+        return bevelled || orSmaller(this, attempt, used, error);
       }
     });
   },
@@ -264,6 +269,29 @@ attachMethods(Part, {
     throw new KernelError(operation, `kernel result is ${problem}`, null, hint);
   },
 });
+
+/**
+ * By which share rounds are made smaller that take all the room there is. The kernel can't let a face vanish between
+ * them, and so keeps a strip that is far too narrow to be seen or made.
+ */
+const STRIP = 1e-6;
+
+/** The attempt again, a trace smaller, where the failed one left nothing of a face. */
+function orSmaller(part: Part, attempt: RoundAttempt, used: number, failure: unknown): Part {
+  const isFull = used > 1 - STRIP;
+  if (!isFull || !(failure instanceof KernelError) || _isCrash(failure)) throw failure;
+  const smaller = (sizes: readonly number[]) => sizes.map((size) => size * (1 - STRIP));
+  const { radii, radii2, law } = attempt.request;
+  const request: RoundRequest = {
+    ...attempt.request,
+    radii: smaller(radii),
+    ...(radii2 && { radii2: smaller(radii2) }),
+    ...(law && { law: { ...law, radii: smaller(law.radii) } }),
+  };
+  const result = _orNull(() => part._rounded({ ...attempt, request }));
+  if (!result) throw failure;
+  return result;
+}
 
 /** The sharp edges among the selected ones, with those that continue them, and a size for each. */
 function select(
