@@ -134,6 +134,29 @@ test('a circuit is shown as sheets, as a board and in 3-D, whatever ran before i
   }
 });
 
+test('a voxel model is shown, and each of its shapes exported at the chosen voxel size', async () => {
+  const client = await startDesktopRuntime({
+    'pair.granulith.ts': `
+      import { sphere } from 'granulith';
+      export const defaultParams = { voxelSize: 1 };
+      export const main = () => [
+        { name: 'CON', body: sphere([0, 0, 0], 5) },
+        sphere([20, 0, 0], 5),
+      ];`,
+  });
+  const exportAt = async (voxelSize: string) => {
+    const pair = client.open({ source: { path: 'pair.granulith.ts' }, parameters: { voxelSize } });
+    expect(await pair.view({ view: 'model' }).read()).toMatchObject({
+      rendering: { success: true, artifact: { mimeType: 'model/gltf-binary' } },
+    });
+    const exported = await pair.export('stl');
+    return exported.success ? exported.files : [];
+  };
+  const [coarse, fine] = [await exportAt('1 mm'), await exportAt('0.05 cm')];
+  expect(fine.map(({ name }) => name)).toEqual(['_CON.stl', 'Shape 2.stl']);
+  expect(fine[0]!.bytes.length).toBeGreaterThan(3 * coarse[0]!.bytes.length);
+});
+
 test('a model that is exported for other programs opens again in its size', async () => {
   const scripts = await startDesktopRuntime({
     'plate.jscad.js': `
@@ -225,6 +248,7 @@ test.each([
   ['replicad', 'replicad.Solid.prototype.clone = null;'],
   ['opencascade', "import oc from 'tessarine'; oc.gp_Pnt = null;"],
   ['manifold', 'manifoldCAD.Manifold.cube = null;'],
+  ['granulith', 'granulith0.box = null;'],
 ])('all models have the same library, whatever one does to it (%s)', async (kernel, statement) => {
   const path = `bad.${kernel}.js`;
   const client = await startDesktopRuntime({ [path]: `\n${statement}` });

@@ -4,6 +4,7 @@ import { brep } from '@zorlen/brep-plugin';
 import { packagedFiles as build123dFiles } from '@zorlen/build123d-plugin/packaged-files';
 import { scriptBundler } from '@zorlen/bundler-plugin';
 import { gltf } from '@zorlen/gltf-plugin';
+import { granulith } from '@zorlen/granulith-plugin';
 import { heif } from '@zorlen/heif-plugin';
 import { image } from '@zorlen/image-plugin';
 import { jscad } from '@zorlen/jscad-plugin';
@@ -76,6 +77,7 @@ export function createDesktopRuntimeImplementation({
           jscad(),
           manifold(),
           smlib(),
+          granulith(),
           gltf(),
           brep(),
           morphex(),

@@ -4,6 +4,7 @@ const kernels = {
   jscad: ['jscad.js', 'jscad.ts', 'js'],
   manifold: ['manifold.ts', 'manifold.js'],
   smlib: ['smlib.js', 'smlib.ts'],
+  granulith: ['granulith.ts', 'granulith.js'],
   brep: ['step', 'stp', 'iges', 'igs', 'brep', 'brp'],
   // Mesh files of other programs
   assimp: 'stl obj 3mf glb gltf ply 3ds amf dae fbx lwo off usda usdz wrl'.split(' '),

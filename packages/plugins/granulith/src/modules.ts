@@ -25,6 +25,7 @@ export function registerGranulithModules(runtime: KernelRuntime): void {
     [`${name}/lattice`, 'granulith1', lattice],
     [`${name}/shapes`, 'granulith3', shapes],
   ] as const) {
+    Object.freeze(exports); // all models share them
     registerKernelModule(runtime, { name: module, exports, package: libraryPackage, globalName });
   }
 }
