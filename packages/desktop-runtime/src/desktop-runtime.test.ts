@@ -140,7 +140,7 @@ test('a voxel model is shown, and each of its shapes exported at the chosen voxe
       import { sphere } from 'granulith';
       export const defaultParams = { voxelSize: 1 };
       export const main = () => [
-        { name: 'CON', body: sphere([0, 0, 0], 5) },
+        { name: 'CON', shape: sphere([0, 0, 0], 5) },
         sphere([20, 0, 0], 5),
       ];`,
   });

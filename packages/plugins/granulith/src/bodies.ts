@@ -27,18 +27,18 @@ export async function runMain(
   );
 }
 
-/** A model returns a body, a record of its `name` and its `body`, or a list of such. */
+/** A model returns a body, a record of its `name` and its `shape`, or a list of such. */
 export function nameBodies(returned: unknown): NamedBody[] {
   const usedNames: UsedNames = new Map();
   return (Array.isArray(returned) ? returned : [returned]).map((value: unknown, index) => {
-    const { name, body } = isPlainRecord(value) ? value : { name: undefined, body: value };
-    if (!(body instanceof Body)) {
+    const { name, shape } = isPlainRecord(value) ? value : { name: undefined, shape: value };
+    if (!(shape instanceof Body)) {
       throw new TypeError(
-        `The model must return bodies, or records { name, body }; number ${index + 1} is neither.`,
+        `The model must return bodies, or records { name, shape }; number ${index + 1} is neither.`,
       );
     }
     const authored = typeof name === 'string' ? name : undefined;
     const wanted = resolveShapeName({ index, name: authored, source: 'authored' });
-    return { name: uniqueShapeName(wanted, usedNames), body };
+    return { name: uniqueShapeName(wanted, usedNames), body: shape };
   });
 }

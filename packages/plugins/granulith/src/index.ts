@@ -17,6 +17,7 @@ const granulithKernel = defineKernel({
       title: 'Model',
       mimeType: 'model/gltf-binary',
       optionsSchema: meshViewOptionsSchema,
+      content: ['includeTopology'],
     },
   },
   exports: {
@@ -25,12 +26,14 @@ const granulithKernel = defineKernel({
       mimeType: 'model/gltf-binary',
       extension: 'glb',
       optionsSchema: meshExportOptionsSchema,
+      content: ['includeTopology'],
     },
     gltf: {
       title: 'glTF',
       mimeType: 'model/gltf+json',
       extension: 'gltf',
       optionsSchema: meshExportOptionsSchema,
+      content: ['includeTopology'],
     },
     stl: {
       title: 'STL',

@@ -38,7 +38,7 @@ const plates = `
 
   export const defaultParams = { length: 10, voxelSize: 0.5 };
   export default ({ length }: typeof defaultParams) => [
-    { name: 'Plate', body: box([0, 0, 0], [length, 4, 2]) },
+    { name: 'Plate', shape: box([0, 0, 0], [length, 4, 2]) },
     intersect(box([0, 0, 0], [8, 8, 8]), gyroid({ period: 8, wall: 1.5 })),
   ];`;
 
@@ -62,10 +62,14 @@ test('bodies are shown and exported at the voxel size that the person chose', as
   ]);
 
   const options = { coordinateSystem: 'z-up', unit: { length: 'millimeter' } };
-  const { files } = await kernel.export('gltf', fine, { options });
+  const { files } = await kernel.export('gltf', fine, {
+    options,
+    content: { includeTopology: true },
+  });
   expect(files.map(({ name }) => name)).toEqual(['model.gltf']);
-  const written = sizesIn(JSON.parse(new TextDecoder().decode(files[0]!.bytes)));
-  expect(written[0]).toMatchObject({ name: 'Plate', size: [20, 4, 2] });
+  const written = JSON.parse(new TextDecoder().decode(files[0]!.bytes));
+  expect(sizesIn(written)[0]).toMatchObject({ name: 'Plate', size: [20, 4, 2] });
+  expect(written.nodes[0].extras).toMatchObject({ qivComponentKind: 'part' });
 });
 
 test('each shape becomes an STL file, with the same bytes after its handle was stored', async () => {

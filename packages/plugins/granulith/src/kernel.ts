@@ -64,8 +64,11 @@ export async function evaluate(
 /** Views show the mesh of the evaluation: its voxel size is a parameter, and no other detail is asked for. */
 export function render({
   handle: { shapes, tessellation },
+  content: asked,
 }: KernelRenderRequest<GranulithHandle>): KernelRenderResult {
-  const content = writeGlb(createScene(shapes));
+  const content = writeGlb(
+    createScene(shapes, { includeTopology: asked?.includeTopology === true }),
+  );
   return { content, ...(tessellation && { tessellation }), issues: [] };
 }
 
@@ -73,12 +76,15 @@ async function exportModel({
   exportId,
   handle: { shapes },
   options,
+  content,
 }: KernelExportRequest<GranulithHandle>): Promise<KernelExportResult> {
   switch (exportId) {
     case 'glb':
     case 'gltf': {
       const write = exportId === 'glb' ? writeGlb : writeGltfJson;
-      const bytes = write(createScene(shapes, options as MeshExportOptions));
+      const { coordinateSystem, unit } = options as MeshExportOptions;
+      const includeTopology = content?.includeTopology === true;
+      const bytes = write(createScene(shapes, { coordinateSystem, unit, includeTopology }));
       return { files: [createExportFile(exportId, `model.${exportId}`, bytes)] };
     }
     case 'stl':

@@ -1,35 +1,33 @@
-import {
-  createSurfaceMaterial,
-  isClosedTriangleMesh,
-  transformNormalArray,
-  transformVertexArray,
-  TRIANGLES,
-  type GlbScene,
-  type VertexTransformOptions,
-} from '@zorlen/gltf';
+import type { GlbScene, VertexTransformOptions } from '@zorlen/gltf';
+import { createShapeScene } from '@zorlen/gltf/shape-scene';
+import { checkAbort } from '@zorlen/runtime/kernel-services';
+import { kernelId } from './identity.ts';
 import type { GranulithShape } from './shapes.ts';
 
+export interface SceneOptions extends VertexTransformOptions {
+  /** Tells which parts the triangles belong to. */
+  readonly includeTopology: boolean;
+}
+
 /** What the GLB and glTF writers take: one node for each shape. */
-export function createScene(
-  shapes: readonly GranulithShape[],
-  options: VertexTransformOptions = {},
-): GlbScene {
-  return {
-    nodes: shapes.map(({ name, vertices, triangles }) => ({
-      name,
-      primitives: [
-        {
-          mode: TRIANGLES,
-          positions: transformVertexArray(vertices, options),
-          normals: transformNormalArray(computeVertexNormals(vertices, triangles), options),
-          indices: triangles,
-          material: createSurfaceMaterial({
-            isClosed: isClosedTriangleMesh([{ positions: vertices, indices: triangles }]),
-          }),
-        },
-      ],
-    })),
-  };
+export function createScene(shapes: readonly GranulithShape[], options: SceneOptions): GlbScene {
+  const geometries = shapes.map(({ name, vertices, triangles }) => ({
+    name,
+    faces: {
+      vertices,
+      normals: computeVertexNormals(vertices, triangles),
+      triangles,
+      faceGroups: [{ start: 0, count: triangles.length, faceId: 0 }],
+    },
+  }));
+  return createShapeScene(geometries, {
+    ...options,
+    kernelId,
+    includeEdges: false, // a voxel body has none
+    mechanism: undefined,
+    onIssues: () => {},
+    checkpoint: checkAbort,
+  });
 }
 
 /** Each vertex faces as its triangles do on average, larger ones counting more. */
