@@ -1,12 +1,14 @@
-import { isPlainRecord, untilAborted, type JsonObject } from '@zorlen/core';
+import { isPlainRecord, untilAborted, type JsonObject, type PlainRecord } from '@zorlen/core';
 import { resolveShapeName, uniqueShapeName, type UsedNames } from '@zorlen/gltf';
 import type { ModelExports } from '@zorlen/runtime/kernel-services';
 import { Body } from '@zorlen/voxels';
+import { snapshotMaterial, type Material } from './materials.ts';
 
 export interface NamedBody {
   /** Unique in the model. */
   readonly name: string;
   readonly body: Body;
+  readonly material?: Material;
 }
 
 /** Calls the model's function "main", or its default export. An abort ends it when it waits for what never comes. */
@@ -27,11 +29,11 @@ export async function runMain(
   );
 }
 
-/** A model returns a body, a record of its `name` and its `shape`, or a list of such. */
+/** A model returns a body, a record of such a `shape` with its `name` and its glTF `material`, or a list of these. */
 export function nameBodies(returned: unknown): NamedBody[] {
   const usedNames: UsedNames = new Map();
   return (Array.isArray(returned) ? returned : [returned]).map((value: unknown, index) => {
-    const { name, shape } = isPlainRecord(value) ? value : { name: undefined, shape: value };
+    const { name, shape, material }: PlainRecord = isPlainRecord(value) ? value : { shape: value };
     if (!(shape instanceof Body)) {
       throw new TypeError(
         `The model must return bodies, or records { name, shape }; number ${index + 1} is neither.`,
@@ -39,6 +41,11 @@ export function nameBodies(returned: unknown): NamedBody[] {
     }
     const authored = typeof name === 'string' ? name : undefined;
     const wanted = resolveShapeName({ index, name: authored, source: 'authored' });
-    return { name: uniqueShapeName(wanted, usedNames), body: shape };
+    const looks = snapshotMaterial(material, `material of shape ${index + 1}`);
+    return {
+      name: uniqueShapeName(wanted, usedNames),
+      body: shape,
+      ...(looks && { material: looks }),
+    };
   });
 }

@@ -87,6 +87,30 @@ test('each shape becomes an STL file, with the same bytes after its handle was s
   expect(() => other.restore({ shapes: [{ name: 'a' }] })).toThrow('Invalid Granulith');
 });
 
+test('a shape has the material that the model gives it, also from a stored handle', async () => {
+  const kernel = await startMain(`
+    const volume = { thicknessFactor: 0.002, attenuationColor: [1, 0, 0] };
+    const material = {
+      pbrMetallicRoughness: { baseColorFactor: [1, 0, 0, 1] },
+      extensions: { KHR_materials_volume: volume },
+    };
+    return { name: 'Lens', shape: sphere([0, 0, 0], 3), material };`);
+  const built = await kernel.evaluate('a.ts');
+  const handle = (await kernel.restore((await kernel.serialize(built))!))!;
+  for (const [length, thicknessFactor] of [
+    ['meter', 0.002],
+    ['millimeter', 2],
+  ] as const) {
+    const { files } = await kernel.export('glb', handle, { options: { unit: { length } } });
+    expect(readGlbJson(files[0]!.bytes).materials).toMatchObject([
+      {
+        pbrMetallicRoughness: { baseColorFactor: [1, 0, 0, 1] },
+        extensions: { KHR_materials_volume: { thicknessFactor, attenuationColor: [1, 0, 0] } },
+      },
+    ]);
+  }
+});
+
 test('an empty scene is shown, but gives no STL file', async () => {
   const kernel = await startMain('return [];');
   const handle = await kernel.evaluate('a.ts');
@@ -132,6 +156,10 @@ test.for<[body: string, issue: object]>([
   [
     'return [sphere([0, 0, 0], 1), { name: "Lid" }];',
     { message: expect.stringContaining('number 2 is neither') },
+  ],
+  [
+    'return { shape: sphere([0, 0, 0], 1), material: { emissiveFactor: [NaN, 0, 0] } };',
+    { message: expect.stringContaining('Granulith material of shape 1: ') },
   ],
   [
     'const again = () => again(); return again();',

@@ -2,6 +2,7 @@ import type { GlbScene, VertexTransformOptions } from '@zorlen/gltf';
 import { createShapeScene } from '@zorlen/gltf/shape-scene';
 import { checkAbort } from '@zorlen/runtime/kernel-services';
 import { kernelId } from './identity.ts';
+import { materialInMillimeters } from './materials.ts';
 import type { GranulithShape } from './shapes.ts';
 
 export interface SceneOptions extends VertexTransformOptions {
@@ -11,8 +12,11 @@ export interface SceneOptions extends VertexTransformOptions {
 
 /** What the GLB and glTF writers take: one node for each shape. */
 export function createScene(shapes: readonly GranulithShape[], options: SceneOptions): GlbScene {
-  const geometries = shapes.map(({ name, vertices, triangles }) => ({
+  const geometries = shapes.map(({ name, vertices, triangles, material }) => ({
     name,
+    ...(material && {
+      material: options.unit?.length === 'millimeter' ? materialInMillimeters(material) : material,
+    }),
     faces: {
       vertices,
       normals: computeVertexNormals(vertices, triangles),

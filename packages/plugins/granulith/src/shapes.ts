@@ -2,6 +2,7 @@ import type { TessellationReport } from '@zorlen/runtime';
 import { checkAbort } from '@zorlen/runtime/kernel-services';
 import type { MeshChunk, VoxelRuntime } from '@zorlen/voxels';
 import type { NamedBody } from './bodies.ts';
+import type { Material } from './materials.ts';
 
 /** What an evaluation leaves for renders and exports. */
 export interface GranulithHandle {
@@ -15,6 +16,7 @@ export interface GranulithShape {
   readonly vertices: Float32Array;
   /** Three vertices for each triangle. */
   readonly triangles: Uint32Array;
+  readonly material?: Material;
 }
 
 export function meshBodies(
@@ -35,7 +37,7 @@ export function meshBodies(
 
 function meshBody(
   runtime: VoxelRuntime,
-  { name, body }: NamedBody,
+  { body, ...looks }: NamedBody,
   voxelSize: number,
 ): GranulithShape {
   const chunks: MeshChunk[] = [];
@@ -44,7 +46,7 @@ function meshBody(
     chunks.push({ vertices: vertices.slice(), triangles: triangles.slice() });
   });
   const shape = {
-    name,
+    ...looks,
     vertices: join(
       Float32Array,
       chunks.map(({ vertices }) => vertices),
@@ -56,7 +58,7 @@ function meshBody(
   };
   if (shape.triangles.length > 0) return shape;
   throw new TypeError(
-    `Granulith shape '${name}' is empty at a voxelSize of ${voxelSize} mm. Choose a smaller one if the shape is thin, or return [] for an empty scene.`,
+    `Granulith shape '${shape.name}' is empty at a voxelSize of ${voxelSize} mm. Choose a smaller one if the shape is thin, or return [] for an empty scene.`,
   );
 }
 
