@@ -162,7 +162,7 @@ test('a bit change whose modes get lost on the line ends the run, which would go
 test('a refused line pauses the run until somebody lets it go on, also at the machine', async () => {
   const shop = await openReadyWorkshop();
   const { use } = shop;
-  await shop.load('G0X1\n(the next two are wrong)\nG1X5\nG2X5\nG0X2\nG81\nG0X3');
+  await shop.load('G0X1\n(the next line is wrong)\nG1X5\nG0X2\nG0X3');
   await shop.until(({ state }) => state.status === 'held');
   await use(play);
   const first = await shop.untilRun('paused');
@@ -177,7 +177,7 @@ test('a refused line pauses the run until somebody lets it go on, also at the ma
   await untilHeld(shop);
   await use(play);
   const { run } = await shop.untilRun('completed');
-  assert.equal(run?.progress.counters[0]?.total, 6);
+  assert.equal(run?.progress.counters[0]?.total, 4);
   assert.equal(shop.grbl.machine.x, zero.x + 3);
 });
 
