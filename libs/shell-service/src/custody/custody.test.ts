@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { ProcessRow } from '@zorlen/contained-processes';
 import { eventually } from '@zorlen/core/testing';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { openProvider } from '../fixtures/provider.ts';
 import { createSessionRoots } from '../session-roots.ts';
 import { createShellCustody } from './custody.ts';
@@ -69,6 +69,7 @@ describe('records', () => {
     const record = JSON.parse(await readFile(path, 'utf8')) as object;
     await writeFile(path, JSON.stringify({ ...record, ...change }));
     const custody = createShellCustody({ ...options, table: async () => [self, ...table] });
+    onTestFinished(() => custody.close());
     return { custody, executionId, path, folder };
   }
   const armed = {
