@@ -132,8 +132,7 @@ test('refuses forged, old and missing tokens, and bodies that are no requests', 
   const status = new Promise((resolve) => {
     endless.on('response', (response) => resolve(response.resume().statusCode));
   });
-  const write = (): void => void (endless.destroyed || endless.write(Buffer.alloc(1e6), write));
-  write();
+  endless.write(Buffer.alloc(9e6)); // without an end
   expect(await status).toBe(413);
   endless.destroy();
 
