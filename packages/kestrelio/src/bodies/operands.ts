@@ -4,6 +4,7 @@ import { Shape } from '../topology/shape.ts';
 import { BoundBox, _disjoint } from '../values/box.ts';
 import { _typeName } from '../values/text.ts';
 import type { _Body } from './body.ts';
+import { _isIterable } from '../values/checks.ts';
 
 /** Bodies, faces as sheets, or any nesting of lists of them. */
 export type BodySelection = _Body | Face | Iterable<BodySelection>;
@@ -12,7 +13,7 @@ export type BodySelection = _Body | Face | Iterable<BodySelection>;
 export function _bodies(items: unknown, name = 'combine'): _Body[] {
   if (items instanceof Face) return [items.toShell()];
   if (items instanceof Shape && items._isBody()) return [items];
-  if (items instanceof Shape || typeof items !== 'object' || !isList(items)) {
+  if (items instanceof Shape || !_isIterable(items)) {
     const type = items === null || items === undefined ? 'missing' : _typeName(items);
     throw new TypeError(
       `cannot ${name} a body with a ${type} value; use parts (or a list of parts)`,
@@ -20,9 +21,6 @@ export function _bodies(items: unknown, name = 'combine'): _Body[] {
   }
   return [...items].flatMap((item) => _bodies(item, name));
 }
-
-const isList = (value: object | null): value is Iterable<unknown> =>
-  value !== null && Symbol.iterator in value;
 
 /**
  * The tools in groups whose boxes lie apart from each other, so that one Boolean can take a whole group.

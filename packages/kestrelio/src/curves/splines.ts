@@ -10,6 +10,7 @@ import { _typeName } from '../values/text.ts';
 import { type PointLike, type Vector, _vec } from '../values/vector.ts';
 import { _basisDers, _thomas } from './basis.ts';
 import { Line, _pointList } from './lines.ts';
+import { _isIterable } from '../values/checks.ts';
 
 export interface SplineOptions {
   /** The directions at the start and at the end, of which either may be null, or one for each point. */
@@ -238,8 +239,7 @@ export function makeCompatible(...edges: EdgeItems[]): Edge[] {
 
 function flattened(value: unknown): unknown[] {
   if (value instanceof Shape || typeof value === 'string') return [value];
-  const isList = typeof value === 'object' && value !== null && Symbol.iterator in value;
-  return isList ? Array.from(value as Iterable<unknown>).flatMap(flattened) : [value];
+  return _isIterable(value) ? Array.from(value).flatMap(flattened) : [value];
 }
 
 function splineCopy(edge: Edge): CurveId {

@@ -8,6 +8,7 @@ import { Wire } from '../topology/wire.ts';
 import { BoundBox } from '../values/box.ts';
 import { _typeName } from '../values/text.ts';
 import { Vector } from '../values/vector.ts';
+import { _isIterable } from '../values/checks.ts';
 
 /** What is written into a file: a shape, a mesh, or lists of them. */
 export type Writable = Shape | Mesh | Iterable<Writable>;
@@ -31,7 +32,7 @@ export function _items(
 
 /** Whether a value holds others to go through. Texts, points and boxes are values by themselves. */
 export function _isList(value: unknown): value is Iterable<unknown> {
-  if (typeof value !== 'object' || value === null || !(Symbol.iterator in value)) return false;
+  if (!_isIterable(value)) return false;
   return ![Shape, Vector, BoundBox].some((kind) => value instanceof kind);
 }
 

@@ -13,6 +13,7 @@ import { _typeName } from '../values/text.ts';
 import type { PointLike, Vector } from '../values/vector.ts';
 import './classify.ts';
 import { Part } from './part.ts';
+import { _isIterable } from '../values/checks.ts';
 
 declare module '../topology/shape-list.ts' {
   interface ShapeList<Member extends Placeable = Shape> {
@@ -66,7 +67,7 @@ attachMethods(ShapeList<Shape>, {
 });
 
 function _joinedBodies(given: unknown): _Body[] {
-  const bodies = given instanceof Shape || !isList(given) ? [given] : [...given];
+  const bodies = given instanceof Shape || !_isIterable(given) ? [given] : [...given];
   if (bodies.length > 0 && bodies.every((one) => one instanceof Shape && one._isBody())) {
     return bodies as _Body[];
   }
@@ -74,9 +75,6 @@ function _joinedBodies(given: unknown): _Body[] {
     `joining takes bodies (parts, shells, sketches) or lists of them, not a ${_typeName(given)}`,
   );
 }
-
-const isList = (value: unknown): value is Iterable<unknown> =>
-  typeof value === 'object' && value !== null && Symbol.iterator in value;
 
 /** Whether each point lies on the surface of one of the bodies. */
 function _onAny(bodies: readonly _Body[], points: readonly Vector[], tolerance: number): boolean {

@@ -12,6 +12,7 @@ import { _descendants } from '../topology/tags.ts';
 import { Wire } from '../topology/wire.ts';
 import { _typeName } from '../values/text.ts';
 import type { Vector } from '../values/vector.ts';
+import { _isIterable } from '../values/checks.ts';
 
 /** Edges, the edges of faces and wires, or any nesting of lists of them. */
 export type EdgeSelection = Edge | Face | Wire | Iterable<EdgeSelection>;
@@ -160,7 +161,7 @@ export function _flattenFaces(selection: unknown): Face[] {
 }
 
 function membersOf(selection: unknown, what: string): unknown[] {
-  if (typeof selection === 'object' && selection !== null && Symbol.iterator in selection) {
+  if (_isIterable(selection)) {
     return [...(selection as Iterable<unknown>)];
   }
   throw new TypeError(`expected ${what} or a list of them, got ${_typeName(selection)}`);

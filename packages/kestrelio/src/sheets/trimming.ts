@@ -10,7 +10,7 @@ import type { Face } from '../topology/face.ts';
 import { Shape } from '../topology/shape.ts';
 import { Wire } from '../topology/wire.ts';
 import { _disjoint } from '../values/box.ts';
-import { _isPositive } from '../values/checks.ts';
+import { _isIterable, _isPositive } from '../values/checks.ts';
 import { _formatG, _typeName } from '../values/text.ts';
 import type { Vector } from '../values/vector.ts';
 import { Shell } from './shell.ts';
@@ -19,7 +19,7 @@ import { Shell } from './shell.ts';
 export function _curvesOf(tool: unknown, what: string): Edge[] {
   if (tool instanceof Edge) return [tool];
   if (tool instanceof Wire) return [...tool.edges()];
-  if (typeof tool === 'object' && tool !== null && Symbol.iterator in tool) {
+  if (_isIterable(tool)) {
     const edges = [...(tool as Iterable<unknown>)].flatMap((item) => _curvesOf(item, what));
     if (edges.length > 0) return edges;
     throw new RangeError(`${what}: no curves given`);
@@ -138,6 +138,5 @@ function boundingEdges(face: Face, sides: Edge | Iterable<Edge>, what: string) {
 }
 
 function toList(value: unknown): unknown[] {
-  const isList = typeof value === 'object' && value !== null && Symbol.iterator in value;
-  return isList ? [...(value as Iterable<unknown>)] : [];
+  return _isIterable(value) ? [...value] : [];
 }

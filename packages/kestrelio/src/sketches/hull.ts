@@ -14,6 +14,7 @@ import { Wire } from '../topology/wire.ts';
 import { Plane } from '../values/plane.ts';
 import { type PointLike, Vector } from '../values/vector.ts';
 import { Sketch } from './sketch.ts';
+import { _isIterable } from '../values/checks.ts';
 
 /** Points, edges, wires, faces and sketches, and any nesting of lists of them. */
 export type HullItem = PointLike | Vertex | Edge | Wire | Face | Sketch | Iterable<HullItem>;
@@ -90,7 +91,6 @@ export function _toFrame(s: Seg, f2: Frame, fr: Frame): Seg {
 export function _flatten(items: Iterable<unknown>): unknown[] {
   return [...items].flatMap((item) => {
     const isPoint = item instanceof Vector || (Array.isArray(item) && typeof item[0] === 'number');
-    const isList = typeof item === 'object' && item !== null && Symbol.iterator in item;
-    return isList && !isPoint ? _flatten(item as Iterable<unknown>) : [item];
+    return _isIterable(item) && !isPoint ? _flatten(item) : [item];
   });
 }

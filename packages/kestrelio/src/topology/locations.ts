@@ -7,6 +7,7 @@ import { Face } from './face.ts';
 import { Placeable } from './placeable.ts';
 import { ShapeList, _asPlane, _list } from './shape-list.ts';
 import { Vertex } from './vertex.ts';
+import { _isIterable } from '../values/checks.ts';
 
 /** What stands for one location or several. */
 export type LocationItem = Location | Plane | Locations | ShapeList | Face | Vertex | PointLike;
@@ -70,8 +71,7 @@ function locationsOf(item: LocationItem): readonly Location[] {
 function shapesIn(value: unknown): readonly Placeable[] {
   if (value instanceof Placeable) return [value];
   const isPoint = value instanceof Vector || (Array.isArray(value) && typeof value[0] === 'number');
-  const isList = typeof value === 'object' && value !== null && Symbol.iterator in value;
-  const shapes = isList && !isPoint ? [...(value as Iterable<unknown>)] : [value];
+  const shapes = _isIterable(value) && !isPoint ? [...value] : [value];
   if (!shapes.every((shape) => shape instanceof Placeable)) {
     throw new TypeError('a pattern applies to locations, shapes and lists of shapes');
   }

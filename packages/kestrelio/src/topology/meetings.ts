@@ -10,6 +10,7 @@ import { Edge } from './edge.ts';
 import { Face } from './face.ts';
 import { Shape } from './shape.ts';
 import { Wire } from './wire.ts';
+import { _isIterable } from '../values/checks.ts';
 
 /** An edge, a wire, a face, a body, or any nesting of lists of them. */
 export type Meetable = Shape | Iterable<Meetable>;
@@ -98,7 +99,7 @@ attachMethods(Edge, {
         );
         return placesOn(found.flatMap(({ t, end }) => (end === undefined ? [t] : [t, end])));
       }
-      if (isList(shape)) return [...shape].flatMap(hitsWith);
+      if (_isIterable(shape)) return [...shape].flatMap(hitsWith);
       throw new TypeError(
         `${what}: expected an Edge, Wire, Face or body (or a list of them), got ${_typeName(shape)}`,
       );
@@ -125,16 +126,13 @@ attachMethods(Wire, {
   },
 });
 
-const isList = (value: unknown): value is Iterable<Meetable> =>
-  typeof value === 'object' && value !== null && Symbol.iterator in value;
-
 /** The given tolerance, or one that suits the size of the shapes. */
 export function _hitTolerance(shape: Shape, other: unknown, tolerance: number | null): number {
   if (tolerance !== null) {
     if (Number.isFinite(tolerance) && tolerance > 0) return tolerance;
     throw new RangeError(`the tolerance must be positive, got ${tolerance}`);
   }
-  const others = other instanceof Shape || !isList(other) ? [other] : [...other];
+  const others = other instanceof Shape || !_isIterable(other) ? [other] : [...other];
   const box = others
     .filter((one) => one instanceof Shape)
     .reduce((all: BoundBox, one) => all.union(one.bbox()), shape.bbox());

@@ -6,6 +6,7 @@ import { Edge } from './edge.ts';
 import { Face } from './face.ts';
 import { Shape } from './shape.ts';
 import { Wire } from './wire.ts';
+import { _isIterable } from '../values/checks.ts';
 
 /*
  * Every face and edge of a body carries tags, and hands them on to what later operations make of it.
@@ -61,7 +62,7 @@ export function _historyTags(shapes: unknown, what: string): Set<Tag> {
       items.push(...shape._edges);
     } else if (shape instanceof Shape && shape._isBody()) {
       for (const tag of _topologyTags(shape).flat(2)) tags.add(tag);
-    } else if (!(shape instanceof Shape) && isList(shape)) {
+    } else if (!(shape instanceof Shape) && _isIterable(shape)) {
       for (const member of shape) collect(member);
     } else {
       throw new TypeError(
@@ -73,9 +74,6 @@ export function _historyTags(shapes: unknown, what: string): Set<Tag> {
   for (const found of _itemTags(items, what)) for (const tag of found) tags.add(tag);
   return tags;
 }
-
-const isList = (value: unknown): value is Iterable<unknown> =>
-  typeof value === 'object' && value !== null && Symbol.iterator in value;
 
 /** For each face, or for each edge, those of a body that descend from it, in the kernel's order. */
 export function _descendants(body: _Body, items: readonly Face[], faces: true): KernelFace[][];

@@ -14,6 +14,7 @@ import type { Matrix } from '../values/matrices.ts';
 import { type ShapeList, _list } from './shape-list.ts';
 import { Shape } from './shape.ts';
 import { Vertex, _point } from './vertex.ts';
+import { _isIterable } from '../values/checks.ts';
 
 export interface WireOptions {
   /** Whether the edges are put in order and turned, so that they run end to end. */
@@ -236,7 +237,7 @@ export class Wire extends Shape {
 function collectEdges(edges: unknown): Edge[] {
   if (edges instanceof Edge) return [edges];
   if (edges instanceof Wire) return [...edges._edges];
-  if (typeof edges === 'object' && edges !== null && Symbol.iterator in edges) {
+  if (_isIterable(edges)) {
     return [...(edges as Iterable<unknown>)].flatMap(collectEdges);
   }
   throw new TypeError(`a wire is made of edges, got ${_typeName(edges)}`);

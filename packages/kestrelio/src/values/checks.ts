@@ -13,3 +13,8 @@ export function _finite(what: string, numbers: Readonly<Record<string, unknown>>
 export function _isPositive(size: unknown): boolean {
   return Number.isFinite(size) && (size as number) > 0;
 }
+
+/** Whether a value holds others to go through. A text doesn't, though points and lists of shapes do. */
+export function _isIterable(value: unknown): value is Iterable<unknown> {
+  return typeof value === 'object' && value !== null && Symbol.iterator in value;
+}

@@ -1,9 +1,10 @@
-import type {
-  Datagram,
-  DiscoveryInput,
-  MachineCandidate,
-  MachineDiscoveryEvent,
-  MachineDiscoveryServices,
+import {
+  candidateTimes,
+  type Datagram,
+  type DiscoveryInput,
+  type MachineCandidate,
+  type MachineDiscoveryEvent,
+  type MachineDiscoveryServices,
 } from '@zorlen/runtime/machines';
 import { maximumDiscoveryBytes, parseBambuDiscoveryDatagram } from './messages/announcement.ts';
 import { discoveryPorts, type BambuModel } from './models/device-values.ts';
@@ -11,7 +12,6 @@ import { manifestFacts } from './models/facts.ts';
 
 const LISTEN_MILLISECONDS = 12_000; // printers call out about every five seconds
 const MAX_DATAGRAMS = 1024;
-const candidateLifetime = 5 * 60_000; // milliseconds
 
 /** Hears printers of one model, or takes the address that a person entered. */
 export async function* discoverPrinters(
@@ -19,11 +19,6 @@ export async function* discoverPrinters(
   { endpoint, signal }: DiscoveryInput,
   { clock, listenDatagrams }: MachineDiscoveryServices,
 ): AsyncGenerator<MachineDiscoveryEvent> {
-  const times = () => {
-    const observedAt = clock.now();
-    const expiresAt = new Date(Date.parse(observedAt) + candidateLifetime).toISOString();
-    return { observedAt, expiresAt };
-  };
   if (endpoint) {
     if (endpoint.transport !== 'network') return;
     const { providerId, identity } = manifestFacts[model];
@@ -32,7 +27,7 @@ export async function* discoverPrinters(
       name: `Bambu Lab ${identity.displayName}`,
       endpoint: { transport: 'network', address: endpoint.address },
       claimedIdentity: { model },
-      ...times(),
+      ...candidateTimes(clock.now()),
     };
     yield { type: 'found', candidate };
     return;
@@ -48,7 +43,7 @@ export async function* discoverPrinters(
     }),
   );
   for await (const datagram of merged(listening)) {
-    const candidate = candidateOf(datagram, times());
+    const candidate = candidateOf(datagram, candidateTimes(clock.now()));
     const isNew = candidate?.claimedIdentity.model === model && !told.has(candidate.id);
     if (!isNew) continue;
     told.add(candidate.id);

@@ -1,15 +1,15 @@
-import type {
-  DiscoveryInput,
-  MachineCandidate,
-  MachineDiscoveryEvent,
-  MachineDiscoveryServices,
+import {
+  candidateTimes,
+  type DiscoveryInput,
+  type MachineCandidate,
+  type MachineDiscoveryEvent,
+  type MachineDiscoveryServices,
 } from '@zorlen/runtime/machines';
 import { carveraDiscoveryPort, carveraPort } from './device-values.ts';
 import { parseCarveraBroadcast } from './link/broadcast.ts';
 import { carveraModel } from './manifest.ts';
 
 const discoveryListen = 5000; // milliseconds; mills call out every second
-const candidateLifetime = 5 * 60_000; // a person needs a while to choose one
 const MAX_DATAGRAMS = 1024;
 const MAX_DATAGRAM_BYTES = 512;
 
@@ -57,13 +57,6 @@ function candidateOf({ name, address, port }: Announced, observedAt: string): Ma
     name,
     endpoint: { transport: 'network', address, port },
     claimedIdentity: { model: carveraModel },
-    ...lifetimeFrom(observedAt),
+    ...candidateTimes(observedAt),
   };
-}
-
-export function lifetimeFrom(
-  observedAt: string,
-): Pick<MachineCandidate, 'observedAt' | 'expiresAt'> {
-  const expiresAt = new Date(Date.parse(observedAt) + candidateLifetime).toISOString();
-  return { observedAt, expiresAt };
 }

@@ -1,6 +1,10 @@
-import { defineMachine, machineManifestOf, type MachineDefinition } from '@zorlen/runtime/machines';
+import {
+  candidateTimes,
+  defineMachine,
+  machineManifestOf,
+  type MachineDefinition,
+} from '@zorlen/runtime/machines';
 import { carveraBindingConfiguration } from './carvera.ts';
-import { lifetimeFrom } from './discovery.ts';
 import { KnownMills } from './known-mills.ts';
 import { carveraManifest, carveraModel, carveraSubmissionConfiguration } from './manifest.ts';
 import type { CarveraSimulator } from './simulator/simulator.ts';
@@ -55,7 +59,7 @@ export const createSimulatedCarvera = (create = newSimulator, askEvery?: number)
           name: 'Simulated Carvera',
           endpoint: { transport: 'network', address: 'carvera.simulator.invalid' },
           claimedIdentity: { serial: 'carvera-simulator', model: carveraModel },
-          ...lifetimeFrom(clock.now()),
+          ...candidateTimes(clock.now()),
         },
       };
     },

@@ -1,8 +1,8 @@
-import type {
-  DiscoveryInput,
-  MachineCandidate,
-  MachineDiscoveryEvent,
-  MachineDiscoveryServices,
+import {
+  candidateTimes,
+  type DiscoveryInput,
+  type MachineDiscoveryEvent,
+  type MachineDiscoveryServices,
 } from '@zorlen/runtime/machines';
 import { longMillModel } from './manifest.ts';
 
@@ -19,8 +19,6 @@ const bridges: ReadonlySet<string> = new Set([
   '2e8a', // RP2040, with grblHAL
 ]);
 
-const candidateLifetime = 5 * 60 * 1000; // a cable may be pulled meanwhile
-
 /** Offers the serial ports behind which a controller may be, or the one that a person entered. */
 export async function* discoverGrblPorts(
   { endpoint, signal }: Pick<DiscoveryInput, 'endpoint' | 'signal'>,
@@ -29,7 +27,7 @@ export async function* discoverGrblPorts(
   if (endpoint && endpoint.transport !== 'serial') return;
   const listed = endpoint ? [endpoint] : ((await listSerialPorts?.({ signal })) ?? []);
   const ports: readonly { path: string; vendorId?: string; serialNumber?: string }[] = listed;
-  const times = lifetimeFrom(clock.now());
+  const times = candidateTimes(clock.now());
   for (const { path, vendorId, serialNumber } of ports) {
     if (vendorId !== undefined && !bridges.has(vendorId.toLowerCase())) continue;
     yield {
@@ -46,11 +44,4 @@ export async function* discoverGrblPorts(
       },
     };
   }
-}
-
-export function lifetimeFrom(
-  observedAt: string,
-): Pick<MachineCandidate, 'observedAt' | 'expiresAt'> {
-  const expiresAt = new Date(Date.parse(observedAt) + candidateLifetime).toISOString();
-  return { observedAt, expiresAt };
 }

@@ -1,12 +1,12 @@
 import { defineConfiguration } from '@zorlen/runtime';
 import {
+  candidateTimes,
   defineMachine,
   defineMachineAction,
   machineManifestOf,
   type MachineDefinition,
 } from '@zorlen/runtime/machines';
 import { z } from 'zod';
-import { lifetimeFrom } from './discovery.ts';
 import { grblSubmissionConfiguration, longMillManifest, longMillModel } from './manifest.ts';
 import type { VirtualGrbl } from './simulator/virtual-grbl.ts';
 
@@ -84,7 +84,7 @@ export const createSimulatedRouter = (createController = newController) =>
           name: 'Simulated LongMill',
           endpoint: { transport: 'serial', path: 'simulator' },
           claimedIdentity: { serial: 'grbl-simulator', model: longMillModel },
-          ...lifetimeFrom(clock.now()),
+          ...candidateTimes(clock.now()),
         },
       };
     },

@@ -32,6 +32,16 @@ export const machineCandidateSchema = record({
 });
 export type MachineCandidate = z.infer<typeof machineCandidateSchema>;
 
+const candidateLifetime = 5 * 60_000; // a person needs a while to choose one
+
+/** How long a machine that was just found is offered. */
+export function candidateTimes(
+  observedAt: string,
+): Pick<MachineCandidate, 'observedAt' | 'expiresAt'> {
+  const expiresAt = new Date(Date.parse(observedAt) + candidateLifetime).toISOString();
+  return { observedAt, expiresAt };
+}
+
 export const machineDiscoveryEventSchema = z.discriminatedUnion('type', [
   record({ type: z.literal('found'), candidate: machineCandidateSchema }),
   record({ type: z.literal('lost'), candidateId: identity }),

@@ -32,6 +32,7 @@ export {
   type MachineMovement,
 } from './directory.ts';
 export {
+  candidateTimes,
   machineCandidateSchema,
   machineDiscoveryEventSchema,
   machineEndpointSchema,

@@ -1,4 +1,5 @@
 import {
+  candidateTimes,
   defineMachine,
   machineManifestOf,
   type MachineConnectInput,
@@ -17,7 +18,6 @@ import { readSimulatorConfiguration, simulatorBindingConfiguration } from './con
 import { simulatedSerials } from './serials.ts';
 import type { BambuSimulator } from './simulator.ts';
 
-const candidateLifetime = 300_000; // milliseconds
 const profileId = 'bambu-simulator';
 
 export interface SimulatorInput {
@@ -57,7 +57,6 @@ export function simulatorParts(
 
     async *discover({ signal }, { clock }) {
       signal.throwIfAborted();
-      const observedAt = clock.now();
       yield {
         type: 'found',
         candidate: {
@@ -69,8 +68,7 @@ export function simulatorParts(
             interface: 'simulator',
           },
           claimedIdentity: { serial: simulatedSerials[model], model },
-          observedAt,
-          expiresAt: new Date(Date.parse(observedAt) + candidateLifetime).toISOString(),
+          ...candidateTimes(clock.now()),
         },
       };
     },

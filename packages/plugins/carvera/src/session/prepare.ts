@@ -1,9 +1,10 @@
+import { fileNameOf } from '@zorlen/core';
 import type { JobInput, JobPreparation, MachineArtifactReference } from '@zorlen/runtime/machines';
 import { programFolder } from '../device-values.ts';
 import { checksFor } from '../program/checks.ts';
 import { summarizeCarveraProgram, type CarveraProgram } from '../program/summary.ts';
 import type { CarveraMill } from './mill.ts';
-import { nameOf, readProgram, workOffsetIn } from './program.ts';
+import { readProgram, workOffsetIn } from './program.ts';
 
 const OFFSETS_MILLISECONDS = 2000;
 
@@ -37,7 +38,7 @@ export async function prepareJob(
   return {
     status: checks.some(({ state }) => state === 'blocked') ? 'blocked' : 'ready',
     program: {
-      name: nameOf(artifact),
+      name: fileNameOf(artifact.path),
       estimatedDuration: program.estimatedDuration,
       facts: {
         process: 'milling',
@@ -84,7 +85,7 @@ const LONGEST_NAME = 48;
 
 /** With a part of its digest, so that no other program of the same name on the mill is overwritten. */
 function remoteNameOf(artifact: MachineArtifactReference): string {
-  const [, stem = '', ending = ''] = /^(.*?)(\.[^.]*)?$/.exec(nameOf(artifact)) ?? [];
+  const [, stem = '', ending = ''] = /^(.*?)(\.[^.]*)?$/.exec(fileNameOf(artifact.path)) ?? [];
   const plain = (text: string) => text.replaceAll(/[^\w .-]/g, '_');
   const digest = artifact.digest.replace('sha256:', '').slice(0, 8);
   return `${programFolder}/${plain(stem).slice(0, LONGEST_NAME).trim()}-${digest}${plain(ending)}`;

@@ -6,8 +6,6 @@ import { isIdle } from './procedures.ts';
 
 const maximumProgramBytes = 64 * 1024 * 1024; // some two million lines: days of cutting
 
-export const nameOf = ({ path }: MachineArtifactReference) => path.split('/').at(-1)!;
-
 /** What the person chose in the form for starting a job. */
 export const workOffsetIn = (values: JsonValue) =>
   (values as { readonly workOffset?: string }).workOffset ?? 'G54';

@@ -1,9 +1,10 @@
+import { fileNameOf } from '@zorlen/core';
 import type { JobStart, MachineReceipt } from '@zorlen/runtime/machines';
 import { carveraCommands } from '../device-values.ts';
 import type { PendingStart } from './facts.ts';
 import type { CarveraMill } from './mill.ts';
 import { endProcedure } from './procedures.ts';
-import { nameOf, refusalNow, stopped, workOffsetIn } from './program.ts';
+import { refusalNow, stopped, workOffsetIn } from './program.ts';
 
 const START_MILLISECONDS = 15_000;
 
@@ -59,7 +60,7 @@ function pendingStartOf(
   { operationId, artifact, providerData }: JobStart,
 ): PendingStart {
   const runId = runIdOf(operationId);
-  const name = nameOf(artifact);
+  const name = fileNameOf(artifact.path);
   const procedure = facts.procedures.begin(
     {
       activityId: `before-${runId}`,

@@ -1,10 +1,11 @@
+import { fileNameOf } from '@zorlen/core';
 import type { JobInput, JobPreparation, MachineCheck } from '@zorlen/runtime/machines';
 import { type Position, positionOf } from '@zorlen/runtime/machines/gcode';
 import type { GrblController } from '../controller/controller.ts';
 import { grblProgramChecks } from '../program/checks.ts';
 import { readGrblProgram } from '../program/read-program.ts';
 import { grblChecks } from '../report.ts';
-import { nameOf, readProgram, submissionOf } from './start.ts';
+import { readProgram, submissionOf } from './start.ts';
 
 /** Reads a program and tells what stands against running it now. */
 export async function prepareJob(
@@ -14,7 +15,7 @@ export async function prepareJob(
   const { workOffset, toolChange } = submissionOf(configuration);
   const program = readGrblProgram(
     await readProgram(controller, artifact, signal),
-    nameOf(artifact),
+    fileNameOf(artifact.path),
   );
   const origin = originOf(controller, workOffset);
   const checks = [

@@ -1,4 +1,4 @@
-import { messageOf, type JsonValue } from '@zorlen/core';
+import { fileNameOf, messageOf, type JsonValue } from '@zorlen/core';
 import type { JobStart, MachineArtifactReference, MachineReceipt } from '@zorlen/runtime/machines';
 import { programLines, type WorkOffset } from '@zorlen/runtime/machines/gcode';
 import { knownModes, pollInterval, type GrblController } from '../controller/controller.ts';
@@ -28,7 +28,7 @@ export async function startJob(
     refusalNow(controller) ??
     startGrblRun(controller, {
       runId: `run-${operationId}`,
-      name: nameOf(artifact),
+      name: fileNameOf(artifact.path),
       text,
       submission: submissionOf(submission),
     })
@@ -60,8 +60,6 @@ export const submissionOf = (values: JsonValue): GrblSubmission => ({
   toolChange: 'pause',
   ...(values as Partial<GrblSubmission>),
 });
-
-export const nameOf = ({ path }: MachineArtifactReference) => path.split('/').at(-1)!;
 
 export async function readProgram(
   { options }: GrblController,
