@@ -1,7 +1,6 @@
 import { signal } from '@preact/signals';
-import { isPlainRecord, randomUuid } from '@zorlen/core';
+import { isNotFoundError, isPlainRecord, randomUuid } from '@zorlen/core';
 import { agentProtocol } from '@zorlen/desktop-services-host/agent-channel';
-import { isNotFoundError } from '@zorlen/filesystem/client';
 import type { RevisionAnswers } from '@zorlen/revisions/channel';
 import { createChannelClient, wrapMessagePort } from '@zorlen/rpc';
 import { chatFiles, chatsDirectory, type ChatRecord } from '@zorlen/types';

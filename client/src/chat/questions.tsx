@@ -1,5 +1,5 @@
 import { useSignal } from '@preact/signals';
-import { isNotFoundError } from '@zorlen/filesystem/client';
+import { isNotFoundError } from '@zorlen/core';
 import type { Answer, Ask, Question, QuestionsStore } from '@zorlen/chat/questions';
 import { chatFiles, chatsDirectory } from '@zorlen/types';
 import { useEffect } from 'preact/hooks';

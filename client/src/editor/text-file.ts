@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals';
-import { createSerialQueue, type Unsubscribe } from '@zorlen/core';
-import { isNotFoundError, seemsBinary } from '@zorlen/filesystem/client';
+import { createSerialQueue, isNotFoundError, type Unsubscribe } from '@zorlen/core';
+import { seemsBinary } from '@zorlen/filesystem/client';
 import type { CheckedResult, CheckedWrite } from '@zorlen/types';
 import { reasonOf } from '../reason-of.ts';
 import { decodeText, encodeText, plainForm, type TextForm } from './text-form.ts';

@@ -1,6 +1,11 @@
 import { computed, signal, type ReadonlySignal } from '@preact/signals';
-import { isAtOrBelow, joinRootedPath, parentPathOf, type Unsubscribe } from '@zorlen/core';
-import { isNotFoundError } from '@zorlen/filesystem/client';
+import {
+  isAtOrBelow,
+  isNotFoundError,
+  joinRootedPath,
+  parentPathOf,
+  type Unsubscribe,
+} from '@zorlen/core';
 import type { DirectoryEntry, WatchEvent } from '@zorlen/types';
 import type { Project } from '../project/project.ts';
 import { reasonOf } from '../reason-of.ts';

@@ -1,4 +1,4 @@
-import { isNotFoundError } from '@zorlen/filesystem/client';
+import { isNotFoundError } from '@zorlen/core';
 import {
   defaultParameterRecord,
   parameterEntryPath,

@@ -1,5 +1,4 @@
-import { createSerialQueue, sameBytes } from '@zorlen/core';
-import { isNotFoundError } from '@zorlen/filesystem/client';
+import { createSerialQueue, isNotFoundError, sameBytes } from '@zorlen/core';
 import { workbenchLayoutCodec, workbenchPaths, type LayoutNode } from '@zorlen/workbench';
 import type { Dock } from '../dock/dock.tsx';
 import { showNotice } from '../notice/state.ts';

@@ -1,6 +1,6 @@
+import { isNotFoundError } from '@zorlen/core';
 import { signal } from '@preact/signals';
 import type { Unsubscribe } from '@zorlen/core';
-import { isNotFoundError } from '@zorlen/filesystem/client';
 import { workbenchPaths, workbenchViewCodec, type WorkbenchView } from '@zorlen/workbench';
 import type { Project } from '../project/project.ts';
 import type { Scope } from '../scope.ts';

@@ -16,6 +16,12 @@ export function codeOf(error: unknown): string | undefined {
   return typeof code === 'string' ? code : undefined;
 }
 
+/** Whether a failure says that nothing is at the path. */
+export function isNotFoundError(error: unknown): boolean {
+  const code = codeOf(error);
+  return code === 'ENOENT' || code === 'ENOTDIR';
+}
+
 /** The text that tells a person what was thrown, also when it was no error. Never throws itself. */
 export function messageOf(error: unknown): string {
   try {

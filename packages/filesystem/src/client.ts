@@ -13,12 +13,7 @@ export { bufferToStream, streamChunkSize } from './byte-stream.ts';
 export { admitCapacityWrite, measureCapacityDomain } from './capacity.ts';
 export { applyChangesetToProvider, inHandBytes, splitChangeset } from './changes/changeset.ts';
 export { seemsBinary } from './derived/content-facts.ts';
-export {
-  FileSystemError,
-  isNotFoundError,
-  refusal,
-  withCheckedWriteApplicationState,
-} from './errors.ts';
+export { FileSystemError, refusal, withCheckedWriteApplicationState } from './errors.ts';
 export { NodeFsChannel, NodeFsChannelClosedError } from './served/channel.ts';
 export {
   NodeFsProviderClient,

@@ -1,4 +1,4 @@
-import { CodedError, codeOf, isPlainRecord } from '@zorlen/core';
+import { CodedError, isNotFoundError, isPlainRecord } from '@zorlen/core';
 import type { ApplicationState } from '@zorlen/types';
 
 /** A failure or refusal with an errno code. It names paths as the caller spelled them, never absolute ones. */
@@ -12,12 +12,6 @@ export function refusal(
   options?: ErrorOptions,
 ): FileSystemError {
   return new FileSystemError(code, `${code}: ${reason}: ${path}`, options);
-}
-
-/** Whether a failure says that nothing is at the path. */
-export function isNotFoundError(error: unknown): boolean {
-  const code = codeOf(error);
-  return code === 'ENOENT' || code === 'ENOTDIR';
 }
 
 /** What a look at a path answers, or nothing when nothing is there. */

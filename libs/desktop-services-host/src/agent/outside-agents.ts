@@ -1,6 +1,6 @@
+import { isNotFoundError } from '@zorlen/core';
 import type { TurnEngine } from '@zorlen/agent-host/contract';
 import type { AcpAdapter, ExternalAgentPort } from '@zorlen/external-agents';
-import { isNotFoundError } from '@zorlen/filesystem';
 import type { AgentProject, HostServices } from '../parts.ts';
 import type { HostMcpEndpoint } from '../tools/mcp-endpoint.ts';
 import { openImageConverter } from './image-converter.ts';

@@ -1,13 +1,14 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
+import { isNotFoundError } from '@zorlen/core';
 import { eventually } from '@zorlen/core/testing';
 import { createChannelClient, createChannelServer, wrapMessagePort } from '@zorlen/rpc';
 import type { WatchEvent } from '@zorlen/types';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { applyChangesetToProvider } from '../changes/changeset.ts';
 import { NodeFsProvider } from '../disk/provider.ts';
-import { isNotFoundError, withCheckedWriteApplicationState } from '../errors.ts';
+import { withCheckedWriteApplicationState } from '../errors.ts';
 import { fill, temporaryFolder, textOf } from '../fixtures/folders.ts';
 import type { FileSystemBridgeHandlers } from './calls.ts';
 import { fileSystemBridgeActivity } from './client/activity.ts';

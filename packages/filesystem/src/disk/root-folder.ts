@@ -1,9 +1,9 @@
 import { closeSync, fstatSync, readlinkSync, realpathSync, type Stats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { assertRootedPath, codeOf, fileNameOf, parentPathOf } from '@zorlen/core';
+import { assertRootedPath, codeOf, fileNameOf, isNotFoundError, parentPathOf } from '@zorlen/core';
 import type { PathPolicy } from '@zorlen/types';
-import { isNotFoundError, refusal } from '../errors.ts';
+import { refusal } from '../errors.ts';
 import { isProjectManifest, pathAuthorityRank } from '../policy.ts';
 import { descriptorsAreReachable, O_PATH, openDescriptor, reachOf } from './descriptors.ts';
 import { isSameEntry } from './identity.ts';

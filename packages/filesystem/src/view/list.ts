@@ -1,6 +1,5 @@
-import { joinRootedPath } from '@zorlen/core';
+import { isNotFoundError, joinRootedPath } from '@zorlen/core';
 import type { NamedFileStat } from '@zorlen/types';
-import { isNotFoundError } from '../errors.ts';
 import { projectProvenance, type ViewLayers, type ViewRoute } from './layers.ts';
 import { overlayChildren, overlayStat, type Proven } from './overlay.ts';
 

@@ -1,7 +1,6 @@
-import { assertRootedPath } from '@zorlen/core';
+import { assertRootedPath, isNotFoundError } from '@zorlen/core';
 import type { FileStat, FileSystemProvider, ReadRange } from '@zorlen/types';
 import { bufferToStream, pulledStream, readRangeOf } from '../byte-stream.ts';
-import { isNotFoundError } from '../errors.ts';
 import { projectProvenance, type ViewLayers } from './layers.ts';
 import { overlayStat, readOverlayFile } from './overlay.ts';
 

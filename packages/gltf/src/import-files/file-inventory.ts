@@ -1,5 +1,10 @@
-import { assertRootedPath, fileNameOf, joinRootedPath, parentPathOf } from '@zorlen/core';
-import { isNotFoundError } from '@zorlen/filesystem/client';
+import {
+  assertRootedPath,
+  fileNameOf,
+  isNotFoundError,
+  joinRootedPath,
+  parentPathOf,
+} from '@zorlen/core';
 import type { FileSystemProvider } from '@zorlen/types';
 import { extractReferencedGltfUris, resolveGltfUri } from './gltf-references.ts';
 

@@ -1,10 +1,9 @@
 import type { Stats } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isPlainRecord } from '@zorlen/core';
+import { isNotFoundError, isPlainRecord } from '@zorlen/core';
 import { blobKey } from '../store/blobs.ts';
 import { discardClosure, readReceipt } from '../store/closures.ts';
-import { isMissing } from '../store/json-file.ts';
 import { abandonedAge, type StoreLayout } from '../store/layout.ts';
 import { liveClosures } from '../store/links.ts';
 import { abandoned } from '../store/staging.ts';
@@ -82,7 +81,7 @@ async function foldersWhere(
 
 function namesIn(folder: string): Promise<string[]> {
   return readdir(folder).catch((error: unknown) => {
-    if (isMissing(error)) return [];
+    if (isNotFoundError(error)) return [];
     throw error;
   });
 }
@@ -95,7 +94,7 @@ async function isOld(path: string): Promise<boolean> {
 /** Another copy of Qiv may collect at the same time. */
 function statIfThere(path: string): Promise<Stats | undefined> {
   return stat(path).catch((error: unknown) => {
-    if (isMissing(error)) return undefined;
+    if (isNotFoundError(error)) return undefined;
     throw error;
   });
 }

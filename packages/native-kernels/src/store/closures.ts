@@ -1,10 +1,10 @@
 import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codeOf, isPlainRecord, randomUuid } from '@zorlen/core';
+import { codeOf, isNotFoundError, isPlainRecord, randomUuid } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
 import type { ClosureReceipt, LaunchView } from '../contract.ts';
 import { closureKeyOf } from './integrity.ts';
-import { isMissing, readJson, renderJson } from './json-file.ts';
+import { readJson, renderJson } from './json-file.ts';
 import { parseLaunchIndex } from './launch-index.ts';
 import { launchIndexPath, receiptPath, type StoreLayout } from './layout.ts';
 import { createStaging } from './staging.ts';
@@ -117,7 +117,7 @@ export async function retireClosure(layout: StoreLayout, key: string): Promise<v
 export async function discardClosure(layout: StoreLayout, key: string): Promise<string> {
   const trash = await createStaging(layout, `gc-${randomUuid()}`);
   await rename(join(layout.closures, key), join(trash, key)).catch((error: unknown) => {
-    if (!isMissing(error)) throw error;
+    if (!isNotFoundError(error)) throw error;
   });
   return trash;
 }

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { codeOf } from '@zorlen/core';
+import { isNotFoundError } from '@zorlen/core';
 
 export function renderJson(value: unknown): string {
   return `${JSON.stringify(value, undefined, 2)}\n`;
@@ -8,7 +8,7 @@ export function renderJson(value: unknown): string {
 /** The parsed file; nothing when there is none, or none that can be parsed. */
 export async function readJson(path: string): Promise<unknown> {
   const text = await readFile(path, 'utf8').catch((error: unknown) => {
-    if (isMissing(error)) return undefined;
+    if (isNotFoundError(error)) return undefined;
     throw error;
   });
   if (text === undefined) return undefined;
@@ -17,9 +17,4 @@ export async function readJson(path: string): Promise<unknown> {
   } catch {
     return undefined;
   }
-}
-
-export function isMissing(error: unknown): boolean {
-  const code = codeOf(error);
-  return code === 'ENOENT' || code === 'ENOTDIR';
 }

@@ -1,9 +1,9 @@
 import { hash } from 'node:crypto';
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isPlainRecord } from '@zorlen/core';
+import { isNotFoundError, isPlainRecord } from '@zorlen/core';
 import { writeFileAtomic } from '@zorlen/filesystem/atomic-write';
-import { isMissing, readJson, renderJson } from './json-file.ts';
+import { readJson, renderJson } from './json-file.ts';
 import type { StoreLayout } from './layout.ts';
 import { withStoreLock } from './store-lock.ts';
 
@@ -55,7 +55,7 @@ export async function liveClosures(
   signal?: AbortSignal,
 ): Promise<LiveClosures> {
   const names = await readdir(layout.links).catch((error: unknown) => {
-    if (isMissing(error)) return [];
+    if (isNotFoundError(error)) return [];
     throw error;
   });
   const live = new Set<string>();
@@ -88,7 +88,7 @@ function isThere(path: string): Promise<boolean> {
   return stat(path).then(
     () => true,
     (error: unknown) => {
-      if (isMissing(error)) return false;
+      if (isNotFoundError(error)) return false;
       throw error;
     },
   );

@@ -1,5 +1,10 @@
-import { assertRootedPath, joinRootedPath, parentPathOf, VirtualPathError } from '@zorlen/core';
-import { isNotFoundError } from '@zorlen/filesystem/client';
+import {
+  assertRootedPath,
+  isNotFoundError,
+  joinRootedPath,
+  parentPathOf,
+  VirtualPathError,
+} from '@zorlen/core';
 import { fileNameOfUri } from '@zorlen/gltf';
 import type { KernelRuntime, ResolvedSources } from '@zorlen/runtime';
 

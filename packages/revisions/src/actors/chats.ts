@@ -1,6 +1,6 @@
 // Each chat has a ref of its own beside the branches, and travels with it between the devices of a project.
 
-import { codeOf, createKeyedQueue, isPlainRecord, mapInLanes } from '@zorlen/core';
+import { createKeyedQueue, isNotFoundError, isPlainRecord, mapInLanes } from '@zorlen/core';
 import { projectManifestPath } from '@zorlen/project';
 import { chatFiles, chatsDirectory } from '@zorlen/types';
 import { RevisionPortError } from '../contract/errors.ts';
@@ -52,7 +52,7 @@ export function createChats({ port, files, identity, operations, warn }: ChatsOp
 
   const namesIn = (folder: string) =>
     files.readdir(folder).catch((error: unknown) => {
-      if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return [];
+      if (isNotFoundError(error)) return [];
       throw error;
     });
 

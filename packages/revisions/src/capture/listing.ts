@@ -1,4 +1,10 @@
-import { fileNameOf, joinRootedPath, mapInLanes, parentPathOf } from '@zorlen/core';
+import {
+  fileNameOf,
+  isNotFoundError,
+  joinRootedPath,
+  mapInLanes,
+  parentPathOf,
+} from '@zorlen/core';
 import type { FileSystemProvider, NamedFileStat } from '@zorlen/types';
 import { parseTemporarySibling } from './temporary-siblings.ts';
 
@@ -100,7 +106,6 @@ async function listWithStats(files: FileSystemProvider, folder: string): Promise
 }
 
 export function emptyIfMissing(error: unknown): never[] {
-  const { code } = error as { code?: unknown };
-  if (code === 'ENOENT' || code === 'ENOTDIR') return [];
+  if (isNotFoundError(error)) return [];
   throw error;
 }

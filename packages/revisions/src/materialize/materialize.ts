@@ -2,7 +2,7 @@
 // up, and this process may end at any moment. So before the first file changes, a record tells what lay there and what is
 // to; whoever finds the record later puts back what this had changed, and only that.
 
-import { codeOf, joinRootedPath, messageOf, parentPathOf } from '@zorlen/core';
+import { isNotFoundError, joinRootedPath, messageOf, parentPathOf } from '@zorlen/core';
 import type { FileSystemProvider } from '@zorlen/types';
 import { emptyIfMissing } from '../capture/listing.ts';
 import { parseTemporarySibling } from '../capture/temporary-siblings.ts';
@@ -142,7 +142,7 @@ async function entryOf(
     const largeObject = { oid, size };
     return { content: pointerFileOf(largeObject), mode, largeObject };
   } catch (error) {
-    if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return undefined;
+    if (isNotFoundError(error)) return undefined;
     throw error;
   }
 }

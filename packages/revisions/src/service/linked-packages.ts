@@ -1,6 +1,6 @@
 import { constants, copyFile, link, mkdir, readdir, readlink, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codeOf, mapInLanes } from '@zorlen/core';
+import { isNotFoundError, mapInLanes } from '@zorlen/core';
 
 const linkingLanes = 32;
 
@@ -20,7 +20,7 @@ export async function linkPackages(
 async function linkFolder(source: string, target: string, isShared: boolean): Promise<void> {
   const copy = (from: string, to: string) => copyFile(from, to, constants.COPYFILE_FICLONE);
   const entries = await readdir(source, { withFileTypes: true }).catch((error: unknown) => {
-    if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return undefined;
+    if (isNotFoundError(error)) return undefined;
     throw error;
   });
   if (!entries) return;

@@ -1,4 +1,5 @@
-import { isNotFoundError, type ToolFileSystem } from '@zorlen/filesystem';
+import { isNotFoundError } from '@zorlen/core';
+import { type ToolFileSystem } from '@zorlen/filesystem';
 import type { z } from 'zod';
 import type { RpcAnswer, RpcSuccess } from '../../contract/index.ts';
 import type { askQuestionsInputSchema } from '../../contract/schemas/ask-questions.ts';

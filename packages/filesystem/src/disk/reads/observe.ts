@@ -1,8 +1,8 @@
 import { closeSync, constants, fstatSync, type BigIntStats } from 'node:fs';
 import { lstat, open, readlink } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
-import { assertRootedPath, codeOf } from '@zorlen/core';
-import { ifAny, isNotFoundError } from '../../errors.ts';
+import { assertRootedPath, codeOf, isNotFoundError } from '@zorlen/core';
+import { ifAny } from '../../errors.ts';
 import { descriptorsAreReachable, O_PATH, openDescriptor, reachOf } from '../descriptors.ts';
 import { isSameEntry } from '../identity.ts';
 import { locate, pathWithin } from '../location.ts';

@@ -4,8 +4,8 @@ import { lstatSync, type Stats } from 'node:fs';
 import { link, lstat, open, rename, rm, unlink, type FileHandle } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { codeOf } from '@zorlen/core';
-import { ifAny, isNotFoundError, refusal } from '../../errors.ts';
+import { codeOf, isNotFoundError } from '@zorlen/core';
+import { ifAny, refusal } from '../../errors.ts';
 import { isSameEntry } from '../identity.ts';
 import { temporarySiblingOf } from './siblings.ts';
 

@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codeOf, isJsonObject, mapInLanes, type JsonObject } from '@zorlen/core';
+import { isJsonObject, isNotFoundError, type JsonObject, mapInLanes } from '@zorlen/core';
 import { BambuStudioError } from '../errors.ts';
 import type { BambuStudioInstallation } from './installation.ts';
 
@@ -101,7 +101,7 @@ async function readJson(path: string): Promise<JsonObject | undefined> {
   try {
     text = await readFile(path, 'utf8');
   } catch (error) {
-    if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return undefined;
+    if (isNotFoundError(error)) return undefined;
     throw error;
   }
   try {

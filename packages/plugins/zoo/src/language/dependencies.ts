@@ -1,5 +1,4 @@
-import { assertRootedPath, joinRootedPath, parentPathOf } from '@zorlen/core';
-import { isNotFoundError } from '@zorlen/filesystem/client';
+import { assertRootedPath, isNotFoundError, joinRootedPath, parentPathOf } from '@zorlen/core';
 import type { ResolvedSources } from '@zorlen/runtime';
 import type { ImportStatement, KclProgram } from './program.ts';
 

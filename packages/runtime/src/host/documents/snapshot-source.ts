@@ -1,5 +1,4 @@
-import { assertRootedPath, contentDigestOf, mapInLanes } from '@zorlen/core';
-import { isNotFoundError } from '@zorlen/filesystem/client';
+import { assertRootedPath, contentDigestOf, isNotFoundError, mapInLanes } from '@zorlen/core';
 import type {
   SnapshotSourceRequest,
   SourceSnapshot,

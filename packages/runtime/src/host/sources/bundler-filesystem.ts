@@ -1,4 +1,4 @@
-import { isNotFoundError } from '@zorlen/filesystem/client';
+import { isNotFoundError } from '@zorlen/core';
 import type { FileStat } from '@zorlen/types';
 import type { WorkerFileSystem } from '../../contracts/worker-file-system.ts';
 import type { OperationLane } from '../lane/lane.ts';

@@ -1,7 +1,6 @@
-import { codeOf, mapInLanes } from '@zorlen/core';
+import { codeOf, isNotFoundError, mapInLanes } from '@zorlen/core';
 import type { FileSystemProvider } from '@zorlen/types';
 import { seemsBinary } from '../../../derived/content-facts.ts';
-import { isNotFoundError } from '../../../errors.ts';
 import type { GrepMatch, GrepResult, LongCall } from '../../calls.ts';
 import type { ReadFile } from '../host-reads.ts';
 import type { ListedFile } from '../index-rows.ts';
