@@ -926,6 +926,87 @@ export interface SweepCalls {
   ): BrepId;
 }
 
+/**
+ * `operations/skin.ts`: faces through rows of sections. Each section is a row of curves, and each face runs through the
+ * curves that stand at the same place in their sections, so all sections have as many curves. Faces that belong to
+ * neighbouring curves share their edges. With `cap` both ends get flat faces, and the result is a solid.
+ */
+export interface SkinCalls {
+  /** A new body. `counts` tells how many curves each section has; the curves stay the caller's. */
+  create_skin_primitive(
+    counts: readonly number[],
+    curves: readonly CurveId[],
+    degree: number,
+    cap: boolean,
+  ): BrepId;
+  /**
+   * The same with conditions at its ends: a direction, or a face that the skin continues smoothly (then the direction is
+   * empty). Also tells by how many radians it misses them. With `closed` it runs on from the last section to the first.
+   */
+  skin(
+    curves: readonly CurveId[],
+    counts: readonly number[],
+    degree: number,
+    start: readonly number[],
+    end: readonly number[],
+    closed: boolean,
+    cap: boolean,
+    startFace: KernelFace | null,
+    endFace: KernelFace | null,
+  ): readonly [brep: BrepId, startMiss: number, endMiss: number];
+  /**
+   * A new sheet through two families of curves. Each section meets the first rail at its parameter `sectionsAt[0]`, and
+   * so on; each rail meets the first section at its parameter `railsAt[0]`.
+   */
+  gordon(
+    sections: readonly CurveId[],
+    railsAt: readonly number[],
+    rails: readonly CurveId[],
+    sectionsAt: readonly number[],
+  ): BrepId;
+}
+
+/** `operations/path-sweeps.ts`: what curves sweep along a path. The curves stay the caller's. */
+export interface PathSweepCalls {
+  /** A new body that curves sweep along a unit vector: with `cap_ends` the solids of closed ones, else a sheet. */
+  linear_sweep(
+    curves: readonly CurveId[],
+    direction: Point,
+    length: number,
+    options: { readonly cap_ends: boolean },
+  ): BrepId;
+  /**
+   * A new body that curves sweep along a path, turning with it, or with `translational` only moving. Anchored at the
+   * origin they keep their place to the path; else the centre of their box goes on it. The scale at each parameter of
+   * the path is the distance there between the two scale curves.
+   */
+  curve_sweep(
+    curves: readonly CurveId[],
+    path: CurveId,
+    cap: boolean,
+    unused: true,
+    alsoUnused: false,
+    translational: boolean,
+    scaleReference: CurveId | null,
+    scaleRule: CurveId | null,
+    anchor: number | null,
+  ): BrepId;
+  /**
+   * The same for a profile in the xy plane whose origin goes on the path and whose x axis is told at places along it:
+   * three numbers for each parameter. It stands across the path.
+   */
+  oriented_sweep(
+    curves: readonly CurveId[],
+    path: CurveId,
+    parameters: readonly number[],
+    xAxes: readonly number[],
+    cap: boolean,
+    scales: readonly number[] | null,
+  ): BrepId;
+  /** A new solid that closed curves sweep along a flat path of lines and arcs, with mitred corners. */
+  planar_path_sweep(curves: readonly CurveId[], path: readonly CurveId[], anchor: number): BrepId;
+}
+
 /** `meshes/calls.ts`. */
 export interface MeshCalls {
   delete_polybrep(poly: PolyId): void;
@@ -1044,6 +1125,8 @@ export interface KernelCalls
     CircleCalls,
     OffsetCalls,
     SweepCalls,
+    SkinCalls,
+    PathSweepCalls,
     MeshCalls,
     MeshWorkCalls,
     RayCalls {}
@@ -1054,6 +1137,7 @@ export const enumerations = {
   OffsetType: { LEFT: 0, RIGHT: 1 },
   PolyBooleanOp: { UNION: 0, DIFFERENCE: 1, INTERSECTION: 2 },
   RoundSection: { CIRCULAR: 0, CHAMFER: 1 },
+  SweepAnchor: { AT_ORIGIN: 0 },
 } as const;
 
 /** What the raw module arranges itself into. `kestrelio` calls it `k` and `ext`: some calls go by either. */
@@ -1096,6 +1180,7 @@ export const signatures = {
   create_offset_profile: ['curves', 'distance', 'offset_type', ['round_corners', true]],
   create_helix: ['origin', 'height', 'start_radius', 'end_radius', 'turns', ['right_handed', true]],
   rotational_sweep: ['curves', 'origin', 'direction', 'angle', ['cap_ends', true]],
+  linear_sweep: ['curves', 'direction', 'length', ['cap_ends', true]],
 } as const satisfies Record<
   string,
   readonly (string | readonly [name: string, fallback: unknown])[]
@@ -1137,6 +1222,12 @@ export type RawCalls = Omit<KernelCalls, keyof typeof signatures> & {
     origin: Point,
     direction: Point,
     angle: number,
+    capEnds: boolean,
+  ): BrepId;
+  linear_sweep(
+    curves: readonly CurveId[],
+    direction: Point,
+    length: number,
     capEnds: boolean,
   ): BrepId;
   create_helix(

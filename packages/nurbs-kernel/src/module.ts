@@ -31,11 +31,13 @@ import { circleCalls } from './operations/exact-circles.ts';
 import { extensionCalls } from './operations/extend-face.ts';
 import { offsetCalls } from './operations/offsets.ts';
 import { drawingCalls } from './operations/hidden-lines.ts';
+import { pathSweepCalls } from './operations/path-sweeps.ts';
 import { primitiveCalls } from './operations/primitives.ts';
 import { roundCalls } from './operations/rounds.ts';
 import { sectionCalls } from './operations/section.ts';
 import { projectionCalls } from './operations/project.ts';
 import { sheetCalls } from './operations/sheets.ts';
+import { skinCalls } from './operations/skin.ts';
 import { sliceCalls } from './operations/slice.ts';
 import { sweepCalls } from './operations/sweeps.ts';
 import { trimCalls } from './operations/trim.ts';
@@ -85,6 +87,8 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...circleCalls(kernel),
     ...offsetCalls(kernel),
     ...sweepCalls(kernel),
+    ...skinCalls(kernel),
+    ...pathSweepCalls(kernel),
     ...meshCalls(kernel, manifold),
     ...meshWorkCalls(kernel, manifold, simplifier),
     ...rayCalls(kernel),
