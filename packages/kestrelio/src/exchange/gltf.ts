@@ -78,21 +78,28 @@ export const gltfFormat: FileFormat = {
   },
 };
 
-/** Turns +Z up into +Y up and millimetres into metres, column by column. */
-const Z_UP = [0.001, 0, 0, 0, 0, 0, -0.001, 0, 0, 0.001, 0, 0, 0, 0, 0, 1];
+/** The parts of a document below a root that turns their +Z up into +Y up, in files also millimetres into metres. */
+export function _zUp(nodes: readonly GlbSceneNode[], meters = false): GlbScene {
+  const size = meters ? 0.001 : 1;
+  const matrix = [size, 0, 0, 0, 0, 0, -size, 0, 0, size, 0, 0, 0, 0, 0, 1]; // column by column
+  const name = meters ? 'z-up, mm' : 'z-up';
+  return { nodes: [...nodes, { name, primitives: [], matrix, children: [...nodes.keys()] }] };
+}
 
-function sceneOf(shapes: unknown, options: GltfOptions, what: string): GlbScene {
+const sceneOf = (shapes: unknown, options: GltfOptions, what: string): GlbScene =>
+  _zUp(_shapeNodes(shapes, options, what), true);
+
+/** A node for each shape, with its name, its triangles by colour, and its edges where they are asked for. */
+export function _shapeNodes(shapes: unknown, options: GltfOptions, what: string): GlbSceneNode[] {
   const items = _items(shapes, false, what);
   if (items.length === 0) throw new RangeError(`${what}: nothing to write`);
-  const nodes = items.map((item, index): GlbSceneNode => {
+  return items.map((item, index): GlbSceneNode => {
     const lines = options.edges ? _edgePolylines(item) : [];
     return {
       name: item.name || `part_${index + 1}`,
       primitives: [...surfacesOf(item, options), ...(lines.length > 0 ? [linesOf(lines)] : [])],
     };
   });
-  const children = [...nodes.keys()];
-  return { nodes: [...nodes, { name: 'z-up, mm', primitives: [], matrix: Z_UP, children }] };
 }
 
 /** One primitive for each colour. */

@@ -16,6 +16,7 @@ import {
 import { _edgePolylines } from './gltf.ts';
 import { _uniqueRows } from './corner-normals.ts';
 import { _aheapsort, _argsortQuick } from './index-sort.ts';
+import { _base64, _summary } from './summary.ts';
 
 const triangle = new Mesh([0, 0, 0, 1, 0, 0, 0, 1, 0], [0, 1, 2]);
 
@@ -124,4 +125,11 @@ test('the extension of a name chooses the format', () => {
   expect(() => toFile(triangle, 'a.xyz')).toThrow("unknown file type '.xyz'; use .step, .stl");
   expect(() => fromFile(42, 'a.xyz')).toThrow('not a number');
   expect(() => fromFile('', 'a')).toThrow("unknown file type ''; fromFile reads .step, .stp, .stl");
+});
+
+test('a line of HTML sums up what a page shows', () => {
+  expect(_summary([Box(1, 2, 2.5)])).toBe('<b>Part</b> · 6 faces · volume 5 · 1 × 2 × 2.5');
+  expect(_summary([triangle])).toBe('<b>Mesh</b> · 1 × 1 × 0');
+  expect(_summary([triangle, triangle])).toBe('<b>2 shapes</b>');
+  expect(_base64(new TextEncoder().encode('ab'))).toBe('YWI=');
 });
