@@ -8,6 +8,7 @@ import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _combine } from '../parts/boolean-steps.ts';
 import { rebuiltBrep } from '../planar/bridge.ts';
+import type { Plane } from '../values/plane.ts';
 import { _typeName } from '../values/text.ts';
 import { _planarFaces } from './regions.ts';
 import { Sketch } from './sketch.ts';
@@ -168,8 +169,17 @@ function combineFaces(sketch: Sketch, tools: readonly Sketch[], op: number, name
 /** Sketches that lie apart from each other as one. */
 function combined(sketches: readonly Sketch[]): Sketch {
   const [first] = sketches;
-  if (sketches.length === 1) return first!;
-  return first!._like(ext.combine(sketches.map(({ _brep }) => _brep)));
+  return first!._like(_unionDisjoint(sketches, first!.plane, 'sketch')._h);
+}
+
+/** One sketch of all that are given. They lie in `plane` and apart from each other, so that no Boolean is needed. */
+export function _unionDisjoint(sketches: readonly Sketch[], plane: Plane, name: string): Sketch {
+  if (sketches.length === 1) return sketches[0]!;
+  const breps = sketches.map(({ _brep }) => _brep);
+  return Sketch._wrap(
+    kernelCall(name, () => ext.combine(breps)),
+    { plane },
+  );
 }
 
 /** The tool with its faces on the same side as the sketch's. */
