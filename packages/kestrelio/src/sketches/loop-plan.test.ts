@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { Circle, Plane, Rectangle, scope } from '../index.ts';
-import { liveHandles } from '../kernel/handles.ts';
+import { Plane } from '../index.ts';
 import { k } from '../kernel/module.ts';
 import { type LoopPlan, build, plan } from './loop-plan.ts';
 import { type Point2, overlappingBoxes, pointInPolygon, polygonsCross } from './polygons.ts';
@@ -95,15 +94,19 @@ test('outlines that the kernel refuses together are built one by one', () => {
   expect(buildFrom(touchingHole, { kind: 'faces', keep: [0, 1] }).area).toBeCloseTo(8, 9);
 });
 
-test('a failure leaves nothing behind in the kernel', () => {
-  const open: Point2[] = [
-    [0, 0],
-    [1, 1],
-  ];
-  const before = liveHandles();
-  const attempt = (keep: number[]) => () => scope(() => buildFrom([open], { kind: 'faces', keep }));
-  expect(attempt([0])).toThrow(/^Test: .*\(the outlines must be planar and closed\)/);
-  expect(attempt([])).toThrow('Test: nothing to draw (the outlines enclose no area)');
-  expect(liveHandles()).toBe(before);
-  expect(Rectangle(2, 2).cut(Circle(0.5)).area).toBeCloseTo(4 - Math.PI / 4);
+test('a failure frees the curves', () => {
+  const made: number[] = [];
+  const attempt = (keep: number[], fails: boolean) => () => {
+    const curvesOf = (loop: number) => {
+      if (fails && loop === 1) throw new Error('no curve');
+      made.push(k.create_line_segment([0, 0, 0], [1, loop, 0]));
+      return made.slice(-1);
+    };
+    return build({ kind: 'faces', keep }, curvesOf, Plane.XY, 'Test');
+  };
+  expect(attempt([0], false)).toThrow(/^Test: .*\(the outlines must be planar and closed\)/);
+  expect(attempt([0, 1], true)).toThrow('no curve');
+  expect(attempt([], false)).toThrow('Test: nothing to draw (the outlines enclose no area)');
+  for (const curve of made) expect(() => k.curve_parameter_range(curve)).toThrow('it was freed');
+  expect(made.length).toBe(2);
 });
