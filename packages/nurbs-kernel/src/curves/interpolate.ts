@@ -2,19 +2,22 @@ import { evaluateBasis } from './basis.ts';
 
 /**
  * The poles of the spline that takes the given values at the given places, one place for each pole, with each inside
- * the reach of its own. `values` are rows of any width.
+ * the reach of its own. `values` are rows of any width. Where `isSpeed` says so, a value is the derivative there.
  */
 export function interpolate(
   degree: number,
   knots: readonly number[],
   places: readonly number[],
   values: readonly (readonly number[])[],
+  isSpeed: readonly boolean[] = [],
 ): number[][] {
   const size = degree + 1;
-  const basis = new Float64Array(size);
+  const basis = new Float64Array(2 * size);
   const rows = places.map((place, i) => {
-    const first = evaluateBasis(degree, knots, place, 0, basis);
-    return { first, factors: [...basis], value: [...values[i]!] };
+    const order = isSpeed[i] ? 1 : 0;
+    const first = evaluateBasis(degree, knots, place, order, basis);
+    const factors = [...basis.subarray(order * size, (order + 1) * size)];
+    return { first, factors, value: [...values[i]!] };
   });
   // The matrix has no minor below 0, so elimination needs no exchange of rows, and stays within the band.
   for (const [i, row] of rows.entries()) {

@@ -51,7 +51,7 @@ export function planPlanarFaces(given: readonly Curve[], normal?: Vector): BodyP
 }
 
 /** OpenCascade's ellipses count their parameter from the longer axis. */
-function longestAxisFirst(curve: Curve): Curve {
+export function longestAxisFirst(curve: Curve): Curve {
   if (curve.kind !== 'ellipse' || curve.major >= curve.minor) return curve;
   const { x, y, major, minor, from, to } = curve;
   // A whole one may start anywhere. An arc's range must not begin below 0.

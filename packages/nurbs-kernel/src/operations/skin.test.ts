@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import type { BrepId, CurveId, KernelCalls } from '../contract.ts';
+import { createKernelModule } from '../module.ts';
+
+const k = (await createKernelModule()) as unknown as KernelCalls;
+
+const circle = (radius: number, z: number) => [k.create_circle([0, 0, z], radius)];
+const rectangle = (width: number, height: number, z: number) =>
+  k.create_rectangle([-width / 2, -height / 2, z], width, height);
+
+function skinned(sections: readonly (readonly CurveId[])[], degree = 1): BrepId {
+  const counts = sections.map(({ length }) => length);
+  return k.create_skin_primitive(counts, sections.flat(), degree, true);
+}
+
+function assertSolid(body: BrepId, volume: number, faces: number, accuracy = 1e-9): void {
+  assert.deepEqual(k.check_brep(body, 2), []);
+  assert.ok(k.brep_is_manifold_solid(body));
+  assert.equal(k.brep_face_count(body), faces);
+  const measured = k.brep_measure(body, 1e-10).volume;
+  assert.ok(Math.abs(measured / volume - 1) < accuracy, `${measured} instead of ${volume}`);
+}
+
+test('sections make a solid: ruled walls between two, smooth ones through more', () => {
+  assertSolid(skinned([circle(2, 0), circle(1, 6)]), 14 * Math.PI, 3);
+  assertSolid(skinned([circle(1, 6), circle(2, 0)]), 14 * Math.PI, 3);
+  assertSolid(skinned([rectangle(2, 4, 0), rectangle(1, 2, 6)]), 28, 6);
+  assertSolid(skinned([circle(2, 0), circle(1, 6), circle(2, 12)]), 28 * Math.PI, 4);
+  // The side is 2 + 8 t (1 − t) wide.
+  assertSolid(skinned([rectangle(2, 2, 0), rectangle(4, 4, 6), rectangle(2, 2, 12)], 2), 137.6, 6);
+});
+
+test('a profile keeps its holes', () => {
+  const tube = (radius: number, z: number) => [...circle(radius, z), ...rectangle(1, 1, z)];
+  assertSolid(skinned([tube(2, 0), tube(1, 6)]), 14 * Math.PI - 6, 7);
+});
+
+test('a skin that runs on to its first section is a ring', () => {
+  const sections = Array.from({ length: 24 }, (_, i) => {
+    const [square] = [rectangle(1, 1, 0)];
+    for (const side of square) {
+      k.rotate(side, [0, 0, 0], [1, 0, 0], 90);
+      k.rotate(side, [5, 0, 0], [0, 0, 1], i * 15);
+    }
+    return square;
+  });
+  const counts = sections.map(({ length }) => length);
+  const [ring] = k.skin(sections.flat(), counts, 3, [], [], true, true, null, null);
+  assertSolid(ring, 10 * Math.PI, 4, 1e-4);
+});
