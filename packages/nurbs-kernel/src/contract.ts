@@ -1007,6 +1007,45 @@ export interface PathSweepCalls {
   planar_path_sweep(curves: readonly CurveId[], path: readonly CurveId[], anchor: number): BrepId;
 }
 
+/**
+ * A map of space, and a turn and shift that follow it. "unroll" lays flat what is wound around an axis, on the plane
+ * that touches the cylinder of `radius` where `mid` points, a unit vector at a right angle to the axis; "roll" is its
+ * reverse. The layer at `radius` keeps its length.
+ */
+export type SpacePiece =
+  | { readonly kind: 'rigid'; readonly matrix: readonly number[] }
+  | {
+      readonly kind: 'roll' | 'unroll';
+      readonly origin: Point;
+      readonly axis: Point;
+      readonly mid: Point;
+      readonly radius: number;
+      readonly matrix?: readonly number[];
+    };
+
+export interface DeformationSpec {
+  readonly pieces: readonly SpacePiece[];
+  /** For each face of the body the piece that it follows. Where faces meet, their pieces must agree. */
+  readonly faces: readonly number[];
+  /** How close fitted faces and curves follow the map. */
+  readonly tolerance: number;
+}
+
+export interface DeformationReport {
+  /** Whether some were fitted, and how far those lie off the map. */
+  readonly faces_approximated: boolean;
+  readonly edges_approximated: boolean;
+  readonly max_error: number;
+}
+
+/** The group `deform`: `operations/space-maps.ts`. */
+export interface DeformCalls {
+  deform_brep(
+    brep: BrepId,
+    spec: DeformationSpec,
+  ): readonly [brep: BrepId, report: DeformationReport];
+}
+
 /** `meshes/calls.ts`. */
 export interface MeshCalls {
   delete_polybrep(poly: PolyId): void;
@@ -1142,7 +1181,11 @@ export const enumerations = {
 
 /** What the raw module arranges itself into. `kestrelio` calls it `k` and `ext`: some calls go by either. */
 export type KernelNamespace = KernelCalls &
-  typeof enumerations & { readonly runtime: RuntimeGroup; readonly FS: MemoryFiles };
+  typeof enumerations & {
+    readonly runtime: RuntimeGroup;
+    readonly deform: DeformCalls;
+    readonly FS: MemoryFiles;
+  };
 
 /** Files that live in memory, to hand bodies over as bytes. */
 export interface MemoryFiles {

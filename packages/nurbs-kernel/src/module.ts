@@ -39,6 +39,7 @@ import { projectionCalls } from './operations/project.ts';
 import { sheetCalls } from './operations/sheets.ts';
 import { skinCalls } from './operations/skin.ts';
 import { sliceCalls } from './operations/slice.ts';
+import { deformCalls } from './operations/space-maps.ts';
 import { sweepCalls } from './operations/sweeps.ts';
 import { trimCalls } from './operations/trim.ts';
 import { surfaceCalls } from './surfaces/calls.ts';
@@ -93,10 +94,13 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...meshWorkCalls(kernel, manifold, simplifier),
     ...rayCalls(kernel),
   };
+  const withTrace = (table: object) =>
+    Object.fromEntries(
+      Object.entries(table).map(([name, call]) => [name, traced(name, call as AnyCall, trace)]),
+    );
   return {
-    ...Object.fromEntries(
-      Object.entries(calls).map(([name, call]) => [name, traced(name, call as AnyCall, trace)]),
-    ),
+    ...withTrace(calls),
+    ...inGroup('deform', withTrace(deformCalls(kernel))),
     ...createRuntimeCalls(trace),
     ...inGroup('runtime', createRuntimeGroup(oc)),
     ...Object.fromEntries(

@@ -1,0 +1,161 @@
+import type { SpacePiece } from '../contract.ts';
+import { identity, isRigid, movedSurface, movePoint, type Matrix } from '../placements.ts';
+import { invalidInput } from '../runtime/failures.ts';
+import type { Frame, Surface } from '../surfaces/data.ts';
+import {
+  add,
+  combine,
+  cross,
+  dot,
+  norm,
+  perpendicular,
+  scaled,
+  subtract,
+  type Vector,
+} from '../vectors.ts';
+
+/** What a piece does to points, and to surfaces that keep a simple form. */
+export interface SpaceMap {
+  /** Of a piece that only turns and shifts. */
+  readonly placement: Matrix | null;
+  pointAt(point: Vector): Vector;
+  /** The image of a surface, `near` being a point of the face, or null where it has no simple form. */
+  exactImage(surface: Surface, near: Vector): ExactImage | null;
+}
+
+export interface ExactImage {
+  readonly surface: Surface;
+  /** Whether the surface's own normal looks to the other side of the face now. */
+  readonly isTurned: boolean;
+  /** The u and v of a point's image. Planes need none. */
+  readonly uvOf?: (point: Vector) => Vector;
+}
+
+export function spaceMapOf(piece: SpacePiece): SpaceMap {
+  const { matrix = identity } = piece;
+  if (!isRigid(matrix)) throw invalidInput('the matrix of a piece does more than turn and shift');
+  switch (piece.kind) {
+    case 'rigid':
+      return {
+        placement: matrix,
+        pointAt: (point) => movePoint(matrix, point),
+        exactImage: (surface) => ({ surface: movedSurface(surface, matrix), isTurned: false }),
+      };
+    case 'roll':
+    case 'unroll': {
+      const { origin, axis, mid, radius } = piece;
+      if (!(radius > 0)) throw invalidInput('the layer that keeps its length needs a radius');
+      const frame = { origin, x: mid, y: cross(axis, mid), z: axis };
+      return movedAfter(
+        piece.kind === 'roll' ? roll(frame, radius) : unroll(frame, radius),
+        matrix,
+      );
+    }
+  }
+}
+
+/** Points in a bend's frame, whose z is the axis, and whose x looks to the line along which the flat sheet touches the round one. */
+const toFrame = ({ origin, x, y, z }: Frame, point: Vector): Vector => {
+  const offset = subtract(point, origin);
+  return [dot(offset, x), dot(offset, y), dot(offset, z)];
+};
+
+const around = ({ x, y }: Frame, angle: number): Vector =>
+  combine([0, 0, 0], Math.cos(angle), x, Math.sin(angle), y);
+
+/** Winds flat material around the axis. The layer at `radius` keeps its length. */
+function roll(frame: Frame, radius: number): SpaceMap {
+  const { origin, x, y, z } = frame;
+  const pointAt = (point: Vector): Vector => {
+    const [away, along, height] = toFrame(frame, point);
+    return combine(origin, away, around(frame, along / radius), height, z);
+  };
+  return {
+    placement: null,
+    pointAt,
+    exactImage(surface, near) {
+      if (surface.kind !== 'plane') return null;
+      const normal = cross(surface.frame.x, surface.frame.y);
+      if (areParallel(normal, z)) return { surface, isTurned: false };
+      const [away, along] = toFrame(frame, near);
+      if (areParallel(normal, y)) {
+        const sideways = around(frame, along / radius + Math.PI / 2);
+        return planeThrough(pointAt(near), scaled(sideways, dot(normal, y)));
+      }
+      if (!areParallel(normal, x) || !(away > 0)) return null;
+      return {
+        surface: {
+          kind: 'cylinder',
+          frame,
+          radius: away,
+          u: [0, 2 * Math.PI],
+          v: [-Infinity, Infinity],
+        },
+        isTurned: dot(normal, x) < 0,
+        uvOf(point) {
+          const [, across, height] = toFrame(frame, point);
+          return [across / radius, height, 0];
+        },
+      };
+    },
+  };
+}
+
+/** Lays what is wound around the axis out flat. The layer at `radius` keeps its length. */
+function unroll(frame: Frame, radius: number): SpaceMap {
+  const { origin, x, y, z } = frame;
+  const pointAt = (point: Vector): Vector => {
+    const [across, along, height] = toFrame(frame, point);
+    const away = Math.sqrt(across * across + along * along);
+    const flat = combine(origin, away, x, Math.atan2(along, across) * radius, y);
+    return add(flat, scaled(z, height));
+  };
+  return {
+    placement: null,
+    pointAt,
+    exactImage(surface, near) {
+      const [across, along] = toFrame(frame, near);
+      const outward = around(frame, Math.atan2(along, across));
+      if (surface.kind === 'plane') {
+        const normal = cross(surface.frame.x, surface.frame.y);
+        if (areParallel(normal, z)) return { surface, isTurned: false };
+        const sideways = cross(z, outward);
+        const distance = dot(subtract(surface.frame.origin, origin), normal);
+        if (!areParallel(normal, sideways) || Math.abs(distance) > CLOSE) return null;
+        return planeThrough(pointAt(near), scaled(y, dot(normal, sideways)));
+      }
+      if (surface.kind !== 'cylinder' || !areParallel(surface.frame.z, z)) return null;
+      const [offsetX, offsetY] = toFrame(frame, surface.frame.origin);
+      if (Math.hypot(offsetX, offsetY) > CLOSE) return null;
+      const isRightHanded = dot(cross(surface.frame.x, surface.frame.y), surface.frame.z) > 0;
+      return planeThrough(pointAt(near), isRightHanded ? x : scaled(x, -1));
+    },
+  };
+}
+
+/** In millimetres, and for angles in radians: what models and files make of places that are meant to be equal. */
+const CLOSE = 1e-7;
+
+const areParallel = (a: Vector, b: Vector) => norm(cross(a, b)) <= CLOSE;
+
+export function planeThrough(point: Vector, direction: Vector): ExactImage {
+  const z = scaled(direction, 1 / norm(direction));
+  const x = perpendicular(z);
+  const everywhere = [-Infinity, Infinity] as const;
+  const frame = { origin: point, x, y: cross(z, x), z };
+  return {
+    surface: { kind: 'plane', frame, u: everywhere, v: everywhere },
+    isTurned: false,
+  };
+}
+
+function movedAfter(map: SpaceMap, matrix: Matrix): SpaceMap {
+  return {
+    placement: null,
+    pointAt: (point) => movePoint(matrix, map.pointAt(point)),
+    exactImage(surface, near) {
+      const image = map.exactImage(surface, near);
+      return image && { ...image, surface: movedSurface(image.surface, matrix) };
+    },
+  };
+}
