@@ -805,6 +805,28 @@ export interface SheetCalls {
   extrude_curve(curve: CurveId, vector: Point): BrepId;
 }
 
+/** `operations/fit-surface.ts`: new sheets of one bicubic face. */
+export interface FitCalls {
+  /** Through the points of a grid, given row by row: at least four rows and columns. */
+  create_surface_from_ordered_points(
+    points: readonly Point[],
+    rows: number,
+    columns: number,
+  ): BrepId;
+  /** Near them, with fewer control points. */
+  create_surface_from_points(points: readonly Point[], rows: number, columns: number): BrepId;
+  /**
+   * Near scattered points, given as x, y and z one after the other, with that many control points along u and v: 0 for
+   * as many as the points can settle. With more smoothing, up to 1, the sheet bends less between them.
+   */
+  fit_surface(
+    coordinates: readonly number[],
+    controlsU: number,
+    controlsV: number,
+    smoothing: number,
+  ): readonly [BrepId];
+}
+
 /** `operations/hidden-lines.ts`. Views come as new curves in their plane, seen from the tip of its normal. */
 export interface DrawingCalls {
   /** Sharp edges and contours, and with the last argument the edges between faces that continue each other. */
@@ -864,6 +886,79 @@ export interface RoundCalls {
   round_edges(brep: BrepId, edges: readonly KernelEdge[], request: RoundRequest): RoundRecord;
   /** For each edge a new sheet: the round that it would get. */
   fillet_preview(brep: BrepId, edges: readonly KernelEdge[], radius: number): readonly BrepId[];
+}
+
+/** What became of a face edit: a new body, or why there is none. */
+export interface FaceEditRecord {
+  /**
+   * "void": the body has a cavity. "tangent", "conflict": faces that meet smoothly would come apart. "alone": the face
+   * meets no other one. "collapse", "offset", "flat", "unsupported": the face can't be changed so. "kernel": the faces
+   * don't reach each other any more. "open": faces vanish or cross.
+   */
+  readonly error: string | null;
+  /** The place of the face concerned among the given faces, with the added ones after them, or −1. */
+  readonly face: number;
+  /** The one that it meets. */
+  readonly other: KernelFace | null;
+  /** Rounds between the given faces, which were edited with them. */
+  readonly added: readonly KernelFace[];
+  readonly brep: BrepId | null;
+  /** How far each edge lies off its faces, now and before. */
+  readonly gaps: readonly number[];
+  readonly gaps_before: readonly number[];
+  readonly tolerance: number;
+}
+
+/**
+ * `operations/face-edits.ts`. Faces that meet within `tangency` degrees stay smooth. All other faces stay where they are,
+ * extended or cut back.
+ */
+export interface FaceEditCalls {
+  /** Moves faces by rigid matrices, column by column, or out along their normals by distances: one for all, or for each. */
+  edit_faces(
+    brep: BrepId,
+    faces: readonly KernelFace[],
+    matrices: readonly (readonly number[])[] | null,
+    distances: readonly number[] | null,
+    grow: boolean,
+    tangency: number,
+  ): FaceEditRecord;
+  /** Turns faces where they cross a plane, by radians: those above it lean inward then, towards the tip of its normal. */
+  draft_faces(
+    brep: BrepId,
+    faces: readonly KernelFace[],
+    origin: Point,
+    normal: Point,
+    angle: number,
+    tangency: number,
+  ): FaceEditRecord;
+}
+
+/** A face that rounds an edge or a corner. */
+export interface BlendRecord {
+  /** Where it runs smoothly into its neighbours, across its bend. */
+  readonly rails: readonly KernelEdge[];
+  /** Where it meets them at an angle. */
+  readonly sharp: readonly KernelEdge[];
+  readonly edges: number;
+  readonly radius: number;
+  /** Whether it took material away. */
+  readonly convex: boolean;
+}
+
+/** `operations/defeature.ts`. */
+export interface DefeatureCalls {
+  /** Null for a face that is no round. Faces meet smoothly within `tangency` degrees. */
+  blend_info(face: KernelFace, tangency: number): BlendRecord | null;
+  /**
+   * A new body without groups of faces, or null where the gap doesn't close. The faces around them grow over it, or
+   * planes close it. `added` tells whether the faces were taken for a feature at all.
+   */
+  defeature(
+    brep: BrepId,
+    groups: readonly (readonly KernelFace[])[],
+    rebuild: 'extend' | 'planar_cap',
+  ): { readonly brep: BrepId | null; readonly added: boolean };
 }
 
 /** `operations/exact-circles.ts`. */
@@ -1157,10 +1252,12 @@ export interface KernelCalls
     SectionCalls,
     DrawingCalls,
     SheetCalls,
+    FitCalls,
     TrimCalls,
     ProjectionCalls,
     ExtensionCalls,
     RoundCalls,
+    FaceEditCalls,
     CircleCalls,
     OffsetCalls,
     SweepCalls,

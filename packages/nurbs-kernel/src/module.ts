@@ -28,7 +28,9 @@ import { meshWorkCalls } from './meshes/work-calls.ts';
 import { createTables, type Kernel } from './objects.ts';
 import { booleanCalls } from './operations/booleans.ts';
 import { circleCalls } from './operations/exact-circles.ts';
+import { faceEditCalls } from './operations/face-edits.ts';
 import { extensionCalls } from './operations/extend-face.ts';
+import { fitCalls } from './operations/fit-surface.ts';
 import { offsetCalls } from './operations/offsets.ts';
 import { drawingCalls } from './operations/hidden-lines.ts';
 import { pathSweepCalls } from './operations/path-sweeps.ts';
@@ -80,11 +82,13 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...sliceCalls(kernel),
     ...sectionCalls(kernel),
     ...sheetCalls(kernel),
+    ...fitCalls(kernel),
     ...trimCalls(kernel),
     ...projectionCalls(kernel),
     ...drawingCalls(kernel),
     ...extensionCalls(kernel),
     ...roundCalls(kernel),
+    ...faceEditCalls(kernel),
     ...circleCalls(kernel),
     ...offsetCalls(kernel),
     ...sweepCalls(kernel),
