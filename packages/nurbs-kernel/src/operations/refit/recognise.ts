@@ -1,17 +1,7 @@
 import { breaksBetween } from '../../curves/breaks.ts';
 import type { Circle, Curve, Line } from '../../curves/data.ts';
 import { fitCurve } from '../../curves/fit.ts';
-import {
-  combine,
-  cross,
-  distance,
-  dot,
-  norm,
-  scaled,
-  subtract,
-  unit,
-  type Vector,
-} from '../../vectors.ts';
+import { combine, cross, distance, dot, norm, subtract, unit, type Vector } from '../../vectors.ts';
 
 const SAMPLES = 12;
 /** Of the curve's size: far above what places along it are off by, and far below what anybody measures. */
@@ -37,7 +27,8 @@ export function curveThrough(
   );
 }
 
-function lineThrough(places: readonly Vector[]): Line | null {
+/** The line through places in order, or null where they don't lie on one. */
+export function lineThrough(places: readonly Vector[]): Line | null {
   const [start, end] = [places[0]!, places.at(-1)!];
   const length = distance(start, end);
   const direction = unit(subtract(end, start));
@@ -48,13 +39,11 @@ function lineThrough(places: readonly Vector[]): Line | null {
   return { kind: 'line', origin: start, direction, from: 0, to: length };
 }
 
-/** From the first place, in the order of the others. */
-function circleThrough(places: readonly Vector[]): Circle | null {
-  const [start, second, third] = [0, 1 / 3, 2 / 3].map((share) => places[share * SAMPLES]!) as [
-    Vector,
-    Vector,
-    Vector,
-  ];
+/** The arc from the first place through the others in order; a whole circle where the last one is the first again. */
+export function circleThrough(places: readonly Vector[]): Circle | null {
+  const [start, second, third] = [0, 1 / 3, 2 / 3].map(
+    (share) => places[Math.round(share * (places.length - 1))]!,
+  ) as [Vector, Vector, Vector];
   const [a, b] = [subtract(second, start), subtract(third, start)];
   const normal = cross(a, b);
   const size = dot(normal, normal);
