@@ -1,0 +1,28 @@
+import { patchOf } from '../bodies/patch.ts';
+import type { FitCalls, Point } from '../contract.ts';
+import type { Kernel } from '../objects.ts';
+import type { BsplineSurface } from '../surfaces/data.ts';
+import { splineNearCloud, splineNearGrid, splineThroughGrid } from '../surfaces/through-points.ts';
+
+/** Sheets through points, and near them. */
+export function fitCalls({ oc, bodies }: Kernel): FitCalls {
+  const sheetOf = (surface: BsplineSurface) =>
+    bodies.add(patchOf(oc, surface, surface.u, surface.v));
+  return {
+    create_surface_from_ordered_points: (points, rows, columns) =>
+      sheetOf(splineThroughGrid(inRows(points, rows, columns))),
+    create_surface_from_points: (points, rows, columns) =>
+      sheetOf(splineNearGrid(inRows(points, rows, columns))),
+    fit_surface(coordinates, controlsU, controlsV, smoothing) {
+      const points = Array.from({ length: coordinates.length / 3 }, (_, at): Point => [
+        coordinates[3 * at]!,
+        coordinates[3 * at + 1]!,
+        coordinates[3 * at + 2]!,
+      ]);
+      return [sheetOf(splineNearCloud(points, controlsU, controlsV, smoothing))];
+    },
+  };
+}
+
+const inRows = (points: readonly Point[], rows: number, columns: number): Point[][] =>
+  Array.from({ length: rows }, (_, row) => points.slice(row * columns, (row + 1) * columns));
