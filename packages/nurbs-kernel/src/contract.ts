@@ -284,6 +284,16 @@ export type StitchResult = readonly [
   edgeGap: number,
 ];
 
+/** The same of `stitch_faces`, with the edges that stay open, the faces that were turned over, and the distance that was enough. */
+export interface SewingRecord {
+  readonly sewn: number;
+  readonly open: number;
+  readonly vertex_gap: number;
+  readonly edge_gap: number;
+  readonly turned: number;
+  readonly tolerance: number;
+}
+
 export interface EdgeContinuityRecord {
   readonly gap: number;
   readonly tolerance: number;
@@ -649,6 +659,8 @@ export interface BodyCalls {
   heal_brep(brep: BrepId): void;
   stitch_into_shell(brep: BrepId, tolerance?: number): StitchResult;
   stitch_into_solid(brep: BrepId, tolerance?: number): StitchResult;
+  /** The same, told in full. A sheet that closes becomes a solid. */
+  stitch_faces(brep: BrepId, tolerance: number): readonly [BrepId, SewingRecord];
 
   /** Gives each face and edge a tag; with `keep`, only those that carry none. */
   tag_topology(brep: BrepId, keep?: boolean): void;

@@ -7,7 +7,7 @@ import { heal } from './heal.ts';
 import type { FileCalls } from './file-calls.ts';
 import { freeBody } from './lending.ts';
 import { pieceCalls } from './pieces.ts';
-import { enclose, sew } from './sew.ts';
+import { enclose, sew, sewInSteps } from './sew.ts';
 import { toNurbs, transformed } from './transform.ts';
 
 /** Making, moving, joining and marking bodies. */
@@ -80,6 +80,12 @@ export function bodyCalls(kernel: Kernel): Omit<BodyCalls, keyof FileCalls> {
         sewn.body.release();
       }
       return sewn.result;
+    },
+
+    stitch_faces(id, tolerance) {
+      const { body, record } = sewInSteps(oc, bodies.get(id), tolerance);
+      change(id, () => body);
+      return [id, record];
     },
 
     tag_topology(id, keep = false) {

@@ -1,5 +1,6 @@
 import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
-import type { StitchResult } from '../contract.ts';
+import type { SewingRecord, StitchResult } from '../contract.ts';
+import { closestOnCurve } from '../curves/closest.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import { noResult } from '../runtime/failures.ts';
 import { distance } from '../vectors.ts';
@@ -16,13 +17,15 @@ export const SEWING_TOLERANCE = 1e-6;
 export interface Sewn {
   readonly body: Body;
   readonly result: StitchResult;
+  /** How many faces were turned over, so that they look to the same side as those next to them. */
+  readonly turned: number;
 }
 
 /** A copy of the body whose faces share the edges that lie within the tolerance of each other. */
 export function sew(oc: OpenCascadeInstance, body: Body, tolerance = SEWING_TOLERANCE): Sewn {
   const { prototype, placement } = body;
   if (openEdgesOf(prototype.data).length < 2) {
-    return { body: body.copy(), result: [true, isClosed(prototype.data), 0, 0, 0] };
+    return { body: body.copy(), result: [true, isClosed(prototype.data), 0, 0, 0], turned: 0 };
   }
   using sewing = new oc.BRepBuilderAPI_Sewing(tolerance, true, true, true, false);
   for (const [face] of prototype.data.faces.entries()) {
@@ -52,11 +55,45 @@ export function sew(oc: OpenCascadeInstance, body: Body, tolerance = SEWING_TOLE
       edges: (edge) => indicesOf(edges, edge),
     },
   ]);
-  const gaps = gapsBetween(prototype.data.edges, edges);
+  const gaps = gapsBetween(prototype.data.edges, edges, tolerance);
   return {
     body: new Body(sewn, placement, marks),
     result: [true, isClosed(sewn.data), gaps.edges, gaps.vertexGap, gaps.edgeGap],
+    turned: faces.filter(
+      (now, old) =>
+        sewn.data.faces[now] && sewn.data.faces[now].natural !== prototype.data.faces[old]!.natural,
+    ).length,
   };
+}
+
+/**
+ * The same, with a solid where the faces close. What touches already is sewn first, so that small edges aren't lost to a
+ * wide tolerance without need.
+ */
+export function sewInSteps(
+  oc: OpenCascadeInstance,
+  given: Body,
+  tolerance: number,
+): { readonly body: Body; readonly record: SewingRecord } {
+  let body = given.copy();
+  const record = { sewn: 0, vertex_gap: 0, edge_gap: 0, turned: 0, tolerance };
+  for (const step of [Math.min(SEWING_TOLERANCE, tolerance), tolerance]) {
+    const before = body;
+    const { body: after, result, turned } = sew(oc, before, step);
+    before.release();
+    body = after;
+    const [, isClosed, edges, vertexGap, edgeGap] = result;
+    record.sewn += edges;
+    record.vertex_gap = Math.max(record.vertex_gap, vertexGap);
+    record.edge_gap = Math.max(record.edge_gap, edgeGap);
+    record.turned += turned;
+    record.tolerance = step;
+    if (isClosed) break;
+  }
+  const open = openEdgesOf(body.prototype.data).length;
+  const whole = enclose(oc, body);
+  body.release();
+  return { body: whole, record: { ...record, open } };
 }
 
 /** A copy of the body in which each closed sheet is a solid, and a closed sheet inside another its cavity. */
@@ -97,7 +134,7 @@ export function enclose(oc: OpenCascadeInstance, body: Body): Body {
 }
 
 /** Edges that only one face uses, once. */
-function openEdgesOf({ faces, edges }: BodyData, among = [...faces.keys()]): number[] {
+export function openEdgesOf({ faces, edges }: BodyData, among = [...faces.keys()]): number[] {
   const uses = new Map<number, number>();
   for (const { edge } of among.flatMap((face) => faces[face]!.loops.flat())) {
     if (edges[edge]!.curve) uses.set(edge, (uses.get(edge) ?? 0) + 1);
@@ -119,7 +156,15 @@ const indicesOf = (followers: readonly (number | undefined)[], item: number): nu
   followers.flatMap((now, old) => (now === item ? [old] : []));
 
 /** How many edges became one with others, and how far those lay apart. */
-function gapsBetween(old: readonly EdgeData[], followers: readonly (number | undefined)[]) {
+function gapsBetween(
+  old: readonly EdgeData[],
+  followers: readonly (number | undefined)[],
+  tolerance: number,
+) {
+  // An edge that several shorter ones were sewn to fell into pieces, so that nothing follows it.
+  const divided = old.flatMap(({ curve }, edge) =>
+    curve && followers[edge] === undefined ? [curve] : [],
+  );
   const groups = Map.groupBy(old.keys(), (edge) => followers[edge]);
   let edges = 0;
   let vertexGap = 0;
@@ -127,7 +172,16 @@ function gapsBetween(old: readonly EdgeData[], followers: readonly (number | und
   for (const [follower, members] of groups) {
     const curves = members.flatMap((edge) => old[edge]!.curve ?? []);
     const [first, ...others] = curves;
-    if (follower === undefined || !first || others.length === 0) continue;
+    if (follower === undefined || !first) continue;
+    if (others.length === 0) {
+      const between = pointOn(first, (first.from + first.to) / 2);
+      const gap = Math.min(...divided.map((curve) => closestOnCurve(curve, between).distance));
+      if (gap <= tolerance) {
+        edges += 1;
+        edgeGap = Math.max(edgeGap, gap);
+      }
+      continue;
+    }
     edges += 1;
     const placesOn = ({ from, to }: typeof first) => [from, (from + to) / 2, to];
     const [start, middle, end] = placesOn(first).map((t) => pointOn(first, t));
