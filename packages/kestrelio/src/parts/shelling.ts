@@ -7,6 +7,7 @@ import { _isCrash } from '../kernel/native-failures.ts';
 import { ext, k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
 import { _offsetProblem } from '../bodies/verdicts.ts';
+import type { WallSelection } from '../features/face-walls.ts';
 import { BoundBox } from '../values/box.ts';
 import { _isPositive } from '../values/checks.ts';
 import { Part } from './part.ts';
@@ -26,8 +27,10 @@ export interface ShellOptions {
   outward?: boolean;
   /** What walls that grow outward make of the part's edges. */
   corners?: 'sharp' | 'round';
+  /** Faces whose walls get a thickness of their own. */
+  walls?: WallSelection | null;
 }
-declareOptions<ShellOptions>('Part.shell', 2, ['outward', 'corners']);
+declareOptions<ShellOptions>('Part.shell', 2, ['outward', 'corners', 'walls']);
 
 declare module './part.ts' {
   interface Part {
@@ -39,7 +42,7 @@ declare module './part.ts' {
 attachMethods(Part, {
   shell(thickness, selection = [], options) {
     _opts('Part.shell', options, arguments.length);
-    const { outward = false, corners = 'sharp' } = options ?? {};
+    const { outward = false, corners = 'sharp', walls = null } = options ?? {};
     if (!_isPositive(thickness)) throw new RangeError('shell: the thickness must be positive');
     if (!['sharp', 'round'].includes(corners)) {
       throw new RangeError(`shell: corners is 'sharp' or 'round', not '${String(corners)}'`);
@@ -50,6 +53,7 @@ attachMethods(Part, {
       if (openings.length === k.brep_face_count(this._brep)) {
         throw new RangeError('shell: leave at least one face closed');
       }
+      const ownWalls = walls === null ? [] : this._wallThicknesses(walls, openings);
       const rays = outward ? [] : _inwardRays(this, openings);
       if (!outward) _checkWallFits(this, thickness, openings, rays);
       _checkRounds(this, thickness, openings, outward);
@@ -57,8 +61,11 @@ attachMethods(Part, {
       const left = openings.filter((item) => !cutAfterwards.some(({ _f }) => _f === item));
       const isSharp = corners === 'sharp';
       const hint = () => _shellHint(this, left, thickness, rays);
-      const closed = hollowed(this, { openings: left, thickness, outward, sharp: isSharp }, hint);
-      return _cutOpenings(closed, cutAfterwards, thickness, outward);
+      const hollow = hollowed(this, { openings: left, thickness, outward, sharp: isSharp }, hint);
+      const shelled = _cutOpenings(hollow, cutAfterwards, thickness, outward);
+      if (ownWalls.length === 0) return shelled;
+      const closed = openings.length === 0;
+      return this._shellWalls(shelled, ownWalls, { thickness, outward, closed });
     });
   },
 });
