@@ -284,7 +284,7 @@ export type StitchResult = readonly [
   edgeGap: number,
 ];
 
-/** The same of `stitch_faces`, with the edges that stay open, the faces that were turned over, and the distance that was enough. */
+/** What `stitch_faces` did: edges sewn and left open, the largest gaps, faces turned over, and the distance that was enough. */
 export interface SewingRecord {
   readonly sewn: number;
   readonly open: number;
@@ -660,7 +660,7 @@ export interface BodyCalls {
   stitch_into_shell(brep: BrepId, tolerance?: number): StitchResult;
   stitch_into_solid(brep: BrepId, tolerance?: number): StitchResult;
   /** The same, told in full. A sheet that closes becomes a solid. */
-  stitch_faces(brep: BrepId, tolerance: number): readonly [BrepId, SewingRecord];
+  stitch_faces(brep: BrepId, tolerance: number): SewingRecord;
 
   /** Gives each face and edge a tag; with `keep`, only those that carry none. */
   tag_topology(brep: BrepId, keep?: boolean): void;

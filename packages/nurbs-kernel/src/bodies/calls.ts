@@ -85,7 +85,7 @@ export function bodyCalls(kernel: Kernel): Omit<BodyCalls, keyof FileCalls> {
     stitch_faces(id, tolerance) {
       const { body, record } = sewInSteps(oc, bodies.get(id), tolerance);
       change(id, () => body);
-      return [id, record];
+      return record;
     },
 
     tag_topology(id, keep = false) {

@@ -155,7 +155,8 @@ function thickenSharp(oc: OpenCascadeInstance, sheet: Body, by: number): Body {
   const walls = borderOf(sheet.data).map((edge) => {
     const image = images[edge];
     if (!image) throw noResult('a border of the sheet is lost at that distance');
-    return owned(ruledSheet(oc, sheet.data.edges[edge]!.curve!, image));
+    const { curve } = sheet.data.edges[edge]!;
+    return owned(ruledSheet(oc, curve!, runningAlong(curve!, image)));
   });
   const parts = [owned(flipped(oc, sheet)), far, ...walls];
   const shapes = parts.map(({ shape }) => shape);
@@ -191,15 +192,19 @@ function borderOf(data: BodyData): number[] {
   );
 }
 
-/** The surface of straight lines between two curves: a flat face where it is one. */
-function ruledSheet(oc: OpenCascadeInstance, one: Curve, given: Curve): Body {
+/** The other curve, turned round where it runs against the first one. */
+function runningAlong(one: Curve, other: Curve): Curve {
   const endsOf = (curve: Curve) => [pointOn(curve, curve.from), pointOn(curve, curve.to)] as const;
   const [start, end] = endsOf(one);
-  const [first, last] = endsOf(given);
+  const [first, last] = endsOf(other);
   const isAgainst =
     distance(start, first) + distance(end, last) >
     distance(start, last) + distance(end, first) + 1e-9;
-  const other = isAgainst ? reversed(given) : given;
+  return isAgainst ? reversed(other) : other;
+}
+
+/** The surface of straight lines between points of one parameter on two curves: a flat face where it is one. */
+function ruledSheet(oc: OpenCascadeInstance, one: Curve, other: Curve): Body {
   const [a, b] = makeCompatible([one, other]) as [Spline, Spline];
   const flat = flatFace(oc, one, other);
   if (flat) return flat;
