@@ -839,6 +839,44 @@ export interface FitCalls {
   ): readonly [BrepId];
 }
 
+/**
+ * `operations/face-bumps.ts`: new bodies with one face moved within a region, while its edges and all others stay. How it
+ * joins what stays: 0 with a crease, 1 in one direction, 2 also with one curvature.
+ */
+export interface FaceBumpCalls {
+  /**
+   * Moves the point, and less of the face the farther it lies off, up to the radius. With a normal, the face has that one
+   * at the point afterwards. Where edges lie within the radius, it fails, or takes a smaller one with `shrinks`.
+   */
+  push_face(
+    brep: BrepId,
+    face: KernelFace,
+    at: Point,
+    move: Point,
+    normal: readonly number[],
+    radius: number,
+    continuity: number,
+    shrinks: boolean,
+  ): BrepId;
+  /** Regions are given by their corners, x, y and z one after the other. */
+  warp_face(
+    brep: BrepId,
+    face: KernelFace,
+    region: readonly number[],
+    move: Point,
+    continuity: number,
+  ): BrepId;
+  /** Presses the region onto a plane. */
+  flatten_face(
+    brep: BrepId,
+    face: KernelFace,
+    region: readonly number[],
+    origin: Point,
+    normal: Point,
+    continuity: number,
+  ): BrepId;
+}
+
 /** `operations/hidden-lines.ts`. Views come as new curves in their plane, seen from the tip of its normal. */
 export interface DrawingCalls {
   /** Sharp edges and contours, and with the last argument the edges between faces that continue each other. */
@@ -1265,11 +1303,13 @@ export interface KernelCalls
     DrawingCalls,
     SheetCalls,
     FitCalls,
+    FaceBumpCalls,
     TrimCalls,
     ProjectionCalls,
     ExtensionCalls,
     RoundCalls,
     FaceEditCalls,
+    DefeatureCalls,
     CircleCalls,
     OffsetCalls,
     SweepCalls,

@@ -28,8 +28,10 @@ import { meshWorkCalls } from './meshes/work-calls.ts';
 import { createTables, type Kernel } from './objects.ts';
 import { booleanCalls } from './operations/booleans.ts';
 import { circleCalls } from './operations/exact-circles.ts';
+import { defeatureCalls } from './operations/defeature.ts';
 import { faceEditCalls } from './operations/face-edits.ts';
 import { extensionCalls } from './operations/extend-face.ts';
+import { faceBumpCalls } from './operations/face-bumps.ts';
 import { fitCalls } from './operations/fit-surface.ts';
 import { offsetCalls } from './operations/offsets.ts';
 import { drawingCalls } from './operations/hidden-lines.ts';
@@ -83,12 +85,14 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...sectionCalls(kernel),
     ...sheetCalls(kernel),
     ...fitCalls(kernel),
+    ...faceBumpCalls(kernel),
     ...trimCalls(kernel),
     ...projectionCalls(kernel),
     ...drawingCalls(kernel),
     ...extensionCalls(kernel),
     ...roundCalls(kernel),
     ...faceEditCalls(kernel),
+    ...defeatureCalls(kernel),
     ...circleCalls(kernel),
     ...offsetCalls(kernel),
     ...sweepCalls(kernel),
