@@ -111,6 +111,21 @@ export { Stroke } from './sketches/stroke.ts';
 import './sketches/tapers.ts';
 import './sketches/wire-offset.ts';
 
+export { Bend } from './sheet-metal/bend.ts';
+import './sheet-metal/bends.ts';
+export { flange, type FlangeOptions } from './sheet-metal/flange.ts';
+export { FlatPattern, flatPattern } from './sheet-metal/flat-pattern.ts';
+export { fold, type FoldOptions } from './sheet-metal/fold.ts';
+export type { BendShape, KFactorRule } from './sheet-metal/k-factors.ts';
+export {
+  bendAllowance,
+  bendDeduction,
+  type BendValues,
+  developedLength,
+  K_FACTOR,
+} from './sheet-metal/lengths.ts';
+export { unfold, type UnfoldOptions } from './sheet-metal/unfold.ts';
+
 export { Mesh } from './meshes/mesh.ts';
 import './meshes/booleans.ts';
 import './meshes/decimate.ts';

@@ -20,6 +20,11 @@ export class Axis {
   positionAlong(point: PointLike): number {
     return _vec(point).sub(this.origin).dot(this.direction);
   }
+
+  /** Whether both start at the same point and run the same way. */
+  equals(other: Axis): boolean {
+    return this.origin.isClose(other.origin, 0) && this.direction.isClose(other.direction, 0);
+  }
 }
 
 export const X = new Axis(new Vector(), [1, 0, 0]);

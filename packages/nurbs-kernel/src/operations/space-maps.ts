@@ -56,7 +56,7 @@ function planDeformed({ data }: Body, { pieces, faces, tolerance }: DeformationS
   const mapOfVertex = data.vertices.map((): SpaceMap | undefined => undefined);
   for (const [edge, { start, end }] of data.edges.entries()) {
     for (const vertex of [start, end]) {
-      if (vertex >= 0) mapOfVertex[vertex] = moreExact(mapOfVertex[vertex], mapOfEdge[edge]!);
+      if (vertex >= 0) mapOfVertex[vertex] = moreExact(mapOfVertex[vertex], mapOfEdge[edge]);
     }
   }
 
@@ -64,10 +64,9 @@ function planDeformed({ data }: Body, { pieces, faces, tolerance }: DeformationS
   let edges_approximated = false;
   let max_error = 0;
   const edges = data.edges.map((edge, index): EdgeData => {
-    const map = mapOfEdge[index]!;
-    if (!edge.curve || map.placement) {
-      return { ...edge, curve: edge.curve && movedCurve(edge.curve, map.placement!) };
-    }
+    const map = mapOfEdge[index];
+    if (!edge.curve || !map) return edge; // Booleans may leave edges behind that no face has
+    if (map.placement) return { ...edge, curve: movedCurve(edge.curve, map.placement) };
     const image = imageOfCurve(edge.curve, map, tolerance);
     if (image.kind === 'bspline') {
       edges_approximated = true;
@@ -119,8 +118,8 @@ function planDeformed({ data }: Body, { pieces, faces, tolerance }: DeformationS
 }
 
 /** Where pieces meet, their maps agree, but one that only turns and shifts keeps curves as they are. */
-const moreExact = (one: SpaceMap | undefined, other: SpaceMap): SpaceMap =>
-  one && (one.placement || !other.placement) ? one : other;
+const moreExact = (one: SpaceMap | undefined, other: SpaceMap | undefined) =>
+  one && (one.placement || !other?.placement) ? one : other;
 
 function mapsOfEdges(data: BodyData, mapOfFace: readonly SpaceMap[]): (SpaceMap | undefined)[] {
   const maps: (SpaceMap | undefined)[] = data.edges.map(() => undefined);
