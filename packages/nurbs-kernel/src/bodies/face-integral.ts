@@ -9,6 +9,7 @@ import { evaluateSurface } from '../surfaces/evaluate.ts';
 import { periodsOf } from '../surfaces/periods.ts';
 import type { Vector } from '../vectors.ts';
 import type { CoEdge, FaceData } from './data.ts';
+import { integratePatch, PATCH_RULES, patchOf, type PlaceIntegrand } from './patch-integral.ts';
 
 /**
  * What is integrated over a face, all at once: the area (0) and its moments (1 to 3), then, by the theorem of Gauss,
@@ -35,6 +36,15 @@ export function integrateFace(
   isAccurate: (errors: Float64Array) => boolean,
 ): FaceIntegral {
   const { surface, loops } = face;
+  const patch = patchOf(face);
+  if (patch) {
+    const place: PlaceIntegrand = (u, v, factor, into) =>
+      addIntegrand(surface, u, v, origin, factor, into);
+    for (const rules of PATCH_RULES) {
+      const found = integratePatch(surface, patch, place, QUANTITIES, rules);
+      if (isAccurate(found.errors)) return { ...found, isComplete: true };
+    }
+  }
   let left = MAX_STRETCHES;
   const isFineEnough = (found: Float64Array): boolean => {
     left -= 1;

@@ -70,7 +70,7 @@ function frameOf(points: readonly Vector[], normal?: Vector): Frame {
 }
 
 /** Twice the area of the polygon through the points, as a normal. */
-function windingOf(points: readonly Vector[]): Vector {
+export function windingOf(points: readonly Vector[]): Vector {
   const origin = points[0]!;
   let sum: Vector = [0, 0, 0];
   for (const [i, point] of points.slice(1).entries()) {

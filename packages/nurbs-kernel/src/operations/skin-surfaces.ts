@@ -3,23 +3,16 @@ import type { BsplineCurve, Curve } from '../curves/data.ts';
 import { interpolate } from '../curves/interpolate.ts';
 import { interpolateRound, type RoundSpline } from '../curves/interpolate-round.ts';
 import { nurbsFormOf } from '../curves/nurbs-form.ts';
-import { fromWeighted, polesOver, toWeighted, type Weighted } from '../curves/refine.ts';
-import { invalidInput, noResult } from '../runtime/failures.ts';
-import type { BsplineSurface } from '../surfaces/data.ts';
+import { polesOver, toWeighted, type Weighted } from '../curves/refine.ts';
+import { invalidInput } from '../runtime/failures.ts';
 import { distance } from '../vectors.ts';
+import type { Band } from './skin-body.ts';
 
 /** Curves of all sections that one face runs through: splines of one degree over one row of knots from 0 to 1. */
 export type Column = readonly BsplineCurve[];
 
 /** How the poles of the sections move on where a skin begins or ends: for each column, for each pole. */
 export type EndSpeeds = readonly (readonly Weighted[])[];
-
-/** Splines across the sections: for each column, for each pole of its curves a row of poles. */
-export interface Mesh {
-  readonly degree: number;
-  readonly knots: readonly number[];
-  readonly columns: readonly (readonly (readonly Weighted[])[])[];
-}
 
 export const columnOf = (curves: readonly Curve[]): Column =>
   makeCompatible(curves.map((curve) => withUnitEnds(nurbsFormOf(curve))));
@@ -70,15 +63,15 @@ export function placesOf(columns: readonly Column[], closed: boolean): number[] 
   return [0, ...steps.map((step) => (place += step / total))];
 }
 
-/** Lays splines through the poles of all sections. */
-export function meshThrough(
+/** Lays splines through the poles of all sections. Straight ones make a band for each step. */
+export function bandsThrough(
   columns: readonly Column[],
   places: readonly number[],
   wantedDegree: number,
   closed: boolean,
   startSpeeds?: EndSpeeds,
   endSpeeds?: EndSpeeds,
-): Mesh {
+): Band[] {
   const rows = columns[0]!.map((_, section) =>
     columns.flatMap((column) => {
       const { poles, weights } = column[section]!;
@@ -87,31 +80,37 @@ export function meshThrough(
   );
   const flat = (speeds: EndSpeeds | undefined) => (speeds ? [speeds.flat(2)] : []);
   const [start, end] = [flat(startSpeeds), flat(endSpeeds)];
-  if (closed && wantedDegree > 1) return roundMesh(columns, places, rows, wantedDegree);
+  if (closed && wantedDegree > 1) return [roundBand(columns, places, rows, wantedDegree)];
 
   const values = closed
     ? [...rows, rows[0]!]
     : [rows[0]!, ...start, ...rows.slice(1, -1), ...end, rows.at(-1)!];
   const degree = Math.min(wantedDegree, values.length - 1);
+  if (degree <= 1) {
+    return places.slice(1).map((end, step): Band => ({
+      degree: 1,
+      knots: [places[step]!, places[step]!, end, end],
+      columns: columnsOf(columns, (at) =>
+        values.slice(step, step + 2).map((row) => fourAt(row, at)),
+      ),
+    }));
+  }
   const conditions = [...start.map(() => places[0]!), ...places, ...end.map(() => places.at(-1)!)];
   const isSpeed = values.map(
     (_, i) => (i === 1 && start.length > 0) || (i === values.length - 2 && end.length > 0),
   );
   const knots = knotsFor(degree, conditions);
-  const poles = degree === 1 ? values : interpolate(degree, knots, conditions, values, isSpeed);
-  return {
-    degree,
-    knots,
-    columns: columnsOf(columns, (at) => poles.map((row) => fourAt(row, at))),
-  };
+  const poles = interpolate(degree, knots, conditions, values, isSpeed);
+  const across = (at: number) => poles.map((row) => fourAt(row, at));
+  return [{ degree, knots, columns: columnsOf(columns, across) }];
 }
 
-function roundMesh(
+function roundBand(
   columns: readonly Column[],
   places: readonly number[],
   rows: readonly (readonly number[])[],
   degree: number,
-): Mesh {
+): Band {
   const round: RoundSpline = interpolateRound(degree, places, rows);
   const [from, to] = [places[0]!, places.at(-1)!];
   const inner = round.knots.filter((knot) => knot > from + 1e-12 && knot < to - 1e-12);
@@ -126,7 +125,7 @@ function roundMesh(
 }
 
 /** Each inner knot is the mean of the places that shape it, so that every pole has its place. */
-function knotsFor(degree: number, places: readonly number[]): number[] {
+export function knotsFor(degree: number, places: readonly number[]): number[] {
   const ends = (knot: number) => Array.from({ length: degree + 1 }, () => knot);
   const inner = Array.from({ length: places.length - degree - 1 }, (_, i) => {
     const shaping = places.slice(i + 1, i + 1 + degree);
@@ -138,7 +137,7 @@ function knotsFor(degree: number, places: readonly number[]): number[] {
 function columnsOf(
   columns: readonly Column[],
   rowAt: (at: number) => readonly Weighted[],
-): Mesh['columns'] {
+): Band['columns'] {
   let at = 0;
   return columns.map(([first]) =>
     first!.poles.map(() => {
@@ -155,32 +154,3 @@ const fourAt = (row: readonly number[], at: number): Weighted => [
   row[at + 2]!,
   row[at + 3]!,
 ];
-
-/** The surface of one column between two knots of a mesh, whose splines end there. */
-export function surfaceOf(
-  { degree, columns }: Mesh,
-  column: number,
-  { degree: degreeU, knots: knotsU }: BsplineCurve,
-  knotsV: readonly number[],
-  firstPole: number,
-): BsplineSurface {
-  const count = knotsV.length - degree - 1;
-  const form = fromWeighted(
-    columns[column]!.flatMap((row) => row.slice(firstPole, firstPole + count)),
-  );
-  if (form.weights?.some((weight) => !(weight > 1e-3))) {
-    throw noResult('the sections differ too much in how their curves are made: add a section');
-  }
-  return {
-    kind: 'bspline',
-    degreeU,
-    degreeV: degree,
-    knotsU,
-    knotsV,
-    ...form,
-    periodicU: false,
-    periodicV: false,
-    u: [0, 1],
-    v: [knotsV[0]!, knotsV.at(-1)!],
-  };
-}

@@ -1,0 +1,247 @@
+import type { OpenCascadeInstance } from '@zorlen/opencascade';
+import type { Body } from '../bodies/body.ts';
+import { buildBody, type BodyPlan } from '../bodies/build.ts';
+import { enclose } from '../bodies/sew.ts';
+import type { BsplineCurve, Curve } from '../curves/data.ts';
+import { lineBetween } from '../curves/make.ts';
+import { fromWeighted, type Weighted } from '../curves/refine.ts';
+import { noResult } from '../runtime/failures.ts';
+import type { BsplineSurface, Plane } from '../surfaces/data.ts';
+import { cross, distance, dot, norm, perpendicular, subtract, unit } from '../vectors.ts';
+import { planPlanarFaces } from './planar-faces.ts';
+import { evenly, sectionEdge } from './skin-edges.ts';
+
+/** A section that bounds faces. Each curve has the spline that the surfaces have there, over 0 to 1. */
+export interface Level {
+  readonly curves: readonly Curve[];
+  readonly forms: readonly BsplineCurve[];
+}
+
+/** What lies between two levels: a face for each curve, smooth within. */
+export interface Band {
+  readonly degree: number;
+  /** Each knot as often as its multiplicity: the splines end with them. */
+  readonly knots: readonly number[];
+  /** For each curve, for each pole of its form a row of poles across. */
+  readonly columns: readonly (readonly (readonly Weighted[])[])[];
+}
+
+/** Where a curve of the sections starts and ends: curves that join have a number in common. */
+export interface Ends {
+  readonly start: number;
+  readonly end: number;
+}
+
+const TOLERANCE = 1e-7;
+const MAX_GAP = 1e-5; // between curves that belong together
+
+/**
+ * The sheet of all bands, or with `cap` a solid with flat ends. Without a last level of their own, the bands run on to
+ * the first one.
+ */
+export function bodyOfBands(
+  oc: OpenCascadeInstance,
+  levels: readonly Level[],
+  bands: readonly Band[],
+  nodes: readonly Ends[],
+  cap: boolean,
+): Body {
+  const plan = planBands(levels, bands, nodes, cap);
+  const sheet = buildBody(oc, plan);
+  if (!cap) return sheet;
+  try {
+    return enclose(oc, sheet);
+  } finally {
+    sheet.release();
+  }
+}
+
+/** Finds curves that run end to end in all sections, and lets them do so exactly. */
+export function linkColumns<Column extends readonly BsplineCurve[]>(
+  columns: readonly Column[],
+): { columns: BsplineCurve[][]; nodes: Ends[] } {
+  const meets = (one: Column, other: Column) =>
+    one.every(
+      ({ poles }, section) => distance(poles.at(-1)!, other[section]!.poles[0]!) <= MAX_GAP,
+    );
+  const nodes: Ends[] = [];
+  const followers: number[] = [];
+  let count = 0;
+  let first = 0;
+  for (const [at, column] of columns.entries()) {
+    const start = at > first ? nodes[at - 1]!.end : count++;
+    const next = columns[at + 1];
+    if (meets(column, columns[first]!)) {
+      nodes.push({ start, end: nodes[first]?.start ?? start });
+      followers.push(first);
+      first = at + 1;
+    } else {
+      nodes.push({ start, end: count++ });
+      const goesOn = next !== undefined && meets(column, next);
+      followers.push(goesOn ? at + 1 : -1);
+      if (!goesOn) first = at + 1;
+    }
+  }
+  const joined = columns.map((column, at) => {
+    const follower = columns[followers[at]!];
+    return column.map((curve, section) =>
+      follower
+        ? { ...curve, poles: [...curve.poles.slice(0, -1), follower[section]!.poles[0]!] }
+        : curve,
+    );
+  });
+  return { columns: joined, nodes };
+}
+
+function planBands(
+  levels: readonly Level[],
+  bands: readonly Band[],
+  nodes: readonly Ends[],
+  cap: boolean,
+): BodyPlan {
+  const vertices: BodyPlan['vertices'][number][] = [];
+  const edges: BodyPlan['edges'][number][] = [];
+  const faces: BodyPlan['faces'][number][] = [];
+  const sides: { face: number; natural: boolean }[] = [];
+  const nodeCount = 1 + Math.max(...nodes.flatMap(({ start, end }) => [start, end]));
+
+  const along = levels.map(({ curves, forms }) => {
+    const [firstVertex, firstEdge] = [vertices.length, edges.length];
+    for (let node = 0; node < nodeCount; node += 1) {
+      const [at, isStart] = curveAt(nodes, node);
+      const point = forms[at]!.poles.at(isStart ? 0 : -1)!;
+      vertices.push({ point, tolerance: TOLERANCE });
+    }
+    const sections = curves.map((curve, at) => sectionEdge(curve, forms[at]!));
+    for (const [at, { curve }] of sections.entries()) {
+      const { start, end } = nodes[at]!;
+      edges.push({
+        curve,
+        start: firstVertex + start,
+        end: firstVertex + end,
+        tolerance: TOLERANCE,
+      });
+    }
+    return { firstVertex, firstEdge, sections };
+  });
+
+  const isOpen = levels.length > bands.length;
+  const [startCap, endCap] =
+    cap && isOpen ? [levels[0]!, levels.at(-1)!].map(({ curves }) => planPlanarFaces(curves)) : [];
+  // The cap at the start looks back along the skin. A wall looks outward where it runs along an edge as the cap does.
+  const isNatural = nodes.map(
+    (_, at) =>
+      startCap?.faces.some(({ loops }) =>
+        loops.flat().some(({ edge, forward }) => edge === at && forward),
+      ) ?? true,
+  );
+
+  for (const [index, band] of bands.entries()) {
+    const low = along[index]!;
+    const high = along[(index + 1) % along.length]!;
+    const [from, to] = [band.knots[0]!, band.knots.at(-1)!];
+    const surfaces = levels[0]!.forms.map((form, at) => surfaceOf(band, form, at));
+    const firstAcross = edges.length;
+    for (let node = 0; node < nodeCount; node += 1) {
+      const [at, isStart] = curveAt(nodes, node);
+      const [start, end] = [low.firstVertex + node, high.firstVertex + node];
+      edges.push({ curve: rimOf(surfaces[at]!, isStart), start, end, tolerance: TOLERANCE });
+    }
+    for (const [at, surface] of surfaces.entries()) {
+      const { start, end } = nodes[at]!;
+      const across = (node: number, u: number, forward: boolean) => {
+        const edge = firstAcross + node;
+        const { curve } = edges[edge]!;
+        return { edge, forward, uv: evenly(curve!.from, curve!.to, [u, from, 0], [u, to, 0]) };
+      };
+      const loop = [
+        { edge: low.firstEdge + at, forward: true, uv: low.sections[at]!.onSurface(from) },
+        across(end, 1, true),
+        { edge: high.firstEdge + at, forward: false, uv: high.sections[at]!.onSurface(to) },
+        across(start, 0, false),
+      ];
+      const plane = start !== end && low !== high ? planeOf(surface) : null;
+      sides.push({ face: faces.length, natural: isNatural[at]! });
+      faces.push({
+        surface: plane ?? surface,
+        tolerance: TOLERANCE,
+        loops: [plane ? loop.map(({ edge, forward }) => ({ edge, forward })) : loop],
+      });
+    }
+  }
+
+  const addCaps = (
+    caps: BodyPlan | undefined,
+    firstEdge: number,
+    isNaturalCap: (edge: number, forward: boolean) => boolean,
+  ) => {
+    for (const { loops, ...face } of caps?.faces ?? []) {
+      const { edge, forward } = loops[0]![0]!;
+      sides.push({ face: faces.length, natural: isNaturalCap(edge, forward) });
+      faces.push({
+        ...face,
+        loops: loops.map((loop) => loop.map((use) => ({ ...use, edge: firstEdge + use.edge }))),
+      });
+    }
+  };
+  addCaps(startCap, along[0]!.firstEdge, () => false);
+  addCaps(endCap, along.at(-1)!.firstEdge, (edge, forward) => forward === isNatural[edge]!);
+  return { vertices, edges, faces, shells: [{ faces: sides, solid: -1 }] };
+}
+
+/** A curve that starts at a node, or else one that ends there. */
+function curveAt(nodes: readonly Ends[], node: number): [curve: number, isStart: boolean] {
+  const starting = nodes.findIndex(({ start }) => start === node);
+  return starting >= 0 ? [starting, true] : [nodes.findIndex(({ end }) => end === node), false];
+}
+
+function surfaceOf({ degree, knots, columns }: Band, form: BsplineCurve, at: number) {
+  const { poles, weights } = fromWeighted(columns[at]!.flat());
+  if (weights?.some((weight) => !(weight > 1e-3))) {
+    throw noResult('the sections differ too much for a smooth skin: add sections between them');
+  }
+  const surface: BsplineSurface = {
+    kind: 'bspline',
+    degreeU: form.degree,
+    degreeV: degree,
+    knotsU: form.knots,
+    knotsV: knots,
+    poles,
+    weights,
+    periodicU: false,
+    periodicV: false,
+    u: [0, 1],
+    v: [knots[0]!, knots.at(-1)!],
+  };
+  return surface;
+}
+
+/** The edge across the sections where a surface begins or ends: its neighbour has the same one. */
+function rimOf({ degreeV: degree, knotsV: knots, poles }: BsplineSurface, isStart: boolean): Curve {
+  const count = knots.length - degree - 1;
+  const rim = isStart ? poles.slice(0, count) : poles.slice(-count);
+  if (degree === 1 && distance(rim[0]!, rim[1]!) > MAX_GAP) return lineBetween(rim[0]!, rim[1]!);
+  const [from, to] = [knots[0]!, knots.at(-1)!];
+  return { kind: 'bspline', degree, knots, poles: rim, weights: null, periodic: false, from, to };
+}
+
+/** The plane that a face with four sides lies in, if it does. */
+function planeOf({ poles, weights, knotsV, degreeV }: BsplineSurface): Plane | null {
+  if (weights) return null;
+  const count = knotsV.length - degreeV - 1;
+  const [origin, left, right, far] = [
+    poles[0]!,
+    poles[count - 1]!,
+    poles[poles.length - count]!,
+    poles.at(-1)!,
+  ];
+  const z = unit(cross(subtract(far, origin), subtract(left, right)));
+  const size = distance(origin, far) + distance(left, right);
+  const isFlat =
+    norm(z) > 0 && poles.every((pole) => Math.abs(dot(subtract(pole, origin), z)) <= 1e-10 * size);
+  if (!isFlat) return null;
+  const x = perpendicular(z);
+  return { kind: 'plane', frame: { origin, x, y: cross(z, x), z }, u: endless, v: endless };
+}
+
+const endless = [-Infinity, Infinity] as const;
