@@ -702,6 +702,19 @@ export interface CheckCalls {
   check_brep(brep: BrepId, level: 0 | 1 | 2): readonly BodyReport[];
 }
 
+/** `bodies/tolerances.ts`. */
+export interface ToleranceCalls {
+  /** The widest gaps between items that should meet, and whether one is wider than their tolerance. */
+  tolerance_gaps(brep: BrepId): {
+    readonly violated: boolean;
+    readonly edge_face: number;
+    readonly vertex_edge: number;
+    readonly vertex_face: number;
+  };
+  /** Raises tolerances in place, so that they cover all gaps. */
+  update_tolerances(brep: BrepId): void;
+}
+
 /** `operations/primitives.ts`. Their axis is z; `corner` is the lowest one, `base` the centre of the bottom. */
 export interface PrimitiveCalls {
   create_box(corner: Point, length: number, width: number, height: number): BrepId;
@@ -1296,6 +1309,7 @@ export interface KernelCalls
     BodyCalls,
     RecordCalls,
     CheckCalls,
+    ToleranceCalls,
     PrimitiveCalls,
     BooleanCalls,
     SliceCalls,

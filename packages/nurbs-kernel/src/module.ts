@@ -10,6 +10,7 @@ import { fileCalls } from './bodies/file-calls.ts';
 import { recordCalls } from './bodies/from-record.ts';
 import { locateCalls } from './bodies/locate.ts';
 import { measureCalls } from './bodies/measure.ts';
+import { toleranceCalls } from './bodies/tolerances.ts';
 import { topologyCalls } from './bodies/topology.ts';
 import {
   enumerations,
@@ -75,6 +76,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...locateCalls(kernel),
     ...distanceCalls(kernel),
     ...checkCalls(kernel),
+    ...toleranceCalls(kernel),
     ...measureCalls(kernel),
     ...bodyCalls(kernel),
     ...fileCalls(kernel, files),
