@@ -7,7 +7,7 @@ import { derivativesOn, pointOn } from '../curves/evaluate.ts';
 import type { Weighted } from '../curves/refine.ts';
 import type { Kernel } from '../objects.ts';
 import { movedCurve } from '../placements.ts';
-import { invalidInput, noResult, notSupported } from '../runtime/failures.ts';
+import { invalidInput, noResult } from '../runtime/failures.ts';
 import {
   add,
   cross,
@@ -19,6 +19,8 @@ import {
   unit,
   type Vector,
 } from '../vectors.ts';
+import { sweepExactly } from './along-path.ts';
+import { sweepMitred } from './mitred-path.ts';
 import { longestAxisFirst, windingOf } from './planar-faces.ts';
 import { bodyOfBands, linkColumns, type Band, type Level } from './skin-body.ts';
 import { columnOf } from './skin-surfaces.ts';
@@ -40,22 +42,15 @@ import {
 export function pathSweepCalls(kernel: Kernel): Pick<RawCalls, keyof PathSweepCalls> {
   const { oc, bodies, curves } = kernel;
   return {
-    linear_sweep(ids, direction, length, cap) {
-      if (!(length > 0 && Number.isFinite(length))) throw invalidInput('a sweep needs a length');
-      const along = scaled(unit(direction), length);
-      const still = [1, 0, 0, 0, 1, 0, 0, 0, 1];
-      const poses = [
-        [0, 0, 0, ...still],
-        [...along, ...still],
-      ];
-      const stretch = { degree: 1, knots: [0, 0, 1, 1], poses };
-      return bodies.add(sweptBody(oc, ids.map(curves.get), [stretch], cap));
-    },
     curve_sweep(ids, pathId, cap, _, __, translational, reference, rule, anchor) {
       const profile = ids.map(curves.get);
       const path = curves.get(pathId);
       const centre: Vector =
         anchor === enumerations.SweepAnchor.AT_ORIGIN ? [0, 0, 0] : middleOf(profile);
+      if (reference === null && !translational) {
+        const exact = sweepExactly(oc, profile, centre, path, cap);
+        if (exact) return bodies.add(exact);
+      }
       const scaleAt =
         reference === null || rule === null
           ? () => 1
@@ -116,9 +111,8 @@ export function pathSweepCalls(kernel: Kernel): Pick<RawCalls, keyof PathSweepCa
       };
       return bodies.add(sweep(oc, ids.map(curves.get), path, poseAt, cap));
     },
-    planar_path_sweep() {
-      throw notSupported('mitred corners', 'round the corners of the path');
-    },
+    planar_path_sweep: (ids, path) =>
+      bodies.add(sweepMitred(oc, ids.map(curves.get), path.map(curves.get))),
   };
 }
 
