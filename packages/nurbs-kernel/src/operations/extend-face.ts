@@ -39,7 +39,7 @@ interface Sides {
   readonly v: readonly [low: boolean, high: boolean];
 }
 
-const everySide: Sides = { u: [true, true], v: [true, true] };
+export const everySide: Sides = { u: [true, true], v: [true, true] };
 
 function sidesOf(face: FaceData, edges: readonly KernelEdge[]): Sides {
   if (edges.length === 0) return everySide;
@@ -73,7 +73,8 @@ function sidesOf(face: FaceData, edges: readonly KernelEdge[]): Sides {
   return grows;
 }
 
-function extend(
+/** A sheet of what a face covers and more: it grows by a distance past the sides told, and goes on there as `order` tells. */
+export function extend(
   oc: OpenCascadeInstance,
   face: FaceData,
   by: number,

@@ -83,7 +83,7 @@ function isBehind({ data }: Body, solid: number, cuts: ReadonlySet<number>, shee
 const TOUCHING = 1e-6;
 
 /** The nearest point of a sheet, and the normal there. */
-function frontAt({ data }: Body, target: Vector) {
+export function frontAt({ data }: Body, target: Vector) {
   const { face, point } = nearestOf(data, target);
   const front = data.faces[face]!;
   const { u, v } = closestOnFace(data, front, target);

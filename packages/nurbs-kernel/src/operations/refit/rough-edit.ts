@@ -21,8 +21,19 @@ export interface Tear {
   readonly torn: readonly number[];
 }
 
+/** Items that no longer lie where their faces meet, though these haven't changed. */
+export interface Loose {
+  readonly vertices: ReadonlySet<number>;
+  readonly edges: ReadonlySet<number>;
+}
+
 /** The body with changed faces, its edges and vertices near where they will be. */
-export function roughEdit(data: BodyData, changes: Changes, tangency: number): RoughBody | Tear {
+export function roughEdit(
+  data: BodyData,
+  changes: Changes,
+  tangency: number,
+  loose: Loose = { vertices: new Set(), edges: new Set() },
+): RoughBody | Tear {
   const { facesOfEdge, seams } = adjacencyOf(data);
   const facesOfVertex = data.vertices.map((): Set<number> => new Set());
   for (const [edge, { start, end }] of data.edges.entries()) {
@@ -31,6 +42,7 @@ export function roughEdit(data: BodyData, changes: Changes, tangency: number): R
     }
   }
   const vertices = data.vertices.map(({ point }, vertex) => {
+    if (loose.vertices.has(vertex)) return { point, isSettled: false };
     const around = [...facesOfVertex[vertex]!];
     if (!around.some((face) => changes.has(face))) return { point, isSettled: true };
     const common = commonMove(around, changes);
@@ -48,6 +60,10 @@ export function roughEdit(data: BodyData, changes: Changes, tangency: number): R
   for (const [edge, { curve, start, end }] of data.edges.entries()) {
     if (!curve) {
       shapes.push({ kind: 'tip' });
+      continue;
+    }
+    if (loose.edges.has(edge)) {
+      shapes.push({ kind: 'meeting', near: curve });
       continue;
     }
     const around = facesOfEdge[edge]!;
