@@ -1074,6 +1074,13 @@ export interface SweepCalls {
    * walls are planes and cones, and meet in sharp corners. It fails where one of them would vanish on the way.
    */
   draft_sweep(brep: BrepId, amount: number, taper: number): BrepId;
+  /** A new body that a chain of curves sweeps along a unit vector: with `cap_ends` the solid of a closed one, else a sheet. */
+  linear_sweep(
+    curves: readonly CurveId[],
+    direction: Point,
+    length: number,
+    options: { readonly cap_ends: boolean },
+  ): BrepId;
   /** A new body that a chain of curves sweeps around an axis: with `cap_ends` the solid of a closed one, else a sheet. */
   rotational_sweep(
     curves: readonly CurveId[],
@@ -1126,13 +1133,6 @@ export interface SkinCalls {
 
 /** `operations/path-sweeps.ts`: what curves sweep along a path. The curves stay the caller's. */
 export interface PathSweepCalls {
-  /** A new body that curves sweep along a unit vector: with `cap_ends` the solids of closed ones, else a sheet. */
-  linear_sweep(
-    curves: readonly CurveId[],
-    direction: Point,
-    length: number,
-    options: { readonly cap_ends: boolean },
-  ): BrepId;
   /**
    * A new body that curves sweep along a path, turning with it, or with `translational` only moving. Anchored at the
    * origin they keep their place to the path; else the centre of their box goes on it. The scale at each parameter of

@@ -74,6 +74,24 @@ test('a profile grows along a line', () => {
   assertSolid(body, 14, 6);
 });
 
-test('a straight sweep is exact', () => {
+test('an open chain sweeps a sheet, a closed one a solid', () => {
+  const chain = [
+    k.create_line_segment([1, 0, 0], [3, 0, 0]),
+    k.create_line_segment([3, 0, 0], [3, 0, 4]),
+  ];
+  const areaOf = (body: BrepId) => {
+    assert.deepEqual(k.check_brep(body, 2), []);
+    return k.brep_measure(body, 1e-9).area;
+  };
+  const pulled = k.linear_sweep(chain, [0, 1, 0], 5, false as never);
+  assert.ok(Math.abs(areaOf(pulled) - 30) < 1e-9);
+  assert.equal(k.brep_edge_count(pulled), 7);
+  const turned = k.rotational_sweep(chain, [0, 0, 0], [0, 0, 1], 360, false as never);
+  assert.ok(Math.abs(areaOf(turned) - 32 * Math.PI) < 1e-6);
+  const [ring, wall] = k.brep_faces(turned);
+  assert.deepEqual(
+    [ring, wall].map((face) => k.surface_data(k.face_surface(face!)).kind),
+    ['plane', 'cylinder'],
+  );
   assertSolid(k.linear_sweep(square(2), [0, 0, 1], 5, true as never), 20, 6);
 });

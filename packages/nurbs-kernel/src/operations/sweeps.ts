@@ -10,6 +10,7 @@ import { lineBetween } from '../curves/make.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, noResult, notSupported } from '../runtime/failures.ts';
 import { dot, norm, scaled, unit } from '../vectors.ts';
+import { sweptSheet } from './open-sweeps.ts';
 import { planPlanarFaces } from './planar-faces.ts';
 
 const { OffsetType } = enumerations;
@@ -61,8 +62,30 @@ export function sweepCalls({ oc, bodies, curves }: Kernel): Pick<RawCalls, keyof
         straight.release();
       }
     },
+    linear_sweep(ids, direction, length, cap) {
+      if (!(length > 0 && length < Infinity)) throw invalidInput('a sweep needs a length');
+      const vector = scaled(unit(direction), length);
+      if (!cap) {
+        return bodies.add(
+          sweptSheet(oc, ids.map(curves.get), (chain) => {
+            using along = new oc.gp_Vec(...vector);
+            using maker = new oc.BRepPrimAPI_MakePrism(chain, along);
+            return maker.Shape();
+          }),
+        );
+      }
+      const section = planarFaces(ids);
+      try {
+        return bodies.add(extrude(oc, section, vector));
+      } finally {
+        section.release();
+      }
+    },
     rotational_sweep(ids, origin, direction, angle, cap) {
-      if (!cap) throw notSupported('open curves do not revolve', 'close them to a region');
+      if (!cap) {
+        const sweep = (chain: TopoDS_Shape) => revolve(oc, chain, origin, direction, angle);
+        return bodies.add(sweptSheet(oc, ids.map(curves.get), sweep));
+      }
       const section = planarFaces(ids);
       try {
         return bodies.add(createBody(oc, revolve(oc, section.shape, origin, direction, angle)));
