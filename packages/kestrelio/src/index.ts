@@ -147,6 +147,13 @@ export {
   type ReadStepOptions,
   readStep,
 } from './exchange/step/file-reader.ts';
+export {
+  fromDxf,
+  fromDxfWires,
+  importDxf,
+  importDxfWires,
+  type ReadDxfOptions,
+} from './exchange/dxf/outlines.ts';
 export { exportStep, type StepWritable, toStep } from './exchange/step/file-writer.ts';
 export { StepCurve, StepFrame, StepModel, StepPoint } from './exchange/step/model.ts';
 export type { Writable } from './exchange/items.ts';

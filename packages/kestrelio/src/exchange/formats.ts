@@ -2,6 +2,7 @@ import type { Mesh } from '../meshes/mesh.ts';
 import type { ShapeList } from '../topology/shape-list.ts';
 import type { Shape } from '../topology/shape.ts';
 import type { Writable } from './items.ts';
+import { dxfFormat } from './dxf/format.ts';
 import { glbFormat, gltfFormat } from './gltf.ts';
 import { objFormat } from './obj.ts';
 import { smbFormat, smpFormat } from './save.ts';
@@ -36,4 +37,5 @@ export const fileFormats: readonly FileFormat[] = [
   objFormat,
   smbFormat,
   smpFormat,
+  dxfFormat,
 ];

@@ -1,0 +1,49 @@
+import { CenterArc, EllipticalArc } from '../../curves/arcs.ts';
+import { Line } from '../../curves/lines.ts';
+import { kernelCall } from '../../kernel/calls.ts';
+import { _canonicalCurve } from '../../topology/curves.ts';
+import { Edge } from '../../topology/edge.ts';
+import { Plane } from '../../values/plane.ts';
+import { _vec } from '../../values/vector.ts';
+import { type ConicData, type _Curve, isWhole } from './curve-record.ts';
+
+/** The edge of a curve. `what` names the operation in failures. */
+export function _edge(curve: _Curve, what: string): Edge {
+  switch (curve.kind) {
+    case 'line':
+      return Line(...curve.data);
+    case 'spline': {
+      const [degree, knots, poles, weights] = curve.data;
+      const make = () => _canonicalCurve(poles, knots, degree, weights);
+      return Edge._fromCurve(kernelCall(what, make));
+    }
+    case 'conic':
+      return conicEdge(curve.data, isWhole(curve));
+  }
+}
+
+const degrees = (radians: number) => (radians * 180) / Math.PI;
+
+function conicEdge([centre, first, second, t0, t1]: ConicData, whole: boolean): Edge {
+  const [u, v] = [_vec(first), _vec(second)];
+  const [uLength, vLength] = [u.length, v.length];
+  const isCircle =
+    Math.abs(uLength - vLength) <= 1e-12 * Math.max(uLength, vLength) &&
+    Math.abs(u.dot(v)) <= 1e-12 * uLength * vLength;
+  if (isCircle) {
+    const plane = new Plane(centre, u, u.cross(v));
+    const [start, sweep] = whole ? [0, 360] : [degrees(t0), degrees(t1 - t0)];
+    return CenterArc([0, 0], uLength, start, sweep, plane);
+  }
+  // Blocks that are stretched turn circles into ellipses whose axes lie elsewhere.
+  let shift = Math.atan2(2 * u.dot(v), u.dot(u) - v.dot(v)) / 2;
+  let major = u.mul(Math.cos(shift)).add(v.mul(Math.sin(shift)));
+  let minor = v.mul(Math.cos(shift)).sub(u.mul(Math.sin(shift)));
+  if (major.length < minor.length) {
+    [major, minor] = [minor, major.neg()];
+    shift += Math.PI / 2;
+  }
+  const plane = new Plane(centre, major, major.cross(minor));
+  const [start, end] = whole ? [0, 360] : [degrees(t0 - shift), degrees(t1 - shift)];
+  return EllipticalArc([0, 0], major.length, minor.length, start, end, plane);
+}

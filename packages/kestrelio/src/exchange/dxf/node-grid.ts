@@ -1,0 +1,56 @@
+import type { Point } from '@zorlen/nurbs-kernel';
+import { distance } from './twins.ts';
+
+type Cell = readonly [x: number, y: number, z: number];
+
+/**
+ * Points that stand for all others within a tolerance. They are kept in cells of that size, so that only the 27 around a
+ * point can hold one that is near.
+ */
+export class NodeGrid {
+  readonly nodes: Point[] = [];
+  readonly #tolerance: number;
+  readonly #size: number;
+  /** Under a number made of the cell, which others may share. */
+  readonly #cells = new Map<number, (readonly [node: number, cell: Cell])[]>();
+  /** Most drawings are flat: then cells above and below needn't be looked at. */
+  readonly #heights = new Set<number>();
+
+  constructor(tolerance: number) {
+    this.#tolerance = tolerance;
+    this.#size = Math.max(tolerance, 1e-12);
+  }
+
+  /** The number of the first node within the tolerance, or of a new one at this very point. */
+  nodeAt(point: Point): number {
+    const [x, y, z] = point.map((part) => Math.floor(part / this.#size)) as [...Cell];
+    const heights = [z - 1, z, z + 1].filter((height) => this.#heights.has(height));
+    for (let dx = -1; dx <= 1; dx += 1) {
+      for (let dy = -1; dy <= 1; dy += 1) {
+        for (const height of heights) {
+          const found = this.#findIn([x + dx, y + dy, height], point);
+          if (found !== undefined) return found;
+        }
+      }
+    }
+    this.nodes.push(point);
+    const node = this.nodes.length - 1;
+    this.#heights.add(z);
+    this.#cells.getOrInsertComputed(keyOf([x, y, z]), () => []).push([node, [x, y, z]]);
+    return node;
+  }
+
+  #findIn(cell: Cell, point: Point): number | undefined {
+    const entries = this.#cells.get(keyOf(cell));
+    return entries?.find(
+      ([node, own]) =>
+        own[0] === cell[0] &&
+        own[1] === cell[1] &&
+        own[2] === cell[2] &&
+        distance(this.nodes[node]!, point) <= this.#tolerance,
+    )?.[0];
+  }
+}
+
+const keyOf = ([x, y, z]: Cell) =>
+  Math.imul(x, 73_856_093) ^ Math.imul(y, 19_349_663) ^ Math.imul(z, 83_492_791);

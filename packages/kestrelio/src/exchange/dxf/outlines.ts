@@ -1,0 +1,225 @@
+import type { Point } from '@zorlen/nurbs-kernel';
+import { ThreePointArc } from '../../curves/arcs.ts';
+import { Line } from '../../curves/lines.ts';
+import { kernelCall } from '../../kernel/calls.ts';
+import { scope } from '../../kernel/handles.ts';
+import { ext } from '../../kernel/module.ts';
+import { _opts, declareOptions } from '../../kernel/options.ts';
+import { _warn } from '../../kernel/warnings.ts';
+import { build, plan } from '../../sketches/loop-plan.ts';
+import type { Point2 } from '../../sketches/polygons.ts';
+import type { Sketch } from '../../sketches/sketch.ts';
+import { _canonicalCurve, _freed } from '../../topology/curves.ts';
+import { Edge } from '../../topology/edge.ts';
+import { _mergedLines } from '../../topology/merged-lines.ts';
+import { type ShapeList, _list } from '../../topology/shape-list.ts';
+import { Wire } from '../../topology/wire.ts';
+import { _readFile } from '../../values/files.ts';
+import type { Matrix } from '../../values/matrices.ts';
+import { Plane } from '../../values/plane.ts';
+import { _formatG } from '../../values/text.ts';
+import type { Vector } from '../../values/vector.ts';
+import type { Chain } from './chains.ts';
+import { _edge } from './curve-edges.ts';
+import { type _Curve, endOf, pointOfConic, startOf, transformed } from './curve-record.ts';
+import { type Prepared, READ_DXF_OPTIONS, type ReadDxfOptions, _prepared } from './prepare.ts';
+import { _deBoor, distance } from './twins.ts';
+
+export type { ReadDxfOptions };
+
+for (const name of ['fromDxf', 'importDxf', 'fromDxfWires', 'importDxfWires']) {
+  declareOptions<ReadDxfOptions>(name, 1, READ_DXF_OPTIONS);
+}
+
+/** The region within the outlines of a DXF drawing. Outlines in others are holes. */
+export function fromDxf(data: unknown, options?: ReadDxfOptions | null): Sketch {
+  _opts('fromDxf', options, arguments.length);
+  return sketchOf(data, options, 'fromDxf');
+}
+
+/** The region within the outlines of the DXF drawing at a path. */
+export function importDxf(path: string, options?: ReadDxfOptions | null): Sketch {
+  _opts('importDxf', options, arguments.length);
+  return sketchOf(_readFile(path, 'importDxf'), options, 'importDxf');
+}
+
+/** The curves of a DXF drawing, joined where they meet. Closed wires come first. */
+export function fromDxfWires(data: unknown, options?: ReadDxfOptions | null): ShapeList<Wire> {
+  _opts('fromDxfWires', options, arguments.length);
+  return _wires(data, options ?? {}, 'fromDxfWires');
+}
+
+/** The curves of the DXF drawing at a path, joined where they meet. Closed wires come first. */
+export function importDxfWires(path: string, options?: ReadDxfOptions | null): ShapeList<Wire> {
+  _opts('importDxfWires', options, arguments.length);
+  return _wires(_readFile(path, 'importDxfWires'), options ?? {}, 'importDxfWires');
+}
+
+export function _wires(data: unknown, options: ReadDxfOptions, what: string): ShapeList<Wire> {
+  const [curves, chains] = _prepared(data, options, what);
+  return scope(() => {
+    const inOrder = [true, false].flatMap((closed) =>
+      chains.filter((chain) => chain.closed === closed),
+    );
+    return _list(inOrder.map((chain) => Wire._raw(edgesOf(chain, curves, what))));
+  });
+}
+
+function edgesOf(chain: Chain, curves: readonly _Curve[], what: string): Edge[] {
+  return chain.curves.map(([at, reversed]) => {
+    const edge = _edge(curves[at]!, what);
+    return reversed ? edge.reversed() : edge;
+  });
+}
+
+function sketchOf(data: unknown, options: ReadDxfOptions | null | undefined, what: string): Sketch {
+  const prepared = _prepared(data, options ?? {}, what);
+  tellOfOpenChains(prepared, what);
+  return scope(() => {
+    const [drawn, chains, , , tolerance] = prepared;
+    const loops = chains
+      .filter(({ closed }) => closed)
+      .map((chain) => ({ chain, points: pointsAlong(chain, drawn) }))
+      .filter(({ points }) => enclosesArea(points));
+    const [curves, plane] = flattened(drawn, loops, tolerance, what);
+    const polygons = loops.map(({ points }) =>
+      points.map((point): Point2 => {
+        const { x, y } = plane.toLocal(point);
+        return [x, y];
+      }),
+    );
+    const curvesOf = (loop: number) =>
+      scope(() => {
+        const edges = joinedUp(edgesOf(loops[loop]!.chain, curves, what), what);
+        return _mergedLines(Wire._raw(edges))._copyCurves();
+      });
+    return build(plan(polygons, 'evenodd', polygons.map(areaOf)), curvesOf, plane, what);
+  });
+}
+
+const MAX_LOOSE_ENDS = 500; // each is compared with all others
+const NEAR = 100; // tolerances: what lies farther apart was hardly meant to meet
+
+function tellOfOpenChains([curves, chains, , , tolerance]: Prepared, what: string): void {
+  const open = chains.filter(({ closed }) => !closed);
+  if (open.length === 0) return;
+  const looseEnds = open.slice(0, MAX_LOOSE_ENDS / 2).flatMap(({ curves: own }) => {
+    const [first, firstReversed] = own[0]!;
+    const [last, lastReversed] = own.at(-1)!;
+    return [
+      (firstReversed ? endOf : startOf)(curves[first]!),
+      (lastReversed ? startOf : endOf)(curves[last]!),
+    ];
+  });
+  const gaps = looseEnds
+    .flatMap((end, at) => looseEnds.slice(at + 1).map((other) => distance(end, other)))
+    .filter((gap) => gap > tolerance && gap <= NEAR * tolerance);
+  const nearest = gaps.reduce((least, gap) => Math.min(least, gap), Infinity);
+  const outlines = open.length === 1 ? 'outline that is' : 'outlines that are';
+  const hint =
+    gaps.length > 0
+      ? `; some ends are only ${_formatG(nearest, 3)} mm apart, so pass a tolerance above that to join them`
+      : '';
+  _warn(`${what}: left out ${open.length} ${outlines} not closed${hint}`);
+}
+
+type Loop = { readonly chain: Chain; readonly points: readonly Point[] };
+
+/** Points along a closed chain, without returning to the first. */
+function pointsAlong({ curves: own }: Chain, curves: readonly _Curve[]): Point[] {
+  return own.flatMap(([at, reversed]) => {
+    const points = samplesOf(curves[at]!);
+    return reversed ? points.toReversed().slice(0, -1) : points.slice(0, -1);
+  });
+}
+
+const STEP = Math.PI / 32; // of arcs
+
+function samplesOf(curve: _Curve): readonly Point[] {
+  switch (curve.kind) {
+    case 'line':
+      return curve.data;
+    case 'conic': {
+      const [, , , t0, t1] = curve.data;
+      const steps = Math.max(2, Math.ceil((t1 - t0) / STEP));
+      return Array.from({ length: steps + 1 }, (_, i) =>
+        pointOfConic(curve.data, t0 + ((t1 - t0) * i) / steps),
+      );
+    }
+    case 'spline': {
+      const [degree, knots] = curve.data;
+      const breaks = [...new Set(knots)];
+      const steps = degree === 1 ? 1 : 8;
+      const inner = breaks.slice(1).flatMap((to, span) => {
+        const from = breaks[span]!;
+        return Array.from({ length: steps }, (_, i) => from + ((to - from) * i) / steps);
+      });
+      return [...inner.map((u) => _deBoor(curve.data, u)), endOf(curve)];
+    }
+  }
+}
+
+/** Whether points don't just run to and fro on a line. */
+function enclosesArea(points: readonly Point[]): boolean {
+  const [origin] = points;
+  const offsets = points.map((point) => point.map((part, axis) => part - origin![axis]!));
+  const size = Math.max(...offsets.map((offset) => Math.hypot(...offset)));
+  const far = offsets.find((offset) => Math.hypot(...offset) === size)!;
+  return offsets.some(([x, y, z]) => {
+    const across = Math.hypot(
+      y! * far[2]! - z! * far[1]!,
+      z! * far[0]! - x! * far[2]!,
+      x! * far[1]! - y! * far[0]!,
+    );
+    return across > 1e-9 * size * size;
+  });
+}
+
+/** Where the outlines lie, and the curves brought exactly there if they are level but for the tolerance. */
+function flattened(
+  curves: readonly _Curve[],
+  loops: readonly Loop[],
+  tolerance: number,
+  what: string,
+): [readonly _Curve[], Plane] {
+  const [first] = loops;
+  if (!first) return [curves, Plane.XY];
+  const height = first.points[0]![2];
+  const isLevel = loops.every(({ points }) =>
+    points.every(([, , z]) => Math.abs(z - height) <= tolerance),
+  );
+  if (!isLevel) return [curves, Wire._raw(edgesOf(first.chain, curves, what)).plane()];
+  const level: Matrix = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, height, 0, 0, 0, 1];
+  return [
+    curves.map((curve) => transformed(curve, level)),
+    height === 0 ? Plane.XY : Plane.XY.offset(height),
+  ];
+}
+
+function areaOf(polygon: readonly Point2[]): number {
+  let [area, [fromX, fromY]] = [0, polygon.at(-1)!];
+  for (const [x, y] of polygon) {
+    area += (fromX * y - x * fromY) / 2;
+    [fromX, fromY] = [x, y];
+  }
+  return area;
+}
+
+/** Edges of a loop, each from exactly where the last one ends: arcs that were drawn apart don't meet by themselves. */
+function joinedUp(edges: readonly Edge[], what: string): Edge[] {
+  if (edges.length === 1) return [...edges];
+  return edges.map((edge, at) => {
+    const start = edges.at(at - 1)!.end;
+    return edge.start.distanceTo(start) <= 1e-9 ? edge : startedAt(edge, start, what);
+  });
+}
+
+function startedAt(edge: Edge, start: Vector, what: string): Edge {
+  if (edge.geomType === 'line') return Line(start, edge.end);
+  if (edge.geomType === 'circle') return ThreePointArc(start, edge.pointAt(0.5), edge.end);
+  return _freed([edge._copyCurve()], ([copy]) => {
+    const { poles, knots, degree, weights } = ext.curve_data(copy!, true);
+    const moved = [start.toArray(), ...poles.slice(1)];
+    return Edge._fromCurve(kernelCall(what, () => _canonicalCurve(moved, knots, degree, weights)));
+  });
+}

@@ -1,0 +1,67 @@
+import type { Point } from '@zorlen/nurbs-kernel';
+import { type _Curve, endOf, pointOfConic, startOf } from './curve-record.ts';
+
+/** The curves without those that were drawn twice, in whichever direction. */
+export function _dedupe(curves: readonly _Curve[], tolerance: number): _Curve[] {
+  const grid = 10 * tolerance;
+  const taken = new Map<string, (readonly [kind: string, middle: Point])[]>();
+  return curves.filter((curve) => {
+    const ends = [startOf(curve), endOf(curve)].map((end) =>
+      end.map((coordinate) => Math.round(coordinate / grid) + 0),
+    );
+    const key = ends.toSorted(compareCells).join();
+    const middle = _middle(curve);
+    const alike = taken.getOrInsertComputed(key, () => []);
+    const isTwin = alike.some(
+      ([kind, other]) => kind === curve.kind && distance(middle, other) <= tolerance,
+    );
+    if (!isTwin) alike.push([curve.kind, middle]);
+    return !isTwin;
+  });
+}
+
+function compareCells(a: readonly number[], b: readonly number[]): number {
+  return a[0]! - b[0]! || a[1]! - b[1]! || a[2]! - b[2]!;
+}
+
+export function distance(a: Point, b: Point): number {
+  return Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+}
+
+export function _middle(curve: _Curve): Point {
+  switch (curve.kind) {
+    case 'line': {
+      const [a, b] = curve.data;
+      return [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2, (a[2] + b[2]) / 2];
+    }
+    case 'conic':
+      return pointOfConic(curve.data, (curve.data[3] + curve.data[4]) / 2);
+    case 'spline': {
+      const [, knots] = curve.data;
+      return _deBoor(curve.data, (knots[0]! + knots.at(-1)!) / 2);
+    }
+  }
+}
+
+type SplineData = Extract<_Curve, { kind: 'spline' }>['data'];
+
+/** The point of a B-spline at a parameter. */
+export function _deBoor([degree, knots, poles, weights]: SplineData, u: number): Point {
+  const reached = knots.findLastIndex((knot) => knot <= u);
+  const k = Math.min(Math.max(reached, degree), poles.length - 1);
+  const rows = poles.slice(k - degree, k + 1).map(([x, y, z], at) => {
+    const w = weights ? weights[k - degree + at]! : 1;
+    return [x * w, y * w, z * w, w];
+  });
+  for (let r = 1; r <= degree; r += 1) {
+    for (let j = degree; j >= r; j -= 1) {
+      const from = knots[j + k - degree]!;
+      const width = knots[j + 1 + k - r]! - from;
+      const share = width === 0 ? 0 : (u - from) / width;
+      const before = rows[j - 1]!;
+      rows[j] = rows[j]!.map((part, axis) => (1 - share) * before[axis]! + share * part);
+    }
+  }
+  const [x, y, z, w] = rows[degree] as [number, number, number, number];
+  return [x / w, y / w, z / w];
+}
