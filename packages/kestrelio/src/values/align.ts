@@ -20,13 +20,18 @@ export function alignmentOffset(
     const setting = typeof align === 'object' ? align?.[axis] : align;
     if (axis >= axes || setting === null || setting === undefined) return 0;
     const high = highs[axis]!;
-    if (setting === Align.MIN) return -low;
-    if (setting === Align.MAX) return -high;
-    if (setting === Align.CENTER) return -(low + high) / 2;
-    const given = typeof setting === 'string' ? `"${String(setting)}"` : `a ${_typeName(setting)}`;
-    throw new TypeError(
-      `align takes "min", "center", "max" or null, or one of them for each axis, not ${given}`,
-    );
+    const side = _alignment(setting);
+    return side === Align.MIN ? -low : side === Align.MAX ? -high : -(low + high) / 2;
   });
   return new Vector(offsets);
+}
+
+/** Refuses what is no alignment of one axis. */
+export function _alignment(setting: unknown): Align {
+  const known = Object.values(Align).find((align) => align === setting);
+  if (known) return known;
+  const given = typeof setting === 'string' ? `"${setting}"` : `a ${_typeName(setting)}`;
+  throw new TypeError(
+    `align takes "min", "center", "max" or null, or one of them for each axis, not ${given}`,
+  );
 }

@@ -27,15 +27,15 @@ export function _fs(): FileSystem {
 
 /** Reads a whole file. */
 export function _readFile(path: string, what: string): Uint8Array {
-  return withFiles(what, (fs) => fs.readFileSync(path));
+  return _withFiles(what, (fs) => fs.readFileSync(path));
 }
 
 export function _writeFile(path: string, contents: Uint8Array | string, what: string): void {
-  withFiles(what, (fs) => fs.writeFileSync(path, contents));
+  _withFiles(what, (fs) => fs.writeFileSync(path, contents));
 }
 
 /** Models that Qiv shows may be anybody's, so they run without access to files. */
-function withFiles<Result>(what: string, use: (fs: FileSystem) => Result): Result {
+export function _withFiles<Result>(what: string, use: (fs: FileSystem) => Result): Result {
   const fs = _fs();
   try {
     return use(fs);
