@@ -126,6 +126,11 @@ export {
 } from './sheet-metal/lengths.ts';
 export { unfold, type UnfoldOptions } from './sheet-metal/unfold.ts';
 
+export { DEFAULT_FONT, Font, type FontSource, loadFont } from './text/font.ts';
+export { FontError } from './text/font-error.ts';
+export { PairAdjustment } from './text/kerning.ts';
+export { Text, type TextOptions } from './text/text.ts';
+
 export { Mesh } from './meshes/mesh.ts';
 import './meshes/booleans.ts';
 import './meshes/decimate.ts';
