@@ -1120,14 +1120,14 @@ export interface SkinCalls {
     endFace: KernelFace | null,
   ): readonly [brep: BrepId, startMiss: number, endMiss: number];
   /**
-   * A new sheet through two families of curves. Each section meets the first rail at its parameter `sectionsAt[0]`, and
-   * so on; each rail meets the first section at its parameter `railsAt[0]`.
+   * A new sheet through two families of curves, which aren't rational and have parameters from 0 to 1. `sectionsAt` tells
+   * where the sections lie along every rail, `railsAt` where the rails lie along every section.
    */
   gordon(
     sections: readonly CurveId[],
-    railsAt: readonly number[],
-    rails: readonly CurveId[],
     sectionsAt: readonly number[],
+    rails: readonly CurveId[],
+    railsAt: readonly number[],
   ): BrepId;
 }
 

@@ -49,3 +49,22 @@ test('a skin that runs on to its first section is a ring', () => {
   const [ring] = k.skin(sections.flat(), counts, 3, [], [], true, true, null, null);
   assertSolid(ring, 10 * Math.PI, 4, 1e-4);
 });
+
+test('a network of parabolas is the surface that they lie on', () => {
+  // z = x² − y² over a square, by sections along x and rails along y.
+  const curve = (at: (t: number) => [number, number, number], middle: [number, number, number]) =>
+    k.create_canonical_curve([at(0), middle, at(1)], [0, 1], [3, 3], null, 2);
+  const along = (y: number) => curve((x) => [x, y, x * x - y * y], [0.5, y, -y * y]);
+  const across = (x: number) => curve((y) => [x, y, x * x - y * y], [x, 0.5, x * x]);
+  const places = [0, 0.3, 1];
+  const net = k.gordon(places.map(along), places, [0, 1].map(across), [0, 1]);
+  const [face] = k.brep_faces(net);
+  for (const [x, y] of [
+    [0.5, 0.5],
+    [0.2, 0.9],
+  ] as const) {
+    assert.ok(k.nearest_point(net, [x, y, x * x - y * y]).distance < 1e-9);
+  }
+  assert.equal(k.face_edges(face!).length, 4);
+  assert.throws(() => k.gordon(places.map(along), places, [0, 1].map(across), [0, 0.9]), /misses/);
+});

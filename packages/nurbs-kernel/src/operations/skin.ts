@@ -1,9 +1,11 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Body } from '../bodies/body.ts';
+import { patchOf } from '../bodies/patch.ts';
 import type { RawCalls, SkinCalls } from '../contract.ts';
 import type { Curve } from '../curves/data.ts';
 import type { Kernel } from '../objects.ts';
 import { notSupported } from '../runtime/failures.ts';
+import { gordonSurface } from './gordon.ts';
 import { longestAxisFirst } from './planar-faces.ts';
 import { bodyOfBands, linkColumns } from './skin-body.ts';
 import { bandsThrough, columnOf, placesOf, type EndSpeeds } from './skin-surfaces.ts';
@@ -64,8 +66,10 @@ export function skinCalls({ oc, bodies, curves }: Kernel): Pick<RawCalls, keyof 
       const sections = sectionsOf(ids, counts);
       return [bodies.add(skinBody(oc, { sections, degree, closed, cap })), 0, 0];
     },
-    gordon() {
-      throw notSupported('networks of curves', 'skin the sections alone');
+    gordon(sections, sectionsAt, rails, railsAt) {
+      const [across, along] = [sections.map(curves.get), rails.map(curves.get)];
+      const surface = gordonSurface(across, sectionsAt, along, railsAt);
+      return bodies.add(patchOf(oc, surface, surface.u, surface.v));
     },
   };
 }
