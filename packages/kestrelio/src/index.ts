@@ -75,6 +75,8 @@ export { MassProperties } from './parts/mass-properties.ts';
 export { Part } from './parts/part.ts';
 export { Box, Cone, Cylinder, Pyramid, Sphere, Torus } from './parts/primitives.ts';
 export { AnnularSector, Wedge } from './parts/wedges.ts';
+import './features/defeature-blends.ts';
+export { removeFaces, removeFillets } from './features/defeature.ts';
 export { draft } from './features/draft.ts';
 export { DraftAnalysis, FaceDraft } from './features/draft-analysis.ts';
 import './features/draft-parting.ts';

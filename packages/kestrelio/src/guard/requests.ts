@@ -34,6 +34,11 @@ export interface ProbeSteps {
   offset_brep: {
     readonly distance: number;
   };
+  defeature: {
+    /** For each feature the numbers of its faces in the body. */
+    readonly groups: readonly (readonly number[])[];
+    readonly rebuild: 'extend' | 'planar_cap';
+  };
 }
 
 export type ProbeRequest = {

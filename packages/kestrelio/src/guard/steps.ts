@@ -56,4 +56,11 @@ export const steps: {
   offset_brep([body], { distance }) {
     return { value: first, bodies: [ext.offset_brep(body!, distance)] };
   },
+
+  defeature([body], { groups, rebuild }) {
+    const faces = k.brep_faces(body!);
+    const features = groups.map((group) => group.map((index) => faces[index]!));
+    const { brep, added } = ext.defeature(body!, features, rebuild);
+    return { value: { brep: brep && first, added }, bodies: brep ? [brep] : [] };
+  },
 };

@@ -6,7 +6,6 @@ import { Location } from '../values/location.ts';
 import { Plane } from '../values/plane.ts';
 import { _reprValue, _typeName } from '../values/text.ts';
 import { type PointLike, Vector, _direction, _vec } from '../values/vector.ts';
-import { _convexities } from './convexity.ts';
 import { Face } from './face.ts';
 import { _normalRange } from './normal-range.ts';
 import type { Placeable } from './placeable.ts';
@@ -95,15 +94,6 @@ export class ShapeList<Member extends Placeable = Shape> extends Array<Member> {
   /** The faces that lie in a plane. */
   planar(): ShapeList<Face> {
     return this.#faces().filter((face) => face.isPlanar);
-  }
-
-  /** The rounds: curved faces that run smoothly into others along at least two of their edges. */
-  get fillets(): ShapeList<Face> {
-    return this.#faces().filter((face) => {
-      if (face.isPlanar) return false;
-      const kinds = _convexities([...face.edges()]);
-      return kinds.filter((kind) => kind === 'smooth').length >= 2;
-    });
   }
 
   /** The faces between two cells of a merged part. */

@@ -13,6 +13,7 @@ import { regionOf } from '../bodies/uv-region.ts';
 import { enumerations } from '../contract.ts';
 import type { Box } from '../curves/box.ts';
 import { pointOn } from '../curves/evaluate.ts';
+import { checkTime } from '../runtime/deadline.ts';
 import { noResult } from '../runtime/failures.ts';
 import type { Plane, Surface } from '../surfaces/data.ts';
 import { pointOnSurface } from '../surfaces/evaluate.ts';
@@ -49,6 +50,7 @@ export function withoutFeatures(
   const owned = (made: Body) => stack.adopt(made, (one) => one.release());
   const tools = { outside: [] as TopoDS_Shape[], inside: [] as TopoDS_Shape[] };
   for (const feature of features) {
+    checkTime();
     const cells = cellsAround(oc, body, feature, closing);
     if (!cells) return null;
     tools[cells.side].push(owned(cells.body).shape);

@@ -1,4 +1,5 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
+import { messageOf } from '@zorlen/core';
 import type { Body, Marks } from '../bodies/body.ts';
 import { buildBody } from '../bodies/build.ts';
 import type { BodyData } from '../bodies/data.ts';
@@ -7,6 +8,7 @@ import { isSound } from '../bodies/native-shapes.ts';
 import type { DefeatureCalls } from '../contract.ts';
 import { lengthBetween } from '../curves/length.ts';
 import type { Kernel } from '../objects.ts';
+import { describeException } from '../runtime/exceptions.ts';
 import { blendOf } from './blends.ts';
 import { withoutFeatures } from './cells.ts';
 import { crossesItself } from './refit/crossings.ts';
@@ -30,13 +32,26 @@ export function defeatureCalls({ oc, bodies }: Kernel): DefeatureCalls {
       if (!features.every((feature) => hasRim(body.data, feature))) {
         return { brep: null, added: false };
       }
-      const result =
+      const result = orNone(oc, () =>
         rebuild === 'extend'
           ? extendOver(oc, body, features)
-          : withoutFeatures(oc, body, features, rebuild);
+          : withoutFeatures(oc, body, features, rebuild),
+      );
       return { brep: result && bodies.add(result), added: true };
     },
   };
+}
+
+/** A gap that OpenCascade can't close is no failure of the caller's: there may be another way. */
+function orNone(oc: OpenCascadeInstance, close: () => Body | null): Body | null {
+  try {
+    return close();
+  } catch (error) {
+    const isRefusal = /^SM_ERR_(?:NO_RESULT|NOT_SUPPORTED)/.test(messageOf(error));
+    const [kind] = describeException(oc, error) ?? [];
+    if (isRefusal || (kind && kind !== 'memory')) return null;
+    throw error;
+  }
 }
 
 type Feature = ReadonlySet<number>;
