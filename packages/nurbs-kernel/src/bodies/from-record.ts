@@ -1,6 +1,8 @@
 import type { RecordCalls } from '../contract.ts';
 import type { BsplineCurve, Curve } from '../curves/data.ts';
 import { closestOnCurve } from '../curves/closest.ts';
+import { boxOfCurve, boxOfPoints } from '../curves/box.ts';
+import { pointOn } from '../curves/evaluate.ts';
 import { lineBetween } from '../curves/make.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, notSupported } from '../runtime/failures.ts';
@@ -49,32 +51,73 @@ export function recordCalls({ oc, bodies }: Kernel): RecordCalls {
 }
 
 function planRecord(record: BodyRecord): BodyPlan {
-  const { vertices, edges, faces, shells } = record;
+  const { vertices, faces, shells } = record;
+  // Each edge runs along its curve here, so loops take those turned round the other way.
+  const edges = record.edges.map((edge) => {
+    const [start, end] = edge.same_sense ? [edge.v0, edge.v1] : [edge.v1, edge.v0];
+    const curve = curveBetween(record.curves[edge.curve]!, vertices[start]!, vertices[end]!);
+    return { curve, start, end, tolerance: TOLERANCE };
+  });
+  const planned = faces.map(({ surface: index, same_sense, loops }) => {
+    const surface = surfaceOf(record.surfaces[index]!);
+    const along = loops.flatMap((loop): PlannedLoop[] => {
+      if (!('edges' in loop)) return []; // tips are found again
+      const uses = loop.edges.map(([edge, forward]) => ({
+        edge,
+        forward: (forward === record.edges[edge]!.same_sense) === same_sense,
+      }));
+      return [same_sense ? uses : uses.toReversed()];
+    });
+    const isTurned = surface.kind === 'plane' && isClockwise(along, edges, surface.frame.z);
+    return {
+      surface,
+      tolerance: TOLERANCE,
+      loops: isTurned ? along.map(reversed) : along,
+      isTurned,
+    };
+  });
   return {
     vertices: vertices.map((point) => ({ point, tolerance: TOLERANCE })),
-    // Each edge runs along its curve here, so loops take those turned round the other way.
-    edges: edges.map((edge) => {
-      const [start, end] = edge.same_sense ? [edge.v0, edge.v1] : [edge.v1, edge.v0];
-      const curve = curveBetween(record.curves[edge.curve]!, vertices[start]!, vertices[end]!);
-      return { curve, start, end, tolerance: TOLERANCE };
-    }),
-    faces: faces.map(({ surface, same_sense, loops }) => ({
-      surface: surfaceOf(record.surfaces[surface]!),
-      tolerance: TOLERANCE,
-      loops: loops.flatMap((loop) => {
-        if (!('edges' in loop)) return []; // tips are found again
-        const along = loop.edges.map(([edge, forward]) => ({
-          edge,
-          forward: (forward === edges[edge]!.same_sense) === same_sense,
-        }));
-        return [same_sense ? along : along.toReversed()];
+    edges,
+    faces: planned,
+    shells: shells.map(({ faces: members, reversed: isReversed, closed = true }) => ({
+      solid: -1,
+      faces: members.map((face) => {
+        // Files tell the side of a face twice. Where a closed shell's differ, its loops go with the neighbours'.
+        const same = faces[face]!.same_sense !== (closed && planned[face]!.isTurned);
+        return { face, natural: same !== isReversed };
       }),
     })),
-    shells: shells.map(({ faces: members, reversed }) => ({
-      solid: -1,
-      faces: members.map((face) => ({ face, natural: faces[face]!.same_sense !== reversed })),
-    })),
   };
+}
+
+type PlannedLoop = readonly { readonly edge: number; readonly forward: boolean }[];
+type PlannedEdges = readonly { readonly curve: Curve }[];
+
+const reversed = (loop: PlannedLoop): PlannedLoop =>
+  loop.toReversed().map(({ edge, forward }) => ({ edge, forward: !forward }));
+
+/** Whether the outermost of a flat face's loops runs the wrong way around its normal. */
+function isClockwise(loops: readonly PlannedLoop[], edges: PlannedEdges, normal: Vector): boolean {
+  const sizeOf = (loop: PlannedLoop) =>
+    distance(...boxOfPoints(loop.flatMap(({ edge }) => boxOfCurve(edges[edge]!.curve))));
+  const sizes = loops.length > 1 ? loops.map(sizeOf) : [0];
+  const outer = loops[sizes.indexOf(Math.max(...sizes))];
+  if (!outer) return false;
+  const points = outer.flatMap(({ edge, forward }) => {
+    const { curve } = edges[edge]!;
+    const steps = curve.kind === 'line' ? [0] : [0, 0.25, 0.5, 0.75];
+    return steps.map((step) => {
+      const share = forward ? step : 1 - step;
+      return pointOn(curve, curve.from + share * (curve.to - curve.from));
+    });
+  });
+  const spread = points.map((point) => subtract(point, points[0]!));
+  const area = spread.reduce(
+    (sum, point, at) => sum + dot(cross(point, spread[(at + 1) % spread.length]!), normal),
+    0,
+  );
+  return area < 0;
 }
 
 /** The stretch of a curve between two points on it; all of it where they are the same. */

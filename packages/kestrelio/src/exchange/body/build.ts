@@ -1,52 +1,83 @@
-import type { BrepId } from '@zorlen/nurbs-kernel';
 import { kernelCall } from '../../kernel/calls.ts';
-import { BrepHandle } from '../../kernel/handles.ts';
+import { ModelingError } from '../../kernel/errors.ts';
+import { BrepHandle, scope } from '../../kernel/handles.ts';
 import { ext } from '../../kernel/module.ts';
+import { _crashOf, _isCrash } from '../../kernel/native-failures.ts';
 import { _warn } from '../../kernel/warnings.ts';
+import '../../parts/booleans.ts';
 import { Part } from '../../parts/part.ts';
 import { Shell } from '../../sheets/shell.ts';
-import { _generalText } from '../../values/numbers.ts';
-import { _repr } from '../../values/text.ts';
+import { _label } from './label.ts';
+import { _agreeingLoops } from './loops.ts';
 import type { BodyData } from './record.ts';
+import { _apart, _repaired, _sewn } from './repair.ts';
 
-/** Gaps up to this share of a body's size are closed. Wider ones are faults that a person should see. */
-const WIDEST_GAP = 0.001;
-
-/** Makes a part of a solid, and a sheet of anything else. `what` names the import. */
-export function _buildBody(data: BodyData, what: string): Part | Shell {
-  const handle = new BrepHandle(kernelCall(what, () => ext.build_brep(data)));
-  handle.imported = true;
-  const attributes = { name: data.name || null, color: data.color };
-  if (data.kind === 'sheet') return Shell._wrap(handle, attributes);
-  if (!ext.brep_is_manifold_solid(handle.brep)) stitch(handle.brep, data, what);
-  const isSolid = ext
-    .brep_dump(handle.brep, false)
-    .regions.some((one) => !one.infinite && !one.void);
-  if (isSolid) return Part._wrap(handle, attributes);
-  _warn(`${what}: the faces of ${_label(data)} do not close up: it is read as a Shell`);
-  return Shell._wrap(handle, attributes);
+/**
+ * Makes a part of a solid, and a sheet of anything else. `what` names the import in messages. Without `heal`, faces
+ * that lie apart stay so.
+ */
+export function _buildBody(data: BodyData, what: string, heal = true): Part | Shell {
+  return scope(() => {
+    const ready = { ...data, faces: _agreeingLoops(data) };
+    return data.kind === 'sheet' ? buildSheet(ready, what, heal) : buildSolid(ready, what, heal);
+  });
 }
 
-/** Joins faces whose edges lie apart, with twice the tolerance each time until they enclose a solid. */
-function stitch(brep: BrepId, data: BodyData, what: string): void {
-  const [x0, y0, z0, x1, y1, z1] = ext.brep_bounding_box(brep, false);
-  const widest = WIDEST_GAP * Math.hypot(x1 - x0, y1 - y0, z1 - z0);
-  const first = Math.max(data.uncertainty ?? 0, 1e-6);
-  for (let tolerance = first; tolerance <= widest; tolerance *= 4) {
-    const [, isClosed, , vertexGap, edgeGap] = kernelCall(`${what}: stitch`, () =>
-      ext.stitch_into_solid(brep, tolerance),
+function buildSheet(data: BodyData, what: string, heal: boolean): Part | Shell {
+  const sheet = Shell._wrap(build(data, what), attributesOf(data));
+  return heal && _apart(data) ? _sewn(sheet, data, what) : sheet;
+}
+
+function buildSolid(data: BodyData, what: string, heal: boolean): Part | Shell {
+  const built = withCavities(data, what);
+  const problem = built._shapeProblem();
+  if (problem === null) return built;
+  const [part, rest] = heal ? _repaired(built, data, what) : [built, problem];
+  if (rest === null) return part;
+  if (part._shapeProblem() === null) {
+    _warn(`${what}: ${_label(data)} is ${rest}`);
+    return part;
+  }
+  _warn(`${what}: the faces of ${_label(data)} do not close up: it is read as a Shell`);
+  return Shell._wrap(part._h, attributesOf(data));
+}
+
+/** The solid of a body. Cavities that touch its outside, where they are no spaces of their own, are cut out of it. */
+function withCavities(data: BodyData, what: string): Part {
+  const whole = partOf(data, what);
+  const count = data.shells.length;
+  if (count < 2 || isOneSolid(whole, count)) return whole;
+  const pieces = data.shells.map((shell) => partOf(shellAlone(data, shell), `${what}: cavities`));
+  if (pieces.some((piece) => piece._shapeProblem() !== null)) return whole;
+  const [outer, ...cavities] = pieces;
+  try {
+    return outer!.cut(...cavities);
+  } catch (failure) {
+    if (!(failure instanceof ModelingError) || _isCrash(failure)) throw _crashOf(failure);
+    throw new ModelingError(
+      `its cavities could not be built, neither as void regions nor by subtracting them (${failure.message})`,
     );
-    if (!isClosed) continue;
-    const gap = _generalText(Math.max(vertexGap, edgeGap), 2);
-    _warn(
-      `${what}: the faces of ${_label(data)} did not share their edges; stitched them, closing gaps of up to ${gap} mm`,
-    );
-    return;
   }
 }
 
-/** How messages call a body of a file. */
-export function _label({ entity, name, product }: BodyData): string {
-  const ofProduct = product && product !== name ? ` of ${_repr(product)}` : '';
-  return `body ${entity}${name ? ` ${_repr(name)}` : ''}${ofProduct}`;
+function isOneSolid({ _brep }: Part, shells: number): boolean {
+  const { regions } = ext.brep_dump(_brep, false);
+  const [solid, ...others] = regions.filter((region) => !region.infinite && !region.void);
+  return others.length === 0 && solid?.shells.length === shells;
 }
+
+function shellAlone(data: BodyData, shell: BodyData['shells'][number]): BodyData {
+  const faces = shell.faces.map((face) => data.faces[face]!);
+  return { ...data, faces, shells: [{ ...shell, faces: [...faces.keys()] }] };
+}
+
+const partOf = (data: BodyData, what: string): Part =>
+  Part._wrap(build(data, what), attributesOf(data));
+
+function build(data: BodyData, what: string): BrepHandle {
+  const handle = new BrepHandle(kernelCall(what, () => ext.build_brep(data)));
+  handle.imported = true;
+  return handle;
+}
+
+const attributesOf = ({ name, color }: BodyData) => ({ name: name || null, color });

@@ -7,7 +7,8 @@ import { _warn } from '../../kernel/warnings.ts';
 import { type ShapeList, _list } from '../../topology/shape-list.ts';
 import { _asBytes, _readFile } from '../../values/files.ts';
 import type { Matrix } from '../../values/matrices.ts';
-import { _buildBody, _label } from '../body/build.ts';
+import { _buildBody } from '../body/build.ts';
+import { _label } from '../body/label.ts';
 import type { BodyData } from '../body/record.ts';
 import { Assembly } from './assembly.ts';
 import { BODY_TYPES, readBody } from './bodies.ts';
@@ -35,18 +36,20 @@ export function importStep(path: string): _Body | ShapeList<_Body> {
 }
 
 export interface ReadStepOptions {
+  /** Whether solids whose faces lie apart are repaired, which is the default. */
+  heal?: boolean;
   /** Whether a body that can't be read ends the whole, instead of being left out. */
   strict?: boolean;
 }
-declareOptions<ReadStepOptions>('fromStepModel', 1, ['strict']);
-declareOptions<ReadStepOptions>('readStep', 1, ['strict']);
+declareOptions<ReadStepOptions>('fromStepModel', 1, ['heal', 'strict']);
+declareOptions<ReadStepOptions>('readStep', 1, ['heal', 'strict']);
 
 /** All that a STEP file holds: its bodies, and the coordinate systems, curves and points that it names. */
 export function fromStepModel(contents: unknown, options?: ReadStepOptions | null): StepModel {
   _opts('fromStepModel', options, arguments.length);
   const text = _text(contents, 'fromStepModel');
   return scope(() => {
-    const { bodies, skipped, ...source } = _bodies(text, options?.strict);
+    const { bodies, skipped, ...source } = _bodies(text, options ?? {});
     const loose = readLooseItems(source);
     return new StepModel(
       bodies,
@@ -64,7 +67,7 @@ export function readStep(path: string, options?: ReadStepOptions | null): StepMo
 }
 
 /** Each body is built once, however often the assembly has it. */
-export function _bodies(text: string, strict = false) {
+export function _bodies(text: string, { heal = true, strict = false }: ReadStepOptions = {}) {
   const interp = new _Interp(parse(text));
   const { file, units } = interp;
   const assembly = new Assembly(interp);
@@ -89,7 +92,7 @@ export function _bodies(text: string, strict = false) {
     try {
       interp.useUnits(owner);
       data = readBody(interp, id, { colors, product, uncertainty: units.uncertaintyOf(owner) });
-      const body = _buildBody(data, WHAT);
+      const body = _buildBody(data, WHAT, heal);
       bodies.push(...placements.map((placement) => placed(body, placement)));
     } catch (failure) {
       if (!isOfOneBody(failure)) throw failure;
