@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'vitest';
-import type { BrepId, CurveId, KernelCalls } from '../contract.ts';
+import type { BrepId, CurveId, KernelCalls, KernelFace } from '../contract.ts';
 import { createKernelModule } from '../module.ts';
 
 const k = (await createKernelModule()) as unknown as KernelCalls;
@@ -67,4 +67,50 @@ test('a network of parabolas is the surface that they lie on', () => {
   }
   assert.equal(k.face_edges(face!).length, 4);
   assert.throws(() => k.gordon(places.map(along), places, [0, 1].map(across), [0, 0.9]), /misses/);
+});
+
+test('sections of other curves are matched', () => {
+  // A square and the circle around it, cut into quarters opposite its corners.
+  const square = rectangle(2, 2, 0);
+  const cone = skinned([square, circle(Math.SQRT2, 3)]);
+  const quarter = (Math.PI / 2 - 1) / 2; // what an arc adds to a side of the square
+  assert.equal(k.brep_face_count(cone), 6);
+  assert.deepEqual(k.check_brep(cone, 2), []);
+  const { volume } = k.brep_measure(cone, 1e-9);
+  assert.ok(volume > 12 && volume < 3 * (4 + 8 * quarter), `${volume}`);
+  // Started elsewhere, and run the other way: it doesn't twist.
+  const turned = rectangle(2, 2, 3);
+  for (const side of turned) k.reverse_curve(side);
+  const [a, b, c, d] = turned.toReversed();
+  assertSolid(skinned([square, [c!, d!, a!, b!]]), 12, 6);
+  const offset = k.create_circle([0, 0, 3], 1);
+  k.rotate(offset, [0, 0, 0], [0, 0, 1], 100);
+  assertSolid(skinned([circle(1, 0), [offset]]), 3 * Math.PI, 3);
+  assert.throws(() => skinned([square, [turned[0]!]]), /all closed or all open/);
+});
+
+test('a skin leaves along a direction, or as a face goes on', () => {
+  const skin = (start: readonly number[], end: readonly number[], face: KernelFace | null = null) =>
+    k.skin([...circle(1, 0), ...circle(1, 4)], [1, 1], 3, start, end, false, true, face, null);
+  const [straight, ...none] = skin([0, 0, 1], [0, 0, 1]);
+  assertSolid(straight, 4 * Math.PI, 3);
+  assert.deepEqual(none, [0, 0]);
+  // Along x at first: the middle line is x = 4 t (1 − t)², and the volume stays, by Cavalieri.
+  const [leaning] = skin([1, 0, 1], [0, 0, 1]);
+  assert.ok(Math.abs(k.brep_measure(leaning, 1e-9).volume / (4 * Math.PI) - 1) < 0.2);
+
+  const cylinder = k.create_cylinder([0, 0, -3], 1, 3);
+  const wall = k
+    .brep_faces(cylinder)
+    .find((face) => k.surface_data(k.face_surface(face)).kind === 'cylinder')!;
+  const top = k
+    .brep_faces(cylinder)
+    .find((face) => k.face_outward_normal_at_uv(face, 0, 0)[2] > 0.9)!;
+  const [goingOn, miss] = skin([], [0, 0, 1], wall);
+  assertSolid(goingOn, 4 * Math.PI, 3);
+  assert.ok(miss < 1e-6);
+  // Away over the edge of the top: it flares.
+  const [flared, flareMiss] = skin([], [0, 0, 1], top);
+  assert.ok(flareMiss < 1e-6);
+  assert.ok(k.brep_measure(flared, 1e-9).volume > 4 * Math.PI * 1.2);
 });

@@ -1,14 +1,17 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Body } from '../bodies/body.ts';
 import { patchOf } from '../bodies/patch.ts';
-import type { RawCalls, SkinCalls } from '../contract.ts';
+import { faceOf } from '../bodies/items.ts';
+import type { KernelFace, RawCalls, SkinCalls } from '../contract.ts';
 import type { Curve } from '../curves/data.ts';
 import type { Kernel } from '../objects.ts';
-import { notSupported } from '../runtime/failures.ts';
+import type { Vector } from '../vectors.ts';
 import { gordonSurface } from './gordon.ts';
 import { longestAxisFirst } from './planar-faces.ts';
 import { bodyOfBands, linkColumns } from './skin-body.ts';
-import { bandsThrough, columnOf, placesOf, type EndSpeeds } from './skin-surfaces.ts';
+import { type EndCondition, meetEnds } from './skin-ends.ts';
+import { matchSections } from './skin-sections.ts';
+import { bandsThrough, columnOf, placesOf } from './skin-surfaces.ts';
 
 /** Faces through rows of sections. */
 export interface SkinPlan {
@@ -29,42 +32,62 @@ export interface SkinPlan {
   /** Whether a solid comes out: the ends get flat faces, unless the skin is closed. */
   readonly cap?: boolean;
   /** How the skin leaves the first section and reaches the last one. */
-  readonly startSpeeds?: EndSpeeds;
-  readonly endSpeeds?: EndSpeeds;
+  readonly start?: EndCondition | null;
+  readonly end?: EndCondition | null;
+}
+
+export interface Skin {
+  readonly body: Body;
+  /** By how many radians the skin misses what was asked for at its ends. */
+  readonly startMiss: number;
+  readonly endMiss: number;
 }
 
 /** The body of a skin. Operations that lay sections along something of their own make them and call this. */
-export function skinBody(oc: OpenCascadeInstance, plan: SkinPlan): Body {
-  const { degree, closed = false, cap = false, startSpeeds, endSpeeds } = plan;
+export function skinBody(oc: OpenCascadeInstance, plan: SkinPlan): Skin {
+  const { degree, closed = false, cap = false, start = null, end = null } = plan;
   const sections = plan.sections.map((section) => section.map(longestAxisFirst));
-  const { columns, nodes } = linkColumns(
+  const linked = linkColumns(
     sections[0]!.map((_, at) => columnOf(sections.map((section) => section[at]!))),
   );
+  const { columns, speeds, misses } = meetEnds(linked, [start, end]);
   const places = plan.at ?? placesOf(columns, closed);
-  const bands = bandsThrough(columns, places, degree, closed, startSpeeds, endSpeeds);
+  const bands = bandsThrough(columns, places, degree, closed, ...speeds);
   const levels = sections.map((curves, section) => ({
     curves,
     forms: columns.map((column) => column[section]!),
   }));
   // Smooth faces run past the sections between the ends.
   const bounds = bands.length > 1 ? levels : closed ? [levels[0]!] : [levels[0]!, levels.at(-1)!];
-  return bodyOfBands(oc, bounds, bands, nodes, cap);
+  const body = bodyOfBands(oc, bounds, bands, linked.nodes, cap);
+  return { body, startMiss: misses[0]!, endMiss: misses[1]! };
 }
 
-export function skinCalls({ oc, bodies, curves }: Kernel): Pick<RawCalls, keyof SkinCalls> {
+export function skinCalls(kernel: Kernel): Pick<RawCalls, keyof SkinCalls> {
+  const { oc, bodies, curves } = kernel;
   const sectionsOf = (ids: readonly number[], counts: readonly number[]) => {
     let first = 0;
     return counts.map((count) => ids.slice(first, (first += count)).map(curves.get));
   };
   return {
-    create_skin_primitive: (counts, ids, degree, cap) =>
-      bodies.add(skinBody(oc, { sections: sectionsOf(ids, counts), degree, cap })),
+    create_skin_primitive(counts, ids, degree, cap) {
+      const sections = matchSections(sectionsOf(ids, counts));
+      return bodies.add(skinBody(oc, { sections, degree, cap }).body);
+    },
     skin(ids, counts, degree, start, end, closed, cap, startFace, endFace) {
-      if (start.length > 0 || end.length > 0 || startFace || endFace) {
-        throw notSupported('tangents at the ends of a skin', 'add a section near the end');
-      }
-      const sections = sectionsOf(ids, counts);
-      return [bodies.add(skinBody(oc, { sections, degree, closed, cap })), 0, 0];
+      const conditionOf = (direction: readonly number[], face: KernelFace | null) => {
+        if (face) return { face: faceOf(kernel, face) };
+        return direction.length > 0 ? { direction: direction as Vector } : null;
+      };
+      const { body, startMiss, endMiss } = skinBody(oc, {
+        sections: matchSections(sectionsOf(ids, counts)),
+        degree,
+        closed,
+        cap,
+        start: conditionOf(start, startFace),
+        end: conditionOf(end, endFace),
+      });
+      return [bodies.add(body), startMiss, endMiss];
     },
     gordon(sections, sectionsAt, rails, railsAt) {
       const [across, along] = [sections.map(curves.get), rails.map(curves.get)];
