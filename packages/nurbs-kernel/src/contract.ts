@@ -1204,6 +1204,12 @@ export interface DeformCalls {
   ): readonly [brep: BrepId, report: DeformationReport];
 }
 
+/** `operations/dissolve-edges.ts`. */
+export interface SeamCalls {
+  /** A new body without the edges, as far as the faces beside them continue each other: each two become one. */
+  dissolve_edges(brep: BrepId, edges: readonly KernelEdge[]): BrepId;
+}
+
 /** `meshes/calls.ts`. */
 export interface MeshCalls {
   delete_polybrep(poly: PolyId): void;
@@ -1325,6 +1331,7 @@ export interface KernelCalls
     FaceEditCalls,
     DefeatureCalls,
     CircleCalls,
+    SeamCalls,
     OffsetCalls,
     SweepCalls,
     SkinCalls,

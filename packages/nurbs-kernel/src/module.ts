@@ -28,6 +28,7 @@ import { rayCalls } from './meshes/rays.ts';
 import { meshWorkCalls } from './meshes/work-calls.ts';
 import { createTables, type Kernel } from './objects.ts';
 import { booleanCalls } from './operations/booleans.ts';
+import { seamCalls } from './operations/dissolve-edges.ts';
 import { circleCalls } from './operations/exact-circles.ts';
 import { defeatureCalls } from './operations/defeature.ts';
 import { faceEditCalls } from './operations/face-edits.ts';
@@ -96,6 +97,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...faceEditCalls(kernel),
     ...defeatureCalls(kernel),
     ...circleCalls(kernel),
+    ...seamCalls(kernel),
     ...offsetCalls(kernel),
     ...sweepCalls(kernel),
     ...skinCalls(kernel),

@@ -1,6 +1,7 @@
+import { kernelCall } from '../kernel/calls.ts';
 import { ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
-import { k } from '../kernel/module.ts';
+import { ext, k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
 import { type FoldRecord, Part } from '../parts/part.ts';
 import type { Edge } from '../topology/edge.ts';
@@ -9,10 +10,11 @@ import { Axis } from '../values/axis.ts';
 import { Plane } from '../values/plane.ts';
 import { _formatG, _typeName } from '../values/text.ts';
 import { _checkBendResult, _reliefNote } from './checks.ts';
+import { _runThrough } from './collisions.ts';
 import { _deformed, _explained } from './deformed.ts';
 import { _samplesOf } from './find-bends.ts';
 import { _checkValues, bendAllowance, K_FACTOR } from './lengths.ts';
-import { type BendEnd, type Winding, _pieceOf, placeRegions } from './placements.ts';
+import { type BendEnd, type Winding, _isInPlace, _pieceOf, placeRegions } from './placements.ts';
 import { type Cut, type Region, _divided, _regionsOf } from './regions.ts';
 import { _asLine, _sheetFaceAt, _sheetPlanes, _tol } from './sheet-planes.ts';
 
@@ -160,8 +162,28 @@ export function _foldAlong(
   if (!placed) throw uncut();
   const pieces = placed.map((region) => _pieceOf(region, [winding]));
   const folded = _explained(() => _deformed(divided, regions, pieces, what), explain);
+  const isMoved = (at: number) => isStrip[at]! || !_isInPlace(placed[at]);
+  const [moved, still] = [true, false].map((wanted) =>
+    regions.flatMap(({ faces }, at) => (isMoved(at) === wanted ? faces : [])),
+  );
+  if (_runThrough(folded, moved!, still!, tol)) {
+    throw new ModelingError(`${what}: the folded side runs into the rest of the part; ${HINT}`);
+  }
+  const whole = withoutSeams(folded, regions, what);
   const strip = tops.reduce((sum, face) => sum + face.area, 0);
-  _checkBendResult(folded, part, what, strip, radius, thickness, kFactor, axis, partial, HINT);
+  _checkBendResult(whole, part, what, strip, radius, thickness, kFactor, axis, partial, HINT);
   const record: FoldRecord = [axis.origin.toArray(), xDir.toArray(), radius, kFactor];
-  return folded._shared({ _folds: [...part._folds, record] });
+  return whole._shared({ _folds: [...part._folds, record] });
+}
+
+/** The sides of the sheet in one face each again, where they were divided for the bend. */
+function withoutSeams(folded: Part, regions: readonly Region[], what: string): Part {
+  const regionOf = new Map(regions.flatMap(({ faces }, at) => faces.map((face) => [face, at])));
+  const edges = k
+    .brep_edges(folded._brep)
+    .filter((edge) => new Set(k.edge_faces(edge).map(({ index }) => regionOf.get(index))).size > 1);
+  const joined = kernelCall(what, () => ext.dissolve_edges(folded._brep, edges));
+  const result = folded._like(joined);
+  result._h.imported = folded._h.imported;
+  return result;
 }

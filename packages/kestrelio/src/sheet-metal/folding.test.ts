@@ -45,6 +45,7 @@ describe('fold', () => {
     expect(max.x).toBeCloseTo(30, 9);
     expect(min.x).toBeCloseTo(10 + allowance / 2 - 4, 6);
     expect(max.z).toBeCloseTo(1 + 2 + 40 - allowance / 2, 6);
+    expect(folded.faces()).toHaveLength(10); // each side of the sheet is one face
     expect(folded.bends().map(String)).toEqual([
       'Bend(angle=90, radius=2, thickness=2, kFactor=0.25, length=30, allowance=3.92699)',
     ]);
@@ -64,6 +65,14 @@ describe('fold', () => {
     expect(folded.bends().map(({ length }) => length)).toEqual([9]);
     expect(unfold(folded).volume).toBeCloseTo(tab.volume, 6);
     expect(() => fold(plate(), line, 90)).toThrow(/hang together beside it.*relief cuts/);
+  });
+
+  test('refuses a fold that runs into another wall, and makes one that passes it', () => {
+    const wall = fold(plate(), across(-15), 90, { radius: 2 });
+    const onto = (angle: number) =>
+      fold(wall, new Axis([0, 0, 1], [0, -1, 0]), angle, { radius: 2 });
+    expect(onto(90).bends()).toHaveLength(2);
+    expect(() => onto(170)).toThrow('fold: the folded side runs into the rest of the part');
   });
 
   const refusals: [message: string, attempt: () => unknown][] = [

@@ -80,6 +80,10 @@ function effectAt({ kind, origin, axis, mid, radius }: Winding, angle: number): 
   return kind === 'roll' ? rolled : rolled.inverse();
 }
 
+/** Whether a region stays where it was. */
+export const _isInPlace = (region: Placed | undefined): boolean =>
+  !region || (region.winding === null && areClose(region.location, new Location([0, 0, 0])));
+
 const areClose = (one: Location, other: Location) =>
   one._m.every((entry, at) => Math.abs(entry - other._m[at]!) <= 1e-5);
 
