@@ -83,11 +83,14 @@ import './features/draft-parting.ts';
 export { extrude } from './features/extrude.ts';
 export type { ExtrudeOptions } from './sketches/solids.ts';
 export { moveFaces, offsetFaces } from './features/face-edits.ts';
+export { loft, type LoftOptions } from './features/loft.ts';
 import './features/face-walls.ts';
 export { FitReport, surface, type SurfaceOptions } from './features/fit-surface.ts';
+import './features/push-warp-flatten.ts';
 export { revolve } from './features/revolve.ts';
 export { ruled } from './features/ruled.ts';
 export { stitch, type StitchOptions, StitchReport } from './features/stitch.ts';
+export { sweep, type SweepOptions } from './features/sweep.ts';
 import './sheets/edits.ts';
 export { nurbsSurface, Shell } from './sheets/shell.ts';
 import './sheets/thickening.ts';
@@ -145,6 +148,14 @@ import './meshes/section.ts';
 export { faceMeshes, tessellate } from './meshes/tessellation.ts';
 
 export { fromSmb, fromSmp, type NativeOptions, toSmb, toSmp } from './exchange/native.ts';
+export { type DxfOptions, exportDxf, toDxf } from './exchange/dxf/file-writer.ts';
+export {
+  fromDxf,
+  fromDxfWires,
+  importDxf,
+  importDxfWires,
+  type ReadDxfOptions,
+} from './exchange/dxf/outlines.ts';
 export { exportFile, fromFile, load, toFile } from './exchange/dispatch.ts';
 export { exportGlb, exportGltf, type GltfOptions, toGlb, toGltf } from './exchange/gltf.ts';
 export { exportObj, toObj } from './exchange/obj.ts';
@@ -157,13 +168,6 @@ export {
   type ReadStepOptions,
   readStep,
 } from './exchange/step/file-reader.ts';
-export {
-  fromDxf,
-  fromDxfWires,
-  importDxf,
-  importDxfWires,
-  type ReadDxfOptions,
-} from './exchange/dxf/outlines.ts';
 export { exportStep, type StepWritable, toStep } from './exchange/step/file-writer.ts';
 export { StepCurve, StepFrame, StepModel, StepPoint } from './exchange/step/model.ts';
 export type { Writable } from './exchange/items.ts';

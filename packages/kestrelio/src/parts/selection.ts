@@ -10,9 +10,10 @@ import { Face } from '../topology/face.ts';
 import { type ShapeList, _list } from '../topology/shape-list.ts';
 import { _descendants } from '../topology/tags.ts';
 import { Wire } from '../topology/wire.ts';
-import { _typeName } from '../values/text.ts';
+import { _kindOf, _typeName } from '../values/text.ts';
 import type { Vector } from '../values/vector.ts';
 import { _isIterable } from '../values/checks.ts';
+import { Part } from './part.ts';
 
 /** Edges, the edges of faces and wires, or any nesting of lists of them. */
 export type EdgeSelection = Edge | Face | Wire | Iterable<EdgeSelection>;
@@ -65,19 +66,11 @@ attachMethods(_Body, {
     const descendants = new Map(
       _descendants(this, foreign, true).map((found, at) => [foreign[at]!, found]),
     );
-    let own: ShapeList<Face> | undefined;
     const found = faces.flatMap((face): readonly KernelFace[] => {
       if (isOwn(face)) return [face._f];
       const heirs = descendants.get(face)!;
       if (heirs.length > 0) return heirs;
-      own ??= this.faces();
-      const inside = face.interiorPoint();
-      const tolerance = toleranceOf(this);
-      const match = own.find(
-        (one) =>
-          one.distanceTo(inside) <= tolerance &&
-          Math.abs(one.area - face.area) <= 1e-6 * Math.max(1, face.area),
-      );
+      const match = faceInPlace(this, face);
       if (!match) throw new RangeError(`${face} is not a face of this part`);
       return [match._f];
     });
@@ -95,6 +88,31 @@ attachMethods(_Body, {
     return [_list(own.flat()), spread as Sizes];
   },
 });
+
+/** The face of a body that lies where a face of another one does, and is as large. */
+function faceInPlace(body: _Body, face: Face): Face | undefined {
+  const inside = face.interiorPoint();
+  const tolerance = toleranceOf(body);
+  return body
+    .faces()
+    .find(
+      (one) =>
+        one.distanceTo(inside) <= tolerance &&
+        Math.abs(one.area - face.area) <= 1e-6 * Math.max(1, face.area),
+    );
+}
+
+/** The body's own face for one that may have been picked on an earlier version of it. */
+export function _ownFace(body: _Body, face: Face, what: string): Face {
+  if (!(face instanceof Face)) {
+    throw new TypeError(`${what}: face must be a Face, got ${_kindOf(face)}`);
+  }
+  if (face._owner._h === body._h) return face;
+  const match = faceInPlace(body, face);
+  if (match) return match;
+  const kind = body instanceof Part ? 'part' : 'shell';
+  throw new RangeError(`${what}: ${face} is not a face of this ${kind}`);
+}
 
 interface PlacedEdge {
   readonly edge: Edge;

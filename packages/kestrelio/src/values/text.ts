@@ -28,6 +28,12 @@ export function _typeName(value: unknown): string {
   return !name || name === 'Object' ? 'record' : name;
 }
 
+/** What a value is, to stand after "got": "null", the name of its class, or "string". */
+export function _kindOf(value: unknown): string {
+  if (value === null) return 'null';
+  return typeof value === 'object' ? (value.constructor?.name ?? 'Object') : typeof value;
+}
+
 /** A text in quotes, with what can't be read in it written out. */
 export function _repr(text: string): string {
   const quote = text.includes("'") && !text.includes('"') ? '"' : "'";

@@ -3,6 +3,7 @@ import { uvBoxOf } from '../bodies/boxes.ts';
 import type { Body } from '../bodies/body.ts';
 import type { FaceData } from '../bodies/data.ts';
 import { withSurface } from '../bodies/new-surface.ts';
+import { regionOf } from '../bodies/uv-region.ts';
 import type { FaceBumpCalls, KernelFace, Point } from '../contract.ts';
 import { findSpan } from '../curves/basis.ts';
 import { pointOn } from '../curves/evaluate.ts';
@@ -97,7 +98,8 @@ function movesRim({ loops }: FaceData, { surface, isMoved }: Bump): boolean {
 
 // ---- a smooth bump around a point ----
 
-const SPANS = 32; // across a bump, and across a region
+const SPANS = 24; // across a bump, and across the narrow side of a region
+const MAX_SPANS = 96;
 const HALF_SUPPORT = 2 / (SPANS / 2); // how far a pole of a cubic acts, as a share of the radius
 
 function pushed(
@@ -192,13 +194,18 @@ function moved(
     rangeOf(corners.map(([u]) => u)),
     rangeOf(corners.map(([, v]) => v)),
   );
-  const border = borderOn(surface, corners);
+  const borders = [borderOn(surface, corners), ...rimsOn(surface, face)];
+  const rim = regionOf(face);
   const depths = polesOf(surface).map(({ u, v, place, corners: reach }) => {
-    if (!isWithin(corners, u, v)) return 0;
-    const depth = Math.min(
-      ...border.map((end, at) => distanceToLine(place, border.at(at - 1)!, end)),
-    );
-    return depth - Math.max(...reach.map((corner) => distance(corner, place)));
+    if (!isWithin(corners, u, v) || rim.classify(u, v) !== 'inside') return 0;
+    const reached = Math.max(...reach.map((corner) => distance(corner, place)));
+    let depth = Infinity;
+    for (const border of borders) {
+      for (let at = 1; at < border.length; at += 1) {
+        depth = Math.min(depth, distanceToLine(place, border[at - 1]!, border[at]!));
+      }
+    }
+    return depth - reached;
   });
   const deepest = Math.max(...depths);
   if (!(deepest > 0)) throw noResult('the region is too narrow, or lies beside the face');
@@ -214,13 +221,26 @@ function moved(
 type UV = readonly [u: number, v: number];
 
 const BORDER_STEPS = 8; // along each side of a region, which is straight in u and v
+const RIM_STEPS = 64; // along each curved edge of the face
 
 function borderOn(surface: BsplineSurface, corners: readonly UV[]): Vector[] {
-  return corners.flatMap(([u, v], at) => {
+  const border = corners.flatMap(([u, v], at) => {
     const [nextU, nextV] = corners[(at + 1) % corners.length]!;
     return Array.from({ length: BORDER_STEPS }, (_, step) => {
       const share = step / BORDER_STEPS;
       return pointOnSurface(surface, u + share * (nextU - u), v + share * (nextV - v));
+    });
+  });
+  return [...border, border[0]!];
+}
+
+/** The face's own edges, which stay where they are also within a region. */
+function rimsOn(surface: BsplineSurface, { loops }: FaceData): Vector[][] {
+  return loops.flat().map(({ uv }) => {
+    const steps = uv.kind === 'line' ? BORDER_STEPS : RIM_STEPS;
+    return Array.from({ length: steps + 1 }, (_, step) => {
+      const [u, v] = pointOn(uv, uv.from + ((uv.to - uv.from) * step) / steps);
+      return pointOnSurface(surface, u, v);
     });
   });
 }
@@ -248,20 +268,25 @@ const splineOfFace = (face: FaceData): BsplineSurface => {
   return splineOver(face.surface, u, v);
 };
 
-/** The surface, at least cubic, with even spans across a range of u and of v. */
+/** The surface, at least cubic, with even spans across a range of u and of v: as long along both, if it can be. */
 function withRoom(surface: BsplineSurface, rangeU: Range, rangeV: Range): BsplineSurface {
   const smooth = elevatedAlong(elevatedAlong(surface, 'u', 3), 'v', 3);
-  const added = ([from, to]: Range, knots: readonly number[]) => {
-    const span = (to - from) / SPANS;
-    return Array.from({ length: SPANS + 1 }, (_, at) => from + at * span).filter(
+  const middleOf = ([from, to]: Range) => (from + to) / 2;
+  const centre = evaluateSurface(smooth, middleOf(rangeU), middleOf(rangeV), 1);
+  const sizeU = norm(centre.u) * (rangeU[1] - rangeU[0]);
+  const sizeV = norm(centre.v) * (rangeV[1] - rangeV[0]);
+  const added = ([from, to]: Range, size: number, knots: readonly number[]) => {
+    const spans = Math.min(Math.ceil((SPANS * size) / Math.min(sizeU, sizeV)), MAX_SPANS);
+    const span = (to - from) / spans;
+    return Array.from({ length: spans + 1 }, (_, at) => from + at * span).filter(
       (knot) =>
         knot > knots[0]! &&
         knot < knots.at(-1)! &&
         knots.every((other) => Math.abs(other - knot) > span / 4),
     );
   };
-  const alongU = refinedAlong(smooth, 'u', added(rangeU, smooth.knotsU));
-  return refinedAlong(alongU, 'v', added(rangeV, smooth.knotsV));
+  const alongU = refinedAlong(smooth, 'u', added(rangeU, sizeU, smooth.knotsU));
+  return refinedAlong(alongU, 'v', added(rangeV, sizeV, smooth.knotsV));
 }
 
 /** For each pole the place on the surface that it pulls most, and the corners of what it pulls. */

@@ -4,7 +4,7 @@ import { distance, type Vector } from '../vectors.ts';
 import type { BsplineSurface, Range } from './data.ts';
 import { pointOnSurface } from './evaluate.ts';
 
-const MAX_REFINEMENTS = 4; // beyond what single curves across the surface asked for
+const MAX_REFINEMENTS = 4; // beyond what single curves across the surface ask for: the misses of both directions add up
 
 /** Shares of the range where curves are laid across the surface to see how many spans it needs. */
 const PROBES = [0, 0.31, 0.64, 1] as const;
@@ -22,9 +22,9 @@ export function fitSurface(
   const u: Range = [breaksU[0]!, breaksU.at(-1)!];
   const v: Range = [breaksV[0]!, breaksV.at(-1)!];
   for (let refinement = 0; refinement <= MAX_REFINEMENTS; refinement += 1) {
-    const fewest = 2 ** refinement;
-    const alongU = densest(v, (at) => fitCurve((t) => pointAt(t, at), breaksU, tolerance, fewest));
-    const alongV = densest(u, (at) => fitCurve((t) => pointAt(at, t), breaksV, tolerance, fewest));
+    const finer = tolerance / 4 ** refinement;
+    const alongU = densest(v, (at) => fitCurve((t) => pointAt(t, at), breaksU, finer, 1));
+    const alongV = densest(u, (at) => fitCurve((t) => pointAt(at, t), breaksV, finer, 1));
     if (!alongU || !alongV) return null;
     const surface = surfaceThrough(pointAt, alongU, alongV, u, v);
     const isClose = checkPlaces(alongU.knots).every((atU) =>

@@ -3,7 +3,7 @@ import { reversed } from '../curves/ends.ts';
 import { elevate } from '../curves/join.ts';
 import { clampToRange, fromWeighted, polesOver, toWeighted } from '../curves/refine.ts';
 import { noResult } from '../runtime/failures.ts';
-import { distance, type Vector } from '../vectors.ts';
+import type { Vector } from '../vectors.ts';
 import type { BsplineSurface, Range, Surface } from './data.ts';
 import { pointOnSurface } from './evaluate.ts';
 import { fitSurface } from './fit.ts';
@@ -99,8 +99,8 @@ export function refinedAlong(
   });
 }
 
-/** How far a fitted spline may lie off the surface that it stands for, per millimetre of its size. */
-const FIT = 1e-9;
+/** How far a fitted spline may lie off the surface that it stands for: half of what edges lie off their faces. */
+const FIT = 5e-8;
 
 /**
  * A stretch of any surface as a spline that has the same point at each u and v, so that edges keep their places on it.
@@ -118,8 +118,7 @@ export function splineOver(surface: Surface, u: Range, v: Range): BsplineSurface
   }
   const pointAt = (a: number, b: number): Vector => pointOnSurface(surface, a, b);
   const breaks = [surfaceBreaks(surface, 'u', u), surfaceBreaks(surface, 'v', v)] as const;
-  const size = Math.max(1, distance(pointAt(u[0], v[0]), pointAt((u[0] + u[1]) / 2, v[1])));
-  const spline = fitSurface(pointAt, ...breaks, FIT * size);
+  const spline = fitSurface(pointAt, ...breaks, FIT);
   if (!spline) throw noResult('the surface is not smooth enough for a spline');
   return spline;
 }
