@@ -8,6 +8,9 @@ import { _isDrawn, _isSame, type Contour, type Point, type Segment } from './out
 const MAX_DEPTH = 10; // of calls, by the standard
 const MAX_STEPS = 1_000_000; // calls within calls can go on for hours
 
+/** Steps are rounded to 1/65536, so that the end of a contour may miss its start by many of them. */
+const CLOSED = 1e-3;
+
 export class _Type2 {
   readonly gsubrs: readonly Uint8Array[];
   readonly lsubrs: readonly Uint8Array[];
@@ -200,7 +203,7 @@ export class _Type2 {
   #closeContour(): void {
     const last = this.current.at(-1)?.at(-1);
     if (!last) return;
-    if (_isSame(last, this.start)) {
+    if (_isSame(last, this.start, CLOSED)) {
       this.current.push([...this.current.pop()!.slice(0, -1), this.start]);
     } else {
       this.current.push([last, this.start]);

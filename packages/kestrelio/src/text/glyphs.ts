@@ -4,6 +4,8 @@ import { type LoopPlan, plan } from '../sketches/loop-plan.ts';
 import type { Point2 } from '../sketches/polygons.ts';
 import { _canonicalCurve } from '../topology/curves.ts';
 import type { Font } from './font.ts';
+import { _withoutCrossings } from './self-crossings.ts';
+import { cross, _polygon, _segmentArea } from './segments.ts';
 import { _isSame, type Contour, type Point, type Segment } from './outline.ts';
 
 /*
@@ -49,6 +51,7 @@ export function _glyph(font: Font, glyph: number): Glyph | null {
 export function _makeGlyph(outline: readonly Contour[]): Glyph | null {
   const contours = outline
     .filter((contour) => contour.length > 0)
+    .flatMap(_withoutCrossings)
     .map((contour) => ({
       contour,
       polygon: _polygon(contour),
@@ -82,49 +85,9 @@ function _extent(polygon: readonly Point2[]): number {
   return Math.max(...sides);
 }
 
-const SAG = 0.5; // font units that a polygon's side may lie off the curve: invisible, and less than any gap
-const MAX_SIDES = 32;
-
-/** Points along a contour, close enough to tell which contours cross. */
-function _polygon(contour: Contour): Point2[] {
-  return contour.flatMap((segment) => {
-    const bends = segment.slice(1, -1).map(([x, y], at) => {
-      const [[ax, ay], [bx, by]] = [segment[at]!, segment[at + 2]!];
-      return Math.hypot(ax - 2 * x + bx, ay - 2 * y + by);
-    });
-    const degree = segment.length - 1;
-    const bend = bends.reduce((most, size) => Math.max(most, size), 0);
-    const wanted = Math.ceil(Math.sqrt((degree * (degree - 1) * bend) / (8 * SAG)));
-    const sides = Math.min(Math.max(wanted, 1), MAX_SIDES);
-    return Array.from({ length: sides }, (_, at) => pointOn(segment, at / sides));
-  });
-}
-
-/** By de Casteljau's construction. */
-function pointOn(segment: Segment, t: number): Point {
-  let points = segment;
-  while (points.length > 1) {
-    points = points.slice(1).map(([bx, by], at): Point => {
-      const [ax, ay] = points[at]!;
-      return [ax + t * (bx - ax), ay + t * (by - ay)];
-    });
-  }
-  return points[0]!;
-}
-
-const cross = ([ax, ay]: Point, [bx, by]: Point) => ax * by - ay * bx;
 const dot = ([ax, ay]: Point, [bx, by]: Point) => ax * bx + ay * by;
 const between = ([ax, ay]: Point, [bx, by]: Point): Point => [bx - ax, by - ay];
 const length = ([x, y]: Point) => Math.hypot(x, y);
-
-/** What a segment adds to the area of its contour, which is positive counterclockwise. */
-export function _segmentArea(segment: Segment): number {
-  const [a, b, c, d] = segment as [Point, Point, Point, Point];
-  if (segment.length === 2) return cross(a, b) / 2;
-  if (segment.length === 3) return (2 * cross(a, b) + 2 * cross(b, c) + cross(a, c)) / 6;
-  const nearby = 6 * cross(a, b) + 6 * cross(c, d);
-  return (nearby + 3 * cross(a, c) + cross(a, d) + 3 * cross(b, c) + 3 * cross(b, d)) / 20;
-}
 
 const IN_LINE = 1e-12; // as the sine of an angle
 

@@ -9,8 +9,8 @@ export type Contour = readonly Segment[];
 
 const TOLERANCE = 1e-6; // far below what a font can tell, and above what sums of fractions are off
 
-export const _isSame = ([ax, ay]: Point, [bx, by]: Point): boolean =>
-  Math.abs(ax - bx) <= TOLERANCE && Math.abs(ay - by) <= TOLERANCE;
+export const _isSame = ([ax, ay]: Point, [bx, by]: Point, tolerance = TOLERANCE): boolean =>
+  Math.abs(ax - bx) <= tolerance && Math.abs(ay - by) <= tolerance;
 
 /** Whether a segment leads anywhere at all. */
 export const _isDrawn = ([start, ...others]: Segment): boolean =>
