@@ -83,6 +83,8 @@ export function _findBends(
       );
     }
     const isInner = (face: Face) => Math.abs(face.radius - radius) <= tol;
+    // Of a stepped hole or pin, both look the same way.
+    if (group.faces.some((face) => looksOutward(face) === isInner(face))) continue;
     bends.push(
       new _BendGeom({
         ...extentOf(group),
@@ -95,6 +97,12 @@ export function _findBends(
     );
   }
   return [bends, bends[0]?.thickness ?? null];
+}
+
+/** Whether a cylinder looks away from its axis, as a pin does and a hole doesn't. */
+function looksOutward(face: Face): boolean {
+  const point = face.interiorPoint();
+  return face.normalAt(point).dot(point.sub(face.axis.origin)) > 0;
 }
 
 function distinctRadii(faces: readonly Face[], tol: number): number[] {

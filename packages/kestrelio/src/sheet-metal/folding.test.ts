@@ -225,6 +225,15 @@ describe('unfold', () => {
     expect(() => flatPattern(drilled)).toThrow(/the part is not a flat sheet$/);
   });
 
+  test('takes neither holes nor rounds nor stepped holes for bends', () => {
+    const stepped = Box(40, 40, 6)
+      .cut(Cylinder(3, 10))
+      .cut(Cylinder(5, 10).translate([0, 0, 6]))
+      .cut(Cylinder(2, 10).translate([10, 10, 0]));
+    const upright = stepped.edges().filter((edge) => edge.length === 6 && edge.geomType === 'line');
+    expect(stepped.fillet(upright, 4).bends()).toEqual([]);
+  });
+
   test.each([
     ['the sheet is closed around its bends', tube],
     ['coaxial cylinder faces of 3 radii (2, 4, 6)', () => pipes([2, 4, 6])],
@@ -232,6 +241,7 @@ describe('unfold', () => {
       'the bends of the part have different thicknesses (2 and 2.5)',
       () => pipes([2, 4]).fuse(pipes([2, 4.5]).translate([20, 0, 0])),
     ],
+    ['across the fixed face', () => pipes([2, 4])],
     ['some of it is not a bend', () => plate().fuse(Box(5, 5, 20))],
     ['unfold: the part has no planar face', () => Sphere(5)],
     ['unfold: expected a Part, got list', () => [] as never],

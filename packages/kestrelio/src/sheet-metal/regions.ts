@@ -31,8 +31,12 @@ export interface Way {
 
 /** The part with its faces divided along the cuts. */
 export function _divided(part: Part, cuts: readonly Cut[], what: string, hint: string): Part {
+  if (cuts.length === 0) return part;
   using tool = new BrepHandle(sheetOf(cuts, what));
-  return part._like(kernelCall(what, () => ext.imprint_brep(part._brep, tool.brep), hint));
+  const divided = kernelCall(what, () => ext.imprint_brep(part._brep, tool.brep), hint);
+  const result = part._like(divided);
+  result._h.imported = part._h.imported;
+  return result;
 }
 
 function sheetOf(cuts: readonly Cut[], what: string): BrepId {

@@ -62,7 +62,7 @@ export function _unfold(part: Part, { kFactor, fixed }: UnfoldOptions, what: str
   part._requireValid(what);
   const [bends, thickness] = _findBends(part);
   const kFactors = bends.map((bend) => _kFactorOf(part, bend, kFactor, what));
-  const common = kFactors.length > 0 ? kFactors[0]! : ((kFactor as number | null) ?? K_FACTOR);
+  const common = kFactors[0] ?? (typeof kFactor === 'number' ? kFactor : K_FACTOR);
   const anchor = fixed ? ownFlatFace(part, fixed, what) : _baseFace(part, _sheetPlanes(part));
   const { volume } = part._props();
   if (bends.length === 0) {

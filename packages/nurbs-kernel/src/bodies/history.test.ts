@@ -53,6 +53,15 @@ const operations: Record<
   ],
   rounding: [() => [plate()], ([body]) => rounded(body!, enumerations.RoundSection.CIRCULAR)],
   bevelling: [() => [plate()], ([body]) => rounded(body!, enumerations.RoundSection.CHAMFER)],
+  'dividing faces and joining them again': [
+    () => [plate()],
+    ([body]) => {
+      const sheet = k.create_planar_faces(k.create_rectangle([-5, -5, 1], 30, 30));
+      const divided = k.imprint_brep(body!, sheet);
+      assert.equal(k.brep_face_count(divided), 10);
+      return k.dissolve_edges(divided, k.brep_edges(divided));
+    },
+  ],
   'turning into NURBS': [() => [pin()], ([body]) => k.brep_to_nurbs(body!)],
   'copying some faces': [() => [plate()], ([body]) => k.copy_faces(k.brep_faces(body!).slice(2))],
 };

@@ -39,6 +39,7 @@ test('a flat strip is rolled up exactly, and laid flat again', () => {
   assert.deepEqual(kindsOf(pipe), ['cylinder', 'cylinder', 'plane', 'plane', 'plane', 'plane']);
   assert.ok(k.brep_is_manifold_solid(pipe));
   assert.deepEqual(k.check_brep(pipe, 2), []);
+  assert.deepEqual(k.topology_tags(pipe)[0], k.topology_tags(strip)[0]); // faces keep their numbers
   const { volume } = k.brep_measure(pipe, 1e-10);
   assert.ok(Math.abs(volume - (Math.PI / 4) * (36 - 16) * 10) < 1e-8, String(volume));
 
