@@ -55,14 +55,14 @@ function readScale(scale: unknown): ScaleLaw {
   if (places.length < 2 || places[0] !== 0 || places.at(-1) !== 1 || !rises) {
     throw new RangeError('sweep: the points of a scale run from t = 0 to t = 1, t increasing');
   }
-  return monotone(
+  return _monotone(
     places,
     points.map(([, value]) => value as number),
   );
 }
 
 /** Cubics through points that rise and fall only as the points do (Fritsch and Butland 1984). */
-function monotone(places: readonly number[], values: readonly number[]): ScaleLaw {
+export function _monotone(places: readonly number[], values: readonly number[]): ScaleLaw {
   const widths = places.slice(1).map((place, at) => place - places[at]!);
   const rises = widths.map((width, at) => (values[at + 1]! - values[at]!) / width);
   const slopes = places.map((_, at) => {
@@ -165,6 +165,17 @@ export class _Law {
   /** The same law with a turn more, spread evenly over the path. */
   withTurn(radians: number): _Law {
     return new _Law(this.mode, this.up, (fraction) => this.twist(fraction) + radians * fraction);
+  }
+
+  /** Where it twists most from one of the fractions to the next, and by how much. */
+  steepestTwist(fractions: readonly number[]): { readonly at: number; readonly turn: number } {
+    const twists = fractions.map(this.twist);
+    let steepest = { at: 0, turn: 0 };
+    for (const [step, at] of fractions.slice(1).entries()) {
+      const turn = Math.abs(twists[step + 1]! - twists[step]!);
+      if (turn > steepest.turn) steepest = { at, turn };
+    }
+    return steepest;
   }
 
   restart(): void {
