@@ -94,7 +94,7 @@ export function _interpolate(
   const loopEnd = closed ? (startDirection ?? endDirection) : null;
   const start = unitOf(startDirection ?? loopEnd, 'start');
   const end = unitOf(endDirection ?? loopEnd, 'end');
-  const system = splineSystem(lengths);
+  const system = _splineSystem(lengths);
   const poles = isLoop
     ? closedPoles(system, places)
     : system.solve(places, ...endSpeeds(places, lengths, start, end));
@@ -124,7 +124,7 @@ interface SplineSystem {
 }
 
 /** The equations of a cubic with a knot at each place. */
-function splineSystem(lengths: readonly number[]): SplineSystem {
+export function _splineSystem(lengths: readonly number[]): SplineSystem {
   const [first, last] = [lengths[0]!, lengths.at(-1)!];
   const knots = [first, first, first, ...lengths, last, last, last];
   const inner = lengths.slice(1, -1).map((u, at) => _basisDers(knots, 3, at + 4, u, 0)[0]!);

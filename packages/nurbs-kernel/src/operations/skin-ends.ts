@@ -26,11 +26,10 @@ export type EndCondition = { readonly direction: Vector } | { readonly face: Fac
 /** How long the skin is on the mean: the speed at its ends, since its parameter runs from 0 to 1. */
 function lengthOf(columns: readonly Column[]): number {
   const ways = columns.flatMap((column) =>
-    column[0]!.poles.map((_, pole) =>
-      column
-        .slice(1)
-        .reduce((sum, { poles }, i) => sum + distance(poles[pole]!, column[i]!.poles[pole]!), 0),
-    ),
+    [0.1, 0.3, 0.5, 0.7, 0.9].map((u) => {
+      const points = column.map((curve) => pointOn(curve, u));
+      return points.slice(1).reduce((sum, point, i) => sum + distance(points[i]!, point), 0);
+    }),
   );
   return ways.reduce((sum, way) => sum + way, 0) / ways.length;
 }

@@ -1,0 +1,127 @@
+import assert from 'node:assert/strict';
+import { test } from 'vitest';
+import {
+  Box,
+  CenterArc,
+  Circle,
+  Cylinder,
+  Line,
+  loft,
+  type LoftOptions,
+  Part,
+  Plane,
+  Polyline,
+  Rectangle,
+  Shell,
+  Spline,
+  ThreePointArc,
+  Z,
+} from '../index.ts';
+
+const near = (value: number, expected: number, tolerance = 1e-6) =>
+  assert.ok(Math.abs(value - expected) <= tolerance, `${value} instead of ${expected}`);
+
+const at = (z: number) => [0, 0, z] as const;
+const disc = (radius: number, z: number) => Circle(radius).translate(at(z));
+const square = (side: number, z: number) => Rectangle(side, side).translate(at(z));
+
+test('regions loft to a solid', () => {
+  near(loft([square(4, 0), square(2, 6)]).volume, 56);
+  near(loft([disc(2, 0), disc(1, 6)]).volume, 14 * Math.PI);
+  // The side is 2 + 8 t (1 − t) wide.
+  near(loft([square(2, 0), square(4, 6), square(2, 12)]).volume, 137.6);
+  near(loft([square(2, 0), square(4, 6), square(2, 12)], { ruled: true }).volume, 112);
+  const [face] = disc(1, 6).faces();
+  near((loft([disc(2, 0).faces()[0]!.outerWire(), face!]) as Part).volume, 14 * Math.PI);
+  const spout = loft([square(2, 0), disc(Math.SQRT2, 3)]);
+  assert.ok(spout.isValid);
+  assert.equal(spout.faces().length, 6);
+});
+
+test('holes go through, each with the nearest one', () => {
+  const plate = (z: number, shift: number) =>
+    square(10, z).cut(
+      [-3, 3].map((x) => Circle(1).translate([x * (shift > 0 ? -1 : 1), shift, z])),
+    );
+  near(loft([plate(0, 0), plate(5, 1)]).volume, 500 - 10 * Math.PI, 1e-5);
+  assert.throws(() => loft([plate(0, 0), square(10, 5)]), /as many holes, got 2, 0/);
+});
+
+test('a closed loft is a ring', () => {
+  const sections = Array.from({ length: 8 }, (_, i) =>
+    Circle(1)
+      .on(Plane.XZ)
+      .translate([5, 0, 0])
+      .rotate(Z, 45 * i),
+  );
+  const ring = loft(sections, { closed: true });
+  assert.ok(ring.isValid);
+  near(ring.volume / (10 * Math.PI ** 2), 1, 0.02);
+});
+
+test('ends leave along a direction, or continue a face', () => {
+  const pin = Cylinder(1, 4);
+  const side = pin.faces().find((face) => face.geomType === 'cylinder')!;
+  const goingOn = loft([disc(1, 2), disc(2, 6)], { startTangent: side, endTangent: [0, 0, 1] });
+  // The wall is a cubic that leaves and arrives upright, as fast as it is long.
+  const speed = Math.sqrt(17);
+  const steps = Array.from({ length: 1000 }, (_, i) => (i + 0.5) / 1000);
+  const slices = steps.map((t) => {
+    const radius = 1 + t * t * (3 - 2 * t);
+    return Math.PI * radius ** 2 * (24 * t * (1 - t) + speed * (1 - 6 * t * (1 - t)));
+  });
+  near(goingOn.volume, slices.reduce((sum, slice) => sum + slice, 0) / 1000, 1e-4);
+  assert.ok(pin.fuse(goingOn).isValid);
+  const refuse = (options: LoftOptions, message: RegExp, sections = [disc(1, 0), disc(1, 4)]) =>
+    assert.throws(() => loft(sections, options), message);
+  refuse({ startTangent: [1, 0, 0] }, /startTangent lies in the plane of the section/);
+  refuse({ startTangent: [1, 0, 0], closed: true }, /a closed loft has no ends/);
+  refuse({ closed: true }, /needs three sections or more/);
+  refuse({ endTangent: [0, 0, 1], ruled: true }, /runs straight to its ends/);
+  refuse({ endTangent: side }, /endTangent is a face the loft continues.* it lies 2 off the face/);
+});
+
+test('open curves loft to a sheet', () => {
+  const arc = (z: number) => CenterArc([0, 0, z], 2, 0, 180);
+  const sheet = loft([arc(0), arc(3)]);
+  assert.ok(sheet instanceof Shell);
+  near(sheet.area, 6 * Math.PI);
+  // One runs the other way, and has a corner more.
+  const bent = loft([Line([0, 0, 0], [4, 0, 0]), Polyline([4, 0, 3], [2, 0, 3], [0, 0, 3])]);
+  near((bent as Shell).area, 12);
+  assert.throws(() => loft([arc(0), disc(2, 3)]), /all closed or all open/);
+  assert.throws(() => loft([arc(0)]), /takes two sections or more, got 1/);
+  assert.throws(() => loft([Box(1, 1, 1), arc(0)] as never), /cannot loft through a Part/);
+});
+
+test('a sheet follows rails, trimmed and turned as they need', () => {
+  const sections = [0, 4].map((y) => Line([0, y, 0], [6, y, 0]));
+  const arch = (x: number) => ThreePointArc([x, 0, 0], [x, 2, 1], [x, 4, 0]);
+  const flat = loft(sections, { rails: Line([2, 6, 0], [2, -1, 0]) }) as Shell;
+  near(flat.area, 24);
+  const vault = loft(sections, { rails: [arch(6).reversed(), arch(0)] }) as Shell;
+  near(vault.area, 6 * arch(0).length, 1e-4);
+  near(vault.distanceTo([3, 2, 1]), 0, 1e-6);
+  const bulge = loft(sections, { rails: [arch(3)] }) as Shell;
+  near(bulge.distanceTo([3, 2, 1]), 0, 1e-6);
+  near(bulge.distanceTo([0, 2, 0]), 0, 1e-6);
+
+  const refuse = (rails: NonNullable<LoftOptions['rails']>, message: RegExp) =>
+    assert.throws(() => loft(sections, { rails }), message);
+  refuse([], /rails needs one curve or more/);
+  refuse(Line([2, 0, 1], [2, 4, 1]), /loft: rail 1 and section 1 do not meet: they lie 1 apart/);
+  refuse(
+    Spline([
+      [1, 0],
+      [2, -2],
+      [3, 0],
+      [3, 4],
+    ]),
+    /loft: rail 1 and section 1 cross 2 times, at \(1, 0, 0\) and \(3, 0, 0\)/,
+  );
+  refuse(
+    [Line([1, 0], [5, 4]), Line([5, 0], [1, 4])],
+    /the rails along a section must follow each other in the same order/,
+  );
+  assert.throws(() => loft([disc(1, 0), disc(1, 2)], { rails: sections }), /takes open sections/);
+});
