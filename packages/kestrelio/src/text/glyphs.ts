@@ -139,16 +139,14 @@ export function _pieces(contour: Contour): Piece[] {
   return closing ? [closing, ...pieces.slice(1, -1)] : pieces;
 }
 
-/** A curve that is straight becomes a line. */
+/** A curve that is straight becomes a line, also one that swings beyond its ends. */
 function _straightened(segment: Segment): Segment {
   const [start, end] = [segment[0]!, segment.at(-1)!];
   const chord = between(start, end);
   const reach = length(chord);
-  const isStraight = segment.slice(1, -1).every((control) => {
-    const way = between(start, control);
-    const along = dot(way, chord);
-    return Math.abs(cross(chord, way)) <= 1e-9 * reach ** 2 && along >= 0 && along <= reach ** 2;
-  });
+  const isStraight = segment
+    .slice(1, -1)
+    .every((control) => Math.abs(cross(chord, between(start, control))) <= 1e-9 * reach ** 2);
   return isStraight && reach > 0 ? [start, end] : segment;
 }
 

@@ -18,8 +18,8 @@ export interface Sample {
 export const _polygon = (contour: Contour): Point[] =>
   contour.flatMap((segment) => _samples(segment).map(({ point }) => point));
 
-/** Its end belongs to the next segment. */
-export function _samples(segment: Segment, index = 0): Sample[] {
+/** The end of a segment belongs to the next one. Curves are given at least so many points. */
+export function _samples(segment: Segment, index = 0, least = 1): Sample[] {
   const bends = segment.slice(1, -1).map(([x, y], at) => {
     const [[ax, ay], [bx, by]] = [segment[at]!, segment[at + 2]!];
     return Math.hypot(ax - 2 * x + bx, ay - 2 * y + by);
@@ -27,7 +27,7 @@ export function _samples(segment: Segment, index = 0): Sample[] {
   const degree = segment.length - 1;
   const bend = bends.reduce((most, size) => Math.max(most, size), 0);
   const wanted = Math.ceil(Math.sqrt((degree * (degree - 1) * bend) / (8 * SAG)));
-  const sides = Math.min(Math.max(wanted, 1), MAX_SIDES);
+  const sides = degree === 1 ? 1 : Math.min(Math.max(wanted, least), MAX_SIDES);
   return Array.from({ length: sides }, (_, at) => {
     const t = at / sides;
     return { point: pointOn(segment, t), segment: index, t };

@@ -1,4 +1,4 @@
-import { type Point2, pointInPolygon } from '../sketches/polygons.ts';
+import { overlappingBoxes, type Point2, pointInPolygon } from '../sketches/polygons.ts';
 import { _isDrawn, _isSame, type Contour, type Point, type Segment } from './outline.ts';
 import { _polygon, _samples, _segmentArea, type Sample, pointOn } from './segments.ts';
 
@@ -42,21 +42,20 @@ interface Crossing {
   readonly point: Point;
 }
 
+const LEAST_SIDES = 16; // for each curve: those that turn back sharply cross the one before near its end
+
 function findCrossings(contour: Contour): Crossing[] {
-  const samples = contour.flatMap((segment, index) => _samples(segment, index));
+  const samples = contour.flatMap((segment, index) => _samples(segment, index, LEAST_SIDES));
   const sides = samples.map((from, at) => sideBetween(from, samples[(at + 1) % samples.length]!));
-  const crossings: Crossing[] = [];
-  for (const [at, side] of sides.entries()) {
-    // The next side touches this one, as the first does the last.
-    const end = at === 0 ? sides.length - 1 : sides.length;
-    for (let later = at + 2; later < end; later += 1) {
-      const other = sides[later]!;
-      if (!doCross(side, other)) continue;
-      const crossing = refined(contour, placeOn(side, other), placeOn(other, side));
-      if (crossing) crossings.push(crossing);
-    }
-  }
-  return crossings;
+  const corners = (pick: typeof Math.min) =>
+    sides.map(({ a, b }) => [pick(a[0], b[0]), pick(a[1], b[1])] as const);
+  return overlappingBoxes(corners(Math.min), corners(Math.max)).flatMap(([one, other]) => {
+    // Each side touches the next one, and the last one the first.
+    if (other - one === 1 || other - one === sides.length - 1) return [];
+    const [side, later] = [sides[one]!, sides[other]!];
+    if (!doCross(side, later)) return [];
+    return refined(contour, placeOn(side, later), placeOn(later, side)) ?? [];
+  });
 }
 
 interface Side {
@@ -79,9 +78,6 @@ const turn = ([ax, ay]: Point, [bx, by]: Point, [px, py]: Point) =>
 
 /** A point that lies on the other side's line counts as right of it, so that each crossing is found once. */
 function doCross({ a, b }: Side, { a: c, b: d }: Side): boolean {
-  if (Math.max(a[0], b[0]) < Math.min(c[0], d[0]) || Math.max(c[0], d[0]) < Math.min(a[0], b[0])) {
-    return false;
-  }
   return turn(a, b, c) > 0 !== turn(a, b, d) > 0 && turn(c, d, a) > 0 !== turn(c, d, b) > 0;
 }
 
