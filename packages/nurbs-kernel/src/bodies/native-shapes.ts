@@ -27,13 +27,20 @@ export function shellOf(oc: OpenCascadeInstance, faces: readonly TopoDS_Shape[])
   return shell;
 }
 
-/** What closed shells enclose: the first from outside, the others as walls of cavities. */
-export function solidOf(oc: OpenCascadeInstance, shells: readonly TopoDS_Shape[]): TopoDS_Shape {
+/**
+ * What closed shells enclose: the first from outside, the others as walls of cavities. `sides` tells of a shell whether
+ * its faces look outward, where that is known.
+ */
+export function solidOf(
+  oc: OpenCascadeInstance,
+  shells: readonly TopoDS_Shape[],
+  sides: readonly (boolean | null)[] = [],
+): TopoDS_Shape {
   const solid = new oc.TopoDS_Solid();
   using builder = new oc.TopoDS_Builder();
   builder.MakeSolid(solid);
   for (const [index, shell] of shells.entries()) {
-    using outward = turnedOutward(oc, shell);
+    using outward = turnedOutward(oc, shell, sides[index] ?? null);
     if (index > 0) outward.Reverse();
     builder.Add(solid, outward);
   }
@@ -41,7 +48,14 @@ export function solidOf(oc: OpenCascadeInstance, shells: readonly TopoDS_Shape[]
 }
 
 /** The shell with its faces turned away from what it encloses. */
-function turnedOutward(oc: OpenCascadeInstance, shell: TopoDS_Shape): TopoDS_Shape {
+function turnedOutward(
+  oc: OpenCascadeInstance,
+  shell: TopoDS_Shape,
+  looksOutward: boolean | null,
+): TopoDS_Shape {
+  if (looksOutward !== null) {
+    return looksOutward ? shell.Oriented(shell.Orientation()) : shell.Reversed();
+  }
   const solid = new oc.TopoDS_Solid();
   using builder = new oc.TopoDS_Builder();
   builder.MakeSolid(solid);

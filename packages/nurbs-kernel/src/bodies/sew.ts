@@ -7,6 +7,7 @@ import { distance } from '../vectors.ts';
 import { Body } from './body.ts';
 import type { BodyData, EdgeData } from './data.ts';
 import { bodyOfPieces, descendedMarks } from './descent.ts';
+import { integrateFace } from './face-integral.ts';
 import { compoundOf, isInside, shellOf, solidOf } from './native-shapes.ts';
 import { Prototype } from './prototype.ts';
 import { regionsOf } from './regions.ts';
@@ -110,10 +111,11 @@ export function enclose(oc: OpenCascadeInstance, body: Body): Body {
   };
   const shells = closed.map((faces) => ({
     shell: shellFrom(faces),
+    side: sideOf(data, faces),
     corner: data.vertices[data.edges[data.faces[faces[0]!]!.loops[0]![0]!.edge]!.start]!.point,
   }));
-  const filled = shells.map(({ shell }) =>
-    stack.adopt(solidOf(oc, [shell]), (solid) => solid.delete()),
+  const filled = shells.map(({ shell, side }) =>
+    stack.adopt(solidOf(oc, [shell], [side]), (solid) => solid.delete()),
   );
   // Each shell inside an odd number of others is a wall of the smallest of them.
   const outsides = shells.map(({ corner }, index) =>
@@ -124,13 +126,32 @@ export function enclose(oc: OpenCascadeInstance, body: Body): Body {
   const solids = outsides.flatMap((around, index) => {
     if (around.length % 2 === 1) return [];
     const cavities = outsides.flatMap((outer, inner) =>
-      outer.length === around.length + 1 && outer.includes(index) ? [shells[inner]!.shell] : [],
+      outer.length === around.length + 1 && outer.includes(index) ? [shells[inner]!] : [],
     );
-    const solid = solidOf(oc, [shells[index]!.shell, ...cavities]);
+    const bounds = [shells[index]!, ...cavities];
+    const solid = solidOf(
+      oc,
+      bounds.map(({ shell }) => shell),
+      bounds.map(({ side }) => side),
+    );
     return [stack.adopt(solid, (made) => made.delete())];
   });
   const rest = sheets.filter((faces) => !closed.includes(faces)).map(shellFrom);
   return bodyOfPieces(body, compoundOf(oc, [...solids, ...rest]));
+}
+
+/**
+ * Whether closed faces look away from what they enclose. Null where OpenCascade can tell: it counts how often a ray
+ * leaves, and misses some crossings with free-form faces, so that tubes along a helix came out inside out.
+ */
+function sideOf({ faces, vertices }: BodyData, among: readonly number[]): boolean | null {
+  if (!among.some((face) => faces[face]!.surface.kind === 'bspline')) return null;
+  const origin = vertices[0]!.point;
+  const volumes = among.map((face) => {
+    const { sums } = integrateFace(faces[face]!, origin, () => true);
+    return (faces[face]!.natural ? 1 : -1) * (sums[4]! + sums[5]! + sums[6]!);
+  });
+  return volumes.reduce((sum, volume) => sum + volume, 0) > 0;
 }
 
 /** Edges that only one face uses, once. */

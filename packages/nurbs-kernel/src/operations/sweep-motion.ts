@@ -32,8 +32,9 @@ export interface Stretch {
 }
 
 const DEGREE = 5;
-const MAX_HALVINGS = 7;
-const TOLERANCE = 1e-7;
+const MAX_ROUNDS = 20;
+const MAX_SPANS = 4000;
+const TOLERANCE = 1e-5; // mm
 
 /** A frame that follows a path and turns about it as little as can be. */
 export type CarriedAxes = (t: number) => { readonly x: Vector; readonly z: Vector };
@@ -119,21 +120,23 @@ function fitStretch(
       ? [{ knot, times: Math.min(DEGREE - 1, Math.max(1, DEGREE - path.degree + times + 1)) }]
       : [],
   );
-  for (let halvings = 0; halvings <= MAX_HALVINGS; halvings += 1) {
-    const spans = 2 ** halvings;
-    const ends = [{ knot: from, times: DEGREE + 1 }, ...breaks, { knot: to, times: DEGREE + 1 }];
-    const knots = ends.flatMap(({ knot, times }, i) => {
-      const next = ends[i + 1]?.knot ?? knot;
-      const even = Array.from(
-        { length: spans - 1 },
-        (_, k) => knot + ((next - knot) * (k + 1)) / spans,
-      );
-      return [...Array.from({ length: times }, () => knot), ...(next > knot ? even : [])];
+  let spans = breaks.length > 0 ? [from, ...breaks.map(({ knot }) => knot), to] : [from, to];
+  for (let round = 0; round <= MAX_ROUNDS; round += 1) {
+    const knots = spans.flatMap((knot) => {
+      const isEnd = knot === from || knot === to;
+      const times = isEnd ? DEGREE + 1 : (breaks.find((own) => own.knot === knot)?.times ?? 1);
+      return Array.from({ length: times }, () => knot);
     });
     const stretch = stretchThrough(DEGREE, knots, within);
-    if (isClose(stretch, within, reach)) return stretch;
+    // Only what is still off gets more spans, since laws may change suddenly in one place.
+    const isOff = spans
+      .slice(1)
+      .map((end, i) => !isClose(stretch, within, reach, placesBetween(spans[i]!, end)));
+    if (!isOff.includes(true)) return stretch;
+    spans = spans.flatMap((knot, i) => (isOff[i] ? [knot, (knot + spans[i + 1]!) / 2] : [knot]));
+    if (spans.length > MAX_SPANS) break;
   }
-  throw noResult('the path bends too sharply to be followed');
+  throw noResult('the path bends, or the profile turns or grows, too suddenly');
 }
 
 function stretchThrough(
@@ -145,8 +148,13 @@ function stretchThrough(
   return { degree, knots, poses: interpolate(degree, knots, places, places.map(poseAt)) };
 }
 
-function isClose(stretch: Stretch, poseAt: (t: number) => Pose, reach: number): boolean {
-  return placesWithin(stretch).every((t) => {
+function isClose(
+  stretch: Stretch,
+  poseAt: (t: number) => Pose,
+  reach: number,
+  places = placesWithin(stretch),
+): boolean {
+  return places.every((t) => {
     const wanted = poseAt(t);
     const found = poseOf(stretch, t, 0);
     return wanted.every(
@@ -157,11 +165,11 @@ function isClose(stretch: Stretch, poseAt: (t: number) => Pose, reach: number): 
 
 export function placesWithin({ knots }: Stretch): number[] {
   const distinct = [...new Set(knots)];
-  return distinct.slice(1).flatMap((end, i) => {
-    const start = distinct[i]!;
-    return [0.13, 0.37, 0.61, 0.87].map((share) => start + share * (end - start));
-  });
+  return distinct.slice(1).flatMap((end, i) => placesBetween(distinct[i]!, end));
 }
+
+const placesBetween = (start: number, end: number) =>
+  [0.13, 0.37, 0.61, 0.87].map((share) => start + share * (end - start));
 
 /** The pose at a place, or its derivative. */
 export function poseOf({ degree, knots, poses }: Stretch, t: number, order: 0 | 1): Pose {
