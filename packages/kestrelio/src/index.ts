@@ -89,6 +89,7 @@ export { FitReport, surface, type SurfaceOptions } from './features/fit-surface.
 import './features/push-warp-flatten.ts';
 export { revolve } from './features/revolve.ts';
 export { ruled } from './features/ruled.ts';
+export { matchEdge, type MatchEdgeOptions, mergeFaces } from './features/sheet-edits.ts';
 export { stitch, type StitchOptions, StitchReport } from './features/stitch.ts';
 export { sweep, type SweepOptions } from './features/sweep.ts';
 import './sheets/edits.ts';

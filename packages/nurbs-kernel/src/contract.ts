@@ -890,6 +890,17 @@ export interface FaceBumpCalls {
   ): BrepId;
 }
 
+/** `operations/sheet-edits.ts`: edits of sheets whose faces cover their surfaces from side to side. */
+export interface SheetEditCalls {
+  /**
+   * A new body with a border edge, one whole side of its face, along a curve. What lies farther from it than a part of
+   * the way across the face stays. The curve stays the caller's.
+   */
+  match_edge(brep: BrepId, edge: KernelEdge, curve: CurveId, extent: number): BrepId;
+  /** A new sheet of one face for two that have one whole side in common. */
+  merge_faces(a: KernelFace, b: KernelFace): BrepId;
+}
+
 /** `operations/hidden-lines.ts`. Views come as new curves in their plane, seen from the tip of its normal. */
 export interface DrawingCalls {
   /** Sharp edges and contours, and with the last argument the edges between faces that continue each other. */
@@ -1324,6 +1335,7 @@ export interface KernelCalls
     SheetCalls,
     FitCalls,
     FaceBumpCalls,
+    SheetEditCalls,
     TrimCalls,
     ProjectionCalls,
     ExtensionCalls,

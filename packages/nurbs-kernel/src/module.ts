@@ -42,6 +42,7 @@ import { primitiveCalls } from './operations/primitives.ts';
 import { roundCalls } from './operations/rounds.ts';
 import { sectionCalls } from './operations/section.ts';
 import { projectionCalls } from './operations/project.ts';
+import { sheetEditCalls } from './operations/sheet-edits.ts';
 import { sheetCalls } from './operations/sheets.ts';
 import { skinCalls } from './operations/skin.ts';
 import { sliceCalls } from './operations/slice.ts';
@@ -89,6 +90,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...sheetCalls(kernel),
     ...fitCalls(kernel),
     ...faceBumpCalls(kernel),
+    ...sheetEditCalls(kernel),
     ...trimCalls(kernel),
     ...projectionCalls(kernel),
     ...drawingCalls(kernel),

@@ -8,12 +8,11 @@ import { uvBoxOf } from './boxes.ts';
 import { buildBody } from './build.ts';
 import type { FaceData } from './data.ts';
 
-/** What becomes of a body's face, and of the edges and corners that move with it, all by their numbers. */
+/** What becomes of a face, and of the edges and corners that move with it, which are told by their numbers. */
 export interface FaceChange {
-  readonly face: number;
-  /** It has the face's edges at the same u and v as the old one. */
   readonly surface: Surface;
-  /** They run over the same parameters as the old ones. */
+  /** Without, edges have the u and v that they had on the old surface. */
+  readonly loops?: FaceData['loops'];
   readonly curves?: ReadonlyMap<number, Curve>;
   readonly points?: ReadonlyMap<number, Vector>;
 }
@@ -22,7 +21,8 @@ export interface FaceChange {
 export function withSurface(
   oc: OpenCascadeInstance,
   body: Body,
-  { face: changed, surface, curves, points }: FaceChange,
+  changed: number,
+  { surface, loops, curves, points }: FaceChange,
 ): Body {
   const { data } = body;
   const plan = {
@@ -31,10 +31,11 @@ export function withSurface(
       point: points?.get(at) ?? vertex.point,
     })),
     edges: data.edges.map((edge, at) => ({ ...edge, curve: curves?.get(at) ?? edge.curve })),
-    faces: data.faces.map((face, at) => ({
-      ...face,
-      surface: at === changed ? surface : writable(face),
-    })),
+    faces: data.faces.map((face, at) =>
+      at === changed
+        ? { ...face, surface, loops: loops ?? face.loops }
+        : { ...face, surface: writable(face) },
+    ),
     shells: data.shells,
   };
   return buildBody(oc, plan, { ...body.marks, tags: body.tags });

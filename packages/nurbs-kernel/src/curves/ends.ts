@@ -1,6 +1,7 @@
 import { invalidInput } from '../runtime/failures.ts';
-import { scaled } from '../vectors.ts';
+import { distance, scaled } from '../vectors.ts';
 import type { Curve } from './data.ts';
+import { pointOn } from './evaluate.ts';
 
 const FULL_TURN = 2 * Math.PI;
 
@@ -18,6 +19,16 @@ export function trimmed(curve: Curve, from: number, to: number): Curve {
   }
   if (goesRound) return { ...curve, from, to };
   return { ...curve, from: Math.max(from, curve.from), to: Math.min(to, curve.to) };
+}
+
+/** The other curve, turned round where it runs against the first one. */
+export function runningAlong(one: Curve, other: Curve): Curve {
+  const placesOn = (curve: Curve, shares: readonly number[]) =>
+    shares.map((share) => pointOn(curve, curve.from + share * (curve.to - curve.from)));
+  const places = placesOn(one, [0, 0.25, 0.75, 1]); // the ends of a closed curve tell nothing
+  const apart = (shares: readonly number[]) =>
+    placesOn(other, shares).reduce((sum, place, at) => sum + distance(place, places[at]!), 0);
+  return apart([0, 0.25, 0.75, 1]) > apart([1, 0.75, 0.25, 0]) + 1e-9 ? reversed(other) : other;
 }
 
 /** The same points in the opposite order. */

@@ -2,11 +2,11 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Body } from '../bodies/body.ts';
 import { uvBoxOf } from '../bodies/boxes.ts';
 import type { FaceData } from '../bodies/data.ts';
+import { sidesAlong } from '../bodies/face-sides.ts';
 import { flipped } from '../bodies/flip.ts';
 import { faceOf } from '../bodies/items.ts';
 import { patchOf } from '../bodies/patch.ts';
 import type { ExtensionCalls, KernelEdge } from '../contract.ts';
-import { pointOn } from '../curves/evaluate.ts';
 import type { Kernel } from '../objects.ts';
 import { notSupported } from '../runtime/failures.ts';
 import type { BsplineSurface, Range, Surface } from '../surfaces/data.ts';
@@ -51,17 +51,7 @@ function sidesOf(face: FaceData, edges: readonly KernelEdge[]): Sides {
   };
   for (const { edge, uv } of face.loops.flat()) {
     if (!wanted.has(edge)) continue;
-    const places = [0, 0.5, 1].map((t) => pointOn(uv, uv.from + t * (uv.to - uv.from)));
-    const sides = (['u', 'v'] as const).flatMap((axis, at) =>
-      [0, 1].flatMap((end) => {
-        const [low, high] = box[axis];
-        const border = box[axis][end]!;
-        const isAlong = places.every(
-          (place) => Math.abs(place[at]! - border) <= 1e-6 * (high - low),
-        );
-        return isAlong ? [{ axis, end }] : [];
-      }),
-    );
+    const sides = sidesAlong(box, uv);
     if (sides.length === 0) {
       throw notSupported(
         'a side that runs across the surface does not grow',

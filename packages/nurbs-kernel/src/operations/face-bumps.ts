@@ -75,7 +75,7 @@ function bumped(oc: OpenCascadeInstance, body: Body, face: number, bump: Bump): 
   if (movesRim(body.data.faces[face]!, bump)) {
     throw invalidInput('the region reaches an edge of the face, which stays where it is');
   }
-  return withSurface(oc, body, { face, surface: bump.surface });
+  return withSurface(oc, body, face, { surface: bump.surface });
 }
 
 const RIM_PLACES = 200; // along each edge

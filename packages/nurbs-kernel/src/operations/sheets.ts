@@ -16,7 +16,7 @@ import { regionOf } from '../bodies/uv-region.ts';
 import type { SheetCalls } from '../contract.ts';
 import { makeCompatible } from '../curves/compatible.ts';
 import type { Curve } from '../curves/data.ts';
-import { reversed } from '../curves/ends.ts';
+import { reversed, runningAlong } from '../curves/ends.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import { lineBetween } from '../curves/make.ts';
 import type { Kernel } from '../objects.ts';
@@ -190,17 +190,6 @@ function borderOf(data: BodyData): number[] {
   return facesOfEdge.flatMap((faces, edge) =>
     faces.length === 1 && data.edges[edge]!.curve && !seams.includes(edge) ? [edge] : [],
   );
-}
-
-/** The other curve, turned round where it runs against the first one. */
-function runningAlong(one: Curve, other: Curve): Curve {
-  const endsOf = (curve: Curve) => [pointOn(curve, curve.from), pointOn(curve, curve.to)] as const;
-  const [start, end] = endsOf(one);
-  const [first, last] = endsOf(other);
-  const isAgainst =
-    distance(start, first) + distance(end, last) >
-    distance(start, last) + distance(end, first) + 1e-9;
-  return isAgainst ? reversed(other) : other;
 }
 
 /** The surface of straight lines between points of one parameter on two curves: a flat face where it is one. */

@@ -12,47 +12,47 @@ import { nurbsSurfaceOf } from './nurbs-form.ts';
 
 export type Axis = 'u' | 'v';
 
-/**
- * The surface with the rows of its net along one parameter changed as if each were a curve. What is done must depend on
- * the knots alone, so that all rows come out alike.
- */
-export function alongRows(
-  surface: BsplineSurface,
-  axis: Axis,
-  change: (row: BsplineCurve) => BsplineCurve,
-): BsplineSurface {
-  if (axis === 'u') return transposed(alongRows(transposed(surface), 'v', change));
+/** The rows of a surface's net along one parameter, each as a curve. The first of them is the surface's first side. */
+export function rowsAlong(surface: BsplineSurface, axis: Axis): BsplineCurve[] {
+  if (axis === 'u') return rowsAlong(transposed(surface), 'v');
   const { degreeV: degree, knotsV: knots, periodicV: periodic, poles, weights } = surface;
   const [from, to] = surface.v;
   const count = knots.length - degree - 1;
-  const rows = Array.from({ length: poles.length / count }, (_, row) => {
+  return Array.from({ length: poles.length / count }, (_, row) => {
     const part = <Item>(items: readonly Item[]) => items.slice(row * count, (row + 1) * count);
-    const own = weights && part(weights);
-    return change({
-      kind: 'bspline',
-      degree,
-      knots,
-      poles: part(poles),
-      weights: own,
-      periodic,
-      from,
-      to,
-    });
+    const own = { poles: part(poles), weights: weights && part(weights) };
+    return { kind: 'bspline', degree, knots, ...own, periodic, from, to };
   });
-  const [first] = rows as [BsplineCurve, ...BsplineCurve[]];
+}
+
+/** The surface with other rows along one parameter. They have one degree and the same knots. */
+export function withRows(
+  surface: BsplineSurface,
+  axis: Axis,
+  rows: readonly BsplineCurve[],
+): BsplineSurface {
+  if (axis === 'u') return transposed(withRows(transposed(surface), 'v', rows));
+  const { degree, knots, periodic, from, to } = rows[0]!;
   const isRational = rows.some((row) => row.weights);
   return {
     ...surface,
-    degreeV: first.degree,
-    knotsV: first.knots,
-    periodicV: first.periodic,
-    v: [first.from, first.to],
+    degreeV: degree,
+    knotsV: knots,
+    periodicV: periodic,
+    v: [from, to],
     poles: rows.flatMap((row) => row.poles),
     weights: isRational
       ? rows.flatMap((row) => row.weights ?? Array.from(row.poles, () => 1))
       : null,
   };
 }
+
+/** The surface with all rows along one parameter changed as if they were curves, in a way that only their knots decide. */
+const alongRows = (
+  surface: BsplineSurface,
+  axis: Axis,
+  change: (row: BsplineCurve) => BsplineCurve,
+): BsplineSurface => withRows(surface, axis, rowsAlong(surface, axis).map(change));
 
 /** The same surface with u and v exchanged, so that its normal looks the other way. */
 export function transposed(surface: BsplineSurface): BsplineSurface {
