@@ -172,4 +172,7 @@ export {
 export { exportStep, type StepWritable, toStep } from './exchange/step/file-writer.ts';
 export { StepCurve, StepFrame, StepModel, StepPoint } from './exchange/step/model.ts';
 export type { Writable } from './exchange/items.ts';
+export { exportSvg, toSvg } from './exchange/svg.ts';
+export { DrawingView } from './drawings/view.ts';
+export { drawingViews, VIEWS } from './drawings/views.ts';
 export { version } from './version.ts';

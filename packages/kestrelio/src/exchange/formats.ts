@@ -8,6 +8,7 @@ import { objFormat } from './obj.ts';
 import { smbFormat, smpFormat } from './save.ts';
 import { stepFormat } from './step/format.ts';
 import { stlFormat } from './stl.ts';
+import { svgFormat } from './svg.ts';
 
 /** A kind of file, by the extensions of its names. */
 export interface FileFormat {
@@ -38,4 +39,5 @@ export const fileFormats: readonly FileFormat[] = [
   smbFormat,
   smpFormat,
   dxfFormat,
+  svgFormat,
 ];

@@ -1,4 +1,5 @@
 import { _Body } from '../bodies/body.ts';
+import type { DrawingView } from '../drawings/view.ts';
 import { Mesh } from '../meshes/mesh.ts';
 import { Edge } from '../topology/edge.ts';
 import { Face } from '../topology/face.ts';
@@ -10,8 +11,8 @@ import { _typeName } from '../values/text.ts';
 import { Vector } from '../values/vector.ts';
 import { _isIterable } from '../values/checks.ts';
 
-/** What is written into a file: a shape, a mesh, or lists of them. */
-export type Writable = Shape | Mesh | Iterable<Writable>;
+/** What is written into a file: a shape, a mesh, a view of a part, or lists of them. */
+export type Writable = Shape | Mesh | DrawingView | Iterable<Writable>;
 
 /**
  * The bodies and meshes in what shall be written, one after the other. Faces are sheets of their own, unless the writer

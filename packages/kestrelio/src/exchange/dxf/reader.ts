@@ -14,6 +14,7 @@ import {
   _number,
   _pairs,
   _sections,
+  _unescapedName,
 } from './structure.ts';
 import { _INSUNITS_MM, _UNITS, _UNIT_NAMES } from './units.ts';
 
@@ -31,7 +32,7 @@ export function _read(text: string, unit: string | null | undefined, what: strin
   const entitiesOf = (section: string) => _entities(sections.get(section) ?? []);
   const factor = scaleOf(sections.get('HEADER') ?? [], unit);
   const layers = entitiesOf('TABLES').flatMap((entity) =>
-    entity.kind === 'LAYER' ? (entity.get(2) ?? []) : [],
+    entity.kind === 'LAYER' ? _unescapedName(entity.get(2) ?? '0') : [],
   );
   const drawing = new Collector(_blocks(entitiesOf('BLOCKS')), layers, what);
   drawing._collect(entitiesOf('ENTITIES'), null, null, 0);

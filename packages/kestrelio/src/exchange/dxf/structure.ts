@@ -104,7 +104,7 @@ export class _Entity {
   }
 
   get layer(): string {
-    return this.get(8) ?? '0';
+    return _unescapedName(this.get(8) ?? '0');
   }
 
   get extrusion(): Point {
@@ -139,6 +139,13 @@ export function _entities(pairs: readonly Pair[]): _Entity[] {
     }
   }
   return entities;
+}
+
+/** Before 2007, drawings had codes for what isn't in their code page. */
+export function _unescapedName(name: string): string {
+  return name.replaceAll(/\\U\+([0-9a-f]{4})/gi, (_, code: string) =>
+    String.fromCharCode(Number.parseInt(code, 16)),
+  );
 }
 
 export interface Block {

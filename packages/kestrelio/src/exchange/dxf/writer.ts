@@ -1,0 +1,126 @@
+import type { Point2 } from '../../sketches/polygons.ts';
+import { _shortestText as _reprFloat } from '../../values/numbers.ts';
+import {
+  type Tag,
+  _H,
+  blocksSection,
+  headerSection,
+  objectsSection,
+  tablesSection,
+} from './document.ts';
+import type { DxfEntity } from './entities.ts';
+
+/** A drawing that is being written. */
+export class _Writer {
+  /** The last one that was given out. Lower ones belong to what every drawing has. */
+  handle = 0xff;
+  /** With the linetype of each. */
+  readonly layers = new Map<string, string>();
+  dash: readonly [dash: number, gap: number] = [3, 1.5];
+  /** The text of each. */
+  readonly entities: string[] = [];
+  lo: Point2 = [Infinity, Infinity];
+  hi: Point2 = [-Infinity, -Infinity];
+
+  entity(layer: string, entity: DxfEntity, linetype = 'Continuous'): void {
+    if (!this.layers.has(layer)) this.layers.set(layer, linetype);
+    this.handle += 1;
+    const head: Tag[] = [
+      `0 ${entity.kind}`,
+      `5 ${hex(this.handle)}`,
+      `330 ${_H.MODEL}`,
+      '100 AcDbEntity',
+      `8 ${layer}`,
+    ];
+    this.entities.push(textOf([...head, ...tagsOf(entity)]));
+    for (const [x, y] of boundsOf(entity)) {
+      this.lo = [Math.min(this.lo[0], x), Math.min(this.lo[1], y)];
+      this.hi = [Math.max(this.hi[0], x), Math.max(this.hi[1], y)];
+    }
+  }
+
+  /** `unit` is the number that drawings have for theirs. */
+  text(unit: number, metric: boolean): string {
+    const names = new Map([['0', 'Continuous'], ...this.layers]); // every drawing has layer 0
+    const layers = Array.from(names, ([name, linetype], at) => {
+      return { name, linetype, handle: hex(this.handle + 1 + at) };
+    });
+    const unicode = layers.some(({ name }) => /[^ -~]/.test(name));
+    const box = { lo: this.lo, hi: this.hi };
+    const nextHandle = hex(this.handle + 1 + layers.length);
+    const sections = [
+      ['HEADER', textOf(headerSection({ unit, metric, unicode, box, nextHandle }))],
+      ['TABLES', textOf(tablesSection({ layers, dash: this.dash, box }))],
+      ['BLOCKS', textOf(blocksSection)],
+      ['ENTITIES', this.entities.join('\n')],
+      ['OBJECTS', textOf(objectsSection)],
+    ];
+    const all = sections.map(([name, text]) => `0\nSECTION\n2\n${name}\n${text}\n0\nENDSEC\n`);
+    return `${all.join('')}0\nEOF\n`;
+  }
+}
+
+const hex = (handle: number) => handle.toString(16).toUpperCase();
+
+/** Code and value have a line each. */
+const textOf = (tags: readonly Tag[]) => tags.map((tag) => tag.replace(' ', '\n')).join('\n');
+
+function tagsOf(entity: DxfEntity): Tag[] {
+  const numbers = (code: number, ...values: readonly number[]) =>
+    values.map((value): Tag => `${code} ${_reprFloat(value)}`);
+  const point = (code: number, [x, y]: Point2) => [...numbers(code, x), ...numbers(code + 10, y)];
+  const up: Tag[] = ['210 0.0', '220 0.0', '230 1.0'];
+  switch (entity.kind) {
+    case 'LINE':
+      return ['100 AcDbLine', ...point(10, entity.data.a), ...point(11, entity.data.b)];
+    case 'CIRCLE':
+    case 'ARC': {
+      const { c, r } = entity.data;
+      const circle: Tag[] = ['100 AcDbCircle', ...point(10, c), ...numbers(40, r)];
+      if (entity.kind === 'CIRCLE') return circle;
+      const { a0, a1 } = entity.data;
+      return [...circle, '100 AcDbArc', ...numbers(50, a0), ...numbers(51, a1)];
+    }
+    case 'ELLIPSE': {
+      const { c, major, ratio, t0, t1 } = entity.data;
+      const range = [...numbers(41, t0), ...numbers(42, t1)];
+      return [
+        '100 AcDbEllipse',
+        ...point(10, c),
+        ...point(11, major),
+        ...up,
+        ...numbers(40, ratio),
+        ...range,
+      ];
+    }
+    case 'SPLINE': {
+      const { degree, knots, poles, weights } = entity.data;
+      return [
+        '100 AcDbSpline',
+        ...up,
+        `70 ${weights ? 12 : 8}`, // flat, and perhaps rational
+        `71 ${degree}`,
+        `72 ${knots.length}`,
+        `73 ${poles.length}`,
+        '74 0', // no points that it was drawn through
+        '42 1e-10',
+        '43 1e-10',
+        ...numbers(40, ...knots),
+        ...numbers(41, ...(weights ?? [])),
+        ...poles.flatMap((pole) => point(10, pole)),
+      ];
+    }
+  }
+}
+
+/** Points whose box holds the entity. */
+function boundsOf(entity: DxfEntity): readonly Point2[] {
+  if (entity.kind === 'LINE') return [entity.data.a, entity.data.b];
+  if (entity.kind === 'SPLINE') return entity.data.poles;
+  const [x, y] = entity.data.c;
+  const r = entity.kind === 'ELLIPSE' ? Math.hypot(...entity.data.major) : entity.data.r;
+  return [
+    [x - r, y - r],
+    [x + r, y + r],
+  ];
+}
