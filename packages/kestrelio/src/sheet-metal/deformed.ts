@@ -1,6 +1,6 @@
 import type { SpacePiece } from '@zorlen/nurbs-kernel';
 import { ModelingError } from '../kernel/errors.ts';
-import { ext, k } from '../kernel/module.ts';
+import { k } from '../kernel/module.ts';
 import { _crashOf, _isCrash, _isRuntimeError } from '../kernel/native-failures.ts';
 import type { Part } from '../parts/part.ts';
 import { kernelCall } from '../kernel/calls.ts';
@@ -23,7 +23,6 @@ export function _deformed(
   const [brep] = kernelCall(what, () =>
     k.deform.deform_brep(part._brep, { pieces, faces, tolerance: TOLERANCE }),
   );
-  ext.tag_topology(brep, true);
   const result = part._like(brep);
   result._h.imported = part._h.imported;
   return result;

@@ -1,6 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import {
   Axis,
+  type Bend,
+  bendAllowance,
   Box,
   Cylinder,
   flange,
@@ -139,6 +141,23 @@ describe('unfold', () => {
     const first = fold(slit, Line([-10, -15, 1], [-10, -1, 1]), 90, { radius: 2 });
     return fold(first, Line([-10, 1, 1], [-10, 15, 1]), 45, { radius: 2 });
   };
+  const rounded = () =>
+    plate().fillet(
+      plate()
+        .edges()
+        .filter((edge) => edge.length === 2),
+      5,
+    );
+  const zigzag = () => {
+    const once = fold(plate(), across(-10), 45, { radius: 3 });
+    const [{ allowance }] = once.bends() as [Bend];
+    // The second strip begins where the first one ends.
+    const line = new Axis(
+      [-10 + (allowance + bendAllowance(30, { radius: 2, thickness: 2 })) / 2, 0, -1],
+      [0, -1, 0],
+    );
+    return fold(once, line, 30, { radius: 2 });
+  };
   const tube = () => {
     const rod = (length: number, width: number, height: number, radius: number) => {
       const box = Box(length, width, height);
@@ -153,42 +172,61 @@ describe('unfold', () => {
   const slanted = () => plate().cut(Box(80, 20, 10).moved(Rot(0, 0, 30).mul(Pos(0, 25))));
 
   test.each([
-    ['a flat plate', plate(), 1800, ['line', 'line', 'line', 'line'], 0],
+    ['a flat plate', plate(), 1800, ['line', 'line', 'line', 'line'], []],
     [
       'a hem',
       fold(plate(), across(-10), 180, { radius: 0.5 }),
       1800,
       ['line', 'line', 'line', 'line'],
-      1,
+      ['up'],
+    ],
+    [
+      'an S without a flat stretch',
+      zigzag(),
+      1800,
+      ['line', 'line', 'line', 'line'],
+      ['up', 'down'],
+    ],
+    [
+      'a plate with round corners',
+      folded(rounded()),
+      1800 - (4 - PI) * 25,
+      Array.from({ length: 8 }, (_, at) => (at % 2 ? 'circle' : 'line')),
+      ['up'],
     ],
     [
       'a hole across a bend',
       folded(punched()),
       1800 - 16 * PI,
       ['line', 'line', 'line', 'line', 'circle'],
-      1,
+      ['up'],
     ],
     [
       'a slanted side',
       folded(slanted()),
       slanted().volume / 2,
       ['line', 'line', 'line', 'line', 'line'],
-      1,
+      ['up'],
     ],
     [
       'a part from a file',
       fromStep(toStep(folded(punched()))) as Part,
       1800 - 16 * PI,
       ['line', 'line', 'line', 'line', 'circle'],
-      1,
+      ['up'],
     ],
-    ['tabs of two angles', tabs(), 1800 - 60, Array.from({ length: 8 }, () => 'line'), 2],
-  ] as const)('gives %s its outline back', (_, part, area, kinds, bendCount) => {
+    [
+      'tabs of two angles',
+      tabs(),
+      1800 - 60,
+      Array.from({ length: 8 }, () => 'line'),
+      ['up', 'up'],
+    ],
+  ] as const)('gives %s its outline back', (_, part, area, kinds, directions) => {
     const pattern = flatPattern(part);
     expect(pattern.outline.area).toBeCloseTo(area, 4);
     expect(pattern.outline.edges().map(({ geomType }) => geomType)).toEqual(kinds);
-    expect(pattern.bends).toHaveLength(bendCount);
-    expect(pattern.bends.every(({ direction }) => direction === 'up')).toBe(true);
+    expect(pattern.bends.map(({ direction }) => direction)).toEqual(directions);
   });
 
   test('tells bends of both ways and K-factors apart, and keeps a given face', () => {
