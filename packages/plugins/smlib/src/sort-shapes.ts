@@ -1,4 +1,4 @@
-import type { Edge } from '@zorlen/kestrelio';
+import type { Edge, ShapeList } from '@zorlen/kestrelio';
 import type { Point } from './edges/nurbs-curve.ts';
 import { sampleCurve, sampleNurbs } from './edges/sample-curve.ts';
 import type {
@@ -18,13 +18,22 @@ export function sortShapes(
   defaultName?: string,
 ): Pick<SmlibHandle, 'shapes' | 'drawings'> {
   const { library } = context;
-  const configs = normalizeRenderShapes(library, output, defaultName);
+  const configs = normalizeRenderShapes(library, joinOutlines(context, output), defaultName);
   const isModel = (config: ShapeConfig): config is ShapeConfig<MeshableShape> =>
     isMeshableShape(library, config.shape);
   const isDrawing = (config: ShapeConfig): config is ShapeConfig<DrawnShape> => !isModel(config);
   const shapes = configs.filter(isModel);
   for (const config of shapes) refuseDisposed(config);
   return { shapes, drawings: configs.filter(isDrawing).map((config) => draw(context, config)) };
+}
+
+/** Outlines and silhouettes are lists of edges: each of their loops is one drawing. */
+function joinOutlines(context: SmlibKernelContext, output: unknown): unknown {
+  const { Edge, ShapeList } = context.library;
+  if (!Array.isArray(output)) return output;
+  const isOutline = output instanceof ShapeList && output.every((item) => item instanceof Edge);
+  if (isOutline) return context.host._joinedWires(output as ShapeList<Edge>);
+  return Array.from(output, (item) => joinOutlines(context, item));
 }
 
 function refuseDisposed({ shape, name }: ShapeConfig): void {

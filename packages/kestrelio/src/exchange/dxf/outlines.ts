@@ -19,7 +19,7 @@ import type { Matrix } from '../../values/matrices.ts';
 import { Plane } from '../../values/plane.ts';
 import { _formatG } from '../../values/text.ts';
 import type { Vector } from '../../values/vector.ts';
-import type { Chain } from './chains.ts';
+import type { Chain } from '../../topology/chains.ts';
 import { _edge } from './curve-edges.ts';
 import { type _Curve, endOf, pointOfConic, startOf, transformed } from './curve-record.ts';
 import { type Prepared, READ_DXF_OPTIONS, type ReadDxfOptions, _prepared } from './prepare.ts';

@@ -1,5 +1,5 @@
 import type { Point } from '@zorlen/nurbs-kernel';
-import { type Chain, type Ends, _chains } from './chains.ts';
+import { type Chain, type Ends, _chains } from '../../topology/chains.ts';
 import { type _Curve, endOf, isWhole, startOf } from './curve-record.ts';
 import { _layered, _read } from './reader.ts';
 import { _snap } from './snap.ts';
@@ -32,9 +32,12 @@ export function _prepared(data: unknown, options: ReadDxfOptions, what: string):
   const tolerance = Number(options.tolerance ?? defaultTolerance(drawn));
   if (!(tolerance > 0)) throw new RangeError(`${what}: tolerance must be positive`);
   const curves = _dedupe(drawn, tolerance);
-  const [chains, nodes, ends] = _chains(curves, tolerance);
+  const [chains, nodes, ends] = _chains(curves.map(spanOf), tolerance);
   return [_snap(curves, ends), chains, nodes, ends, tolerance];
 }
+
+const spanOf = (curve: _Curve) =>
+  isWhole(curve) ? null : ([startOf(curve), endOf(curve)] as const);
 
 /**
  * Of a ten-thousandth of the drawing's size, as drawings that were traced by hand need it, but small enough to leave the

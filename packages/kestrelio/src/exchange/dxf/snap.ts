@@ -1,5 +1,5 @@
 import type { Point } from '@zorlen/nurbs-kernel';
-import type { CurveEnd, Ends } from './chains.ts';
+import type { CurveEnd, Ends } from '../../topology/chains.ts';
 import { type ConicData, type _Curve, endOf, isWhole, startOf } from './curve-record.ts';
 
 const TURN = 2 * Math.PI;

@@ -1,5 +1,4 @@
 import type { Point } from '@zorlen/nurbs-kernel';
-import { distance } from './twins.ts';
 
 type Cell = readonly [x: number, y: number, z: number];
 
@@ -47,8 +46,12 @@ export class NodeGrid {
         own[0] === cell[0] &&
         own[1] === cell[1] &&
         own[2] === cell[2] &&
-        distance(this.nodes[node]!, point) <= this.#tolerance,
+        this.#isNear(this.nodes[node]!, point),
     )?.[0];
+  }
+
+  #isNear(a: Point, b: Point): boolean {
+    return Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]) <= this.#tolerance;
   }
 }
 

@@ -1,5 +1,4 @@
 import type { Point } from '@zorlen/nurbs-kernel';
-import { type _Curve, endOf, isWhole, startOf } from './curve-record.ts';
 import { NodeGrid } from './node-grid.ts';
 
 /** Curves that run end to end. */
@@ -13,16 +12,19 @@ export type CurveEnd = readonly [curve: number, side: 0 | 1];
 /** For each place where curves meet, or where one ends alone, the ends there. */
 export type Ends = ReadonlyMap<number, readonly CurveEnd[]>;
 
+/** Where a curve starts and ends, or null for a whole circle or ellipse, which meets no other. */
+export type CurveSpan = readonly [start: Point, end: Point] | null;
+
 /** Joins curves whose ends lie within the tolerance of each other, but never past a place where more than two meet. */
 export function _chains(
-  curves: readonly _Curve[],
+  spans: readonly CurveSpan[],
   tolerance: number,
 ): [chains: Chain[], nodes: readonly Point[], ends: Ends] {
   const grid = new NodeGrid(tolerance);
   const ends = new Map<number, CurveEnd[]>();
-  const nodesOf = curves.map((curve, at) => {
-    if (isWhole(curve)) return null;
-    const nodes = [grid.nodeAt(startOf(curve)), grid.nodeAt(endOf(curve))] as const;
+  const nodesOf = spans.map((span, at) => {
+    if (!span) return null;
+    const nodes = [grid.nodeAt(span[0]), grid.nodeAt(span[1])] as const;
     for (const side of [0, 1] as const) {
       ends.getOrInsertComputed(nodes[side], () => []).push([at, side]);
     }
@@ -41,7 +43,7 @@ export function _chains(
     if (here.length === 2) continue;
     for (const [curve, side] of here) if (!taken.has(curve)) chains.push(walk(curve, side === 1));
   }
-  for (const curve of curves.keys()) if (!taken.has(curve)) chains.push(walk(curve, false));
+  for (const curve of spans.keys()) if (!taken.has(curve)) chains.push(walk(curve, false));
   return [chains, grid.nodes, ends];
 }
 
