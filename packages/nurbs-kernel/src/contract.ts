@@ -901,6 +901,15 @@ export interface SheetEditCalls {
   merge_faces(a: KernelFace, b: KernelFace): BrepId;
 }
 
+/** `operations/swing.ts`. */
+export interface SwingCalls {
+  /**
+   * A new sheet of the faces that curves in the xz plane sweep around the z axis, along an outline in the xy plane. A
+   * point of theirs follows the outline when its x is the reach, and a smaller or larger one like it otherwise.
+   */
+  swing_curves(profile: readonly CurveId[], outline: readonly CurveId[], reach: number): BrepId;
+}
+
 /** `operations/hidden-lines.ts`. Views come as new curves in their plane, seen from the tip of its normal. */
 export interface DrawingCalls {
   /** Sharp edges and contours, and with the last argument the edges between faces that continue each other. */
@@ -1336,6 +1345,7 @@ export interface KernelCalls
     FitCalls,
     FaceBumpCalls,
     SheetEditCalls,
+    SwingCalls,
     TrimCalls,
     ProjectionCalls,
     ExtensionCalls,

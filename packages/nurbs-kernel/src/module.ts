@@ -47,6 +47,7 @@ import { sheetCalls } from './operations/sheets.ts';
 import { skinCalls } from './operations/skin.ts';
 import { sliceCalls } from './operations/slice.ts';
 import { deformCalls } from './operations/space-maps.ts';
+import { swingCalls } from './operations/swing.ts';
 import { sweepCalls } from './operations/sweeps.ts';
 import { trimCalls } from './operations/trim.ts';
 import { surfaceCalls } from './surfaces/calls.ts';
@@ -91,6 +92,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...fitCalls(kernel),
     ...faceBumpCalls(kernel),
     ...sheetEditCalls(kernel),
+    ...swingCalls(kernel),
     ...trimCalls(kernel),
     ...projectionCalls(kernel),
     ...drawingCalls(kernel),
