@@ -4,9 +4,11 @@ import { KernelError, ModelingError } from '../kernel/errors.ts';
 import { BrepHandle } from '../kernel/handles.ts';
 import { ext } from '../kernel/module.ts';
 import { Part } from '../parts/part.ts';
+import { _requireSolid } from '../parts/require-solid.ts';
 import type { Sketch } from '../sketches/sketch.ts';
 import type { Edge } from '../topology/edge.ts';
-import { _formatG } from '../values/text.ts';
+import { _fmtPoint, _formatG } from '../values/text.ts';
+import { Vector } from '../values/vector.ts';
 
 const WIDEST_GAP = 1e-4; // of a part's size: a wider one is a defect that no tolerance may hide
 const SAMPLES = 16;
@@ -20,6 +22,78 @@ export function _attempt<Result>(step: () => Result): Result | null {
     if (error instanceof ModelingError) return null;
     throw error;
   }
+}
+
+/**
+ * The piece that a profile sweeps along one chain, if it is what it must be. `isAcross` tells that the profile stands
+ * square to the path all the way: around its centre it then sweeps its area times the length, however the path bends.
+ */
+export function _soundPiece(
+  piece: Part,
+  local: Sketch,
+  chain: Edge,
+  isAcross: boolean,
+  sizeAt: (share: number) => number,
+  hint: string,
+): Part {
+  _requireSolid(piece, 'sweep', hint);
+  if (!isAcross) return piece;
+  const clear = clearanceOf(local) * Math.min(...SHARES.map(sizeAt));
+  const crossing = clear > 0 ? crossingOf(chain, clear) : null;
+  if (crossing) {
+    throw new ModelingError(
+      `sweep: the path comes back to itself at ${_fmtPoint(crossing)}, closer than the profile allows, so the solid would run through itself`,
+    );
+  }
+  if (centroidOf(local).length > 1e-6 * local._extent()) return piece;
+  const squares = SHARES.map((share) => sizeAt(share) ** 2);
+  const expected = (local.area * chain.length * sumOf(squares)) / squares.length;
+  const off = Math.abs(piece._quickVolume() / expected - 1);
+  if (off <= MAX_VOLUME_ERROR) return piece;
+  throw new ModelingError(
+    `sweep: the solid is off by ${_formatG(100 * off, 3)} % of the volume that the profile sweeps (${hint})`,
+  );
+}
+
+const MAX_VOLUME_ERROR = 0.01;
+const SHARES = Array.from({ length: 64 }, (_, at) => (at + 0.5) / 64);
+const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
+
+function centroidOf(local: Sketch): Vector {
+  const faces = [...local.faces()];
+  return faces
+    .reduce((sum, face) => sum.add(face.center().mul(face.area)), new Vector())
+    .div(local.area);
+}
+
+/** The radius of the disc around the path that the profile holds. */
+function clearanceOf(local: Sketch): number {
+  const origin = new Vector();
+  if (local.distanceTo(origin) > 1e-9 * local._extent()) return 0;
+  return Math.min(...local.edges().map((edge) => edge.distanceTo(origin)));
+}
+
+const MOST_PLACES = 1500;
+
+/** Where discs of a radius that travel along a path meet, although much of the path lies between them. */
+function crossingOf(chain: Edge, radius: number): Vector | null {
+  const { length } = chain;
+  const step = Math.max(radius / 2, length / MOST_PLACES);
+  const places = Array.from({ length: Math.floor(length / step) + 1 }, (_, at) =>
+    chain.pointAt((at * step) / length),
+  );
+  const isClosed = chain.isClosed;
+  const reach = 2 * radius * 0.99;
+  const apart = Math.PI * radius + step; // along the tightest bend that the disc can take
+  const [first, last] = isClosed ? [0, places.length] : [2, places.length - 2]; // the ends are flat
+  for (let one = first; one < last; one += 1) {
+    for (let other = one + Math.ceil(apart / step); other < last; other += 1) {
+      const back = length - (other - one) * step;
+      if (isClosed && back < apart) break;
+      if (places[one]!.distanceTo(places[other]!) < reach) return places[one]!;
+    }
+  }
+  return null;
 }
 
 /** A solid that was joined of pieces, if nothing is wrong with it. */

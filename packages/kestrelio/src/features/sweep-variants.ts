@@ -3,6 +3,7 @@ import { ModelingError } from '../kernel/errors.ts';
 import { ext, k } from '../kernel/module.ts';
 import { Part } from '../parts/part.ts';
 import { _requireSolid } from '../parts/require-solid.ts';
+import { Shell } from '../sheets/shell.ts';
 import type { Sketch } from '../sketches/sketch.ts';
 import { _freed } from '../topology/curves.ts';
 import type { Edge } from '../topology/edge.ts';
@@ -13,13 +14,14 @@ import { Vector } from '../values/vector.ts';
 import {
   type Axes,
   _across,
+  _axesAround,
   _placement,
   _rotationMinimizing,
   _samplesOf,
   _turn,
 } from './frames.ts';
 import type { ScaleLaw, _Law } from './laws.ts';
-import { _attempt, _reachOf, _soundSolid } from './sweep-checks.ts';
+import { _attempt, _reachOf, _soundPiece, _soundSolid } from './sweep-checks.ts';
 import { _curvesOf, _swept } from './sweep-edge.ts';
 import { _halves, _joinedRun, _spansOf, _split, _tangentRuns } from './sweep-path.ts';
 import { type AnchorSetting, _profileFrame } from './sweep-profile.ts';
@@ -82,40 +84,48 @@ export function _carriedSweep(
   law: _Law | null = null,
   scale: ScaleLaw | null = null,
 ): Part {
-  let runs = halved ? edges.map((edge) => [edge]) : _tangentRuns(edges);
-  law?.restart();
-  if (tangentClosure) {
-    if (edges.length > 1 || !_isRound(local)) {
-      return closedTube(local, _joinedRun(edges), axes, translational, hint, law, scale);
-    }
-    runs = _halves(edges[0]!).map((half) => [half]);
-  }
-  const chains = runs.map(_joinedRun);
+  const chains = chainsOf(local, edges, halved, tangentClosure);
   const spans = _spansOf(chains);
+  const isAcross = !translational && axes[2].dot(chains[0]!.tangentAt(0)) > 1 - 1e-9;
+  const walls: Shell[] = [];
+  const solids: Part[] = [];
   let frame = axes;
-  const pieces = chains.map((chain, at) => {
-    const before = chains[at - 1];
-    if (before) frame = nextFrame(before, chain, frame, translational, law, spans[at]![0]);
+  law?.restart();
+  for (const [at, chain] of chains.entries()) {
+    const [start, end] = spans[at]!;
+    if (at > 0) frame = nextFrame(chains[at - 1]!, chain, frame, translational, law, start);
     const placement = _placement(frame, chain.start);
-    const piece = _swept(local, chain, placement, translational, true, law, spans[at], scale);
-    return _requireSolid(piece, 'sweep', hint);
-  });
-  return fused(pieces, hint);
+    if (tangentClosure) {
+      walls.push(_swept(local, chain, placement, translational, false, law, spans[at], scale));
+      continue;
+    }
+    const solid = _swept(local, chain, placement, translational, true, law, spans[at], scale);
+    const sizeAt = (share: number) => scale?.(start + (end - start) * share) ?? 1;
+    solids.push(_soundPiece(solid, local, chain, isAcross, sizeAt, hint));
+  }
+  if (!tangentClosure) return fused(solids, hint);
+  const ring = _soundSolid(closedUp(walls, hint), hint);
+  return _soundPiece(ring, local, _joinedRun(edges), isAcross, scale ?? (() => 1), hint);
 }
 
-function closedTube(
+function chainsOf(
   local: Sketch,
-  chain: Edge,
-  axes: Axes,
-  translational: boolean,
-  hint: string,
-  law: _Law | null,
-  scale: ScaleLaw | null,
-): Part {
-  const placement = _placement(axes, chain.start);
-  const tube = _swept(local, chain, placement, translational, false, law, [0, 1], scale);
-  kernelCall('sweep', () => k.stitch_into_solid(tube._brep), hint);
-  return _soundSolid(Part._wrap(tube._h), hint);
+  edges: readonly Edge[],
+  halved: boolean,
+  tangentClosure: boolean,
+): readonly Edge[] {
+  if (!tangentClosure) return halved ? edges : _tangentRuns(edges).map(_joinedRun);
+  // A face that closes up both ways has no edge that anybody could pick.
+  return edges.length === 1 && _isRound(local) ? _halves(edges[0]!) : [_joinedRun(edges)];
+}
+
+/** The solid within walls that run on into each other. */
+function closedUp(walls: readonly Shell[], hint: string): Part {
+  const sheet = Shell._wrap(
+    kernelCall('sweep', () => ext.combine(walls.map((wall) => wall._brep))),
+  );
+  kernelCall('sweep', () => k.stitch_into_solid(sheet._brep), hint);
+  return Part._wrap(sheet._h);
 }
 
 /** The profile's axes at the start of a chain, across the corner that lies before it. */
@@ -214,8 +224,11 @@ export function _afreshSweep(
     const from = t0.dot(tangent) < 0 ? t0.neg() : t0;
     const frame = orient && !translational ? turned(axes, _turn(from, tangent)) : axes;
     const placement = _placement(frame, piece.start);
+    const [start, end] = spans[at]!;
     const part = _swept(local, piece, placement, translational, true, null, spans[at], scale);
-    return _requireSolid(part, 'sweep', hint);
+    const isAcross = !translational && frame[2].dot(tangent) > 1 - 1e-9;
+    const sizeAt = (share: number) => scale?.(start + (end - start) * share) ?? 1;
+    return _soundPiece(part, local, piece, isAcross, sizeAt, hint);
   });
   return fused(swept, hint);
 }
@@ -245,6 +258,8 @@ export function _formerSweep(
   };
   const first = onto([sketch, anchor], pieces[0]!);
   const tolerance = 1e-6 * Math.max(1, sketch.bbox().diagonal);
+  const local = sketch.moved(_placement(_axesAround(sketch.plane.zDir), anchor).inverse());
+  const isAcross = orient && !translational;
   const swept: Part[] = [];
   for (const piece of pieces) {
     const [profile, point] = onto(first, piece);
@@ -258,7 +273,7 @@ export function _formerSweep(
         ),
       ),
     );
-    swept.push(_requireSolid(Part._wrap(body), 'sweep', hint));
+    swept.push(_soundPiece(Part._wrap(body), local, piece, isAcross, () => 1, hint));
   }
   return fused(swept, hint);
 }
