@@ -34,7 +34,7 @@ test('regions loft to a solid', () => {
   const [face] = disc(1, 6).faces();
   near((loft([disc(2, 0).faces()[0]!.outerWire(), face!]) as Part).volume, 14 * Math.PI);
   const spout = loft([square(2, 0), disc(Math.SQRT2, 3)]);
-  assert.ok(spout.isValid);
+  assert.ok(spout.isValid());
   assert.equal(spout.faces().length, 6);
 });
 
@@ -55,7 +55,7 @@ test('a closed loft is a ring', () => {
       .rotate(Z, 45 * i),
   );
   const ring = loft(sections, { closed: true });
-  assert.ok(ring.isValid);
+  assert.ok(ring.isValid());
   near(ring.volume / (10 * Math.PI ** 2), 1, 0.02);
 });
 
@@ -63,7 +63,7 @@ test('ends leave along a direction, or continue a face', () => {
   const pin = Cylinder(1, 4);
   const side = pin.faces().find((face) => face.geomType === 'cylinder')!;
   const goingOn = loft([disc(1, 2), disc(2, 6)], { startTangent: side, endTangent: [0, 0, 1] });
-  // The wall is a cubic that leaves and arrives upright, as fast as it is long.
+  // The wall is a cubic that leaves and arrives upright, as fast as the way is long.
   const speed = Math.sqrt(17);
   const steps = Array.from({ length: 1000 }, (_, i) => (i + 0.5) / 1000);
   const slices = steps.map((t) => {
@@ -71,7 +71,13 @@ test('ends leave along a direction, or continue a face', () => {
     return Math.PI * radius ** 2 * (24 * t * (1 - t) + speed * (1 - 6 * t * (1 - t)));
   });
   near(goingOn.volume, slices.reduce((sum, slice) => sum + slice, 0) / 1000, 1e-4);
-  assert.ok(pin.fuse(goingOn).isValid);
+  assert.ok(pin.fuse(goingOn).isValid());
+  const upright = (angle: number) => Circle(1).on(Plane.XZ).translate([5, 0, 0]).rotate(Z, angle);
+  const halfRing = loft([upright(0), upright(180)], {
+    startTangent: [0, 1, 0],
+    endTangent: [0, -1, 0],
+  });
+  near(halfRing.volume / (5 * Math.PI ** 2), 1, 0.02);
   const refuse = (options: LoftOptions, message: RegExp, sections = [disc(1, 0), disc(1, 4)]) =>
     assert.throws(() => loft(sections, options), message);
   refuse({ startTangent: [1, 0, 0] }, /startTangent lies in the plane of the section/);

@@ -23,17 +23,6 @@ import type { Column, EndSpeeds } from './skin-surfaces.ts';
 /** How a skin leaves its first section or reaches its last one: along a direction, or as a face goes on. */
 export type EndCondition = { readonly direction: Vector } | { readonly face: FaceData };
 
-/** How long the skin is on the mean: the speed at its ends, since its parameter runs from 0 to 1. */
-function lengthOf(columns: readonly Column[]): number {
-  const ways = columns.flatMap((column) =>
-    [0.1, 0.3, 0.5, 0.7, 0.9].map((u) => {
-      const points = column.map((curve) => pointOn(curve, u));
-      return points.slice(1).reduce((sum, point, i) => sum + distance(points[i]!, point), 0);
-    }),
-  );
-  return ways.reduce((sum, way) => sum + way, 0) / ways.length;
-}
-
 /** The directions that a condition asks for along a section, by column and by the parameter along it. */
 type Course = (column: number, u: number) => Vector;
 
@@ -119,11 +108,15 @@ export function meetEnds(
 } {
   let columns = given;
   for (let halvings = 0; ; halvings += 1) {
+    const last = columns[0]!.length - 1;
+    const courses = conditions.map(
+      (condition, at) => condition && courseOf(condition, columns, nodes, at === 0 ? 0 : last),
+    );
+    const paceAt = paceOf(columns, courses);
     const ends = conditions.map((condition, at) => {
       if (!condition) return { speeds: undefined, miss: 0 };
-      const section = at === 0 ? 0 : columns[0]!.length - 1;
-      const course = courseOf(condition, columns, nodes, section);
-      const speeds = speedsAlong(course, columns, section, lengthOf(columns));
+      const section = at === 0 ? 0 : last;
+      const speeds = speedsAlong(courses[at]!, columns, section, paceAt);
       return { speeds, miss: missOf(condition, speeds, columns, section) };
     });
     const misses = ends.map(({ miss }) => miss);
@@ -134,12 +127,29 @@ export function meetEnds(
   }
 }
 
+/**
+ * How fast the skin passes its ends: its parameter runs from 0 to 1, so as fast as the way is long. Between two sections
+ * with a direction at both the way is as long as an arc that turns from one to the other.
+ */
+function paceOf(
+  columns: readonly Column[],
+  [leaving, arriving]: readonly (Course | null)[],
+): (column: number, u: number) => number {
+  return (at, u) => {
+    const points = columns[at]!.map((curve) => pointOn(curve, u));
+    const way = points.slice(1).reduce((sum, point, i) => sum + distance(points[i]!, point), 0);
+    if (points.length > 2 || !leaving || !arriving) return way;
+    const turn = dot(unit(leaving(at, u)), unit(arriving(at, u)));
+    return (2 * way) / (1 + Math.sqrt(Math.max(0, 1 + turn) / 2));
+  };
+}
+
 /** The course as splines over the knots of the section, for the poles of the skin. */
 function speedsAlong(
   course: Course,
   columns: readonly Column[],
   section: number,
-  speed: number,
+  paceAt: (column: number, u: number) => number,
 ): EndSpeeds {
   return columns.map((column, at) => {
     const { degree, knots, weights } = column[section]!;
@@ -152,7 +162,7 @@ function speedsAlong(
     const places = grevillePlaces(degree, knots);
     const values = places.map((u) => {
       const factor = weight ? pointOn(weight, u)[0] : 1;
-      return [...scaled(course(at, u), speed * factor), 0];
+      return [...scaled(course(at, u), paceAt(at, u) * factor), 0];
     });
     return interpolate(degree, knots, places, values) as unknown as Weighted[];
   });

@@ -124,13 +124,12 @@ function follow(outline: Outline, neighbour: Outline, step: 1 | -1): Outline {
 
 /** Where the corners of an outline come to lie when it is moved and turned onto another one. */
 function targetsFrom(from: Outline, to: Outline): Vector[] {
-  const axis = cross(from.normal, to.normal);
-  const angle = Math.atan2(norm(axis), dot(from.normal, to.normal));
-  const turn = turnAround(
-    [0, 0, 0],
-    norm(axis) > 1e-12 ? unit(axis) : perpendicular(from.normal),
-    norm(axis) > 1e-12 ? angle : 0,
-  );
+  const across = cross(from.normal, to.normal);
+  const angle = Math.atan2(norm(across), dot(from.normal, to.normal));
+  // Half a turn leads around the corner between the two.
+  const corner = cross(from.normal, subtract(to.middle, from.middle));
+  const axis = [across, corner].find((one) => norm(one) > 1e-9) ?? perpendicular(from.normal);
+  const turn = turnAround([0, 0, 0], unit(axis), angle);
   return from.curves.map((curve) =>
     add(to.middle, moveVector(turn, subtract(startOf(curve), from.middle))),
   );
