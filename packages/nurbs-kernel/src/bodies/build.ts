@@ -18,7 +18,8 @@ export type { BodyPlan } from './text/write-shape.ts';
 export function buildBody(oc: OpenCascadeInstance, plan: BodyPlan, marks?: Marks): Body {
   const raw = createBody(oc, oc.BRepToolsWrapper.Read(writeShape(plan)));
   const isComplete = plan.faces.every(
-    ({ surface, loops }) => surface.kind === 'plane' || loops.flat().every(({ uv }) => uv),
+    ({ surface, loops }) =>
+      surface.kind === 'plane' || (loops.length > 0 && loops.flat().every(({ uv }) => uv)),
   );
   if (isComplete) return marks ? marked(raw, plan, marks) : raw;
 
@@ -41,7 +42,8 @@ export function repairFace(oc: OpenCascadeInstance, face: TopoDS_Shape): TopoDS_
   using fixer = new oc.ShapeFix_Face(oc.TopoDS.Face(face));
   using progress = new oc.Message_ProgressRange();
   fixer.Perform(progress);
-  fixer.FixOrientation();
+  // Of a ball with a hole, files tell the rim of the hole alone: the rest is not what lies within that.
+  if (!fixer.FixAddNaturalBound()) fixer.FixOrientation();
   const result = fixer.Result();
   if (result.IsNull()) throw noResult('the edges of a face do not lie on its surface');
   if (result.ShapeType() !== oc.TopAbs_ShapeEnum.TopAbs_FACE) return result; // it fell into several

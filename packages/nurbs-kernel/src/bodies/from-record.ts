@@ -1,8 +1,6 @@
 import type { RecordCalls } from '../contract.ts';
 import type { BsplineCurve, Curve } from '../curves/data.ts';
 import { closestOnCurve } from '../curves/closest.ts';
-import { boxOfCurve, boxOfPoints } from '../curves/box.ts';
-import { pointOn } from '../curves/evaluate.ts';
 import { lineBetween } from '../curves/make.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, notSupported } from '../runtime/failures.ts';
@@ -20,6 +18,7 @@ import {
 } from '../vectors.ts';
 import { buildBody } from './build.ts';
 import type { BodyRecord, BSplineCurveData, CurveData, SurfaceData } from './record.ts';
+import { isClockwise, reversed, type Rim, withPoleInHole } from './rims.ts';
 import { enclose } from './sew.ts';
 import type { BodyPlan } from './text/write-shape.ts';
 
@@ -60,7 +59,7 @@ function planRecord(record: BodyRecord): BodyPlan {
   });
   const planned = faces.map(({ surface: index, same_sense, loops }) => {
     const surface = surfaceOf(record.surfaces[index]!);
-    const along = loops.flatMap((loop): PlannedLoop[] => {
+    const rims = loops.flatMap((loop): Rim[] => {
       if (!('edges' in loop)) return []; // tips are found again
       const uses = loop.edges.map(([edge, forward]) => ({
         edge,
@@ -68,13 +67,10 @@ function planRecord(record: BodyRecord): BodyPlan {
       }));
       return [same_sense ? uses : uses.toReversed()];
     });
-    const isTurned = surface.kind === 'plane' && isClockwise(along, edges, surface.frame.z);
-    return {
-      surface,
-      tolerance: TOLERANCE,
-      loops: isTurned ? along.map(reversed) : along,
-      isTurned,
-    };
+    const face = { surface, loops: rims, tolerance: TOLERANCE, isTurned: false };
+    if (surface.kind === 'sphere') return { ...face, ...withPoleInHole(surface, rims, edges) };
+    const isTurned = surface.kind === 'plane' && isClockwise(rims, edges, surface.frame.z);
+    return isTurned ? { ...face, loops: rims.map(reversed), isTurned } : face;
   });
   return {
     vertices: vertices.map((point) => ({ point, tolerance: TOLERANCE })),
@@ -89,35 +85,6 @@ function planRecord(record: BodyRecord): BodyPlan {
       }),
     })),
   };
-}
-
-type PlannedLoop = readonly { readonly edge: number; readonly forward: boolean }[];
-type PlannedEdges = readonly { readonly curve: Curve }[];
-
-const reversed = (loop: PlannedLoop): PlannedLoop =>
-  loop.toReversed().map(({ edge, forward }) => ({ edge, forward: !forward }));
-
-/** Whether the outermost of a flat face's loops runs the wrong way around its normal. */
-function isClockwise(loops: readonly PlannedLoop[], edges: PlannedEdges, normal: Vector): boolean {
-  const sizeOf = (loop: PlannedLoop) =>
-    distance(...boxOfPoints(loop.flatMap(({ edge }) => boxOfCurve(edges[edge]!.curve))));
-  const sizes = loops.length > 1 ? loops.map(sizeOf) : [0];
-  const outer = loops[sizes.indexOf(Math.max(...sizes))];
-  if (!outer) return false;
-  const points = outer.flatMap(({ edge, forward }) => {
-    const { curve } = edges[edge]!;
-    const steps = curve.kind === 'line' ? [0] : [0, 0.25, 0.5, 0.75];
-    return steps.map((step) => {
-      const share = forward ? step : 1 - step;
-      return pointOn(curve, curve.from + share * (curve.to - curve.from));
-    });
-  });
-  const spread = points.map((point) => subtract(point, points[0]!));
-  const area = spread.reduce(
-    (sum, point, at) => sum + dot(cross(point, spread[(at + 1) % spread.length]!), normal),
-    0,
-  );
-  return area < 0;
 }
 
 /** The stretch of a curve between two points on it; all of it where they are the same. */
@@ -214,7 +181,7 @@ function curveOf(curve: CurveData): Curve {
     case 'bspline':
       return splineOf(curve);
     default:
-      throw notSupported(`a surface that a ${curve.kind} makes`, 'export it as a B-spline surface');
+      throw notSupported(`generator curve ${curve.kind}`, 'export the surface as a B-spline');
   }
 }
 

@@ -115,6 +115,33 @@ const pitted = cube(2)
   .with(2, [[[0, 0, 0], [2, 0, 0], [2, 0, 2], rim!, [0, 0, 2]]])
   .concat([[[rim!, bottom!, right!]], [[right!, bottom!, left!]], [[left!, bottom!, rim!]]]);
 
+const whole = bodyOf([]);
+const axes = { origin: [0, 0, 0], z: [0, 0, 1], x: [1, 0, 0] } as const;
+const ball = { kind: 'sphere', radius: 5, ...axes } as const;
+const faceOf = (surface: number, loops: FaceData['loops']): FaceData => ({
+  surface,
+  same_sense: true,
+  loops,
+  name: '',
+});
+const roundBall: BodyData = {
+  ...whole,
+  vertices: [[0, 0, 5]],
+  surfaces: [ball],
+  faces: [faceOf(0, [{ vertex: 0, outer: false }])],
+  shells: [{ faces: [0], reversed: false }],
+};
+const side = { origin: [3, 0, 0], z: [1, 0, 0], x: [0, 1, 0] } as const;
+const flattenedBall: BodyData = {
+  ...whole,
+  vertices: [[3, 4, 0]],
+  curves: [{ kind: 'circle', radius: 4, ...side }],
+  edges: [{ curve: 0, v0: 0, v1: 0, same_sense: true }],
+  surfaces: [ball, { kind: 'plane', ...side }],
+  faces: [false, true].map((forward, at) => faceOf(at, [{ edges: [[0, forward]], outer: true }])),
+  shells: [{ faces: [0, 1], reversed: false }],
+};
+
 const solids: Record<string, readonly [data: BodyData, volume: number, faces: number]> = {
   'a plain one': [bodyOf([cube(2)]), 8, 6],
   'one with a loop the wrong way round': [withFace(bodyOf([cube(2)]), 1, turnLoops), 8, 6],
@@ -126,6 +153,8 @@ const solids: Record<string, readonly [data: BodyData, volume: number, faces: nu
   'one with a hole that touches an edge': [bodyOf([pitted]), 8 - 1 / 6, 9],
   'one with a cavity': [bodyOf([cube(4), cube(2, [1, 1, 1])]), 56, 12],
   'one whose cavity touches a corner': [bodyOf([cube(4), cube(2)]), 56, 9],
+  'a ball that is told by a point': [roundBall, (500 * Math.PI) / 3, 1],
+  'a ball that is told by the rim of its flat side': [flattenedBall, (448 * Math.PI) / 3, 2],
   'one whose faces have no edges in common': [bodyOf([cube(2)], true), 8, 6],
 };
 for (const [name, [data, volume, faces]] of Object.entries(solids)) {

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import {
+  Axis,
   Box,
+  Cone,
   CenterArc,
   Cylinder,
   EllipticalArc,
@@ -21,6 +23,7 @@ import {
   setWarningHandler,
   Sphere,
   toStep,
+  Torus,
 } from '../../index.ts';
 import type { _Body } from '../../bodies/body.ts';
 import { _defaultKnots } from './interpreter.ts';
@@ -106,6 +109,25 @@ test('bodies come back with their names, colours, kinds and sizes', () => {
   expect(toStep(painted)).toContain("ADVANCED_FACE('lid'");
   expect(warnings).toEqual([]);
 });
+
+const shapes: Record<string, Part> = {
+  'a ball without a corner': Sphere(5).cut(Box(10, 10, 10).translate([5, 5, 5])),
+  'a ball with a blind hole': Sphere(5).cut(
+    Cylinder(1.5, 9)
+      .rotate(new Axis([0, 0, 0], [0, 1, 0]), 90)
+      .translate([5, 0, 0]),
+  ),
+  'a pierced ring': Torus(6, 2).cut(Cylinder(1, 20).translate([6, 0, 0])),
+  'a cone': Cone(4, 0, 7),
+  'a block with a ball-shaped cavity': Box(9, 9, 9).cut(Sphere(3)),
+};
+for (const [name, shape] of Object.entries(shapes)) {
+  test(`${name} comes back as it was`, () => {
+    const [copy] = read(toStep(shape)) as [Part];
+    expect(copy.volume / shape.volume).toBeCloseTo(1, 6);
+    expect([copy.info().faces, copy.check()]).toEqual([shape.info().faces, []]);
+  });
+}
 
 test('names in UTF-8 and in Latin 1 are both read', () => {
   const named = toStep(Box(1, 1, 1).named('M?bel')).replaceAll('M?bel', 'Möbel');

@@ -1,0 +1,76 @@
+import { boxOfCurve, boxOfPoints } from '../curves/box.ts';
+import type { Curve } from '../curves/data.ts';
+import { pointOn } from '../curves/evaluate.ts';
+import type { Surface } from '../surfaces/data.ts';
+import {
+  add,
+  cross,
+  distance,
+  dot,
+  perpendicular,
+  subtract,
+  unit,
+  type Vector,
+} from '../vectors.ts';
+
+/** Edges in order around a face, and whether it runs along them. */
+export type Rim = readonly { readonly edge: number; readonly forward: boolean }[];
+type Edges = readonly { readonly curve: Curve; readonly start: number; readonly end: number }[];
+
+export const reversed = (rim: Rim): Rim =>
+  rim.toReversed().map(({ edge, forward }) => ({ edge, forward: !forward }));
+
+/** Whether the outermost rim of a flat face runs the wrong way around its normal. */
+export function isClockwise(rims: readonly Rim[], edges: Edges, normal: Vector): boolean {
+  const sizeOf = (rim: Rim) =>
+    distance(...boxOfPoints(rim.flatMap(({ edge }) => boxOfCurve(edges[edge]!.curve))));
+  const sizes = rims.length > 1 ? rims.map(sizeOf) : [0];
+  const outer = rims[sizes.indexOf(Math.max(...sizes))];
+  if (!outer) return false;
+  const points = pointsAlong(outer, edges);
+  return dot(areaWithin(points.map((point) => subtract(point, points[0]!))), normal) < 0;
+}
+
+/**
+ * A ball with one hole, turned so that a pole lies in the middle of the hole: where the seam or a pole touch the rim,
+ * OpenCascade takes what lies within it for the face. Other faces on spheres stay as they are.
+ */
+export function withPoleInHole(
+  surface: Extract<Surface, { readonly kind: 'sphere' }>,
+  loops: readonly Rim[],
+  edges: Edges,
+): { readonly surface: Surface; readonly loops: readonly Rim[] } {
+  const uses = Map.groupBy(loops[0] ?? [], ({ edge }) => edge);
+  const rim = (loops[0] ?? []).filter(({ edge }) => uses.get(edge)!.length === 1); // without the old seam
+  if (loops.length > 1 || !isOneLoop(rim, edges)) return { surface, loops };
+  const { origin } = surface.frame;
+  const points = pointsAlong(rim, edges).map((point) => subtract(point, origin));
+  const middle = points.reduce(add);
+  if (dot(areaWithin(points), middle) >= 0) return { surface, loops }; // the face is what lies within
+  const z = unit(middle); // round rims are then exact circles in u and v
+  const x = perpendicular(z);
+  return { surface: { ...surface, frame: { origin, x, y: cross(z, x), z } }, loops: [rim] };
+}
+
+function isOneLoop(rim: Rim, edges: Edges): boolean {
+  const ends = rim.map(({ edge, forward }) => {
+    const { start, end } = edges[edge]!;
+    return forward ? { start, end } : { start: end, end: start };
+  });
+  return rim.length > 0 && ends.every(({ end }, at) => end === ends[(at + 1) % ends.length]!.start);
+}
+
+/** Points in order along a rim, enough to tell which way it runs. */
+const pointsAlong = (rim: Rim, edges: Edges): Vector[] =>
+  rim.flatMap(({ edge, forward }) => {
+    const { curve } = edges[edge]!;
+    const steps = curve.kind === 'line' ? [0] : [0, 0.25, 0.5, 0.75];
+    return steps.map((step) => {
+      const share = forward ? step : 1 - step;
+      return pointOn(curve, curve.from + share * (curve.to - curve.from));
+    });
+  });
+
+/** Twice the area that a polygon encloses, along the normal around which it runs counterclockwise. */
+const areaWithin = (points: readonly Vector[]): Vector =>
+  points.map((point, at) => cross(point, points[(at + 1) % points.length]!)).reduce(add);
