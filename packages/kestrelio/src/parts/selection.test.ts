@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Box, Cylinder } from '../index.ts';
+import { Box, Cylinder, Z } from '../index.ts';
 import { _list } from '../topology/shape-list.ts';
 import { _sharpEdges } from './selection.ts';
 
@@ -12,6 +12,12 @@ test('finds the faces and edges of earlier versions by what became of them', () 
   expect(moved.faces().derivedFrom(top)).toHaveLength(1);
   expect(moved.edges().newSince(box)).toHaveLength(0);
   expect(Box(1, 1, 1).faces().newSince(box)).toHaveLength(6);
+
+  // Edges that a cut has made are new, and found again as well.
+  const drilled = box.cut(Cylinder(2, 40));
+  const rims = drilled.edges().newSince(box);
+  expect(rims).toHaveLength(2);
+  expect(drilled.rotate(Z, 30)._ownEdges(rims)).toHaveLength(2);
 });
 
 test('finds the faces and edges of an unrelated body by their place', () => {

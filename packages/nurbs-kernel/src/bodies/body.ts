@@ -1,3 +1,4 @@
+import { randomUuid } from '@zorlen/core';
 import type { OpenCascadeInstance, TopLoc_Location, TopoDS_Shape } from '@zorlen/opencascade';
 import type {
   BrepId,
@@ -30,24 +31,43 @@ export interface Marks {
 }
 
 /** Tags by face and by edge, or the number of the body that all of them are made from when somebody asks. */
-export type TopologyTags =
-  | number
-  | {
-      readonly faces: readonly (readonly Tag[])[];
-      readonly edges: readonly (readonly Tag[])[];
-    };
+export type TopologyTags = number | ItemTags;
+
+export interface ItemTags {
+  readonly faces: readonly (readonly Tag[])[];
+  readonly edges: readonly (readonly Tag[])[];
+}
 
 export interface FaceAttributes {
   readonly color: Rgb | null;
   readonly name: string | null;
 }
 
+/** Bodies travel between kernels with their tags, so those of two kernels must differ. */
+const kernelName = randomUuid().slice(0, 8);
 let bodyCount = 0;
 
 /** Marks of a body that descends from no other. */
 export function freshMarks(): Marks {
   bodyCount += 1;
   return { tags: bodyCount, attributes: null };
+}
+
+const freshTag = (body: number, item: number): Tag => `${kernelName}.${body}.${item}`;
+
+/** Tags with new ones for items that descend from no other. Copies of a body have them in common. */
+const completedTags = new WeakMap<ItemTags, ItemTags>();
+
+function completed(tags: ItemTags): ItemTags {
+  return completedTags.getOrInsertComputed(tags, () => {
+    const { faces, edges } = tags;
+    if ([...faces, ...edges].every(({ length }) => length > 0)) return tags;
+    bodyCount += 1;
+    const body = bodyCount;
+    const complete = (items: readonly (readonly Tag[])[], from: number) =>
+      items.map((known, index) => (known.length > 0 ? known : [freshTag(body, from + index)]));
+    return { faces: complete(faces, 0), edges: complete(edges, faces.length) };
+  });
 }
 
 /** A body: a prototype at its place, with its marks. Whoever changes a body in place puts a new one under its id. */
@@ -76,15 +96,16 @@ export class Body {
     return this.#data;
   }
 
-  get tags(): Exclude<TopologyTags, number> {
+  /** Every item has at least one, so that it is found again in what becomes of the body. */
+  get tags(): ItemTags {
     const { tags } = this.marks;
-    if (typeof tags !== 'number') return tags;
+    if (typeof tags !== 'number') return completed(tags);
     const { faces, edges } = this.prototype.data;
     return {
-      faces: faces.map((_, index) => [`${tags}.${index}`]),
+      faces: faces.map((_, index) => [freshTag(tags, index)]),
       edges: edges
         .filter(({ curve }) => curve)
-        .map((_, index) => [`${tags}.${faces.length + index}`]),
+        .map((_, index) => [freshTag(tags, faces.length + index)]),
     };
   }
 

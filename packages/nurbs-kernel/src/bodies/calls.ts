@@ -89,8 +89,7 @@ export function bodyCalls(kernel: Kernel): Omit<BodyCalls, keyof FileCalls> {
     },
 
     tag_topology(id, keep = false) {
-      const body = bodies.get(id);
-      if (!keep) body.renewTags();
+      if (!keep) bodies.get(id).renewTags(); // else nothing: what carries no tag gets one when they are asked for
     },
     topology_tags(id) {
       const { faces, edges } = bodies.get(id).tags;

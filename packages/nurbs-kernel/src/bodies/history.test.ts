@@ -62,12 +62,32 @@ const operations: Record<
       return k.dissolve_edges(divided, k.brep_edges(divided));
     },
   ],
+  'taking a hole out': [() => [drilled()], ([body]) => without(body!, 'cylinder')],
+  'taking a slot out': [
+    () => [k.boolean(plate(), moved(k.create_box([0, 0, 0], 4, 30, 4), [8, -5, 2]), DIFFERENCE)],
+    ([body]) => {
+      const isInSlot = ([x, , z]: Point) => x > 7 && x < 13 && z > 1 && z < 3.9;
+      const faces = k.brep_faces(body!).filter((face) => isInSlot(k.face_interior_point(face)));
+      return k.defeature(body!, [faces], 'extend').brep!;
+    },
+  ],
+  'taking a round out': [
+    () => [rounded(plate(), enumerations.RoundSection.CIRCULAR, 1)],
+    ([body]) => without(body!, 'cylinder'),
+  ],
   'turning into NURBS': [() => [pin()], ([body]) => k.brep_to_nurbs(body!)],
   'copying some faces': [() => [plate()], ([body]) => k.copy_faces(k.brep_faces(body!).slice(2))],
 };
 
-function rounded(body: BrepId, section: number): BrepId {
-  const edges = k.brep_edges(body).slice(0, 3);
+const drilled = () => k.boolean(plate(), pin(), DIFFERENCE);
+
+function without(body: BrepId, kind: string): BrepId {
+  const isOfKind = (face: KernelFace) => k.surface_data(k.face_surface(face)).kind === kind;
+  return k.defeature(body, [k.brep_faces(body).filter(isOfKind)], 'extend').brep!;
+}
+
+function rounded(body: BrepId, section: number, count = 3): BrepId {
+  const edges = k.brep_edges(body).slice(0, count);
   assert.equal(k.round_edges(body, edges, { section, radii: [1] }).status, null);
   return body;
 }
@@ -82,8 +102,16 @@ for (const [name, [make, run]] of Object.entries(operations)) {
   test(`after ${name}, faces and edges are known by those in whose place they are`, () => {
     const sources = make();
     const result = run(sources.map((body) => k.copy_brep(body)));
+    const inherited = new Set(sources.flatMap((source) => k.topology_tags(source).flat(2)));
+    const assertSameTags = (actual: readonly Tag[], expected: readonly Tag[], what: string) => {
+      assert.ok(actual.length > 0, `${what} has no tag`); // what is new has one of its own
+      const known = actual.filter((tag) => inherited.has(tag));
+      assert.deepEqual(known.toSorted(), expected.toSorted(), what);
+    };
     const [faceTags, edgeTags] = k.topology_tags(result);
     assert.ok(faceTags.length > 0);
+    const moving = moved(k.copy_brep(result), [100, 0, 0]);
+    assert.deepEqual(k.topology_tags(moving), [faceTags, edgeTags]);
     // Of two faces in one place, one holds a point well inside the other; they may have become larger or smaller.
     const isSameFace = (a: KernelFace, b: KernelFace) =>
       k.face_closest_point(a, k.face_interior_point(b))[2] < 1e-6 ||
@@ -112,10 +140,6 @@ for (const [name, [make, run]] of Object.entries(operations)) {
 function placeOn(edge: KernelEdge): Point {
   const [from, to] = k.edge_parameter_range(edge);
   return k.curve_evaluate(k.edge_curve(edge), from + 0.4 * (to - from));
-}
-
-function assertSameTags(actual: readonly Tag[], expected: readonly Tag[], what: string): void {
-  assert.deepEqual(actual.toSorted(), expected.toSorted(), what);
 }
 
 test('colours and names go where the faces go', () => {
