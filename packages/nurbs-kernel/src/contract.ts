@@ -9,7 +9,7 @@
  * file hands to `module.ts`. What a call can't do it refuses with `notSupported` of `runtime/failures.ts`, which tells
  * what to do instead.
  */
-import type { BodyRecord } from './bodies/record.ts';
+import type { BodyRecord, CurveData, FileUnits, SurfaceData } from './bodies/record.ts';
 import type { Vector } from './vectors.ts';
 
 export type Point = Vector;
@@ -428,6 +428,11 @@ export interface CurveCalls {
     turns: number,
     options: { readonly right_handed: boolean },
   ): CurveId;
+  /**
+   * The curve with each point moved by a distance along tangent × reference, with the same parameters and within the
+   * tolerance.
+   */
+  offset_curve_3d(curve: CurveId, distance: number, reference: Point, tolerance: number): CurveId;
   /** The same curve as a B-spline of at least this degree. */
   elevated_curve(curve: CurveId, degree: number): CurveId;
   /** In place: B-splines of one degree over the same knots. */
@@ -694,6 +699,8 @@ export interface BodyCalls {
 export interface RecordCalls {
   /** A solid where the faces close up, else a sheet. Seams, tips and cavities are found. */
   build_brep(body: BodyRecord): BrepId;
+  /** The curve in space that a file tells in the u and v of a surface, where z is 0. */
+  curve_on_surface(surface: SurfaceData, curve: CurveData, units: FileUnits): CurveData;
 }
 
 /** `bodies/check.ts`. */
@@ -908,6 +915,21 @@ export interface SwingCalls {
    * point of theirs follows the outline when its x is the reach, and a smaller or larger one like it otherwise.
    */
   swing_curves(profile: readonly CurveId[], outline: readonly CurveId[], reach: number): BrepId;
+}
+
+/** `operations/sheet-fillet.ts`. */
+export interface SheetFilletCalls {
+  /**
+   * A new sheet of the round between two faces, as a ball leaves it that rolls along both. Each side is 1 for the one
+   * that the face looks to, and −1 for the other.
+   */
+  surface_fillet(
+    a: KernelFace,
+    b: KernelFace,
+    radius: number,
+    sideA: number,
+    sideB: number,
+  ): BrepId;
 }
 
 /** `operations/hidden-lines.ts`. Views come as new curves in their plane, seen from the tip of its normal. */
@@ -1346,6 +1368,7 @@ export interface KernelCalls
     FaceBumpCalls,
     SheetEditCalls,
     SwingCalls,
+    SheetFilletCalls,
     TrimCalls,
     ProjectionCalls,
     ExtensionCalls,

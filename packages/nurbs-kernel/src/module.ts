@@ -42,6 +42,7 @@ import { primitiveCalls } from './operations/primitives.ts';
 import { roundCalls } from './operations/rounds.ts';
 import { sectionCalls } from './operations/section.ts';
 import { projectionCalls } from './operations/project.ts';
+import { sheetFilletCalls } from './operations/sheet-fillet.ts';
 import { sheetEditCalls } from './operations/sheet-edits.ts';
 import { sheetCalls } from './operations/sheets.ts';
 import { skinCalls } from './operations/skin.ts';
@@ -93,6 +94,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...faceBumpCalls(kernel),
     ...sheetEditCalls(kernel),
     ...swingCalls(kernel),
+    ...sheetFilletCalls(kernel),
     ...trimCalls(kernel),
     ...projectionCalls(kernel),
     ...drawingCalls(kernel),

@@ -17,7 +17,7 @@ import { _sectionCurve } from './loft-sections.ts';
 export type LoftTangent = PointLike | Axis | Face | ShapeList<Face>;
 
 // Radians by which a skin may miss what its ends ask for.
-const FACE_ANGLE = 5e-3; // a face is followed by splines
+export const _FACE_ANGLE = 5e-3; // a face is followed by splines
 const TANGENT_ANGLE = 1e-4;
 
 /** How a loft leaves its first section and reaches its last one. */
@@ -76,7 +76,7 @@ export class _LoftEnds {
 }
 
 function requireMet(end: Vector | Face | null, miss: number, what: string): void {
-  if (miss <= (end instanceof Face ? FACE_ANGLE : TANGENT_ANGLE)) return;
+  if (miss <= (end instanceof Face ? _FACE_ANGLE : TANGENT_ANGLE)) return;
   const degrees = _formatG((miss * 180) / Math.PI, 3);
   throw new ModelingError(
     `loft: the kernel cannot ${what} (it runs ${degrees} degrees off it there); turn the tangent more across the section, or add a section`,

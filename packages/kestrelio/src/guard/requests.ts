@@ -34,6 +34,11 @@ export interface ProbeSteps {
   offset_brep: {
     readonly distance: number;
   };
+  /** Between the single faces of two bodies. */
+  surface_fillet: {
+    readonly radius: number;
+    readonly sides: readonly [number, number];
+  };
   defeature: {
     /** For each feature the numbers of its faces in the body. */
     readonly groups: readonly (readonly number[])[];

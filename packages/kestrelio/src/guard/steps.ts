@@ -57,6 +57,11 @@ export const steps: {
     return { value: first, bodies: [ext.offset_brep(body!, distance)] };
   },
 
+  surface_fillet(bodies, { radius, sides }) {
+    const [a, b] = bodies.map((body) => k.brep_faces(body)[0]!);
+    return { value: first, bodies: [ext.surface_fillet(a!, b!, radius, ...sides)] };
+  },
+
   defeature([body], { groups, rebuild }) {
     const faces = k.brep_faces(body!);
     const features = groups.map((group) => group.map((index) => faces[index]!));

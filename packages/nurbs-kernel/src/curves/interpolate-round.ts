@@ -43,7 +43,7 @@ export function interpolateRound(
 }
 
 /** Gauss' elimination. It uses up what it is given. */
-function solve(matrix: readonly Float64Array[], values: readonly number[][]): number[][] {
+export function solve(matrix: readonly Float64Array[], values: readonly number[][]): number[][] {
   const rows = matrix.map((factors, i) => ({ factors, value: values[i]! }));
   const count = rows.length;
   for (let column = 0; column < count; column += 1) {
