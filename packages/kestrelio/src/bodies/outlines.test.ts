@@ -66,7 +66,7 @@ for (const [what, part, plane, lines] of outlines) {
 test('tells hidden lines from visible ones, and smooth joints only when asked', () => {
   const [visible, hidden] = bored().outline(Plane.XZ, { hidden: true });
   expect(summaryOf(visible)).toEqual({ line: [4, 40] });
-  expect(hidden).toHaveLength(6); // the far rims lie behind the near ones
+  expect(hidden).toHaveLength(2); // the far rims lie behind the near ones, and aren't drawn again
   const [near, far] = cube().outline(corner, { hidden: true });
   expect([near.length, far.length]).toEqual([9, 3]);
   expect(rounded().outline(Plane.XY, { tangentEdges: true }).length).toBeGreaterThan(8);

@@ -54,7 +54,8 @@ export function planImage(
   };
 }
 
-function imageOfCurve(curve: Curve, matrix: Matrix, everything: boolean): Curve {
+/** Lines, circles and ellipses keep their kind, unless `everything` becomes NURBS. */
+export function imageOfCurve(curve: Curve, matrix: Matrix, everything = false): Curve {
   if (curve.kind === 'line' && !everything) {
     const direction = moveVector(matrix, curve.direction);
     const stretch = norm(direction);

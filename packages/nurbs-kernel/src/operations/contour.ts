@@ -1,38 +1,55 @@
 import type { BodyData } from '../bodies/data.ts';
 import { nearestOf } from '../bodies/distance.ts';
-import { normalAt, usesOf } from '../bodies/edge-angles.ts';
+import { type EdgeUse, normalAt, usesOf } from '../bodies/edge-angles.ts';
 import { stretchesWhere } from '../bodies/projection.ts';
 import { breaksBetween } from '../curves/breaks.ts';
 import { closestOnCurve } from '../curves/closest.ts';
 import type { Curve } from '../curves/data.ts';
 import { trimmed } from '../curves/ends.ts';
-import { pointOn } from '../curves/evaluate.ts';
+import { derivativesOn, pointOn } from '../curves/evaluate.ts';
 import { fitCurve } from '../curves/fit.ts';
 import { closestOnSurface } from '../surfaces/closest.ts';
 import type { Surface } from '../surfaces/data.ts';
-import { evaluateSurface } from '../surfaces/evaluate.ts';
+import { evaluateSurface, normalOfSurface } from '../surfaces/evaluate.ts';
 import { isoCurveOf } from '../surfaces/iso-curve.ts';
-import { add, cross, dot, norm, type Vector } from '../vectors.ts';
+import { add, cross, dot, norm, scaled, unit, type Vector } from '../vectors.ts';
 
 /**
  * The stretches of edges between a face that looks to the viewer and one that doesn't. A face that is seen edge-on
- * doesn't.
+ * doesn't. `counts` tells which edges are looked at.
  */
-export function contourEdgesOf(data: BodyData, towardsViewer: Vector): Curve[] {
+export function contourEdgesOf(
+  data: BodyData,
+  towardsViewer: Vector,
+  counts: (edge: number) => boolean = () => true,
+): Curve[] {
   return usesOf(data).flatMap((sides, edge) => {
     const { curve } = data.edges[edge]!;
     const [one, other] = sides;
-    if (!curve || !one || !other || one.face === other.face) return [];
-    const isContour = (at: number) => {
-      const [a, b] = [one, other].map((side) => dot(normalAt(side, at), towardsViewer) > 1e-9);
-      return a !== b;
-    };
+    if (!curve || !one || !other || one.face === other.face || !counts(edge)) return [];
+    const isContour = (at: number) =>
+      looksAt(towardsViewer, one, at) !== looksAt(towardsViewer, other, at);
     const least = 1e-9 * (curve.to - curve.from);
     return stretchesWhere(isContour, curve).flatMap(([from, to]) =>
       to - from > least ? [trimmed(curve, from, to)] : [],
     );
   });
 }
+
+/** Whether a face looks to the viewer beside its edge. */
+function looksAt(towardsViewer: Vector, side: EdgeUse, at: number): boolean {
+  const facing = dot(normalAt(side, at), towardsViewer);
+  if (Math.abs(facing) > EDGE_ON) return facing > 0;
+  // A rounded edge begins square to the view where it meets a wall that is seen edge-on.
+  const { face, use } = side;
+  const [place, along] = derivativesOn(use.uv, at, 1) as [Vector, Vector];
+  const left = scaled(unit([-along[1], along[0], 0]), use.forward ? ASIDE : -ASIDE);
+  const normal = normalOfSurface(face.surface, place[0] + left[0], place[1] + left[1]);
+  return dot(normal, towardsViewer) * (face.natural ? 1 : -1) > EDGE_ON;
+}
+
+const EDGE_ON = 1e-9;
+const ASIDE = 1e-3; // in the surface's parameters: radians or millimetres
 
 /**
  * The contours within round faces, made exact from rough ones, or null for one that isn't within a face: OpenCascade
