@@ -1207,13 +1207,28 @@ export interface PathSweepCalls {
   planar_path_sweep(curves: readonly CurveId[], path: readonly CurveId[], anchor: number): BrepId;
 }
 
-/**
- * A map of space, and a turn and shift that follow it. "unroll" lays flat what is wound around an axis, on the plane
- * that touches the cylinder of `radius` where `mid` points, a unit vector at a right angle to the axis; "roll" is its
- * reverse. The layer at `radius` keeps its length.
- */
-export type SpacePiece =
-  | { readonly kind: 'rigid'; readonly matrix: readonly number[] }
+/** A map of space. Matrices are given row by row, and directions are unit vectors. */
+export type SpacePiece = {
+  /** The position along the axis of the whole map where this piece ends and the next one begins. */
+  readonly hi?: number;
+} & (
+  | { readonly kind: 'identity' }
+  /** "rigid" turns and shifts; "affine" may also stretch. */
+  | { readonly kind: 'rigid' | 'affine'; readonly matrix: readonly number[] }
+  /** Turns points around the axis, the further along it the more: once round for each `period`. */
+  | {
+      readonly kind: 'twist';
+      readonly origin: Point;
+      readonly axis: Point;
+      /** At a right angle to the axis. */
+      readonly mid: Point;
+      readonly period: number;
+    }
+  /**
+   * "unroll" lays flat what is wound around an axis, on the plane that touches the cylinder of `radius` where `mid`
+   * points, which is at a right angle to the axis; "roll" is its reverse. The layer at `radius` keeps its length. The
+   * matrix, if any, turns and shifts the result.
+   */
   | {
       readonly kind: 'roll' | 'unroll';
       readonly origin: Point;
@@ -1221,14 +1236,34 @@ export type SpacePiece =
       readonly mid: Point;
       readonly radius: number;
       readonly matrix?: readonly number[];
-    };
+    }
+  /** Control points that pull a box along, as Bernstein polynomials weigh them. Beyond the box the map goes on. */
+  | {
+      readonly kind: 'lattice';
+      readonly origin: Point;
+      readonly x: Point;
+      readonly y: Point;
+      readonly z: Point;
+      readonly size: Point;
+      /** How many points there are along x, y and z. */
+      readonly counts: readonly [x: number, y: number, z: number];
+      /** Three numbers for each point, from `origin` on along x, y and z. Those along z follow each other. */
+      readonly points: readonly number[];
+    }
+);
 
-export interface DeformationSpec {
+/** One piece that holds everywhere, or several that lie one after the other along an axis. Neighbours must agree. */
+export interface SpaceMapSpec {
+  /** An origin and a unit direction: six numbers. */
+  readonly axis?: readonly number[] | null;
   readonly pieces: readonly SpacePiece[];
-  /** For each face of the body the piece that it follows. Where faces meet, their pieces must agree. */
-  readonly faces: readonly number[];
+}
+
+export interface DeformationSpec extends SpaceMapSpec {
   /** How close fitted faces and curves follow the map. */
   readonly tolerance: number;
+  /** The highest degree that faces and curves may get to be exact, 12 by default. Others are fitted. */
+  readonly max_degree?: number;
 }
 
 export interface DeformationReport {
@@ -1240,10 +1275,20 @@ export interface DeformationReport {
 
 /** The group `deform`: `operations/space-maps.ts`. */
 export interface DeformCalls {
+  /**
+   * Faces must end where a piece does. Where the pieces don't lie along an axis, `faces` tells for each face of the body
+   * which one it follows.
+   */
   deform_brep(
     brep: BrepId,
-    spec: DeformationSpec,
+    spec: DeformationSpec & { readonly faces?: readonly number[] },
   ): readonly [brep: BrepId, report: DeformationReport];
+  /** New curves that follow each other, one for each piece that the curve runs through. */
+  deform_curve(
+    curve: CurveId,
+    spec: DeformationSpec,
+  ): readonly [curves: readonly CurveId[], report: DeformationReport];
+  map_points(spec: SpaceMapSpec, points: readonly Point[]): readonly Point[];
 }
 
 /** `operations/dissolve-edges.ts`. */

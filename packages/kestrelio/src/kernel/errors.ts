@@ -5,6 +5,11 @@ export class ModelingError extends Error {
   override name = 'ModelingError';
 }
 
+/** What a file asks for and the library can't do. */
+export class NotImplementedError extends ModelingError {
+  override name = 'NotImplementedError';
+}
+
 /** A step of the kernel that failed, told in terms of the operation that the model called. */
 export class KernelError extends ModelingError {
   override name = 'KernelError';

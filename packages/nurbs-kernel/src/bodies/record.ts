@@ -102,3 +102,9 @@ export type SurfaceData =
       readonly origin: Vector;
       readonly axis: Vector;
     };
+
+/** What a file measures in: radians in its unit of angle, millimetres in its unit of length. */
+export interface FileUnits {
+  readonly angle: number;
+  readonly length: number;
+}

@@ -19,7 +19,7 @@ import { elevate, joinCurves } from './join.ts';
 import { lengthBetween, parameterAtLength } from './length.ts';
 import { circleAround, ellipseAround, lineBetween, splineOf } from './make.ts';
 import { nurbsFormOf } from './nurbs-form.ts';
-import { parallelOf } from './offset.ts';
+import { offsetInSpace, parallelOf } from './offset.ts';
 import { approximateTangents, throughTangents, waypointsOf } from './through-tangents.ts';
 
 const EXTENSIONS = ['natural', 'straight', 'bent'] as const;
@@ -65,6 +65,8 @@ export function curveCalls({
       return [curves.add(curve), missOf(curve, start, end)];
     },
     create_helix: (...how) => curves.add(helix(...how)),
+    offset_curve_3d: (id, aside, reference, tolerance) =>
+      curves.add(offsetInSpace(curves.get(id), aside, reference, tolerance)),
     elevated_curve: (id, degree) => curves.add(elevate(nurbsFormOf(curves.get(id)), degree)),
     make_curves_compatible(ids) {
       for (const [at, curve] of makeCompatible(ids.map(curves.get)).entries()) {

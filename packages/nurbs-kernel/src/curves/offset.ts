@@ -38,3 +38,19 @@ export function parallelOf(
   const deviation = Math.max(...checks.map((t) => distance(pointOn(fitted, t), pointAt(t))));
   return { curve: fitted, deviation };
 }
+
+/** The curve with each point moved along tangent × reference. Unlike a parallel it may fold over itself. */
+export function offsetInSpace(
+  curve: Curve,
+  aside: number,
+  reference: Vector,
+  tolerance: number,
+): Curve {
+  const pointAt = (t: number) => {
+    const [point, tangent] = derivativesOn(curve, t, 1);
+    return add(point!, scaled(unit(cross(tangent!, reference)), aside));
+  };
+  const fitted = fitCurve(pointAt, breaksBetween(curve, curve.from, curve.to), tolerance);
+  if (!fitted) throw noResult('the curve has a corner, or bends too suddenly');
+  return fitted;
+}

@@ -1,6 +1,9 @@
 import type { BSplineCurveData, CurveData, Point, SurfaceData } from '@zorlen/nurbs-kernel';
+import { kernelCall } from '../../kernel/calls.ts';
+import { ext } from '../../kernel/module.ts';
 import { type Vector, _vec } from '../../values/vector.ts';
-import { type StepFile, Enum, type Value, _at, _int, _listOf, _real } from './structure.ts';
+import { _offsetCurve } from '../body/offset-curve.ts';
+import { type StepFile, Enum, Ref, type Value, _at, _int, _listOf, _real } from './structure.ts';
 import { type Units, UnitTable } from './units.ts';
 
 type Placement = readonly [origin: Point, z: Point, x: Point];
@@ -44,7 +47,11 @@ export class _Interp {
   }
 
   axis2(ref: Value): Placement {
-    const values = this.#values(ref);
+    const [type, values] = this.file.get(ref);
+    if (type === 'AXIS2_PLACEMENT_2D') {
+      const x = values[2] ? this.direction(values[2]).normalized().toArray() : ([1, 0, 0] as const);
+      return [this.point(_at(values, 1)), [0, 0, 1], x];
+    }
     const axis = values[2] ?? null;
     const reference = values[3] ?? null;
     const z = (axis === null ? _vec([0, 0, 1]) : this.direction(axis)).normalized();
@@ -52,6 +59,27 @@ export class _Interp {
     const across = wanted.sub(z.mul(wanted.dot(z)));
     const x = across.length > 1e-12 ? across : squared(crossingOf(z), z);
     return [this.point(_at(values, 1)), z.toArray(), x.normalized().toArray()];
+  }
+
+  /** A curve in the u and v of a surface, in numbers of the file. */
+  curve2d(ref: Value): CurveData {
+    const outer = this.#scale;
+    this.#scale = { ...outer, length: 1 };
+    try {
+      return this.curve(ref);
+    } finally {
+      this.#scale = outer;
+    }
+  }
+
+  /** The curve in space that a PCURVE tells. */
+  pcurve(surface: Value, representation: Value, id: number): CurveData {
+    const basis = this.surface(surface);
+    const items = _listOf(this.#values(representation)[1] ?? null);
+    const flat = items.find((item) => item instanceof Ref);
+    if (!flat) throw new RangeError(`#${id}: the PCURVE holds no curve`);
+    const curve = this.curve2d(flat);
+    return kernelCall('read STEP curve', () => ext.curve_on_surface(basis, curve, this.#scale));
   }
 
   curve(ref: Value): CurveData {
@@ -87,6 +115,13 @@ export class _Interp {
         case 'INTERSECTION_CURVE':
         case 'TRIMMED_CURVE':
           return this.curve(_at(values, 1));
+        case 'PCURVE':
+          return this.pcurve(_at(values, 1), _at(values, 2), _int(ref));
+        case 'OFFSET_CURVE_3D': {
+          // The standard moves points along reference × tangent.
+          const reference = this.direction(_at(values, 4)).toArray();
+          return _offsetCurve(this.curve(_at(values, 1)), -size(2), reference, _int(ref));
+        }
         default:
           return this.#splineCurve(ref, type, values);
       }

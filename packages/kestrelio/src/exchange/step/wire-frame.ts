@@ -3,6 +3,7 @@ import { CenterArc, EllipticalArc } from '../../curves/arcs.ts';
 import { Line } from '../../curves/lines.ts';
 import { kernelCall } from '../../kernel/calls.ts';
 import { ext, k } from '../../kernel/module.ts';
+import { _canonicalCurve } from '../../topology/curves.ts';
 import { Edge } from '../../topology/edge.ts';
 import { Wire } from '../../topology/wire.ts';
 import { Plane } from '../../values/plane.ts';
@@ -168,10 +169,5 @@ function trimmedSpline(
   }
 }
 
-function splineOf({ poles, knots, weights, degree }: BSplineCurveData): CurveId {
-  const distinct = [...new Set(knots)];
-  const times = distinct.map((knot) => knots.filter((one) => one === knot).length);
-  return kernelCall('read STEP curve', () =>
-    k.create_canonical_curve(poles, distinct, times, weights, degree),
-  );
-}
+const splineOf = ({ poles, knots, weights, degree }: BSplineCurveData): CurveId =>
+  kernelCall('read STEP curve', () => _canonicalCurve(poles, knots, degree, weights));
