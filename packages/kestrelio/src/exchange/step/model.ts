@@ -4,6 +4,7 @@ import type { Edge } from '../../topology/edge.ts';
 import type { Wire } from '../../topology/wire.ts';
 import type { Location } from '../../values/location.ts';
 import type { Plane } from '../../values/plane.ts';
+import { _sameFields } from '../../values/same.ts';
 import { _fmtPoint, _repr } from '../../values/text.ts';
 import type { Vector } from '../../values/vector.ts';
 
@@ -17,6 +18,14 @@ abstract class StepItem {
     this.name = name;
     this.product = product;
     this.color = color;
+  }
+
+  equals(other: unknown): boolean {
+    return (
+      other instanceof StepItem &&
+      other.constructor === this.constructor &&
+      _sameFields(this, other)
+    );
   }
 
   protected abstract readonly described: string;
@@ -104,6 +113,10 @@ export class StepModel {
     this.points = points;
     this.skipped = skipped;
     Object.freeze(this);
+  }
+
+  equals(other: unknown): boolean {
+    return other instanceof StepModel && _sameFields(this, other);
   }
 
   /** The coordinate system of a name. The beginning of a product's name chooses among several. */

@@ -235,6 +235,11 @@ test('named coordinate systems, curves and points are read beside the bodies', (
     expect(shape.end.isClose(shapes[at]!.end), name).toBe(true);
     expect(shape.length).toBeCloseTo(shapes[at]!.length, 6);
   }
+  const frame = (name: string, plane = Plane.XZ) => new StepFrame(name, plane, 'Tool A', [1, 0, 0]);
+  expect(frame('MCS').equals(frame('MCS', new Plane([0, 0, 0], [1, 0, 0], [0, -1, 0])))).toBe(true);
+  for (const other of [frame('WCS'), frame('MCS', Plane.XY), model.points[0], null]) {
+    expect(frame('MCS').equals(other)).toBe(false);
+  }
   expect(() => model.frame('MCS')).toThrow(
     "2 coordinate systems are called 'MCS', in 'Tool A', 'Tool B': choose one with frame(name, product)",
   );
