@@ -62,7 +62,10 @@ export function removeFaces(
     throw new ModelingError('removeFaces: that is every face of the part; nothing would be left');
   }
   return scope(() => {
-    const { left, failures } = removeEach(part, _groups(complete), closeGap);
+    const groups = _groups(complete);
+    const together = closedTogether(part, groups);
+    if (together) return together;
+    const { left, failures } = removeEach(part, groups, closeGap);
     if (failures.length === 0 || options?.partial) return left;
     throw new ModelingError(
       `removeFaces: ${failureText(failures)}; select every face of the feature (the wall and the floor of a pocket, the side and the top of a boss), take out its fillets first (removeFillets), or keep it with partial: true`,
@@ -204,6 +207,24 @@ function closed(
     }
   }
   return reasons[0]!;
+}
+
+/**
+ * Many holes, or many bosses, in one step of the kernel: each by itself would take a second of a plate with hundreds. Null
+ * where there are features of both kinds, since one could hide what is wrong with another.
+ */
+function closedTogether(part: Part, groups: readonly (readonly Face[])[]): Part | null {
+  if (groups.length < 2) return null;
+  const kinds = new Set(groups.map(_featureKind));
+  const [expected = 0, ...others] = kinds;
+  if (expected === 0 || others.length > 0) return null;
+  const result = removedTogether(part, groups, 'removeFaces');
+  if (!result) return null;
+  const bound = groups.reduce((sum, group) => sum + spanOf(group), 0);
+  const problem =
+    _problem(result, part._props().volume, expected) ??
+    (expected === 1 ? _spill(result, part, bound) : null);
+  return problem === null ? result : null;
 }
 
 /** All groups in one step, or null where the kernel can't, or breaks down over it. */

@@ -112,7 +112,9 @@ function refusal(error: string, face: string, other: string): string {
     case 'flat':
       return `the ${face} is parallel to the neutral plane, or would be, and never crosses it; leave it out, or use a smaller angle`;
     case 'unsupported':
-      return `the ${face} cannot be drafted: planes can, and cylinders and cones whose axis is square to the neutral plane; build it with a taper instead (extrude with taper)`;
+      return `the ${face} cannot be drafted: planes can, and round and curved walls that stand square on the neutral plane; build it with a taper instead (extrude with taper)`;
+    case 'collapse':
+      return `the ${face} would fold over itself; use a smaller angle`;
     case 'kernel':
       return 'the kernel could not rebuild the part around the drafted faces; a face that meets a drafted face may have to be drafted too, or the angle is too large';
     case 'open':

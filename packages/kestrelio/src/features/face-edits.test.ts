@@ -99,6 +99,7 @@ describe('moved and offset faces', () => {
     const once = part.moveFaces(wall, [5, 0, 0]);
     const twice = once.moveFaces(wall, [-5, 0, 0]);
     expect(twice.name).toBe('Plate');
+    expect(twice.faces().derivedFrom(wall).one().equals(hole(twice))).toBe(true);
     expect(hole(twice).radius).toBeCloseTo(3, 12);
     expect(
       twice

@@ -106,7 +106,7 @@ for (const [name, [make, run]] of Object.entries(operations)) {
     const assertSameTags = (actual: readonly Tag[], expected: readonly Tag[], what: string) => {
       assert.ok(actual.length > 0, `${what} has no tag`); // what is new has one of its own
       const known = actual.filter((tag) => inherited.has(tag));
-      assert.deepEqual(known.toSorted(), expected.toSorted(), what);
+      assert.deepEqual(known.toSorted(), [...new Set(expected)].toSorted(), what);
     };
     const [faceTags, edgeTags] = k.topology_tags(result);
     assert.ok(faceTags.length > 0);

@@ -10,7 +10,7 @@ import { compoundOf } from '../bodies/native-shapes.ts';
 import { outwardNormalOf } from '../bodies/outward-normal.ts';
 import { withShapeList } from '../bodies/shape-lists.ts';
 import { regionOf } from '../bodies/uv-region.ts';
-import { enumerations } from '../contract.ts';
+import { enumerations, type Tag } from '../contract.ts';
 import type { Box } from '../curves/box.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import { checkTime } from '../runtime/deadline.ts';
@@ -60,6 +60,12 @@ export function withoutFeatures(
     if (cells.length === 0) return;
     const tool = owned(createBody(oc, compoundOf(oc, cells)));
     result = owned(combine(oc, result, tool, operation));
+    // What closes a gap belongs to the faces that grow over it.
+    const foreign = new Set([tool.tags.faces, tool.tags.edges].flat(2));
+    const [faces, edges] = [result.tags.faces, result.tags.edges].map((items) =>
+      items.map((tags) => tags.filter((tag) => !foreign.has(tag))),
+    ) as [Tag[][], Tag[][]];
+    result.marks = { ...result.marks, tags: { faces, edges } };
   };
   apply(tools.outside, enumerations.BooleanOp.UNION);
   apply(tools.inside, enumerations.BooleanOp.DIFFERENCE);

@@ -128,12 +128,13 @@ function settled(oc: OpenCascadeInstance, body: Body, healed: Healed): Body | nu
   }
 }
 
-function marksAfter(body: Body, { faces, edges }: Healed): Marks {
+/** Where a strip was, the edge is new. */
+function marksAfter(body: Body, { faces, edges, looseEdges }: Healed): Marks {
   const { attributes } = body.marks;
   return {
     tags: {
       faces: faces.map((face) => body.tags.faces[face]!),
-      edges: edges.map((edge) => body.tags.edges[edge] ?? []),
+      edges: edges.map((edge, at) => (looseEdges.has(at) ? [] : (body.tags.edges[edge] ?? []))),
     },
     attributes: attributes && faces.map((face) => attributes[face]!),
   };

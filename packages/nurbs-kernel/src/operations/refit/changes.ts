@@ -1,9 +1,21 @@
 import type { FaceData } from '../../bodies/data.ts';
 import { uvBoxOf } from '../../bodies/boxes.ts';
-import { type Matrix, movedSurface, movePoint, turnAround } from '../../placements.ts';
+import { makeCompatible } from '../../curves/compatible.ts';
+import type { BsplineCurve, Curve } from '../../curves/data.ts';
+import { derivativesOn, pointOn } from '../../curves/evaluate.ts';
+import { parallelOf as parallelCurve } from '../../curves/offset.ts';
+import { type Matrix, movedCurve, movedSurface, movePoint, turnAround } from '../../placements.ts';
 import { closestOnSurface } from '../../surfaces/closest.ts';
-import type { Cone, Cylinder, Frame, Surface } from '../../surfaces/data.ts';
-import { evaluateSurface, normalOfSurface } from '../../surfaces/evaluate.ts';
+import type {
+  BsplineSurface,
+  Cone,
+  Cylinder,
+  Extrusion,
+  Frame,
+  Range,
+  Surface,
+} from '../../surfaces/data.ts';
+import { evaluateSurface, normalOfSurface, pointOnSurface } from '../../surfaces/evaluate.ts';
 import { isOnFarSide } from '../../surfaces/far-side.ts';
 import { add, combine, cross, dot, norm, scaled, subtract, type Vector } from '../../vectors.ts';
 
@@ -33,7 +45,7 @@ export function offsetBy(face: FaceData, outward: number): Change | Refusal {
     const { x, y } = surface.frame;
     return movedBy(surface, shiftBy(scaled(cross(x, y), distance)));
   }
-  const offset = parallelOf(surface, distance);
+  const offset = parallelOf(surface, distance, uvBoxOf(face).v);
   if (!offset) return 'collapse';
   if (!('frame' in surface) && !isSameWayRound(face, offset)) return 'offset';
   return {
@@ -52,6 +64,7 @@ const shiftBy = ([x, y, z]: Vector): Matrix => [1, 0, 0, x, 0, 1, 0, y, 0, 0, 1,
 function parallelOf(
   surface: Exclude<Surface, { kind: 'plane' }>,
   distance: number,
+  usedV: Range,
 ): Surface | null {
   switch (surface.kind) {
     case 'cylinder':
@@ -74,12 +87,36 @@ function parallelOf(
       const total = surface.distance + distance;
       return Math.abs(total) <= LEAST ? surface.basis : { ...surface, distance: total };
     }
+    case 'extrusion': {
+      const { curve, direction } = surface;
+      if (!isSquareTo(curve, direction)) {
+        const [from, to] = usedV;
+        return {
+          kind: 'offset',
+          basis: surface,
+          distance,
+          u: surface.u,
+          v: [2 * from - to, 2 * to - from],
+        };
+      }
+      const parallel = parallelCurve(curve, direction, -distance, FIT).curve;
+      return parallel && { ...surface, curve: parallel };
+    }
     default:
       return { kind: 'offset', basis: surface, distance, u: surface.u, v: surface.v };
   }
 }
 
 const LEAST = 1e-9;
+const FIT = 1e-8;
+
+/** Whether a curve lies in a plane that a direction is square to. */
+function isSquareTo(curve: Curve, direction: Vector): boolean {
+  const heights = [0, 0.15, 0.4, 0.65, 0.9, 1].map((share) =>
+    dot(pointOn(curve, curve.from + share * (curve.to - curve.from)), direction),
+  );
+  return Math.max(...heights) - Math.min(...heights) <= 1e-9 * Math.max(1, Math.abs(heights[0]!));
+}
 
 /** 1, or −1 after a mirroring. */
 const handOf = ({ x, y, z }: Frame): number => Math.sign(dot(cross(x, y), z));
@@ -137,6 +174,7 @@ export function leaningBy(
     const pivot = combine(frame.origin, -heightOf(frame.origin) / slope ** 2, uphill, 0, uphill);
     return movedBy(surface, turnAround(pivot, scaled(across, 1 / slope), angle));
   }
+  if (surface.kind === 'extrusion') return leaningWall(face, surface, heightOf, pull, angle);
   if (surface.kind !== 'cylinder' && surface.kind !== 'cone') return 'unsupported';
   return leaningAround(surface, natural, heightOf, pull, angle);
 }
@@ -181,4 +219,60 @@ function leaningAround(
       return combine(pivot.origin, height, frame.z, share, away);
     },
   };
+}
+
+/** A wall along any flat curve: straight lines from its outline on the plane, each leaning square to the curve. */
+function leaningWall(
+  face: FaceData,
+  surface: Extrusion,
+  heightOf: (point: Vector) => number,
+  pull: Vector,
+  angle: number,
+): Change | Refusal {
+  const { curve, direction } = surface;
+  const way = dot(direction, pull);
+  if (Math.abs(Math.abs(way) - 1) > 1e-9 || !isSquareTo(curve, pull)) return 'unsupported';
+  const { u, v } = uvBoxOf(face);
+  const margin = 0.1 * (v[1] - v[0]);
+  const ends = [v[0] - margin, v[1] + margin] as const;
+  const leans = Math.tan(angle) * (facesLeft(face, curve, pull, u) ? -1 : 1);
+  const base = heightOf(pointOn(curve, curve.from));
+  const outlines = ends.map((at) => {
+    const aside = leans * (base + at * way);
+    const { curve: parallel } = parallelCurve(curve, pull, aside, FIT);
+    return parallel && movedCurve(parallel, shiftBy(scaled(direction, at)));
+  });
+  const [low, high] = outlines;
+  if (!low || !high) return 'collapse';
+  const [first, second] = makeCompatible([low, high]) as [BsplineCurve, BsplineCurve];
+  const span = curve.to - curve.from;
+  const wall: BsplineSurface = {
+    kind: 'bspline',
+    degreeU: first.degree,
+    degreeV: 1,
+    knotsU: first.knots.map((knot) => curve.from + span * knot),
+    knotsV: [ends[0], ends[0], ends[1], ends[1]],
+    poles: first.poles.flatMap((pole, at) => [pole, second.poles[at]!]),
+    weights: null,
+    periodicU: false,
+    periodicV: false,
+    u: [curve.from, curve.to],
+    v: ends,
+  };
+  return {
+    surface: wall,
+    moves: null,
+    image(point) {
+      const on = closestOnSurface(surface, point);
+      return pointOnSurface(wall, on.u, on.v);
+    },
+  };
+}
+
+/** Whether the outside of a wall is to the left of its outline, as seen from the tip of the normal. */
+function facesLeft(face: FaceData, curve: Curve, pull: Vector, [from, to]: Range): boolean {
+  const at = (from + to) / 2;
+  const left = cross(pull, derivativesOn(curve, at, 1)[1]!);
+  const own = normalOfSurface(face.surface, at, uvBoxOf(face).v[0]);
+  return dot(left, own) > 0 === face.natural;
 }

@@ -6,6 +6,7 @@ import type { Surface } from '../../surfaces/data.ts';
 import { normalOfSurface } from '../../surfaces/evaluate.ts';
 import {
   cross,
+  distance,
   dot,
   norm,
   perpendicular,
@@ -25,17 +26,25 @@ interface Demand {
 export type Constraint = (point: Vector) => readonly Demand[];
 
 export function onSurface(surface: Surface): Constraint {
-  // The search of free-form surfaces starts where the last one ended.
-  let last: { u: number; v: number } | undefined;
+  let last: { readonly from: Vector; readonly u: number; readonly v: number } | undefined;
   return (point) => {
-    const place =
-      'frame' in surface || !last
-        ? closestOnSurface(surface, point)
-        : refineOnSurface(surface, point, last.u, last.v);
-    last = place;
+    const place = placeOn(surface, point, last);
+    last = { from: point, u: place.u, v: place.v };
     const normal = normalOfSurface(surface, place.u, place.v);
     return [{ normal, missing: dot(subtract(place.point, point), normal) }];
   };
+}
+
+/** The search of free-form surfaces begins where the last one ended, unless that leads to another side of them. */
+function placeOn(
+  surface: Surface,
+  point: Vector,
+  last: { readonly from: Vector; readonly u: number; readonly v: number } | undefined,
+) {
+  if ('frame' in surface || !last) return closestOnSurface(surface, point);
+  const near = refineOnSurface(surface, point, last.u, last.v);
+  const isClose = near.distance <= 0.1 * distance(point, last.from) + 1e-9;
+  return isClose ? near : closestOnSurface(surface, point);
 }
 
 /** Lines and arcs go on past their ends. */

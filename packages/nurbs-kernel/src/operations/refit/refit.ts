@@ -35,8 +35,12 @@ export interface RoughEdge {
     | { readonly kind: 'settled'; readonly curve: Curve }
     /** It is a stretch of this curve, which lines and arcs may leave at their ends. */
     | { readonly kind: 'along'; readonly curve: Curve }
-    /** It runs where its faces meet, near this curve. */
-    | { readonly kind: 'meeting'; readonly near: Curve }
+    /** It runs where its faces meet, near this curve, or near where its points went. */
+    | {
+        readonly kind: 'meeting';
+        readonly near: Curve;
+        readonly image?: ((point: Vector) => Vector) | undefined;
+      }
     /** The tip of a cone, or the pole of a ball. */
     | { readonly kind: 'tip' };
 }
@@ -150,7 +154,7 @@ function settleEdge(
     case 'along':
       return start < 0 ? shape.curve : stretchBetween(shape.curve, points[start]!, points[end]!);
     case 'meeting':
-      return meetingOf(surfaces, shape.near, points[start], points[end]);
+      return meetingOf(surfaces, shape, points[start], points[end]);
   }
 }
 
@@ -176,7 +180,7 @@ function stretchBetween(curve: Curve, start: Vector, end: Vector): Curve {
 
 function meetingOf(
   surfaces: readonly Surface[],
-  near: Curve,
+  { near, image = (point) => point }: Extract<RoughEdge['shape'], { kind: 'meeting' }>,
   start: Vector | undefined,
   end: Vector | undefined,
 ): Curve {
@@ -184,12 +188,12 @@ function meetingOf(
   const constraints = flatFirst(surfaces).map(onSurface);
   // The way there is bent so that it begins and ends at the vertices.
   const [shiftStart, shiftEnd] = [
-    start ? subtract(start, pointOn(near, from)) : ZERO,
-    end ? subtract(end, pointOn(near, to)) : ZERO,
+    start ? subtract(start, image(pointOn(near, from))) : ZERO,
+    end ? subtract(end, image(pointOn(near, to))) : ZERO,
   ];
   const pointAt = (t: number): Vector => {
     const share = (t - from) / (to - from);
-    const guess = combine(pointOn(near, t), 1 - share, shiftStart, share, shiftEnd);
+    const guess = combine(image(pointOn(near, t)), 1 - share, shiftStart, share, shiftEnd);
     return settle(guess, constraints, TOLERANCE) ?? fail('apart');
   };
   const curve = curveThrough(pointAt, near, FIT) ?? fail('apart');

@@ -84,7 +84,8 @@ export function roughEdit(
       shapes.push({ kind: 'along', curve: kept });
     } else {
       const near = nearPlace(data, around, changes, (move) => movedCurve(curve, move), curve);
-      shapes.push({ kind: 'meeting', near });
+      const bent = around.flatMap((face) => changes.get(face) ?? []).find(({ moves }) => !moves);
+      shapes.push({ kind: 'meeting', near, image: bent && ((point) => bent.image(point)) });
     }
   }
   return {
