@@ -7,7 +7,6 @@ import { distance } from '../vectors.ts';
 import { Body } from './body.ts';
 import type { BodyData, EdgeData } from './data.ts';
 import { bodyOfPieces, descendedMarks } from './descent.ts';
-import { integrateFace } from './face-integral.ts';
 import { compoundOf, isInside, shellOf, solidOf } from './native-shapes.ts';
 import { Prototype } from './prototype.ts';
 import { regionsOf } from './regions.ts';
@@ -110,8 +109,7 @@ export function enclose(oc: OpenCascadeInstance, body: Body): Body {
     return stack.adopt(shellOf(oc, natives), (shell) => shell.delete());
   };
   const shells = closed.map((faces) => ({
-    shell: shellFrom(faces),
-    side: sideOf(data, faces),
+    ...withSide(oc, shellFrom(faces), data, faces),
     corner: data.vertices[data.edges[data.faces[faces[0]!]!.loops[0]![0]!.edge]!.start]!.point,
   }));
   const filled = shells.map(({ shell, side }) =>
@@ -141,17 +139,20 @@ export function enclose(oc: OpenCascadeInstance, body: Body): Body {
 }
 
 /**
- * Whether closed faces look away from what they enclose. Null where OpenCascade can tell: it counts how often a ray
- * leaves, and misses some crossings with free-form faces, so that tubes along a helix came out inside out.
+ * A closed shell, and whether its faces look away from what they enclose. Null where OpenCascade can tell: it counts how
+ * often a ray leaves, and misses some crossings with free-form faces, so that tubes along a helix came out inside out.
  */
-function sideOf({ faces, vertices }: BodyData, among: readonly number[]): boolean | null {
-  if (!among.some((face) => faces[face]!.surface.kind === 'bspline')) return null;
-  const origin = vertices[0]!.point;
-  const volumes = among.map((face) => {
-    const { sums } = integrateFace(faces[face]!, origin, () => true);
-    return (faces[face]!.natural ? 1 : -1) * (sums[4]! + sums[5]! + sums[6]!);
-  });
-  return volumes.reduce((sum, volume) => sum + volume, 0) > 0;
+function withSide(
+  oc: OpenCascadeInstance,
+  shell: TopoDS_Shape,
+  { faces }: BodyData,
+  among: readonly number[],
+): { readonly shell: TopoDS_Shape; readonly side: boolean | null } {
+  if (!among.some((face) => faces[face]!.surface.kind === 'bspline')) return { shell, side: null };
+  using properties = new oc.GProp_GProps();
+  // A rough measure, but only its sign counts: an exact one took 12 s for the linkage of 37 faces in OpenCascade's samples.
+  oc.BRepGProp.VolumeProperties(shell, properties, false, false, false);
+  return { shell, side: properties.Mass() > 0 };
 }
 
 /** Edges that only one face uses, once. */
