@@ -64,7 +64,7 @@ const operations: Record<
   ],
   'taking a hole out': [() => [drilled()], ([body]) => without(body!, 'cylinder')],
   'taking a slot out': [
-    () => [k.boolean(plate(), moved(k.create_box([0, 0, 0], 4, 30, 4), [8, -5, 2]), DIFFERENCE)],
+    () => [k.boolean(plate(), moved(k.create_box([0, 0, 0], 2, 30, 4), [9, -5, 2]), DIFFERENCE)],
     ([body]) => {
       const isInSlot = ([x, , z]: Point) => x > 7 && x < 13 && z > 1 && z < 3.9;
       const faces = k.brep_faces(body!).filter((face) => isInSlot(k.face_interior_point(face)));
