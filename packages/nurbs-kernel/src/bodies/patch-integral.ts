@@ -10,6 +10,7 @@ export type PlaceIntegrand = (u: number, v: number, factor: number, into: Float6
 
 /** Rules that a cell may get, each with one beside it that tells how far it is off. */
 export const PATCH_RULES = [
+  [6, 5],
   [10, 8],
   [16, 13],
 ] as const;
@@ -31,7 +32,11 @@ export function integratePatch(
   const coarse = new Float64Array(quantities);
   const cellsOf = (axis: 'u' | 'v', range: Range) => {
     const breaks = surfaceBreaks(surface, axis, range);
-    return breaks.slice(1).map((end, i) => [breaks[i]!, end - breaks[i]!] as const);
+    const parts = axis === 'u' ? turnsWithin(surface) : 1;
+    return breaks.slice(1).flatMap((end, i) => {
+      const step = (end - breaks[i]!) / parts;
+      return Array.from({ length: parts }, (_, part) => [breaks[i]! + part * step, step] as const);
+    });
   };
   const along = cellsOf('v', v);
   for (const [startU, stepU] of cellsOf('u', u)) {
@@ -55,6 +60,10 @@ export function integratePatch(
   }
   return { sums, errors };
 }
+
+/** Into how many quarters a piece may lead around: only rational ones of a high degree hold a whole circle. */
+const turnsWithin = (surface: Surface): number =>
+  surface.kind === 'bspline' && surface.weights && surface.degreeU > 2 ? 4 : 1;
 
 /** The rectangle of u and v that a free-form face covers, where it covers one. */
 export function patchOf(face: FaceData): UVBox | null {

@@ -1,7 +1,7 @@
-import type { BsplineCurve, Curve } from '../curves/data.ts';
+import type { BsplineCurve, Circle, Curve, Ellipse } from '../curves/data.ts';
 import { fitCurve } from '../curves/fit.ts';
-import { arcNet } from '../curves/nurbs-form.ts';
 import type { Vector } from '../vectors.ts';
+import { parameterAt } from './smooth-form.ts';
 
 /** An edge of a skin that lies along a section. */
 export interface SectionEdge {
@@ -19,8 +19,8 @@ export function sectionEdge(section: Curve, form: BsplineCurve): SectionEdge {
   if (section.kind === 'line' || (section.kind === 'bspline' && !section.weights)) {
     return { curve: section, onSurface: (v) => evenly(from, to, [0, v, 0], [1, v, 0]) };
   }
-  const places =
-    section.kind === 'circle' || section.kind === 'ellipse' ? arcPlaces(from, to) : null;
+  const isArc = section.kind === 'circle' || section.kind === 'ellipse';
+  const places = isArc ? placesOfArc(section, form) : null;
   if (!places) return { curve: form, onSurface: (v) => evenly(0, 1, [0, v, 0], [1, v, 0]) };
   return {
     curve: section,
@@ -40,15 +40,12 @@ export const evenly = (from: number, to: number, start: Vector, end: Vector): Bs
   to,
 });
 
-/** The parameter that an arc's spline has at each angle: the two agree at the spline's knots alone. */
-function arcPlaces(from: number, to: number): BsplineCurve | null {
-  const breaks = [...new Set(arcNet(from, to).knots)];
-  const step = (to - from) / (breaks.length - 1);
+/** The parameter that the spline of an arc has at each angle. */
+function placesOfArc(arc: Circle | Ellipse, form: BsplineCurve): BsplineCurve | null {
+  const { from, to } = arc;
   const placeAt = (angle: number): Vector => {
-    const piece = Math.min(breaks.length - 2, Math.max(0, Math.floor((angle - from) / step)));
-    const middle = from + (piece + 0.5) * step;
-    const share = Math.tan((angle - middle) / 2) / Math.tan(step / 4);
-    return [(piece + 0.5 + share / 2) / (breaks.length - 1), 0, 0];
+    const guess = (angle - from) / (to - from);
+    return [parameterAt(form, arc, angle, guess), 0, 0];
   };
-  return fitCurve(placeAt, breaks, 1e-11, 4);
+  return fitCurve(placeAt, [from, to], 1e-11, 4);
 }

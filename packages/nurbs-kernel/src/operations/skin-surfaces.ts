@@ -2,11 +2,11 @@ import { makeCompatible } from '../curves/compatible.ts';
 import type { BsplineCurve, Curve } from '../curves/data.ts';
 import { interpolate } from '../curves/interpolate.ts';
 import { interpolateRound, type RoundSpline } from '../curves/interpolate-round.ts';
-import { nurbsFormOf } from '../curves/nurbs-form.ts';
 import { polesOver, toWeighted, type Weighted } from '../curves/refine.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { distance } from '../vectors.ts';
 import type { Band } from './skin-body.ts';
+import { smoothFormOf } from './smooth-form.ts';
 
 /** Curves of all sections that one face runs through: splines of one degree over one row of knots from 0 to 1. */
 export type Column = readonly BsplineCurve[];
@@ -15,7 +15,7 @@ export type Column = readonly BsplineCurve[];
 export type EndSpeeds = readonly (readonly Weighted[])[];
 
 export const columnOf = (curves: readonly Curve[]): Column =>
-  makeCompatible(curves.map((curve) => withUnitEnds(nurbsFormOf(curve))));
+  makeCompatible(curves.map((curve) => withUnitEnds(smoothFormOf(curve))));
 
 /**
  * The same curve, with another parameter, so that its weights at both ends are 1. Faces that share an end then have the

@@ -114,3 +114,17 @@ test('a skin leaves along a direction, or as a face goes on', () => {
   assert.ok(flareMiss < 1e-6);
   assert.ok(k.brep_measure(flared, 1e-9).volume > 4 * Math.PI * 1.2);
 });
+
+test('round skins can be hollowed', () => {
+  // Double knots, which whole circles usually have, would keep OpenCascade from moving the wall inward.
+  const cup = skinned([circle(2, 0), circle(3, 6)]);
+  const top = k.brep_faces(cup).find((face) => k.face_outward_normal_at_uv(face, 0, 0)[2] > 0.9)!;
+  const walls = k.shell_brep(cup, [top], 0.3, false, true);
+  const frustum = (low: number, high: number, height: number) =>
+    (Math.PI * height * (low * low + low * high + high * high)) / 3;
+  const aside = (0.3 * Math.sqrt(37)) / 6;
+  const inner = frustum(2 + 0.3 / 6 - aside, 3 - aside, 5.7);
+  assert.ok(k.brep_is_manifold_solid(walls));
+  const expected = frustum(2, 3, 6) - inner;
+  assert.ok(Math.abs(k.brep_measure(walls, 1e-7).volume / expected - 1) < 1e-5);
+});

@@ -1,0 +1,70 @@
+import type { BsplineCurve, Circle, Curve, Ellipse } from '../curves/data.ts';
+import { derivativesOn } from '../curves/evaluate.ts';
+import { nurbsFormOf } from '../curves/nurbs-form.ts';
+import { clampToRange } from '../curves/refine.ts';
+import { combine, dot, subtract, type Vector } from '../vectors.ts';
+
+/** A whole unit circle in one piece, by Chou (1995). */
+const ROUND = {
+  places: [
+    [1, 0],
+    [1, 4],
+    [-3, 2],
+    [-3, -2],
+    [1, -4],
+    [1, 0],
+  ],
+  weights: [1, 0.2, 0.2, 0.2, 0.2, 1],
+} as const;
+
+/**
+ * The curve as a spline without the double knots that arcs usually have: OpenCascade takes surfaces with those for bent,
+ * and doesn't move them sideways.
+ */
+export function smoothFormOf(curve: Curve): BsplineCurve {
+  if (curve.kind !== 'circle' && curve.kind !== 'ellipse') return nurbsFormOf(curve);
+  const { from, to } = curve;
+  if (to - from <= Math.PI / 2 + 1e-9) return nurbsFormOf(curve); // one piece
+  const [alongX, alongY] = radiiOf(curve);
+  const [x, y] = [from, from + Math.PI / 2].map((angle) =>
+    combine([0, 0, 0], alongX * Math.cos(angle), curve.x, alongY * Math.sin(angle), curve.y),
+  ) as [Vector, Vector];
+  const whole: BsplineCurve = {
+    kind: 'bspline',
+    degree: 5,
+    knots: [0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1],
+    poles: ROUND.places.map(([cos, sin]) => combine(curve.centre, cos, x, sin, y)),
+    weights: ROUND.weights,
+    periodic: false,
+    from: 0,
+    to: 1,
+  };
+  const isWhole = to - from >= 2 * Math.PI - 1e-9;
+  return isWhole ? whole : clampToRange({ ...whole, to: parameterAt(whole, curve, to, 0.5) });
+}
+
+const radiiOf = (curve: Circle | Ellipse): readonly [number, number] =>
+  curve.kind === 'circle' ? [curve.radius, curve.radius] : [curve.major, curve.minor];
+
+/** Where a spline of the same arc has an angle of it, searched from a place near by. */
+export function parameterAt(
+  form: BsplineCurve,
+  arc: Circle | Ellipse,
+  angle: number,
+  guess: number,
+): number {
+  const [alongX, alongY] = radiiOf(arc);
+  let t = guess;
+  for (let round = 0; round < 50; round += 1) {
+    const [point, speed] = derivativesOn(form, t, 1) as [Vector, Vector];
+    const away = subtract(point, arc.centre);
+    const [cos, sin] = [dot(away, arc.x) / alongX, dot(away, arc.y) / alongY];
+    const [byCos, bySin] = [dot(speed, arc.x) / alongX, dot(speed, arc.y) / alongY];
+    const missing = angle - Math.atan2(sin, cos);
+    const turn = missing - 2 * Math.PI * Math.round(missing / (2 * Math.PI));
+    const step = turn / (cos * bySin - sin * byCos);
+    t = Math.min(form.to, Math.max(form.from, t + step));
+    if (Math.abs(step) < 1e-15) break;
+  }
+  return t;
+}
