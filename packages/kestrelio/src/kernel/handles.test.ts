@@ -88,6 +88,13 @@ test('handles are found wherever a value holds them', () => {
 });
 
 describe('a scope', () => {
+  test('hands on as much as a large drawing holds', () => {
+    const before = liveHandles();
+    const lines = scope(() => scope(() => Array.from({ length: 150_000 }, line)));
+    assert.equal(liveHandles(), before + lines.length);
+    for (const one of lines) one.dispose();
+  });
+
   test('keeps what is returned, until the surrounding one ends', () => {
     const made: CurveHandle[] = [];
     const make = () => {

@@ -223,7 +223,8 @@ export function openScope(): Scope {
       const { true: survivors = [], false: others = [] } = Object.groupBy(made, (handle) =>
         survives(handle) ? 'true' : 'false',
       );
-      openScopes.at(-1)?.push(...survivors.map((handle) => new WeakRef(handle)));
+      const outer = openScopes.at(-1);
+      for (const handle of survivors) outer?.push(new WeakRef(handle)); // too many for one call's arguments
       for (const handle of others) handle.dispose();
     },
   };

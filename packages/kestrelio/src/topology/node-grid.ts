@@ -35,12 +35,12 @@ export class NodeGrid {
     this.nodes.push(point);
     const node = this.nodes.length - 1;
     this.#heights.add(z);
-    this.#cells.getOrInsertComputed(keyOf([x, y, z]), () => []).push([node, [x, y, z]]);
+    this.#cells.getOrInsertComputed(_cellHash([x, y, z]), () => []).push([node, [x, y, z]]);
     return node;
   }
 
   #findIn(cell: Cell, point: Point): number | undefined {
-    const entries = this.#cells.get(keyOf(cell));
+    const entries = this.#cells.get(_cellHash(cell));
     return entries?.find(
       ([node, own]) =>
         own[0] === cell[0] &&
@@ -55,5 +55,6 @@ export class NodeGrid {
   }
 }
 
-const keyOf = ([x, y, z]: Cell) =>
+/** A number for a cell, which few others share. */
+export const _cellHash = ([x, y, z]: Cell): number =>
   Math.imul(x, 73_856_093) ^ Math.imul(y, 19_349_663) ^ Math.imul(z, 83_492_791);

@@ -163,8 +163,10 @@ function samplesOf(curve: _Curve): readonly Point[] {
 function enclosesArea(points: readonly Point[]): boolean {
   const [origin] = points;
   const offsets = points.map((point) => point.map((part, axis) => part - origin![axis]!));
-  const size = Math.max(...offsets.map((offset) => Math.hypot(...offset)));
-  const far = offsets.find((offset) => Math.hypot(...offset) === size)!;
+  const far = offsets.reduce((most, offset) =>
+    Math.hypot(...offset) > Math.hypot(...most) ? offset : most,
+  );
+  const size = Math.hypot(...far);
   return offsets.some(([x, y, z]) => {
     const across = Math.hypot(
       y! * far[2]! - z! * far[1]!,

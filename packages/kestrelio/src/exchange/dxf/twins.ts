@@ -1,28 +1,38 @@
 import type { Point } from '@zorlen/nurbs-kernel';
+import { _cellHash } from '../../topology/node-grid.ts';
 import { type _Curve, endOf, pointOfConic, startOf } from './curve-record.ts';
 
 /** The curves without those that were drawn twice, in whichever direction. */
 export function _dedupe(curves: readonly _Curve[], tolerance: number): _Curve[] {
-  const grid = 10 * tolerance;
-  const taken = new Map<string, (readonly [kind: string, middle: Point])[]>();
+  const cellOf = (point: Point): Point =>
+    point.map((part) => Math.round(part / (10 * tolerance))) as unknown as Point;
+  const taken = new Map<number, Known[]>();
   return curves.filter((curve) => {
-    const ends = [startOf(curve), endOf(curve)].map((end) =>
-      end.map((coordinate) => Math.round(coordinate / grid) + 0),
-    );
-    const key = ends.toSorted(compareCells).join();
+    const start = cellOf(startOf(curve));
+    const end = cellOf(endOf(curve));
     const middle = _middle(curve);
-    const alike = taken.getOrInsertComputed(key, () => []);
-    const isTwin = alike.some(
-      ([kind, other]) => kind === curve.kind && distance(middle, other) <= tolerance,
+    const near = taken.getOrInsertComputed(_cellHash(start) + _cellHash(end), () => []);
+    const isTwin = near.some(
+      (other) =>
+        other.kind === curve.kind &&
+        ((isSameCell(start, other.start) && isSameCell(end, other.end)) ||
+          (isSameCell(start, other.end) && isSameCell(end, other.start))) &&
+        distance(middle, other.middle) <= tolerance,
     );
-    if (!isTwin) alike.push([curve.kind, middle]);
+    if (!isTwin) near.push({ kind: curve.kind, start, end, middle });
     return !isTwin;
   });
 }
 
-function compareCells(a: readonly number[], b: readonly number[]): number {
-  return a[0]! - b[0]! || a[1]! - b[1]! || a[2]! - b[2]!;
+/** The cells that a curve starts and ends in, and its middle. */
+interface Known {
+  readonly kind: _Curve['kind'];
+  readonly start: Point;
+  readonly end: Point;
+  readonly middle: Point;
 }
+
+const isSameCell = (a: Point, b: Point) => a[0] === b[0] && a[1] === b[1] && a[2] === b[2];
 
 export function distance(a: Point, b: Point): number {
   return Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);

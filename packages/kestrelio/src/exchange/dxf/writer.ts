@@ -66,9 +66,8 @@ const hex = (handle: number) => handle.toString(16).toUpperCase();
 const textOf = (tags: readonly Tag[]) => tags.map((tag) => tag.replace(' ', '\n')).join('\n');
 
 function tagsOf(entity: DxfEntity): Tag[] {
-  const numbers = (code: number, ...values: readonly number[]) =>
-    values.map((value): Tag => `${code} ${_reprFloat(value)}`);
-  const point = (code: number, [x, y]: Point2) => [...numbers(code, x), ...numbers(code + 10, y)];
+  const number = (code: number, value: number): Tag => `${code} ${_reprFloat(value)}`;
+  const point = (code: number, [x, y]: Point2) => [number(code, x), number(code + 10, y)];
   const up: Tag[] = ['210 0.0', '220 0.0', '230 1.0'];
   switch (entity.kind) {
     case 'LINE':
@@ -76,20 +75,20 @@ function tagsOf(entity: DxfEntity): Tag[] {
     case 'CIRCLE':
     case 'ARC': {
       const { c, r } = entity.data;
-      const circle: Tag[] = ['100 AcDbCircle', ...point(10, c), ...numbers(40, r)];
+      const circle: Tag[] = ['100 AcDbCircle', ...point(10, c), number(40, r)];
       if (entity.kind === 'CIRCLE') return circle;
       const { a0, a1 } = entity.data;
-      return [...circle, '100 AcDbArc', ...numbers(50, a0), ...numbers(51, a1)];
+      return [...circle, '100 AcDbArc', number(50, a0), number(51, a1)];
     }
     case 'ELLIPSE': {
       const { c, major, ratio, t0, t1 } = entity.data;
-      const range = [...numbers(41, t0), ...numbers(42, t1)];
+      const range = [number(41, t0), number(42, t1)];
       return [
         '100 AcDbEllipse',
         ...point(10, c),
         ...point(11, major),
         ...up,
-        ...numbers(40, ratio),
+        number(40, ratio),
         ...range,
       ];
     }
@@ -105,8 +104,8 @@ function tagsOf(entity: DxfEntity): Tag[] {
         '74 0', // no points that it was drawn through
         '42 1e-10',
         '43 1e-10',
-        ...numbers(40, ...knots),
-        ...numbers(41, ...(weights ?? [])),
+        ...knots.map((knot) => number(40, knot)),
+        ...(weights ?? []).map((weight) => number(41, weight)),
         ...poles.flatMap((pole) => point(10, pole)),
       ];
     }
