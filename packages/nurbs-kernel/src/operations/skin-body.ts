@@ -1,6 +1,7 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Body } from '../bodies/body.ts';
 import { buildBody, type BodyPlan } from '../bodies/build.ts';
+import type { CoEdgePlan } from '../bodies/text/write-shape.ts';
 import { enclose } from '../bodies/sew.ts';
 import type { BsplineCurve, Curve } from '../curves/data.ts';
 import { lineBetween } from '../curves/make.ts';
@@ -9,7 +10,7 @@ import { noResult } from '../runtime/failures.ts';
 import type { BsplineSurface, Plane } from '../surfaces/data.ts';
 import { cross, distance, dot, norm, perpendicular, subtract, unit } from '../vectors.ts';
 import { planPlanarFaces } from './planar-faces.ts';
-import { evenly, sectionEdge } from './skin-edges.ts';
+import { evenly, type SectionEdge, sectionEdge } from './skin-edges.ts';
 
 /** A section that bounds faces. Each curve has the spline that the surfaces have there, over 0 to 1. */
 export interface Level {
@@ -99,95 +100,116 @@ function planBands(
   nodes: readonly Ends[],
   cap: boolean,
 ): BodyPlan {
-  const vertices: BodyPlan['vertices'][number][] = [];
-  const edges: BodyPlan['edges'][number][] = [];
-  const faces: BodyPlan['faces'][number][] = [];
-  const sides: { face: number; natural: boolean }[] = [];
-  const nodeCount = 1 + Math.max(...nodes.flatMap(({ start, end }) => [start, end]));
-
-  const along = levels.map(({ curves, forms }) => {
-    const [firstVertex, firstEdge] = [vertices.length, edges.length];
-    for (let node = 0; node < nodeCount; node += 1) {
-      const [at, isStart] = curveAt(nodes, node);
-      const point = forms[at]!.poles.at(isStart ? 0 : -1)!;
-      vertices.push({ point, tolerance: TOLERANCE });
-    }
-    const sections = curves.map((curve, at) => sectionEdge(curve, forms[at]!));
-    for (const [at, { curve }] of sections.entries()) {
-      const { start, end } = nodes[at]!;
-      edges.push({
-        curve,
-        start: firstVertex + start,
-        end: firstVertex + end,
-        tolerance: TOLERANCE,
-      });
-    }
-    return { firstVertex, firstEdge, sections };
-  });
-
+  const draft: Draft = { vertices: [], edges: [], faces: [], sides: [] };
+  const rims = levels.map((level) => addRim(draft, level, nodes));
   const isOpen = levels.length > bands.length;
   const [startCap, endCap] =
     cap && isOpen ? [levels[0]!, levels.at(-1)!].map(({ curves }) => planPlanarFaces(curves)) : [];
   // The cap at the start looks back along the skin. A wall looks outward where it runs along an edge as the cap does.
-  const isNatural = nodes.map(
+  const areNatural = nodes.map(
     (_, at) =>
       startCap?.faces.some(({ loops }) =>
         loops.flat().some(({ edge, forward }) => edge === at && forward),
       ) ?? true,
   );
-
   for (const [index, band] of bands.entries()) {
-    const low = along[index]!;
-    const high = along[(index + 1) % along.length]!;
-    const [from, to] = [band.knots[0]!, band.knots.at(-1)!];
     const surfaces = levels[0]!.forms.map((form, at) => surfaceOf(band, form, at));
-    const firstAcross = edges.length;
-    for (let node = 0; node < nodeCount; node += 1) {
-      const [at, isStart] = curveAt(nodes, node);
-      const [start, end] = [low.firstVertex + node, high.firstVertex + node];
-      edges.push({ curve: rimOf(surfaces[at]!, isStart), start, end, tolerance: TOLERANCE });
-    }
-    for (const [at, surface] of surfaces.entries()) {
-      const { start, end } = nodes[at]!;
-      const across = (node: number, u: number, forward: boolean) => {
-        const edge = firstAcross + node;
-        const { curve } = edges[edge]!;
-        return { edge, forward, uv: evenly(curve!.from, curve!.to, [u, from, 0], [u, to, 0]) };
-      };
-      const loop = [
-        { edge: low.firstEdge + at, forward: true, uv: low.sections[at]!.onSurface(from) },
-        across(end, 1, true),
-        { edge: high.firstEdge + at, forward: false, uv: high.sections[at]!.onSurface(to) },
-        across(start, 0, false),
-      ];
-      const plane = start !== end && low !== high ? planeOf(surface) : null;
-      sides.push({ face: faces.length, natural: isNatural[at]! });
-      faces.push({
-        surface: plane ?? surface,
-        tolerance: TOLERANCE,
-        loops: [plane ? loop.map(({ edge, forward }) => ({ edge, forward })) : loop],
-      });
-    }
+    const [low, high] = [rims[index]!, rims[(index + 1) % rims.length]!];
+    addWalls(draft, surfaces, nodes, low, high, areNatural);
   }
-
-  const addCaps = (
-    caps: BodyPlan | undefined,
-    firstEdge: number,
-    isNaturalCap: (edge: number, forward: boolean) => boolean,
-  ) => {
-    for (const { loops, ...face } of caps?.faces ?? []) {
-      const { edge, forward } = loops[0]![0]!;
-      sides.push({ face: faces.length, natural: isNaturalCap(edge, forward) });
-      faces.push({
-        ...face,
-        loops: loops.map((loop) => loop.map((use) => ({ ...use, edge: firstEdge + use.edge }))),
-      });
-    }
-  };
-  addCaps(startCap, along[0]!.firstEdge, () => false);
-  addCaps(endCap, along.at(-1)!.firstEdge, (edge, forward) => forward === isNatural[edge]!);
-  return { vertices, edges, faces, shells: [{ faces: sides, solid: -1 }] };
+  if (startCap) addCap(draft, startCap, rims[0]!, () => false);
+  if (endCap) {
+    addCap(draft, endCap, rims.at(-1)!, ({ edge, forward }) => forward === areNatural[edge]!);
+  }
+  const { sides, ...plan } = draft;
+  return { ...plan, shells: [{ faces: sides, solid: -1 }] };
 }
+
+/** A plan that grows. */
+interface Draft {
+  readonly vertices: BodyPlan['vertices'][number][];
+  readonly edges: BodyPlan['edges'][number][];
+  readonly faces: BodyPlan['faces'][number][];
+  readonly sides: { readonly face: number; readonly natural: boolean }[];
+}
+
+/** The edges along a level, and the corners between them, by the numbers of the first ones. */
+interface Rim {
+  readonly firstVertex: number;
+  readonly firstEdge: number;
+  readonly sections: readonly SectionEdge[];
+}
+
+function addRim({ vertices, edges }: Draft, { curves, forms }: Level, nodes: readonly Ends[]): Rim {
+  const [firstVertex, firstEdge] = [vertices.length, edges.length];
+  for (let node = 0; node < countOf(nodes); node += 1) {
+    const [at, isStart] = curveAt(nodes, node);
+    vertices.push({ point: forms[at]!.poles.at(isStart ? 0 : -1)!, tolerance: TOLERANCE });
+  }
+  const sections = curves.map((curve, at) => sectionEdge(curve, forms[at]!));
+  for (const [at, { curve }] of sections.entries()) {
+    const [start, end] = [firstVertex + nodes[at]!.start, firstVertex + nodes[at]!.end];
+    edges.push({ curve, start, end, tolerance: TOLERANCE });
+  }
+  return { firstVertex, firstEdge, sections };
+}
+
+/** The faces between two rims, and the edges across. */
+function addWalls(
+  { edges, faces, sides }: Draft,
+  surfaces: readonly BsplineSurface[],
+  nodes: readonly Ends[],
+  low: Rim,
+  high: Rim,
+  areNatural: readonly boolean[],
+): void {
+  const firstAcross = edges.length;
+  for (let node = 0; node < countOf(nodes); node += 1) {
+    const [at, isStart] = curveAt(nodes, node);
+    const [start, end] = [low.firstVertex + node, high.firstVertex + node];
+    edges.push({ curve: sideOf(surfaces[at]!, isStart), start, end, tolerance: TOLERANCE });
+  }
+  for (const [at, surface] of surfaces.entries()) {
+    const { start, end } = nodes[at]!;
+    const [from, to] = surface.v;
+    const across = (node: number, u: number, forward: boolean) => {
+      const edge = firstAcross + node;
+      const { curve } = edges[edge]!;
+      return { edge, forward, uv: evenly(curve!.from, curve!.to, [u, from, 0], [u, to, 0]) };
+    };
+    const loop = [
+      { edge: low.firstEdge + at, forward: true, uv: low.sections[at]!.onSurface(from) },
+      across(end, 1, true),
+      { edge: high.firstEdge + at, forward: false, uv: high.sections[at]!.onSurface(to) },
+      across(start, 0, false),
+    ];
+    const plane = start !== end && low !== high ? planeOf(surface) : null;
+    sides.push({ face: faces.length, natural: areNatural[at]! });
+    faces.push({
+      surface: plane ?? surface,
+      tolerance: TOLERANCE,
+      loops: [plane ? loop.map(({ edge, forward }) => ({ edge, forward })) : loop],
+    });
+  }
+}
+
+function addCap(
+  { faces, sides }: Draft,
+  cap: BodyPlan,
+  { firstEdge }: Rim,
+  isNatural: (use: CoEdgePlan) => boolean,
+): void {
+  for (const { loops, ...face } of cap.faces) {
+    sides.push({ face: faces.length, natural: isNatural(loops[0]![0]!) });
+    faces.push({
+      ...face,
+      loops: loops.map((loop) => loop.map((use) => ({ ...use, edge: firstEdge + use.edge }))),
+    });
+  }
+}
+
+const countOf = (nodes: readonly Ends[]): number =>
+  1 + Math.max(...nodes.flatMap(({ start, end }) => [start, end]));
 
 /** A curve that starts at a node, or else one that ends there. */
 function curveAt(nodes: readonly Ends[], node: number): [curve: number, isStart: boolean] {
@@ -217,7 +239,10 @@ function surfaceOf({ degree, knots, columns }: Band, form: BsplineCurve, at: num
 }
 
 /** The edge across the sections where a surface begins or ends: its neighbour has the same one. */
-function rimOf({ degreeV: degree, knotsV: knots, poles }: BsplineSurface, isStart: boolean): Curve {
+function sideOf(
+  { degreeV: degree, knotsV: knots, poles }: BsplineSurface,
+  isStart: boolean,
+): Curve {
   const count = knots.length - degree - 1;
   const rim = isStart ? poles.slice(0, count) : poles.slice(-count);
   if (degree === 1 && distance(rim[0]!, rim[1]!) > MAX_GAP) return lineBetween(rim[0]!, rim[1]!);
