@@ -260,17 +260,12 @@ test('edges and wires are drawings, seen from above', async () => {
   expect(await draw()).toContain('viewBox="-20.8'); // of both
 });
 
-test('each loop of an outline is a drawing', async () => {
+test('an outline is one drawing of whole loops', async () => {
   const { handle } = await evaluate(
     'return [Box(40, 20, 2).cut(Cylinder(3, 5)).outline(), Line([0, 0], [10, 5])];',
   );
-  expect(handle.drawings.map(({ name, polylines }) => [name, polylines.length])).toEqual([
-    ['Shape 1', 1],
-    ['Shape 2', 1],
-    ['Shape 3', 1],
-  ]);
-  const corners = handle.drawings.map(({ polylines }) => polylines[0]!.length);
-  expect(corners).toEqual([expect.any(Number), 5, 2]);
+  const corners = handle.drawings.map(({ polylines }) => polylines.map(({ length }) => length));
+  expect(corners).toEqual([[expect.any(Number), 5], [2]]);
 });
 
 test('shapes without a name have that of the model, if it has one', async () => {

@@ -27,13 +27,16 @@ export function sortShapes(
   return { shapes, drawings: configs.filter(isDrawing).map((config) => draw(context, config)) };
 }
 
-/** Outlines and silhouettes are lists of edges: each of their loops is one drawing. */
+/** Outlines and silhouettes are lists of edges. Each is one drawing, with its loops one after the other. */
 function joinOutlines(context: SmlibKernelContext, output: unknown): unknown {
-  const { Edge, ShapeList } = context.library;
+  const { Edge, ShapeList, Wire } = context.library;
   if (!Array.isArray(output)) return output;
   const isOutline = output instanceof ShapeList && output.every((item) => item instanceof Edge);
-  if (isOutline) return context.host._joinedWires(output as ShapeList<Edge>);
-  return Array.from(output, (item) => joinOutlines(context, item));
+  if (!isOutline || output.length === 0) {
+    return Array.from(output, (item) => joinOutlines(context, item));
+  }
+  const loops = context.host._joinedWires(output as ShapeList<Edge>);
+  return Wire._raw(loops.flatMap((loop) => loop._edges));
 }
 
 function refuseDisposed({ shape, name }: ShapeConfig): void {
