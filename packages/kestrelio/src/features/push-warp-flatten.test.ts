@@ -86,6 +86,7 @@ test('faces of earlier versions are found, sheets stay sheets, and sketches beco
   const bottom = plate.faces().find((face) => face.center().z < -4)!;
   const both = raised.push(bottom, { by: 1, radius: 3 });
   near(both.volume - raised.volume, raised.volume - plate.volume, 1e-2);
+  near(topOf(raised.warp(top, Circle(3).translate([5, 0, 0]), 2)).distanceTo([5, 0, 7]), 0, 1e-9);
   const dent = Rectangle(20, 20).push(Rectangle(20, 20).faces().one(), { by: -1 });
   assert.equal(dent.constructor, Shell);
   assert.throws(

@@ -108,7 +108,8 @@ export function _ownFace(body: _Body, face: Face, what: string): Face {
     throw new TypeError(`${what}: face must be a Face, got ${_kindOf(face)}`);
   }
   if (face._owner._h === body._h) return face;
-  const match = faceInPlace(body, face);
+  const heirs = _descendants(body, [face], true)[0]!;
+  const match = heirs.length === 1 ? new Face(body, heirs[0]!) : faceInPlace(body, face);
   if (match) return match;
   const kind = body instanceof Part ? 'part' : 'shell';
   throw new RangeError(`${what}: ${face} is not a face of this ${kind}`);

@@ -98,7 +98,8 @@ function movesRim({ loops }: FaceData, { surface, isMoved }: Bump): boolean {
 
 // ---- a smooth bump around a point ----
 
-const SPANS = 24; // across a bump, and across the narrow side of a region
+const SPANS = 24; // across a bump
+const REGION_SPANS = 32; // across the narrow side of a region, whose border needs a few to itself
 const MAX_SPANS = 96;
 const HALF_SUPPORT = 2 / (SPANS / 2); // how far a pole of a cubic acts, as a share of the radius
 
@@ -118,7 +119,7 @@ function pushed(
   const reaches = [centre.v, centre.u].map((other) => (1.1 * radius * norm(other)) / area);
   const rangeU: Range = [u - reaches[0]!, u + reaches[0]!];
   const rangeV: Range = [v - reaches[1]!, v + reaches[1]!];
-  const surface = withRoom(splineOfFace(face), rangeU, rangeV);
+  const surface = withRoom(splineOfFace(face), rangeU, rangeV, SPANS);
   const outward = unit(across);
   const x = perpendicular(outward);
   const y = cross(outward, x);
@@ -167,7 +168,7 @@ function pushed(
 // ---- a region that moves as a whole ----
 
 /** The part of a region, from its border to where it is widest, in which it joins what stays. */
-const JOINING = 0.3;
+const JOINING = 0.5;
 
 /** How far a region has moved at a share of the way through its border, by how smoothly it joins what stays. */
 const PROFILES = [
@@ -193,20 +194,24 @@ function moved(
     spline,
     rangeOf(corners.map(([u]) => u)),
     rangeOf(corners.map(([, v]) => v)),
+    REGION_SPANS,
   );
   const borders = [borderOn(surface, corners), ...rimsOn(surface, face)];
   const rim = regionOf(face);
-  const depths = polesOf(surface).map(({ u, v, place, corners: reach }) => {
-    if (!isWithin(corners, u, v) || rim.classify(u, v) !== 'inside') return 0;
-    const reached = Math.max(...reach.map((corner) => distance(corner, place)));
+  const rooms = polesOf(surface).map(({ u, v, place, corners: pulled }) => {
+    if (!isWithin(corners, u, v) || rim.classify(u, v) !== 'inside') return null;
     let depth = Infinity;
     for (const border of borders) {
       for (let at = 1; at < border.length; at += 1) {
         depth = Math.min(depth, distanceToLine(place, border[at - 1]!, border[at]!));
       }
     }
-    return depth - reached;
+    const reach = Math.max(...pulled.map((corner) => distance(corner, place)));
+    return reach < depth ? { depth, reach } : null;
   });
+  // One margin for all keeps the border even where some spans are longer than others.
+  const margin = rooms.reduce((most, room) => Math.max(most, room?.reach ?? 0), 0);
+  const depths = rooms.map((room) => (room ? room.depth - margin : 0));
   const deepest = Math.max(...depths);
   if (!(deepest > 0)) throw noResult('the region is too narrow, or lies beside the face');
   const profile = PROFILES[level]!;
@@ -269,14 +274,19 @@ const splineOfFace = (face: FaceData): BsplineSurface => {
 };
 
 /** The surface, at least cubic, with even spans across a range of u and of v: as long along both, if it can be. */
-function withRoom(surface: BsplineSurface, rangeU: Range, rangeV: Range): BsplineSurface {
+function withRoom(
+  surface: BsplineSurface,
+  rangeU: Range,
+  rangeV: Range,
+  fewest: number,
+): BsplineSurface {
   const smooth = elevatedAlong(elevatedAlong(surface, 'u', 3), 'v', 3);
   const middleOf = ([from, to]: Range) => (from + to) / 2;
   const centre = evaluateSurface(smooth, middleOf(rangeU), middleOf(rangeV), 1);
   const sizeU = norm(centre.u) * (rangeU[1] - rangeU[0]);
   const sizeV = norm(centre.v) * (rangeV[1] - rangeV[0]);
   const added = ([from, to]: Range, size: number, knots: readonly number[]) => {
-    const spans = Math.min(Math.ceil((SPANS * size) / Math.min(sizeU, sizeV)), MAX_SPANS);
+    const spans = Math.min(Math.ceil((fewest * size) / Math.min(sizeU, sizeV)), MAX_SPANS);
     const span = (to - from) / spans;
     return Array.from({ length: spans + 1 }, (_, at) => from + at * span).filter(
       (knot) =>
