@@ -217,12 +217,17 @@ function curveAt(nodes: readonly Ends[], node: number): [curve: number, isStart:
   return starting >= 0 ? [starting, true] : [nodes.findIndex(({ end }) => end === node), false];
 }
 
-function surfaceOf({ degree, knots, columns }: Band, form: BsplineCurve, at: number) {
+/** The surface of the face that a band has at one of the curves. */
+export function surfaceOf(
+  { degree, knots, columns }: Band,
+  form: BsplineCurve,
+  at: number,
+): BsplineSurface {
   const { poles, weights } = fromWeighted(columns[at]!.flat());
   if (weights?.some((weight) => !(weight > 1e-3))) {
     throw noResult('the sections differ too much for a smooth skin: add sections between them');
   }
-  const surface: BsplineSurface = {
+  return {
     kind: 'bspline',
     degreeU: form.degree,
     degreeV: degree,
@@ -235,7 +240,6 @@ function surfaceOf({ degree, knots, columns }: Band, form: BsplineCurve, at: num
     u: [0, 1],
     v: [knots[0]!, knots.at(-1)!],
   };
-  return surface;
 }
 
 /** The edge across the sections where a surface begins or ends: its neighbour has the same one. */
@@ -264,7 +268,12 @@ function planeOf({ poles, weights, knotsV, degreeV }: BsplineSurface): Plane | n
   const size = distance(origin, far) + distance(left, right);
   const isFlat =
     norm(z) > 0 && poles.every((pole) => Math.abs(dot(subtract(pole, origin), z)) <= 1e-10 * size);
-  if (!isFlat) return null;
+  // A skin that turns back covers part of the plane twice.
+  const goesOn = poles.every((pole, i) => {
+    const isLast = i % count === count - 1;
+    return isLast || dot(subtract(poles[i + 1]!, pole), subtract(left, origin)) > 0;
+  });
+  if (!isFlat || !goesOn) return null;
   const x = perpendicular(z);
   return { kind: 'plane', frame: { origin, x, y: cross(z, x), z }, u: endless, v: endless };
 }

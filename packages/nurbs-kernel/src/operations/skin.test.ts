@@ -128,3 +128,17 @@ test('round skins can be hollowed', () => {
   const expected = frustum(2, 3, 6) - inner;
   assert.ok(Math.abs(k.brep_measure(walls, 1e-7).volume / expected - 1) < 1e-5);
 });
+
+test('a skin may turn back, but not run through itself', () => {
+  const cup = [rectangle(5, 5, 0), rectangle(5, 5, 5), rectangle(4, 4, 5), rectangle(4, 4, 1)];
+  assertSolid(skinned(cup), 61, 14);
+  const message = /the skin runs through itself/;
+  for (const degree of [1, 2]) {
+    assert.throws(() => skinned([circle(1, 0), circle(1, 9), circle(1, 5)], degree), message);
+  }
+  const [low, high, between] = [0, 9, 5].map((z) => rectangle(3, 3, z));
+  assert.throws(() => skinned([low!, high!, between!], 2), message);
+  const tilted = rectangle(6, 6, 2);
+  for (const side of tilted) k.rotate(side, [0, 0, 0], [0, 1, 0], 60);
+  assert.throws(() => skinned([rectangle(6, 6, 0), tilted]), message);
+});

@@ -8,8 +8,9 @@ import type { Kernel } from '../objects.ts';
 import type { Vector } from '../vectors.ts';
 import { gordonSurface } from './gordon.ts';
 import { longestAxisFirst } from './planar-faces.ts';
-import { bodyOfBands, linkColumns } from './skin-body.ts';
+import { bodyOfBands, linkColumns, surfaceOf } from './skin-body.ts';
 import { type EndCondition, meetEnds } from './skin-ends.ts';
+import { requireOneSkin, turnsBack } from './skin-folds.ts';
 import { matchSections } from './skin-sections.ts';
 import { bandsThrough, columnOf, placesOf } from './skin-surfaces.ts';
 
@@ -60,6 +61,16 @@ export function skinBody(oc: OpenCascadeInstance, plan: SkinPlan): Skin {
   // Smooth faces run past the sections between the ends.
   const bounds = bands.length > 1 ? levels : closed ? [levels[0]!] : [levels[0]!, levels.at(-1)!];
   const body = bodyOfBands(oc, bounds, bands, linked.nodes, cap);
+  if (cap) {
+    const { forms } = levels[0]!;
+    const walls = bands.map((band) => forms.map((form, at) => surfaceOf(band, form, at)));
+    try {
+      if (turnsBack(walls)) requireOneSkin(body);
+    } catch (error) {
+      body.release();
+      throw error;
+    }
+  }
   return { body, startMiss: misses[0]!, endMiss: misses[1]! };
 }
 

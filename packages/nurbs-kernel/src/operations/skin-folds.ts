@@ -1,0 +1,79 @@
+import type { Body } from '../bodies/body.ts';
+import { boxOfBody } from '../bodies/boxes.ts';
+import { pointOf } from '../meshes/triangles.ts';
+import { tessellate } from '../meshes/tessellate.ts';
+import { noResult } from '../runtime/failures.ts';
+import { surfaceBreaks } from '../surfaces/breaks.ts';
+import type { BsplineSurface } from '../surfaces/data.ts';
+import { evaluateSurface } from '../surfaces/evaluate.ts';
+import {
+  add,
+  cross,
+  distance,
+  dot,
+  norm,
+  scaled,
+  subtract,
+  unit,
+  type Vector,
+} from '../vectors.ts';
+import { windingOf } from './planar-faces.ts';
+
+/** Whether a skin turns back somewhere: part of its wall then moves against the others, as seen from its cross section. */
+export function turnsBack(bands: readonly (readonly BsplineSurface[])[]): boolean {
+  const advances = bands.flatMap((surfaces) => {
+    const breaks = surfaceBreaks(surfaces[0]!, 'v', surfaces[0]!.v);
+    const places = breaks.slice(1).flatMap((end, i) => {
+      const start = breaks[i]!;
+      return [0.05, 0.35, 0.65, 0.95].map((share) => start + share * (end - start));
+    });
+    return places.flatMap((v) => {
+      const wall = surfaces.flatMap((surface) =>
+        Array.from({ length: 8 }, (_, i) => evaluateSurface(surface, i / 8, v, 1)),
+      );
+      const normal = unit(windingOf(wall.map(({ point }) => point)));
+      return wall.map((place) => dot(unit(place.v), normal));
+    });
+  });
+  return Math.min(...advances) < -1e-6 && Math.max(...advances) > 1e-6;
+}
+
+const SAMPLES = 150;
+
+/** Refuses a solid whose faces run through each other: right behind a face there must be material, and none before it. */
+export function requireOneSkin(body: Body): void {
+  const [low, high] = boxOfBody(body.prototype.data);
+  const size = distance(low, high);
+  const { points, polygons } = tessellate(body.prototype, {
+    chordHeight: size / 1000,
+    angle: 15,
+    maxEdge: 0,
+  });
+  const triangles: (readonly [Vector, Vector, Vector])[] = [];
+  for (let at = 0; at < polygons.length; at += 4) {
+    triangles.push([1, 2, 3].map((corner) => pointOf(points, polygons[at + corner]!)) as never);
+  }
+  const turnsAround = (place: Vector) =>
+    triangles.reduce((sum, triangle) => sum + solidAngleOf(triangle, place), 0) / (4 * Math.PI);
+  const step = Math.max(1, Math.floor(triangles.length / SAMPLES));
+  const samples = triangles.filter((_, i) => i % step === 0);
+  const wrong = samples.filter(([a, b, c]) => {
+    const middle = scaled(add(add(a, b), c), 1 / 3);
+    const off = scaled(unit(cross(subtract(b, a), subtract(c, a))), 1e-6 * size);
+    const [before, behind] = [add(middle, off), subtract(middle, off)].map(turnsAround);
+    return Math.abs(before!) > 0.5 || Math.abs(behind! - 1) > 0.5;
+  });
+  // Where walls are thin, a few triangles may cross although the faces don't.
+  if (wrong.length > samples.length / 20) {
+    throw noResult('the skin runs through itself: sections cross, or follow in another order');
+  }
+}
+
+/** How much of the view from a place a triangle covers: negative where its front is seen (Van Oosterom and Strackee). */
+function solidAngleOf(triangle: readonly [Vector, Vector, Vector], place: Vector): number {
+  const [a, b, c] = triangle.map((corner) => subtract(corner, place)) as [Vector, Vector, Vector];
+  const [lengthA, lengthB, lengthC] = [norm(a), norm(b), norm(c)];
+  const spread =
+    lengthA * lengthB * lengthC + dot(a, b) * lengthC + dot(b, c) * lengthA + dot(c, a) * lengthB;
+  return 2 * Math.atan2(dot(a, cross(b, c)), spread);
+}
