@@ -18,7 +18,7 @@ import { Vertex } from '../topology/vertex.ts';
 import { Wire } from '../topology/wire.ts';
 import { _isIterable } from '../values/checks.ts';
 import { _typeName } from '../values/text.ts';
-import { type PartOffsetOptions } from './part-offset.ts';
+import { type PartOffsetOptions } from './face-offset.ts';
 
 /*
  * Methods of shapes as functions.

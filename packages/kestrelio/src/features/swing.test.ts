@@ -70,7 +70,7 @@ test('profiles elsewhere, and outlines that do not go around, are refused', () =
 });
 
 test('shapes of all kinds are offset', () => {
-  near(offset(Box(10, 10, 10), 1).volume, 12 ** 3);
+  near(offset(Box(10, 10, 10), 1, { corners: 'sharp' }).volume, 12 ** 3);
   near(offset(Box(10, 10, 10), -1).volume, 8 ** 3);
   near(offset(Cylinder(5, 10), 1, { corners: 'round' }).bbox().size.x, 12, 1e-6);
   near(offset(Rectangle(4, 4), 1, { corners: 'sharp' }).area, 36);
