@@ -77,17 +77,25 @@ export function integrateFace(
   return { sums, errors, isComplete: left >= 0 && seamCrossing(face) === undefined };
 }
 
-/** The rule gives half a turn of an arc, or around a round surface, to the last digit, but a whole one only roughly. */
+/** The rule gives a quarter turn of an arc, or around a round surface, to the last digit, but a whole one only roughly. */
 function stretchesOf(uv: Curve): number[] {
-  if (uv.kind === 'bspline' || uv.kind === 'hyperbola') return breaksBetween(uv, uv.from, uv.to);
-  const speed = uv.kind === 'line' ? Math.abs(uv.direction[0]) : 1;
-  const halfTurns = Math.ceil((speed * (uv.to - uv.from)) / Math.PI - 1e-9);
-  const count = halfTurns > MAX_HALF_TURNS ? 1 : Math.max(1, halfTurns);
+  const turn = turnOf(uv);
+  if (turn === null) return breaksBetween(uv, uv.from, uv.to);
+  const quarters = Math.ceil(turn / (Math.PI / 2) - 1e-9);
+  const count = quarters > MAX_QUARTERS ? 1 : Math.max(1, quarters);
   const step = (uv.to - uv.from) / count;
   return [...Array.from({ length: count }, (_, i) => uv.from + i * step), uv.to];
 }
 
-const MAX_HALF_TURNS = 4; // what is longer is a length, not an angle
+const MAX_QUARTERS = 8; // what is longer is a length, not an angle
+
+/** How far an arc turns, or a straight line leads around a surface whose u is an angle; null for other curves. */
+function turnOf(uv: Curve): number | null {
+  if (uv.kind === 'line') return Math.abs(uv.direction[0]) * (uv.to - uv.from);
+  if (uv.kind === 'circle' || uv.kind === 'ellipse') return uv.to - uv.from;
+  const isStraight = uv.kind === 'bspline' && uv.poles.length === 2;
+  return isStraight ? Math.abs(uv.poles[1]![0] - uv.poles[0]![0]) : null;
+}
 
 /** A value of v that the whole face can count from. */
 function baseOf(rim: readonly CoEdge[]): number {

@@ -4,7 +4,7 @@ import type { Kernel } from '../objects.ts';
 import { movePoint, moveVector, type Matrix } from '../placements.ts';
 import { add, scaled, type Vector } from '../vectors.ts';
 import type { BodyData } from './data.ts';
-import { integrateFace, QUANTITIES, seamCrossing } from './face-integral.ts';
+import { type FaceIntegral, integrateFace, QUANTITIES, seamCrossing } from './face-integral.ts';
 import type { Prototype } from './prototype.ts';
 
 export function measureCalls(
@@ -53,14 +53,20 @@ export function measurePrototype(prototype: Prototype, accuracy: number): MassRe
 export function measureBody(data: BodyData, accuracy: number): MassRecord {
   const origin = middleOf(data);
   const sides = outwardSides(data);
-  const rough = sumOverFaces(data, sides, origin, () => true);
+  const roughly = data.faces.map((face) => integrateFace(face, origin, () => true));
+  const rough = sumOverFaces(roughly, sides);
   const limits = limitsOf(data, rough.sums, accuracy);
   const isWithin = (found: Float64Array) =>
     found.every((error, quantity) => error <= limits[quantity]!);
   // Most bodies have plain faces, which the first rule measures to the last digit.
   const { sums, errors, exhausted } = isWithin(rough.errors)
     ? rough
-    : sumOverFaces(data, sides, origin, isWithin);
+    : sumOverFaces(
+        roughly.map((found, face) =>
+          isWithin(found.errors) ? found : integrateFace(data.faces[face]!, origin, isWithin),
+        ),
+        sides,
+      );
   const total = (quantity: number) => sums[quantity]!;
   const fields = [total(4), total(5), total(6)] as const;
   const volume = (fields[0] + fields[1] + fields[2]) / 3;
@@ -98,17 +104,11 @@ function outwardSides({ faces, shells }: BodyData): number[] {
   return sides;
 }
 
-function sumOverFaces(
-  { faces }: BodyData,
-  sides: readonly number[],
-  origin: Vector,
-  isFineEnough: (errors: Float64Array) => boolean,
-) {
+function sumOverFaces(faces: readonly FaceIntegral[], sides: readonly number[]) {
   const sums = new Float64Array(QUANTITIES);
   const errors = new Float64Array(QUANTITIES);
   let exhausted: number | undefined;
-  for (const [index, face] of faces.entries()) {
-    const found = integrateFace(face, origin, isFineEnough);
+  for (const [index, found] of faces.entries()) {
     if (!found.isComplete) exhausted ??= index;
     for (let quantity = 0; quantity < QUANTITIES; quantity += 1) {
       sums[quantity]! += found.sums[quantity]! * (quantity < 4 ? 1 : sides[index]!);

@@ -3,7 +3,7 @@ import type { BsplineCurve } from './data.ts';
 import { pointOn } from './evaluate.ts';
 import { grevillePlaces, interpolate } from './interpolate.ts';
 
-const DEGREE = 5;
+const USUAL_DEGREE = 5;
 const MAX_HALVINGS = 8; // of the spans between two breaks: what needs more isn't smooth
 
 /**
@@ -15,9 +15,10 @@ export function fitCurve(
   breaks: readonly number[],
   tolerance: number,
   fewestSpans = 2,
+  degree = USUAL_DEGREE,
 ): BsplineCurve | null {
   for (let halvings = 0; halvings <= MAX_HALVINGS; halvings += 1) {
-    const curve = fitWith(fewestSpans * 2 ** halvings, pointAt, breaks);
+    const curve = fitWith(fewestSpans * 2 ** halvings, pointAt, breaks, degree);
     const isClose = checkPlaces(curve.knots).every(
       (t) => distance(pointOn(curve, t), pointAt(t)) <= tolerance,
     );
@@ -30,6 +31,7 @@ function fitWith(
   spans: number,
   pointAt: (t: number) => Vector,
   breaks: readonly number[],
+  degree: number,
 ): BsplineCurve {
   const [from, to] = [breaks[0]!, breaks.at(-1)!];
   const repeated = (knot: number, times: number) => Array.from({ length: times }, () => knot);
@@ -39,14 +41,14 @@ function fitWith(
       { length: spans - 1 },
       (_, i) => start + ((end - start) * (i + 1)) / spans,
     );
-    return end === to ? even : [...even, ...repeated(end, DEGREE)];
+    return end === to ? even : [...even, ...repeated(end, degree)];
   });
-  const knots = [...repeated(from, DEGREE + 1), ...inner, ...repeated(to, DEGREE + 1)];
-  const places = grevillePlaces(DEGREE, knots);
-  const poles = interpolate(DEGREE, knots, places, places.map(pointAt)) as unknown as Vector[];
+  const knots = [...repeated(from, degree + 1), ...inner, ...repeated(to, degree + 1)];
+  const places = grevillePlaces(degree, knots);
+  const poles = interpolate(degree, knots, places, places.map(pointAt)) as unknown as Vector[];
   return {
     kind: 'bspline',
-    degree: DEGREE,
+    degree,
     knots,
     poles,
     weights: null,

@@ -1,7 +1,4 @@
-import type { SpacePiece } from '../contract.ts';
-import { identity, isRigid, movedSurface, movePoint, type Matrix } from '../placements.ts';
-import { invalidInput } from '../runtime/failures.ts';
-import type { Frame, Surface } from '../surfaces/data.ts';
+import type { Frame } from '../surfaces/data.ts';
 import {
   add,
   combine,
@@ -13,49 +10,10 @@ import {
   subtract,
   type Vector,
 } from '../vectors.ts';
+import type { ExactImage, SpaceMap } from './piece-maps.ts';
 
-/** What a piece does to points, and to surfaces that keep a simple form. */
-export interface SpaceMap {
-  /** Of a piece that only turns and shifts. */
-  readonly placement: Matrix | null;
-  pointAt(point: Vector): Vector;
-  /** The image of a surface, `near` being a point of the face, or null where it has no simple form. */
-  exactImage(surface: Surface, near: Vector): ExactImage | null;
-}
-
-export interface ExactImage {
-  readonly surface: Surface;
-  /** Whether the surface's own normal looks to the other side of the face now. */
-  readonly isTurned: boolean;
-  /** The u and v of a point's image. Planes need none. */
-  readonly uvOf?: (point: Vector) => Vector;
-}
-
-export function spaceMapOf(piece: SpacePiece): SpaceMap {
-  const { matrix = identity } = piece;
-  if (!isRigid(matrix)) throw invalidInput('the matrix of a piece does more than turn and shift');
-  switch (piece.kind) {
-    case 'rigid':
-      return {
-        placement: matrix,
-        pointAt: (point) => movePoint(matrix, point),
-        exactImage: (surface) => ({ surface: movedSurface(surface, matrix), isTurned: false }),
-      };
-    case 'roll':
-    case 'unroll': {
-      const { origin, axis, mid, radius } = piece;
-      if (!(radius > 0)) throw invalidInput('the layer that keeps its length needs a radius');
-      const frame = { origin, x: mid, y: cross(axis, mid), z: axis };
-      return movedAfter(
-        piece.kind === 'roll' ? roll(frame, radius) : unroll(frame, radius),
-        matrix,
-      );
-    }
-  }
-}
-
-/** Points in a bend's frame, whose z is the axis, and whose x looks to the line along which the flat sheet touches the round one. */
-const toFrame = ({ origin, x, y, z }: Frame, point: Vector): Vector => {
+/** A point in a frame. That of a bend has the axis as z, and x looks to the line where the flat sheet touches the round one. */
+export const toFrame = ({ origin, x, y, z }: Frame, point: Vector): Vector => {
   const offset = subtract(point, origin);
   return [dot(offset, x), dot(offset, y), dot(offset, z)];
 };
@@ -64,7 +22,7 @@ const around = ({ x, y }: Frame, angle: number): Vector =>
   combine([0, 0, 0], Math.cos(angle), x, Math.sin(angle), y);
 
 /** Winds flat material around the axis. The layer at `radius` keeps its length. */
-function roll(frame: Frame, radius: number): SpaceMap {
+export function rollMap(frame: Frame, radius: number): SpaceMap {
   const { origin, x, y, z } = frame;
   const pointAt = (point: Vector): Vector => {
     const [away, along, height] = toFrame(frame, point);
@@ -102,7 +60,7 @@ function roll(frame: Frame, radius: number): SpaceMap {
 }
 
 /** Lays what is wound around the axis out flat. The layer at `radius` keeps its length. */
-function unroll(frame: Frame, radius: number): SpaceMap {
+export function unrollMap(frame: Frame, radius: number): SpaceMap {
   const { origin, x, y, z } = frame;
   const pointAt = (point: Vector): Vector => {
     const [across, along, height] = toFrame(frame, point);
@@ -136,7 +94,7 @@ function unroll(frame: Frame, radius: number): SpaceMap {
 /** In millimetres, and for angles in radians: what models and files make of places that are meant to be equal. */
 const CLOSE = 1e-7;
 
-const areParallel = (a: Vector, b: Vector) => norm(cross(a, b)) <= CLOSE;
+export const areParallel = (a: Vector, b: Vector) => norm(cross(a, b)) <= CLOSE;
 
 export function planeThrough(point: Vector, direction: Vector): ExactImage {
   const z = scaled(direction, 1 / norm(direction));
@@ -146,16 +104,5 @@ export function planeThrough(point: Vector, direction: Vector): ExactImage {
   return {
     surface: { kind: 'plane', frame, u: everywhere, v: everywhere },
     isTurned: false,
-  };
-}
-
-function movedAfter(map: SpaceMap, matrix: Matrix): SpaceMap {
-  return {
-    placement: null,
-    pointAt: (point) => movePoint(matrix, map.pointAt(point)),
-    exactImage(surface, near) {
-      const image = map.exactImage(surface, near);
-      return image && { ...image, surface: movedSurface(image.surface, matrix) };
-    },
   };
 }

@@ -78,16 +78,16 @@ export function evaluateSurface(
     }
     case 'cylinder': {
       const { frame, radius } = surface;
-      return turnedProfile(frame, u, [radius, 0, 0], [v, 1, 0]);
+      return turnedProfile(order, frame, u, [radius, 0, 0], [v, 1, 0]);
     }
     case 'cone':
-      return turnedProfile(surface.frame, u, ...profileOfCone(surface, v));
+      return turnedProfile(order, surface.frame, u, ...profileOfCone(surface, v));
     case 'sphere': {
       const [cos, sin] = [surface.radius * Math.cos(v), surface.radius * Math.sin(v)];
-      return turnedProfile(surface.frame, u, [cos, -sin, -cos], [sin, cos, -sin]);
+      return turnedProfile(order, surface.frame, u, [cos, -sin, -cos], [sin, cos, -sin]);
     }
     case 'torus':
-      return turnedProfile(surface.frame, u, ...profileOfTorus(surface, v));
+      return turnedProfile(order, surface.frame, u, ...profileOfTorus(surface, v));
     case 'extrusion': {
       const [point, first, second = ZERO] = derivativesOn(surface.curve, u, order) as Vector[];
       return {
@@ -113,7 +113,13 @@ const ZERO: Vector = [0, 0, 0];
 /** How far a profile lies from the axis, or along it, with its first two derivatives. */
 type Profile = readonly [value: number, first: number, second: number];
 
-function turnedProfile(frame: Frame, u: number, away: Profile, along: Profile): SurfacePoint {
+function turnedProfile(
+  order: 1 | 2,
+  frame: Frame,
+  u: number,
+  away: Profile,
+  along: Profile,
+): SurfacePoint {
   const { origin, x, y, z } = frame;
   const [cos, sin] = [Math.cos(u), Math.sin(u)];
   const out: Vector = [cos * x[0] + sin * y[0], cos * x[1] + sin * y[1], cos * x[2] + sin * y[2]];
@@ -122,10 +128,14 @@ function turnedProfile(frame: Frame, u: number, away: Profile, along: Profile): 
     cos * y[1] - sin * x[1],
     cos * y[2] - sin * x[2],
   ];
-  return {
+  const first = {
     point: combine(origin, away[0], out, along[0], z),
     u: scaled(around, away[0]),
     v: combine(ZERO, away[1], out, along[1], z),
+  };
+  if (order === 1) return { ...first, uu: ZERO, uv: ZERO, vv: ZERO };
+  return {
+    ...first,
     uu: scaled(out, -away[0]),
     uv: scaled(around, away[1]),
     vv: combine(ZERO, away[2], out, along[2], z),

@@ -18,13 +18,18 @@ export function fitSurface(
   breaksU: readonly number[],
   breaksV: readonly number[],
   tolerance: number,
+  degrees: readonly [u?: number, v?: number] = [],
 ): BsplineSurface | null {
   const u: Range = [breaksU[0]!, breaksU.at(-1)!];
   const v: Range = [breaksV[0]!, breaksV.at(-1)!];
   for (let refinement = 0; refinement <= MAX_REFINEMENTS; refinement += 1) {
     const finer = tolerance / 4 ** refinement;
-    const alongU = densest(v, (at) => fitCurve((t) => pointAt(t, at), breaksU, finer, 1));
-    const alongV = densest(u, (at) => fitCurve((t) => pointAt(at, t), breaksV, finer, 1));
+    const alongU = densest(v, (at) =>
+      fitCurve((t) => pointAt(t, at), breaksU, finer, 1, degrees[0]),
+    );
+    const alongV = densest(u, (at) =>
+      fitCurve((t) => pointAt(at, t), breaksV, finer, 1, degrees[1]),
+    );
     if (!alongU || !alongV) return null;
     const surface = surfaceThrough(pointAt, alongU, alongV, u, v);
     const isClose = checkPlaces(alongU.knots).every((atU) =>
