@@ -5,6 +5,7 @@ import { pointOn } from '../curves/evaluate.ts';
 import { noResult } from '../runtime/failures.ts';
 import { distance } from '../vectors.ts';
 import { createBody, type Body, type Marks } from './body.ts';
+import { noTags } from './descent.ts';
 import { compoundOf } from './native-shapes.ts';
 import { enclose, sew } from './sew.ts';
 import { writeShape, type BodyPlan } from './text/write-shape.ts';
@@ -15,7 +16,12 @@ export type { BodyPlan } from './text/write-shape.ts';
  * Makes a body from its geometry. Surfaces and edges in space are enough: OpenCascade finds the edges' places on the
  * surfaces, and adds the seams and tips that are missing. The marks are those of the plan's faces and edges.
  */
-export function buildBody(oc: OpenCascadeInstance, plan: BodyPlan, marks?: Marks): Body {
+export function buildBody(
+  oc: OpenCascadeInstance,
+  plan: BodyPlan,
+  marks?: Marks,
+  flatFacesAreSound = false,
+): Body {
   const raw = createBody(oc, oc.BRepToolsWrapper.Read(writeShape(plan)));
   const isComplete = plan.faces.every(
     ({ surface, loops }) =>
@@ -26,9 +32,13 @@ export function buildBody(oc: OpenCascadeInstance, plan: BodyPlan, marks?: Marks
   using stack = new DisposableStack();
   const owned = (body: Body) => stack.adopt(body, (made) => made.release());
   const { nativeFaces } = owned(raw).prototype;
-  const faces = Array.from({ length: nativeFaces.Extent() }, (_, index) =>
-    stack.adopt(repairFace(oc, nativeFaces.FindKey(index + 1)), (face) => face.delete()),
-  );
+  const order = facesInOrder(plan);
+  const faces = Array.from({ length: nativeFaces.Extent() }, (_, index) => {
+    const face = nativeFaces.FindKey(index + 1);
+    // Flat faces need no places on their surface.
+    if (flatFacesAreSound && plan.faces[order[index]!]!.surface.kind === 'plane') return face;
+    return stack.adopt(repairFace(oc, face), (made) => made.delete());
+  });
   const joined = compoundOf(oc, faces);
   // The edges' places were found with parameters of their own: Booleans then lose bodies without a word.
   oc.BRepLib.SameParameter(joined, 1e-7, true);
@@ -56,7 +66,11 @@ export function repairFace(oc: OpenCascadeInstance, face: TopoDS_Shape): TopoDS_
 function marked(body: Body, plan: BodyPlan, marks: Marks): Body {
   const { tags, attributes } = marks;
   if (typeof tags === 'number') throw new TypeError('the tags must be told item by item');
-  const order = [...new Set(plan.shells.flatMap((shell) => shell.faces.map(({ face }) => face)))];
+  const order = facesInOrder(plan);
+  if (tags === noTags) {
+    body.marks = { tags, attributes: attributes && order.map((face) => attributes[face]!) };
+    return body;
+  }
   const curves = body.prototype.data.edges.flatMap(({ curve }) => curve ?? []);
   const edges = matchByPlace(
     curves,
@@ -71,6 +85,10 @@ function marked(body: Body, plan: BodyPlan, marks: Marks): Body {
   };
   return body;
 }
+
+const facesInOrder = ({ shells }: BodyPlan): number[] => [
+  ...new Set(shells.flatMap((shell) => shell.faces.map(({ face }) => face))),
+];
 
 /** For each curve the number of the one in its place, or −1. */
 export function matchByPlace(curves: readonly Curve[], among: readonly (Curve | null)[]): number[] {

@@ -10,11 +10,16 @@ export interface Ancestors {
   readonly edges: (edge: number) => readonly number[];
 }
 
+/** For bodies on the way to a new one, which gets tags of its own in the end. */
+export const noTags = Object.freeze({ faces: [], edges: [] });
+
 /** The marks of a new body: each item has the tags of all that it descends from, and the first colour and name. */
 export function descendedMarks({ data }: Prototype, ancestors: readonly Ancestors[]): Marks {
+  if (ancestors.every(({ body: { marks } }) => marks.tags === noTags)) {
+    return { tags: noTags, attributes: descendedAttributes(data.faces.length, ancestors) };
+  }
   const known = ancestors.map(({ body, faces, edges }) => ({
     tags: body.tags,
-    attributes: body.marks.attributes,
     faces,
     edges,
   }));
@@ -22,15 +27,6 @@ export function descendedMarks({ data }: Prototype, ancestors: readonly Ancestor
     ...new Set(known.flatMap((old) => list(old).flat())),
   ];
   const edgeCount = data.edges.filter(({ curve }) => curve).length;
-  const attributes = data.faces.map((_, face): FaceAttributes => {
-    const old = known.flatMap((ancestor) =>
-      ancestor.attributes ? ancestor.faces(face).map((from) => ancestor.attributes![from]!) : [],
-    );
-    return {
-      color: old.find(({ color }) => color)?.color ?? null,
-      name: old.find(({ name }) => name)?.name ?? null,
-    };
-  });
   return {
     tags: {
       faces: data.faces.map((_, face) =>
@@ -40,8 +36,29 @@ export function descendedMarks({ data }: Prototype, ancestors: readonly Ancestor
         collect((old) => old.edges(edge).map((from) => old.tags.edges[from] ?? [])),
       ),
     },
-    attributes: attributes.some(({ color, name }) => color || name) ? attributes : null,
+    attributes: descendedAttributes(data.faces.length, ancestors),
   };
+}
+
+function descendedAttributes(
+  count: number,
+  ancestors: readonly Ancestors[],
+): readonly FaceAttributes[] | null {
+  const known = ancestors.flatMap(({ body, faces }) => {
+    const { attributes } = body.marks;
+    return attributes ? [{ attributes, faces }] : [];
+  });
+  if (known.length === 0) return null;
+  const found = Array.from({ length: count }, (_, face): FaceAttributes => {
+    const old = known.flatMap(({ attributes, faces }) =>
+      faces(face).map((from) => attributes[from]!),
+    );
+    return {
+      color: old.find(({ color }) => color)?.color ?? null,
+      name: old.find(({ name }) => name)?.name ?? null,
+    };
+  });
+  return found.some(({ color, name }) => color || name) ? found : null;
 }
 
 /** A body of pieces of another one's shape, in the frame of its prototype. It takes the shape over. */

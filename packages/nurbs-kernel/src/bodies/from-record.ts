@@ -1,10 +1,11 @@
 import type { RecordCalls } from '../contract.ts';
 import type { Kernel } from '../objects.ts';
 import { buildBody } from './build.ts';
+import { noTags } from './descent.ts';
 import { curveOnSurface } from './curve-on-surface.ts';
 import type { BodyRecord } from './record.ts';
 import { curveBetween, surfaceOf } from './record-geometry.ts';
-import { isClockwise, reversed, type Rim, withPoleInHole } from './rims.ts';
+import { aroundFlatFace, type Rim, withPoleInHole } from './rims.ts';
 import { enclose } from './sew.ts';
 import type { BodyPlan } from './text/write-shape.ts';
 
@@ -19,16 +20,15 @@ export function recordCalls({ oc, bodies }: Kernel): RecordCalls {
         color: color ?? null,
       }));
       const hasOwn = attributes.some(({ name, color }) => name !== null || color !== null);
-      // Marks are found again by their places, which takes a fifth of the time.
-      const marks = hasOwn ? { tags: { faces: [], edges: [] }, attributes } : undefined;
-      const built = buildBody(oc, planRecord(record), marks);
-      built.renewTags();
-      if (built.prototype.data.shells.some(({ solid }) => solid >= 0)) return bodies.add(built);
-      try {
-        return bodies.add(enclose(oc, built)); // flat faces are taken as they are, without a look at the whole
-      } finally {
-        built.release();
+      const marks = { tags: noTags, attributes: hasOwn ? attributes : null };
+      let built = buildBody(oc, planRecord(record), marks, true);
+      if (!built.prototype.data.shells.some(({ solid }) => solid >= 0)) {
+        const open = built; // flat faces are taken as they are, without a look at the whole
+        built = enclose(oc, open);
+        open.release();
       }
+      built.renewTags();
+      return bodies.add(built);
     },
     curve_on_surface: curveOnSurface,
   };
@@ -54,8 +54,10 @@ function planRecord(record: BodyRecord): BodyPlan {
     });
     const face = { surface, loops: rims, tolerance: TOLERANCE, isTurned: false };
     if (surface.kind === 'sphere') return { ...face, ...withPoleInHole(surface, rims, edges) };
-    const isTurned = surface.kind === 'plane' && isClockwise(rims, edges, surface.frame.z);
-    return isTurned ? { ...face, loops: rims.map(reversed), isTurned } : face;
+    if (surface.kind === 'plane') {
+      return { ...face, ...aroundFlatFace(rims, edges, surface.frame.z) };
+    }
+    return face;
   });
   return {
     vertices: vertices.map((point) => ({ point, tolerance: TOLERANCE })),

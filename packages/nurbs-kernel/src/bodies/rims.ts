@@ -17,19 +17,25 @@ import {
 export type Rim = readonly { readonly edge: number; readonly forward: boolean }[];
 type Edges = readonly { readonly curve: Curve; readonly start: number; readonly end: number }[];
 
-export const reversed = (rim: Rim): Rim =>
-  rim.toReversed().map(({ edge, forward }) => ({ edge, forward: !forward }));
-
-/** Whether the outermost rim of a flat face runs the wrong way around its normal. */
-export function isClockwise(rims: readonly Rim[], edges: Edges, normal: Vector): boolean {
+/**
+ * The rims of a flat face as they have to run around its normal: the outermost counterclockwise, holes clockwise.
+ * `isTurned` tells that the outermost ran the other way.
+ */
+export function aroundFlatFace(rims: readonly Rim[], edges: Edges, normal: Vector) {
   const sizeOf = (rim: Rim) =>
     distance(...boxOfPoints(rim.flatMap(({ edge }) => boxOfCurve(edges[edge]!.curve))));
   const sizes = rims.length > 1 ? rims.map(sizeOf) : [0];
-  const outer = rims[sizes.indexOf(Math.max(...sizes))];
-  if (!outer) return false;
-  const points = pointsAlong(outer, edges);
-  return dot(areaWithin(points.map((point) => subtract(point, points[0]!))), normal) < 0;
+  const outer = sizes.indexOf(Math.max(...sizes));
+  const isClockwise = rims.map((rim) => {
+    const points = pointsAlong(rim, edges);
+    return dot(areaWithin(points.map((point) => subtract(point, points[0]!))), normal) < 0;
+  });
+  const loops = rims.map((rim, at) => (isClockwise[at] === (at === outer) ? reversed(rim) : rim));
+  return { loops, isTurned: isClockwise[outer] ?? false };
 }
+
+const reversed = (rim: Rim): Rim =>
+  rim.toReversed().map(({ edge, forward }) => ({ edge, forward: !forward }));
 
 /**
  * A ball with one hole, turned so that a pole lies in the middle of the hole: where the seam or a pole touch the rim,

@@ -48,11 +48,12 @@ export function sew(oc: OpenCascadeInstance, body: Body, tolerance = SEWING_TOLE
   const edges = prototype.data.edges.map(({ nativeIndex }) =>
     nativeEdges.get(follow(prototype.nativeEdges.FindKey(nativeIndex + 1), sewn.nativeEdges)),
   );
+  const [oldFaces, oldEdges] = [ancestorsOf(faces), ancestorsOf(edges)];
   const marks = descendedMarks(sewn, [
     {
       body,
-      faces: (face) => indicesOf(faces, face),
-      edges: (edge) => indicesOf(edges, edge),
+      faces: (face) => oldFaces.get(face) ?? [],
+      edges: (edge) => oldEdges.get(edge) ?? [],
     },
   ]);
   const gaps = gapsBetween(prototype.data.edges, edges, tolerance);
@@ -126,6 +127,7 @@ export function enclose(oc: OpenCascadeInstance, body: Body): Body {
     const cavities = outsides.flatMap((outer, inner) =>
       outer.length === around.length + 1 && outer.includes(index) ? [shells[inner]!] : [],
     );
+    if (cavities.length === 0) return [filled[index]!];
     const bounds = [shells[index]!, ...cavities];
     const solid = solidOf(
       oc,
@@ -174,8 +176,9 @@ function sheetsOf(data: BodyData): number[][] {
     .map(({ sides }) => [...new Set(sides.map(({ face }) => face))]);
 }
 
-const indicesOf = (followers: readonly (number | undefined)[], item: number): number[] =>
-  followers.flatMap((now, old) => (now === item ? [old] : []));
+/** For each item the old ones that it follows. */
+const ancestorsOf = (followers: readonly (number | undefined)[]) =>
+  Map.groupBy(followers.keys(), (old) => followers[old]);
 
 /** How many edges became one with others, and how far those lay apart. */
 function gapsBetween(
