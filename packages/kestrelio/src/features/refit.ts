@@ -10,7 +10,7 @@ import { _monotone } from './laws.ts';
 /** For a parameter from 0 to 1 the fraction of a curve's length, or the other way round. */
 type Share = (t: number) => number;
 
-const FEWEST_POINTS = 32;
+const FEWEST_POINTS = 8;
 const MOST_POINTS = 1024;
 
 /**
