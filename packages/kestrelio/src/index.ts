@@ -77,6 +77,9 @@ export { Box, Cone, Cylinder, Pyramid, Sphere, Torus } from './parts/primitives.
 export { AnnularSector, Wedge } from './parts/wedges.ts';
 import './features/defeature-blends.ts';
 export { removeFaces, removeFillets } from './features/defeature.ts';
+export { type DeformOptions, taper, twist } from './features/deform.ts';
+export { bend, type BendOptions, unroll, type UnrollOptions } from './features/deform-bend.ts';
+export type { Deformable, Deformed } from './features/deform-shapes.ts';
 export { draft } from './features/draft.ts';
 export { DraftAnalysis, FaceDraft } from './features/draft-analysis.ts';
 import './features/draft-parting.ts';

@@ -7,6 +7,7 @@ import {
   type Part,
   type PointLike,
   Pos,
+  setGuardSeconds,
 } from '../index.ts';
 import { resetGuard } from '../guard/guard.ts';
 import { ext } from '../kernel/module.ts';
@@ -95,6 +96,10 @@ describe('removeFaces', () => {
     const top = faceAt(part, [9, 9, 5]);
     const plain = part.removeFaces(curved(part));
     expect(plain.faces().derivedFrom(top)).toHaveLength(1);
+    setGuardSeconds(1e-6);
+    expect(() => part.removeFaces(curved(part))).toThrow(
+      'removeFaces: the kernel did not finish within 0.000001 s at (0, 0, 0)',
+    );
     expect(here).not.toHaveBeenCalled();
   });
 });

@@ -260,3 +260,21 @@ describe('walls of their own thickness', () => {
     expect(() => part.shell(1, top(part), { walls: walls(part) as never })).toThrow(message);
   });
 });
+
+describe('a part that grows on all sides', () => {
+  const grown = 4000 + 2 * 400 + 4 * 200 + PI * 50 + (4 / 3) * PI;
+  const sound: [what: string, make: () => Part, volume: number][] = [
+    ['rounds its corners', () => block().offset(1), grown],
+    ['or keeps them sharp', () => block().offset(1, { corners: 'sharp' }), 22 * 22 * 12],
+    ['and shrinks', () => block().offset(-1), 18 * 18 * 8],
+    ['with its holes', () => drilled().offset(1, { corners: 'sharp' }), (22 * 22 - 4 * PI) * 12],
+  ];
+  test.each(sound)('%s', (_, make, volume) => {
+    expect(make().volume / volume).toBeCloseTo(1, 7);
+  });
+
+  test('refuses to shrink to nothing', () => {
+    expect(() => block().offset(-6)).toThrow(/^offset: /);
+    expect(() => block().offset(NaN)).toThrow('offset: distance must be a finite number');
+  });
+});

@@ -122,6 +122,8 @@ export class BrepHandle extends Handle {
   readonly meshes = new Map<string, unknown>();
   /** Whether the body, or one that it was made from, was read from a file. */
   imported = false;
+  /** Of a part that was hollowed, what became of the corners of its walls. */
+  corners: 'sharp' | 'round' | null = null;
 
   constructor(brep: BrepId | null | undefined) {
     super('brep', checked(brep));

@@ -25,6 +25,13 @@ export interface PartAttributes extends BodyAttributes {
   _folds?: readonly FoldRecord[];
 }
 
+export interface PartInfo extends BodyInfo {
+  readonly solids: number;
+  readonly voids: number;
+  /** Of a part that was hollowed: what became of the corners of its walls. */
+  readonly corners?: 'sharp' | 'round';
+}
+
 /** A measurement of the kernel, with how fine it was asked to be. */
 export interface Measurement extends MassRecord {
   readonly accuracy: number;
@@ -167,10 +174,12 @@ export class Part extends _Body {
     if (problem !== null) throw new ModelingError(`${what}: the part is ${problem}`);
   }
 
-  override info(): BodyInfo & { readonly solids: number; readonly voids: number } {
+  override info(): PartInfo {
     const [shells] = _shellsOf(this);
     const regions = shells.flatMap((shell) => (shell.kind === 'void' ? [shell.region] : []));
-    return { ...super.info(), solids: this.#solidCount(), voids: new Set(regions).size };
+    const { corners } = this._h;
+    const voids = new Set(regions).size;
+    return { ...super.info(), solids: this.#solidCount(), voids, ...(corners && { corners }) };
   }
 
   /** Cells that share a face belong to one solid. */

@@ -52,10 +52,11 @@ describe('shell', () => {
       roundedVolume(20, 20, 10, 2) - roundedVolume(18, 18, 8, 1) - 16 * 16,
     ],
   ];
-  test.each(sound)('%s', (_, make, volume) => {
+  test.each(sound)('%s', (what, make, volume) => {
     const part = make();
     expect(part.volume / volume).toBeCloseTo(1, 6);
     expect(part.check()).toEqual([]);
+    expect(part.info().corners).toBe(what.startsWith('rounds') ? 'round' : 'sharp');
   });
 
   const refused: [what: string, make: () => unknown, message: string][] = [

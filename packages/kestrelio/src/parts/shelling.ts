@@ -63,9 +63,13 @@ attachMethods(Part, {
       const hint = () => _shellHint(this, left, thickness, rays);
       const hollow = hollowed(this, { openings: left, thickness, outward, sharp: isSharp }, hint);
       const shelled = _cutOpenings(hollow, cutAfterwards, thickness, outward);
-      if (ownWalls.length === 0) return shelled;
       const closed = openings.length === 0;
-      return this._shellWalls(shelled, ownWalls, { thickness, outward, closed });
+      const result =
+        ownWalls.length === 0
+          ? shelled
+          : this._shellWalls(shelled, ownWalls, { thickness, outward, closed });
+      result._h.corners = corners;
+      return result;
     });
   },
 });
