@@ -86,6 +86,14 @@ import './features/draft-parting.ts';
 export { extrude } from './features/extrude.ts';
 export type { ExtrudeOptions } from './sketches/solids.ts';
 export { moveFaces, offsetFaces } from './features/face-edits.ts';
+export {
+  deform,
+  Lattice,
+  type LatticeDeformOptions,
+  type LatticeIndex,
+  type LatticeOptions,
+  type LatticeSelector,
+} from './features/lattice.ts';
 export { loft, type LoftOptions } from './features/loft.ts';
 import './features/face-offset.ts';
 import './features/face-walls.ts';
