@@ -61,9 +61,8 @@ function withCavities(data: BodyData, what: string): Part {
 }
 
 function isOneSolid({ _brep }: Part, shells: number): boolean {
-  const { regions } = ext.brep_dump(_brep, false);
-  const [solid, ...others] = regions.filter((region) => !region.infinite && !region.void);
-  return others.length === 0 && solid?.shells.length === shells;
+  const cells = ext.brep_shells(_brep).flatMap((one) => (one.kind === 'cell' ? one.cell : []));
+  return cells.length === shells && new Set(cells).size === 1;
 }
 
 function shellAlone(data: BodyData, shell: BodyData['shells'][number]): BodyData {
