@@ -76,6 +76,24 @@ const operations: Record<
     ([body]) => without(body!, 'cylinder'),
   ],
   'turning into NURBS': [() => [pin()], ([body]) => k.brep_to_nurbs(body!)],
+  'pushing a place of a face': [
+    () => [plate()],
+    ([body]) => {
+      const top = k.brep_faces(body!).find((face) => k.face_interior_point(face)[2] === 4)!;
+      return k.push_face(body!, top, [5, 5, 4], [0, 0, 1], [], 3, 1, false);
+    },
+  ],
+  'merging faces of a sheet': [
+    () => {
+      const [a, b] = [0, 20].map((x) =>
+        k.create_planar_faces(k.create_rectangle([x, 0, 0], 20, 9)),
+      );
+      const sheet = k.combine([a!, b!]);
+      k.stitch_faces(sheet, 1e-6);
+      return [moved(sheet, [3, 0, 0])];
+    },
+    ([sheet]) => k.merge_faces(k.brep_faces(sheet!)[0]!, k.brep_faces(sheet!)[1]!),
+  ],
   'copying some faces': [() => [plate()], ([body]) => k.copy_faces(k.brep_faces(body!).slice(2))],
 };
 

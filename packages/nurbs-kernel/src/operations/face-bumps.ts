@@ -98,8 +98,7 @@ function movesRim({ loops }: FaceData, { surface, isMoved }: Bump): boolean {
 
 // ---- a smooth bump around a point ----
 
-const SPANS = 24; // across a bump
-const REGION_SPANS = 32; // across the narrow side of a region, whose border needs a few to itself
+const SPANS = 24; // across a bump, and across the narrow side of a region; more take long to measure
 const MAX_SPANS = 96;
 const HALF_SUPPORT = 2 / (SPANS / 2); // how far a pole of a cubic acts, as a share of the radius
 
@@ -119,7 +118,7 @@ function pushed(
   const reaches = [centre.v, centre.u].map((other) => (1.1 * radius * norm(other)) / area);
   const rangeU: Range = [u - reaches[0]!, u + reaches[0]!];
   const rangeV: Range = [v - reaches[1]!, v + reaches[1]!];
-  const surface = withRoom(splineOfFace(face), rangeU, rangeV, SPANS);
+  const surface = withRoom(splineOfFace(face), rangeU, rangeV);
   const outward = unit(across);
   const x = perpendicular(outward);
   const y = cross(outward, x);
@@ -168,7 +167,7 @@ function pushed(
 // ---- a region that moves as a whole ----
 
 /** The part of a region, from its border to where it is widest, in which it joins what stays. */
-const JOINING = 0.5;
+const JOINING = 0.4;
 
 /** How far a region has moved at a share of the way through its border, by how smoothly it joins what stays. */
 const PROFILES = [
@@ -194,7 +193,6 @@ function moved(
     spline,
     rangeOf(corners.map(([u]) => u)),
     rangeOf(corners.map(([, v]) => v)),
-    REGION_SPANS,
   );
   const borders = [borderOn(surface, corners), ...rimsOn(surface, face)];
   const rim = regionOf(face);
@@ -274,19 +272,14 @@ const splineOfFace = (face: FaceData): BsplineSurface => {
 };
 
 /** The surface, at least cubic, with even spans across a range of u and of v: as long along both, if it can be. */
-function withRoom(
-  surface: BsplineSurface,
-  rangeU: Range,
-  rangeV: Range,
-  fewest: number,
-): BsplineSurface {
+function withRoom(surface: BsplineSurface, rangeU: Range, rangeV: Range): BsplineSurface {
   const smooth = elevatedAlong(elevatedAlong(surface, 'u', 3), 'v', 3);
   const middleOf = ([from, to]: Range) => (from + to) / 2;
   const centre = evaluateSurface(smooth, middleOf(rangeU), middleOf(rangeV), 1);
   const sizeU = norm(centre.u) * (rangeU[1] - rangeU[0]);
   const sizeV = norm(centre.v) * (rangeV[1] - rangeV[0]);
   const added = ([from, to]: Range, size: number, knots: readonly number[]) => {
-    const spans = Math.min(Math.ceil((fewest * size) / Math.min(sizeU, sizeV)), MAX_SPANS);
+    const spans = Math.min(Math.ceil((SPANS * size) / Math.min(sizeU, sizeV)), MAX_SPANS);
     const span = (to - from) / spans;
     return Array.from({ length: spans + 1 }, (_, at) => from + at * span).filter(
       (knot) =>

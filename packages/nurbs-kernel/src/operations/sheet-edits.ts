@@ -1,7 +1,8 @@
 import type { OpenCascadeInstance } from '@zorlen/opencascade';
-import type { Body } from '../bodies/body.ts';
+import { Body } from '../bodies/body.ts';
 import { uvBoxOf } from '../bodies/boxes.ts';
 import type { CoEdge, FaceData } from '../bodies/data.ts';
+import { marksByPlace } from '../bodies/descent-by-place.ts';
 import { type Side, sidesAlong } from '../bodies/face-sides.ts';
 import { adjacencyOf } from '../bodies/items.ts';
 import { withSurface } from '../bodies/new-surface.ts';
@@ -202,7 +203,7 @@ function sideCurve(
 // ---- two faces as one ----
 
 function mergeFaces(oc: OpenCascadeInstance, body: Body, a: number, b: number): Body {
-  const { data } = body;
+  const { data } = body.prototype;
   const shared = adjacencyOf(data).facesOfEdge.findIndex(
     (faces) => faces.includes(a) && faces.includes(b),
   );
@@ -221,16 +222,7 @@ function mergeFaces(oc: OpenCascadeInstance, body: Body, a: number, b: number): 
   const isFront = dot(old, now) > 0 === face.natural;
   const surface = isFront ? joined : transposed(joined);
   const merged = patchOf(oc, surface, surface.u, surface.v);
-  const { tags } = body;
-  const attributes = body.faceAttributes[a]!;
-  merged.marks = {
-    tags: {
-      faces: [[...tags.faces[a]!, ...tags.faces[b]!]],
-      edges: merged.tags.edges,
-    },
-    attributes: attributes.color || attributes.name ? [attributes] : null,
-  };
-  return merged;
+  return new Body(merged.prototype, body.placement, marksByPlace(body, merged, true));
 }
 
 const meanOf = ([from, to]: Range) => (from + to) / 2;
