@@ -31,11 +31,14 @@ export function planPlanarFaces(given: readonly Curve[], normal?: Vector): BodyP
   const curves = given.map(longestAxisFirst);
   if (curves.length === 0) throw invalidInput('an outline needs at least one curve');
   const points = curves.flatMap(pointsAlong);
-  const size = Math.max(1, ...points.map((point) => distance(points[0]!, point)));
+  // Drawings may have more points than a call takes arguments.
+  const size = points.reduce((most, point) => Math.max(most, distance(points[0]!, point)), 1);
   const frame = frameOf(points, normal);
   const toPlane = placementInverse(frame);
   const flat = curves.map((curve) => movedCurve(curve, toPlane));
-  const height = Math.max(...flat.flatMap(pointsAlong).map(([, , z]) => Math.abs(z)));
+  const height = flat
+    .flatMap(pointsAlong)
+    .reduce((most, [, , z]) => Math.max(most, Math.abs(z)), 0);
   if (!(height <= 1e-6 * size)) throw invalidInput(`the outline leaves its plane by ${height}`);
 
   const loops = splitIntoLoops(flat, 1e-6 * size);
@@ -110,11 +113,14 @@ function planOf(curves: readonly Curve[], loops: readonly PlanarLoop[], frame: F
     return own.map((_, i) => edge + i);
   });
   const around = containersOf(loops, surface);
+  const depthOf = (loop: number) => around[loop]!.length;
+  // A hole belongs to the innermost outline around it.
+  const holesOf = Map.groupBy(loops.keys(), (loop) =>
+    around[loop]!.find((outer) => depthOf(outer) === depthOf(loop) - 1),
+  );
   const faces = loops.flatMap((_, outer): FacePlan[] => {
-    if (around[outer]!.length % 2 === 1) return [];
-    const holes = [...loops.keys()].filter(
-      (hole) => around[hole]!.length === around[outer]!.length + 1 && around[hole]!.includes(outer),
-    );
+    if (depthOf(outer) % 2 === 1) return [];
+    const holes = holesOf.get(outer) ?? [];
     const run = (loop: number, counterclockwise: boolean) => {
       const forward = loops[loop]!.area > 0 === counterclockwise;
       const order = forward ? wires[loop]! : wires[loop]!.toReversed();
@@ -126,7 +132,7 @@ function planOf(curves: readonly Curve[], loops: readonly PlanarLoop[], frame: F
   return { vertices, edges, faces, shells: [] };
 }
 
-/** For each loop the numbers of those around it. */
+/** For each loop the numbers of those around it. Drawings have thousands, most of them beside each other. */
 function containersOf(loops: readonly PlanarLoop[], surface: Plane): number[][] {
   const faces = loops.map(({ curves }): FaceData => ({
     surface,
@@ -134,13 +140,26 @@ function containersOf(loops: readonly PlanarLoop[], surface: Plane): number[][] 
     tolerance: TOLERANCE,
     loops: [curves.map((uv, edge) => ({ edge, forward: true, uv }))],
   }));
-  return loops.map(({ curves, box: [low, high] }, inner) => {
-    const [u, v] = pointOn(curves[0]!, (curves[0]!.from + curves[0]!.to) / 2);
-    return loops.flatMap(({ box }, outer) => {
-      const holds =
-        outer !== inner &&
-        [0, 1].every((axis) => box[0][axis]! <= low[axis]! && high[axis]! <= box[1][axis]!);
-      return holds && regionOf(faces[outer]!).classify(u, v) === 'inside' ? [outer] : [];
-    });
-  });
+  const around: number[][] = loops.map(() => []);
+  const order = [...loops.keys()].toSorted((a, b) => loops[a]!.box[0][0] - loops[b]!.box[0][0]);
+  const holds = (outer: number, inner: number) => {
+    const [low, high] = loops[outer]!.box;
+    const [lowest, highest] = loops[inner]!.box;
+    if (![0, 1].every((axis) => low[axis]! <= lowest[axis]! && highest[axis]! <= high[axis]!)) {
+      return false;
+    }
+    const [curve] = loops[inner]!.curves;
+    const [u, v] = pointOn(curve!, (curve!.from + curve!.to) / 2);
+    return regionOf(faces[outer]!).classify(u, v) === 'inside';
+  };
+  for (const [place, one] of order.entries()) {
+    const right = loops[one]!.box[1][0];
+    for (let next = place + 1; next < order.length; next += 1) {
+      const other = order[next]!;
+      if (loops[other]!.box[0][0] > right) break;
+      if (holds(one, other)) around[other]!.push(one);
+      else if (holds(other, one)) around[one]!.push(other);
+    }
+  }
+  return around;
 }

@@ -1,11 +1,9 @@
-import type { Point } from '@zorlen/nurbs-kernel';
 import { ThreePointArc } from '../../curves/arcs.ts';
 import { Line } from '../../curves/lines.ts';
 import { kernelCall } from '../../kernel/calls.ts';
 import { scope } from '../../kernel/handles.ts';
 import { ext } from '../../kernel/module.ts';
 import { _opts, declareOptions } from '../../kernel/options.ts';
-import { _warn } from '../../kernel/warnings.ts';
 import { build, plan } from '../../sketches/loop-plan.ts';
 import type { Point2 } from '../../sketches/polygons.ts';
 import type { Sketch } from '../../sketches/sketch.ts';
@@ -17,13 +15,13 @@ import { Wire } from '../../topology/wire.ts';
 import { _readFile } from '../../values/files.ts';
 import type { Matrix } from '../../values/matrices.ts';
 import { Plane } from '../../values/plane.ts';
-import { _formatG } from '../../values/text.ts';
 import type { Vector } from '../../values/vector.ts';
 import type { Chain } from '../../topology/chains.ts';
 import { _edge } from './curve-edges.ts';
-import { type _Curve, endOf, pointOfConic, startOf, transformed } from './curve-record.ts';
-import { type Prepared, READ_DXF_OPTIONS, type ReadDxfOptions, _prepared } from './prepare.ts';
-import { _deBoor, distance } from './twins.ts';
+import { type _Curve, transformed } from './curve-record.ts';
+import { type Loop, areaOf, loopsOf } from './loops.ts';
+import { tellOfOpenChains } from './open-outlines.ts';
+import { READ_DXF_OPTIONS, type ReadDxfOptions, _prepared } from './prepare.ts';
 
 export type { ReadDxfOptions };
 
@@ -77,10 +75,7 @@ function sketchOf(data: unknown, options: ReadDxfOptions | null | undefined, wha
   tellOfOpenChains(prepared, what);
   return scope(() => {
     const [drawn, chains, , , tolerance] = prepared;
-    const loops = chains
-      .filter(({ closed }) => closed)
-      .map((chain) => ({ chain, points: pointsAlong(chain, drawn) }))
-      .filter(({ points }) => enclosesArea(points));
+    const loops = loopsOf(chains, drawn);
     const [curves, plane] = flattened(drawn, loops, tolerance, what);
     const polygons = loops.map(({ points }) =>
       points.map((point): Point2 => {
@@ -94,86 +89,6 @@ function sketchOf(data: unknown, options: ReadDxfOptions | null | undefined, wha
         return _mergedLines(Wire._raw(edges))._copyCurves();
       });
     return build(plan(polygons, 'evenodd', polygons.map(areaOf)), curvesOf, plane, what);
-  });
-}
-
-const MAX_LOOSE_ENDS = 500; // each is compared with all others
-const NEAR = 100; // tolerances: what lies farther apart was hardly meant to meet
-
-function tellOfOpenChains([curves, chains, , , tolerance]: Prepared, what: string): void {
-  const open = chains.filter(({ closed }) => !closed);
-  if (open.length === 0) return;
-  const looseEnds = open.slice(0, MAX_LOOSE_ENDS / 2).flatMap(({ curves: own }) => {
-    const [first, firstReversed] = own[0]!;
-    const [last, lastReversed] = own.at(-1)!;
-    return [
-      (firstReversed ? endOf : startOf)(curves[first]!),
-      (lastReversed ? startOf : endOf)(curves[last]!),
-    ];
-  });
-  const gaps = looseEnds
-    .flatMap((end, at) => looseEnds.slice(at + 1).map((other) => distance(end, other)))
-    .filter((gap) => gap > tolerance && gap <= NEAR * tolerance);
-  const nearest = gaps.reduce((least, gap) => Math.min(least, gap), Infinity);
-  const outlines = open.length === 1 ? 'outline that is' : 'outlines that are';
-  const hint =
-    gaps.length > 0
-      ? `; some ends are only ${_formatG(nearest, 3)} mm apart, so pass a tolerance above that to join them`
-      : '';
-  _warn(`${what}: left out ${open.length} ${outlines} not closed${hint}`);
-}
-
-type Loop = { readonly chain: Chain; readonly points: readonly Point[] };
-
-/** Points along a closed chain, without returning to the first. */
-function pointsAlong({ curves: own }: Chain, curves: readonly _Curve[]): Point[] {
-  return own.flatMap(([at, reversed]) => {
-    const points = samplesOf(curves[at]!);
-    return reversed ? points.toReversed().slice(0, -1) : points.slice(0, -1);
-  });
-}
-
-const STEP = Math.PI / 32; // of arcs
-
-function samplesOf(curve: _Curve): readonly Point[] {
-  switch (curve.kind) {
-    case 'line':
-      return curve.data;
-    case 'conic': {
-      const [, , , t0, t1] = curve.data;
-      const steps = Math.max(2, Math.ceil((t1 - t0) / STEP));
-      return Array.from({ length: steps + 1 }, (_, i) =>
-        pointOfConic(curve.data, t0 + ((t1 - t0) * i) / steps),
-      );
-    }
-    case 'spline': {
-      const [degree, knots] = curve.data;
-      const breaks = [...new Set(knots)];
-      const steps = degree === 1 ? 1 : 8;
-      const inner = breaks.slice(1).flatMap((to, span) => {
-        const from = breaks[span]!;
-        return Array.from({ length: steps }, (_, i) => from + ((to - from) * i) / steps);
-      });
-      return [...inner.map((u) => _deBoor(curve.data, u)), endOf(curve)];
-    }
-  }
-}
-
-/** Whether points don't just run to and fro on a line. */
-function enclosesArea(points: readonly Point[]): boolean {
-  const [origin] = points;
-  const offsets = points.map((point) => point.map((part, axis) => part - origin![axis]!));
-  const far = offsets.reduce((most, offset) =>
-    Math.hypot(...offset) > Math.hypot(...most) ? offset : most,
-  );
-  const size = Math.hypot(...far);
-  return offsets.some(([x, y, z]) => {
-    const across = Math.hypot(
-      y! * far[2]! - z! * far[1]!,
-      z! * far[0]! - x! * far[2]!,
-      x! * far[1]! - y! * far[0]!,
-    );
-    return across > 1e-9 * size * size;
   });
 }
 
@@ -196,15 +111,6 @@ function flattened(
     curves.map((curve) => transformed(curve, level)),
     height === 0 ? Plane.XY : Plane.XY.offset(height),
   ];
-}
-
-function areaOf(polygon: readonly Point2[]): number {
-  let [area, [fromX, fromY]] = [0, polygon.at(-1)!];
-  for (const [x, y] of polygon) {
-    area += (fromX * y - x * fromY) / 2;
-    [fromX, fromY] = [x, y];
-  }
-  return area;
 }
 
 /** Edges of a loop, each from exactly where the last one ends: arcs that were drawn apart don't meet by themselves. */
