@@ -9,8 +9,7 @@ import { _formatG, _typeName } from '../values/text.ts';
 /** What a profile is swept along: an edge, or edges that run end to end. */
 export type SweepPath = Edge | Wire | ShapeList<Edge | Wire>;
 
-// Directions that differ by less meet smoothly: the ends of what is swept there lie closer than the kernel looks.
-const TANGENT = 1e-5;
+const TANGENT = Math.PI / 180; // a smaller corner counts as none: pieces that end there can't be joined safely
 
 /** The edges of a path, end to end. */
 export function _pathEdges(path: unknown): readonly Edge[] {

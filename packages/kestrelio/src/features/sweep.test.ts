@@ -77,6 +77,10 @@ const sweeps: Record<string, Swept> = {
     const part = Circle(1).sweep(Line([0, 0, 0], [0, 0, 10]), { scale: [1, 2] });
     return [part, (PI * 10 * 7) / 3];
   },
+  'a square along pieces that meet at a hair of an angle': () => {
+    const bend = Spline([10, 0, 0], [20, 5, 3], [30, 0, 9], { tangents: [[1, 0, 0], null] });
+    return along(Rectangle(2, 1), new Wire([Line([0, 0, -1e-4], [10, 0, 0]), bend]), {});
+  },
   // The two pieces have the inside of the corner in common, and leave its outside open.
   'a square around a corner, without a mitre': () => {
     const part = Rectangle(2, 2).sweep(corner(), { sharpCorners: false });

@@ -109,8 +109,6 @@ export function sweep(
       anchor,
     };
     const edges = _pathEdges(path);
-    const closure = _closureOf(edges);
-    if (closure !== 'open') checkClosingScale(plan.scale);
     const curve = _openCurve(profile);
     return curve ? sweepSheet(curve, edges, plan) : sweepRegion(_asSketch(profile), edges, plan);
   });
@@ -127,8 +125,7 @@ interface Plan {
   readonly anchor: AnchorSetting;
 }
 
-function checkClosingScale(scale: ScaleLaw | null): void {
-  if (!scale) return;
+function checkClosingScale(scale: ScaleLaw): void {
   const [start, end] = [scale(0), scale(1)];
   if (Math.abs(start - end) <= 1e-9 * start) return;
   throw new RangeError(
@@ -173,7 +170,7 @@ function sweepRegion(sketch: Sketch, edges: readonly Edge[], plan: Plan): Part {
     const mitred = canMitre ? _attempt(() => _mitredSweep(sketch, edges, turn, anchor)) : null;
     if (mitred) return mitred;
   }
-  return sweepOnward(sketch, edges, plan, closure === 'tangent');
+  return sweepOnward(sketch, edges, plan, closure === 'tangent' && !hasCorners);
 }
 
 /** With the profile carried along the path, or where the kernel can't do that, piece by piece. */
@@ -187,7 +184,9 @@ function sweepOnward(
   const t0 = edges[0]!.tangentAt(0);
   const [own, origin] = _profileFrame(sketch, t0, anchor);
   const local = sketch.moved(_placement(own, origin).inverse());
+  if (!turn) checkLeavesPlane(own[2], translational ? edges : edges.slice(0, 1));
   const axes = turn ? (own.map(_turn(own[2], t0)) as unknown as Axes) : own;
+  if (tangentClosure && scale) checkClosingScale(scale);
   if (tangentClosure && law) checkClosingTwist(local, law);
   const closing = tangentClosure && turn ? closingLaw(law, edges, axes) : law;
   const carried = (halved: boolean) => {
@@ -220,6 +219,17 @@ function sweepOnward(
     }
     throw _bendError(error, local, edges, hint);
   }
+}
+
+/** Along a line in its own plane, a profile that isn't turned sweeps nothing. */
+function checkLeavesPlane(normal: Vector, edges: readonly Edge[]): void {
+  const flat = edges.find(
+    (edge) => edge.geomType === 'line' && Math.abs(normal.dot(edge.direction)) <= 1e-9,
+  );
+  if (!flat) return;
+  throw new RangeError(
+    `sweep: ${flat.toString()} of the path lies in the profile's plane, so that nothing is swept there; let the profile turn with the path, or draw it in another plane`,
+  );
 }
 
 /** The law with which the profile comes back as it left, for it may come back turned around a path through space. */

@@ -4,17 +4,18 @@ import { buildBody, type BodyPlan } from '../bodies/build.ts';
 import { compoundOf } from '../bodies/native-shapes.ts';
 import { enclose, sew } from '../bodies/sew.ts';
 import type { Circle, Curve, Line } from '../curves/data.ts';
-import { pointOn } from '../curves/evaluate.ts';
+import { derivativesOn, pointOn } from '../curves/evaluate.ts';
 import { clampToRange } from '../curves/refine.ts';
 import { movedCurve, placementOf, turnAround, type Matrix } from '../placements.ts';
 import { noResult } from '../runtime/failures.ts';
-import { combine, cross, distance, dot, scaled, subtract, type Vector } from '../vectors.ts';
+import { combine, cross, distance, dot, scaled, subtract, unit, type Vector } from '../vectors.ts';
 import { planPlanarFaces } from './planar-faces.ts';
 import { circleThrough, lineThrough } from './refit/recognise.ts';
 
 const TOLERANCE = 1e-7;
 const MAX_GAP = 1e-5; // between curves that run end to end
 const SAMPLES = 12;
+const SAME = 1e-6; // between directions: the profile is carried on as it arrives
 const ORIGIN: Vector = [0, 0, 0];
 
 /**
@@ -78,12 +79,17 @@ function linesAndArcsOf(path: Curve): (Line | Circle)[] | null {
     );
     const piece = lineThrough(places) ?? circleThrough(places);
     if (!piece) return null;
-    const joined = pieces.length > 0 ? joinedPiece(pieces.at(-1)!, piece) : null;
+    const before = pieces.at(-1);
+    if (before && distance(directionAt(before, 1), directionAt(piece, 0)) > SAME) return null;
+    const joined = before ? joinedPiece(before, piece) : null;
     if (joined) pieces[pieces.length - 1] = joined;
     else pieces.push(piece);
   }
   return pieces;
 }
+
+const directionAt = (piece: Line | Circle, end: 0 | 1): Vector =>
+  unit(derivativesOn(piece, end === 0 ? piece.from : piece.to, 1)[1]!);
 
 /** Splines hold an arc in several pieces, which are one again here. */
 function joinedPiece(before: Line | Circle, after: Line | Circle): Line | Circle | null {

@@ -81,7 +81,36 @@ const reflected = (vector: Vector, normal: Vector): Vector =>
 /** Splines that the poses follow along a path, in stretches between its sudden bends. */
 export function motionAlong(path: Curve, poseAt: (t: number) => Pose, reach: number): Stretch[] {
   const bends = bendsOf(path);
-  return bends.slice(1).map((to, i) => fitStretch(path, bends[i]!, to, poseAt, reach));
+  const stretches: Stretch[] = [];
+  for (const [i, to] of bends.slice(1).entries()) {
+    const stretch = fitStretch(path, bends[i]!, to, poseAt, reach);
+    const before = stretches.at(-1)?.poses.at(-1);
+    stretches.push(before ? leadingFrom(stretch, before, 0) : stretch);
+  }
+  const [start, end] = [stretches[0]!.poses[0]!, stretches.at(-1)!.poses.at(-1)!];
+  const isClosed = start.every(
+    (value, i) => Math.abs(value - end[i]!) <= (i < 3 ? MAX_GAP : MAX_KINK),
+  );
+  if (isClosed) stretches.push(leadingFrom(stretches.pop()!, start, 1));
+  return stretches;
+}
+
+const MAX_GAP = 1e-5; // mm
+const MAX_KINK = 0.02; // radians by which a path may turn where its pieces meet smoothly
+
+/**
+ * The stretch with another pose at its start (0) or its end (1). It gives way evenly, so that walls along a path with
+ * slight kinks have no gaps there.
+ */
+function leadingFrom({ degree, knots, poses }: Stretch, pose: Pose, end: 0 | 1): Stretch {
+  const [from, to] = [knots[0]!, knots.at(-1)!];
+  const old = poses.at(-end)!;
+  const places = grevillePlaces(degree, knots);
+  const moved = poses.map((own, at): Pose => {
+    const share = end === 1 ? (places[at]! - from) / (to - from) : (to - places[at]!) / (to - from);
+    return own.map((value, i) => value + share * (pose[i]! - old[i]!));
+  });
+  return { degree, knots, poses: moved.with(-end, pose) };
 }
 
 /** The ends of a path, and where its curvature may jump: faces end there. */
