@@ -20,10 +20,15 @@ export const BODY_TYPES = [
   'SHELL_BASED_SURFACE_MODEL',
 ];
 
+/** Some programs write this for no name, others the number of the instance. */
+const NAMELESS = /^\s*(?:NONE|#\d+)?\s*$/;
+
 /** What a body has from the rest of its file. */
 export interface BodyContext {
   readonly colors: ReadonlyMap<number, Rgb>;
   readonly product: string;
+  /** Whether the product has no other body. People know both by the product's name then. */
+  readonly isAlone: boolean;
   readonly uncertainty: number | null;
 }
 
@@ -58,11 +63,12 @@ class BodyReader {
       ? _listOf(_at(values, 1))
       : [_at(values, 1), ...(type === 'BREP_WITH_VOIDS' ? _listOf(_at(values, 2)) : [])];
     for (const shell of shells) this.#shell(shell, false);
-    const { colors, product, uncertainty } = this.#context;
-    const own = _at(values, 0);
+    const { colors, product, isAlone, uncertainty } = this.#context;
+    const told = _at(values, 0);
+    const own = typeof told === 'string' && !NAMELESS.test(told) ? told : '';
     return {
       kind: isSheet ? 'sheet' : 'solid',
-      name: typeof own === 'string' && own.trim() !== '' ? own : product,
+      name: (isAlone && product) || own || product,
       vertices: this.#vertices,
       curves: this.#curves,
       edges: this.#edges,

@@ -80,7 +80,9 @@ export function _bodies(text: string, { heal = true, strict = false }: ReadStepO
     skipped.push(note);
     _warn(`${WHAT}: left out ${note}`);
   };
-  for (const id of file.ofType(...BODY_TYPES)) {
+  const ids = file.ofType(...BODY_TYPES);
+  const byOwner = Map.groupBy(ids, (id) => assembly.ownerOf(id));
+  for (const id of ids) {
     if (hidden.has(id)) {
       leaveOut(`body #${id}: the file hides it`);
       continue;
@@ -91,7 +93,9 @@ export function _bodies(text: string, { heal = true, strict = false }: ReadStepO
     let data: BodyData | undefined;
     try {
       interp.useUnits(owner);
-      data = readBody(interp, id, { colors, product, uncertainty: units.uncertaintyOf(owner) });
+      const isAlone = byOwner.get(owner)!.length === 1;
+      const uncertainty = units.uncertaintyOf(owner);
+      data = readBody(interp, id, { colors, product, isAlone, uncertainty });
       const body = _buildBody(data, WHAT, heal);
       bodies.push(...placements.map((placement) => placed(body, placement)));
     } catch (failure) {

@@ -129,6 +129,19 @@ for (const [name, shape] of Object.entries(shapes)) {
   });
 }
 
+test('bodies have the name that people know: that of their product, or their own among several', () => {
+  const nameOf = (own: string) => {
+    const text = toStep(Box(1, 1, 1).named('bolt'));
+    return read(text.replace("SOLID_BREP('bolt'", `SOLID_BREP('${own}'`))[0]!.name;
+  };
+  expect(['Boss-Extrude1', '', '#295'].map(nameOf)).toEqual(['bolt', 'bolt', 'bolt']);
+  const merged = Box(4, 4, 4)
+    .named('a')
+    .merge(Box(4, 4, 4).translate([2, 0, 0]).named('b'));
+  const text = toStep(merged.named('pair')).replace("SOLID_BREP('b'", "SOLID_BREP('NONE'");
+  expect(new Set(read(text).map(({ name }) => name))).toEqual(new Set(['a', 'a&b', 'pair']));
+});
+
 test('names in UTF-8 and in Latin 1 are both read', () => {
   const named = toStep(Box(1, 1, 1).named('M?bel')).replaceAll('M?bel', 'Möbel');
   const utf8 = new TextEncoder().encode(named);
