@@ -3,6 +3,7 @@ import {
   Axis,
   Box,
   Cylinder,
+  Ellipse,
   type Face,
   Location,
   Part,
@@ -73,6 +74,26 @@ describe('moved and offset faces', () => {
         return part.offsetFaces(walls, 1);
       },
       10 * roundedArea(22, 4),
+    ],
+    [
+      'free-form faces go on to where they meet',
+      () => {
+        const part = drilled().toNurbs();
+        const lifted = part.offsetFaces(top(part), 2);
+        return lifted.moveFaces(hole(lifted), [5, 0, 0]);
+      },
+      4800 - 108 * PI,
+    ],
+    [
+      'a curved wall grows',
+      () => {
+        const part = Ellipse(10, 6).extrude(10);
+        return part.offsetFaces(
+          part.faces().filter((face) => !face.isPlanar),
+          1,
+        );
+      },
+      10 * (60 * PI + 51.0539977 + PI),
     ],
     ['a cavity shrinks', () => hollow().offsetFaces(cavityWall(hollow()), 1), 4000 - 5 * 36],
     [

@@ -106,10 +106,11 @@ function extendOver(
 }
 
 function settled(oc: OpenCascadeInstance, body: Body, healed: Healed): Body | null {
-  const { data, looseEdges, looseVertices } = healed;
+  const { data, looseEdges, looseVertices, reach } = healed;
   const rough = roughEdit(data, new Map(), TANGENCY, {
     edges: looseEdges,
     vertices: looseVertices,
+    reach,
   });
   if ('torn' in rough) return null;
   try {

@@ -71,6 +71,23 @@ export function extend(
   sides: Sides,
   order: number,
 ): Body {
+  const { surface, ranges } = grownSurface(face, by, sides, order);
+  const patch = patchOf(oc, surface, ...ranges);
+  if (face.natural) return patch;
+  try {
+    return flipped(oc, patch);
+  } finally {
+    patch.release();
+  }
+}
+
+/** A surface that reaches so far past the sides of a face, and the ranges of u and v up to there. */
+export function grownSurface(
+  face: Pick<FaceData, 'surface' | 'loops'>,
+  by: number,
+  sides: Sides,
+  order: number,
+): { readonly surface: Surface; readonly ranges: readonly [u: Range, v: Range] } {
   const surface = growable(face.surface);
   const box = uvBoxOf(face);
   const periods = periodsOf(surface);
@@ -96,13 +113,7 @@ export function extend(
     grown = extendedSurface(grown, axis === 'u', missing, order);
     return wanted;
   });
-  const patch = patchOf(oc, grown, ranges[0]!, ranges[1]!);
-  if (face.natural) return patch;
-  try {
-    return flipped(oc, patch);
-  } finally {
-    patch.release();
-  }
+  return { surface: grown, ranges: [ranges[0]!, ranges[1]!] };
 }
 
 /** Free-form surfaces and those that a curve makes grow as splines. */

@@ -1,3 +1,4 @@
+import { messageOf } from '@zorlen/core';
 import type { BodyData, CoEdge, FaceData } from '../../bodies/data.ts';
 import { type EdgeUse, normalAt, usesOf } from '../../bodies/edge-angles.ts';
 import { adjacencyOf } from '../../bodies/items.ts';
@@ -9,7 +10,8 @@ import { closestOnSurface } from '../../surfaces/closest.ts';
 import type { Surface } from '../../surfaces/data.ts';
 import { normalOfSurface } from '../../surfaces/evaluate.ts';
 import { isoCurveOf } from '../../surfaces/iso-curve.ts';
-import { dot, subtract } from '../../vectors.ts';
+import { distance, dot, subtract } from '../../vectors.ts';
+import { everySide, grownSurface } from '../extend-face.ts';
 import type { Change } from './changes.ts';
 import { curveThrough } from './recognise.ts';
 import type { RoughBody, RoughEdge } from './refit.ts';
@@ -25,6 +27,8 @@ export interface Tear {
 export interface Loose {
   readonly vertices: ReadonlySet<number>;
   readonly edges: ReadonlySet<number>;
+  /** How far from there they may be. */
+  readonly reach: number;
 }
 
 /** The body with changed faces, its edges and vertices near where they will be. */
@@ -32,7 +36,7 @@ export function roughEdit(
   data: BodyData,
   changes: Changes,
   tangency: number,
-  loose: Loose = { vertices: new Set(), edges: new Set() },
+  loose: Loose = { vertices: new Set(), edges: new Set(), reach: 0 },
 ): RoughBody | Tear {
   const { facesOfEdge, seams } = adjacencyOf(data);
   const facesOfVertex = data.vertices.map((): Set<number> => new Set());
@@ -52,10 +56,16 @@ export function roughEdit(
       isSettled: false,
     };
   });
-  const faces = data.faces.map((face, index): FaceData => ({
-    ...face,
-    surface: changes.get(index)?.surface ?? face.surface,
-  }));
+  const reach = Math.max(loose.reach, longestWay(data, changes));
+  const isAtUnsettled = ({ edge }: CoEdge) =>
+    [data.edges[edge]!.start, data.edges[edge]!.end].some(
+      (at) => vertices[at]?.isSettled === false,
+    );
+  const faces = data.faces.map((face, index): FaceData => {
+    const surface = changes.get(index)?.surface ?? face.surface;
+    const isOpen = surface.kind === 'bspline' && face.loops.flat().some(isAtUnsettled);
+    return { ...face, surface: isOpen ? reachingOn({ ...face, surface }, reach) : surface };
+  });
   const shapes: RoughEdge['shape'][] = [];
   for (const [edge, { curve, start, end }] of data.edges.entries()) {
     if (!curve) {
@@ -94,6 +104,29 @@ export function roughEdit(
     faces,
     shells: data.shells,
   };
+}
+
+/** The farthest that a vertex of a changed face goes with it. */
+function longestWay({ faces, edges, vertices }: BodyData, changes: Changes): number {
+  const ways = [...changes].flatMap(([face, { image }]) =>
+    faces[face]!.loops.flat().flatMap(({ edge }) => {
+      const vertex = vertices[edges[edge]!.start];
+      return vertex ? distance(vertex.point, image(vertex.point)) : [];
+    }),
+  );
+  return Math.max(0, ...ways);
+}
+
+/** Free-form surfaces end with their faces, and have to go on to where they meet a changed one. */
+function reachingOn(face: FaceData, reach: number): Surface {
+  const STRAIGHT = 1;
+  try {
+    // A slanted face is met farther away than the other one moved.
+    return grownSurface(face, 3 * reach, everySide, STRAIGHT).surface;
+  } catch (error) {
+    if (messageOf(error).startsWith('SM_ERR_')) return face.surface; // it ends in a point, or would fold
+    throw error;
+  }
 }
 
 /** The one move that all of the faces make, or null. */

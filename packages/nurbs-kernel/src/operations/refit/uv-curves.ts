@@ -3,10 +3,14 @@ import type { BsplineCurve, Curve } from '../../curves/data.ts';
 import { pointOn } from '../../curves/evaluate.ts';
 import { fitCurve } from '../../curves/fit.ts';
 import { closestOnSurface, refineOnSurface } from '../../surfaces/closest.ts';
+import { surfaceBreaks } from '../../surfaces/breaks.ts';
 import type { Surface } from '../../surfaces/data.ts';
 import { evaluateSurface } from '../../surfaces/evaluate.ts';
 import { periodsOf } from '../../surfaces/periods.ts';
 import { distance, norm, type Vector } from '../../vectors.ts';
+
+/** How far an edge in u and v may lead off the surface. */
+const FIT = 2e-8;
 
 type UV = readonly [u: number, v: number];
 
@@ -54,10 +58,49 @@ export function curveInUv(
     const index = Math.min(Math.max(Math.round(share * SAMPLES - 0.5), 0), SAMPLES - 1);
     return [...placeNear(surface, pointOn(curve, t), samples[index]!.place), 0];
   };
-  return fitCurve(placeAt, breaksBetween(curve, from, to), FIT / speed);
+  const bends = [0, 1].flatMap((axis) => bendsOf(surface, axis, samples, placeAt, from, span));
+  const breaks = [...new Set([...breaksBetween(curve, from, to), ...bends])].toSorted(
+    (a, b) => a - b,
+  );
+  return fitCurve(placeAt, withoutSlivers(breaks, 1e-9 * span), FIT / speed);
 }
 
-const FIT = 2e-8;
+/** Where the curve crosses a knot of the surface, its way in u and v may bend suddenly. */
+function bendsOf(
+  surface: Surface,
+  axis: number,
+  samples: readonly { readonly share: number; readonly place: UV }[],
+  placeAt: (t: number) => Vector,
+  from: number,
+  span: number,
+): number[] {
+  const places = samples.map(({ place }) => place[axis]!);
+  const range = [Math.min(...places), Math.max(...places)] as const;
+  const knots = surfaceBreaks(surface, axis === 0 ? 'u' : 'v', range).slice(1, -1);
+  return knots.flatMap((knot) =>
+    samples.slice(1).flatMap((next, at) => {
+      const before = samples[at]!;
+      const isBelow = before.place[axis]! < knot;
+      if (isBelow === next.place[axis]! < knot) return [];
+      let [low, high] = [before.share, next.share];
+      for (let round = 0; round < 50; round += 1) {
+        const middle = (low + high) / 2;
+        if (placeAt(from + span * middle)[axis]! < knot === isBelow) low = middle;
+        else high = middle;
+      }
+      return [from + span * low];
+    }),
+  );
+}
+
+/** Both ends stay. */
+function withoutSlivers(breaks: readonly number[], least: number): number[] {
+  const kept = [breaks[0]!];
+  for (const at of breaks.slice(1, -1)) {
+    if (at - kept.at(-1)! > least && breaks.at(-1)! - at > least) kept.push(at);
+  }
+  return [...kept, breaks.at(-1)!];
+}
 
 /** The parameters of a point on a surface, in the turn that is nearest to known ones. */
 export function placeNear(surface: Surface, point: Vector, near: UV): UV {

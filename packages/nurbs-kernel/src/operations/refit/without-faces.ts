@@ -1,5 +1,7 @@
 import type { BodyData, CoEdge, FaceData, LoopData } from '../../bodies/data.ts';
 import { adjacencyOf } from '../../bodies/items.ts';
+import { closestOnCurve } from '../../curves/closest.ts';
+import { pointOn } from '../../curves/evaluate.ts';
 import { add, scaled, type Vector } from '../../vectors.ts';
 
 /** For each strip the two edges that its neighbours meet in once it is gone. */
@@ -11,6 +13,8 @@ export interface Healed {
   /** Vertices and edges that still lie where they were, though the faces meet elsewhere now. */
   readonly looseVertices: ReadonlySet<number>;
   readonly looseEdges: ReadonlySet<number>;
+  /** How far apart the two edges of a strip lie at most: about as far is the way to the new edge. */
+  readonly reach: number;
   /** The old numbers of faces and edges, in the new order. */
   readonly faces: readonly number[];
   readonly edges: readonly number[];
@@ -111,9 +115,19 @@ export function withoutFaces(
     data: result,
     looseVertices: new Set(kept.flatMap((vertex, at) => (corners.isJoined(vertex) ? [at] : []))),
     looseEdges: new Set(edges.flatMap((edge, at) => (rails.has(edge) ? [at] : []))),
+    reach: Math.max(
+      0,
+      ...[...strips.values()].map(([one, other]) => widthBetween(data, one, other)),
+    ),
     faces,
     edges,
   };
+}
+
+function widthBetween({ edges }: BodyData, one: number, other: number): number {
+  const [a, b] = [edges[one]!.curve!, edges[other]!.curve!];
+  const places = [0, 0.5, 1].map((share) => pointOn(a, a.from + share * (a.to - a.from)));
+  return Math.max(...places.map((place) => closestOnCurve(b, place).distance));
 }
 
 const endsOf = ({ edges }: BodyData, edge: number) => [edges[edge]!.start, edges[edge]!.end];
