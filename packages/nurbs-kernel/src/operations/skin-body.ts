@@ -10,6 +10,7 @@ import { noResult } from '../runtime/failures.ts';
 import type { BsplineSurface, Plane } from '../surfaces/data.ts';
 import { cross, distance, dot, norm, perpendicular, subtract, unit } from '../vectors.ts';
 import { planPlanarFaces } from './planar-faces.ts';
+import { roundWall } from './skin-cones.ts';
 import { evenly, type SectionEdge, sectionEdge } from './skin-edges.ts';
 
 /** A section that bounds faces. Each curve has the spline that the surfaces have there, over 0 to 1. */
@@ -100,7 +101,7 @@ function planBands(
   nodes: readonly Ends[],
   cap: boolean,
 ): BodyPlan {
-  const draft: Draft = { vertices: [], edges: [], faces: [], sides: [] };
+  const draft: Draft = { vertices: [], edges: [], faces: [], shell: [] };
   const rims = levels.map((level) => addRim(draft, level, nodes));
   const isOpen = levels.length > bands.length;
   const [startCap, endCap] =
@@ -121,8 +122,8 @@ function planBands(
   if (endCap) {
     addCap(draft, endCap, rims.at(-1)!, ({ edge, forward }) => forward === areNatural[edge]!);
   }
-  const { sides, ...plan } = draft;
-  return { ...plan, shells: [{ faces: sides, solid: -1 }] };
+  const { shell, ...plan } = draft;
+  return { ...plan, shells: [{ faces: shell, solid: -1 }] };
 }
 
 /** A plan that grows. */
@@ -130,7 +131,7 @@ interface Draft {
   readonly vertices: BodyPlan['vertices'][number][];
   readonly edges: BodyPlan['edges'][number][];
   readonly faces: BodyPlan['faces'][number][];
-  readonly sides: { readonly face: number; readonly natural: boolean }[];
+  readonly shell: { readonly face: number; readonly natural: boolean }[];
 }
 
 /** The edges along a level, and the corners between them, by the numbers of the first ones. */
@@ -156,7 +157,7 @@ function addRim({ vertices, edges }: Draft, { curves, forms }: Level, nodes: rea
 
 /** The faces between two rims, and the edges across. */
 function addWalls(
-  { edges, faces, sides }: Draft,
+  { edges, faces, shell }: Draft,
   surfaces: readonly BsplineSurface[],
   nodes: readonly Ends[],
   low: Rim,
@@ -183,24 +184,33 @@ function addWalls(
       { edge: high.firstEdge + at, forward: false, uv: high.sections[at]!.onSurface(to) },
       across(start, 0, false),
     ];
+    const [below, above] = [low.sections[at]!.curve, high.sections[at]!.curve];
+    const round = surface.degreeV === 1 ? roundWall(below, above) : null;
     const plane = start !== end && low !== high ? planeOf(surface) : null;
-    sides.push({ face: faces.length, natural: areNatural[at]! });
+    const sides = loop.map(({ edge, forward, uv }, side) => {
+      if (round) return { edge, forward, uv: round.sides[side]! };
+      return plane ? { edge, forward } : { edge, forward, uv };
+    });
+    // Against the other normal the loop runs the other way.
+    const isTurned = round?.isTurned ?? false;
+    const turned = sides.toReversed().map((side) => ({ ...side, forward: !side.forward }));
+    shell.push({ face: faces.length, natural: areNatural[at]! !== isTurned });
     faces.push({
-      surface: plane ?? surface,
+      surface: round ? round.surface : (plane ?? surface),
       tolerance: TOLERANCE,
-      loops: [plane ? loop.map(({ edge, forward }) => ({ edge, forward })) : loop],
+      loops: [isTurned ? turned : sides],
     });
   }
 }
 
 function addCap(
-  { faces, sides }: Draft,
+  { faces, shell }: Draft,
   cap: BodyPlan,
   { firstEdge }: Rim,
   isNatural: (use: CoEdgePlan) => boolean,
 ): void {
   for (const { loops, ...face } of cap.faces) {
-    sides.push({ face: faces.length, natural: isNatural(loops[0]![0]!) });
+    shell.push({ face: faces.length, natural: isNatural(loops[0]![0]!) });
     faces.push({
       ...face,
       loops: loops.map((loop) => loop.map((use) => ({ ...use, edge: firstEdge + use.edge }))),

@@ -25,6 +25,10 @@ function assertSolid(body: BrepId, volume: number, faces: number, accuracy = 1e-
 test('sections make a solid: ruled walls between two, smooth ones through more', () => {
   assertSolid(skinned([circle(2, 0), circle(1, 6)]), 14 * Math.PI, 3);
   assertSolid(skinned([circle(1, 6), circle(2, 0)]), 14 * Math.PI, 3);
+  assertSolid(skinned([circle(2, 6), circle(2, 0)]), 24 * Math.PI, 3);
+  const steps = skinned([circle(2, 0), circle(1, 6), circle(1, 9)]);
+  const kinds = k.brep_faces(steps).map((face) => k.surface_data(k.face_surface(face)).kind);
+  assert.deepEqual(kinds.toSorted(), ['cone', 'cylinder', 'plane', 'plane']);
   assertSolid(skinned([rectangle(2, 4, 0), rectangle(1, 2, 6)]), 28, 6);
   assertSolid(skinned([circle(2, 0), circle(1, 6), circle(2, 12)]), 28 * Math.PI, 4);
   // The side is 2 + 8 t (1 − t) wide.
@@ -117,7 +121,7 @@ test('a skin leaves along a direction, or as a face goes on', () => {
 
 test('round skins can be hollowed', () => {
   // Double knots, which whole circles usually have, would keep OpenCascade from moving the wall inward.
-  const cup = skinned([circle(2, 0), circle(3, 6)]);
+  const cup = skinned([circle(2, 0), circle(2.5, 3), circle(3, 6)], 2);
   const top = k.brep_faces(cup).find((face) => k.face_outward_normal_at_uv(face, 0, 0)[2] > 0.9)!;
   const walls = k.shell_brep(cup, [top], 0.3, false, true);
   const frustum = (low: number, high: number, height: number) =>
