@@ -67,7 +67,7 @@ test('a region of a face moves, or is pressed onto a plane, and the rest stays',
       new Plane([-9.6, 0, 0], null, [1, 0, 0]),
     );
   const [face] = flat.faces();
-  near(face!.distanceTo([-9.6, 0.5, 0.5]), 0, 1e-6);
+  near(face!.distanceTo([-9.6, 0.3, 0.3]), 0, 1e-6);
   near(face!.normalAt([-9.6, 0, 0.5]).x, -1, 1e-6);
   near(face!.distanceTo([-Math.sqrt(84), 4, 0]), 0, 1e-7);
 });

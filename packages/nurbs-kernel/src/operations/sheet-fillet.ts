@@ -45,41 +45,48 @@ function sheetFillet(
   radius: number,
   sides: readonly [number, number],
 ): Body {
+  const way = rollBall(faces, radius, sides);
+  const [a, b] = faces.map(({ surface }) => surface) as [Surface, Surface];
+  const surface = fitSurface(
+    (along, across) => {
+      const { point, a: onA, b: onB } = way.at(along);
+      const [from, to] = [pointOnSurface(a, ...onA), pointOnSurface(b, ...onB)];
+      return onArc(point, subtract(from, point), subtract(to, point), across);
+    },
+    breaksOnWay(way.at, a, b, way.steps),
+    [0, 1],
+    TOLERANCE,
+  );
+  if (!surface) throw noResult('the round is not smooth');
+  return patchOf(oc, surface, surface.u, surface.v);
+}
+
+/** The way of a ball that touches both faces, from border to border or around. */
+function rollBall(
+  faces: readonly [FaceData, FaceData],
+  radius: number,
+  sides: readonly [number, number],
+): { readonly at: Way; readonly steps: number } {
   // The ball's centre lies on both faces when they are moved by its radius.
-  const [a, b] = faces.map((face, at) => {
-    const { surface, natural } = face;
+  const [a, b] = faces.map(({ surface, natural }, at) => {
     const by = radius * sides[at]! * (natural ? 1 : -1);
     return { kind: 'offset', basis: surface, distance: by, u: surface.u, v: surface.v };
   }) as [OffsetSurface, OffsetSurface];
   const isInside = (place: Meeting) =>
     regionOf(faces[0]).classify(...place.a) !== 'outside' &&
     regionOf(faces[1]).classify(...place.b) !== 'outside';
-  const start = findStart(faces, a, b, isInside);
-  const trace = (from: Meeting) => traceMeeting(a, b, from, radius, isInside);
-  let { places, closed } = trace(start);
-  if (places.length < 2) throw noResult('the ball touches both faces in one place alone');
-  const seam = closed && seamOnWay(faces, pathThrough(a, b, places), places.length);
-  // Sewing needs the round's ends where the edges of the faces begin.
-  if (seam) places = trace(seam).places;
+  const traceFrom = (start: Meeting) => traceMeeting(a, b, start, radius, isInside);
+  const first = traceFrom(findStart(faces, a, b, isInside));
+  if (first.places.length < 2) throw noResult('the ball touches both faces in one place alone');
+  // Sewing needs the round's ends where the edges of a closed face begin.
+  const seam =
+    first.closed && seamOnWay(faces, pathThrough(a, b, first.places), first.places.length);
+  const { places } = seam ? traceFrom(seam) : first;
   // Places that lie evenly make the way's parameter smooth, so that few spans suffice.
   const rough = pathThrough(a, b, places);
-  const count = 4 * places.length;
-  const even = Array.from({ length: count + 1 }, (_, at) => rough(at / count));
-  const centreAt = pathThrough(a, b, even);
-  const surface = fitSurface(
-    (along, across) => {
-      const { point, a: onA, b: onB } = centreAt(along);
-      const [from, to] = [pointOnSurface(a.basis, ...onA), pointOnSurface(b.basis, ...onB)].map(
-        (contact) => subtract(contact, point),
-      ) as [Vector, Vector];
-      return onArc(point, from, to, across);
-    },
-    breaksOnWay(centreAt, a.basis, b.basis, count),
-    [0, 1],
-    TOLERANCE,
-  );
-  if (!surface) throw noResult('the round is not smooth');
-  return patchOf(oc, surface, surface.u, surface.v);
+  const steps = 4 * places.length;
+  const even = Array.from({ length: steps + 1 }, (_, at) => rough(at / steps));
+  return { at: pathThrough(a, b, even), steps };
 }
 
 /** How far a ball has come, from 0 to 1, and where it is then. */
