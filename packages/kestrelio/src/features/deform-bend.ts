@@ -5,7 +5,6 @@ import { k } from '../kernel/module.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
 import { type FoldRecord, Part } from '../parts/part.ts';
 import { _runThrough } from '../sheet-metal/collisions.ts';
-import { _shortestArc } from '../sheet-metal/find-bends.ts';
 import { Face } from '../topology/face.ts';
 import { Axis, Z } from '../values/axis.ts';
 import { Location } from '../values/location.ts';
@@ -275,20 +274,50 @@ function woundAround(
   const places = _samples(source).map((point) => frame.toLocal(point));
   const distances = places.map(({ x, y }) => Math.hypot(x, y));
   const [least, most] = [Math.min(...distances), Math.max(...distances)];
-  const angles = places.map(({ x, y }) => Math.atan2(y, x));
-  const [start, span] = _shortestArc(angles);
-  const directionAt = (angle: number) =>
-    frame.xDir.mul(Math.cos(angle)).add(frame.yDir.mul(Math.sin(angle)));
-  const mid = directionAt(start + span / 2);
   const heights = places.map(({ z }) => z);
   const along = [Math.min(...heights), Math.max(...heights)] as const;
-  const isRing =
-    least <= 1e-9 * most ||
-    _reachesHalfPlane(source, frame.origin, frame.zDir, mid.neg(), 2 * most, along);
-  if (isRing) {
+  const opening = least > 1e-9 * most ? widestOpening(source, frame) : null;
+  const mid = opening && frame.xDir.mul(-Math.cos(opening)).sub(frame.yDir.mul(Math.sin(opening)));
+  if (!mid || _reachesHalfPlane(source, frame.origin, frame.zDir, mid.neg(), 2 * most, along)) {
     throw new ModelingError(
       'unroll: the material goes all the way round the axis, or touches it; cut a gap into it first',
     );
   }
   return { mid, least, most };
 }
+
+/** The angle around the frame's z in the middle of the widest gap between the edges, or null where there is none. */
+function widestOpening(source: _Source, frame: Plane): number | null {
+  const angleOf = (point: Vector) => {
+    const { x, y } = frame.toLocal(point);
+    return Math.atan2(y, x);
+  };
+  const runs =
+    source instanceof _Points
+      ? source.points.map((point) => [point])
+      : source.edges().map(_samples);
+  // Whatever lies between two neighbours on an edge is taken as well.
+  const taken = [...runs].flatMap((run) => {
+    const angles = run.map(angleOf);
+    return angles.map((from, at) => {
+      const turn = (angles[at + 1] ?? from) - from;
+      const step = turn - TURN * Math.round(turn / TURN);
+      return step < 0 ? [from + step, from] : [from, from + step];
+    });
+  }) as [number, number][];
+  const inOrder = taken
+    .map(([from, to]) => {
+      const turns = TURN * Math.floor(from / TURN);
+      return [from - turns, to - turns] as const;
+    })
+    .toSorted(([one], [other]) => one - other);
+  let end = Math.max(...inOrder.map(([, to]) => to)) - TURN;
+  let widest = { gap: 1e-9, middle: null as number | null };
+  for (const [from, to] of inOrder) {
+    if (from - end > widest.gap) widest = { gap: from - end, middle: (from + end) / 2 };
+    end = Math.max(end, to);
+  }
+  return widest.middle;
+}
+
+const TURN = 2 * Math.PI;

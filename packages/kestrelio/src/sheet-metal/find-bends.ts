@@ -124,7 +124,7 @@ function extentOf({
     .flatMap((face) => [...face.edges()].flatMap(_samplesOf))
     .map((point) => point.sub(origin));
   const along = offsets.map((offset) => offset.dot(direction));
-  const [start, span] = _shortestArc(
+  const [start, span] = shortestArc(
     offsets.map((offset) => Math.atan2(offset.dot(y), offset.dot(x))),
   );
   const middle = start + span / 2;
@@ -149,7 +149,7 @@ const TURN = 2 * Math.PI;
 const intoTurn = (angle: number) => ((angle % TURN) + TURN) % TURN;
 
 /** The shortest arc that holds all angles: what lies beyond their largest gap. */
-export function _shortestArc(angles: readonly number[]): readonly [start: number, span: number] {
+function shortestArc(angles: readonly number[]): readonly [start: number, span: number] {
   const sorted = angles.map(intoTurn).toSorted((a, b) => a - b);
   if (sorted.length < 2) return [sorted[0] ?? 0, 0];
   const following = sorted.map((_, at) => sorted[(at + 1) % sorted.length]!);

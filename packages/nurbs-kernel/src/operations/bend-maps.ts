@@ -1,4 +1,4 @@
-import type { Frame } from '../surfaces/data.ts';
+import type { Cylinder, Frame } from '../surfaces/data.ts';
 import {
   add,
   combine,
@@ -32,6 +32,7 @@ export function rollMap(frame: Frame, radius: number): SpaceMap {
     placement: null,
     pointAt,
     exactImage(surface, near) {
+      if (surface.kind === 'cylinder') return bentPipe(surface, frame, radius);
       if (surface.kind !== 'plane') return null;
       const normal = cross(surface.frame.x, surface.frame.y);
       if (areParallel(normal, z)) return { surface, isTurned: false };
@@ -55,6 +56,34 @@ export function rollMap(frame: Frame, radius: number): SpaceMap {
           return [across / radius, height, 0];
         },
       };
+    },
+  };
+}
+
+/** A cylinder that runs straight into the bend becomes a torus. */
+function bentPipe(pipe: Cylinder, frame: Frame, radius: number): ExactImage | null {
+  const { x, y, z } = frame;
+  if (!areParallel(pipe.frame.z, y)) return null;
+  const [away, , height] = toFrame(frame, pipe.frame.origin);
+  if (!(away > pipe.radius)) return null;
+  // Around the pipe both count angles, from another place and maybe the other way.
+  const first = Math.atan2(dot(pipe.frame.x, z), dot(pipe.frame.x, x));
+  const next = combine([0, 0, 0], -Math.sin(first), x, Math.cos(first), z);
+  const sense = Math.sign(dot(pipe.frame.y, next));
+  const turn = [0, 2 * Math.PI] as const;
+  return {
+    surface: {
+      kind: 'torus',
+      frame: { ...frame, origin: add(frame.origin, scaled(z, height)) },
+      major: away,
+      minor: pipe.radius,
+      u: turn,
+      v: turn,
+    },
+    isTurned: dot(cross(pipe.frame.x, pipe.frame.y), pipe.frame.z) < 0,
+    uvOf(point, [around]) {
+      const [, along] = toFrame(frame, point);
+      return [along / radius, first + sense * around, 0];
     },
   };
 }

@@ -121,7 +121,7 @@ export function arcThrough(samples: readonly Vector[], tolerance: number): Circl
  * The ends, and the knots where the third derivative may jump. Other knots don't keep a fit from being close, and with a
  * break at each of them every further bend would double the poles.
  */
-function curveKinks(curve: Curve): number[] {
+export function curveKinks(curve: Curve): number[] {
   const { from, to } = curve;
   if (curve.kind !== 'bspline') return [from, to];
   return withoutSmooth(breaksBetween(curve, from, to), curve.knots, curve.degree);

@@ -10,9 +10,16 @@ import { fitCurve } from '../curves/fit.ts';
 import type { Kernel } from '../objects.ts';
 import { invalidInput, noResult } from '../runtime/failures.ts';
 import { pointOnSurface } from '../surfaces/evaluate.ts';
-import { add, distance, scaled, type Vector } from '../vectors.ts';
-import { type CurveImage, type Exactness, imageOfCurve, piecesOfCurve } from './curve-images.ts';
+import { add, distance, dot, scaled, subtract, type Vector } from '../vectors.ts';
+import {
+  curveKinks,
+  type CurveImage,
+  type Exactness,
+  imageOfCurve,
+  piecesOfCurve,
+} from './curve-images.ts';
 import { type ExactImage, heightAlong, pieceAt, type SpaceMap, spaceMapOf } from './piece-maps.ts';
+import { stillFaces } from './still-faces.ts';
 import { imageOfSurface } from './surface-images.ts';
 
 /**
@@ -105,20 +112,30 @@ function planDeformed(
     return map;
   });
   const mapOfEdge = mapsOfEdges(data, mapOfFace);
+  const staying = spaceMapOf({ kind: 'identity' });
+  for (const face of stillFaces(data, spec.pieces, mapOfFace)) {
+    mapOfFace[face] = staying;
+    for (const { edge } of data.faces[face]!.loops.flat()) mapOfEdge[edge] = staying;
+  }
   const mapOfVertex = data.vertices.map((): SpaceMap | undefined => undefined);
   const toleranceOfVertex = data.vertices.map((vertex) => vertex.tolerance);
 
+  // Also where the edge itself is exact, a fitted face beside it isn't.
+  const isNearFit = new Set(
+    data.faces.flatMap(({ loops }, face) =>
+      mapOfFace[face]!.placement ? [] : loops.flat().map(({ edge }) => edge),
+    ),
+  );
   const curveImages: CurveImage[] = [];
   const edges = data.edges.map((edge, index): EdgeData => {
     const map = mapOfEdge[index];
     if (!map) return edge; // Booleans may leave edges behind that no face has
     const image = edge.curve && imageOfCurve(edge.curve, map, exactness);
     if (image) curveImages.push(image);
-    const isExact = map.placement !== null;
     const after = {
       ...edge,
       curve: image && image.curve,
-      tolerance: isExact ? edge.tolerance : Math.max(edge.tolerance, 2 * tolerance),
+      tolerance: isNearFit.has(index) ? Math.max(edge.tolerance, 2 * tolerance) : edge.tolerance,
     };
     for (const vertex of [edge.start, edge.end]) {
       if (vertex < 0) continue;
@@ -172,8 +189,43 @@ function planDeformed(
       faces: shell.faces.map(({ face }) => ({ face, natural: natural[face]! })),
     })),
   };
-  const isFitted = images.some((image) => image.isFitted);
-  return { plan, report: reportOn(curveImages, isFitted) };
+  const report = reportOn(
+    curveImages,
+    images.some((image) => image.isFitted),
+  );
+  // Where an edge and a face lie apart, one of them is off the map by half of that at least.
+  return {
+    plan,
+    report: { ...report, max_error: Math.max(report.max_error, widestGap(plan, data) / 2) },
+  };
+}
+
+/** How far edges lie off the faces that they bound, beyond what they did before. */
+function widestGap({ edges, faces }: BodyPlan, before: BodyData): number {
+  let widest = 0;
+  for (const { surface, loops } of faces) {
+    for (const { edge, uv } of loops.flat()) {
+      const { curve } = edges[edge]!;
+      if (!curve) continue;
+      const known = 2 * before.edges[edge]!.tolerance; // the map may have stretched it
+      for (const share of [0.1, 0.35, 0.6, 0.85]) {
+        const t = curve.from + share * (curve.to - curve.from);
+        const point = pointOn(curve, t);
+        const gap = uv
+          ? distance(point, pointOnSurface(surface, ...placeOn(uv, t)))
+          : surface.kind === 'plane'
+            ? Math.abs(dot(subtract(point, surface.frame.origin), surface.frame.z))
+            : 0;
+        widest = Math.max(widest, gap - known);
+      }
+    }
+  }
+  return widest;
+}
+
+function placeOn(uv: Curve, t: number): [u: number, v: number] {
+  const [u, v] = pointOn(uv, t);
+  return [u, v];
 }
 
 /** Where pieces meet, their maps agree, but one that only turns and shifts keeps curves as they are. */
@@ -198,7 +250,7 @@ function sameStretch({ uv }: CoEdge, before: EdgeData, after: EdgeData): Curve {
     const knots = uv.knots.map((knot) => from + (knot - uv.from) * ratio);
     return { ...uv, knots, from, to };
   }
-  return curveThrough((t) => pointOn(uv, uv.from + (t - from) / ratio), from, to, CLOSENESS);
+  return curveThrough((t) => pointOn(uv, uv.from + (t - from) / ratio), [from, to], CLOSENESS);
 }
 
 /** The edge in the u and v of a surface that has a formula for them. */
@@ -215,7 +267,8 @@ function placeOnSurface(
     const at = before.from + (t - after.from) * ratio;
     return uvOf(pointOn(before, at), pointOn(uv, at));
   };
-  return curveThrough(pointAt, after.from, after.to, closeness);
+  const breaks = curveKinks(before).map((at) => after.from + (at - before.from) / ratio);
+  return curveThrough(pointAt, breaks, closeness);
 }
 
 const SHARES = Array.from({ length: 17 }, (_, at) => at / 16);
@@ -223,10 +276,10 @@ const CLOSENESS = 1e-9; // for curves that keep their place in u and v, whatever
 
 function curveThrough(
   pointAt: (t: number) => Vector,
-  from: number,
-  to: number,
+  breaks: readonly number[],
   closeness: number,
 ): BsplineCurve {
+  const [from, to] = [breaks[0]!, breaks.at(-1)!];
   const poles = [pointAt(from), pointAt(to)] as const;
   const isStraight = SHARES.every((share) => {
     const even = add(scaled(poles[0], 1 - share), scaled(poles[1], share));
@@ -236,7 +289,7 @@ function curveThrough(
     const knots = [from, from, to, to];
     return { kind: 'bspline', degree: 1, knots, poles, weights: null, periodic: false, from, to };
   }
-  const fitted = fitCurve(pointAt, [from, to], closeness);
+  const fitted = fitCurve(pointAt, breaks, closeness);
   if (!fitted) throw noResult('an edge can not be followed on its face');
   return fitted;
 }

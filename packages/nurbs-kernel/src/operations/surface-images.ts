@@ -86,6 +86,10 @@ function roundImage(
   const offset = subtract(high.centre, low.centre);
   const height = norm(offset);
   if (height <= tolerance) return null;
+  const isOblique = [low.x, low.y].some(
+    (across) => Math.abs(dot(offset, across)) > (tolerance * height) / low.radius,
+  );
+  if (isOblique) return null;
   const slant = Math.hypot(height, high.radius - low.radius);
   // The first circle begins at the low end of u, and the frame where u is 0.
   const [cosine, sine] = [Math.cos(u[0]), Math.sin(u[0])];
