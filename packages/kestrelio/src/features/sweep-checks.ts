@@ -96,10 +96,13 @@ function crossingOf(chain: Edge, radius: number): Vector | null {
   return null;
 }
 
-/** A solid that was joined of pieces, if nothing is wrong with it. */
-export function _soundSolid(part: Part, hint: string): Part {
+/**
+ * A solid that was joined of pieces, if nothing is wrong with it. What sewing left open is measured with `gaps`; those of
+ * a fused one are known, and measuring its trimmed walls again would take longer than the sweep.
+ */
+export function _soundSolid(part: Part, hint: string, gaps: boolean): Part {
   const solid = _tolerant(part);
-  const problem = solid._solidProblem(null, true);
+  const problem = solid._solidProblem(null, gaps);
   if (problem === null) return solid;
   throw new ModelingError(`sweep: the result is ${problem} (${hint})`);
 }

@@ -53,8 +53,17 @@ export function _closureOf(edges: readonly Edge[]): 'open' | 'corner' | 'tangent
   return continues(last, first) ? 'tangent' : 'corner';
 }
 
-/** A run of edges as one. */
-export const _joinedRun = (run: readonly Edge[]): Edge => Wire._raw(run).toEdge();
+/** A run of edges as one. Long ones may leave small gaps, which close as each is moved onto the end before it. */
+export function _joinedRun(run: readonly Edge[]): Edge {
+  let { end } = run[0]!;
+  const moved = run.map((edge, at) => {
+    const gap = at === 0 ? 0 : end.distanceTo(edge.start);
+    const next = gap > 0 ? edge.translate(end.sub(edge.start)) : edge;
+    ({ end } = next);
+    return next;
+  });
+  return Wire._raw(moved).toEdge();
+}
 
 /** Where each edge begins and ends, as fractions of the length of all. */
 export function _spansOf(edges: readonly Edge[]): (readonly [start: number, end: number])[] {

@@ -104,7 +104,7 @@ export function _carriedSweep(
     solids.push(_soundPiece(solid, local, chain, isAcross, sizeAt, hint));
   }
   if (!tangentClosure) return fused(solids, hint);
-  const ring = _soundSolid(closedUp(walls, hint), hint);
+  const ring = _soundSolid(closedUp(walls, hint), hint, true);
   return _soundPiece(ring, local, _joinedRun(edges), isAcross, scale ?? (() => 1), hint);
 }
 
@@ -184,6 +184,7 @@ function fused(pieces: readonly Part[], hint: string): Part {
   return _soundSolid(
     rest.reduce((whole, piece) => whole.fuse(piece), first!),
     hint,
+    false,
   );
 }
 

@@ -81,6 +81,10 @@ const sweeps: Record<string, Swept> = {
     const bend = Spline([10, 0, 0], [20, 5, 3], [30, 0, 9], { tangents: [[1, 0, 0], null] });
     return along(Rectangle(2, 1), new Wire([Line([0, 0, -1e-4], [10, 0, 0]), bend]), {});
   },
+  'a disc across a gap that long edges may leave': () => {
+    const path = Wire._raw([Line([0, 0, 0], [50, 0, 0]), Line([50, 0, 4e-5], [100, 0, 4e-5])]);
+    return along(Circle(1), path, {}, 'cylinder plane');
+  },
   // The two pieces have the inside of the corner in common, and leave its outside open.
   'a square around a corner, without a mitre': () => {
     const part = Rectangle(2, 2).sweep(corner(), { sharpCorners: false });
