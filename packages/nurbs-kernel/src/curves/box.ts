@@ -41,17 +41,29 @@ function turningPlaces(curve: Curve): number[] {
         .map((angle) => wrapInto(angle, curve.from, curve.from + 2 * Math.PI))
         .filter((angle) => angle < curve.to);
     }
-    default: {
-      const { places, points } = samplesOf(curve);
-      return axes.flatMap((axis) =>
-        places.slice(1, -1).flatMap((_, i) => {
-          const [before, here, after] = [points[i]!, points[i + 1]!, points[i + 2]!];
-          const turnsBack = (here[axis] - before[axis]) * (after[axis] - here[axis]) <= 0;
-          return turnsBack ? [turnBetween(curve, axis, places[i]!, places[i + 2]!)] : [];
-        }),
-      );
-    }
+    default:
+      return axes.flatMap((axis) => splineTurns(curve, axis));
   }
+}
+
+/** Those that can reach beyond the samples of the curve. */
+function splineTurns(curve: Curve, axis: 0 | 1 | 2): number[] {
+  const { places, points } = samplesOf(curve);
+  const [low, high] = boxOfPoints(points);
+  const nothing = 1e-13 * Math.max(...high.map((end, at) => end - low[at]!)); // flat but for rounding
+  const turns: number[] = [];
+  for (let i = 1; i < points.length - 1; i += 1) {
+    const here = points[i]![axis];
+    const before = here - points[i - 1]![axis];
+    const after = points[i + 1]![axis] - here;
+    if (before * after > 0) continue;
+    // Between two samples the curve goes at most about as far as they lie apart.
+    const reach = 1.5 * Math.max(Math.abs(before), Math.abs(after));
+    if (reach <= nothing) continue;
+    if (here + reach <= high[axis] && here - reach >= low[axis]) continue;
+    turns.push(turnBetween(curve, axis, places[i - 1]!, places[i + 1]!));
+  }
+  return turns;
 }
 
 function turnBetween(curve: Curve, axis: 0 | 1 | 2, from: number, to: number): number {
