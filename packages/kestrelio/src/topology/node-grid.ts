@@ -1,6 +1,12 @@
 import type { Point } from '@zorlen/nurbs-kernel';
 
-type Cell = readonly [x: number, y: number, z: number];
+interface Entry {
+  readonly node: number;
+  /** Of its cell. */
+  readonly x: number;
+  readonly y: number;
+  readonly z: number;
+}
 
 /**
  * Points that stand for all others within a tolerance. They are kept in cells of that size, so that only the 27 around a
@@ -11,7 +17,7 @@ export class NodeGrid {
   readonly #tolerance: number;
   readonly #size: number;
   /** Under a number made of the cell, which others may share. */
-  readonly #cells = new Map<number, (readonly [node: number, cell: Cell])[]>();
+  readonly #cells = new Map<number, Entry[]>();
   /** Most drawings are flat: then cells above and below needn't be looked at. */
   readonly #heights = new Set<number>();
 
@@ -22,12 +28,14 @@ export class NodeGrid {
 
   /** The number of the first node within the tolerance, or of a new one at this very point. */
   nodeAt(point: Point): number {
-    const [x, y, z] = point.map((part) => Math.floor(part / this.#size)) as [...Cell];
-    const heights = [z - 1, z, z + 1].filter((height) => this.#heights.has(height));
+    const x = Math.floor(point[0] / this.#size);
+    const y = Math.floor(point[1] / this.#size);
+    const z = Math.floor(point[2] / this.#size);
     for (let dx = -1; dx <= 1; dx += 1) {
       for (let dy = -1; dy <= 1; dy += 1) {
-        for (const height of heights) {
-          const found = this.#findIn([x + dx, y + dy, height], point);
+        for (let dz = -1; dz <= 1; dz += 1) {
+          if (!this.#heights.has(z + dz)) continue;
+          const found = this.#findIn(x + dx, y + dy, z + dz, point);
           if (found !== undefined) return found;
         }
       }
@@ -35,19 +43,19 @@ export class NodeGrid {
     this.nodes.push(point);
     const node = this.nodes.length - 1;
     this.#heights.add(z);
-    this.#cells.getOrInsertComputed(_cellHash([x, y, z]), () => []).push([node, [x, y, z]]);
+    this.#cells.getOrInsertComputed(_cellHash(x, y, z), () => []).push({ node, x, y, z });
     return node;
   }
 
-  #findIn(cell: Cell, point: Point): number | undefined {
-    const entries = this.#cells.get(_cellHash(cell));
+  #findIn(x: number, y: number, z: number, point: Point): number | undefined {
+    const entries = this.#cells.get(_cellHash(x, y, z));
     return entries?.find(
-      ([node, own]) =>
-        own[0] === cell[0] &&
-        own[1] === cell[1] &&
-        own[2] === cell[2] &&
-        this.#isNear(this.nodes[node]!, point),
-    )?.[0];
+      (entry) =>
+        entry.x === x &&
+        entry.y === y &&
+        entry.z === z &&
+        this.#isNear(this.nodes[entry.node]!, point),
+    )?.node;
   }
 
   #isNear(a: Point, b: Point): boolean {
@@ -56,5 +64,5 @@ export class NodeGrid {
 }
 
 /** A number for a cell, which few others share. */
-export const _cellHash = ([x, y, z]: Cell): number =>
+export const _cellHash = (x: number, y: number, z: number): number =>
   Math.imul(x, 73_856_093) ^ Math.imul(y, 19_349_663) ^ Math.imul(z, 83_492_791);

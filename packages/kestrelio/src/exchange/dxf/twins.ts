@@ -11,7 +11,7 @@ export function _dedupe(curves: readonly _Curve[], tolerance: number): _Curve[] 
     const start = cellOf(startOf(curve));
     const end = cellOf(endOf(curve));
     const middle = _middle(curve);
-    const near = taken.getOrInsertComputed(_cellHash(start) + _cellHash(end), () => []);
+    const near = taken.getOrInsertComputed(_cellHash(...start) + _cellHash(...end), () => []);
     const isTwin = near.some(
       (other) =>
         other.kind === curve.kind &&
