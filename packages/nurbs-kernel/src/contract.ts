@@ -335,6 +335,12 @@ export interface PolyArrays {
   readonly normals: Float32Array | null;
 }
 
+/** The principal curvatures, positive where a face curves away from its outward normal: `k1` is the larger one. */
+export interface MeshCurvatures {
+  readonly k1: Float64Array;
+  readonly k2: Float64Array;
+}
+
 export interface TessellationOptions {
   /** The farthest that a triangle may lie off its face. */
   readonly chord_height_tolerance: number;
@@ -1312,6 +1318,8 @@ export interface MeshCalls {
   poly_arrays(poly: PolyId, normals: boolean, brep?: BrepId | null): PolyArrays;
   /** For each polygon its face in the body. */
   poly_face_indices(poly: PolyId, brep: BrepId): Int32Array;
+  /** How the exact faces bend at each corner of each polygon, or null for a mesh that was made of no body. */
+  poly_curvatures(poly: PolyId): MeshCurvatures | null;
   /**
    * The volume that a mesh of triangles has in common with the others, or with `isOutside` what it has outside of them;
    * null where one isn't closed.

@@ -1,9 +1,11 @@
 import type { ManifoldToplevel } from 'manifold-3d';
+import type { Prototype } from '../bodies/prototype.ts';
 import type { RawCalls, MeshCalls, PolyId } from '../contract.ts';
 import { polylineOf } from '../curves/polyline.ts';
 import type { Kernel } from '../objects.ts';
 import { identity, movePoint, moveVector, type Matrix } from '../placements.ts';
 import { invalidInput, notSupported } from '../runtime/failures.ts';
+import { curvaturesOf } from './curvatures.ts';
 import { withCounts, type PolygonMesh } from './data.ts';
 import { overlapVolume } from './overlap.ts';
 import { tessellate } from './tessellate.ts';
@@ -13,6 +15,8 @@ export function meshCalls(
   { bodies, polys }: Kernel,
   manifold: ManifoldToplevel,
 ): Pick<RawCalls, keyof MeshCalls> {
+  /** What each mesh was made from, with the mesh in the solid's own frame. */
+  const origins = new WeakMap<PolygonMesh, readonly [Prototype, PolygonMesh]>();
   return {
     delete_polybrep: (poly) => void polys.delete(poly),
     tessellate(brep, chordHeight, _curveAngle, angle, maxEdge): PolyId {
@@ -20,7 +24,10 @@ export function meshCalls(
         throw invalidInput('a mesh needs a chord height and an angle above 0');
       }
       const { prototype, placement } = bodies.get(brep);
-      return polys.add(moveMesh(tessellate(prototype, { chordHeight, angle, maxEdge }), placement));
+      const mesh = tessellate(prototype, { chordHeight, angle, maxEdge });
+      const moved = moveMesh(mesh, placement);
+      origins.set(moved, [prototype, mesh]);
+      return polys.add(moved);
     },
     tessellation_algorithm: () => 'triangles',
     grid_deviation() {
@@ -45,6 +52,10 @@ export function meshCalls(
       };
     },
     poly_face_indices: (poly) => polys.get(poly).faces,
+    poly_curvatures(poly) {
+      const origin = origins.get(polys.get(poly));
+      return origin ? curvaturesOf(...origin) : null;
+    },
     poly_overlap: (poly, others, isOutside) =>
       overlapVolume(manifold, polys.get(poly), others.map(polys.get), isOutside),
     poly_from_triangles: (points, triangles) => polys.add(stitched(points, triangles)),

@@ -1,0 +1,47 @@
+import type { Prototype } from '../bodies/prototype.ts';
+import type { MeshCurvatures } from '../contract.ts';
+import { closestOnSurface } from '../surfaces/closest.ts';
+import { curvatureOf } from '../surfaces/curvature.ts';
+import type { Vector } from '../vectors.ts';
+import type { PolygonMesh } from './data.ts';
+
+/** How a solid's faces bend at the corners of its mesh, which lies in the solid's own frame. */
+export function curvaturesOf(
+  { data }: Prototype,
+  { points, polygons, faces }: PolygonMesh,
+): MeshCurvatures {
+  const corners = polygons.length - faces.length;
+  const k1 = new Float64Array(corners);
+  const k2 = new Float64Array(corners);
+  const known = new Map<number, readonly [k1: number, k2: number]>();
+  const at = (face: number, point: number): readonly [number, number] => {
+    const { surface, natural } = data.faces[face]!;
+    if (surface.kind === 'plane') return FLAT;
+    return known.getOrInsertComputed(face * POINTS + point, () => {
+      const place: Vector = [points[3 * point]!, points[3 * point + 1]!, points[3 * point + 2]!];
+      const { u, v } = closestOnSurface(surface, place);
+      const found = curvatureOf(surface, u, v, natural);
+      return [found.k1, found.k2];
+    });
+  };
+  let corner = 0;
+  let from = 0;
+  for (const face of faces) {
+    const count = polygons[from]!;
+    const own = Array.from({ length: count }, (_, next) => at(face, polygons[from + 1 + next]!));
+    // A surface has no curvature at its poles, so they take that of their neighbours.
+    const usual = own.find(isFinitePair);
+    for (const pair of own) {
+      [k1[corner], k2[corner]] = isFinitePair(pair) ? pair : (usual ?? pair);
+      corner += 1;
+    }
+    from += count + 1;
+  }
+  return { k1, k2 };
+}
+
+const FLAT = [0, 0] as const;
+const POINTS = 2 ** 32; // more than a mesh can number
+
+const isFinitePair = ([k1, k2]: readonly [number, number]) =>
+  Number.isFinite(k1) && Number.isFinite(k2);
