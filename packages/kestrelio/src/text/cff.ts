@@ -166,6 +166,7 @@ export function _cffIndex(
   const count = isCff2 ? cff.u32(offset) : cff.u16(offset);
   if (count === 0) return [[], offset + countSize];
   const size = cff.u8(offset + countSize);
+  if (size < 1 || size > 4) throw new FontError('a damaged font: a list in its CFF table is wrong');
   const offsets = offset + countSize + 1;
   const data = offsets + (count + 1) * size - 1; // items are counted from 1
   const place = (index: number) => {

@@ -170,7 +170,7 @@ function decodeSymbols(input: _Bits, output: _Output, { literals, distances }: B
 const ADLER_MODULUS = 65_521;
 const ADLER_RUN = 3_000; // so many bytes can't make the sums exceed 32 bits
 
-function adler32(bytes: Uint8Array, length: number): number {
+export function adler32(bytes: Uint8Array, length: number): number {
   let [low, high] = [1, 0];
   for (let start = 0; start < length; start += ADLER_RUN) {
     const end = Math.min(start + ADLER_RUN, length);

@@ -208,6 +208,8 @@ test('reads the parts of a CFF table', () => {
     [Uint8Array.of(7), Uint8Array.of(8, 9)],
     9,
   ]);
+  // Items without offsets would cost nothing to claim.
+  expect(() => _cffIndex(view(255, 255, 255, 255, 0), 0, true)).toThrow('a list in its CFF table');
   const dict = _cffDict(
     Uint8Array.of(0x8b, 0xf7, 0, 0xfb, 0, 0x1e, 0xe2, 0xa2, 0x5f, 5, 29, 255, 255, 255, 254, 12, 7),
   );

@@ -1,7 +1,8 @@
 // Aim: from save to picture, 100 boxes and cylinders take at most 10 % longer than with replicad, and 1,000 copies of
 // one box at most twice as long, and a plate with 50 holes that is drawn flat no longer. Rounding its 100 rims takes at
-// most 10 % longer too.
+// most 10 % longer too. 1,000 letters of text take no longer.
 import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 import { fastestOf } from '@zorlen/core/testing';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { replicad } from '@zorlen/replicad-plugin';
@@ -9,6 +10,11 @@ import { smlib } from './index.ts';
 
 type Maker = keyof typeof kernels;
 type Model = keyof (typeof kernels)[Maker]['models'];
+
+const fontUrl = import.meta.resolve('@fontsource/open-sans/files/open-sans-latin-400-normal.woff');
+const letters = `
+  const text = 'The quick brown fox jumps over the lazy dog, 0123456789 & more! '.repeat(16).slice(0, 1000);
+  const font = Uint8Array.fromBase64('${readFileSync(new URL(fontUrl)).toString('base64')}');`;
 
 const kernels = {
   smlib: {
@@ -31,6 +37,9 @@ const kernels = {
           const plate = Rectangle(200, 100).cut(GridLocations(20, 20, 10, 5).mul(Circle(4))).extrude(5);
           return plate.fillet(plate.edges().filter((edge) => edge.geomType === 'circle'), 0.5);
         };`,
+      letters: `import { Text } from 'kestrelio';
+        ${letters}
+        export const main = () => Text(text, 5, { font });`,
     },
   },
   replicad: {
@@ -61,6 +70,12 @@ const kernels = {
           }
           return plate.sketchOnPlane().extrude(5).fillet(0.5, (edges) => edges.ofCurveType('CIRCLE'));
         };`,
+      letters: `import { drawText, loadFont } from 'replicad';
+        ${letters}
+        export default async () => {
+          await loadFont(font.buffer, 'Open Sans');
+          return drawText(text, { fontSize: 7, fontFamily: 'Open Sans' }).sketchOnPlane().faces();
+        };`,
     },
   },
 };
@@ -68,7 +83,7 @@ const kernels = {
 const [, , ...measured] = process.argv as [string, string, Maker?, Model?];
 if (measured.length > 0) await measure(...(measured as [Maker, Model]));
 else {
-  for (const model of ['solids', 'copies', 'plate', 'rims'] as const) {
+  for (const model of ['solids', 'copies', 'plate', 'rims', 'letters'] as const) {
     const rounds = Array.from({ length: 2 }, () => [
       timeOf('replicad', model),
       timeOf('smlib', model),
