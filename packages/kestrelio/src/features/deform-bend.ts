@@ -277,17 +277,17 @@ function woundAround(
   const heights = places.map(({ z }) => z);
   const along = [Math.min(...heights), Math.max(...heights)] as const;
   const opening = least > 1e-9 * most ? widestOpening(source, frame) : null;
-  const mid = opening && frame.xDir.mul(-Math.cos(opening)).sub(frame.yDir.mul(Math.sin(opening)));
-  if (!mid || _reachesHalfPlane(source, frame.origin, frame.zDir, mid.neg(), 2 * most, along)) {
+  const { origin, zDir } = frame;
+  if (!opening || _reachesHalfPlane(source, origin, zDir, opening, 2 * most, along)) {
     throw new ModelingError(
       'unroll: the material goes all the way round the axis, or touches it; cut a gap into it first',
     );
   }
-  return { mid, least, most };
+  return { mid: opening.neg(), least, most };
 }
 
-/** The angle around the frame's z in the middle of the widest gap between the edges, or null where there is none. */
-function widestOpening(source: _Source, frame: Plane): number | null {
+/** From the frame's z to the middle of the widest gap between the edges, or null where there is none. */
+function widestOpening(source: _Source, frame: Plane): Vector | null {
   const angleOf = (point: Vector) => {
     const { x, y } = frame.toLocal(point);
     return Math.atan2(y, x);
@@ -317,7 +317,9 @@ function widestOpening(source: _Source, frame: Plane): number | null {
     if (from - end > widest.gap) widest = { gap: from - end, middle: (from + end) / 2 };
     end = Math.max(end, to);
   }
-  return widest.middle;
+  const { middle } = widest;
+  if (middle === null) return null;
+  return frame.xDir.mul(Math.cos(middle)).add(frame.yDir.mul(Math.sin(middle)));
 }
 
 const TURN = 2 * Math.PI;

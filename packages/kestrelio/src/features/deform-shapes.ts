@@ -65,9 +65,14 @@ export function _asPoints(value: unknown): _Points | null {
   const isOne = isPoint(value);
   const isList = Array.isArray(value) && value.length > 0 && value.every(isPoint);
   if (!isOne && !isList) return null;
-  const points = (isOne ? [value] : (value as PointLike[])).map((point) => _vec(point));
-  if (points.every((point) => [...point].every(Number.isFinite))) return new _Points(points, isOne);
-  throw new RangeError('points must have finite coordinates');
+  const points = isOne ? [value] : (value as PointLike[]);
+  if (!points.every((point) => [...point].every(Number.isFinite))) {
+    throw new RangeError('points must have finite coordinates');
+  }
+  return new _Points(
+    points.map((point) => _vec(point)),
+    isOne,
+  );
 }
 
 function isPoint(value: unknown): value is PointLike {
