@@ -236,10 +236,10 @@ export class _Type2 {
   #curve(at: number): void {
     const steps = this.stack.slice(Math.max(0, at), at + 6);
     if (steps.length < 6) throw new FontError('a charstring curve has too few arguments');
-    this.#curveBy(...(steps as never as Steps));
+    this.#curveBy(steps);
   }
 
-  #curveBy(...[dxa, dya, dxb, dyb, dxc, dyc]: Steps): void {
+  #curveBy([dxa = 0, dya = 0, dxb = 0, dyb = 0, dxc = 0, dyc = 0]: Steps): void {
     const from: Point = [this.x, this.y];
     const curve = [from, this.#step(dxa, dya), this.#step(dxb, dyb), this.#step(dxc, dyc)];
     if (_isDrawn(curve)) this.current.push(curve);
@@ -252,8 +252,8 @@ export class _Type2 {
     this.#requireFours();
     for (let at = 0; at < stack.length; at += 4) {
       const [first, dx, dy, last] = stack.slice(at, at + 4) as [number, number, number, number];
-      if (isHorizontal) this.#curveBy(first, aside, dx, dy, last, 0);
-      else this.#curveBy(aside, first, dx, dy, 0, last);
+      if (isHorizontal) this.#curveBy([first, aside, dx, dy, last, 0]);
+      else this.#curveBy([aside, first, dx, dy, 0, last]);
       aside = 0;
     }
   }
@@ -267,8 +267,8 @@ export class _Type2 {
     for (let at = 0; at < stack.length; at += 4) {
       const [first, dx, dy, last] = stack.slice(at, at + 4) as [number, number, number, number];
       const slant = at + 4 === stack.length ? aside : 0;
-      if (isHorizontal) this.#curveBy(first, 0, dx, dy, slant, last);
-      else this.#curveBy(0, first, dx, dy, last, slant);
+      if (isHorizontal) this.#curveBy([first, 0, dx, dy, slant, last]);
+      else this.#curveBy([0, first, dx, dy, last, slant]);
       isHorizontal = !isHorizontal;
     }
   }
@@ -294,19 +294,13 @@ export class _Type2 {
     if (this.stack.length < flex.count) {
       throw new FontError(`charstring operator 12 ${operator} has too few arguments`);
     }
-    for (const curve of flex.curves(this.stack)) this.#curveBy(...curve);
+    for (const curve of flex.curves(this.stack)) this.#curveBy(curve);
     this.stack = [];
   }
 }
 
-type Steps = readonly [
-  dxa: number,
-  dya: number,
-  dxb: number,
-  dyb: number,
-  dxc: number,
-  dyc: number,
-];
+/** Of a curve's points, each from the one before: x and y in turn. */
+type Steps = readonly number[];
 
 interface Flex {
   readonly count: number;
@@ -328,10 +322,7 @@ const flexes: Readonly<Record<number, Flex>> = {
   },
   35: {
     count: 12,
-    curves: (values) => [
-      values.slice(0, 6) as never as Steps,
-      values.slice(6, 12) as never as Steps,
-    ],
+    curves: (values) => [values.slice(0, 6), values.slice(6, 12)],
   },
   36: {
     count: 9,
@@ -351,10 +342,7 @@ const flexes: Readonly<Record<number, Flex>> = {
       const [dx, dy] = [sum(0), sum(1)];
       const last = values[10]!;
       const end = Math.abs(dx) > Math.abs(dy) ? [last, -dy] : [-dx, last];
-      return [
-        values.slice(0, 6) as never as Steps,
-        [...values.slice(6, 10), ...end] as never as Steps,
-      ];
+      return [values.slice(0, 6), [...values.slice(6, 10), ...end]];
     },
   },
 };

@@ -156,47 +156,41 @@ const required = (tables: ReadonlyMap<string, Uint8Array>, tag: string) => {
 };
 
 /** What the transformed outlines consist of, each told in a stream of its own. */
-interface OutlineStreams {
-  readonly contourCounts: Stream;
-  readonly pointCounts: Stream;
-  readonly flags: Stream;
-  readonly glyphs: Stream;
-  readonly composites: Stream;
-  readonly boxes: Stream;
-  readonly instructions: Stream;
-}
+const outlineStreams = [
+  'contourCounts',
+  'pointCounts',
+  'flags',
+  'glyphs',
+  'composites',
+  'boxes',
+  'instructions',
+] as const;
+
+type OutlineStreams = Readonly<Record<(typeof outlineStreams)[number], Stream>>;
 
 function rebuildOutlines(tables: Map<string, Uint8Array>): void {
   const input = new Stream(required(tables, 'glyf').bytes, 2);
   const options = input.u16();
   const glyphCount = input.u16();
   input.u16(); // format of the loca table, which becomes the long one
-  const lengths = Array.from({ length: 7 }, () => input.u32());
-  const streams = lengths.map((length) => new Stream(input.bytes(length)));
-  const [contourCounts, pointCounts, flags, glyphs, composites, boxes, instructions] = streams;
-  const hasBox = bitmap(boxes!, 4 * Math.ceil(glyphCount / 32));
+  const lengths = outlineStreams.map(() => input.u32());
+  const streams = Object.fromEntries(
+    outlineStreams.map((name, at) => [name, new Stream(input.bytes(lengths[at]!))]),
+  ) as OutlineStreams;
+  const hasBox = bitmap(streams.boxes, 4 * Math.ceil(glyphCount / 32));
   const overlaps = (options & 1) === 0 ? () => false : bitmap(input, Math.ceil(glyphCount / 8));
-  const parts = {
-    contourCounts: contourCounts!,
-    pointCounts: pointCounts!,
-    flags: flags!,
-    glyphs: glyphs!,
-    composites: composites!,
-    boxes: boxes!,
-    instructions: instructions!,
-  };
 
   const [glyf, loca] = [new _Writer(), new _Writer()];
   for (let glyph = 0; glyph < glyphCount; glyph += 1) {
     loca.u32(glyf.length);
-    const contours = parts.contourCounts.u16();
+    const contours = streams.contourCounts.u16();
     if (contours === 0) {
       if (hasBox(glyph)) throw new RangeError('an empty glyph with a bounding box');
       continue;
     }
-    const box = hasBox(glyph) ? parts.boxes.bytes(8) : null;
-    if (contours === 0xffff) writeComposite(glyf, parts, box);
-    else writeSimple(glyf, parts, contours, box, overlaps(glyph));
+    const box = hasBox(glyph) ? streams.boxes.bytes(8) : null;
+    if (contours === 0xffff) writeComposite(glyf, streams, box);
+    else writeSimple(glyf, streams, contours, box, overlaps(glyph));
     glyf.bytes(new Uint8Array(-glyf.length & 3));
   }
   loca.u32(glyf.length);
