@@ -34,7 +34,7 @@ function samplesOf(curve: _Curve): readonly Point[] {
       return curve.data;
     case 'conic': {
       const [, , , t0, t1] = curve.data;
-      const steps = Math.max(2, Math.ceil((t1 - t0) / STEP));
+      const steps = Math.max(2, Math.ceil(Math.min(t1 - t0, 2 * Math.PI) / STEP));
       return Array.from({ length: steps + 1 }, (_, i) =>
         pointOfConic(curve.data, t0 + ((t1 - t0) * i) / steps),
       );

@@ -53,6 +53,27 @@ test('arcs that miss each other are bent to meet in a region', () => {
   expect(sketch.extrude(1).isValid()).toBe(true);
 });
 
+test('specks are left out, and what they joined is joined without them', () => {
+  const speck = 'LINE 10=20 20=0 11=20 21=0.000001';
+  expect(fromDxf(entities(...square(0, 20, 0.001), speck)).edges().length).toBe(4);
+  // Both ends of the last line are near the corner.
+  const rough = entities(...square(0, 20), 'LINE 10=20.4 20=-0.4 11=19.6 21=0.4');
+  expect(fromDxf(rough, { tolerance: 0.6 }).area).toBeCloseTo(400, 9);
+});
+
+test('outlines at odds are refused, and can be read as wires', () => {
+  const twisted = entities(
+    'POLYLINE 70=9',
+    'VERTEX',
+    'VERTEX 10=5 30=1',
+    'VERTEX 10=5 20=5',
+    'VERTEX 20=5 30=1',
+    'SEQEND',
+  );
+  expect(() => fromDxf(twisted)).toThrow('fromDxf: the outlines do not lie in one plane');
+  expect(fromDxfWires(twisted).map((wire) => wire.isClosed)).toEqual([true]);
+});
+
 test('what was drawn twice counts once, but not what only shares its ends', () => {
   const twice = entities(
     'LINE 11=4',

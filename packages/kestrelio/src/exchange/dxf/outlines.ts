@@ -1,6 +1,8 @@
 import { ThreePointArc } from '../../curves/arcs.ts';
 import { Line } from '../../curves/lines.ts';
 import { kernelCall } from '../../kernel/calls.ts';
+import { ModelingError } from '../../kernel/errors.ts';
+import { _orElse } from '../../kernel/fallback.ts';
 import { scope } from '../../kernel/handles.ts';
 import { ext } from '../../kernel/module.ts';
 import { _opts, declareOptions } from '../../kernel/options.ts';
@@ -105,7 +107,13 @@ function flattened(
   const isLevel = loops.every(({ points }) =>
     points.every(([, , z]) => Math.abs(z - height) <= tolerance),
   );
-  if (!isLevel) return [curves, Wire._raw(edgesOf(first.chain, curves, what)).plane()];
+  if (!isLevel) {
+    const plane = _orElse(null, () => Wire._raw(edgesOf(first.chain, curves, what)).plane());
+    if (plane) return [curves, plane];
+    throw new ModelingError(
+      `${what}: the outlines do not lie in one plane; read them as wires, with fromDxfWires`,
+    );
+  }
   const level: Matrix = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, height, 0, 0, 0, 1];
   return [
     curves.map((curve) => transformed(curve, level)),

@@ -13,10 +13,14 @@ export function _splineCurve(entity: _Entity): BareCurve[] {
   const flags = entity.integer(70);
   if (poles.length > 0) {
     const degree = entity.integer(71, 3);
-    if (degree < 1 || knots.length !== poles.length + degree + 1) {
+    const isWhole = knots.length === poles.length + degree + 1 && poles.length > degree;
+    if (degree < 1 || !isWhole) {
       throw new RangeError(
         `a SPLINE has ${knots.length} knots for ${poles.length} control points of degree ${degree}`,
       );
+    }
+    if (knots.some((knot, at) => knot < knots[at - 1]!)) {
+      throw new RangeError('a SPLINE has knots that do not rise');
     }
     const isRational =
       weights.length === poles.length && weights.some((weight) => weight !== weights[0]);
