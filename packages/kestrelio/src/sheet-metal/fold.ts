@@ -94,11 +94,14 @@ export function _foldAlong(
   part: Part,
   plane: Plane,
   length: number,
-  { angle, radius, thickness, kFactor: given }: BendRequest,
+  request: BendRequest,
   partial: boolean,
   what: string,
 ): Part {
-  const kFactor = given ?? K_FACTOR;
+  const { thickness } = request;
+  // Models hand in texts too, which would be joined where numbers are added.
+  const [angle, radius] = [Number(request.angle), Number(request.radius)];
+  const kFactor = Number(request.kFactor ?? K_FACTOR);
   _checkValues(what, angle, radius, thickness, kFactor);
   const width = bendAllowance(angle, { radius, thickness, kFactor });
   const { xDir, zDir } = plane;

@@ -51,6 +51,9 @@ describe('fold', () => {
     expect(folded.bends().map(String)).toEqual([
       'Bend(angle=90, radius=2, thickness=2, kFactor=0.25, length=30, allowance=3.92699)',
     ]);
+    const texts = { radius: '2' as never, kFactor: '0.25' as never };
+    expect(fold(plate(), across(10), 90, texts).bends()).toEqual(folded.bends());
+    expect(() => folded.bends({ kfactor: 0.3 } as never)).toThrow("did you mean 'kFactor'?");
   });
 
   test('keeps the volume at a K-factor of a half, and folds down from the other face', () => {
