@@ -165,6 +165,13 @@ import './meshes/section.ts';
 export { faceMeshes, tessellate } from './meshes/tessellation.ts';
 
 export { fromSmb, fromSmp, type NativeOptions, toSmb, toSmp } from './exchange/native.ts';
+export {
+  exportBrep,
+  fromBrep,
+  importBrep,
+  type ReadBrepOptions,
+  toBrep,
+} from './exchange/brep.ts';
 export { type DxfOptions, exportDxf, toDxf } from './exchange/dxf/file-writer.ts';
 export {
   fromDxf,

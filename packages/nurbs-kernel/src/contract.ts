@@ -701,6 +701,21 @@ export interface BodyCalls {
   part_items(bytes: Uint8Array): readonly PartItem[];
 }
 
+/** `bodies/occt-files.ts`: OpenCascade's text files. */
+export interface OcctFileCalls {
+  /** New bodies, those without faces included, notes on what was left out, and notes on faults. */
+  occt_read(
+    contents: Uint8Array | string,
+    heal: boolean,
+    check: boolean,
+  ): {
+    readonly bodies: readonly BrepId[];
+    readonly skipped: readonly string[];
+    readonly warnings: readonly string[];
+  };
+  occt_text(breps: readonly BrepId[]): string;
+}
+
 /** `bodies/from-record.ts`. */
 export interface RecordCalls {
   /** A solid where the faces close up, else a sheet. Seams, tips and cavities are found. */
@@ -1409,6 +1424,7 @@ export interface KernelCalls
     MeasureCalls,
     BodyCalls,
     RecordCalls,
+    OcctFileCalls,
     CheckCalls,
     ToleranceCalls,
     PrimitiveCalls,

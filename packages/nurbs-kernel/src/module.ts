@@ -8,6 +8,7 @@ import { distanceCalls } from './bodies/distance.ts';
 import { edgeAngleCalls } from './bodies/edge-angles.ts';
 import { fileCalls } from './bodies/file-calls.ts';
 import { recordCalls } from './bodies/from-record.ts';
+import { occtFileCalls } from './bodies/occt-files.ts';
 import { locateCalls } from './bodies/locate.ts';
 import { measureCalls } from './bodies/measure.ts';
 import { toleranceCalls } from './bodies/tolerances.ts';
@@ -85,6 +86,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...bodyCalls(kernel),
     ...fileCalls(kernel, files),
     ...recordCalls(kernel),
+    ...occtFileCalls(kernel),
     ...primitiveCalls(kernel),
     ...booleanCalls(kernel),
     ...sliceCalls(kernel),

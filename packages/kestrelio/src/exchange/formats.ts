@@ -2,6 +2,7 @@ import type { Mesh } from '../meshes/mesh.ts';
 import type { ShapeList } from '../topology/shape-list.ts';
 import type { Shape } from '../topology/shape.ts';
 import type { Writable } from './items.ts';
+import { brepFormat } from './brep.ts';
 import { dxfFormat } from './dxf/format.ts';
 import { glbFormat, gltfFormat } from './gltf.ts';
 import { objFormat } from './obj.ts';
@@ -40,4 +41,5 @@ export const fileFormats: readonly FileFormat[] = [
   smpFormat,
   dxfFormat,
   svgFormat,
+  brepFormat,
 ];
