@@ -1,10 +1,11 @@
 // What packages state of their kernels' programs. The main process loads it at its start, so it loads little.
 
 export type { NativeDeployment } from './contract.ts';
-export { sealPythonClosure, type PythonSealOptions } from './python/seal.ts';
 export {
-  pythonLaunchSet,
-  pythonOptionsFromClosure,
-  type PythonWorkerOptions,
-  type PythonWorkerRecord,
-} from './python/worker-options.ts';
+  defineDotnetKernelAdopter,
+  type DotnetClosureLayout,
+  type DotnetWorkerOptions,
+} from './dotnet/adopter.ts';
+export { readPackagedManifest } from './packaged-files.ts';
+export { definePythonDeployment } from './python/deployment.ts';
+export type { PythonWorkerOptions, PythonWorkerRecord } from './python/worker-options.ts';

@@ -44,21 +44,20 @@ export {
   type DotnetSessionOptions,
   type DotnetWorkerRecord,
 } from './dotnet/session.ts';
-export { pyprojectPath, pythonLibraryVersionMismatches } from './python/library-pins.ts';
-export { sealPythonClosure, type PythonSealOptions } from './python/seal.ts';
+export { createDotnetWorkspaceMirror } from './dotnet/workspace-mirror.ts';
 export {
-  createPythonSession,
-  PythonWorkerError,
-  type PythonIssue,
-  type PythonSession,
-} from './python/session.ts';
+  createKernelFailures,
+  type KernelFailures,
+  type KernelFailuresOptions,
+} from './kernel/failures.ts';
 export {
-  pythonLaunchSet,
-  pythonOptionsFromClosure,
-  type PythonWorkerOptions,
-  type PythonWorkerRecord,
-} from './python/worker-options.ts';
-export { createPythonWorkspaceMirror, type WorkspaceMirror } from './python/workspace-mirror.ts';
+  dotnetKernelOptionsSchema,
+  pythonKernelOptionsSchema,
+  type DotnetKernelOptions,
+  type PythonKernelOptions,
+} from './kernel/options.ts';
+export type { PythonWorkerOptions, PythonWorkerRecord } from './python/worker-options.ts';
+export type { WorkspaceMirror } from './session/workspace-mirror.ts';
 export { runtimeDamaged } from './sandbox/verify-resources.ts';
 export { setNativeWorkerHosting, type NativeWorkerHosting } from './session/hosting.ts';
 export {
@@ -66,4 +65,11 @@ export {
   type NativeSessionOptions,
   type NativeSessionRequest,
 } from './session/session.ts';
+export { tellPrinted } from './session/printed-lines.ts';
+export {
+  WorkerIssuesError,
+  workerIssueSchema,
+  workerResponseSchema,
+  type WorkerIssue,
+} from './session/worker-issues.ts';
 export { NativeWorkerReportedError } from './session/worker.ts';

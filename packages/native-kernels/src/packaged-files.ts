@@ -1,8 +1,10 @@
 // Stands alone, since the main process asks it at its start.
 
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+
+const manifestName = 'qiv-plugin.json';
 
 /**
  * The folder with a package's manifest and the files that it ships. Nothing as long as there is no manifest: a kernel is
@@ -12,5 +14,9 @@ import { fileURLToPath } from 'node:url';
 export function findPackagedFiles(name: string, own: URL): string | undefined {
   const { QIV_NATIVE_PACKAGES: delivered } = process.env;
   const folder = delivered ? join(delivered, name) : fileURLToPath(own);
-  return existsSync(join(folder, 'qiv-plugin.json')) ? folder : undefined;
+  return existsSync(join(folder, manifestName)) ? folder : undefined;
+}
+
+export function readPackagedManifest(folder: string): unknown {
+  return JSON.parse(readFileSync(join(folder, manifestName), 'utf8'));
 }

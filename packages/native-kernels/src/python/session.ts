@@ -2,56 +2,23 @@ import type { KernelLogger } from '@zorlen/runtime';
 import { z } from 'zod';
 import { responseOf } from '../session/frames.ts';
 import type { NativeArtifact } from '../session/artifacts.ts';
+import { tellPrinted } from '../session/printed-lines.ts';
 import { NativeProcessSession } from '../session/session.ts';
 import { NativeWorkerReportedError } from '../session/worker.ts';
+import {
+  WorkerIssuesError,
+  workerResponseSchema,
+  type WorkerIssue,
+} from '../session/worker-issues.ts';
+import type { WorkspaceMirror } from '../session/workspace-mirror.ts';
 import type { PythonWorkerOptions, PythonWorkerRecord } from './worker-options.ts';
-import type { WorkspaceMirror } from './workspace-mirror.ts';
 
 /** What the programs of "python-worker" speak. */
 const protocolVersion = 1;
 
-const issueSchema = z.object({
-  message: z.string(),
-  code: z.string(),
-  type: z.enum(['runtime', 'kernel', 'syntax', 'validation']),
-  severity: z.enum(['error', 'warning']),
-  location: z
-    .object({
-      fileName: z.string(),
-      startLineNumber: z.int().min(1),
-      startColumn: z.int().min(1),
-    })
-    .optional(),
-  stackFrames: z
-    .array(
-      z.object({
-        functionName: z.string(),
-        fileName: z.string(),
-        lineNumber: z.int(),
-        columnNumber: z.int(),
-        context: z.enum(['user', 'runtime', 'framework']),
-      }),
-    )
-    .optional(),
-});
-
-export type PythonIssue = z.infer<typeof issueSchema>;
-
-const responseSchema = z.object({
-  requestId: z.string(),
-  result: z.unknown().optional(),
-  error: z.object({ issues: z.array(issueSchema).min(1) }).optional(),
-});
-
 /** What is wrong with a model, as its Python program tells it. */
-export class PythonWorkerError extends Error {
+export class PythonWorkerError extends WorkerIssuesError {
   override readonly name = 'PythonWorkerError';
-  readonly issues: readonly PythonIssue[];
-
-  constructor(issues: readonly PythonIssue[], options?: ErrorOptions) {
-    super(issues.map(({ message }) => message).join('\n'), options);
-    this.issues = issues;
-  }
 }
 
 export interface PythonSessionOptions {
@@ -66,8 +33,6 @@ export interface PythonBounds {
   readonly requestTimeout?: number;
   readonly maxArtifactBytes?: number;
 }
-
-const defaultMaxArtifactBytes = 1024 ** 3;
 
 export interface PythonRequest<Schema extends z.ZodType> {
   readonly method: string;
@@ -107,9 +72,9 @@ export function createPythonSession({ worker, options, mirror, logger }: PythonS
         line,
       );
     },
-    parseResponse: (line) => responseOf(responseSchema.parse(line)),
+    parseResponse: (line) => responseOf(workerResponseSchema.parse(line)),
     requestTimeout: options.requestTimeout,
-    maxArtifactBytes: options.maxArtifactBytes ?? defaultMaxArtifactBytes,
+    maxArtifactBytes: options.maxArtifactBytes,
     logger,
     shutdown: { method: 'shutdown' },
   });
@@ -127,7 +92,7 @@ export function createPythonSession({ worker, options, mirror, logger }: PythonS
         });
       } catch (error) {
         if (!(error instanceof NativeWorkerReportedError)) throw error;
-        throw new PythonWorkerError(error.issues as readonly PythonIssue[], { cause: error });
+        throw new PythonWorkerError(error.issues as readonly WorkerIssue[], { cause: error });
       }
     },
     readArtifact: (artifact: NativeArtifact) => session.readArtifact(artifact),
@@ -139,12 +104,4 @@ export function createPythonSession({ worker, options, mirror, logger }: PythonS
     sampleResident: () => session.sampleResident(),
     cleanup: () => session.cleanup(),
   };
-}
-
-const printedSchema = z.object({ type: z.literal('printed'), text: z.string() });
-
-/** The host of the kernel hands on what is printed in its own process, as with models that run there. */
-function tellPrinted(event: unknown): void {
-  const printed = printedSchema.safeParse(event);
-  if (printed.success) console.log(printed.data.text);
 }

@@ -19,7 +19,7 @@ export interface NativeSessionOptions extends Omit<NativeLaunch, 'commandId' | '
   readonly parseResponse: (line: unknown) => NativeResponse;
   /** Milliseconds for each request; none without it. */
   readonly requestTimeout?: number | undefined;
-  readonly maxArtifactBytes: number;
+  readonly maxArtifactBytes?: number | undefined;
   readonly maxProtocolLineBytes?: number | undefined;
   readonly logger: Pick<KernelLogger, 'debug'>;
   /** The request that a worker gets before it is ended. */
@@ -43,6 +43,7 @@ const handshakeMilliseconds = 120_000;
 const farewellMilliseconds = 5000;
 const reverificationMilliseconds = 60_000;
 const reportedDamagedFiles = 5;
+const defaultMaxArtifactBytes = 1024 ** 3;
 const defaultMaxProtocolLineBytes = 16 * 1024 * 1024;
 
 /** Keeps one worker for a kernel: starts it with the first request, and anew after each end. */
@@ -94,7 +95,11 @@ export class NativeProcessSession {
 
   /** Reads a file that the worker has written, and removes it. */
   readArtifact(artifact: NativeArtifact): Promise<Uint8Array<ArrayBuffer>> {
-    const { artifactPath: folder, maxArtifactBytes: maxBytes, sessionName } = this.#options;
+    const {
+      artifactPath: folder,
+      maxArtifactBytes: maxBytes = defaultMaxArtifactBytes,
+      sessionName,
+    } = this.#options;
     return readArtifactFile(artifact, { folder, maxBytes, sessionName });
   }
 

@@ -1,4 +1,4 @@
-import { withNativeDeployment } from '@zorlen/native-kernels';
+import { pythonKernelOptionsSchema, withNativeDeployment } from '@zorlen/native-kernels';
 import {
   defineKernel,
   definePlugin,
@@ -7,7 +7,6 @@ import {
 } from '@zorlen/runtime';
 import { build123dNative } from './deployment.ts';
 import { kernelId } from './identity.ts';
-import { build123dOptionsSchema } from './options.ts';
 
 const content = ['includeEdges', 'includeTopology'] as const;
 
@@ -15,7 +14,7 @@ const build123dKernel = defineKernel({
   id: kernelId,
   extensions: ['build123d.py', 'py'],
   version: '1',
-  optionsSchema: build123dOptionsSchema,
+  optionsSchema: pythonKernelOptionsSchema,
   views: {
     model: {
       title: 'Model',

@@ -8,7 +8,7 @@ import { createPreparationHost, preparationPluginOf } from '@zorlen/native-kerne
 import type { KernelIssue } from '@zorlen/types';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { canPlayLibrary, makePlayedDeployment } from './fixtures/deployment.ts';
-import type { Build123dHandle } from './kernel.ts';
+import type { PythonModelHandle } from '@zorlen/native-kernels/python-kernel';
 
 const plate = `
 from build123d import Box, Color, Cylinder
@@ -64,7 +64,7 @@ describe.runIf(canPlayLibrary)('a Python model', () => {
     const kernel = { kernel: 'build123d', package: '@zorlen/build123d', extensions, closure };
     installNativeKernels({ type: 'native-kernels', store: '', kernels: [kernel] });
     const { build123d } = await import('./index.ts');
-    const started = await startKernel<Build123dHandle>(build123d!(), files);
+    const started = await startKernel<PythonModelHandle>(build123d!(), files);
     onTestFinished(() => started.dispose());
     return started;
   }

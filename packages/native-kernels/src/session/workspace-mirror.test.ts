@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { adaptInlineFileSystem, MemoryFileSystem } from '@zorlen/runtime/memory-file-system';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { createPythonWorkspaceMirror } from './workspace-mirror.ts';
+import { createPythonWorkspaceMirror } from '../python/workspace-mirror.ts';
 
 test('a worker sees the files of the project as they are', async () => {
   const project = new MemoryFileSystem();
@@ -35,16 +35,19 @@ test('a worker sees the files of the project as they are', async () => {
   await project.writeFile('box.py', 'import_step("scan.step")');
   await mirror.sync(files, 3);
   expect(seen().toSorted()).toEqual(['box.py', 'scan.step']);
+  await project.writeFile('box.py', 'none');
+  await mirror.sync(files, 4);
+  expect(seen()).toEqual(['box.py']);
 
   // A file may take the place of a folder, and the other way round.
   await project.writeFile('parts.py/gear.py', 'gear');
-  await mirror.sync(files, 4);
+  await mirror.sync(files, 5);
   await project.unlink('parts.py/gear.py');
   await project.rmdir('parts.py');
   await project.writeFile('parts.py', 'parts');
   const failing = { ...files, readdir: vi.fn().mockRejectedValue(new Error('gone')) };
-  await expect(mirror.sync(failing, 5)).rejects.toThrow('gone');
-  await mirror.sync(files, 5);
+  await expect(mirror.sync(failing, 6)).rejects.toThrow('gone');
+  await mirror.sync(files, 6);
   expect(readFileSync(join(workspacePath, 'parts.py'), 'utf8')).toBe('parts');
   await mirror.dispose();
   expect(existsSync(workspacePath)).toBe(false);

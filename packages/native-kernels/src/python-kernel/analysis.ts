@@ -1,7 +1,7 @@
 import type { KernelRuntime } from '@zorlen/runtime';
 import type { ParameterDeclaration } from '@zorlen/types';
 import { z } from 'zod';
-import type { Build123dContext } from './context.ts';
+import type { PythonKernelContext } from './context.ts';
 
 const analysisSchema = z.object({
   resolved: z.array(z.string()),
@@ -15,13 +15,13 @@ export type Analysis = z.output<typeof analysisSchema>;
 export function analyzeModel(
   entryPath: string,
   { operationId, signal, tracer }: KernelRuntime,
-  context: Build123dContext,
+  context: PythonKernelContext,
 ): Promise<Analysis> {
-  const { observedDependencies, session, analysis: known } = context;
+  const { kernelId, observedDependencies, session, analysis: known } = context;
   const key = [entryPath, ...observedDependencies].join('\0');
   if (known?.operationId === operationId && known.key === key) return known.result;
   const analyze = async () => {
-    const span = tracer.startSpan('build123d.analyze', { entryPath });
+    const span = tracer.startSpan(`${kernelId}.analyze`, { entryPath });
     try {
       return await session.request({
         method: 'analyze',
