@@ -198,4 +198,11 @@ export type { Writable } from './exchange/items.ts';
 export { exportSvg, toSvg } from './exchange/svg.ts';
 export { DrawingView } from './drawings/view.ts';
 export { drawingViews, VIEWS } from './drawings/views.ts';
+
+export { diffImages, ImageDiff, type ImageLike } from './pictures/compare.ts';
+export type { PictureView } from './pictures/camera.ts';
+export { type Frame, Picture } from './pictures/picture.ts';
+export { render, type RenderOptions } from './pictures/render.ts';
+export { show, type ShowOptions } from './pictures/show.ts';
+export { htmlPage, type HtmlPageOptions } from './pictures/viewer-page.ts';
 export { version } from './version.ts';

@@ -169,8 +169,15 @@ export function _colorGroups<Fallback>(
   ]);
 }
 
-/** The edges of a body as lines, without those where a closed surface meets itself. */
-export function _edgePolylines(item: unknown, angle = 5): (readonly number[])[][] {
+/**
+ * The edges of a body as lines, without those where a closed surface meets itself. `isWanted` chooses among them by their
+ * numbers in the kernel.
+ */
+export function _edgePolylines(
+  item: unknown,
+  angle = 5,
+  isWanted: (edge: number) => boolean = () => true,
+): (readonly number[])[][] {
   if (!(item instanceof _Body)) return [];
   return kernelCall('edge tessellation', () => {
     const options = { angle_tolerance_deg: angle };
@@ -180,7 +187,7 @@ export function _edgePolylines(item: unknown, angle = 5): (readonly number[])[][
     return counts.flatMap((count, edge) => {
       const start = next;
       next += count;
-      if (count < 2 || seams.has(edge)) return [];
+      if (count < 2 || seams.has(edge) || !isWanted(edge)) return [];
       return [
         Array.from({ length: count }, (_, at) => [
           ...points.subarray(3 * (start + at), 3 * (start + at) + 3),
