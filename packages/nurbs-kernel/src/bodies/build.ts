@@ -36,8 +36,9 @@ export function buildBody(
   const faces = Array.from({ length: nativeFaces.Extent() }, (_, index) => {
     const face = nativeFaces.FindKey(index + 1);
     // Flat faces need no places on their surface.
-    if (flatFacesAreSound && plan.faces[order[index]!]!.surface.kind === 'plane') return face;
-    return stack.adopt(repairFace(oc, face), (made) => made.delete());
+    const { surface, mayBePierced } = plan.faces[order[index]!]!;
+    if (flatFacesAreSound && surface.kind === 'plane') return face;
+    return stack.adopt(repairFace(oc, face, mayBePierced), (made) => made.delete());
   });
   const joined = compoundOf(oc, faces);
   // The edges' places were found with parameters of their own: Booleans then lose bodies without a word.
@@ -47,19 +48,40 @@ export function buildBody(
   return enclose(oc, owned(sew(oc, complete).body));
 }
 
-/** The face with its edges placed on its surface, and with seams, tips and orientations put right. */
-export function repairFace(oc: OpenCascadeInstance, face: TopoDS_Shape): TopoDS_Shape {
+/**
+ * The face with its edges placed on its surface, and with seams, tips and orientations put right. Where its loops may be
+ * holes in the whole of a closed surface, they are if they run that way.
+ */
+export function repairFace(
+  oc: OpenCascadeInstance,
+  face: TopoDS_Shape,
+  mayBePierced = false,
+): TopoDS_Shape {
   using fixer = new oc.ShapeFix_Face(oc.TopoDS.Face(face));
   using progress = new oc.Message_ProgressRange();
   fixer.Perform(progress);
   // Of a ball with a hole, files tell the rim of the hole alone: the rest is not what lies within that.
-  if (!fixer.FixAddNaturalBound()) fixer.FixOrientation();
+  const isTurned = !fixer.FixAddNaturalBound() && fixer.FixOrientation();
   const result = fixer.Result();
   if (result.IsNull()) throw noResult('the edges of a face do not lie on its surface');
   if (result.ShapeType() !== oc.TopAbs_ShapeEnum.TopAbs_FACE) return result; // it fell into several
   // Where a seam was missing, the result is the face without it still.
   result.delete();
-  return fixer.Face();
+  if (!isTurned || !mayBePierced) return fixer.Face();
+  using within = fixer.Face();
+  return allBut(oc, within);
+}
+
+/** All of a closed surface but what the face covers of it. */
+function allBut(oc: OpenCascadeInstance, face: TopoDS_Shape): TopoDS_Shape {
+  using surface = oc.BRep_Tool.Surface(oc.TopoDS.Face(face));
+  using whole = new oc.BRepBuilderAPI_MakeFace(surface, 1e-7);
+  using explorer = new oc.TopExp_Explorer(face, oc.TopAbs_ShapeEnum.TopAbs_WIRE);
+  for (; explorer.More(); explorer.Next()) {
+    using rim = explorer.Current().Reversed();
+    whole.Add(oc.TopoDS.Wire(rim));
+  }
+  return whole.Face();
 }
 
 /** Faces are numbered as the plan's shells name them. Edges may have been split or replaced, so their place tells. */

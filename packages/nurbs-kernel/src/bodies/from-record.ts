@@ -1,13 +1,16 @@
 import type { RecordCalls } from '../contract.ts';
+import type { Curve } from '../curves/data.ts';
+import { lineBetween } from '../curves/make.ts';
 import type { Kernel } from '../objects.ts';
+import type { Vector } from '../vectors.ts';
 import { buildBody } from './build.ts';
 import { noTags } from './descent.ts';
 import { curveOnSurface } from './curve-on-surface.ts';
-import type { BodyRecord } from './record.ts';
+import type { BodyRecord, FaceData } from './record.ts';
 import { curveBetween, surfaceOf } from './record-geometry.ts';
-import { aroundFlatFace, type Rim, withPoleInHole } from './rims.ts';
+import { aroundFlatFace, type Rim, tipWithoutSeam, withPoleInHole } from './rims.ts';
 import { enclose } from './sew.ts';
-import type { BodyPlan } from './text/write-shape.ts';
+import type { BodyPlan, FacePlan } from './text/write-shape.ts';
 
 const TOLERANCE = 1e-7;
 
@@ -35,41 +38,70 @@ export function recordCalls({ oc, bodies }: Kernel): RecordCalls {
 }
 
 function planRecord(record: BodyRecord): BodyPlan {
-  const { vertices, faces, shells } = record;
+  // Cones may get a tip and a seam beside what the file tells.
+  const vertices = [...record.vertices];
   // Each edge runs along its curve here, so loops take those turned round the other way.
-  const edges = record.edges.map((edge) => {
-    const [start, end] = edge.same_sense ? [edge.v0, edge.v1] : [edge.v1, edge.v0];
-    const curve = curveBetween(record.curves[edge.curve]!, vertices[start]!, vertices[end]!);
+  const edges = record.edges.map(({ curve: index, v0, v1, same_sense }): PlannedEdge => {
+    const [start, end] = same_sense ? [v0, v1] : [v1, v0];
+    const curve = curveBetween(record.curves[index]!, vertices[start]!, vertices[end]!);
     return { curve, start, end, tolerance: TOLERANCE };
   });
-  const planned = faces.map(({ surface: index, same_sense, loops }) => {
-    const surface = surfaceOf(record.surfaces[index]!);
-    const rims = loops.flatMap((loop): Rim[] => {
-      if (!('edges' in loop)) return []; // tips are found again
-      const uses = loop.edges.map(([edge, forward]) => ({
-        edge,
-        forward: (forward === record.edges[edge]!.same_sense) === same_sense,
-      }));
-      return [same_sense ? uses : uses.toReversed()];
-    });
-    const face = { surface, loops: rims, tolerance: TOLERANCE, isTurned: false };
-    if (surface.kind === 'sphere') return { ...face, ...withPoleInHole(surface, rims, edges) };
-    if (surface.kind === 'plane') {
-      return { ...face, ...aroundFlatFace(rims, edges, surface.frame.z) };
-    }
-    return face;
-  });
+  const faces = record.faces.map((face) => planFace(face, record, vertices, edges));
   return {
     vertices: vertices.map((point) => ({ point, tolerance: TOLERANCE })),
     edges,
-    faces: planned,
-    shells: shells.map(({ faces: members, reversed: isReversed, closed = true }) => ({
+    faces,
+    shells: record.shells.map(({ faces: members, reversed, closed = true }) => ({
       solid: -1,
       faces: members.map((face) => {
         // Files tell the side of a face twice. Where a closed shell's differ, its loops go with the neighbours'.
-        const same = faces[face]!.same_sense !== (closed && planned[face]!.isTurned);
-        return { face, natural: same !== isReversed };
+        const same = record.faces[face]!.same_sense !== (closed && faces[face]!.isTurned);
+        return { face, natural: same !== reversed };
       }),
     })),
   };
+}
+
+type PlannedEdge = BodyPlan['edges'][number] & { readonly curve: Curve };
+
+function planFace(
+  { surface: index, same_sense, loops }: FaceData,
+  record: BodyRecord,
+  vertices: Vector[],
+  edges: PlannedEdge[],
+): FacePlan & { readonly isTurned: boolean } {
+  const surface = surfaceOf(record.surfaces[index]!);
+  const rims = loops.flatMap((loop): Rim[] => {
+    if (!('edges' in loop)) return []; // tips are found again
+    const uses = loop.edges.map(([edge, forward]) => ({
+      edge,
+      forward: (forward === record.edges[edge]!.same_sense) === same_sense,
+    }));
+    return [same_sense ? uses : uses.toReversed()];
+  });
+  const face = { surface, loops: rims, tolerance: TOLERANCE, isTurned: false };
+  switch (surface.kind) {
+    case 'plane':
+      return { ...face, ...aroundFlatFace(rims, edges, surface.frame.z) };
+    case 'sphere':
+      return { ...face, ...withPoleInHole(surface, rims, edges) };
+    case 'cone': {
+      const found = tipWithoutSeam(surface, rims, edges);
+      if (!found) return face;
+      const { tip, start, turned } = found;
+      const end = vertices.push(tip) - 1;
+      const curve = lineBetween(vertices[start]!, tip);
+      const edge = edges.push({ curve, start, end, tolerance: TOLERANCE }) - 1;
+      const seam = [true, false].map((forward) => ({ edge, forward }));
+      return { ...face, surface: turned, loops: [[...rims[0]!, ...seam]] };
+    }
+    case 'bspline':
+    case 'revolution': {
+      // A point beside other loops stands for the border that a closed surface doesn't have.
+      const mayBePierced = loops.some((loop) => 'vertex' in loop);
+      return { ...face, mayBePierced };
+    }
+    default:
+      return face;
+  }
 }

@@ -1,13 +1,15 @@
 import { boxOfCurve, boxOfPoints } from '../curves/box.ts';
 import type { Curve } from '../curves/data.ts';
 import { pointOn } from '../curves/evaluate.ts';
-import type { Surface } from '../surfaces/data.ts';
+import type { Cone, Surface } from '../surfaces/data.ts';
 import {
   add,
+  combine,
   cross,
   distance,
   dot,
   perpendicular,
+  scaled,
   subtract,
   unit,
   type Vector,
@@ -56,6 +58,33 @@ export function withPoleInHole(
   const z = unit(middle); // round rims are then exact circles in u and v
   const x = perpendicular(z);
   return { surface: { ...surface, frame: { origin, x, y: cross(z, x), z } }, loops: [rim] };
+}
+
+/**
+ * The tip of a cone whose file tells one rim around it and no seam, and the cone with its start at the rim's first vertex.
+ * OpenCascade finds seams between two rims, but none that ends in a tip.
+ */
+export function tipWithoutSeam(
+  cone: Cone,
+  loops: readonly Rim[],
+  edges: Edges,
+): { readonly tip: Vector; readonly start: number; readonly turned: Cone } | null {
+  const [rim, ...others] = loops;
+  const isPlain = rim && new Set(rim.map(({ edge }) => edge)).size === rim.length;
+  if (!isPlain || others.length > 0 || !isOneLoop(rim, edges)) return null;
+  const { origin, x, y, z } = cone.frame;
+  const offsets = pointsAlong(rim, edges).map((point) => subtract(point, origin));
+  const angles = offsets.map((offset) => Math.atan2(dot(offset, y), dot(offset, x)));
+  const steps = angles.map((angle, at) => angles[(at + 1) % angles.length]! - angle);
+  const around = steps.reduce((sum, step) => sum + Math.atan2(Math.sin(step), Math.cos(step)), 0);
+  if (Math.abs(around) < Math.PI) return null;
+  const out = combine([0, 0, 0], Math.cos(angles[0]!), x, Math.sin(angles[0]!), y);
+  const { edge, forward } = rim[0]!;
+  return {
+    tip: add(origin, scaled(z, -cone.radius / Math.tan(cone.halfAngle))),
+    start: edges[edge]![forward ? 'start' : 'end'],
+    turned: { ...cone, frame: { origin, x: out, y: cross(z, out), z } },
+  };
 }
 
 function isOneLoop(rim: Rim, edges: Edges): boolean {

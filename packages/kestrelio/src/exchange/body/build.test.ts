@@ -142,6 +142,28 @@ const flattenedBall: BodyData = {
   shells: [{ faces: [0, 1], reversed: false }],
 };
 
+const cone: BodyData = {
+  ...whole,
+  vertices: [
+    [3, 0, 0],
+    [0, 0, 6],
+  ],
+  curves: [{ kind: 'circle', radius: 3, ...axes }],
+  edges: [{ curve: 0, v0: 0, v1: 0, same_sense: true }],
+  surfaces: [
+    { kind: 'cone', radius: 3, semi_angle: -Math.atan(0.5), ...axes },
+    { kind: 'plane', ...axes },
+  ],
+  faces: [
+    faceOf(0, [
+      { edges: [[0, true]], outer: true },
+      { vertex: 1, outer: false },
+    ]),
+    { ...faceOf(1, [{ edges: [[0, false]], outer: true }]), same_sense: false },
+  ],
+  shells: [{ faces: [0, 1], reversed: false }],
+};
+
 const solids: Record<string, readonly [data: BodyData, volume: number, faces: number]> = {
   'a plain one': [bodyOf([cube(2)]), 8, 6],
   'one with a loop the wrong way round': [withFace(bodyOf([cube(2)]), 1, turnLoops), 8, 6],
@@ -155,6 +177,7 @@ const solids: Record<string, readonly [data: BodyData, volume: number, faces: nu
   'one whose cavity touches a corner': [bodyOf([cube(4), cube(2)]), 56, 9],
   'a ball that is told by a point': [roundBall, (500 * Math.PI) / 3, 1],
   'a ball that is told by the rim of its flat side': [flattenedBall, (448 * Math.PI) / 3, 2],
+  'a cone that is told by its rim and its tip': [cone, 18 * Math.PI, 2],
   'one whose faces have no edges in common': [bodyOf([cube(2)], true), 8, 6],
 };
 for (const [name, [data, volume, faces]] of Object.entries(solids)) {
