@@ -65,6 +65,7 @@ export {
   createSurfaceMaterial,
   type LinearColor,
 } from './material-defaults.ts';
+export { materialInUnit } from './material-lengths.ts';
 export { measureMeshTopology, type MeshTopology } from './mesh-topology.ts';
 export { computeMinMax, type Bounds } from './primitive-checks.ts';
 export { resolveMaterialName, resolveSceneName } from './resolved-names.ts';

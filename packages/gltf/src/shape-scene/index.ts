@@ -7,4 +7,5 @@ export type {
   ShapeGeometry,
 } from './shape-geometry.ts';
 export { createShapeScene, type ShapeSceneOptions } from './shape-scene.ts';
+export { addSurfaceCoordinates } from './surface-coordinates.ts';
 export { visibleTrianglesOf } from './visible-triangles.ts';

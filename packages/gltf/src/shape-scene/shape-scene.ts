@@ -1,5 +1,10 @@
 import type { KernelIssue } from '@zorlen/types';
-import { edgeGroupUnit, faceGroupUnit, type CadTopologyComponent } from '../cad-topology.ts';
+import {
+  edgeGroupUnit,
+  faceGroupUnit,
+  type CadComponentCapabilities,
+  type CadTopologyComponent,
+} from '../cad-topology.ts';
 import {
   formatComponentId,
   formatNamedComponentId,
@@ -22,6 +27,8 @@ export interface ShapeSceneOptions extends VertexTransformOptions {
   readonly includeEdges: boolean;
   /** Tells which parts and faces the triangles and lines belong to. */
   readonly includeTopology: boolean;
+  /** What each part can be exported as, if the kernel tells it. */
+  readonly partExports?: CadComponentCapabilities['exports'];
   /** How the shapes move, which is told with the parts. */
   readonly mechanism: unknown;
   /** Takes what is wrong with the mechanism. */
@@ -56,7 +63,7 @@ function createPart(
   geometry: ShapeGeometry,
   nodeIndex: number,
   usedIds: UsedNames,
-  { kernelId, includeEdges, includeTopology, ...axes }: ShapeSceneOptions,
+  { kernelId, includeEdges, includeTopology, partExports, ...axes }: ShapeSceneOptions,
 ): { readonly node: GlbSceneNode; readonly component?: CadTopologyComponent } {
   const { name, faces, edges } = geometry;
   const { indices, faceGroups } = visibleTrianglesOf(faces);
@@ -114,9 +121,12 @@ function createPart(
       selector,
       nodeIndex,
       faceGroups,
-      edgeGroups,
+      edgeGroups: edges?.edgeGroups ?? [],
       sourceRefs: { kernelId, faceGroupUnit, edgeGroupUnit },
-      capabilities: { hasPreciseTopology: true },
+      capabilities: {
+        ...(partExports && { exports: partExports }),
+        hasPreciseTopology: true,
+      },
     },
   };
 }

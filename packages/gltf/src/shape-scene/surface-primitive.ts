@@ -12,14 +12,14 @@ import {
   type VertexTransformOptions,
 } from '../vertex-transforms.ts';
 import type { FaceColor, FaceMesh, ShapeAppearance, ShapeGeometry } from './shape-geometry.ts';
-import { visibleTrianglesOf } from './visible-triangles.ts';
+import { visibleTrianglesOf, type VisibleTriangles } from './visible-triangles.ts';
 
 /** The faces of a shape as triangles of a glTF scene. */
 export function createSurfacePrimitive(
   { faces, faceColors, ...appearance }: ShapeGeometry,
   axes: VertexTransformOptions,
 ): GlbScenePrimitive {
-  const { indices, isClosed } = visibleTrianglesOf(faces);
+  const visible = visibleTrianglesOf(faces);
   const { material } = appearance;
   const color = linearColorOf(appearance);
   const colors = faceColors && !material && colorsOfVertices(faces, faceColors, color);
@@ -27,12 +27,11 @@ export function createSurfacePrimitive(
     mode: TRIANGLES,
     positions: transformVertexArray(faces.vertices, axes),
     normals: transformNormalArray(faces.normals, axes),
-    indices,
+    indices: visible.indices,
     ...(faces.texCoords && { texCoords: [Float32Array.from(faces.texCoords)] }),
     ...(faces.tangents && { tangents: transformTangentArray(faces.tangents, axes) }),
     ...(colors && { colors }),
-    material:
-      material ?? createMaterial(appearance, isClosed, colors ? [1, 1, 1, color[3]] : color),
+    material: material ?? createMaterial(appearance, visible, colors ? [1, 1, 1, color[3]] : color),
   };
 }
 
@@ -59,10 +58,14 @@ function colorsOfVertices(
 
 function createMaterial(
   { metalness, roughness }: ShapeAppearance,
-  isClosed: boolean,
+  visible: VisibleTriangles,
   color: LinearColor,
 ): GlbScenePrimitive['material'] {
-  const { pbrMetallicRoughness, ...material } = createSurfaceMaterial({ color, isClosed });
+  const hidesItsInside = color[3] === 1 && visible.isClosed;
+  const { pbrMetallicRoughness, ...material } = createSurfaceMaterial({
+    color,
+    isClosed: hidesItsInside,
+  });
   return {
     ...material,
     pbrMetallicRoughness: {

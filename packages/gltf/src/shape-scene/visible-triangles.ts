@@ -25,10 +25,13 @@ export function visibleTrianglesOf({
       indices: triangles,
       groups: faceGroups,
     });
+    let isClosed: boolean | undefined; // takes long to find out, and not all materials go by it
     return {
       indices,
       faceGroups: groups.map((group, faceId) => ({ ...group, faceId })),
-      isClosed: isClosedTriangleMesh([{ positions: vertices, indices }]),
+      get isClosed() {
+        return (isClosed ??= isClosedTriangleMesh([{ positions: vertices, indices }]));
+      },
     };
   });
 }

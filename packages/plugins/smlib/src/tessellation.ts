@@ -1,8 +1,8 @@
-import { detectEdges, needsSurfaceCoordinates, projectSurfaceCoordinates } from '@zorlen/gltf';
+import { detectEdges, needsSurfaceCoordinates } from '@zorlen/gltf';
 import {
+  addSurfaceCoordinates,
   placeMesh,
   type EdgeLines,
-  type FaceMesh,
   type ShapeGeometry,
 } from '@zorlen/gltf/shape-scene';
 import type { BoundBox, Mesh } from '@zorlen/kestrelio';
@@ -61,19 +61,6 @@ function toGeometry(
     ...(roughness !== undefined && { roughness }),
     ...mesh,
     ...(needsSurfaceCoordinates(material) && { faces: addSurfaceCoordinates(mesh.faces) }),
-  };
-}
-
-/** Lays pictures onto the sides of the shape, a millimetre wide and high. */
-function addSurfaceCoordinates({ vertices, normals, triangles, faceGroups }: FaceMesh): FaceMesh {
-  const projected = projectSurfaceCoordinates({ positions: vertices, normals, indices: triangles });
-  return {
-    vertices: projected.positions,
-    normals: projected.normals,
-    triangles: projected.indices,
-    faceGroups,
-    texCoords: Float64Array.from(projected.texCoords),
-    tangents: Float64Array.from(projected.tangents),
   };
 }
 
