@@ -24,8 +24,9 @@ export function buildBody(
 ): Body {
   const raw = createBody(oc, oc.BRepToolsWrapper.Read(writeShape(plan)));
   const isComplete = plan.faces.every(
-    ({ surface, loops }) =>
-      surface.kind === 'plane' || (loops.length > 0 && loops.flat().every(({ uv }) => uv)),
+    ({ surface, loops, isOpen }) =>
+      (surface.kind === 'plane' && !isOpen) ||
+      (loops.length > 0 && loops.flat().every(({ uv }) => uv)),
   );
   if (isComplete) return marks ? marked(raw, plan, marks) : raw;
 
@@ -36,8 +37,8 @@ export function buildBody(
   const faces = Array.from({ length: nativeFaces.Extent() }, (_, index) => {
     const face = nativeFaces.FindKey(index + 1);
     // Flat faces need no places on their surface.
-    const { surface, mayBePierced } = plan.faces[order[index]!]!;
-    if (flatFacesAreSound && surface.kind === 'plane') return face;
+    const { surface, isOpen, mayBePierced } = plan.faces[order[index]!]!;
+    if (flatFacesAreSound && surface.kind === 'plane' && !isOpen) return face;
     return stack.adopt(repairFace(oc, face, mayBePierced), (made) => made.delete());
   });
   const joined = compoundOf(oc, faces);

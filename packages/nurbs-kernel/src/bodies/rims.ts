@@ -21,7 +21,7 @@ type Edges = readonly { readonly curve: Curve; readonly start: number; readonly 
 
 /**
  * The rims of a flat face as they have to run around its normal: the outermost counterclockwise, holes clockwise.
- * `isTurned` tells that the outermost ran the other way.
+ * `isTurned` tells that the outermost ran the other way, `isOpen` that edges are missing in one.
  */
 export function aroundFlatFace(rims: readonly Rim[], edges: Edges, normal: Vector) {
   const sizeOf = (rim: Rim) =>
@@ -33,7 +33,8 @@ export function aroundFlatFace(rims: readonly Rim[], edges: Edges, normal: Vecto
     return dot(areaWithin(points.map((point) => subtract(point, points[0]!))), normal) < 0;
   });
   const loops = rims.map((rim, at) => (isClockwise[at] === (at === outer) ? reversed(rim) : rim));
-  return { loops, isTurned: isClockwise[outer] ?? false };
+  const isOpen = !rims.every((rim) => isOneLoop(rim, edges));
+  return { loops, isTurned: isClockwise[outer] ?? false, isOpen };
 }
 
 const reversed = (rim: Rim): Rim =>

@@ -18,6 +18,8 @@ export interface FacePlan {
   readonly surface: Surface;
   readonly tolerance: number;
   readonly loops: readonly (readonly CoEdgePlan[])[];
+  /** Whether edges are missing in a loop. */
+  readonly isOpen?: boolean;
   /** Whether the loops may be holes in the whole of a closed surface. */
   readonly mayBePierced?: boolean;
 }
