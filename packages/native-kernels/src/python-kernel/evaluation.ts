@@ -18,7 +18,7 @@ const evaluationSchema = z.object({
   handleId: z.string(),
   opened: z.array(z.string()),
   partCount: z.int().min(0),
-  mechanism: z.unknown(),
+  mechanism: z.unknown().optional(),
   /** Of the library. */
   version: z.string().nullable(),
 });

@@ -1,12 +1,11 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { eventually } from '@zorlen/core/testing';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { ContainedNativeProcess, NativeLaunch } from '../contract.ts';
+import type { NativeLaunch } from '../contract.ts';
+import { startPlainWorker } from '../testing/plain-workers.ts';
 import { responseOf } from './frames.ts';
 import { setNativeWorkerHosting, type RuntimeDamage } from './hosting.ts';
 import { NativeProcessSession, type NativeSessionOptions } from './session.ts';
@@ -30,25 +29,9 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** Starts the worker without a sandbox. */
-async function startPlainly(launch: NativeLaunch): Promise<ContainedNativeProcess> {
+function startPlainly(launch: NativeLaunch) {
   launches.push(launch);
-  const child = spawn(launch.executablePath, launch.arguments, { cwd: launch.workspacePath });
-  const ended = once(child, 'exit').then(([exitCode]) => ({ exitCode: exitCode ?? undefined }));
-  // However busy the computer is, no time limit of a test passes while it starts.
-  if (!launch.arguments.includes('silent'))
-    await Promise.race([once(child.stdout, 'readable'), ended]);
-  return {
-    ...child,
-    stdin: child.stdin,
-    stdout: child.stdout,
-    stderr: child.stderr,
-    ended,
-    async terminate() {
-      child.kill('SIGKILL');
-      await ended;
-    },
-  };
+  return startPlainWorker(launch);
 }
 
 function openSession(options: Partial<NativeSessionOptions> = {}, ...words: string[]) {

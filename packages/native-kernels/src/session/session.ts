@@ -1,5 +1,6 @@
 import { CodedError, createSerialQueue, messageOf, onAbort, waitAtMost } from '@zorlen/core';
 import type { KernelLogger } from '@zorlen/runtime';
+import { z } from 'zod';
 import type { ContainedNativeProcess, NativeLaunch } from '../contract.ts';
 import { spawnContained } from '../sandbox/contained.ts';
 import { acquireNativeSandbox, releaseNativeSandbox } from '../sandbox/runtime.ts';
@@ -229,7 +230,8 @@ export class NativeProcessSession {
       }),
     );
     try {
-      return parseResult((await answer).result);
+      const { result } = await answer;
+      return parseAnswer(() => parseResult(result), `${sessionName} answered "${method}"`);
     } catch (error) {
       throw signal.aborted ? signal.reason : error;
     } finally {
@@ -284,5 +286,15 @@ export class NativeProcessSession {
       logger.debug(`${sessionName} runtime re-verification failed: ${messageOf(error)}`);
       return failure;
     }
+  }
+}
+
+/** A worker of another version may answer in another form. */
+function parseAnswer<Result>(parse: () => Result, what: string): Result {
+  try {
+    return parse();
+  } catch (cause) {
+    const reason = cause instanceof z.ZodError ? z.prettifyError(cause) : messageOf(cause);
+    throw new Error(`${what} in a form that the kernel doesn't know: ${reason}`, { cause });
   }
 }

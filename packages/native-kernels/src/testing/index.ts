@@ -1,0 +1,1 @@
+export { startPlainWorker } from './plain-workers.ts';

@@ -1,0 +1,3 @@
+import { KernelBuildError } from '@zorlen/runtime/kernel-services';
+
+export class KestrelpyKernelError extends KernelBuildError {}
