@@ -182,6 +182,7 @@ export {
 } from './exchange/dxf/outlines.ts';
 export { exportFile, fromFile, load, toFile } from './exchange/dispatch.ts';
 export { exportGlb, exportGltf, type GltfOptions, toGlb, toGltf } from './exchange/gltf.ts';
+export { fromIges, importIges } from './exchange/iges/file-reader.ts';
 export { exportObj, toObj } from './exchange/obj.ts';
 export { save } from './exchange/save.ts';
 export { exportStl, fromStl, importStl, type StlOptions, toStl } from './exchange/stl.ts';

@@ -722,6 +722,13 @@ export interface RecordCalls {
   build_brep(body: BodyRecord): BrepId;
   /** The curve in space that a file tells in the u and v of a surface, where z is 0. */
   curve_on_surface(surface: SurfaceData, curve: CurveData, units: FileUnits): CurveData;
+  /**
+   * For each face what its loops enclose in u and v: negative where one runs clockwise, null where it doesn't close there.
+   * `span` is how far they reach along u or v.
+   */
+  loop_areas(
+    body: BodyRecord,
+  ): readonly { readonly areas: readonly (number | null)[]; readonly span: number }[];
 }
 
 /** `bodies/check.ts`. */

@@ -5,6 +5,7 @@ import type { Writable } from './items.ts';
 import { brepFormat } from './brep.ts';
 import { dxfFormat } from './dxf/format.ts';
 import { glbFormat, gltfFormat } from './gltf.ts';
+import { igesFormat } from './iges/file-reader.ts';
 import { objFormat } from './obj.ts';
 import { smbFormat, smpFormat } from './save.ts';
 import { stepFormat } from './step/format.ts';
@@ -33,6 +34,7 @@ export type ReadShapes = Shape | ShapeList<Shape> | Mesh;
 /** Enter a new format here, and `exportFile`, `toFile`, `fromFile` and `load` know it. Messages list them in this order. */
 export const fileFormats: readonly FileFormat[] = [
   stepFormat,
+  igesFormat,
   stlFormat,
   glbFormat,
   gltfFormat,

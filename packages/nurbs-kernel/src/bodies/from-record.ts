@@ -6,6 +6,7 @@ import type { Vector } from '../vectors.ts';
 import { buildBody } from './build.ts';
 import { noTags } from './descent.ts';
 import { curveOnSurface } from './curve-on-surface.ts';
+import { loopAreas } from './loop-areas.ts';
 import type { BodyRecord, FaceData } from './record.ts';
 import { curveBetween, surfaceOf } from './record-geometry.ts';
 import { aroundFlatFace, type Rim, tipWithoutSeam, withPoleInHole } from './rims.ts';
@@ -34,6 +35,7 @@ export function recordCalls({ oc, bodies }: Kernel): RecordCalls {
       return bodies.add(built);
     },
     curve_on_surface: curveOnSurface,
+    loop_areas: loopAreas,
   };
 }
 

@@ -1,0 +1,100 @@
+import { kernelCall } from '../../kernel/calls.ts';
+import { KernelError } from '../../kernel/errors.ts';
+import { BrepHandle } from '../../kernel/handles.ts';
+import { ext, k } from '../../kernel/module.ts';
+import { _crashOf, _isCrash } from '../../kernel/native-failures.ts';
+import { Part } from '../../parts/part.ts';
+import { Shell } from '../../sheets/shell.ts';
+import { _buildBody } from '../body/build.ts';
+import type { BodyData } from '../body/record.ts';
+
+/** A face whose loops enclose less than this share of the square around them in u and v is a sliver. */
+const SLIVER = 1e-9;
+/** The same for its area against the square of the whole model's size. */
+const NO_AREA = 1e-12;
+
+/**
+ * Builds the sheet of one face, which looks to the side from which its outer loop runs counterclockwise. Gives nothing
+ * for a sliver without area.
+ */
+export function _face(data: BodyData): Part | Shell | null {
+  const [measured] = kernelCall('import IGES', () => ext.loop_areas(data));
+  const { areas, span } = measured!;
+  const known = areas.filter((area) => area !== null);
+  if (known.length === 0 || known.length < areas.length) return _buildBody(data, WHAT, false);
+  const total = known.reduce((sum, area) => sum + area, 0);
+  if (Math.abs(total) <= SLIVER * span ** 2) return null;
+  const sizes = known.map(Math.abs);
+  const outer = sizes.indexOf(Math.max(...sizes));
+  const isClockwise = known[outer]! < 0;
+  const [face] = data.faces;
+  const loops = face!.loops.map((loop, at) => {
+    const runsLikeOuter = at !== outer && known[at]! < 0 === isClockwise;
+    if (!runsLikeOuter || !('edges' in loop)) return loop;
+    const edges = loop.edges.toReversed().map(([edge, forward]) => [edge, !forward] as const);
+    return { ...loop, edges };
+  });
+  const turned = { ...face!, loops, same_sense: !isClockwise };
+  return _buildBody({ ...data, faces: [turned] }, WHAT, false);
+}
+
+const WHAT = 'import IGES';
+
+/** Joins sheets where they meet: parts where they close around a volume, and a shell for each other piece. */
+export function _stitched(
+  sheets: readonly (Part | Shell)[],
+  resolution: number | null,
+): (Part | Shell)[] {
+  if (sheets.length === 0) return [];
+  const whole = imported(kernelCall(WHAT, () => ext.combine(sheets.map(({ _brep }) => _brep))));
+  const size = Shell._wrap(whole)._extent();
+  const stitched = unlessKernelFails(() => k.stitch_into_solid(whole.pointer));
+  if (!stitched?.[1]) {
+    const tolerance = Math.max(resolution ?? 0, 1e-4 * size, 1e-9);
+    unlessKernelFails(() => k.stitch_into_shell(whole.pointer, tolerance));
+  }
+  const pieces = kernelCall(WHAT, () =>
+    k.brep_face_count(whole.pointer) > 1
+      ? ext.separate_bodies(whole.pointer)
+      : [k.copy_brep(whole.pointer)],
+  ).map(imported);
+  whole.dispose();
+  return pieces.flatMap((piece) => {
+    if (isSliver(piece, size)) {
+      piece.dispose();
+      return [];
+    }
+    return [asPart(piece) ?? Shell._wrap(piece)];
+  });
+}
+
+function imported(brep: number): BrepHandle {
+  const handle = new BrepHandle(brep);
+  handle.imported = true;
+  return handle;
+}
+
+function isSliver({ pointer }: BrepHandle, size: number): boolean {
+  const [face, ...others] = k.brep_faces(pointer);
+  if (!face || others.length > 0) return false;
+  return !(k.face_measure(face, 1e-2).area > NO_AREA * size ** 2);
+}
+
+function asPart(piece: BrepHandle): Part | null {
+  if (!k.brep_is_manifold_solid(piece.pointer)) {
+    unlessKernelFails(() => k.stitch_into_solid(piece.pointer));
+  }
+  if (!k.brep_is_manifold_solid(piece.pointer)) return null;
+  const part = Part._wrap(piece);
+  return part._quickVolume() > 0 ? part : null;
+}
+
+/** Faces that can't be joined stay as they are. A crash ends the import. */
+function unlessKernelFails<Result>(step: () => Result): Result | null {
+  try {
+    return kernelCall(`${WHAT}: stitch`, step);
+  } catch (failure) {
+    if (failure instanceof KernelError && !_isCrash(failure)) return null;
+    throw _crashOf(failure);
+  }
+}
