@@ -107,8 +107,11 @@ export function curveOf(curve: CurveData): Curve {
       return { kind: 'circle', centre, x, y: cross(z, x), radius, from: 0, to: TURN };
     }
     case 'ellipse': {
-      const { origin: centre, x, z, r1: major, r2: minor } = curve;
-      return { kind: 'ellipse', centre, x, y: cross(z, x), major, minor, from: 0, to: TURN };
+      const { origin: centre, x, z, r1, r2 } = curve;
+      const y = cross(z, x);
+      // OpenCascade has the longer axis first, and reads no curve that follows one which doesn't.
+      const [along, across, major, minor] = r1 < r2 ? [y, scaled(x, -1), r2, r1] : [x, y, r1, r2];
+      return { kind: 'ellipse', centre, x: along, y: across, major, minor, from: 0, to: TURN };
     }
     case 'bspline':
       return splineOf(curve);
