@@ -1,5 +1,5 @@
+import { boxOfCurve } from '../curves/box.ts';
 import { derivativesOn, pointOn } from '../curves/evaluate.ts';
-import { breaksBetween } from '../curves/breaks.ts';
 import { checkTime } from '../runtime/deadline.ts';
 import { gaussRule, integrate, type Integral } from '../quadrature.ts';
 import { surfaceBreaks } from '../surfaces/breaks.ts';
@@ -9,7 +9,8 @@ import { evaluateSurface } from '../surfaces/evaluate.ts';
 import { periodsOf } from '../surfaces/periods.ts';
 import type { Vector } from '../vectors.ts';
 import type { CoEdge, FaceData } from './data.ts';
-import { integratePatch, PATCH_RULES, patchOf, type PlaceIntegrand } from './patch-integral.ts';
+import { type Knots, stretchesOf } from './rim-stretches.ts';
+import { integrateStrips, stripsOf } from './strip-integral.ts';
 
 /**
  * What is integrated over a face, all at once: the area (0) and its moments (1 to 3), then, by the theorem of Gauss,
@@ -26,75 +27,78 @@ export interface FaceIntegral extends Integral {
 /** Enough for a free-form face with hundreds of knots, and a few seconds at most. */
 const MAX_STRETCHES = 200_000;
 
-/**
- * By the theorem of Green: along the rim, what lies between it and a line of constant v. The inner integral has a fixed
- * rule where it is exact, and adapts itself elsewhere, as the outer one does. Positions count from `origin`.
- */
+/** Positions count from `origin`. */
 export function integrateFace(
   face: FaceData,
   origin: Vector,
   isAccurate: (errors: Float64Array) => boolean,
 ): FaceIntegral {
-  const { surface, loops } = face;
-  const patch = patchOf(face);
-  if (patch) {
-    const place: PlaceIntegrand = (u, v, factor, into) =>
-      addIntegrand(surface, u, v, origin, factor, into);
-    for (const rules of PATCH_RULES) {
-      const found = integratePatch(surface, patch, place, QUANTITIES, rules);
-      if (isAccurate(found.errors)) return { ...found, isComplete: true };
-    }
-  }
+  const { surface } = face;
   let left = MAX_STRETCHES;
-  const isFineEnough = (found: Float64Array): boolean => {
+  const isFineEnough = (errors: Float64Array): boolean => {
     left -= 1;
     if (left % 4096 === 0) checkTime();
-    return left < 0 || isAccurate(found);
+    return left < 0 || isAccurate(errors);
   };
+  const places = exactPlaces(surface);
+  const found =
+    places > 0
+      ? integrateAlongRim(face, origin, places, isFineEnough)
+      : integrateStrips(
+          stripsOf(face),
+          (u, v, factor, into) => addIntegrand(surface, u, v, origin, factor, into),
+          QUANTITIES,
+          isFineEnough,
+        );
+  return { ...found, isComplete: left >= 0 && seamCrossing(face) === undefined };
+}
+
+/**
+ * By the theorem of Green: along the rim, what lies between it and a line of constant v. The outer integral adapts
+ * itself, the inner one has a rule that is exact.
+ */
+function integrateAlongRim(
+  { surface, loops }: FaceData,
+  origin: Vector,
+  places: number,
+  isFineEnough: (errors: Float64Array) => boolean,
+): Integral {
   const sums = new Float64Array(QUANTITIES);
   const errors = new Float64Array(QUANTITIES);
-  const stripErrors = new Float64Array(QUANTITIES);
-  const along = stripIntegral(surface, baseOf(loops.flat()), origin, isFineEnough, stripErrors);
-  for (const loop of loops) {
-    for (const { uv, forward } of loop) {
-      if (uv.kind === 'line' && Math.abs(uv.direction[0]) < 1e-15) continue; // u stays: nothing to sweep over
-      const breaks = stretchesOf(uv);
-      const integrand = (t: number, into: Float64Array) => {
-        const [place, speed] = derivativesOn(uv, t, 1) as [Vector, Vector];
-        along(place[0], place[1], forward ? -speed[0] : speed[0], into);
-      };
-      for (const [i, end] of breaks.slice(1).entries()) {
-        const start = breaks[i]!;
-        stripErrors.fill(0);
-        const piece = integrate(integrand, QUANTITIES, [start, end], isFineEnough, 12);
-        for (let k = 0; k < QUANTITIES; k += 1) {
-          sums[k]! += piece.sums[k]!;
-          errors[k]! += piece.errors[k]! + stripErrors[k]! * (end - start);
+  const base = baseOf(loops.flat());
+  const rule = gaussRule(places);
+  for (const { uv, forward } of loops.flat()) {
+    if (uv.kind === 'line' && Math.abs(uv.direction[0]) < 1e-15) continue; // u stays: nothing to sweep over
+    const integrand = (t: number, into: Float64Array) => {
+      const [[u, v], [speed]] = derivativesOn(uv, t, 1) as [Vector, Vector];
+      const reach = v - base;
+      // Angles are smooth enough for the rule over a quarter turn.
+      const parts = isAngular(surface) ? Math.ceil(Math.abs(reach) / (Math.PI / 2)) : 1;
+      const step = reach / Math.max(parts, 1);
+      for (let part = 0; part < parts; part += 1) {
+        for (let i = 0; i < places; i += 1) {
+          const factor = (forward ? -speed : speed) * step * rule.weights[i]!;
+          addIntegrand(surface, u, base + step * (part + rule.places[i]!), origin, factor, into);
         }
+      }
+    };
+    const ends = stretchesOf(uv, knotsAlong(surface, uv));
+    for (const [i, end] of ends.slice(1).entries()) {
+      const piece = integrate(integrand, QUANTITIES, [ends[i]!, end], isFineEnough, 12);
+      for (let k = 0; k < QUANTITIES; k += 1) {
+        sums[k]! += piece.sums[k]!;
+        errors[k]! += piece.errors[k]!;
       }
     }
   }
-  return { sums, errors, isComplete: left >= 0 && seamCrossing(face) === undefined };
+  return { sums, errors };
 }
 
-/** The rule gives a quarter turn of an arc, or around a round surface, to the last digit, but a whole one only roughly. */
-function stretchesOf(uv: Curve): number[] {
-  const turn = turnOf(uv);
-  if (turn === null) return breaksBetween(uv, uv.from, uv.to);
-  const quarters = Math.ceil(turn / (Math.PI / 2) - 1e-9);
-  const count = quarters > MAX_QUARTERS ? 1 : Math.max(1, quarters);
-  const step = (uv.to - uv.from) / count;
-  return [...Array.from({ length: count }, (_, i) => uv.from + i * step), uv.to];
-}
-
-const MAX_QUARTERS = 8; // what is longer is a length, not an angle
-
-/** How far an arc turns, or a straight line leads around a surface whose u is an angle; null for other curves. */
-function turnOf(uv: Curve): number | null {
-  if (uv.kind === 'line') return Math.abs(uv.direction[0]) * (uv.to - uv.from);
-  if (uv.kind === 'circle' || uv.kind === 'ellipse') return uv.to - uv.from;
-  const isStraight = uv.kind === 'bspline' && uv.poles.length === 2;
-  return isStraight ? Math.abs(uv.poles[1]![0] - uv.poles[0]![0]) : null;
+/** Those of extruded curves: the other surfaces with an exact rule have none. */
+function knotsAlong(surface: Surface, uv: Curve): Knots {
+  if (surface.kind !== 'extrusion') return { u: [], v: [] };
+  const [low, high] = boxOfCurve(uv);
+  return { u: surfaceBreaks(surface, 'u', [low[0], high[0]]), v: [] };
 }
 
 /** A value of v that the whole face can count from. */
@@ -121,48 +125,6 @@ export function seamCrossing({ surface, loops }: FaceData): 'u' | 'v' | undefine
     }
   }
   return undefined;
-}
-
-/**
- * Adds the integral from the base to v, along a line of constant u, times a factor. `worst` is told how far that may be
- * off.
- */
-type StripIntegral = (u: number, v: number, factor: number, into: Float64Array) => void;
-
-function stripIntegral(
-  surface: Surface,
-  base: number,
-  origin: Vector,
-  isFineEnough: (errors: Float64Array) => boolean,
-  worst: Float64Array,
-): StripIntegral {
-  const places = exactPlaces(surface);
-  if (places > 0) {
-    const rule = gaussRule(places);
-    return (u, v, factor, into) => {
-      // Angles are smooth enough for the rule over a quarter turn.
-      const parts = isAngular(surface) ? Math.ceil(Math.abs(v - base) / (Math.PI / 2)) : 1;
-      const step = (v - base) / Math.max(parts, 1);
-      for (let part = 0; part < parts; part += 1) {
-        for (let i = 0; i < places; i += 1) {
-          const at = base + step * (part + rule.places[i]!);
-          addIntegrand(surface, u, at, origin, factor * step * rule.weights[i]!, into);
-        }
-      }
-    };
-  }
-  return (u, v, factor, into) => {
-    const integrand = (at: number, values: Float64Array) =>
-      addIntegrand(surface, u, at, origin, factor, values);
-    const breaks = surfaceBreaks(surface, 'v', v > base ? [base, v] : [v, base]);
-    for (const [i, end] of breaks.slice(1).entries()) {
-      const strip = integrate(integrand, QUANTITIES, [breaks[i]!, end], isFineEnough, 8);
-      for (let k = 0; k < QUANTITIES; k += 1) {
-        into[k]! += v > base ? strip.sums[k]! : -strip.sums[k]!;
-        if (strip.errors[k]! > worst[k]!) worst[k] = strip.errors[k]!;
-      }
-    }
-  };
 }
 
 const isAngular = ({ kind }: Surface) => kind === 'sphere' || kind === 'torus';

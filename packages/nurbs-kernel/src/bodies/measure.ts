@@ -24,12 +24,10 @@ export function measureCalls(
       const { data } = kernel.bodies.get(body);
       const face = data.faces[index]!;
       const origin = middleOf(data);
-      const [rough = 0] = integrateFace(face, origin, () => true).sums;
-      const { sums } = integrateFace(
-        face,
-        origin,
-        ([error = 0]) => error <= (accuracy * Math.abs(rough)) / 16,
-      );
+      const rough = integrateFace(face, origin, () => true);
+      const limit = (accuracy * Math.abs(rough.sums[0]!)) / 16;
+      const isAccurate = ([error = 0]: Float64Array) => error <= limit;
+      const { sums } = isAccurate(rough.errors) ? rough : integrateFace(face, origin, isAccurate);
       const [area, x, y, z] = sums as unknown as [number, number, number, number];
       const offset = scaled([x, y, z], area > 0 ? 1 / area : 0);
       // What rounding left of a zero would be shown to people, as in "center=(5, 3.6e-16, 0)".

@@ -210,6 +210,15 @@ function evaluateSpline(surface: BsplineSurface, u: number, v: number, order: 1 
   const firstU = evaluateBasis(degreeU, knotsU, placeU, order, basisU);
   const firstV = evaluateBasis(degreeV, knotsV, placeV, order, basisV);
   const net = weightedNetOf(surface);
+  if (order === 1) {
+    return firstDerivatives(
+      net,
+      countV,
+      [firstU, firstV],
+      [sizeU, sizeV],
+      surface.weights !== null,
+    );
+  }
   const sums = new Float64Array(24);
   for (let i = 0; i < sizeU; i += 1) {
     column.fill(0);
@@ -237,6 +246,63 @@ function evaluateSpline(surface: BsplineSurface, u: number, v: number, order: 1 
     uv: [sums[16]!, sums[17]!, sums[18]!],
     vv: [sums[20]!, sums[21]!, sums[22]!],
   };
+}
+
+/** Most of all that is measured and searched comes through here, so everything is kept in plain numbers. */
+function firstDerivatives(
+  net: Float64Array,
+  countV: number,
+  [firstU, firstV]: readonly [number, number],
+  [sizeU, sizeV]: readonly [number, number],
+  isRational: boolean,
+): SurfacePoint {
+  let [x, y, z, w] = [0, 0, 0, 0];
+  let [ux, uy, uz, uw] = [0, 0, 0, 0];
+  let [vx, vy, vz, vw] = [0, 0, 0, 0];
+  for (let i = 0; i < sizeU; i += 1) {
+    // The row's own point, and its derivative by v.
+    let [rowX, rowY, rowZ, rowW] = [0, 0, 0, 0];
+    let [byX, byY, byZ, byW] = [0, 0, 0, 0];
+    let pole = 4 * ((firstU + i) * countV + firstV);
+    for (let j = 0; j < sizeV; j += 1, pole += 4) {
+      const share = basisV[j]!;
+      const slope = basisV[sizeV + j]!;
+      rowX += share * net[pole]!;
+      rowY += share * net[pole + 1]!;
+      rowZ += share * net[pole + 2]!;
+      rowW += share * net[pole + 3]!;
+      byX += slope * net[pole]!;
+      byY += slope * net[pole + 1]!;
+      byZ += slope * net[pole + 2]!;
+      byW += slope * net[pole + 3]!;
+    }
+    const share = basisU[i]!;
+    const slope = basisU[sizeU + i]!;
+    x += share * rowX;
+    y += share * rowY;
+    z += share * rowZ;
+    w += share * rowW;
+    ux += slope * rowX;
+    uy += slope * rowY;
+    uz += slope * rowZ;
+    uw += slope * rowW;
+    vx += share * byX;
+    vy += share * byY;
+    vz += share * byZ;
+    vw += share * byW;
+  }
+  if (isRational) {
+    x /= w;
+    y /= w;
+    z /= w;
+    ux = (ux - uw * x) / w;
+    uy = (uy - uw * y) / w;
+    uz = (uz - uw * z) / w;
+    vx = (vx - vw * x) / w;
+    vy = (vy - vw * y) / w;
+    vz = (vz - vw * z) / w;
+  }
+  return { point: [x, y, z], u: [ux, uy, uz], v: [vx, vy, vz], uu: ZERO, uv: ZERO, vv: ZERO };
 }
 
 /** Turns the derivatives of the weighted sum, each followed by that of the weight, into those of their quotient. */
