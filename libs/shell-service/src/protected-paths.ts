@@ -21,10 +21,9 @@ export async function protectedPathsOf(
     return { denied: [...repositories, chats], readOnly: [], directories: [repository, chats] };
   }
   // A person may begin a repository, or delete one.
-  return {
-    denied: [chats],
-    readOnly: [],
-    directories: [chats],
-    guarded: repositories.filter(existsSync),
-  };
+  const existing = repositories.filter(existsSync);
+  // Only the sandbox on Linux can open a repository without what Git runs of it.
+  return process.platform === 'linux'
+    ? { denied: [chats], readOnly: [], directories: [chats], guarded: existing }
+    : { denied: [chats], readOnly: existing, directories: [chats] };
 }
