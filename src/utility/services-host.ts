@@ -19,6 +19,8 @@ const [{ parentPort }, host, { version }] = await Promise.all([
 const { createPermissionHost, createPermissionStore, openProjectAgent, openShell, ownAgent } = host;
 const { QIV_AUTHORITY_DIR: authorityDirectory } = process.env;
 const supervisor = fileURLToPath(new URL('shell-supervisor.ts', import.meta.url));
+// Only an installation can put it there: Windows runs its set-up with an administrator's rights.
+const windowsHelper = fileURLToPath(new URL('../../native/shell-sandbox.exe', import.meta.url));
 host.startServicesHost({
   parentPort,
   build: version,
@@ -26,7 +28,13 @@ host.startServicesHost({
     const store =
       authorityDirectory && createPermissionStore(join(authorityDirectory, 'permissions'));
     const shell = store
-      ? openShell({ services, permissions: store, dataFolder: authorityDirectory, supervisor })
+      ? openShell({
+          services,
+          permissions: store,
+          dataFolder: authorityDirectory,
+          supervisor,
+          windowsHelper,
+        })
       : undefined;
     const machines =
       authorityDirectory === undefined

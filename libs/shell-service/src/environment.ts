@@ -1,5 +1,6 @@
 import type { ShellGitView } from './git-view/git-view.ts';
 import type { SessionRoots } from './session-roots.ts';
+import { powerShellEnvironment } from './windows/environment.ts';
 
 const defaultSearchPath = '/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin';
 
@@ -10,6 +11,9 @@ export function searchPath(): string {
 
 /** What every contained program knows. Nothing else is inherited: it may hold secrets. */
 export function baseEnvironment({ home, temporary }: SessionRoots): Record<string, string> {
+  if (process.platform === 'win32') {
+    return powerShellEnvironment({ home, temporary }, process.env, searchPath());
+  }
   const { LANG = 'C.UTF-8', USER, LOGNAME = USER, TZ } = process.env;
   return {
     PATH: searchPath(),
@@ -30,7 +34,7 @@ export function commandEnvironment(
 ): Record<string, string> {
   return {
     ...baseEnvironment(roots),
-    SHELL: '/bin/bash',
+    ...(process.platform !== 'win32' && { SHELL: '/bin/bash' }),
     TERM: 'dumb', // nobody sees colours
     PAGER: 'cat',
     GIT_PAGER: 'cat',

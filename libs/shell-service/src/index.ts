@@ -1,6 +1,11 @@
 export type { PermissionMode } from './agent/decide.ts';
 export type { HoldAnswer, ProjectExecutions } from './agent/recovery.ts';
-export { desktopShellProvider, type DesktopShellProviderOptions } from './desktop-provider.ts';
+export {
+  desktopShellProvider,
+  prepareDesktopShell,
+  type DesktopShellProviderOptions,
+  type PreparedShell,
+} from './desktop-provider.ts';
 export {
   createShellService,
   type ShellPlace,

@@ -25,11 +25,12 @@ import type { ShellLaunch, ShellProvider } from './contract.ts';
 import { commandEnvironment, searchPath } from './environment.ts';
 import { writeGitView } from './git-view/git-view.ts';
 import { compileShellFilesystem } from './grant/compile.ts';
-import { resolveRootOwned } from './grant/executables.ts';
+import type { ResolvedShell } from './grant/executables.ts';
 import { toolchainFolders } from './grant/toolchain.ts';
 import { resolveShellCwd } from './grant/working-folder.ts';
 import { protectedPathsOf } from './protected-paths.ts';
 import { createSessionRoots, type SessionRoots } from './session-roots.ts';
+import { commandArguments, resolveCommandShell } from './system-shell.ts';
 import {
   openContainedTerminal,
   type OpenTerminalAnswer,
@@ -109,7 +110,7 @@ class Service {
     if (folder.status === 'refused') return notStarted('invalid-folder', folder.message);
     const checked = await checkAccess(asked, appDataRoots, checkout);
     if (checked.status === 'refused') return notStarted('invalid-access', checked.message);
-    const shell = await resolveBash();
+    const shell = await resolveCommandShell();
     if (shell.status === 'missing') {
       return unavailableOf({ status: 'sandbox-unavailable', message: shell.message });
     }
@@ -117,7 +118,7 @@ class Service {
     provider.warmUp?.(); // while the person reads
     const { access } = checked;
     const payload: ShellApprovalPayload = {
-      shell: 'bash',
+      shell: shell.kind ?? 'bash',
       command,
       cwd: folder.relative,
       access: { ...access, reason },
@@ -143,7 +144,7 @@ class Service {
         command,
         folder: folder.path,
         access,
-        shell: shell.path,
+        shell,
         toolCallId: request.toolCallId,
       });
       return { ...output, approval: { approvedBy, mode } satisfies GivenApproval };
@@ -212,8 +213,8 @@ class Service {
     });
     return {
       executionId,
-      executablePath: shell,
-      arguments: ['--noprofile', '--norc', '-c', command],
+      executablePath: shell.path,
+      arguments: commandArguments(shell, command),
       workingDirectory: folder,
       commandId: `shell:${toolCallId}`,
       filesystem,
@@ -270,13 +271,8 @@ interface Command {
   readonly command: string;
   readonly folder: string;
   readonly access: RequestedAccess;
-  /** The path of the shell. */
-  readonly shell: string;
+  readonly shell: ResolvedShell;
   readonly toolCallId: string;
-}
-
-export function resolveBash() {
-  return resolveRootOwned('/bin/bash', 'Bash');
 }
 
 const refusalTexts = {

@@ -1,9 +1,11 @@
+import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { ShellCallOutput, ShellClient, ShellRunRequest } from '@zorlen/chat';
 import { messageOf, type JsonObject } from '@zorlen/core';
 import type {
+  PreparedShell,
   ProjectExecutions,
   ShellProbe,
   ShellService,
@@ -21,6 +23,8 @@ export interface OpenShellOptions {
   readonly dataFolder: string;
   /** The program that prepares each launch. */
   readonly supervisor: string;
+  /** Where the program that contains commands on Windows lies, if it was installed. */
+  readonly windowsHelper?: string | undefined;
   readonly permissions: PermissionStore;
 }
 
@@ -61,7 +65,7 @@ export function openShell(options: OpenShellOptions): HostShell {
   });
 
   return {
-    clientFor: (project) => (canContain() ? clientFor(project) : undefined),
+    clientFor: (project) => (canContain(options) ? clientFor(project) : undefined),
     async freeFiles({ workspaceRoot, checkouts }) {
       try {
         const held = await checkouts.executions?.held();
@@ -118,7 +122,8 @@ function holdingNothing(workspaceRoot: string): ProjectExecutions {
   return { owns: (root) => root === workspaceRoot, held: async () => new Map() };
 }
 
-function canContain(): boolean {
+function canContain({ windowsHelper }: OpenShellOptions): boolean {
+  if (process.platform === 'win32') return windowsHelper !== undefined && existsSync(windowsHelper);
   return process.platform === 'linux' || process.platform === 'darwin';
 }
 
@@ -131,11 +136,12 @@ function isWidened(input: JsonObject): boolean {
 }
 
 async function loadService(
-  { services, dataFolder, supervisor }: OpenShellOptions,
+  { services, dataFolder, supervisor, windowsHelper }: OpenShellOptions,
   lookups: Pick<ShellServiceOptions, 'permissionModeOf' | 'projectExecutions'>,
 ): Promise<ShellService | undefined> {
   const { createShellService, desktopShellProvider } = await import('@zorlen/shell-service');
-  const provider = desktopShellProvider({ dataFolder, supervisor });
+  const appDataRoots = [dirname(dataFolder)];
+  const provider = desktopShellProvider({ dataFolder, appDataRoots, supervisor, windowsHelper });
   if (!provider) return undefined;
   const { log, programsReady, trustedRoots } = services;
   return createShellService({
@@ -143,34 +149,43 @@ async function loadService(
     sessionBase: tmpdir(),
     ...lookups,
     projectRoots: trustedRoots,
-    appDataRoots: [dirname(dataFolder)],
+    appDataRoots,
     programsReady,
     log: (event, detail) => log(event, detail, 'warn'),
   });
 }
 
+const unsupported: ShellProbe = {
+  status: 'unavailable',
+  code: 'platform-unsupported',
+  message: 'The shell is not available on this platform yet.',
+  recovery: 'Use Qiv on macOS or Linux for the shell and Terminal.',
+};
+
 /** Nothing of the terminals is loaded before a page opens the first one. */
 function lazyTerminals(
-  { services }: OpenShellOptions,
+  { services, windowsHelper }: OpenShellOptions,
   service: () => Promise<ShellService | undefined>,
 ): TerminalsPart {
   const { isTrustedRoot, log } = services;
   let concern: TerminalConcern | undefined;
   const open = async (): Promise<TerminalConcern> => {
     const { createTerminalConcern } = await import('@zorlen/shell-service');
-    concern ??= createTerminalConcern({ isTrustedRoot, log, shell: probe });
+    concern ??= createTerminalConcern({
+      isTrustedRoot,
+      log,
+      shell: probe,
+      provision: async () => (await prepared())?.provision() ?? unsupported,
+    });
     return concern;
   };
-  const probe = async (): Promise<ShellProbe> => {
-    const shell = await service();
-    if (shell) return { status: 'ready', shell };
-    return {
-      status: 'unavailable',
-      code: 'platform-unsupported',
-      message: 'The shell is not available on this platform yet.',
-      recovery: 'Use Qiv on macOS or Linux for the shell and Terminal.',
-    };
-  };
+  let preparing: Promise<PreparedShell | undefined> | undefined;
+  const prepared = () =>
+    (preparing ??= service().then(async (shell) => {
+      const { prepareDesktopShell } = await import('@zorlen/shell-service');
+      return shell && prepareDesktopShell(shell, { windowsHelper });
+    }));
+  const probe = async (): Promise<ShellProbe> => (await prepared())?.probe() ?? unsupported;
   return {
     serve(port, context) {
       open().then(

@@ -81,6 +81,6 @@ export function guardedStoresRefusal(
   );
 }
 
-function refusal(requirement: Requirement, message: string): UnsupportedLaunch {
+export function refusal(requirement: Requirement, message: string): UnsupportedLaunch {
   return { status: 'unsupported', requirement, message };
 }

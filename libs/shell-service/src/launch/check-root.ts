@@ -1,7 +1,7 @@
 import { chmodSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { codeOf } from '@zorlen/core';
+import { isProcessAlive } from '../process-alive.ts';
 
 /** A folder in which this user's processes have folders of their own, named after their ids. */
 export function ownCheckRoot(root = join(tmpdir(), `qiv-shell-own-${process.getuid?.()}`)): string {
@@ -13,7 +13,7 @@ export function ownCheckRoot(root = join(tmpdir(), `qiv-shell-own-${process.getu
   if ((stats.mode & 0o777) !== 0o700) chmodSync(root, 0o700);
   for (const name of readdirSync(root)) {
     const [pid = ''] = name.split('-', 1);
-    if (/^[1-9]\d*$/.test(pid) && isAlive(Number(pid))) continue;
+    if (/^[1-9]\d*$/.test(pid) && isProcessAlive(Number(pid))) continue;
     try {
       rmSync(join(root, name), { recursive: true, force: true });
     } catch {
@@ -26,13 +26,4 @@ export function ownCheckRoot(root = join(tmpdir(), `qiv-shell-own-${process.getu
 /** A folder of this process, which is removed at the latest after the process has ended. */
 export function ownFolder(): string {
   return mkdtempSync(join(ownCheckRoot(), `${process.pid}-`));
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return codeOf(error) === 'EPERM';
-  }
 }

@@ -10,10 +10,10 @@ import { unavailableOf } from '../agent/refusals.ts';
 import type { ProviderRefusal, ShellExit, ShellProvider, TerminalSize } from '../contract.ts';
 import { baseEnvironment, searchPath } from '../environment.ts';
 import { compileShellFilesystem } from '../grant/compile.ts';
-import { resolveRootOwned } from '../grant/executables.ts';
 import { toolchainFolders } from '../grant/toolchain.ts';
 import { protectedPathsOf } from '../protected-paths.ts';
 import { createSessionRoots, type SessionRoots } from '../session-roots.ts';
+import { resolveTerminalShell } from '../system-shell.ts';
 import type { TerminalRefusal } from './frames.ts';
 
 export interface TerminalSession extends AsyncDisposable {
@@ -59,10 +59,7 @@ export async function openContainedTerminal(
     return { status: 'refused', code: 'invalid-access', message: checked.message, recovery };
   }
   const { access } = checked;
-  const isMac = process.platform === 'darwin';
-  const shell = await (isMac
-    ? resolveRootOwned('/bin/zsh', 'Zsh')
-    : resolveRootOwned('/bin/bash', 'Bash'));
+  const { shell, words } = await resolveTerminalShell();
   if (shell.status === 'missing') {
     return refused({ status: 'sandbox-unavailable', message: shell.message });
   }
@@ -84,7 +81,7 @@ export async function openContainedTerminal(
     const outcome = await provider.launch({
       executionId,
       executablePath: shell.path,
-      arguments: isMac ? ['-i'] : ['--noprofile', '--norc', '-i'],
+      arguments: words,
       workingDirectory: checkout,
       commandId: 'terminal',
       filesystem: await compileShellFilesystem({
@@ -99,7 +96,10 @@ export async function openContainedTerminal(
       environment: terminalEnvironment(roots, shell.path),
       stdio: { kind: 'terminal', size },
       signal,
-      ...(isMac && { startupFiles: 'zsh', toolchainBins: searchPath().split(':') }),
+      ...(process.platform === 'darwin' && {
+        startupFiles: 'zsh',
+        toolchainBins: searchPath().split(':'),
+      }),
     });
     if (outcome.status !== 'started') {
       await finish();
@@ -130,13 +130,14 @@ function refused(refusal: ProviderRefusal): OpenTerminalAnswer {
   return { status: 'refused', code, message, recovery };
 }
 
+const bashPrompt = String.raw`\[\e[32m\]\W\[\e[0m\] \$ `;
+
 function terminalEnvironment(roots: SessionRoots, shell: string): Record<string, string> {
   return {
     ...baseEnvironment(roots),
-    SHELL: shell,
     TERM: 'xterm-256color',
     COLORTERM: 'truecolor',
-    PS1: String.raw`\[\e[32m\]\W\[\e[0m\] \$ `,
+    ...(process.platform !== 'win32' && { SHELL: shell, PS1: bashPrompt }),
   };
 }
 
