@@ -79,8 +79,12 @@ function Bar({ state, screen }: OpenTerminal) {
         <p role="status">
           {view.message} {view.recovery}
         </p>
-        <button type="button" class="main" onClick={() => void state.start(screen.size)}>
-          Start again
+        <button
+          type="button"
+          class="main"
+          onClick={() => void state.start(screen.size, view.needsSetUp)}
+        >
+          {view.needsSetUp ? 'Set up' : 'Start again'}
         </button>
       </div>
     );
@@ -105,7 +109,8 @@ function Bar({ state, screen }: OpenTerminal) {
 
 /** A shell that was started again for a wrong path would have ended what ran in it for nothing. */
 function problemOfPath(text: string): string | undefined {
-  return text.startsWith('/') ? undefined : 'Write the whole path, beginning with "/".';
+  if (/^(?:\/|[a-z]:[\\/])/i.test(text)) return undefined;
+  return 'Write the whole path, beginning with "/".';
 }
 
 function wordsOf({ read, write, domains }: TerminalAccess): string {

@@ -30,3 +30,34 @@ test('a person who allows access too late is told so, and keeps the shell', asyn
   state.askFor('read', '/data');
   expect(state.view.value).toEqual({ name: 'running', access });
 });
+
+test('a sandbox that has to be set up is so only when the person says it', async () => {
+  const ports = [new MessageChannel(), new MessageChannel()];
+  const scope = new Scope();
+  onTestFinished(() => scope.close());
+  const screen = { write: () => undefined, clear: () => undefined };
+  let connections = 0;
+  const connect = async () => ports[connections++]!.port1;
+  const state = new TerminalState('/box', screen, connect, scope);
+  const frames: unknown[] = [];
+  for (const { port2 } of ports) {
+    port2.addEventListener('message', ({ data }) => frames.push(data));
+    port2.start();
+  }
+  const size = { columns: 80, rows: 24 };
+  await state.start(size);
+  ports[0]!.port2.postMessage({
+    type: 'refused',
+    code: 'provisioning-required',
+    message: 'It is not set up.',
+    recovery: 'Choose "Set up".',
+  } satisfies TerminalHostFrame);
+  await eventually(() => expect(state.view.value).toMatchObject({ needsSetUp: true }));
+  await state.start(size, true);
+  await eventually(() =>
+    expect(frames).toEqual([
+      { type: 'open', size },
+      { type: 'open', size, setUp: true },
+    ]),
+  );
+});

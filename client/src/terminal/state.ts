@@ -15,7 +15,13 @@ export type TerminalView =
       readonly notice?: string;
     }
   /** With what the person can do about it, if anything. */
-  | { readonly name: 'ended'; readonly message: string; readonly recovery?: string };
+  | {
+      readonly name: 'ended';
+      readonly message: string;
+      readonly recovery?: string;
+      /** The sandbox has to be set up first, which `start` does when it is told to. */
+      readonly needsSetUp: boolean;
+    };
 
 export interface AccessQuestion {
   readonly requestId: string;
@@ -57,7 +63,7 @@ export class TerminalState {
     });
   }
 
-  async start(size: TerminalSize): Promise<void> {
+  async start(size: TerminalSize, setUp = false): Promise<void> {
     this.view.value = { name: 'starting' };
     const answer = await this.#connect(this.#root);
     if (!(answer instanceof MessagePort)) return this.#end(answer.message, answer.recovery);
@@ -70,7 +76,7 @@ export class TerminalState {
       if (this.#port === answer) this.#end('Qiv’s services had to start again.');
     });
     answer.start();
-    this.#send({ type: 'open', size });
+    this.#send({ type: 'open', size, ...(setUp && { setUp }) });
   }
 
   type(data: string): void {
@@ -116,7 +122,7 @@ export class TerminalState {
       case 'refused':
         if (frame.code === 'request-expired')
           return this.#tell(`${frame.message} ${frame.recovery}`);
-        return this.#end(frame.message, frame.recovery);
+        return this.#end(frame.message, frame.recovery, frame.code === 'provisioning-required');
       case 'exited':
         if (frame.reason === 'replaced') this.view.value = { name: 'starting' };
         else this.#end(wordsOfEnd(frame));
@@ -129,11 +135,12 @@ export class TerminalState {
     if (view.name === 'running') this.view.value = { ...view, notice };
   }
 
-  #end(message: string, recovery?: string): void {
+  #end(message: string, recovery?: string, needsSetUp = false): void {
     this.#port?.close();
     this.#port = undefined;
     this.question.value = undefined;
-    this.view.value = { name: 'ended', message, ...(recovery !== undefined && { recovery }) };
+    const advice = recovery !== undefined && { recovery };
+    this.view.value = { name: 'ended', message, ...advice, needsSetUp };
   }
 
   #send(frame: TerminalClientFrame): void {
