@@ -21,6 +21,17 @@ export class _Cut {
     this.cap = cap;
   }
 
+  /** The plane moved along its normal. */
+  moved(distance: number): _Cut {
+    const { origin: o, normal: n } = this;
+    const origin = [
+      o[0] + distance * n[0],
+      o[1] + distance * n[1],
+      o[2] + distance * n[2],
+    ] as const;
+    return new _Cut(origin, n, this.cap);
+  }
+
   /** How far the point that stands at `at` lies on the side that is cut away. */
   distance(points: ArrayLike<number>, at = 0): number {
     const { origin, normal } = this;

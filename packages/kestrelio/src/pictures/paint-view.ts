@@ -55,10 +55,11 @@ export function _paintView(
 }
 
 function paintFaces(canvas: _Canvas, scene: _Scene, options: ViewOptions): void {
-  const { section } = options;
+  const section = beyondFaces(options.section, scene, 1);
+  const opened = beyondFaces(options.section, scene, -1);
   const triangles = new _Triangles(
     canvas,
-    scene.bodies.map((body) => seenTriangles(body, canvas.cam, options)),
+    scene.bodies.map((body) => seenTriangles(body, canvas.cam, { ...options, section })),
     scene.hlTris.map(([tris, norms]) => {
       const set = { tris, norms, rgb: HIGHLIGHT };
       return section ? _cutTriangles(set, section) : set;
@@ -70,7 +71,7 @@ function paintFaces(canvas: _Canvas, scene: _Scene, options: ViewOptions): void 
     ? scene.bodies.flatMap((body, at) => (body.closed ? [{ body, at }] : []))
     : [];
   for (const [at, { body }] of caps.entries()) {
-    _capFill(canvas, tbuf, _crossings(body.tris, section!), section!, triangles.n + at);
+    _capFill(canvas, tbuf, _crossings(body.tris, opened!), opened!, triangles.n + at);
   }
   _shade(
     canvas,
@@ -79,6 +80,14 @@ function paintFaces(canvas: _Canvas, scene: _Scene, options: ViewOptions): void 
     options,
     caps.map(({ body, at }) => [body.rgb, at]),
   );
+}
+
+/**
+ * A section often runs along faces: the top of one part, and the bottom of another that stands on it. The former is to be
+ * seen as it is, and nothing of the latter. So faces are cut a hair beyond the plane, and opened ones lie as far below it.
+ */
+function beyondFaces(section: _Cut | null, { diagonal }: _Scene, side: 1 | -1): _Cut | null {
+  return section && section.moved(side * 1e-6 * diagonal);
 }
 
 const INSIDE = 0.7; // how bright the back of a face is
@@ -105,7 +114,8 @@ const slackOf = (scene: _Scene) => 2 * scene.tolerance + 1e-4 * scene.diagonal;
 
 function paintLines(canvas: _Canvas, scene: _Scene, options: ViewOptions): void {
   const { k, u, cam } = canvas;
-  const { section, xray, lines, edges, zebra } = options;
+  const { xray, lines, edges, zebra } = options;
+  const section = beyondFaces(options.section, scene, -1);
   const thin = Math.max(0.3 * u, 0.5) * (lines ? 1.4 : 1) * k;
   const clipped = (segments: Float64Array) =>
     section ? _clipSegments(segments, section) : segments;

@@ -17,7 +17,7 @@ export interface ShadeOptions {
 }
 
 // Directions towards the lights, and between the viewer and the main one: x runs right, y up, z to the viewer.
-const _KEY = unit(-0.35, 0.45, 0.82);
+const _KEY = unit(-0.3, 0.4, 0.87);
 const _FILL = unit(0.8, 0, 0.6);
 const _HALF = unit(_KEY[0], _KEY[1], _KEY[2] + 1);
 
