@@ -1,3 +1,4 @@
+export { convertMechanism } from './mechanism.ts';
 export { placeMesh } from './place-mesh.ts';
 export type {
   EdgeLines,

@@ -29,4 +29,6 @@ export interface TessellationReport {
   readonly angularTolerance?: number;
   readonly segments?: number;
   readonly voxelSize?: number;
+  /** How much larger triangles may be where a surface is flat, from 0 to 1. */
+  readonly adaptivity?: number;
 }

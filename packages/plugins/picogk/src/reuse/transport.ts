@@ -1,0 +1,130 @@
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { JsonObject } from '@zorlen/core';
+import type {
+  ActionDigest,
+  CanonicalAction,
+  ComputeStoreEntry,
+  KernelRuntime,
+} from '@zorlen/runtime';
+import { digestAction, digestContent } from '@zorlen/runtime/compute';
+import {
+  createCanonicalFragments,
+  validateComputeAction,
+  type CanonicalFragments,
+  type ResultFamily,
+} from './actions.ts';
+import { decodeStoredEnvelope } from './envelope.ts';
+import { readConfined } from './confined-read.ts';
+import { validateLayoutBytes } from './layout-body.ts';
+import { validateMeshBytes } from './mesh-body.ts';
+import { createPicogkComputeReuse, type PicogkComputeReuseOptions } from './resident-store.ts';
+
+export interface ComputeWorkerTransportOptions extends PicogkComputeReuseOptions {
+  /** Which the worker reads … */
+  readonly workspacePath: string;
+  /** … and which it writes to. Both are real paths. */
+  readonly artifactPath: string;
+}
+
+/** What a build is told of earlier results. Absent where nothing is reused. */
+export interface ReusableResults {
+  readonly compute?: CanonicalFragments & {
+    /** Holds earlier results: each is named by the digits of its action's digest and its family. */
+    readonly known: string;
+    /** Takes new ones, named likewise. */
+    readonly computed: string;
+  };
+}
+
+/** What a worker tells of a result that it has written. */
+interface ComputedRecord {
+  readonly action?: unknown;
+  readonly byteLength: number;
+}
+
+export interface ComputeWorkerTransport {
+  /** Runs a build with what earlier ones have computed, and keeps what it adds. */
+  reuse<Result extends { readonly computed?: readonly ComputedRecord[] | undefined }>(
+    runtime: Pick<KernelRuntime, 'compute' | 'signal'>,
+    build: (reusable: ReusableResults) => Promise<Result>,
+  ): Promise<Result>;
+}
+
+const mediaType = 'application/vnd.qiv.picogk-result';
+
+/**
+ * Hands results between a worker and the store as files. Those for the worker lie where it can't write, since a link
+ * that it put there would lead the writing elsewhere.
+ */
+export function createComputeWorkerTransport({
+  workspacePath,
+  artifactPath,
+  ...options
+}: ComputeWorkerTransportOptions): ComputeWorkerTransport {
+  const { maxEncodedBytes, maxNativeBytes } = options;
+  const resident = createPicogkComputeReuse(options);
+  const fragments = createCanonicalFragments(options);
+  const discovery: JsonObject = { ...fragments };
+  const known = join(workspacePath, '.qiv-computed'); // projects' own files of such names aren't copied there
+  const computed = join(artifactPath, 'computed');
+
+  /** Makes the files that the worker finds those that the store holds. */
+  const offer = async () => {
+    await Promise.all([known, computed].map((folder) => mkdir(folder, { recursive: true })));
+    const offered = new Set(await readdir(known));
+    for (const entry of resident.entries.values()) {
+      const name = filenameOf(entry.actionDigest, validateComputeAction(entry.action));
+      if (!offered.delete(name)) await writeFile(join(known, name), entry.bytes);
+    }
+    await Promise.all([...offered].map((name) => rm(join(known, name))));
+  };
+
+  const take = async ({ action, byteLength }: ComputedRecord, signal: AbortSignal) => {
+    const family = validateComputeAction(action);
+    const actionDigest = digestAction({ action: action as CanonicalAction });
+    const filename = filenameOf(actionDigest, family);
+    if (byteLength > maxEncodedBytes) throw new TypeError('Compute record is too large.');
+    const bytes = await readConfined({ root: computed, filename, size: byteLength, signal });
+    const limits = { maximumEncoded: maxEncodedBytes, maximumNative: maxNativeBytes };
+    const { body } = decodeStoredEnvelope({ bytes, family, ...limits });
+    if (family === 'mesh') validateMeshBytes(body);
+    if (family === 'layout') validateLayoutBytes(body);
+    const entry: ComputeStoreEntry = {
+      action: action as CanonicalAction,
+      actionDigest,
+      contentDigest: await digestContent({ bytes }),
+      mediaType,
+      bytes,
+      determinism: 'byte-exact',
+    };
+    return (await resident.valid(entry)) && resident.store(entry) ? actionDigest : undefined;
+  };
+
+  return {
+    async reuse({ compute, signal }, build) {
+      if (compute.status === 'off') return build({});
+      const scope = compute.openScope({ resident, discovery });
+      let outcome = 'failed';
+      try {
+        await offer();
+        const result = await build({ compute: { ...fragments, known, computed } });
+        for (const record of result.computed ?? []) {
+          // What can't be kept is computed again.
+          const digest = await take(record, signal).catch(() => undefined);
+          signal.throwIfAborted();
+          if (digest) scope.add(digest);
+        }
+        outcome = 'delivered';
+        return result;
+      } finally {
+        scope.end(outcome);
+        await rm(computed, { recursive: true, force: true });
+      }
+    },
+  };
+}
+
+function filenameOf(digest: ActionDigest, family: ResultFamily): string {
+  return `${digest.slice('action-sha256:'.length)}.${family}`;
+}
