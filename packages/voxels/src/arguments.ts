@@ -7,18 +7,18 @@ const LONGEST_MM = 1e6;
 const SHORTEST_MM = 1e-4;
 
 /** A length above 0, such as a radius. */
-export function checkSize(name: string, value: unknown): number {
+export function checkSize(name: string, value: unknown, unit = ' mm'): number {
   if (typeof value === 'number' && value >= SHORTEST_MM && value <= LONGEST_MM) return value;
   throw invalid(
-    `${name} must be a length from ${SHORTEST_MM} to ${LONGEST_MM} mm; received ${told(value)}.`,
+    `${name} must be a number from ${SHORTEST_MM} to ${LONGEST_MM}${unit}; received ${told(value)}.`,
   );
 }
 
-/** A length that may be 0 or negative. */
-export function checkDistance(name: string, value: unknown): number {
+/** A number that may be 0 or negative. */
+export function checkDistance(name: string, value: unknown, unit = 'millimetres'): number {
   if (typeof value === 'number' && Math.abs(value) <= LONGEST_MM) return value;
   throw invalid(
-    `${name} must be a number of millimetres within ±${LONGEST_MM}; received ${told(value)}.`,
+    `${name} must be a number of ${unit} within ±${LONGEST_MM}; received ${told(value)}.`,
   );
 }
 
@@ -30,7 +30,7 @@ export function checkPoint(name: string, value: unknown): Point {
   return [x!, y!, z!];
 }
 
-function told(value: unknown): string {
+export function told(value: unknown): string {
   if (typeof value === 'number') return String(value);
   if (Array.isArray(value)) return `a list of ${value.length}`;
   return value === null ? 'null' : typeof value;

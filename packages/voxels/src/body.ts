@@ -1,5 +1,6 @@
 import type { Point } from './arguments.ts';
 import { invalid } from './error.ts';
+import type { TriangleTree } from './mesh-input/triangle-tree.ts';
 
 /** A model whose loop never ends is stopped here, long before its memory is. */
 export const MAX_TAPE_INSTRUCTIONS = 65_536;
@@ -14,7 +15,13 @@ export type Operation =
   | 'box'
   | 'sphere'
   | 'capsule'
+  | 'cylinder'
   | 'gyroid'
+  | 'diamond'
+  | 'primitive'
+  | 'rods'
+  | 'triangles'
+  | 'move'
   | 'nearest'
   | 'farthest'
   | 'inverse'
@@ -39,6 +46,8 @@ export class Body {
   readonly constants: readonly number[];
   readonly operands: readonly Body[];
   readonly bounds: Bounds;
+  /** Of a body that was made from a mesh. */
+  readonly tree: TriangleTree | undefined;
   /** Length of the body's tape. */
   readonly instructions: number;
   /** How many fields its tape holds at a time. */
@@ -49,10 +58,12 @@ export class Body {
     constants: readonly number[],
     bounds: Bounds,
     operands: readonly Body[] = [],
+    tree?: TriangleTree,
   ) {
     this.operation = operation;
     this.constants = constants;
     this.bounds = bounds;
+    this.tree = tree;
     // The one that needs more slots comes first: the tape then never holds more than 17 fields.
     this.operands = operands.toSorted((a, b) => b.slots - a.slots);
     this.instructions = operands.reduce((sum, { instructions }) => sum + instructions, 1);
@@ -64,6 +75,15 @@ export class Body {
       );
     }
   }
+}
+
+export const EVERYWHERE: Bounds = {
+  min: [-Infinity, -Infinity, -Infinity],
+  max: [Infinity, Infinity, Infinity],
+};
+
+export function isEndless({ min, max }: Bounds): boolean {
+  return ![...min, ...max].every(Number.isFinite);
 }
 
 export function grow({ min, max }: Bounds, by: number): Bounds {

@@ -4,8 +4,10 @@ export type GranulithErrorCode =
   | 'GRANU_MESH_TOO_LARGE'
   /** A fast-lane mesh was about to be written by somebody who hadn't accepted that lane. */
   | 'GRANU_LANE_LOOSENED'
-  /** The kernel raises it when a runtime can't be started. */
+  /** The threads can't be started. */
   | 'GRANU_WASM_INIT_FAILED'
+  /** A thread failed in the middle of a mesh, mostly for want of memory. */
+  | 'GRANU_THREAD_LOST'
   | 'GRANU_DISPOSED';
 
 export class GranulithError extends Error {

@@ -1,6 +1,7 @@
 import { checkDistance, checkPoint, checkSize, type Point } from './arguments.ts';
-import { Body, grow, type Bounds } from './body.ts';
+import { Body, EVERYWHERE, grow, type Bounds } from './body.ts';
 import { invalid } from './error.ts';
+import { lengthOf } from './vectors.ts';
 
 /** A box between two opposite corners. */
 export function box(min: Point, max: Point): Body {
@@ -23,6 +24,18 @@ export function capsule(from: Point, to: Point, radius: number): Body {
   const along = a.map((start, axis) => b[axis]! - start);
   const spine = around({ min: a, max: a }, { min: b, max: b });
   return new Body('capsule', [...a, ...along, radius], grow(spine, radius));
+}
+
+/** A round bar with flat ends, whose centres are `from` and `to`. */
+export function cylinder(from: Point, to: Point, radius: number): Body {
+  const [a, b] = [checkPoint('cylinder from', from), checkPoint('cylinder to', to)];
+  checkSize('cylinder radius', radius);
+  const along = a.map((start, axis) => b[axis]! - start) as unknown as Point;
+  const length = checkSize('cylinder length', lengthOf(...along));
+  const centre = a.map((start, axis) => start + along[axis]! / 2);
+  const direction = along.map((part) => part / length);
+  const spine = around({ min: a, max: a }, { min: b, max: b });
+  return new Body('cylinder', [...centre, ...direction, length / 2, radius], grow(spine, radius));
 }
 
 export function union(...bodies: readonly Body[]): Body {
@@ -65,12 +78,7 @@ export function offset(body: Body, distance: number): Body {
   return new Body('offset', [distance], grow(body.bounds, distance), [body]);
 }
 
-export const EVERYWHERE: Bounds = {
-  min: [-Infinity, -Infinity, -Infinity],
-  max: [Infinity, Infinity, Infinity],
-};
-
-function checkBodies(caller: string, bodies: readonly unknown[]): readonly Body[] {
+export function checkBodies(caller: string, bodies: readonly unknown[]): readonly Body[] {
   if (bodies.length === 0) throw invalid(`${caller}() needs at least one body.`);
   const wrong = bodies.findIndex((one) => !(one instanceof Body));
   if (wrong < 0) return bodies as readonly Body[];

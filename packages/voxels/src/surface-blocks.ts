@@ -1,4 +1,4 @@
-import { type Body, TOUCH } from './body.ts';
+import { type Body, isEndless, TOUCH } from './body.ts';
 import { GranulithError, invalid } from './error.ts';
 import { type Axes, Evaluator, type Tape, tapeOf } from './tape.ts';
 
@@ -14,6 +14,45 @@ export const FIRST_SAMPLE = 0.5;
 /** About 17 million vertices; a mesh of more wouldn't fit into the memory of an ordinary machine. */
 const MAX_BLOCKS = 262_144;
 
+/** A body on a grid of blocks. It is plain data, which threads are sent. */
+export interface Layout {
+  readonly tape: Tape;
+  readonly slots: number;
+  readonly voxelSize: number;
+  /**
+   * The first block along each axis. They are counted from the world's origin, so that cropping a body doesn't move the
+   * samples of what is left.
+   */
+  readonly first: readonly [number, number, number];
+  readonly counts: readonly [number, number, number];
+}
+
+export function layOut(body: Body, voxelSize: number): Layout {
+  const { min, max } = body.bounds;
+  if (isEndless(body.bounds)) {
+    throw invalid('The body has no end. Intersect it with a box or another bounded body.');
+  }
+  const edge = BLOCK * voxelSize;
+  const first = min.map((from) => Math.floor((from - 2 * voxelSize) / edge));
+  const counts = max.map((to, axis) =>
+    Math.max(Math.floor((to + voxelSize) / edge) + 1 - first[axis]!, 0),
+  );
+  if (counts[0]! * counts[1]! * counts[2]! > Number.MAX_SAFE_INTEGER) throw tooLarge(voxelSize);
+  return {
+    tape: tapeOf(body),
+    slots: body.slots,
+    voxelSize,
+    first: first as unknown as Layout['first'],
+    counts: counts as unknown as Layout['counts'],
+  };
+}
+
+/** Some of the layers of blocks, from bottom to top; `to` is the first that isn't one of them. */
+export interface Layers {
+  readonly from: number;
+  readonly to: number;
+}
+
 /** A block that the surface may pass. */
 export interface SurfaceBlock {
   /** Its place among all blocks around the body: by z, then y, then x. */
@@ -22,45 +61,28 @@ export interface SurfaceBlock {
   readonly tape: Tape;
 }
 
-export interface SurfaceBlocks {
-  /** In the order of their numbers. */
-  readonly blocks: readonly SurfaceBlock[];
-  /**
-   * The first block along each axis. They are counted from the world's origin, so that cropping a body doesn't move the
-   * samples of what is left.
-   */
-  readonly first: readonly number[];
-  readonly counts: readonly number[];
-  readonly bytes: number;
-}
-
 /**
  * Halves space again and again, and leaves out each cube whose centre is farther from the surface than its corners. The
  * tape gets shorter on the way, so that a lattice of a thousand rods costs little more for each sample than a few.
  */
-export function findSurfaceBlocks(body: Body, voxelSize: number): SurfaceBlocks {
-  const { min, max } = body.bounds;
-  if (![...min, ...max].every(Number.isFinite)) {
-    throw invalid('The body has no end. Intersect it with a box or another bounded body.');
-  }
+export function findSurfaceBlocks(
+  { tape, slots, voxelSize, first, counts }: Layout,
+  layers: Layers,
+): { readonly blocks: readonly SurfaceBlock[]; readonly bytes: number } {
   const edge = BLOCK * voxelSize;
-  const first = min.map((from) => Math.floor((from - 2 * voxelSize) / edge));
-  const counts = max.map((to, axis) => Math.floor((to + voxelSize) / edge) + 1 - first[axis]!);
   const blocks: SurfaceBlock[] = [];
   let bytes = 0;
-  if (counts.some((count) => count <= 0)) return { blocks, first, counts, bytes };
-  if (counts[0]! * counts[1]! * counts[2]! > Number.MAX_SAFE_INTEGER) throw tooLarge(voxelSize);
-
-  const evaluator = new Evaluator(1, body.slots);
+  const evaluator = new Evaluator([1, 1, 1], slots);
   const centre: Axes = [new Float64Array(1), new Float64Array(1), new Float64Array(1)];
   let size = 1;
   while (size < Math.max(...counts)) size *= 2;
-  visit([0, 0, 0], size, tapeOf(body));
-  return { blocks: blocks.toSorted((a, b) => a.number - b.number), first, counts, bytes };
+  visit([0, 0, 0], size, tape);
+  return { blocks: blocks.toSorted((a, b) => a.number - b.number), bytes };
 
   /** Looks at the cube of so many blocks along each edge that begins at this one. */
   function visit(start: readonly [number, number, number], size: number, tape: Tape): void {
     if (start.some((block, axis) => block >= counts[axis]!)) return;
+    if (start[2] >= layers.to || start[2] + size <= layers.from) return;
     start.forEach((block, axis) => {
       centre[axis]![0] = (first[axis]! + block + size / 2) * edge + FIRST_SAMPLE * voxelSize;
     });
@@ -78,15 +100,19 @@ export function findSurfaceBlocks(body: Body, voxelSize: number): SurfaceBlocks 
       }
       return;
     }
-    blocks.push({ number: (z * counts[1]! + y) * counts[0]! + x, tape: near.tape });
+    blocks.push({ number: (z * counts[1] + y) * counts[0] + x, tape: near.tape });
     bytes += BLOCK_BYTES + (near.tape === tape ? 0 : near.tape.length * REFERENCE_BYTES);
-    if (blocks.length > MAX_BLOCKS) throw tooLarge(voxelSize);
+    checkBlocks(blocks.length, voxelSize);
   }
 }
 
 // About what V8 takes for a record of two fields with its place in a list, and for one in a list.
 const BLOCK_BYTES = 48;
 const REFERENCE_BYTES = 8;
+
+export function checkBlocks(count: number, voxelSize: number): void {
+  if (count > MAX_BLOCKS) throw tooLarge(voxelSize);
+}
 
 function tooLarge(voxelSize: number): GranulithError {
   return new GranulithError(

@@ -1,43 +1,64 @@
-import { type Body, type Operation, TOUCH } from './body.ts';
-import { sineOfTurns } from './sine.ts';
+import type { Body, Operation } from './body.ts';
+import { changes, pairs, type Places, type Samples, shapes } from './fields.ts';
+import type { TriangleTree } from './mesh-input/triangle-tree.ts';
+import { type Placement, within } from './moves.ts';
 
-/** The samples of a cubic grid; x runs fastest. */
-export type Samples = Float64Array;
-
-export type Axes = readonly [xs: Float64Array, ys: Float64Array, zs: Float64Array];
-
-interface Instruction {
+export interface Instruction {
   readonly operation: Operation;
   readonly constants: readonly number[];
+  readonly tree?: TriangleTree;
+  /** Of a shape that was moved. */
+  readonly placement?: Placement;
 }
 
-/** A body as instructions for a stack: operands come before their operation. */
+/** A body as instructions for a stack: operands come before their operation. It is plain data, which threads are sent. */
 export type Tape = readonly Instruction[];
 
 export function tapeOf(body: Body): Tape {
   const backwards: Instruction[] = [];
   // Without recursion, since a chain of unions may be very long.
-  const open = [body];
+  const open: { body: Body; placement?: Placement }[] = [{ body }];
   for (let next = open.pop(); next; next = open.pop()) {
-    backwards.push({ operation: next.operation, constants: next.constants });
-    open.push(...next.operands);
+    const { placement } = next;
+    const { operation, constants, operands, tree } = next.body;
+    if (operation === 'move') {
+      open.push({ body: operands[0]!, placement: within(placement, next.body) });
+      continue;
+    }
+    if (operation in shapes) {
+      backwards.push({
+        operation,
+        constants,
+        ...(tree && { tree }),
+        ...(placement && { placement }),
+      });
+    } else {
+      // All that these know of are lengths.
+      const lengths = placement ? constants.map((length) => length * placement.scale) : constants;
+      backwards.push({ operation, constants: lengths });
+    }
+    for (const operand of operands) open.push({ body: operand, ...(placement && { placement }) });
   }
   return backwards.toReversed();
 }
 
-/**
- * Runs tapes on a stack of whole grids: each loop then does one operation on hundreds of samples. Only operations that
- * IEEE 754 rounds exactly occur here (no `Math.sin`, `hypot` or `pow`), so that a model has the same bytes on every engine
- * and processor.
- */
+export type Axes = readonly [xs: Float64Array, ys: Float64Array, zs: Float64Array];
+
+/** Runs tapes on a stack of whole grids: each loop then does one operation on hundreds of samples. */
 export class Evaluator {
   readonly #stack: readonly Samples[];
-  readonly #side: number;
+  readonly #grid: Pick<Places, 'ofX' | 'ofY' | 'ofZ'>;
 
-  /** `side` is the number of samples along each axis of the grids, `slots` that of the body. */
-  constructor(side: number, slots: number) {
-    this.#stack = Array.from({ length: slots }, () => new Float64Array(side ** 3));
-    this.#side = side;
+  /** The grids have so many samples along each axis; `slots` is that of the body. */
+  constructor([width, depth, height]: readonly [number, number, number], slots: number) {
+    const length = width * depth * height;
+    this.#stack = Array.from({ length: slots }, () => new Float64Array(length));
+    const samples = new Uint16Array(length);
+    this.#grid = {
+      ofX: samples.map((_, at) => at % width),
+      ofY: samples.map((_, at) => Math.floor(at / width) % depth),
+      ofZ: samples.map((_, at) => Math.floor(at / (width * depth))),
+    };
   }
 
   get bytes(): number {
@@ -46,27 +67,36 @@ export class Evaluator {
 
   /** The next evaluation overwrites the samples. */
   evaluate(tape: Tape, axes: Axes): Samples {
+    const findPlaces = this.#placesAlong(axes);
     let depth = 0;
-    for (const instruction of tape) depth = this.#run(instruction, depth, axes);
+    for (const instruction of tape) depth = this.#run(instruction, depth, findPlaces);
     return this.#stack[0]!;
   }
 
-  /** Evaluates the one sample of a grid of side 1, and leaves out of the tape what can't matter within `reach` of it. */
+  /** Evaluates the one sample of a grid of one, and leaves out of the tape what can't matter within `reach` of it. */
   focus(tape: Tape, point: Axes, reach: number): { value: number; tape: Tape } {
+    const findPlaces = this.#placesAlong(point);
     const values: number[] = [];
     let depth = 0;
     for (const instruction of tape) {
-      depth = this.#run(instruction, depth, point);
+      depth = this.#run(instruction, depth, findPlaces);
       values.push(this.#stack[depth - 1]![0]!);
     }
     return { value: values.at(-1)!, tape: decisivePart(tape, values, reach) };
   }
 
   /** Gives the number of fields on the stack afterwards. */
-  #run({ operation, constants }: Instruction, depth: number, [xs, ys, zs]: Axes): number {
+  #run(
+    { operation, constants, tree, placement }: Instruction,
+    depth: number,
+    findPlaces: (placement: Placement | undefined) => Places,
+  ): number {
     if (operation in shapes) {
-      const shape = shapes[operation as keyof typeof shapes];
-      shape(this.#stack[depth]!, constants, xs, ys, zs, this.#side);
+      const out = this.#stack[depth]!;
+      shapes[operation as keyof typeof shapes](out, constants, findPlaces(placement), tree);
+      if (placement && placement.scale !== 1) {
+        for (let at = 0; at < out.length; at++) out[at]! *= placement.scale;
+      }
       return depth + 1;
     }
     if (operation in changes) {
@@ -77,6 +107,49 @@ export class Evaluator {
     pairs[operation as keyof typeof pairs](into, this.#stack[depth - 1]!, constants);
     return depth - 1;
   }
+
+  /** Finds the samples in the space of a moved shape. Many shapes that were moved as one have the same placement. */
+  #placesAlong([xs, ys, zs]: Axes): (placement: Placement | undefined) => Places {
+    const unmoved = { xs, ys, zs, ...this.#grid };
+    let last: { placement: Placement; places: Places } | undefined;
+    return (placement) => {
+      if (!placement) return unmoved;
+      if (last?.placement !== placement)
+        last = { placement, places: moveInward(unmoved, placement) };
+      return last.places;
+    };
+  }
+}
+
+function moveInward(places: Places, { inward }: Placement): Places {
+  const { xs, ys, zs, ofX, ofY, ofZ } = places;
+  const [a, b, c, x0, d, e, f, y0, g, h, i, z0] = inward as [
+    ...[number, number, number, number],
+    ...[number, number, number, number],
+    ...[number, number, number, number],
+  ];
+  if (b === 0 && c === 0 && d === 0 && f === 0 && g === 0 && h === 0) {
+    return {
+      ...places,
+      xs: xs.map((x) => a * x + x0),
+      ys: ys.map((y) => e * y + y0),
+      zs: zs.map((z) => i * z + z0),
+    };
+  }
+  const own = new Uint16Array(ofX.length).map((_, at) => at);
+  const placed = (p: number, q: number, r: number, away: number) =>
+    Float64Array.from(
+      own,
+      (at) => p * xs[ofX[at]!]! + q * ys[ofY[at]!]! + r * zs[ofZ[at]!]! + away,
+    );
+  return {
+    xs: placed(a, b, c, x0),
+    ys: placed(d, e, f, y0),
+    zs: placed(g, h, i, z0),
+    ofX: own,
+    ofY: own,
+    ofZ: own,
+  };
 }
 
 /**
@@ -113,117 +186,3 @@ function decisivePart(tape: Tape, values: readonly number[], reach: number): Tap
   }
   return backwards.length < tape.length ? backwards.toReversed() : tape;
 }
-
-type Shape = (
-  out: Samples,
-  constants: readonly number[],
-  xs: Float64Array,
-  ys: Float64Array,
-  zs: Float64Array,
-  side: number,
-) => void;
-
-const shapes = { box, sphere, capsule, gyroid } satisfies Partial<Record<Operation, Shape>>;
-
-function box(...[out, constants, xs, ys, zs, side]: Parameters<Shape>): void {
-  const [cx, cy, cz, hx, hy, hz] = constants as [number, number, number, number, number, number];
-  let at = 0;
-  for (let k = 0; k < side; k++) {
-    const z = Math.abs(zs[k]! - cz) - hz;
-    for (let j = 0; j < side; j++) {
-      const y = Math.abs(ys[j]! - cy) - hy;
-      for (let i = 0; i < side; i++) {
-        const x = Math.abs(xs[i]! - cx) - hx;
-        const largest = x > y ? (x > z ? x : z) : y > z ? y : z;
-        out[at++] = largest <= 0 ? largest : lengthOf(x > 0 ? x : 0, y > 0 ? y : 0, z > 0 ? z : 0);
-      }
-    }
-  }
-}
-
-function sphere(...[out, constants, xs, ys, zs, side]: Parameters<Shape>): void {
-  const [cx, cy, cz, radius] = constants as [number, number, number, number];
-  let at = 0;
-  for (let k = 0; k < side; k++) {
-    for (let j = 0; j < side; j++) {
-      for (let i = 0; i < side; i++) {
-        out[at++] = lengthOf(xs[i]! - cx, ys[j]! - cy, zs[k]! - cz) - radius;
-      }
-    }
-  }
-}
-
-function capsule(...[out, constants, xs, ys, zs, side]: Parameters<Shape>): void {
-  const [ax, ay, az, dx, dy, dz, radius] = constants as [
-    ...[number, number, number],
-    ...[number, number, number],
-    number,
-  ];
-  const square = dx * dx + dy * dy + dz * dz || 1; // both ends may be one point
-  let at = 0;
-  for (let k = 0; k < side; k++) {
-    const z = zs[k]! - az;
-    for (let j = 0; j < side; j++) {
-      const y = ys[j]! - ay;
-      for (let i = 0; i < side; i++) {
-        const x = xs[i]! - ax;
-        const along = (x * dx + y * dy + z * dz) / square;
-        const part = along < 0 ? 0 : along > 1 ? 1 : along;
-        out[at++] = lengthOf(x - part * dx, y - part * dy, z - part * dz) - radius;
-      }
-    }
-  }
-}
-
-function gyroid(...[out, constants, xs, ys, zs, side]: Parameters<Shape>): void {
-  const [period, halfWall] = constants as [number, number];
-  // sin x cos y + sin y cos z + sin z cos x never rises faster than √3 for each radian.
-  const scale = period / (6.283185307179586 * Math.sqrt(3));
-  const sines = (axis: Float64Array) => axis.map((value) => sineOfTurns(value / period));
-  const cosines = (axis: Float64Array) => axis.map((value) => sineOfTurns(value / period + 0.25));
-  const [sinX, sinY, sinZ] = [sines(xs), sines(ys), sines(zs)];
-  const [cosX, cosY, cosZ] = [cosines(xs), cosines(ys), cosines(zs)];
-  let at = 0;
-  for (let k = 0; k < side; k++) {
-    for (let j = 0; j < side; j++) {
-      const fixed = sinY[j]! * cosZ[k]!;
-      for (let i = 0; i < side; i++) {
-        const value = sinX[i]! * cosY[j]! + fixed + sinZ[k]! * cosX[i]!;
-        out[at++] = Math.abs(value) * scale - halfWall;
-      }
-    }
-  }
-}
-
-function lengthOf(x: number, y: number, z: number): number {
-  return Math.sqrt(x * x + y * y + z * z);
-}
-
-const changes = {
-  inverse(samples: Samples) {
-    for (let at = 0; at < samples.length; at++) samples[at] = 1.5 * TOUCH - samples[at]!;
-  },
-  offset(samples: Samples, constants: readonly number[]) {
-    const distance = constants[0]!;
-    for (let at = 0; at < samples.length; at++) samples[at]! -= distance;
-  },
-};
-
-const pairs = {
-  nearest(into: Samples, other: Samples) {
-    for (let at = 0; at < into.length; at++) if (other[at]! < into[at]!) into[at] = other[at]!;
-  },
-  farthest(into: Samples, other: Samples) {
-    for (let at = 0; at < into.length; at++) if (other[at]! > into[at]!) into[at] = other[at]!;
-  },
-  /** The smaller of both, lowered by a parabola where they are nearly equal. */
-  blend(into: Samples, other: Samples, constants: readonly number[]) {
-    const radius = constants[0]!;
-    for (let at = 0; at < into.length; at++) {
-      const [a, b] = [into[at]!, other[at]!];
-      const overlap = radius - Math.abs(a - b);
-      const least = a < b ? a : b;
-      into[at] = overlap > 0 ? least - (overlap * overlap) / (4 * radius) : least;
-    }
-  },
-};

@@ -2,28 +2,41 @@ import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
 import {
   type Body,
+  bodyCentred,
   box,
   capsule,
+  cubic,
+  cylinder,
+  diamond,
+  fromMesh,
   GranulithError,
   gyroid,
   intersect,
   MAX_TAPE_INSTRUCTIONS,
+  mirror,
+  octet,
   offset,
   type Point,
+  primitive,
+  rotate,
+  scale,
+  slice,
   smoothUnion,
   sphere,
   subtract,
+  translate,
   union,
+  volume as volumeOf,
   VoxelRuntime,
   writeStl,
 } from './index.ts';
 
 const runtime = new VoxelRuntime();
 
-function meshOf(body: Body, voxelSize: number) {
+function meshOf(body: Body, voxelSize: number, adaptivity = 0) {
   const vertices: number[] = [];
   const triangles: number[] = [];
-  const figures = runtime.mesh(body, { voxelSize }, (chunk) => {
+  const figures = runtime.mesh(body, { voxelSize, adaptivity }, (chunk) => {
     for (const value of chunk.vertices) vertices.push(value);
     for (const value of chunk.triangles) triangles.push(value);
   });
@@ -35,23 +48,6 @@ function meshOf(body: Body, voxelSize: number) {
 }
 
 type Mesh = ReturnType<typeof meshOf>;
-
-function volumeOf({ vertices, triangles }: Mesh): number {
-  let sum = 0;
-  for (let at = 0; at < triangles.length; at += 3) {
-    const [a, b, c] = [0, 1, 2].map((corner) => 3 * triangles[at + corner]!) as [
-      number,
-      number,
-      number,
-    ];
-    const v = (at: number) => vertices[at]!;
-    sum +=
-      v(a) * (v(b + 1) * v(c + 2) - v(b + 2) * v(c + 1)) +
-      v(a + 1) * (v(b + 2) * v(c) - v(b) * v(c + 2)) +
-      v(a + 2) * (v(b) * v(c + 1) - v(b + 1) * v(c));
-  }
-  return sum / 6;
-}
 
 /** How many edges lack the triangle on their other side. */
 function openEdgesOf({ triangles }: Mesh): number {
@@ -70,6 +66,10 @@ const ballVolume = (radius: number) => (4 / 3) * Math.PI * radius ** 3;
 const cube = box([-4, -4, -4], [4, 4, 4]);
 const rod = capsule([-6, 0, 0], [6, 0, 0], 2);
 const rodVolume = ballVolume(2) + Math.PI * 4 * 12;
+const wedge = {
+  vertices: [0, 0, 0, 8, 0, 0, 0, 8, 0, 0, 0, 8, 8, 0, 8, 0, 8, 8],
+  triangles: [0, 2, 1, 3, 4, 5, 0, 1, 4, 0, 4, 3, 1, 2, 5, 1, 5, 4, 2, 0, 3, 2, 3, 5],
+};
 
 test.each<[string, Body, number]>([
   ['a box', box([1, 2, 3], [5, 8, 13]), 240],
@@ -82,6 +82,12 @@ test.each<[string, Body, number]>([
   ['a ball with a hollow', subtract(ball, sphere([0, 0, 0], 3)), ballVolume(5) - ballVolume(3)],
   ['a grown ball', offset(ball, 1.5), ballVolume(6.5)],
   ['a shrunk box', offset(cube, -1), 216],
+  ['a leaning cylinder', cylinder([1, 2, 3], [4, 6, 15], 3), Math.PI * 9 * 13],
+  ['a moved box', translate(box([0, 0, 0], [3, 4, 5]), [-20, 0.1, 7]), 60],
+  ['a turned box', rotate(cube, 30, { axis: [1, 2, 3], centre: [9, 0, 0] }), 512],
+  ['a smaller blend', scale(smoothUnion(4, ball, sphere([30, 0, 0], 5)), 0.5), ballVolume(5) / 4],
+  ['a mirrored wedge', mirror(fromMesh(wedge), [1, 1, 0]), 256],
+  ['a shrunk mesh', offset(scale(fromMesh(wedge), 2), -1), 14 * (14 - Math.SQRT2) ** 2 * 0.5],
   ['a blend of bodies apart', smoothUnion(2, ball, sphere([20, 0, 0], 5)), 2 * ballVolume(5)],
 ])('%s has its volume, and a closed surface', (_, body, volume) => {
   const mesh = meshOf(body, 0.2);
@@ -132,6 +138,45 @@ test('a gyroid has closed walls, the same in each period', () => {
   expect(volumeOf(one)).toBeLessThan(309 * 1.5);
 });
 
+test.each<[string, Body, number]>([
+  ['diamond', diamond({ period: 10, wall: 1 }), 384 * 1.1],
+  ['primitive', primitive({ period: 10, wall: 1 }), 235 * 1.3],
+  ['cubic', cubic({ period: 10, rod: 1 }), 3 * 7.85],
+  ['body-centred', bodyCentred({ period: 10, rod: 1 }), 4 * 17.32 * 0.785],
+  ['octet', octet({ period: 10, rod: 1 }), 24 * 7.07 * 0.785],
+])('a cell of the %s lattice is closed and has about its volume', (_, lattice, volume) => {
+  // Not cut through the middle of rods, which would halve them
+  const cell = meshOf(intersect(box([-3, -3, -3], [7, 7, 7]), lattice), 0.2);
+  expect(openEdgesOf(cell)).toBe(0);
+  expect(volumeOf(cell) / volume).toBeGreaterThan(0.75); // rods share their ends
+  expect(volumeOf(cell) / volume).toBeLessThan(1.15);
+});
+
+test('larger triangles stay closed and near the surface', () => {
+  const body = subtract(smoothUnion(2, cube, rod), cylinder([0, 0, -9], [0, 0, 9], 1.5));
+  const [plain, adaptive] = [meshOf(body, 0.2), meshOf(body, 0.2, 0.2)];
+  expect(adaptive.triangles.length).toBeLessThan(plain.triangles.length / 4);
+  expect(openEdgesOf(adaptive)).toBe(0);
+  expect(volumeOf(adaptive) / volumeOf(plain)).toBeCloseTo(1, 2);
+});
+
+test('a slice has outlines around the body and back around its holes', () => {
+  const tube = subtract(cylinder([0, 0, 0], [0, 0, 9], 8), cylinder([0, 0, -1], [0, 0, 10], 5));
+  const { outlines } = slice(union(tube, box([20, 0, 0], [24, 6, 3])), { z: 2, voxelSize: 0.25 });
+  const areas = outlines.map((outline) =>
+    outline.reduce((sum, [x, y], at) => {
+      const [nextX, nextY] = outline[(at + 1) % outline.length]!;
+      return sum + (x * nextY - nextX * y) / 2;
+    }, 0),
+  );
+  const [outer, block, hole] = areas.toSorted((a, b) => b - a);
+  expect(areas).toHaveLength(3);
+  expect(outer).toBeCloseTo(Math.PI * 64, 0);
+  expect(block).toBeCloseTo(24, 0);
+  expect(hole).toBeCloseTo(Math.PI * -25, 0);
+  expect(slice(tube, { z: 20, voxelSize: 0.25 }).outlines).toEqual([]);
+});
+
 test('a body has the same bytes on every run and engine', () => {
   const lattice = gyroid({ period: 7, wall: 0.8 });
   const body = smoothUnion(1.5, intersect(offset(ball, 0.3), lattice), rod);
@@ -167,6 +212,10 @@ test('a body without surface has an empty mesh', () => {
   }
 });
 
+function growForEver() {
+  for (let body = ball; ;) body = scale(body, 1000);
+}
+
 const nothing = undefined as never;
 test.each<[string, () => unknown, string, RegExp]>([
   ['voxel size 0', () => meshOf(ball, 0), 'GRANU_INVALID_ARGUMENT', /voxelSize .* received 0/],
@@ -175,6 +224,14 @@ test.each<[string, () => unknown, string, RegExp]>([
   ['an endless centre', () => sphere([0, Infinity, 0], 1), 'GRANU_INVALID_ARGUMENT', /centre\.y/],
   ['swapped corners', () => box([1, 0, 0], [0, 1, 1]), 'GRANU_INVALID_ARGUMENT', /box x size/],
   ['a missing body', () => union(ball, nothing), 'GRANU_INVALID_ARGUMENT', /number 2 is undefined/],
+  [
+    'an open mesh',
+    () => fromMesh({ ...wedge, triangles: wedge.triangles.slice(3) }),
+    'GRANU_INVALID_ARGUMENT',
+    /3 of its edges/,
+  ],
+  ['endless growth', () => growForEver(), 'GRANU_INVALID_ARGUMENT', /must be a number/],
+  ['adaptivity 1', () => meshOf(ball, 1, 1), 'GRANU_INVALID_ARGUMENT', /received 1/],
   ['no body', () => intersect(), 'GRANU_INVALID_ARGUMENT', /at least one/],
   [
     'a lattice without end',
@@ -208,6 +265,7 @@ test.each<[string, () => unknown, string, RegExp]>([
 
 test('a disposed runtime holds nothing and says so', () => {
   const disposed = new VoxelRuntime();
+  disposed.mesh(ball, { voxelSize: 1 }, () => {});
   expect(disposed.memory.totalBytes).toBeGreaterThan(0);
   disposed.dispose();
   expect(disposed.memory.totalBytes).toBe(0);

@@ -1,22 +1,25 @@
-import {
-  defineKernel,
-  definePlugin,
-  meshExportOptionsSchema,
-  meshViewOptionsSchema,
-} from '@zorlen/runtime';
+import { defineKernel, definePlugin } from '@zorlen/runtime';
 import { kernelId, libraryPackage } from './identity.ts';
-import { stlExportOptionsSchema } from './options.ts';
+import {
+  geometryOptionsSchema,
+  gltfExportOptionsSchema,
+  kernelOptionsSchema,
+  stlExportOptionsSchema,
+  viewOptionsSchema,
+} from './options.ts';
 
 const granulithKernel = defineKernel({
   id: kernelId,
   extensions: ['granulith.ts', 'granulith.js'],
   version: `1+${libraryPackage.version}`,
   sourceIdentity: 'bundle',
+  optionsSchema: kernelOptionsSchema,
+  createOptionsSchema: geometryOptionsSchema,
   views: {
     model: {
       title: 'Model',
       mimeType: 'model/gltf-binary',
-      optionsSchema: meshViewOptionsSchema,
+      optionsSchema: viewOptionsSchema,
       content: ['includeTopology'],
     },
   },
@@ -25,14 +28,14 @@ const granulithKernel = defineKernel({
       title: 'GLB',
       mimeType: 'model/gltf-binary',
       extension: 'glb',
-      optionsSchema: meshExportOptionsSchema,
+      optionsSchema: gltfExportOptionsSchema,
       content: ['includeTopology'],
     },
     gltf: {
       title: 'glTF',
       mimeType: 'model/gltf+json',
       extension: 'gltf',
-      optionsSchema: meshExportOptionsSchema,
+      optionsSchema: gltfExportOptionsSchema,
       content: ['includeTopology'],
     },
     stl: {

@@ -9,6 +9,7 @@ const issueCodes: Readonly<Record<GranulithErrorCode, KernelIssue['code']>> = {
   GRANU_MESH_TOO_LARGE: 'RESOURCE_LIMIT',
   GRANU_LANE_LOOSENED: 'REPRESENTATION_UNSUPPORTED',
   GRANU_WASM_INIT_FAILED: 'KERNEL_BINDING_FAILED',
+  GRANU_THREAD_LOST: 'RESOURCE_LIMIT',
   GRANU_DISPOSED: 'KERNEL_BINDING_FAILED',
 };
 
@@ -23,7 +24,15 @@ export function createGranulithIssue(
   return {
     ...issue,
     code: limit ? 'RESOURCE_LIMIT' : issueCodes[error.code],
-    details: { ...issue.details, granuCode: error.code, ...limit },
+    details: {
+      ...issue.details,
+      granuCode: error.code,
+      ...limit,
+      ...(error.code === 'GRANU_LANE_LOOSENED' && {
+        refusal: 'GRANULITH_LANE_LOOSENED',
+        granuMessage: error.message,
+      }),
+    },
   };
 }
 

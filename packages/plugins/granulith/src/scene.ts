@@ -1,37 +1,61 @@
-import type { GlbScene, VertexTransformOptions } from '@zorlen/gltf';
-import { createShapeScene } from '@zorlen/gltf/shape-scene';
+import {
+  needsSurfaceCoordinates,
+  projectSurfaceCoordinates,
+  type GlbScene,
+  type VertexTransformOptions,
+} from '@zorlen/gltf';
+import { createShapeScene, type FaceMesh } from '@zorlen/gltf/shape-scene';
 import { checkAbort } from '@zorlen/runtime/kernel-services';
+import type { KernelIssue } from '@zorlen/types';
 import { kernelId } from './identity.ts';
 import { materialInMillimeters } from './materials.ts';
-import type { GranulithShape } from './shapes.ts';
+import type { GranulithHandle, GranulithShape } from './shapes.ts';
 
 export interface SceneOptions extends VertexTransformOptions {
   /** Tells which parts the triangles belong to. */
   readonly includeTopology: boolean;
+  /** Takes what is wrong with the model's mechanism. */
+  onIssues(issues: readonly KernelIssue[]): void;
 }
 
 /** What the GLB and glTF writers take: one node for each shape. */
-export function createScene(shapes: readonly GranulithShape[], options: SceneOptions): GlbScene {
-  const geometries = shapes.map(({ name, vertices, triangles, material }) => ({
-    name,
-    ...(material && {
-      material: options.unit?.length === 'millimeter' ? materialInMillimeters(material) : material,
-    }),
-    faces: {
-      vertices,
-      normals: computeVertexNormals(vertices, triangles),
-      triangles,
-      faceGroups: [{ start: 0, count: triangles.length, faceId: 0 }],
-    },
-  }));
-  return createShapeScene(geometries, {
+export function createScene(
+  { shapes, resources, mechanism }: GranulithHandle,
+  options: SceneOptions,
+): GlbScene {
+  const geometries = shapes.map((shape) => {
+    const { name, material } = shape;
+    const isInMillimeters = options.unit?.length === 'millimeter';
+    return {
+      name,
+      ...(material && { material: isInMillimeters ? materialInMillimeters(material) : material }),
+      faces: facesOf(shape),
+    };
+  });
+  const scene = createShapeScene(geometries, {
     ...options,
     kernelId,
     includeEdges: false, // a voxel body has none
-    mechanism: undefined,
-    onIssues: () => {},
+    mechanism,
     checkpoint: checkAbort,
   });
+  return { ...scene, ...resources };
+}
+
+function facesOf({ vertices, triangles, material }: GranulithShape): FaceMesh {
+  const normals = computeVertexNormals(vertices, triangles);
+  const faceGroups = [{ start: 0, count: triangles.length, faceId: 0 }];
+  if (!needsSurfaceCoordinates(material)) return { vertices, normals, triangles, faceGroups };
+  // Pictures are a millimetre wide and high, unless the material scales them.
+  const projected = projectSurfaceCoordinates({ positions: vertices, normals, indices: triangles });
+  return {
+    vertices: projected.positions,
+    normals: projected.normals,
+    triangles: projected.indices,
+    faceGroups,
+    texCoords: Float64Array.from(projected.texCoords),
+    tangents: Float64Array.from(projected.tangents),
+  };
 }
 
 /** Each vertex faces as its triangles do on average, larger ones counting more. */
