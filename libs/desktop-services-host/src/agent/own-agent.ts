@@ -71,6 +71,7 @@ async function loadAgent({
       getProviderFacingToolInputSchemas,
       machineToolNames,
       readShippedSkills,
+      shellHostDescription,
       shellInputSchema,
       toolNames,
     },
@@ -105,13 +106,21 @@ async function loadAgent({
     ...(machines && { openMachineTools: machineToolsOf(machines) }),
   };
   const tools = createHostToolRegistry(toolOptions);
+  const definitions = getProviderFacingToolInputSchemas({
+    testingEnabled: true,
+    modelSupport: (name) => !absent.has(name),
+  });
+  const { platform } = process;
+  const kind = platform === 'win32' ? 'powershell' : 'posix';
+  const shellSentence = shellHostDescription({ kind, shellVersion: '', platform });
   const engine = createAgentEngine({
     transport: () => transportOf(agentConfiguration(), fundedCalls),
     release,
-    definitions: getProviderFacingToolInputSchemas({
-      testingEnabled: true,
-      modelSupport: (name) => !absent.has(name),
-    }),
+    definitions: definitions.map((tool) =>
+      tool.toolName === toolNames.shell
+        ? { ...tool, description: `${tool.description} ${shellSentence}` }
+        : tool,
+    ),
     tools,
     skillsFor: tools.skillsFor,
   }) as TurnEngine;
