@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { eventually } from '@zorlen/core/testing';
 import { describe, expect, test } from 'vitest';
 import type { ShellLaunchOutcome } from '../contract.ts';
+import { desktopShellProvider } from '../desktop-provider.ts';
 import { resultOf, textOf } from '../fixtures/provider.ts';
 import { createSessionRoots } from '../session-roots.ts';
 import { awaitAnswer, awaitLaunched } from './channel.ts';
@@ -192,4 +193,20 @@ describe('an execution of an earlier host', () => {
     const { openProvider, executionId } = await leaveOne(change);
     await expect(openProvider('').recover([executionId])).rejects.toThrow(message);
   });
+});
+
+test('Windows has a shell only where the helper is installed', () => {
+  const options = {
+    platform: 'win32',
+    dataFolder: '/data',
+    appDataRoots: [],
+    supervisor: '',
+  } as const;
+  const providerWith = (windowsHelper?: string) =>
+    desktopShellProvider({ ...options, windowsHelper })?.name;
+  expect([providerWith(), providerWith('/no/helper.exe'), providerWith(process.execPath)]).toEqual([
+    undefined,
+    undefined,
+    'qiv-windows-restricted-token-1',
+  ]);
 });
