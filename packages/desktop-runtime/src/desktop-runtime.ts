@@ -1,7 +1,6 @@
 import { assimp, desktopAssimpBackend } from '@zorlen/assimp-plugin';
 import type { BambuStudioSlicer } from '@zorlen/bambu-studio-plugin/remote';
 import { brep } from '@zorlen/brep-plugin';
-import { packagedFiles as build123dFiles } from '@zorlen/build123d-plugin/packaged-files';
 import { scriptBundler } from '@zorlen/bundler-plugin';
 import { gltf } from '@zorlen/gltf-plugin';
 import { granulith } from '@zorlen/granulith-plugin';
@@ -25,6 +24,7 @@ import { tscircuit } from '@zorlen/tscircuit-plugin';
 import type { NativeKernelsFrame } from '@zorlen/types';
 import { zoo } from '@zorlen/zoo-plugin';
 import { z } from 'zod';
+import { nativeKernelIds } from './offered-kernels.ts';
 import { desktopPlovaniteKernel } from './plovanite-kernel.ts';
 
 export interface DesktopRuntimeOptions {
@@ -38,11 +38,20 @@ export interface DesktopRuntimeOptions {
   readonly withSourceMapping?: boolean;
 }
 
+const nativePlugins = {
+  build123d: async () => (await import('@zorlen/build123d-plugin')).build123d,
+  kestrelpy: async () => (await import('@zorlen/kestrelpy-plugin')).kestrelpy,
+  picogk: async () => (await import('@zorlen/picogk-plugin')).picogk,
+};
+
 /** Kernels that are programs of their own are loaded only where they can be prepared. */
-async function nativePlugins() {
-  if (build123dFiles === undefined) return [];
-  const { build123d } = await import('@zorlen/build123d-plugin');
-  return [build123d!({ kernels: { default: desktopNativeBounds } })];
+function loadNativePlugins() {
+  const loading = Object.entries(nativePlugins).flatMap(([id, load]) =>
+    nativeKernelIds.includes(id) ? [load()] : [],
+  );
+  return Promise.all(
+    loading.map(async (plugin) => (await plugin)!({ kernels: { default: desktopNativeBounds } })),
+  );
 }
 
 /** What their workers may use. Models take as long as they take; people stop them. */
@@ -91,7 +100,7 @@ export function createDesktopRuntimeImplementation({
           slicer({ transcoders: { default: { sliceWithBambuStudio } } }),
           zoo({ kernels: { default: { closeErrors: remoteEngineCloseErrors } } }),
           tscircuit(),
-          ...(await nativePlugins()),
+          ...(await loadNativePlugins()),
         ],
         kernels: [desktopPlovaniteKernel()],
         middleware: [

@@ -17,6 +17,8 @@ const kernels = {
 /** Those that run programs of their own, which not every copy of Qiv has. */
 const nativeKernels = {
   build123d: ['build123d.py', 'py'],
+  kestrelpy: ['kestrelpy.py'],
+  picogk: ['picogk.cs', 'cs'],
 };
 
 // For processes that load no kernel.

@@ -6,7 +6,7 @@ import type { MachineOperationKind } from '@zorlen/runtime/machines';
 const words = (text: string): ReadonlySet<string> => new Set(text.split(' '));
 
 const kernels =
-  'opencascade jscad manifold smlib granulith brep assimp replicad zoo tscircuit plovanite build123d';
+  'opencascade jscad manifold smlib granulith brep assimp replicad zoo tscircuit plovanite build123d kestrelpy picogk';
 
 const machineKinds: readonly MachineOperationKind[] = [
   'action',
