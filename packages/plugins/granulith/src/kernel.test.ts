@@ -1,10 +1,15 @@
-import { readGlbJson } from '@zorlen/gltf';
+import { readCadTopology, readGlbChunks, readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
 import { readResourceLimit } from '@zorlen/runtime/client';
 import { KernelBuildError } from '@zorlen/runtime/kernel-services';
 import { expect, test } from 'vitest';
+import { validateMeshArrays } from './authored-meshes.ts';
 import { granulith } from './index.ts';
+import * as operations from './kernel.ts';
+import { resolveGranulithMeshing } from './meshing.ts';
+import { geometryOptionsSchema } from './options.ts';
 import type { GranulithHandle } from './shapes.ts';
+import { snapshotTessellation } from './snapshot.ts';
 import { stlFilenames } from './stl-names.ts';
 
 const start = (code: string) => startKernel<GranulithHandle>(granulith(), { 'a.ts': code });
@@ -14,6 +19,22 @@ const startMain = (body: string) =>
   start(`
     import { box, gyroid, intersect, sphere, union } from 'granulith';
     export const main = () => { ${body} };`);
+
+/** A model whose lane, region or detail is chosen. Its caller disposes of the kernel, which may have threads. */
+async function startWithOptions(code: string) {
+  const { runtime, ...kernel } = await start(code);
+  const context = operations.initialize({ recycleHeapBytes: 1 }, runtime);
+  return {
+    ...kernel,
+    context,
+    evaluateWith: (options: object, parameters = {}) => {
+      const chosen = geometryOptionsSchema.parse(options);
+      const request = { entryPath: 'a.ts', parameters, options: chosen };
+      return operations.evaluate(request, runtime, context);
+    },
+    [Symbol.asyncDispose]: () => operations.onDispose(context),
+  };
+}
 
 async function issueOf(result: unknown) {
   const error = await Promise.resolve(result).catch((error: unknown) => error);
@@ -200,4 +221,160 @@ test.for<[shapes: string[], files: string[]]>([
   ],
 ])('names files so that every system takes them (%#)', ([shapes, files]) => {
   expect(stlFilenames(shapes)).toEqual(files.map((name) => `${name}.stl`));
+});
+
+test('the fast lane has larger triangles, and exports only STL', async () => {
+  await using kernel = await startWithOptions(plates);
+  const parameters = { length: 10 };
+  const { handle: exact } = await kernel.evaluateWith({}, parameters);
+  const fastLane = { lane: 'fast', meshAdaptivity: 0.2 };
+  const { handle: fast } = await kernel.evaluateWith(fastLane, parameters);
+  expect(exact.tessellation).toMatchObject({
+    activeVoxels: exact.tessellation!.vertices,
+    memoryBytes: expect.any(Number),
+  });
+  expect(fast.tessellation).toMatchObject({ adaptivity: 0.2 });
+  expect(fast.tessellation!.triangles).toBeLessThan(exact.tessellation!.triangles / 2);
+  expect(kernel.context.runtimes.size).toBe(0); // each had needed more than a byte
+
+  const restored = (await kernel.restore((await kernel.serialize(fast))!))!;
+  expect(restored).toEqual(fast);
+  for (const refused of [
+    kernel.export('glb', restored),
+    kernel.export('gltf', exact, { options: { lane: 'fast' } }),
+  ]) {
+    expect(await issueOf(refused)).toMatchObject({ code: 'REPRESENTATION_UNSUPPORTED' });
+  }
+  expect((await kernel.export('stl', restored)).files).toHaveLength(2);
+});
+
+test('a region crops the model, and its exports say so', async () => {
+  await using kernel = await startWithOptions(`
+    import { box, sphere, toMesh } from 'granulith';
+    export default () => [
+      { name: 'Bar', shape: box([0, 0, 0], [20, 4, 4]) },
+      { name: 'Mesh', shape: toMesh(box([0, 4, 0], [20, 8, 4]), { voxelSize: 1 }) },
+      { name: 'Elsewhere', shape: sphere([100, 0, 0], 4) },
+    ];`);
+  const region = { min: [5, -1, -1], max: [10, 9, 9] };
+  const { handle } = await kernel.evaluateWith({ region });
+  const options = { region, coordinateSystem: 'z-up', unit: { length: 'millimeter' } };
+  const { files, issues } = await kernel.export('glb', handle, { options });
+  expect(sizesIn(readGlbJson(files[0]!.bytes))).toMatchObject([
+    { name: 'Bar', size: [5, 4, 4] },
+    { name: 'Mesh', size: [5, 4, 4] },
+  ]);
+  expect(issues).toMatchObject([{ severity: 'warning', details: { region } }]);
+
+  const other = { ...region, max: [10, 9, 8] };
+  for (const options of [{}, { region: other }]) {
+    expect(await issueOf(kernel.export('glb', handle, { options }))).toMatchObject({
+      severity: 'error',
+      message: expect.stringContaining('Build the model again'),
+    });
+  }
+});
+
+test('pictures lie on the shapes whose materials name them, also from a stored handle', async () => {
+  const kernel = await startMain(`
+    const brushed = { extensions: { KHR_materials_anisotropy: { anisotropyStrength: 0.8 } } };
+    const printed = { pbrMetallicRoughness: { baseColorTexture: { index: 0 } } };
+    return {
+      shapes: [
+        { name: 'Brushed', shape: sphere([0, 0, 0], 3), material: brushed },
+        { name: 'Printed', shape: box([9, 0, 0], [12, 3, 3]), material: printed },
+        { name: 'Plain', shape: box([19, 0, 0], [22, 3, 3]) },
+      ],
+      images: [{ mimeType: 'image/png', data: new Uint8Array([137, 80, 78, 71]) }],
+      textures: [{ source: 0 }],
+    };`);
+  const built = await kernel.evaluate('a.ts');
+  const handle = (await kernel.restore((await kernel.serialize(built))!))!;
+  const { content } = await kernel.render(handle);
+  const { meshes = [], images, textures } = readGlbJson(content as Uint8Array);
+  expect(images).toMatchObject([{ mimeType: 'image/png' }]);
+  expect(textures).toMatchObject([{ source: 0 }]);
+  expect(
+    meshes.map(({ primitives }) => Object.keys(primitives[0]!.attributes).includes('TANGENT')),
+  ).toEqual([true, true, false]);
+});
+
+test('a mechanism moves the shapes that it names, and a wrong one is told of', async () => {
+  const model = (shape: string) => `
+    import { box } from 'granulith';
+    export default () => [
+      { name: 'Base', shape: box([0, 0, 0], [9, 9, 2]) },
+      { name: 'Lid', shape: box([0, 0, 3], [9, 9, 4]) },
+    ];
+    export const mechanism = {
+      schemaVersion: 1,
+      units: { length: 'mm', angle: 'deg' },
+      root: 'base',
+      links: { base: { shapes: ['Base'] }, lid: { shapes: ['${shape}'] } },
+      joints: {
+        hinge: { type: 'revolute', parent: 'base', child: 'lid', origin: [0, 9, 3], axis: [1, 0, 0] },
+      },
+    };`;
+  const hinged = await start(model('Lid'));
+  const handle = (await hinged.restore((await hinged.serialize(await hinged.evaluate('a.ts')))!))!;
+  const shown = await hinged.render(handle, { content: { includeTopology: true } });
+  expect(shown.issues).toEqual([]);
+  const topology = readCadTopology(readGlbChunks(shown.content as Uint8Array)!);
+  expect(topology).toMatchObject({ mechanism: { joints: { hinge: { type: 'revolute' } } } });
+  const wrong = await start(model('Cover'));
+  const { issues } = await wrong.render(await wrong.evaluate('a.ts'));
+  expect(issues).toMatchObject([{ message: expect.stringContaining('"Cover"') }]);
+});
+
+const corners = [0, 0, 0, 5, 0, 0, 0, 5, 0, 0, 0, 5];
+test.for<[mesh: object, message: string]>([
+  [{ vertices: [], triangles: [] }, 'is empty. Return [] for an empty scene.'],
+  [{ triangles: [0, 1, 2, 0] }, 'must contain vertex and triangle triples.'],
+  [{ vertices: corners.slice(0, 7) }, 'must contain vertex and triangle triples.'],
+  [{ vertices: [...corners.slice(1), NaN] }, 'contains a non-finite vertex coordinate.'],
+  [{ triangles: [0, 1, 4] }, 'triangle index 4 is outside its 4 vertices.'],
+  [{ triangles: [0, 1, 1] }, 'is empty: every triangle has zero area.'],
+])('refuses a mesh that can’t be drawn (%#)', async ([mesh, message]) => {
+  const given = JSON.stringify({ vertices: corners, triangles: [0, 1, 2], ...mesh });
+  const { evaluate } = await startMain(`return ${given.replace('null', 'NaN')};`);
+  expect((await issueOf(evaluate('a.ts'))).message).toContain(
+    `Granulith shape 'Shape 1' ${message}`,
+  );
+});
+
+test('a mesh keeps triangles that are only a line if it asks for that', () => {
+  const mesh = { vertices: [0, 0, 0, 1, 0, 0, 2, 0, 0, 0, 2, 0], triangles: [0, 2, 3, 0, 1, 2] };
+  expect(validateMeshArrays(mesh, '').triangles).toEqual(Uint32Array.of(0, 2, 3));
+  const kept = validateMeshArrays({ ...mesh, keepCollinear: true }, '');
+  expect(kept.triangles).toEqual(Uint32Array.from(mesh.triangles));
+});
+
+test.for([
+  ['exact', '0.2.0', 'REPRESENTATION_UNSUPPORTED', { refusal: 'GRANULITH_MESHING_EXACT_LANE' }],
+  ['fast', '0.1.0', 'KERNEL_CAPABILITY_MISSING', { capability: 'GRANULITH_ADAPTIVE_MESHING' }],
+] as const)(
+  'refuses larger triangles on the %s lane of %s',
+  async ([lane, version, code, facts]) => {
+    const request = { lane, version };
+    const refused = async () => resolveGranulithMeshing({ ...request, meshAdaptivity: 0.5 });
+    const details = { ...facts, meshAdaptivity: 0.5, lane, version };
+    expect(await issueOf(refused())).toMatchObject({ code, details });
+    expect(resolveGranulithMeshing({ ...request, meshAdaptivity: 0 })).toEqual({});
+  },
+);
+
+test('a stored report is read only if it is sound', () => {
+  const report = { triangles: 2, vertices: 4, elapsed: 0.5 };
+  expect(snapshotTessellation({ ...report, adaptivity: 0.5, relax: true })).toEqual({
+    ...report,
+    adaptivity: 0.5,
+  });
+  for (const [wrong, message] of [
+    [{ adaptivity: 1 }, 'adaptivity must be in (0, 1)'],
+    [{ adaptivity: 0.5, relax: 'yes' }, 'relax must be a boolean'],
+    [{ memoryBytes: -1 }, 'memoryBytes must be a nonnegative number'],
+    [{ elapsed: undefined }, 'elapsed must be a nonnegative number'],
+  ] as const) {
+    expect(() => snapshotTessellation({ ...report, ...wrong })).toThrow(message);
+  }
 });

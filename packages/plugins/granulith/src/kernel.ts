@@ -1,3 +1,4 @@
+import { untilAborted } from '@zorlen/core';
 import { writeGlb, writeGltfJson } from '@zorlen/gltf';
 import { readMechanismExport } from '@zorlen/kinematics';
 import type {
@@ -98,12 +99,13 @@ export async function evaluate(
       region,
       signal,
     });
-    const { mechanism, issues } = await readMechanismExport({
+    const reading = readMechanismExport({
       module: exports,
       parameters: structuredClone(parameters),
       kernelId,
       formatError,
     });
+    const { mechanism, issues } = await untilAborted(reading, signal);
     const handle = {
       ...meshed,
       ...(resources && { resources }),
