@@ -10,7 +10,7 @@ import { curveBetween, surfaceOf } from './record-geometry.ts';
 const STEPS = 8; // between two knots: enough for the sign, and for a circle's area within a few per cent
 
 export interface LoopAreas {
-  /** Negative where the loop runs clockwise in u and v. Null where it doesn't close there, or has no edges. */
+  /** Negative where the loop runs clockwise in u and v. Null where it doesn't close there, or nothing can be told. */
   readonly areas: readonly (number | null)[];
   /** How far the loops reach along u or v. */
   readonly span: number;
@@ -20,7 +20,9 @@ export interface LoopAreas {
 export function loopAreas(record: BodyRecord): readonly LoopAreas[] {
   return record.faces.map((face) => {
     const surface = surfaceOf(record.surfaces[face.surface]!);
-    const loops = face.loops.map((loop) => placesAlong(loop, record, surface));
+    const loops = face.loops.map((loop) =>
+      hasSeam(loop) && !isRoundWithoutPoles(surface) ? null : placesAlong(loop, record, surface),
+    );
     const coordinates = (axis: 0 | 1) =>
       loops.flatMap((places) => places?.map((at) => at[axis]!) ?? []);
     const spans = ([0, 1] as const).map((axis) => {
@@ -31,16 +33,14 @@ export function loopAreas(record: BodyRecord): readonly LoopAreas[] {
       );
     });
     const span = Math.max(0, ...spans);
-    const areas = loops.map((places, at) => {
-      const area = places && areaOf(places);
-      // Through the poles of a ball, a seam goes up and down in one place.
-      const isLost =
-        area !== null && Math.abs(area) <= 1e-9 * span ** 2 && hasSeam(face.loops[at]!);
-      return isLost ? null : area;
-    });
+    const areas = loops.map((places) => places && areaOf(places));
     return { areas, span };
   });
 }
+
+/** The two sides of a seam are told apart by where the loop comes from, which is lost at a pole. */
+const isRoundWithoutPoles = ({ kind }: Surface): boolean =>
+  kind === 'cylinder' || kind === 'cone' || kind === 'torus';
 
 const hasSeam = (loop: FaceData['loops'][number]): boolean =>
   'edges' in loop && new Set(loop.edges.map(([edge]) => edge)).size < loop.edges.length;

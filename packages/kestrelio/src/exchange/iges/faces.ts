@@ -138,12 +138,13 @@ class FaceStore {
   loop(boundary: readonly Run[], outer: boolean): LoopData[] {
     const runs = inLine(boundary.filter((run) => !isPoint(run)));
     if (runs.length === 0) return [];
-    const edges = runs.map((run, at) => {
+    const edges = runs.flatMap((run, at): (readonly [edge: number, forward: boolean])[] => {
       const seam = this.#runs.findIndex((other) => isSeam(run, other, this.#near));
-      if (seam >= 0) return [seam, this.#runs[seam]!.forward !== true] as const;
+      if (seam >= 0) return [[seam, !this.#runs[seam]!.forward]];
       const next = runs[(at + 1) % runs.length]!;
       // Neighbours meet in one corner, however far the file has them apart.
       const [start, end] = [this.#vertex(_startOf(run)), this.#vertex(_startOf(next))];
+      if (start === end && run.piece.curve.kind === 'line') return [];
       this.#runs.push(run);
       const edge = this.edges.push({
         curve: this.curves.push(run.piece.curve) - 1,
@@ -151,9 +152,9 @@ class FaceStore {
         v1: run.forward ? end : start,
         same_sense: true,
       });
-      return [edge - 1, run.forward] as const;
+      return [[edge - 1, run.forward]];
     });
-    return [{ edges, outer }];
+    return edges.length > 0 ? [{ edges, outer }] : [];
   }
 
   #vertex(point: Point): number {

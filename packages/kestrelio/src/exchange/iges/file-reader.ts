@@ -3,6 +3,7 @@ import { ModelingError } from '../../kernel/errors.ts';
 import { scope } from '../../kernel/handles.ts';
 import { _isCrash } from '../../kernel/native-failures.ts';
 import { _warn } from '../../kernel/warnings.ts';
+import { Part } from '../../parts/part.ts';
 import { type ShapeList, _list } from '../../topology/shape-list.ts';
 import { _readFile } from '../../values/files.ts';
 import { type Matrix, productOf } from '../../values/matrices.ts';
@@ -17,9 +18,12 @@ import { readSolid } from './solids.ts';
 
 const WHAT = 'import IGES';
 const SOLID = 186;
+/** The shells and faces that solids consist of, where they stand alone. */
+const PARTS_OF_SOLIDS = [510, 514];
 const TRIMMED_FACES = [143, 144];
 const WHOLE_FACES = [114, 128];
 const INSTANCE = 408;
+const GROUP = 402;
 
 /** The solids and sheets of an IGES file: one shape, or a list of several. Loose faces are joined where they meet. */
 export function fromIges(contents: unknown): _Body | ShapeList<_Body> {
@@ -28,17 +32,22 @@ export function fromIges(contents: unknown): _Body | ShapeList<_Body> {
     const interp = new _Interp(parse(text));
     const notes = new Notes();
     const solids: _Body[] = [];
-    const sheets: NonNullable<ReturnType<typeof _face>>[] = [];
+    const sheets = new Map<number, Sheet[]>();
+    const groupOf = groupsOf(interp);
     for (const { entity, within } of bodiesOf(interp, notes)) {
       notes.unlessLeftOut(entity.de, () => {
         if (entity.type === SOLID) {
           solids.push(_buildBody(readSolid(interp, entity, within), WHAT));
-        } else {
-          sheets.push(...[_face(readFace(interp, entity, within))].filter((face) => face !== null));
+          return;
         }
+        const sheet = PARTS_OF_SOLIDS.includes(entity.type)
+          ? _buildBody(readSolid(interp, entity, within), WHAT, false)
+          : _face(readFace(interp, entity, within));
+        const group = groupOf.get(entity.de) ?? 0;
+        if (sheet) sheets.getOrInsertComputed(group, () => []).push(sheet);
       });
     }
-    const shapes = [...solids, ..._stitched(sheets, interp.resolution)];
+    const shapes = [...solids, ...joined([...sheets.values()], interp.resolution)];
     if (shapes.length === 0) {
       throw new RangeError(`the IGES file holds no solids or faces${notes.reasons}`);
     }
@@ -54,6 +63,27 @@ export function importIges(path: string): _Body | ShapeList<_Body> {
 export const igesFormat: FileFormat = {
   reads: { extensions: ['.igs', '.iges'], fromContents: fromIges, fromPath: importIges },
 };
+
+type Sheet = NonNullable<ReturnType<typeof _face>>;
+
+/** Solids that touch each other are told apart by the groups of their faces, where the file has some. */
+function joined(groups: readonly (readonly Sheet[])[], resolution: number | null): Sheet[] {
+  if (groups.length < 2) return _stitched(groups.flat(), resolution);
+  const pieces = groups.flatMap((group) => _stitched(group, resolution));
+  const parts = pieces.filter((piece) => piece instanceof Part);
+  const open = pieces.filter((piece) => !(piece instanceof Part));
+  return [...parts, ...(open.length > 1 ? _stitched(open, resolution) : open)];
+}
+
+/** For each member of a group the group. */
+function groupsOf({ f }: _Interp): ReadonlyMap<number, number> {
+  const groups = f.entities.values().filter(({ type }) => type === GROUP);
+  return new Map(
+    groups.flatMap(({ de, params }) =>
+      params.slice(1, 1 + Number(params[0] ?? 0)).map((member) => [Number(member), de] as const),
+    ),
+  );
+}
 
 interface PlacedEntity {
   readonly entity: Entity;
@@ -71,7 +101,7 @@ function bodiesOf(interp: _Interp, notes: Notes): PlacedEntity[] {
   const found = (entity: Entity, within: Matrix, depth: number): PlacedEntity[] => {
     const { type, de } = entity;
     if (used.has(de)) return [];
-    const isBody = type === SOLID || TRIMMED_FACES.includes(type);
+    const isBody = [SOLID, ...PARTS_OF_SOLIDS].includes(type) || TRIMMED_FACES.includes(type);
     const isFace = WHOLE_FACES.includes(type) && subordinateOf(entity) === 0 && useOf(entity) === 0;
     if (!isBody && !isFace && type !== INSTANCE) return [];
     if (entity.status.startsWith('01')) {

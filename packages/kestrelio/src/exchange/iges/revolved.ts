@@ -1,7 +1,6 @@
 import type { Point } from '@zorlen/nurbs-kernel';
 import { type Vector, _vec } from '../../values/vector.ts';
 import { type Piece, _pointAndTangent } from './curves.ts';
-import { _across } from './interpreter.ts';
 import type { SidedSurface } from './surfaces.ts';
 
 /** As a share of the lengths concerned: files round their numbers to seven digits or more. */
@@ -60,8 +59,9 @@ export function revolved(generator: Piece, onAxis: Point, axis: Vector): SidedSu
   const z = axis.toArray();
   const major = centre.length;
   if (major <= ROUNDING * radius) {
-    const middleOfBall = footOf(origin).toArray();
-    return sided({ kind: 'sphere', origin: middleOfBall, z, x: _across(z), radius }, outward);
+    // Where the face meets itself, it does so along the circle.
+    const x = awayFrom(middle).normalized().toArray();
+    return sided({ kind: 'sphere', origin: footOf(origin).toArray(), z, x, radius }, outward);
   }
   if (major <= radius) return null;
   const x = centre.normalized().toArray();

@@ -14,17 +14,18 @@ import type { Entity, Value } from './file.ts';
 import type { _Interp } from './interpreter.ts';
 import { surface } from './surfaces.ts';
 
-/** Reads a solid that the file tells with its shells, faces and edges. */
+/** Reads a solid that the file tells with its shells, faces and edges, or a shell or face of that kind alone. */
 export function readSolid(interp: _Interp, entity: Entity, within: Matrix): BodyData {
-  const m = interp.placed(entity, within);
-  const [side, count] = interp.ints(entity, 1, 2) as [number, number];
-  const voids = interp.ints(entity, 3, 2 * count);
-  const reader = new SolidReader(interp, m);
-  reader.shell(entity.params[0], side !== 1);
-  for (let at = 0; at < count; at += 1) reader.shell(voids[2 * at], voids[2 * at + 1] !== 1);
+  const { type, de, params } = entity;
+  const reader = new SolidReader(interp, type === 186 ? interp.placed(entity, within) : within);
+  const [side, count] = type === 186 ? interp.ints(entity, 1, 2) : [1, 0];
+  if (type === 510) reader.faceAlone(de);
+  else reader.shell(type === 186 ? params[0] : de, side !== 1);
+  const voids = interp.ints(entity, 3, 2 * count!);
+  for (let at = 0; at < count!; at += 1) reader.shell(voids[2 * at], voids[2 * at + 1] !== 1);
   return {
-    kind: 'solid',
-    name: interp.name(entity, 3 + 2 * count),
+    kind: type === 186 ? 'solid' : 'sheet',
+    name: interp.name(entity, type === 186 ? 3 + 2 * count! : null),
     vertices: reader.vertices,
     curves: reader.curves,
     edges: reader.edges,
@@ -33,7 +34,7 @@ export function readSolid(interp: _Interp, entity: Entity, within: Matrix): Body
     shells: reader.shells,
     color: interp.color(entity),
     product: '',
-    entity: `DE ${entity.de}`,
+    entity: `DE ${de}`,
     uncertainty: interp.resolution,
   };
 }
@@ -66,6 +67,11 @@ class SolidReader {
       this.#face(uses[2 * at]!, uses[2 * at + 1] === 1, m),
     );
     this.shells.push({ faces, reversed, closed: entity.form !== 2 });
+  }
+
+  faceAlone(pointer: number): void {
+    const face = this.#face(pointer, true, this.#solid);
+    this.shells.push({ faces: [face], reversed: false, closed: false });
   }
 
   #face(pointer: number, agrees: boolean, within: Matrix): number {
