@@ -83,7 +83,8 @@ test('a cache is written by a contained shell, kept by the host, and given to la
     initial: cache!,
     build: async () => undefined,
   });
-  await launchHeld(provider, schedule, launches[0]!);
+  const outcome = await launchHeld(provider, schedule, launches[0]!);
+  if (outcome.status === 'started') await outcome.process.exited; // it writes there too
   expect(launches[1]).toMatchObject({
     filesystem: { readable: [cache!.directory], readOnly: [cache!.directory] },
     environment: { [moduleCacheVariable]: cache!.file },
