@@ -3,12 +3,8 @@
 import { isClosedTriangleMesh } from './closed-mesh.ts';
 import { CUBE_INDICES, CUBE_POSITIONS } from './fixtures/cube.ts';
 import { detectEdges } from './feature-edges.ts';
+import { sphereOf, type PlainMesh } from './testing/sphere.ts';
 import { writeGlb } from './write-glb.ts';
-
-interface Mesh {
-  readonly positions: Float32Array;
-  readonly indices: Uint32Array;
-}
 
 for (const [shape, make] of [
   ['sphere', sphereOf],
@@ -49,29 +45,8 @@ function fastestOf<Result>(run: () => Result): { result: Result; time: string } 
   return { result, time: `${fastest.toFixed(0)} ms` };
 }
 
-/** Rings from pole to pole, wound counter-clockwise seen from outside. */
-function sphereOf(triangles: number): Mesh {
-  const count = Math.round(Math.sqrt(triangles / 2));
-  const positions = new Float32Array((count + 1) * count * 3);
-  const indices = new Uint32Array(count * count * 6);
-  for (let ring = 0; ring <= count; ring += 1) {
-    const radius = ring === count ? 0 : Math.sin((Math.PI * ring) / count);
-    const height = Math.cos((Math.PI * ring) / count);
-    for (let step = 0; step < count; step += 1) {
-      const angle = (2 * Math.PI * step) / count;
-      const vertex = ring * count + step;
-      positions.set([radius * Math.cos(angle), radius * Math.sin(angle), height], vertex * 3);
-      if (ring === count) continue;
-      const next = ring * count + ((step + 1) % count);
-      const below = [vertex, vertex + count, next + count, vertex, next + count, next];
-      indices.set(below, vertex * 6);
-    }
-  }
-  return { positions, indices };
-}
-
 /** Unit cubes on whole coordinates, each with a gap around it. */
-function voxelGridOf(triangles: number): Mesh {
+function voxelGridOf(triangles: number): PlainMesh {
   const side = Math.round(Math.cbrt(triangles / 12));
   const positions = new Float32Array(side ** 3 * 24);
   const indices = new Uint32Array(side ** 3 * 36);

@@ -1,0 +1,1 @@
+export { sphereOf, type PlainMesh } from './sphere.ts';
