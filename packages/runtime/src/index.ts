@@ -29,6 +29,7 @@ export type {
   KernelViewDeclaration,
   NativeHandleSnapshot,
   ViewInstance,
+  WrittenFile,
 } from './contracts/kernel.ts';
 export type {
   BundleResult,
@@ -37,6 +38,7 @@ export type {
   KernelLogger,
   KernelRuntime,
   LogLevel,
+  ModelFiles,
   RealmGroup,
   RealmHold,
   RealmHoldRequest,

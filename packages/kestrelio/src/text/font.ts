@@ -1,6 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import { CodedError } from '@zorlen/core';
-import { _asBytes, _withFiles } from '../values/files.ts';
+import { _asBytes, _isInProject, _readFile, _withFiles } from '../values/files.ts';
 import { _repr, _typeName } from '../values/text.ts';
 import { cff2Outlines, cffOutlines } from './cff.ts';
 import { type CharacterMap, _readCmap } from './character-map.ts';
@@ -31,18 +31,19 @@ const MAX_FILES = 16;
 export function loadFont(source?: FontSource | null): Font {
   const wanted: unknown = source ?? DEFAULT_FONT;
   const bytes = _asBytes(wanted);
-  if (bytes) {
-    const font = byBytes.get(wanted as object) ?? new Font(bytes, 'the font');
-    byBytes.set(wanted as object, font);
-    return font;
-  }
+  if (bytes) return fontOf(wanted as object, bytes, 'the font');
   if (typeof wanted !== 'string') {
     throw new TypeError(
       `a font is a file path or the file's bytes (a byte array or an array buffer), not a ${_typeName(wanted)}`,
     );
   }
-  return _withFiles(`reading the font ${_repr(wanted)}`, (fs) => {
-    const path = fromHome(wanted);
+  const path = fromHome(wanted);
+  const what = `reading the font ${_repr(wanted)}`;
+  if (_isInProject(path)) {
+    const file = _readFile(path, what);
+    return fontOf(file, file, path);
+  }
+  return _withFiles(what, (fs) => {
     const status = fs.statSync(path, { bigint: true, throwIfNoEntry: false });
     if (!status?.isFile()) throw new CodedError('ENOENT', `no font file ${_repr(path)}`);
     const realPath = fs.realpathSync(path);
@@ -53,6 +54,10 @@ export function loadFont(source?: FontSource | null): Font {
     if (byPath.size > MAX_FILES) byPath.delete(byPath.keys().next().value!);
     return font;
   });
+}
+
+function fontOf(owner: object, bytes: Uint8Array, name: string): Font {
+  return byBytes.getOrInsertComputed(owner, () => new Font(bytes, name));
 }
 
 function fromHome(path: string): string {

@@ -1,3 +1,4 @@
+import { isAbsolute } from 'node:path';
 import { codeOf } from '@zorlen/core';
 
 type FileSystem = typeof import('node:fs');
@@ -10,6 +11,36 @@ export function _asBytes(value: unknown): Uint8Array | null {
   }
   const isShared = typeof SharedArrayBuffer === 'function' && value instanceof SharedArrayBuffer;
   return value instanceof ArrayBuffer || isShared ? new Uint8Array(value) : null;
+}
+
+/** The files of the project whose model runs, by paths that count from its folder. */
+export interface ProjectFiles {
+  readFile(path: string): Uint8Array;
+  writeFile(path: string, contents: Uint8Array | string): void;
+}
+
+let projectFiles: ProjectFiles | null = null;
+
+/** Models that Qiv shows reach no other files, and get these from the plug-in that runs them. */
+export function _useProjectFiles(files: ProjectFiles | null): void {
+  projectFiles = files;
+}
+
+/** Absolute paths lead to the disk, where the host may read little more than this library's own files. */
+export function _isInProject(path: unknown): path is string {
+  return projectFiles !== null && typeof path === 'string' && !isAbsolute(path);
+}
+
+/** Reads a whole file. */
+export function _readFile(path: string, what: string): Uint8Array {
+  return _isInProject(path)
+    ? projectFiles!.readFile(path)
+    : _withFiles(what, (fs) => fs.readFileSync(path));
+}
+
+export function _writeFile(path: string, contents: Uint8Array | string, what: string): void {
+  if (_isInProject(path)) projectFiles!.writeFile(path, contents);
+  else _withFiles(what, (fs) => fs.writeFileSync(path, contents));
 }
 
 const inMemory =
@@ -25,16 +56,6 @@ export function _fs(): FileSystem {
   );
 }
 
-/** Reads a whole file. */
-export function _readFile(path: string, what: string): Uint8Array {
-  return _withFiles(what, (fs) => fs.readFileSync(path));
-}
-
-export function _writeFile(path: string, contents: Uint8Array | string, what: string): void {
-  _withFiles(what, (fs) => fs.writeFileSync(path, contents));
-}
-
-/** Models that Qiv shows may be anybody's, so they run without access to files. */
 export function _withFiles<Result>(what: string, use: (fs: FileSystem) => Result): Result {
   const fs = _fs();
   try {
@@ -42,7 +63,7 @@ export function _withFiles<Result>(what: string, use: (fs: FileSystem) => Result
   } catch (error) {
     if (codeOf(error) !== 'ERR_ACCESS_DENIED') throw error;
     throw new Error(
-      `${what}: this model runs without access to files. Import a file's bytes instead, as in "import bytes from './part.smb'", and read them with a function such as fromSmb; write files with Export`,
+      `${what}: a model reaches only the files of its project, by paths that count from the project's folder, such as "parts/motor.step"`,
       { cause: error },
     );
   }

@@ -77,6 +77,11 @@ async function createKernelRuntime(files: ProjectFiles): Promise<KernelRuntime> 
   runtimes += 1;
   const { signal } = new AbortController();
   const filesystem = await projectOf(files);
+  const modelFiles = new Map(
+    await Promise.all(
+      Object.keys(files).map(async (path) => [path, await filesystem.readFile(path)] as const),
+    ),
+  );
   const vm = createBundlerModuleVm({ filesystem, acquisition: 'locked' });
   const bundle = (entryPath: string) => vm.bundle({ entryPath }, signal);
   return {
@@ -84,6 +89,7 @@ async function createKernelRuntime(files: ProjectFiles): Promise<KernelRuntime> 
     operationId: 1,
     filesystem: adaptInlineFileSystem(filesystem),
     fileContentCache: new Map(),
+    readModelFiles: async () => modelFiles,
     logger: {
       trace: ignore,
       debug: ignore,

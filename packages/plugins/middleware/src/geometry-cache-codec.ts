@@ -13,6 +13,12 @@ interface StoredBuild {
   readonly nativeBuildInput: BuiltGeometry['nativeBuildInput'];
 }
 
+/** The model ran until it asked for a file. After a restart it needn't do so again for the build with that file. */
+interface StoredWant {
+  readonly schemaVersion: 2;
+  readonly wanting: Exclude<GeometryResult, BuiltGeometry>;
+}
+
 const packing = {
   maxDepth: 256, // a snapshot may be 128 steps deep
   ignoreUndefined: true,
@@ -26,7 +32,10 @@ export const buildCodec: ComputeCodec<GeometryResult> = {
   mediaType: 'application/vnd.msgpack',
   determinism: 'equivalent', // what a kernel tells of a build may differ, such as how much of it was reused
   async encode({ value, signal }) {
-    if (!value.success) throw new Error('Failed geometry results are not reusable.');
+    if (!value.success) {
+      if (!value.wantedFiles) throw new Error('Failed geometry results are not reusable.');
+      return encode({ schemaVersion: 2, wanting: value } satisfies StoredWant, packing);
+    }
     const { serializeHandleSnapshot, nativeBuildInput, ...result } = value;
     if (!nativeBuildInput) {
       throw new Error('A reusable native build requires its exact replay input.');
@@ -46,8 +55,10 @@ export const buildCodec: ComputeCodec<GeometryResult> = {
     return { bytes: encode(stored, packing), content, digests };
   },
   decode({ bytes, content }) {
-    const { schemaVersion, binaryPaths, result, nativeBuildInput } = decode(bytes) as StoredBuild;
-    if (schemaVersion !== 2) throw new Error('A stored geometry build has an unknown form.');
+    const stored = decode(bytes) as StoredBuild | StoredWant;
+    if (stored.schemaVersion !== 2) throw new Error('A stored geometry build has an unknown form.');
+    if ('wanting' in stored) return stored.wanting;
+    const { binaryPaths, result, nativeBuildInput } = stored;
     const serializedHandle = decodeBinarySlots(result.serializedHandle, binaryPaths, content);
     return { ...result, serializedHandle, nativeBuildInput } as BuiltGeometry;
   },

@@ -77,6 +77,13 @@ test('a build comes back as it was, and shares each of its byte arrays', async (
   );
 });
 
+test('a run that wanted files comes back too', async () => {
+  const wanting = { success: false, issues: [], wantedFiles: ['part.step'] } as const;
+  const encoded = (await buildCodec.encode({ value: wanting, signal })) as Uint8Array;
+  const stored = { bytes: encoded, content: new Map(), signal };
+  expect(await buildCodec.decode(stored)).toEqual(wanting);
+});
+
 test('a snapshot may be taken only now, and be nothing but bytes', async () => {
   const { serializedHandle: _, ...build } = buildOf(null);
   const { restore } = await encode({ ...build, serializeHandleSnapshot: async () => bytes(1) });

@@ -23,6 +23,7 @@ import type { ModelResources, SmlibHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
 import { formatSmlibError } from './issues.ts';
 import { offersFor } from './offers.ts';
+import { withProjectFiles, type FilesOfRun } from './project-files.ts';
 import { runAlone, type Warnings } from './run-alone.ts';
 import { sortShapes } from './sort-shapes.ts';
 
@@ -34,14 +35,17 @@ export function describe(
   context: SmlibKernelContext,
 ) {
   return runAlone(context, (_warnings, made) =>
-    describeModelModule(
-      { kernelId, entryPath },
-      runtime,
-      (exports) => {
-        if (made.holdsAny) retireModule(exports); // its shapes are freed when this ends
-        return declareDefaultParameters(extractDefaultParameters(exports), parametersIdentity);
-      },
-      formatSmlibError,
+    withProjectFiles(entryPath, runtime, context, (files, running) =>
+      describeModelModule(
+        { kernelId, entryPath },
+        running,
+        (exports) => {
+          // Its shapes are freed when this ends, and what it wrote is forgotten.
+          if (made.holdsAny || files.written.length > 0) retireModule(exports);
+          return declareDefaultParameters(extractDefaultParameters(exports), parametersIdentity);
+        },
+        formatSmlibError,
+      ),
     ),
   );
 }
@@ -51,8 +55,8 @@ export function evaluate(
   runtime: KernelRuntime,
   context: SmlibKernelContext,
 ): Promise<KernelEvaluateResult<SmlibHandle>> {
-  const build = async (warnings: Warnings) => {
-    const model = await loadModelModule({ kernelId, entryPath }, runtime);
+  const build = async (warnings: Warnings, files: FilesOfRun, running: KernelRuntime) => {
+    const model = await loadModelModule({ kernelId, entryPath }, running);
     if (!model.success) throw new SmlibBuildError(model.issues);
     const { exports, ...run } = model.data;
     const formatError = (thrown: unknown) => formatSmlibError(thrown, run);
@@ -73,6 +77,7 @@ export function evaluate(
       return {
         handle: { ...shapes, ...readResources(exports), ...mechanism },
         ...offersFor(shapes, context.library),
+        writtenFiles: files.written,
         issues: [
           ...(nothing ? [createNothingReturnedIssue(kernelId)] : []),
           ...warnings.toIssues(formatError),
@@ -85,7 +90,14 @@ export function evaluate(
       context.libraryTrace.emitSummary();
     }
   };
-  return runAlone(context, build, ({ handle }) => handle.shapes);
+  return runAlone(
+    context,
+    (warnings) =>
+      withProjectFiles(entryPath, runtime, context, (files, running) =>
+        build(warnings, files, running),
+      ),
+    ({ handle }) => handle.shapes,
+  );
 }
 
 /** The pictures that the model's materials refer to. It exports them by the names that glTF has for them. */

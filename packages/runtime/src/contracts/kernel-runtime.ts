@@ -15,6 +15,11 @@ export interface KernelRuntime {
   readonly filesystem: WorkerFileSystem;
   /** What the host last read of each rooted path, which may save reading it from `filesystem`. */
   readonly fileContentCache: ReadonlyMap<string, Uint8Array>;
+  /**
+   * The files that the model reads by path while it runs, as far as earlier runs asked for them, or why they can't be
+   * read. Models can't wait for files: when one asks for another file, its kernel throws a `FilesWantedError`.
+   */
+  readModelFiles(entryPath: string): Promise<ModelFiles>;
   readonly logger: KernelLogger;
   readonly tracer: SpanTracer;
   readonly bundler: BundlerFacade;
@@ -25,6 +30,9 @@ export interface KernelRuntime {
   getCompiledWasmModule(url: string): WebAssembly.Module | undefined;
   readonly realm: RealmResources;
 }
+
+/** By rooted path. */
+export type ModelFiles = ReadonlyMap<string, Uint8Array | Error>;
 
 export type LogLevel = 'trace' | 'debug' | 'info' | 'warn' | 'error';
 type Log = (message: string, options?: { readonly data?: unknown }) => void;

@@ -145,6 +145,14 @@ export interface KernelEvaluateResult<Handle = unknown> extends EvaluationOffers
   readonly issues?: readonly KernelIssue[];
   /** What the kernel itself reused of earlier builds. */
   readonly build?: JsonObject;
+  /** What the model wrote. It goes into the project once the build is to last, not while a slider moves. */
+  readonly writtenFiles?: readonly WrittenFile[];
+}
+
+export interface WrittenFile {
+  /** Rooted. */
+  readonly path: string;
+  readonly content: Uint8Array;
 }
 
 /** What one evaluation can be looked at and exported as; what is absent is everything declared. */

@@ -14,6 +14,8 @@ export interface KernelSuccess<Data> {
 export interface KernelFailure {
   readonly success: false;
   readonly issues: readonly KernelIssue[];
+  /** The model stopped for want of these files. It runs again with them. */
+  readonly wantedFiles?: readonly string[];
 }
 
 export function createKernelSuccess<Data>(

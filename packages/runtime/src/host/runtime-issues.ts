@@ -4,6 +4,7 @@ import { issues } from '../contracts/document-protocol/values.ts';
 import type { KernelFailure } from '../contracts/results.ts';
 import { stackOf } from '../diagnostics/stack-trace.ts';
 import { restoreBuiltIns } from '../kernel-services/built-ins.ts';
+import { FilesWantedError } from '../kernel-services/kernel-issues.ts';
 import { endModelTimers } from '../kernel-services/model-globals.ts';
 
 /** What a person is told of anything thrown. */
@@ -44,7 +45,8 @@ export async function withModelFaults<Result>(
     return await work();
   } catch (error) {
     const issues = carriedIssues(error);
-    if (issues) return { success: false, issues };
+    const wanted = error instanceof FilesWantedError && { wantedFiles: error.wantedFiles };
+    if (issues) return { success: false, issues, ...wanted };
     throw error;
   } finally {
     restoreBuiltIns();

@@ -9,6 +9,7 @@ import { createLogger } from './logging.ts';
 import type { ComputeHost, PluginLoading, RuntimeServices } from './parts.ts';
 import { type Bundling, createBundlerFacade, executeCode } from './sources/bundler-facade.ts';
 import { createBundlerFilesystem } from './sources/bundler-filesystem.ts';
+import { modelReadsOf, readModelFiles } from './sources/model-reads.ts';
 import { createObservedFilesystem } from './sources/observed-filesystem.ts';
 import type { WorkerState } from './state.ts';
 import type { WorkerTracer } from './tracing.ts';
@@ -39,12 +40,13 @@ export function createRuntimeServices(parts: ServiceParts): RuntimeServices {
   // The many places where bundlers look for a module are of no interest, but what they find there is.
   const { readFile, bundleSources } = observed;
   const found = { ...filesystem, readFile, ...(bundleSources && { bundleSources }) };
+  const bundlerFilesystem = createBundlerFilesystem(found, state.sources, lane);
 
   return {
     logger,
     tracer,
     filesystem,
-    bundlerFilesystem: createBundlerFilesystem(found, state.sources, lane),
+    bundlerFilesystem,
     getMiddlewareLogger(id, name) {
       const known = middlewareLoggers.get(id) ?? createLogger(parts.onLog, name);
       middlewareLoggers.set(id, known);
@@ -58,6 +60,8 @@ export function createRuntimeServices(parts: ServiceParts): RuntimeServices {
         filesystem: observed,
         logger,
         fileContentCache: state.sources.fileContentCache,
+        readModelFiles: (entryPath) =>
+          readModelFiles(bundlerFilesystem, modelReadsOf(state.sources, entryPath)),
         bundler: createBundlerFacade(bundling, signal),
         execute: (code, options) => executeCode(bundling, { code, ...options }, signal),
         tracer,

@@ -39,6 +39,7 @@ export {
   convertRawIssuesToKernelIssues,
   createNothingReturnedIssue,
   enrichIssueLocation,
+  FilesWantedError,
   KernelBuildError,
   logKernelIssues,
   type RawIssue,

@@ -63,3 +63,14 @@ export class KernelBuildError extends Error {
     this.issues = issues;
   }
 }
+
+/** Thrown when a model asks for files that `readModelFiles` didn't give. It is run again with them. */
+export class FilesWantedError extends KernelBuildError {
+  readonly wantedFiles: readonly string[];
+
+  constructor(wantedFiles: readonly string[]) {
+    const message = `The model asks for more files each time it runs, such as "${wantedFiles[0]}".`;
+    super([{ message, code: 'RESOURCE_LIMIT', type: 'runtime', severity: 'error' }]);
+    this.wantedFiles = wantedFiles;
+  }
+}

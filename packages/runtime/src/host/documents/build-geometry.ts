@@ -22,6 +22,7 @@ import type { OperationOwner } from '../plugins/kernel-binding.ts';
 import { withModelFaults } from '../runtime-issues.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
 import { mixedSources } from '../sources/mixed-sources.ts';
+import { forgetModelReads, noteModelReads } from '../sources/model-reads.ts';
 import { assertWanted, type Claim } from './currency.ts';
 import type { DocumentWork } from './document-work.ts';
 import type {
@@ -70,7 +71,7 @@ export async function completeParametersAndBuild(
     describe,
   });
   assertWanted(request);
-  if (work.lane.running!.changedPaths.size > 0) return mixedSources;
+  if (hasStaleSources(work)) return mixedSources;
   const warnings = [
     ...completed.issues,
     ...(bundle?.success ? bundle.issues : []), // such as a package that isn't locked
@@ -91,6 +92,12 @@ export async function completeParametersAndBuild(
   return built.success
     ? createKernelSuccess({ ...built.data, inputs }, issues)
     : { ...built, issues };
+}
+
+/** What is built now may be made from other files than its sources name. */
+function hasStaleSources({ lane }: DocumentWork): boolean {
+  const { changedPaths, hasFoundSources } = lane.running!;
+  return changedPaths.size > 0 || hasFoundSources;
 }
 
 /** The client learns of the files before the model runs, unless it knows them already. */
@@ -139,16 +146,21 @@ async function buildIntoNewSlot(
   const built = await evaluateIntoSlot(work, slot, { ...runtime, compute }, describe);
   assertWanted(request);
   bindNativeHandleSlots(slot, built);
-  if (!built.success) return built;
+  if (!built.success) {
+    noteModelReads(state.sources, work.lane, build.buildInput.entryPath, built);
+    return built;
+  }
   // A stored result has no handle, but the kernel may still have that of the same build.
   const { retainedEvaluation: retained } = state;
   const isRetained = !slot.live && retained?.nativeHandleKey === build.nativeHandleKey;
   if (isRetained) retained.sources = build.sources;
-  const { issues } = built;
+  const { issues, writtenFiles = [] } = built;
+  forgetModelReads(state.sources, build.buildInput.entryPath, writtenFiles);
   const artifact = {
     slot: isRetained ? retained : slot,
     offers: built,
     issues,
+    writtenFiles,
     variant: undefined,
     projections: new Map(),
   };
@@ -168,7 +180,7 @@ function evaluateIntoSlot(
     withModelFaults(async () => {
       const parameters = await executableParameters(input.parameters, describe);
       const built = await work.handles.build(slot, { ...input, parameters }, runtime);
-      return work.lane.running!.changedPaths.size > 0 ? mixedSources : built;
+      return hasStaleSources(work) ? mixedSources : built;
     });
   const chain = createChain(
     work,

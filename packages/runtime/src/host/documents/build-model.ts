@@ -18,7 +18,10 @@ export interface BuildRequest extends GeometryRequest {
 /** Other operations want their turn, however often files change. */
 const mostTries = 3;
 
-/** Files may be saved while the model is built of them. Then it is built again rather than of a mixture. */
+/**
+ * Files may be saved while the model is built of them. Then it is built again rather than of a mixture, and likewise
+ * when it turns out to read more files than were known.
+ */
 export async function retryWhileFilesChange(
   work: DocumentWork,
   request: BuildRequest,
@@ -28,12 +31,14 @@ export async function retryWhileFilesChange(
   for (let tries = 1; ; tries += 1) {
     const building = followReadFilesOnFailure(work, request);
     await building.catch(() => undefined); // what is thrown may come of the mixture as well
-    if (changedPaths.size === 0) return building;
+    if (changedPaths.size === 0 && !operation.hasFoundSources) return building;
+    if (operation.hasFoundSources) tries -= 1; // it comes nearer to its end each time
     if (tries === mostTries) {
       followAnew(work, request.document, [...changedPaths]);
       return building;
     }
     changedPaths.clear();
+    operation.hasFoundSources = false;
     operation.probes = noProbes();
   }
 }

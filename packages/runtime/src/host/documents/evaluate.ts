@@ -20,6 +20,7 @@ import type {
   PendingEvaluation,
 } from './records.ts';
 import type { Views } from './views.ts';
+import { writeModelFiles } from './write-model-files.ts';
 
 export interface Evaluations {
   /** Evaluates the inputs that the document has now. An older evaluation that is still to come ends. */
@@ -57,7 +58,7 @@ export function createEvaluations(
       const built = await withModelFaults(() => retryWhileFilesChange(work, attempt));
       if (built.success) await noteParameters(work, built.data);
       assertWanted(attempt);
-      return publish(attempt, built);
+      return publish(attempt, await writeModelFiles(work, attempt, built));
     });
   };
 

@@ -3,7 +3,7 @@ import type { KernelIssue } from '@zorlen/types';
 import type { Dependency } from '../../contracts/dependencies.ts';
 import type { EvaluatedEvent } from '../../contracts/document-protocol/notifications.ts';
 import type { GeometryFile } from '../../contracts/document-protocol/values.ts';
-import type { EvaluationOffers } from '../../contracts/kernel.ts';
+import type { EvaluationOffers, WrittenFile } from '../../contracts/kernel.ts';
 import type { RuntimeContentRequest } from '../../plugins/content/content-request.ts';
 import type { EvaluationSlot } from '../builds/evaluation-slot.ts';
 import type { FileHashes } from '../sources/source-caches.ts';
@@ -78,6 +78,8 @@ export interface EvaluationArtifact {
   readonly inputs: DocumentInputs;
   /** What its build told of the model. It may name lines. */
   readonly issues: readonly KernelIssue[];
+  /** What the model wrote into its project. */
+  readonly writtenFiles: readonly WrittenFile[];
   /** What its views show. */
   readonly projections: Projections;
   /** The build that a view or an export with other build options last needed. */

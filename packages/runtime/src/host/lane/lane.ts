@@ -102,6 +102,7 @@ export function createOperationLane(options: LaneOptions): OperationLane {
           root: active,
           readPaths: new Set(),
           changedPaths: new Set(),
+          hasFoundSources: false,
           probes: noProbes(),
         };
         try {

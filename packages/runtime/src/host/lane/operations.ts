@@ -21,6 +21,8 @@ export interface RunningOperation {
   readonly readPaths: Set<string>;
   /** Files that changed on disk while this operation ran: its result may mix old and new text. */
   readonly changedPaths: Set<string>;
+  /** A model asked for files that nobody knew of: what was found out before may lack them. */
+  hasFoundSources: boolean;
   /** What bundlers looked up since it began, or began anew. */
   probes: FileProbes;
 }

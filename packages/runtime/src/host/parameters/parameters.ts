@@ -26,9 +26,12 @@ import type { KernelBinding, OperationOwner } from '../plugins/kernel-binding.ts
 import { withModelFaults } from '../runtime-issues.ts';
 import { entryPathOf } from '../sources/geometry-file.ts';
 import { mixedSources } from '../sources/mixed-sources.ts';
+import { noteModelReads } from '../sources/model-reads.ts';
+import type { SourceCaches } from '../sources/source-caches.ts';
 import { withinSpan } from '../spans.ts';
 
 export interface ParameterParts {
+  readonly state: { readonly sources: Pick<SourceCaches, 'modelReads'> };
   readonly services: RuntimeServices;
   readonly lane: Pick<OperationLane, 'running'>;
   readonly registry: KernelRegistry;
@@ -89,11 +92,14 @@ export function createParameterExtraction(parts: ParameterParts): ParameterExtra
 
   return {
     async getParametersInLane(owner, resolution = {}) {
-      const result = await withModelFaults(() => extract(owner, resolution));
+      const entryPath = entryPathOf(owner.file);
+      let result: KernelResult<ParameterManifest>;
+      do result = await withModelFaults(() => extract(owner, resolution));
+      while (!result.success && noteModelReads(parts.state.sources, parts.lane, entryPath, result));
       if (!owner.binding && !result.success) {
         const loadedKernels = registry.kernels.map(({ id }) => id);
         services.logger.warn(`getParameters failed: ${result.issues[0]?.message}`, {
-          data: { entryPath: entryPathOf(owner.file), loadedKernels },
+          data: { entryPath, loadedKernels },
         });
       }
       return result;

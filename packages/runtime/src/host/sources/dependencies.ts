@@ -17,14 +17,18 @@ import type {
   RuntimeServices,
   StartedKernel,
 } from '../parts.ts';
+import { modelReadsOf } from './model-reads.ts';
+import type { SourceCaches } from './source-caches.ts';
 import type { SourceRevisions } from './source-revisions.ts';
 
 export function createDependencyDiscovery({
+  state,
   registry,
   plugins,
   services,
   revisions,
 }: {
+  readonly state: { readonly sources: Pick<SourceCaches, 'modelReads'> };
   readonly registry: Pick<KernelRegistry, 'startedKernel'>;
   readonly plugins: Pick<PluginLoading, 'middleware'>;
   readonly services: Pick<RuntimeServices, 'getMiddlewareLogger'>;
@@ -51,7 +55,10 @@ export function createDependencyDiscovery({
       const saved = new Set(await filesOfMiddleware(completing))
         .difference(others)
         .difference(new Set(resolved));
-      const hashes = await revisions.hashesOf([...resolved, ...others, ...saved], unresolved);
+      // These count by their content, also those that the bundle read: it needn't have all of it.
+      const readByModel = modelReadsOf(state.sources, entryPath);
+      const paths = [...resolved, ...others, ...saved, ...readByModel];
+      const hashes = await revisions.hashesOf(paths, unresolved);
       const fileAt = (path: string) =>
         ({ type: 'file', path, contentHash: hashes.get(path)! }) as const;
 
@@ -68,6 +75,7 @@ export function createDependencyDiscovery({
         ...files,
         ...[...others].map(fileAt),
         ...savedFiles,
+        ...readByModel.map(fileAt),
         ...(bundle ? [bundle] : []),
         ...middleware.map(describeMiddleware),
       ];

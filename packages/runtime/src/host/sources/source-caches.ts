@@ -13,6 +13,8 @@ export interface SourceCaches {
   readonly confirmedPaths: Set<string>;
   /** The last bundle of each entry. */
   readonly bundles: Map<string, CachedBundle>;
+  /** By entry: the files that its model reads by path while it runs. */
+  readonly modelReads: Map<string, Set<string>>;
   /** Of bundles that a change retired: their executed module stays until the next one differs. */
   readonly supersededBundleCode: Map<string, string>;
 }
@@ -30,6 +32,7 @@ export function createSourceCaches(): SourceCaches {
     watchedPaths: new Set(),
     confirmedPaths: new Set(),
     bundles: new Map(),
+    modelReads: new Map(),
     supersededBundleCode: new Map(),
   };
 }
