@@ -29,7 +29,7 @@ import type { ResolvedShell } from './grant/executables.ts';
 import { toolchainFolders } from './grant/toolchain.ts';
 import { resolveShellCwd } from './grant/working-folder.ts';
 import { protectedPathsOf } from './protected-paths.ts';
-import { createSessionRoots, type SessionRoots } from './session-roots.ts';
+import { prepareExecution, type SessionRoots } from './session-roots.ts';
 import { commandArguments, resolveCommandShell } from './system-shell.ts';
 import {
   openContainedTerminal,
@@ -166,11 +166,8 @@ class Service {
     const { provider, sessionBase, programsReady } = this.#options;
     const { checkout } = command;
     await programsReady;
-    const roots = await createSessionRoots(sessionBase);
-    const { executionId } = await provider.prepare({
-      privateRoot: roots.root,
-      resource: { key: basename(checkout), root: checkout },
-    });
+    const resource = { key: basename(checkout), root: checkout };
+    const { roots, executionId } = await prepareExecution(provider, sessionBase, { resource });
     let isHeld = false;
     try {
       const held = await holds?.hold(executionId);

@@ -1,6 +1,7 @@
 import { chmod, lstat, mkdir, mkdtemp, readdir, realpath, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { codeOf } from '@zorlen/core';
+import type { ExecutionInput, ShellProvider } from './contract.ts';
 
 export const privateRootPrefix = 'qiv-shell-';
 
@@ -25,6 +26,23 @@ export async function createSessionRoots(
     }
   }
   return { root, home, temporary };
+}
+
+/** Makes the folders of an execution, and has the provider know of it before anything starts. */
+export async function prepareExecution(
+  provider: Pick<ShellProvider, 'prepare'>,
+  base: string,
+  { resource, platform }: Pick<ExecutionInput, 'resource'> & { platform?: NodeJS.Platform } = {},
+): Promise<{ readonly roots: SessionRoots; readonly executionId: string }> {
+  const roots = await createSessionRoots(base, platform);
+  const { root: privateRoot } = roots;
+  try {
+    const { executionId } = await provider.prepare({ privateRoot, ...(resource && { resource }) });
+    return { roots, executionId };
+  } catch (error) {
+    await removePrivateRoot(base, privateRoot); // nobody else would
+    throw error;
+  }
 }
 
 /** Tells whether the folder is gone. Only one that was made by `createSessionRoots` is removed. */

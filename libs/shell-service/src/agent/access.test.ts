@@ -20,4 +20,6 @@ test('a command gets the folders that it names, unless they are closed or its ow
   for (const path of ['closed', 'keys']) {
     expect(await ask(at(path)), path).toMatchObject({ status: 'refused' });
   }
+  expect(await ask('/var/run')).toMatchObject({ status: 'refused' });
+  expect(await ask('/lib')).toMatchObject({ status: 'refused' });
 });

@@ -61,7 +61,10 @@ async function locate(
   }
   const home = homedir();
   const { platform, env } = process;
-  if (systemRoots(platform, home, env).includes(found) || liesWithin(realPathOf(home), found)) {
+  const isSystemRoot = systemRoots(platform, home, env).some(
+    (root) => found === root || found === realPathOf(root), // "/lib" is a link, and Windows writes its names in any case
+  );
+  if (isSystemRoot || liesWithin(realPathOf(home), found)) {
     return { message: `${path} holds far more than one command needs. Ask for a folder in it.` };
   }
   const isClosed = [...shellBaselineDenied(platform, home, env), ...ownFolders]

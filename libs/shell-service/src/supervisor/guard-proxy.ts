@@ -4,6 +4,7 @@
 import { lookup } from 'node:dns/promises';
 import { createServer, request, type IncomingMessage } from 'node:http';
 import { BlockList, connect, isIP, type AddressInfo, type Socket } from 'node:net';
+import { networkInterfaces } from 'node:os';
 import { pipeline } from 'node:stream';
 import { codeOf } from '@zorlen/core';
 
@@ -161,6 +162,11 @@ for (const [network, prefix] of [
   localNetworks.addSubnet(network, prefix, 'ipv6');
 }
 
-export function isLocalAddress(address: string): boolean {
-  return localNetworks.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4');
+export function isLocalAddress(address: string, interfaces = networkInterfaces()): boolean {
+  const family = isIP(address) === 6 ? 'ipv6' : 'ipv4';
+  const own = new BlockList(); // a computer may have addresses that everybody can reach
+  for (const each of Object.values(interfaces).flat()) {
+    if (each) own.addAddress(each.address, each.family === 'IPv6' ? 'ipv6' : 'ipv4');
+  }
+  return localNetworks.check(address, family) || own.check(address, family);
 }

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { connect } from 'node:net';
+import type { NetworkInterfaceInfo } from 'node:os';
 import { missingDependencies } from '@zorlen/contained-processes';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { dialFirst, isLocalAddress, startGuardProxy, target } from './guard-proxy.ts';
@@ -20,6 +21,14 @@ test('this computer and its network are told from the others', () => {
   const mapped = 'fd00::1 ::ffff:127.0.0.1 ::ffff:10.0.0.1 64:ff9b::7f00:1';
   for (const address of `${local} ${mapped}`.split(' ')) {
     expect(isLocalAddress(address), address).toBe(true);
+  }
+  const own = [
+    { address: '203.0.113.9', family: 'IPv4' },
+    { address: '2001:db8::9', family: 'IPv6' },
+  ] as NetworkInterfaceInfo[];
+  for (const address of ['203.0.113.9', '::ffff:203.0.113.9', '2001:db8::9']) {
+    expect(isLocalAddress(address, { eth0: own }), address).toBe(true);
+    expect(isLocalAddress(address, {}), address).toBe(false);
   }
   for (const address of ['93.184.216.34', '172.32.0.1', '2606:2800::1', '::ffff:93.184.216.34']) {
     expect(isLocalAddress(address), address).toBe(false);

@@ -12,7 +12,7 @@ import { baseEnvironment, searchPath } from '../environment.ts';
 import { compileShellFilesystem } from '../grant/compile.ts';
 import { toolchainFolders } from '../grant/toolchain.ts';
 import { protectedPathsOf } from '../protected-paths.ts';
-import { createSessionRoots, type SessionRoots } from '../session-roots.ts';
+import { prepareExecution, type SessionRoots } from '../session-roots.ts';
 import { resolveTerminalShell } from '../system-shell.ts';
 import type { TerminalRefusal } from './frames.ts';
 
@@ -64,9 +64,8 @@ export async function openContainedTerminal(
     return refused({ status: 'sandbox-unavailable', message: shell.message });
   }
 
-  const roots = await createSessionRoots(sessionBase);
   // It names no folder that it works on: nobody waits for a person's terminal to save the project.
-  const { executionId } = await provider.prepare({ privateRoot: roots.root });
+  const { roots, executionId } = await prepareExecution(provider, sessionBase);
   const finish = () =>
     finishExecution(provider, { executionId, sessionBase, privateRoot: roots.root });
   try {

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { finishExecution } from '../../agent/recovery.ts';
 import type { PipedProcess, ShellProvider } from '../../contract.ts';
 import type { ResolvedShell, WindowsEnvironment } from '../../grant/executables.ts';
-import { createSessionRoots, removePrivateRoot, type SessionRoots } from '../../session-roots.ts';
+import { prepareExecution, type SessionRoots } from '../../session-roots.ts';
 import { powerShellEnvironment } from '../environment.ts';
 import { powerShellArguments } from '../power-shell.ts';
 import {
@@ -58,11 +58,12 @@ export async function buildPowerShellModuleCache(
   const cache = powerShellModuleCacheLocation(store, executable);
   if (await builtPowerShellModuleCache(cache)) return cache;
   if (signal.aborted) return undefined;
-  let roots: SessionRoots | undefined;
-  let executionId: string | undefined;
+  const prepared = await prepareExecution(provider, sessionBase, { platform }).catch(
+    () => undefined,
+  );
+  if (!prepared) return undefined;
+  const { roots, executionId } = prepared;
   try {
-    roots = await createSessionRoots(sessionBase, platform);
-    ({ executionId } = await provider.prepare({ privateRoot: roots.root }));
     const written = join(roots.temporary, powerShellModuleCacheFile);
     const limit = AbortSignal.any([signal, AbortSignal.timeout(milliseconds)]);
     const shell = await launchBuild(options, { executionId, roots, written, signal: limit });
@@ -77,11 +78,7 @@ export async function buildPowerShellModuleCache(
   } catch {
     return undefined; // the shell works without it
   } finally {
-    if (roots) {
-      const { root: privateRoot } = roots;
-      if (executionId === undefined) await removePrivateRoot(sessionBase, privateRoot);
-      else await finishExecution(provider, { executionId, sessionBase, privateRoot });
-    }
+    await finishExecution(provider, { executionId, sessionBase, privateRoot: roots.root });
   }
 }
 
