@@ -1,6 +1,9 @@
 // What a platform offers for contained programs, and how it is asked for one.
 
-/** Absolute paths. A denied path beats a read-only one, and that beats a writable one. */
+/**
+ * Absolute paths. For each file the innermost counts: objects of a denied repository can be read-only. Of the same path,
+ * denied beats read-only, and that beats writable.
+ */
 export interface ShellFilesystemGrant {
   readonly readable: readonly string[];
   readonly writable: readonly string[];
