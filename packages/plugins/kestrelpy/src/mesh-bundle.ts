@@ -1,5 +1,5 @@
 // The file in which the worker hands over a meshed model: a magic text, the length of the header, the header as JSON, and
-// behind it the arrays and pictures, which the header names by their place.
+// behind it the arrays and pictures, which the header names by their place. Arrays at multiples of 4 bytes aren't copied.
 
 import type { EdgeGroup, FaceGroup, GlbScene, GlbSceneImage } from '@zorlen/gltf';
 import type { EdgeLines, FaceMesh, ShapeAppearance } from '@zorlen/gltf/shape-scene';
