@@ -165,13 +165,7 @@ import './meshes/section.ts';
 export { faceMeshes, tessellate } from './meshes/tessellation.ts';
 
 export { fromSmb, fromSmp, type NativeOptions, toSmb, toSmp } from './exchange/native.ts';
-export {
-  exportBrep,
-  fromBrep,
-  importBrep,
-  type ReadBrepOptions,
-  toBrep,
-} from './exchange/brep.ts';
+export { exportBrep, fromBrep, importBrep, type ReadBrepOptions, toBrep } from './exchange/brep.ts';
 export { type DxfOptions, exportDxf, toDxf } from './exchange/dxf/file-writer.ts';
 export {
   fromDxf,
@@ -197,6 +191,15 @@ export { exportStep, type StepWritable, toStep } from './exchange/step/file-writ
 export { StepCurve, StepFrame, StepModel, StepPoint } from './exchange/step/model.ts';
 export type { Writable } from './exchange/items.ts';
 export { exportSvg, toSvg } from './exchange/svg.ts';
+export {
+  exportUsd,
+  fromUsd,
+  type FromUsdOptions,
+  importUsd,
+  type ReadUsdOptions,
+  toUsd,
+  type UsdOptions,
+} from './exchange/usd.ts';
 export { DrawingView } from './drawings/view.ts';
 export { drawingViews, VIEWS } from './drawings/views.ts';
 

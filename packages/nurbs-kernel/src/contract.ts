@@ -716,6 +716,49 @@ export interface OcctFileCalls {
   occt_text(breps: readonly BrepId[]): string;
 }
 
+/** What a stage shows: an exact body, a mesh, or both. */
+export interface UsdItem {
+  readonly body: BrepId | null;
+  readonly name: string;
+  readonly color: Rgb;
+  /** The x, y and z of its points, and three numbers of points for each triangle. */
+  readonly mesh: readonly [points: ArrayLike<number>, triangles: ArrayLike<number>] | null;
+  /** Red, green and blue for each triangle, where faces have colours of their own. */
+  readonly triangleColors: ArrayLike<number> | null;
+}
+
+/** A text of a stage, and the layers that it refers to by their paths: the ids of those given, and why others are not. */
+export interface UsdLayerRecord {
+  readonly id: string;
+  readonly text: string;
+  readonly links: Readonly<Record<string, string>>;
+  readonly missing: Readonly<Record<string, string>>;
+}
+
+/** `usd/calls.ts`: USD texts, in which prims of the type "BrepArray" hold exact bodies. */
+export interface UsdCalls {
+  /** The paths of the layers that a layer refers to. */
+  usd_assets(text: string): readonly string[];
+  usd_text(items: readonly UsdItem[]): string;
+  /**
+   * The bodies of a stage, whose root comes first. A unit of 0 leaves it to the stage. Unless `lenient`, a body that can't
+   * be read ends the whole.
+   */
+  usd_stage(
+    layers: readonly UsdLayerRecord[],
+    heal: boolean,
+    check: boolean,
+    placement: boolean,
+    millimetresPerUnit: number,
+    lenient: boolean,
+  ): {
+    readonly bodies: readonly (readonly [brep: BrepId, name: string, color: Rgb | null])[];
+    readonly skipped: readonly string[];
+    readonly warnings: readonly string[];
+    readonly unresolved: readonly string[];
+  };
+}
+
 /** `bodies/from-record.ts`. */
 export interface RecordCalls {
   /** A solid where the faces close up, else a sheet. Seams, tips and cavities are found. */
@@ -1432,6 +1475,7 @@ export interface KernelCalls
     BodyCalls,
     RecordCalls,
     OcctFileCalls,
+    UsdCalls,
     CheckCalls,
     ToleranceCalls,
     PrimitiveCalls,

@@ -53,6 +53,7 @@ import { swingCalls } from './operations/swing.ts';
 import { sweepCalls } from './operations/sweeps.ts';
 import { trimCalls } from './operations/trim.ts';
 import { surfaceCalls } from './surfaces/calls.ts';
+import { usdCalls } from './usd/calls.ts';
 import { createRuntimeCalls, createRuntimeGroup } from './runtime/calls.ts';
 import { createMemoryFiles } from './runtime/files.ts';
 
@@ -87,6 +88,7 @@ export async function createKernelModule(options: KernelModuleOptions = {}): Pro
     ...fileCalls(kernel, files),
     ...recordCalls(kernel),
     ...occtFileCalls(kernel),
+    ...usdCalls(kernel),
     ...primitiveCalls(kernel),
     ...booleanCalls(kernel),
     ...sliceCalls(kernel),

@@ -11,6 +11,7 @@ import { smbFormat, smpFormat } from './save.ts';
 import { stepFormat } from './step/format.ts';
 import { stlFormat } from './stl.ts';
 import { svgFormat } from './svg.ts';
+import { usdFormat } from './usd.ts';
 
 /** A kind of file, by the extensions of its names. */
 export interface FileFormat {
@@ -43,5 +44,6 @@ export const fileFormats: readonly FileFormat[] = [
   smpFormat,
   dxfFormat,
   svgFormat,
+  usdFormat,
   brepFormat,
 ];
