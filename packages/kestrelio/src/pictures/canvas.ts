@@ -17,7 +17,7 @@ type QueuedText = readonly [
 
 /**
  * What a view is painted on: `k` times as wide and as high as the picture, so that averaging makes edges smooth. Texts wait
- * until then, and stay sharp.
+ * until then, and stay sharp. It is painted band by band, since a whole one would take hundreds of megabytes.
  */
 export class _Canvas {
   readonly w: number;
@@ -30,12 +30,21 @@ export class _Canvas {
   readonly s: number;
   readonly mx: number;
   readonly my: number;
-  readonly img: Float32Array;
-  /** How near to the viewer each pixel is; −Infinity where there is nothing. */
-  readonly zbuf: Float64Array;
   /** What sizes of texts and marks are multiples of, in pixels of the picture. */
   readonly u: number;
-  readonly texts: QueuedText[] = [];
+  /** The first row of the band that is being painted, and the first below it. */
+  top = 0;
+  bottom = 0;
+  /** The colours in the band: three numbers for each pixel. */
+  readonly img: Float32Array;
+  /** How near to the viewer each pixel of the band is; −Infinity where there is nothing. */
+  readonly zbuf: Float64Array;
+  /** The number of the triangle or cut face at each pixel of the band, or −1. */
+  readonly tbuf: Int32Array;
+  readonly #background: Color;
+  /** Of the picture. */
+  readonly #rowsOfBand: number;
+  #texts: QueuedText[] = [];
 
   constructor(w: number, h: number, k: number, camera: _Camera, frame: Frame, background: Color) {
     this.w = w;
@@ -47,9 +56,33 @@ export class _Canvas {
     this.s = frame.scale * k;
     this.mx = frame.midX;
     this.my = frame.midY;
-    this.img = _filled(new Float32Array(3 * this.W * this.H), background);
-    this.zbuf = new Float64Array(this.W * this.H).fill(-Infinity);
     this.u = _unitOf(w, h);
+    this.#background = background;
+    this.#rowsOfBand = Math.min(Math.ceil(BAND / (this.W * k)), h);
+    const pixels = this.W * k * (this.#rowsOfBand + 2);
+    this.img = new Float32Array(3 * pixels);
+    this.zbuf = new Float64Array(pixels);
+    this.tbuf = new Int32Array(pixels);
+  }
+
+  /** Makes the picture. `draw` paints the whole view, once for each band, and what lies outside of the band is left out. */
+  paint(draw: () => void): FloatImage {
+    const { w: width, h: height, k } = this;
+    const image = { data: new Float64Array(3 * width * height), width, height };
+    for (let first = 0; first < height; first += this.#rowsOfBand) {
+      const end = Math.min(first + this.#rowsOfBand, height);
+      // A row more on each side, because edges are seen by what is beside them.
+      this.top = Math.max(first - 1, 0) * k;
+      this.bottom = Math.min(end + 1, height) * k;
+      _filled(this.img, this.#background);
+      this.zbuf.fill(-Infinity);
+      this.tbuf.fill(-1);
+      this.#texts = [];
+      draw();
+      this.#average(image.data, first, end);
+    }
+    for (const text of this.#texts) _text(image, ...text);
+    return image;
   }
 
   /** Where points lie on the canvas, and how near to the viewer. */
@@ -84,7 +117,7 @@ export class _Canvas {
     ];
   }
 
-  /** Writes a text at a pixel of the picture, once that is finished. */
+  /** Writes a text at a pixel of the picture, once all is painted. */
   text(
     x: number,
     y: number,
@@ -94,24 +127,18 @@ export class _Canvas {
     anchor: Anchor = 'start',
     halo: Color | null = null,
   ): void {
-    this.texts.push([x, y, text, color, scale, anchor, halo]);
+    this.#texts.push([x, y, text, color, scale, anchor, halo]);
   }
 
-  finish(): FloatImage {
-    const image = { data: this.#averaged(), width: this.w, height: this.h };
-    for (const text of this.texts) _text(image, ...text);
-    return image;
-  }
-
-  #averaged(): Float32Array | Float64Array {
-    const { w, h, k, W, img } = this;
-    if (k === 1) return img;
-    const data = new Float64Array(3 * w * h);
-    for (let row = 0; row < this.H; row += 1) {
+  /** Enters rows of the picture: each pixel is the mean of those on the canvas. */
+  #average(data: Float64Array, first: number, end: number): void {
+    const { w, k, W, img, top } = this;
+    for (let row = first * k; row < end * k; row += 1) {
       const to = 3 * w * Math.floor(row / k);
       for (let column = 0; column < w; column += 1) {
         const at = to + 3 * column;
-        for (let from = 3 * (row * W + column * k), end = from + 3 * k; from < end; from += 3) {
+        const start = 3 * ((row - top) * W + column * k);
+        for (let from = start; from < start + 3 * k; from += 3) {
           data[at]! += img[from]!;
           data[at + 1]! += img[from + 1]!;
           data[at + 2]! += img[from + 2]!;
@@ -119,10 +146,11 @@ export class _Canvas {
       }
     }
     const count = k * k;
-    for (let at = 0; at < data.length; at += 1) data[at]! /= count;
-    return data;
+    for (let at = 3 * w * first; at < 3 * w * end; at += 1) data[at]! /= count;
   }
 }
+
+const BAND = 2 ** 20; // pixels of the canvas, which take 24 megabytes
 
 /** What texts and marks of a picture are sized by, in its pixels. */
 export const _unitOf = (width: number, height: number): number =>
@@ -137,7 +165,7 @@ export function _filled<Data extends Float32Array | Float64Array>(data: Data, co
 
 /** Draws segments, x and y of both ends on the canvas, with a round pen. */
 export function _screenLines(
-  { W, H, img }: Pick<_Canvas, 'W' | 'H' | 'img'>,
+  { W, top, bottom, img }: Pick<_Canvas, 'W' | 'top' | 'bottom' | 'img'>,
   segments: Iterable<readonly [x0: number, y0: number, x1: number, y1: number]>,
   color: Color,
   radius: number,
@@ -145,7 +173,7 @@ export function _screenLines(
   const pen = penOf(radius);
   const reach = Math.ceil(radius);
   for (const [x0, y0, x1, y1] of segments) {
-    const stretch = _insideOf(x0, y0, x1, y1, W, H, reach + 1);
+    const stretch = _insideOf([x0, y0, x1, y1], { W, top, bottom }, reach + 1);
     if (!stretch) continue;
     const count = Math.ceil(Math.hypot(x1 - x0, y1 - y0) / STEP) + 1;
     const last = Math.max(count - 1, 1);
@@ -157,8 +185,8 @@ export function _screenLines(
       if (x === lastX && y === lastY) continue;
       [lastX, lastY] = [x, y];
       for (const [dx, dy] of pen) {
-        if (x + dx < 0 || x + dx >= W || y + dy < 0 || y + dy >= H) continue;
-        const at = 3 * ((y + dy) * W + x + dx);
+        if (x + dx < 0 || x + dx >= W || y + dy < top || y + dy >= bottom) continue;
+        const at = 3 * ((y + dy - top) * W + x + dx);
         img[at] = color[0];
         img[at + 1] = color[1];
         img[at + 2] = color[2];
@@ -181,24 +209,20 @@ function penOf(radius: number): (readonly [dx: number, dy: number])[] {
 }
 
 /**
- * The stretch of a segment, from 0 to 1, that lies on the canvas or `margin` beside it. A picture may show a small part of
- * a model, and pixels far outside needn't be visited.
+ * The stretch of a segment, from 0 to 1, that lies in the band or `margin` beside it. A picture may show a small part of a
+ * model, and pixels far outside needn't be visited.
  */
 export function _insideOf(
-  x0: number,
-  y0: number,
-  x1: number,
-  y1: number,
-  W: number,
-  H: number,
+  [x0, y0, x1, y1]: readonly [x0: number, y0: number, x1: number, y1: number],
+  { W, top, bottom }: Pick<_Canvas, 'W' | 'top' | 'bottom'>,
   margin: number,
 ): readonly [from: number, to: number] | null {
   let [from, to] = [0, 1];
-  for (const [start, way, size] of [
-    [x0, x1 - x0, W],
-    [y0, y1 - y0, H],
+  for (const [start, way, least, most] of [
+    [x0, x1 - x0, 0, W],
+    [y0, y1 - y0, top, bottom],
   ] as const) {
-    const [low, high] = [-margin - start, size + margin - start];
+    const [low, high] = [least - margin - start, most + margin - start];
     if (way === 0) {
       if (low > 0 || high < 0) return null;
       continue;

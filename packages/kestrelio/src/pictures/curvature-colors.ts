@@ -27,16 +27,16 @@ export function _curvatureMap(position: number): Color {
 
 /** Draws the scale of the colours at the right border. */
 export function _legend(canvas: _Canvas, kind: CurvatureKind, low: number, high: number): void {
-  const { w, h, u, k, W, H, img } = canvas;
+  const { w, h, u, k, W, top: begin, bottom: end, img } = canvas;
   const [x1, y0] = [w - 14 * u, 40 * u];
   const x0 = x1 - 12 * u;
   const y1 = y0 + Math.min(Math.floor(0.42 * h), 220 * u);
   const top = high > 0 ? 1 : 0.5;
   const bottom = low < 0 ? 0 : 0.5;
-  for (let row = Math.max(y0 * k, 0); row < Math.min(y1 * k, H); row += 1) {
+  for (let row = Math.max(y0 * k, begin); row < Math.min(y1 * k, end); row += 1) {
     const color = _curvatureMap(top - ((top - bottom) * (row - y0 * k + 0.5)) / ((y1 - y0) * k));
     for (let x = Math.max(x0 * k, 0); x < Math.min(x1 * k, W); x += 1)
-      img.set(color, 3 * (row * W + x));
+      img.set(color, 3 * ((row - begin) * W + x));
   }
   const draw = (line: Line) => _screenLines(canvas, [_enlarged(line, k)], LABEL, 0.5 * k);
   draw([x0, y0, x1, y0]);

@@ -21,18 +21,18 @@ export function _sortBySight(
   segments: Float64Array,
   slack: number,
 ): { readonly seen: Line[]; readonly hidden: Line[] } {
-  const { W, H } = canvas;
+  const { W, top, bottom } = canvas;
   const found = { seen: [] as Line[], hidden: [] as Line[] };
   const [xs, ys, depths] = canvas.screen(segments);
   for (let at = 0; at < xs.length; at += 2) {
     const [x0, y0, z0] = [xs[at]!, ys[at]!, depths[at]!];
     const [dx, dy, dz] = [xs[at + 1]! - x0, ys[at + 1]! - y0, depths[at + 1]! - z0];
-    const inside = _insideOf(x0, y0, x0 + dx, y0 + dy, W, H, 0);
+    const inside = _insideOf([x0, y0, x0 + dx, y0 + dy], canvas, 0);
     if (!inside) continue;
     const [from, to] = inside;
     const isSeenAt = (t: number): boolean => {
       const x = Math.min(Math.max(Math.floor(x0 + dx * t), 0), W - 1);
-      const y = Math.min(Math.max(Math.floor(y0 + dy * t), 0), H - 1);
+      const y = Math.min(Math.max(Math.floor(y0 + dy * t), top), bottom - 1);
       return z0 + dz * t + slack >= _farthest(canvas, x, y);
     };
     const steps = Math.max(Math.ceil(Math.hypot(dx, dy) * (to - from)), 1);
@@ -55,30 +55,49 @@ export function _sortBySight(
   return found;
 }
 
-/** Cuts lines into dashes. `pattern` has the lengths of dashes and gaps in turn. */
-export function _dashed(lines: readonly Line[], pattern: readonly number[]): Line[] {
-  const dashes: Line[] = [];
-  let part = 0;
-  let rest = pattern[0]!;
-  let last: Line | undefined;
-  for (const line of lines) {
-    const [x0, y0, x1, y1] = line;
-    const goesOn = last && Math.hypot(last[2] - x0, last[3] - y0) < 0.01;
-    if (!goesOn) [part, rest] = [0, pattern[0]!];
-    last = line;
-    const length = Math.hypot(x1 - x0, y1 - y0);
-    for (let done = 0; done < length;) {
-      const next = Math.min(done + rest, length);
-      const at = (along: number) =>
-        [x0 + ((x1 - x0) * along) / length, y0 + ((y1 - y0) * along) / length] as const;
-      if (part % 2 === 0) dashes.push([...at(done), ...at(next)]);
-      rest -= next - done;
+/** Cuts segments of the model into dashes. `pattern` has the lengths of dashes and gaps in turn, in pixels of the canvas. */
+export function _dashed(
+  canvas: _Canvas,
+  segments: Float64Array,
+  pattern: readonly number[],
+): Float64Array {
+  const dashes: number[] = [];
+  const [xs, ys] = canvas.screen(segments);
+  const picture = { W: canvas.W, top: 0, bottom: canvas.H };
+  let travelled = 0; // since the beginning of the polyline
+  for (let at = 0; at < xs.length; at += 2) {
+    const line = [xs[at]!, ys[at]!, xs[at + 1]!, ys[at + 1]!] as const;
+    const goesOn = at > 0 && line[0] === xs[at - 1] && line[1] === ys[at - 1];
+    if (!goesOn) travelled = 0;
+    const length = Math.hypot(line[2] - line[0], line[3] - line[1]);
+    const [from, to] = _insideOf(line, picture, 0) ?? [0, 0];
+    for (let done = from * length; done < to * length;) {
+      const { isGap, left } = placeIn(pattern, travelled + done);
+      const next = Math.min(done + Math.max(left, 0.01), to * length);
+      if (!isGap) dashes.push(...between(segments, at, done / length, next / length));
       done = next;
-      if (rest <= 1e-9) {
-        part = (part + 1) % pattern.length;
-        rest = pattern[part]!;
-      }
     }
+    travelled += length;
   }
-  return dashes;
+  return Float64Array.from(dashes);
+}
+
+function placeIn(pattern: readonly number[], along: number) {
+  let left = along % pattern.reduce((sum, length) => sum + length, 0);
+  let part = 0;
+  while (part < pattern.length - 1 && left >= pattern[part]!) {
+    left -= pattern[part]!;
+    part += 1;
+  }
+  return { isGap: part % 2 === 1, left: pattern[part]! - left };
+}
+
+/** Of the segment whose first point has the number `at`. */
+function between(segments: Float64Array, at: number, from: number, to: number): number[] {
+  return [from, to].flatMap((share) =>
+    [0, 1, 2].map((axis) => {
+      const start = segments[3 * at + axis]!;
+      return start + (segments[3 * at + 3 + axis]! - start) * share;
+    }),
+  );
 }

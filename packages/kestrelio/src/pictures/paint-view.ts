@@ -1,7 +1,8 @@
+import { Vector } from '../values/vector.ts';
 import { _marker } from './annotate.ts';
 import type { CircleAxis } from './axes.ts';
 import type { Color } from './bitmap-text.ts';
-import { type _Camera, _dot } from './camera.ts';
+import type { _Camera } from './camera.ts';
 import { _Canvas, _screenLines } from './canvas.ts';
 import { _legend } from './curvature-colors.ts';
 import { _capFill, _depthFill } from './depth.ts';
@@ -46,15 +47,19 @@ export function _paintView(
   annotate?: (canvas: _Canvas) => void,
 ): FloatImage {
   const canvas = new _Canvas(width, height, options.samples, camera, frame, options.bg);
-  paintFaces(canvas, scene, options);
-  paintLines(canvas, scene, options);
-  if (options.curvature && options.legend) _legend(canvas, ...options.curvature);
-  annotate?.(canvas);
-  for (const marker of options.markers) _marker(canvas, ...marker);
-  return canvas.finish();
+  const drawFaces = facesOf(canvas, scene, options);
+  const drawLines = linesOf(canvas, scene, options);
+  return canvas.paint(() => {
+    drawFaces();
+    drawLines();
+    if (options.curvature && options.legend) _legend(canvas, ...options.curvature);
+    annotate?.(canvas);
+    for (const marker of options.markers) _marker(canvas, ...marker);
+  });
 }
 
-function paintFaces(canvas: _Canvas, scene: _Scene, options: ViewOptions): void {
+/** Works out what is the same for each band, and returns what draws them. */
+function facesOf(canvas: _Canvas, scene: _Scene, options: ViewOptions): () => void {
   const section = beyondFaces(options.section, scene, 1);
   const opened = beyondFaces(options.section, scene, -1);
   const triangles = new _Triangles(
@@ -64,22 +69,20 @@ function paintFaces(canvas: _Canvas, scene: _Scene, options: ViewOptions): void 
       const set = { tris, norms, rgb: HIGHLIGHT };
       return section ? _cutTriangles(set, section) : set;
     }),
-    slackOf(scene),
+    scene.slack,
   );
-  const tbuf = _depthFill(canvas, triangles);
   const caps = section?.cap
     ? scene.bodies.flatMap((body, at) => (body.closed ? [{ body, at }] : []))
     : [];
-  for (const [at, { body }] of caps.entries()) {
-    _capFill(canvas, tbuf, _crossings(body.tris, opened!), opened!, triangles.n + at);
-  }
-  _shade(
-    canvas,
-    tbuf,
-    triangles,
-    options,
-    caps.map(({ body, at }) => [body.rgb, at]),
-  );
+  const outlines = caps.map(({ body }) => _crossings(body.tris, opened!));
+  const colors = caps.map(({ body, at }) => [body.rgb, at] as const);
+  return () => {
+    _depthFill(canvas, triangles);
+    for (const [at, outline] of outlines.entries()) {
+      _capFill(canvas, outline, opened!, triangles.n + at);
+    }
+    _shade(canvas, triangles, options, colors);
+  };
 }
 
 /**
@@ -109,50 +112,46 @@ function seenTriangles(body: SceneBody, { back }: _Camera, options: ViewOptions)
     : _select(set, facing, (towards) => towards > 0);
 }
 
-/** How far a line may lie behind the face that it belongs to. */
-const slackOf = (scene: _Scene) => 2 * scene.tolerance + 1e-4 * scene.diagonal;
-
-function paintLines(canvas: _Canvas, scene: _Scene, options: ViewOptions): void {
+function linesOf(canvas: _Canvas, scene: _Scene, options: ViewOptions): () => void {
   const { k, u, cam } = canvas;
   const { xray, lines, edges, zebra } = options;
   const section = beyondFaces(options.section, scene, -1);
   const thin = Math.max(0.3 * u, 0.5) * (lines ? 1.4 : 1) * k;
   const clipped = (segments: Float64Array) =>
     section ? _clipSegments(segments, section) : segments;
-  if (edges || lines) {
-    const slack = slackOf(scene);
-    const sorted = scene.bodies.flatMap((body) =>
-      [
-        clipped(body.segs),
-        clipped(_silhouettes(body, cam)),
-        ...(section ? [_crossings(body.tris, section)] : []),
-      ].map((segments) => _sortBySight(canvas, segments, slack)),
-    );
-    if (xray) {
-      const dashes = sorted.flatMap(({ hidden }) => _dashed(hidden, [4 * u * k, 3 * u * k]));
-      _screenLines(canvas, dashes, HIDDEN_EDGE, 0.7 * thin);
+  const sharp =
+    edges || lines
+      ? scene.bodies.flatMap((body) => [
+          clipped(body.segs),
+          clipped(_silhouettes(body, cam)),
+          ...(section ? [_crossings(body.tris, section)] : []),
+        ])
+      : [];
+  const smooth =
+    edges && !lines && !zebra ? scene.bodies.map(({ smoothSegs }) => clipped(smoothSegs)) : [];
+  const dashes = xray
+    ? sharp.map((segments) => _dashed(canvas, segments, [4 * u * k, 3 * u * k]))
+    : [];
+  const axes = lines ? scene.axes().map((axis) => centerLines(canvas, axis)) : [];
+  const pattern = [10, 3, 2, 3].map((length) => length * u * k);
+  const dottedAxes = axes.map((segments) => _dashed(canvas, segments, pattern));
+  const overlays = scene.overlays.map(({ segments, color }) => [clipped(segments), color] as const);
+  const marked = scene.hlSegs.map(clipped);
+
+  const sorted = (segments: Float64Array) => _sortBySight(canvas, segments, scene.slack);
+  const draw = (segments: Float64Array, color: Color, radius: number) =>
+    _screenLines(canvas, onCanvas(canvas, segments), color, radius);
+  return () => {
+    for (const one of dashes) _screenLines(canvas, sorted(one).hidden, HIDDEN_EDGE, 0.7 * thin);
+    for (const one of smooth) _screenLines(canvas, sorted(one).seen, SMOOTH_EDGE, 0.6 * thin);
+    for (const one of sharp) _screenLines(canvas, sorted(one).seen, EDGE, thin);
+    for (const axis of dottedAxes) draw(axis, CENTER_LINE, 0.6 * thin);
+    for (const [segments, color] of overlays) draw(segments, color, 1.5 * thin);
+    for (const segments of marked) draw(segments, HIGHLIGHT_LINE, 3 * thin);
+    for (const point of scene.hlPoints) {
+      draw(Float64Array.of(...point, ...point), HIGHLIGHT_LINE, 4 * u * k);
     }
-    if (!lines && !zebra) {
-      for (const { smoothSegs } of scene.bodies) {
-        const { seen } = _sortBySight(canvas, clipped(smoothSegs), slack);
-        _screenLines(canvas, seen, SMOOTH_EDGE, 0.6 * thin);
-      }
-    }
-    for (const { seen } of sorted) _screenLines(canvas, seen, EDGE, thin);
-  }
-  if (lines) {
-    const axes = scene.axes().flatMap((axis) => centerLines(canvas, axis));
-    const pattern = [10, 3, 2, 3].map((length) => length * u * k);
-    _screenLines(canvas, _dashed(axes, pattern), CENTER_LINE, 0.6 * thin);
-  }
-  const onTop = (segments: Float64Array, color: Color, radius: number): void =>
-    _screenLines(canvas, onCanvas(canvas, clipped(segments)), color, radius);
-  for (const { segments, color } of scene.overlays) onTop(segments, color, 1.5 * thin);
-  for (const segments of scene.hlSegs) onTop(segments, HIGHLIGHT_LINE, 3 * thin);
-  for (const point of scene.hlPoints) {
-    const [x, y] = canvas.screenPoint(point);
-    _screenLines(canvas, [[x, y, x, y]], HIGHLIGHT_LINE, 4 * u * k);
-  }
+  };
 }
 
 function onCanvas(canvas: _Canvas, segments: Float64Array): Line[] {
@@ -166,20 +165,19 @@ function onCanvas(canvas: _Canvas, segments: Float64Array): Line[] {
 }
 
 /** Along the axis from the side, and a cross from above. */
-function centerLines(canvas: _Canvas, { foot, direction, t0, t1, radius }: CircleAxis): Line[] {
-  const { s, u, k, cam } = canvas;
-  const beyond = 5 * u * k;
-  const [x, y] = canvas.screenPoint(foot.add(direction.mul(t0)).toArray());
-  if (Math.abs(_dot(direction.toArray(), cam.back)) > 0.9999) {
-    const arm = radius * s + beyond;
-    return [
-      [x - arm, y, x + arm, y],
-      [x, y - arm, x, y + arm],
-    ];
-  }
-  const [endX, endY] = canvas.screenPoint(foot.add(direction.mul(t1)).toArray());
-  const way = [_dot(direction.toArray(), cam.right), -_dot(direction.toArray(), cam.up)] as const;
-  const length = Math.hypot(...way);
-  const [dx, dy] = [(beyond * way[0]) / length, (beyond * way[1]) / length];
-  return [[x - dx, y - dy, endX + dx, endY + dy]];
+function centerLines(
+  { s, u, k, cam }: _Canvas,
+  { foot, direction, t0, t1, radius }: CircleAxis,
+): Float64Array {
+  const beyond = (5 * u * k) / s;
+  const start = foot.add(direction.mul(t0));
+  const across = Math.hypot(direction.dot(cam.right), direction.dot(cam.up));
+  const ends =
+    across < 0.01
+      ? [cam.right, cam.up].flatMap((side) => {
+          const arm = new Vector(side).mul(radius + beyond);
+          return [start.sub(arm), start.add(arm)];
+        })
+      : [start.sub(direction.mul(beyond / across)), foot.add(direction.mul(t1 + beyond / across))];
+  return Float64Array.from(ends.flatMap((end) => end.toArray()));
 }

@@ -73,7 +73,7 @@ export interface RenderOptions {
   annotate?: boolean;
   /** How far triangles may lie off the model. */
   tolerance?: number | null;
-  /** Degrees between the normals of neighbouring triangles. */
+  /** Degrees between the normals of neighbouring triangles: 15, unless given. */
   angle?: number;
   /** How many pixels along each side are averaged into one: 3, or fewer in large pictures. */
   samples?: number;
@@ -111,8 +111,9 @@ export function render(...shapesAndOptions: (Drawable | RenderOptions)[]): Pictu
   const size = sizeOf(options);
   return scope(() => {
     const [drawn, markers] = _stepModelsDrawn(shapes);
-    const { tolerance = null, angle = 10 } = options;
-    const scene = new _Scene(drawn, { tolerance, angle });
+    const { tolerance = null, angle = 15 } = options;
+    const isSurfaceCheck = Boolean(options.zebra || options.curvature);
+    const scene = new _Scene(drawn, { tolerance, angle, isSurfaceCheck });
     scene.addHighlights(options.highlight, options.highlightAt);
     const curvature = _curvatureSpec(options.curvature);
     const { image, frame } = paint(scene, size, options, {
@@ -167,8 +168,9 @@ function paint(
   return { image: _paintView(scene, camera, width, height, viewOptions, frame, annotate), frame };
 }
 
-// A canvas pixel takes up to 32 bytes while a picture is painted.
-const MOST_SAMPLES = 2 ** 25;
+// A picture of 8K, painted with four pixels for each of its own.
+const MOST_PIXELS = 2 ** 25;
+const MOST_SAMPLES = 2 ** 27;
 
 function sizeOf({ width = 1200, height = 900, samples }: RenderOptions): Size {
   for (const [name, value] of Object.entries({ width, height, samples: samples ?? 1 })) {
@@ -177,11 +179,12 @@ function sizeOf({ width = 1200, height = 900, samples }: RenderOptions): Size {
       `render: ${name} must be a whole number above 0, got ${_reprValue(value)}`,
     );
   }
-  const fits = (count: number) => width * height * count ** 2 <= MOST_SAMPLES;
+  const mostOf = (count: number) => Math.min(MOST_PIXELS, MOST_SAMPLES / count ** 2);
+  const fits = (count: number) => width * height <= mostOf(count);
   const chosen = samples ?? [3, 2].find(fits) ?? 1;
   if (fits(chosen)) return { width, height, samples: chosen };
-  const most = _formatG(Math.floor(MOST_SAMPLES / chosen ** 2 / 1e6), 3);
+  const most = _formatG(mostOf(chosen) / 1e6, 2);
   throw new RangeError(
-    `render: ${width} x ${height} pixels are too many; with samples: ${chosen} a picture has at most ${most} million`,
+    `render: ${width} x ${height} pixels with samples: ${chosen} are too many; it paints up to ${most} million`,
   );
 }

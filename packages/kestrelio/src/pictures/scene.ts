@@ -29,9 +29,13 @@ export interface Fineness {
   readonly tolerance: number | null;
   /** Degrees between neighbouring normals. */
   readonly angle: number;
+  /** Whether the picture tells how smooth faces are, and so shows every kink between triangles. */
+  readonly isSurfaceCheck?: boolean;
 }
 
-const FINE = 0.0003; // of the model's size: a fraction of a pixel
+// Of the model's size.
+const FINE = 3e-4; // a fraction of a pixel
+const FINEST = 4e-5;
 const EDGE_ANGLE = 4; // degrees between the pieces of an edge
 const FILLED = 0.86; // the share of a picture that the model fills
 
@@ -51,10 +55,12 @@ export class _Scene {
   readonly lo: Triple;
   readonly hi: Triple;
   readonly diagonal: number;
+  /** How far lines may lie off the faces that they belong to. */
+  readonly slack: number;
   readonly #angle: number;
   #axes: CircleAxis[] | undefined;
 
-  constructor(shapes: readonly unknown[], { tolerance, angle }: Fineness) {
+  constructor(shapes: readonly unknown[], { tolerance, angle, isSurfaceCheck }: Fineness) {
     if (shapes.length === 0) throw new RangeError('render: there is nothing to draw');
     const stranger = shapes.find((shape) => !(shape instanceof Shape || shape instanceof Mesh));
     if (stranger !== undefined) {
@@ -67,7 +73,8 @@ export class _Scene {
     this.lo = box.min.toArray();
     this.hi = box.max.toArray();
     this.diagonal = box.diagonal;
-    this.tolerance = tolerance ?? Math.max(FINE * this.diagonal, 1e-6);
+    this.tolerance = tolerance ?? Math.max((isSurfaceCheck ? FINEST : FINE) * this.diagonal, 1e-6);
+    this.slack = 2 * Math.max(this.tolerance, FINE * this.diagonal);
     this.#angle = angle;
     for (const item of this.items) this.#add(item);
     this.points = joined([

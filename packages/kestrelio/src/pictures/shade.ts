@@ -40,21 +40,20 @@ export type Cap = readonly [color: Color, body: number];
 /** Colours each pixel that shows a triangle or a cut face. */
 export function _shade(
   canvas: _Canvas,
-  tbuf: Int32Array,
   triangles: _Triangles,
   options: ShadeOptions,
   caps: readonly Cap[],
 ): void {
-  const { img, W, k } = canvas;
+  const { img, tbuf, top, bottom, W, k } = canvas;
   const { n, nBody } = triangles;
   const zebraFrame =
     options.zebra && !options.lines ? _zebraFrame(options.zebra, canvas.cam) : null;
   const hatches = caps.map(([color, body]) => hatchOf(color, body, options));
-  for (let pixel = 0; pixel < tbuf.length; pixel += 1) {
+  for (let pixel = 0; pixel < (bottom - top) * W; pixel += 1) {
     const t = tbuf[pixel]!;
     if (t < 0 || (options.lines && t < nBody)) continue;
     const x = pixel % W;
-    const y = (pixel - x) / W;
+    const y = (pixel - x) / W + top;
     if (t < n) {
       _shadePixel(triangles, t, x + 0.5, y + 0.5, options, zebraFrame, img, 3 * pixel);
       continue;

@@ -1,8 +1,9 @@
 import type { Prototype } from '../bodies/prototype.ts';
 import type { MeshCurvatures } from '../contract.ts';
-import { closestOnSurface } from '../surfaces/closest.ts';
+import { type PointOfSurface, closestOnSurface, refineOnSurface } from '../surfaces/closest.ts';
 import { curvatureOf } from '../surfaces/curvature.ts';
-import type { Vector } from '../vectors.ts';
+import type { Surface } from '../surfaces/data.ts';
+import { norm, type Vector } from '../vectors.ts';
 import type { PolygonMesh } from './data.ts';
 
 /** How a solid's faces bend at the corners of its mesh, which lies in the solid's own frame. */
@@ -14,12 +15,13 @@ export function curvaturesOf(
   const k1 = new Float64Array(corners);
   const k2 = new Float64Array(corners);
   const known = new Map<number, readonly [k1: number, k2: number]>();
+  const searches = data.faces.map(({ surface }) => searchOn(surface));
   const at = (face: number, point: number): readonly [number, number] => {
     const { surface, natural } = data.faces[face]!;
     if (surface.kind === 'plane') return FLAT;
     return known.getOrInsertComputed(face * POINTS + point, () => {
       const place: Vector = [points[3 * point]!, points[3 * point + 1]!, points[3 * point + 2]!];
-      const { u, v } = closestOnSurface(surface, place);
+      const { u, v } = searches[face]!(place);
       const found = curvatureOf(surface, u, v, natural);
       return [found.k1, found.k2];
     });
@@ -38,6 +40,18 @@ export function curvaturesOf(
     from += count + 1;
   }
   return { k1, k2 };
+}
+
+/** Finds places of points on a surface, the faster the nearer they are to the last one. */
+function searchOn(surface: Surface): (point: Vector) => PointOfSurface {
+  if ('frame' in surface) return (point) => closestOnSurface(surface, point);
+  let last: PointOfSurface | undefined;
+  return (point) => {
+    const near = last && refineOnSurface(surface, point, last.u, last.v);
+    // Meshes have single precision.
+    last = near && near.distance <= 1e-6 * norm(point) ? near : closestOnSurface(surface, point);
+    return last;
+  };
 }
 
 const FLAT = [0, 0] as const;

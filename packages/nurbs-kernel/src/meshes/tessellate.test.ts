@@ -148,6 +148,24 @@ for (const [name, brep] of solids) {
   });
 }
 
+test('a bump on a flat face is in its mesh, however fine that is', () => {
+  const plate = kernel.create_box([-30, -15, 0], 60, 30, 20);
+  const top = kernel.brep_faces(plate).at(-1)!;
+  const corners = Array.from({ length: 32 }, (_, at) => (at * Math.PI) / 16).flatMap((angle) => [
+    8 * Math.cos(angle),
+    8 * Math.sin(angle),
+    20,
+  ]);
+  const bumped = kernel.warp_face(plate, top, corners, [0, 0, 2], 1);
+  const rise = kernel.brep_measure(bumped, 1e-6).volume - 36_000;
+  expect(rise).toBeGreaterThan(50);
+  for (const chordHeight of [0.2, 0.05, 0.01]) {
+    const mesh = meshOf(bumped, chordHeight);
+    expect(openEdges(mesh)).toBe(0);
+    expect(Math.abs((volumeOf(mesh) - 36_000) / rise - 1)).toBeLessThan(0.15);
+  }
+});
+
 test('copies have meshes of their own, at their places', () => {
   const box = kernel.create_box([0, 0, 0], 1, 2, 3);
   const copy = kernel.copy_brep(box);

@@ -1,8 +1,16 @@
-import { extractShapeFaces, toMeshTolerances } from '@zorlen/opencascade';
+import {
+  extractShapeFaces,
+  type MeshTolerances,
+  type ShapeFaces,
+  toMeshTolerances,
+} from '@zorlen/opencascade';
+import { writable } from '../bodies/new-surface.ts';
 import type { Prototype } from '../bodies/prototype.ts';
+import { writeShape } from '../bodies/text/write-shape.ts';
 import type { PolygonMesh } from './data.ts';
 import { makeExact } from './exact-points.ts';
 import { halveLongEdges } from './halve.ts';
+import { missedPlaces } from './missed-places.ts';
 import { shadeTips } from './tips.ts';
 import { weldPoints } from './weld.ts';
 
@@ -30,10 +38,10 @@ export function tessellate(prototype: Prototype, fineness: Fineness): PolygonMes
   return mesh;
 }
 
-function meshShape({ oc, shape, data }: Prototype, { chordHeight, angle }: Fineness): PolygonMesh {
-  const extracted = extractShapeFaces(
-    oc,
-    shape,
+function meshShape(prototype: Prototype, { chordHeight, angle }: Fineness): PolygonMesh {
+  const { data } = prototype;
+  const extracted = extractWhole(
+    prototype,
     toMeshTolerances({ linearTolerance: chordHeight, angularTolerance: angle }),
   );
   const { points, numbers, vertexPoints } = weldPoints(extracted.vertices, data);
@@ -77,4 +85,18 @@ function meshShape({ oc, shape, data }: Prototype, { chordHeight, angle }: Finen
   };
   shadeTips(mesh, vertexPoints, data);
   return mesh;
+}
+
+/** The mesh of a shape, or where that leaves out parts of faces, of a copy whose faces have points there. */
+function extractWhole({ oc, shape, data }: Prototype, tolerances: MeshTolerances): ShapeFaces {
+  const extracted = extractShapeFaces(oc, shape, tolerances);
+  const missed = missedPlaces(data, extracted, tolerances.linearTolerance);
+  if (missed.size === 0) return extracted;
+  const faces = data.faces.map((face, at) => ({
+    ...face,
+    surface: writable(face),
+    meshed: missed.get(at) ?? [],
+  }));
+  using copy = oc.BRepToolsWrapper.Read(writeShape({ ...data, faces }));
+  return extractShapeFaces(oc, copy, tolerances);
 }
