@@ -42,7 +42,7 @@ export { placementMatrix } from './placement-matrix.ts';
 export { readStl } from './read-stl.ts';
 export { adopt, isAdopted, NativeScope, release, type NativeObject } from './scope.ts';
 export { extractShapeEdges } from './shape-edges.ts';
-export { extractShapeFaces } from './shape-faces.ts';
+export { extractShapeFaces, type ShapeFaces } from './shape-faces.ts';
 export { createEmptyShapeIssue, createModelWarning, findShapeIssue } from './shape-issues.ts';
 export { startOcctForKernel, type KernelOcctBuild } from './start-for-kernel.ts';
 export {

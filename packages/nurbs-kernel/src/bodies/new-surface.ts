@@ -42,7 +42,7 @@ export function withSurface(
 }
 
 /** The text of a body has no surfaces that go round: those are laid out as far as the face reaches. */
-function writable(face: FaceData): Surface {
+export function writable(face: FaceData): Surface {
   const { surface } = face;
   if (surface.kind !== 'bspline' || !(surface.periodicU || surface.periodicV)) return surface;
   const { u, v } = uvBoxOf(face);

@@ -1,6 +1,7 @@
 import type { Curve } from '../../curves/data.ts';
 import { clampToRange } from '../../curves/refine.ts';
 import type { BsplineSurface, Frame, Surface } from '../../surfaces/data.ts';
+import { pointOnSurface } from '../../surfaces/evaluate.ts';
 import { cross, type Vector } from '../../vectors.ts';
 import type { EdgeData, VertexData } from '../data.ts';
 
@@ -22,6 +23,8 @@ export interface FacePlan {
   readonly isOpen?: boolean;
   /** Whether the loops may be holes in the whole of a closed surface. */
   readonly mayBePierced?: boolean;
+  /** Places in u and v within the face that its mesh is to pass through. */
+  readonly meshed?: readonly (readonly [u: number, v: number])[];
 }
 
 export interface CoEdgePlan {
@@ -76,12 +79,19 @@ export function writeShape(plan: BodyPlan): string {
       `Ed\n ${tolerance} 1 1 ${curve ? 0 : 1}\n${lines.join('\n')}\n0\n\n0101000\n${ends.join(' ')} *`,
     );
   });
-  const faces = plan.faces.map(({ tolerance, loops }, face) => {
+  const faces = plan.faces.map(({ surface, tolerance, loops, meshed = [] }, face) => {
+    const inner = meshed.map(([u, v]) => {
+      const place = `${pointOnSurface(surface, u, v).join(' ')}\n${u} 3 ${v} ${face + 1} 0`;
+      return add(`Ve\n${tolerance}\n${place}\n0 0\n\n0101101\n*`);
+    });
     const wires = loops.map((loop) => {
       const parts = loop.map(({ edge, forward }) => use(edges[edge]!, forward));
       return add(`Wi\n\n0101100\n${parts.join(' ')} *`);
     });
-    const parts = wires.map((wire) => use(wire, true));
+    const parts = [
+      ...wires.map((wire) => use(wire, true)),
+      ...inner.map((vertex) => use(vertex, true).replace('+', 'i')),
+    ];
     return add(`Fa\n0 ${tolerance} ${face + 1} 0\n\n0101000\n${parts.join(' ')} *`);
   });
   const shells = plan.shells.map((shell) => {
@@ -121,13 +131,15 @@ export function writeShape(plan: BodyPlan): string {
 
 function countShapes({ vertices, edges, faces, shells }: BodyPlan): number {
   const wires = faces.reduce((sum, { loops }) => sum + loops.length, 0);
+  const inner = faces.reduce((sum, { meshed }) => sum + (meshed?.length ?? 0), 0);
   const solids = new Set(shells.flatMap(({ solid }) => (solid < 0 ? [] : [solid]))).size;
   const bodies =
     shells.length === 0
       ? faces.length || edges.length
       : solids + shells.filter(({ solid }) => solid < 0).length;
   const compounds = bodies === 1 ? 0 : 1;
-  return vertices.length + edges.length + wires + faces.length + shells.length + solids + compounds;
+  const bounds = vertices.length + edges.length + wires;
+  return bounds + inner + faces.length + shells.length + solids + compounds;
 }
 
 interface PlaceOnFace {
