@@ -13,7 +13,7 @@ import { _text } from '../step/file-reader.ts';
 import { readFace } from './faces.ts';
 import { type Entity, type Value, parse, subordinateOf, useOf } from './file.ts';
 import { _Interp } from './interpreter.ts';
-import { _face, _stitched } from './sheets.ts';
+import { _face, _stitched, _withCavities } from './sheets.ts';
 import { readSolid } from './solids.ts';
 
 const WHAT = 'import IGES';
@@ -72,7 +72,7 @@ function joined(groups: readonly (readonly Sheet[])[], resolution: number | null
   const pieces = groups.flatMap((group) => _stitched(group, resolution));
   const parts = pieces.filter((piece) => piece instanceof Part);
   const open = pieces.filter((piece) => !(piece instanceof Part));
-  return [...parts, ...(open.length > 1 ? _stitched(open, resolution) : open)];
+  return [..._withCavities(parts), ...(open.length > 1 ? _stitched(open, resolution) : open)];
 }
 
 /** For each member of a group the group. */

@@ -3,6 +3,7 @@ import { KernelError } from '../../kernel/errors.ts';
 import { BrepHandle } from '../../kernel/handles.ts';
 import { ext, k } from '../../kernel/module.ts';
 import { _crashOf, _isCrash } from '../../kernel/native-failures.ts';
+import '../../parts/booleans.ts';
 import { Part } from '../../parts/part.ts';
 import { Shell } from '../../sheets/shell.ts';
 import { _buildBody } from '../body/build.ts';
@@ -46,18 +47,15 @@ export function _stitched(
   resolution: number | null,
 ): (Part | Shell)[] {
   if (sheets.length === 0) return [];
-  const whole = imported(kernelCall(WHAT, () => ext.combine(sheets.map(({ _brep }) => _brep))));
-  const size = Shell._wrap(whole)._extent();
-  const stitched = unlessKernelFails(() => k.stitch_into_solid(whole.pointer));
-  if (!stitched?.[1]) {
-    const tolerance = Math.max(resolution ?? 0, 1e-4 * size, 1e-9);
-    unlessKernelFails(() => k.stitch_into_shell(whole.pointer, tolerance));
-  }
+  const loose = imported(kernelCall(WHAT, () => ext.combine(sheets.map(({ _brep }) => _brep))));
+  const size = Shell._wrap(loose)._extent();
+  const whole = sewn(loose, Math.max(resolution ?? 0, 1e-4 * size, 1e-9));
   const pieces = kernelCall(WHAT, () =>
     k.brep_face_count(whole.pointer) > 1
       ? ext.separate_bodies(whole.pointer)
       : [k.copy_brep(whole.pointer)],
   ).map(imported);
+  loose.dispose();
   whole.dispose();
   return pieces.flatMap((piece) => {
     if (isSliver(piece, size)) {
@@ -67,6 +65,25 @@ export function _stitched(
     return [asPart(piece) ?? Shell._wrap(piece)];
   });
 }
+
+/** Faces that only close across gaps as wide as the tolerance are joined anew, since small edges get lost step by step. */
+function sewn(loose: BrepHandle, tolerance: number): BrepHandle {
+  const [near, far] = [loose, loose].map(({ pointer }) => imported(k.copy_brep(pointer)));
+  const isClosed = unlessKernelFails(() => k.stitch_into_solid(near!.pointer))?.[1];
+  if (isClosed || !unlessKernelFails(() => k.stitch_into_shell(far!.pointer, tolerance))) {
+    far!.dispose();
+    return near!;
+  }
+  // It may also take two edges of one face for the same, and then nothing is left between them.
+  const [before, after] = [loose, far!].map(({ pointer }) =>
+    unlessKernelFails(() => areaOf(pointer)),
+  );
+  const isWhole = before !== null && after !== null && Math.abs(after! - before!) <= 1e-3 * before!;
+  (isWhole ? near! : far!).dispose();
+  return isWhole ? far! : near!;
+}
+
+const areaOf = (brep: number): number => k.brep_measure(brep, 1e-4).area;
 
 function imported(brep: number): BrepHandle {
   const handle = new BrepHandle(brep);
@@ -87,6 +104,22 @@ function asPart(piece: BrepHandle): Part | null {
   if (!k.brep_is_manifold_solid(piece.pointer)) return null;
   const part = Part._wrap(piece);
   return part._quickVolume() > 0 ? part : null;
+}
+
+/** The walls of a cavity may be a group of their own: what lies within the material of another part is one. */
+export function _withCavities(parts: readonly Part[]): Part[] {
+  const result: Part[] = [];
+  for (const part of parts.toSorted((a, b) => b._extent() - a._extent())) {
+    const corner = k.vertex_point(k.brep_vertices(part._brep)[0]!);
+    const around = result.findLastIndex((other) => {
+      if (!other.bbox().contains(corner)) return false;
+      const [place] = k.classify_points(other._brep, [corner], 1e-6 * other._extent());
+      return place![0] === 'inside';
+    });
+    if (around >= 0) result[around] = result[around]!.cut(part);
+    else result.push(part);
+  }
+  return parts.length === result.length ? [...parts] : result;
 }
 
 /** Faces that can't be joined stay as they are. A crash ends the import. */
