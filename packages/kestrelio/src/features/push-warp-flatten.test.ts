@@ -111,6 +111,9 @@ test('regions are outlines or corners', () => {
   );
 });
 
+const post = Cylinder(10, 40); // its seam lies along x
+const side = post.faces().find((face) => face.geomType === 'cylinder')!;
+const ball = Sphere(10);
 const refusals: readonly (readonly [edit: () => unknown, message: RegExp])[] = [
   [
     () => plate.push(top, { by: 1, to: [0, 0, 9] }),
@@ -142,6 +145,18 @@ const refusals: readonly (readonly [edit: () => unknown, message: RegExp])[] = [
         1,
       ),
     /^warp: the region needs three points or more$/,
+  ],
+  [
+    () => post.push(side, { at: [10, 0, 0], by: 1, radius: 5 }),
+    /the seam of the face .* lies within 5 of the point/,
+  ],
+  [
+    () => post.warp(side, Rectangle(4, 4).on(new Plane([10, 0, 0], null, [1, 0, 0])), 1),
+    /the region lies across the seam of the face/,
+  ],
+  [
+    () => ball.flatten(ball.faces().one(), Circle(3).translate([0, 0, 10]), new Plane([0, 0, 9.7])),
+    /the region lies across the seam of the face/,
   ],
   [() => plate.warp(top, 'all' as never, 1), /or a list of points, got string$/],
   [

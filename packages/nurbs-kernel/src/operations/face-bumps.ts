@@ -10,7 +10,7 @@ import { invalidInput } from '../runtime/failures.ts';
 import type { BsplineSurface } from '../surfaces/data.ts';
 import { add, dot, scaled, subtract, unit, type Vector } from '../vectors.ts';
 import { pushed } from './push.ts';
-import { withRegionMoved } from './region-moves.ts';
+import { SEAM, seamsOf, withRegionMoved } from './region-moves.ts';
 
 /**
  * Moving a part of one face while its edges and all other faces stay. The face's surface gets more control points there,
@@ -28,11 +28,11 @@ export function faceBumpCalls({ oc, bodies }: Kernel): FaceBumpCalls {
       change(id, item, (face) => {
         for (let reach = radius; ; reach *= 0.9) {
           const bump = pushed(face, at, move, normal, reach, level);
-          const isFree = !movesRim(face, bump);
-          if (isFree) return bump;
+          const moved = movedRim(face, bump);
+          if (!moved) return bump;
           if (!shrinks || reach < radius / 4) {
             throw invalidInput(
-              `an edge of the face, which stays where it is, lies within ${radius} of the point`,
+              `${moved}, which stays where it is, lies within ${radius} of the point`,
             );
           }
         }
@@ -56,18 +56,20 @@ export interface Bump {
 }
 
 function bumped(oc: OpenCascadeInstance, body: Body, face: number, bump: Bump): Body {
-  if (movesRim(body.data.faces[face]!, bump)) {
-    throw invalidInput('the region reaches an edge of the face, which stays where it is');
+  const moved = movedRim(body.data.faces[face]!, bump);
+  if (moved) {
+    throw invalidInput(`the region reaches ${moved}, which stays where it is`);
   }
   return withSurface(oc, body, face, { surface: bump.surface });
 }
 
 const RIM_PLACES = 200; // along each edge
 
-function movesRim({ loops }: FaceData, { surface, isMoved }: Bump): boolean {
+/** The edge of the face that a bump would move, in words, or null. */
+function movedRim(face: FaceData, { surface, isMoved }: Bump): string | null {
   const { degreeU, degreeV, knotsU, knotsV } = surface;
   const countV = knotsV.length - degreeV - 1;
-  return loops.flat().some(({ uv }) =>
+  const moved = face.loops.flat().find(({ uv }) =>
     Array.from({ length: RIM_PLACES + 1 }, (_, at) => {
       const [u, v] = pointOn(uv, uv.from + ((uv.to - uv.from) * at) / RIM_PLACES);
       return [findSpan(degreeU, knotsU, u), findSpan(degreeV, knotsV, v)] as const;
@@ -78,4 +80,6 @@ function movesRim({ loops }: FaceData, { surface, isMoved }: Bump): boolean {
       return false;
     }),
   );
+  if (!moved) return null;
+  return seamsOf(face).has(moved.edge) ? SEAM : 'an edge of the face';
 }

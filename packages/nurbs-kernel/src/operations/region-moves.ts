@@ -1,7 +1,7 @@
 import type { FaceData } from '../bodies/data.ts';
 import { regionOf, type UV } from '../bodies/uv-region.ts';
 import { pointOn } from '../curves/evaluate.ts';
-import { noResult } from '../runtime/failures.ts';
+import { invalidInput, noResult } from '../runtime/failures.ts';
 import { closestOnSurface } from '../surfaces/closest.ts';
 import type { BsplineSurface, Range } from '../surfaces/data.ts';
 import { pointOnSurface } from '../surfaces/evaluate.ts';
@@ -32,6 +32,12 @@ export function withRegionMoved(
     const { u, v } = closestOnSurface(spline, corner);
     return [u, v] as const;
   });
+  if (
+    seamsOf(face).size > 0 &&
+    corners.some((end, at) => leadsAround(spline, corners.at(at - 1)!, end))
+  ) {
+    throw invalidInput(`the region lies across ${SEAM}`);
+  }
   const rangeOf = (places: readonly number[]): Range => [Math.min(...places), Math.max(...places)];
   const surface = withRoom(
     spline,
@@ -63,6 +69,25 @@ export function withRegionMoved(
     return add(scaled(pole, 1 - share), scaled(imageOf(pole), share));
   });
   return { surface: { ...surface, poles }, isMoved: (pole) => depths[pole]! > 0 };
+}
+
+/** Nobody sees a seam, so this tells how it gets out of the way. */
+export const SEAM =
+  'the seam of the face (where its surface closes; turn the shape, so that it lies elsewhere)';
+
+/** The edges along which a face meets itself. */
+export function seamsOf({ loops }: FaceData): ReadonlySet<number> {
+  const edges = loops.flat().map(({ edge }) => edge);
+  return new Set(edges.filter((edge, at) => edges.indexOf(edge) !== at));
+}
+
+/** Whether a side that is straight in u and v runs around a surface, as it does from one side of the seam to the other. */
+function leadsAround(surface: BsplineSurface, [u0, v0]: UV, [u1, v1]: UV): boolean {
+  const [start, middle, end] = [0, 0.5, 1].map((share) =>
+    pointOnSurface(surface, u0 + share * (u1 - u0), v0 + share * (v1 - v0)),
+  ) as [Vector, Vector, Vector];
+  const straight = scaled(add(start, end), 0.5);
+  return distance(middle, straight) > distance(start, end) / 2; // more than half of the way round
 }
 
 const BORDER_STEPS = 8; // along each side of a region, which is straight in u and v
