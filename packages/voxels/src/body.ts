@@ -39,7 +39,7 @@ export interface Bounds {
  * - between two points the field changes by no more than their distance;
  * - where the field is below d, for any d, the point lies within `bounds` grown by d.
  *
- * All operations on two fields give the same number in either order, so a tape may evaluate either one first.
+ * All operations on several fields give the same number in any order, so a tape may evaluate any of them first.
  */
 export class Body {
   readonly operation: Operation;
@@ -64,11 +64,10 @@ export class Body {
     this.constants = constants;
     this.bounds = bounds;
     this.tree = tree;
-    // The one that needs more slots comes first: the tape then never holds more than 17 fields.
+    // Those that need more slots come first: a chain of pairs then never holds more than 17 fields.
     this.operands = operands.toSorted((a, b) => b.slots - a.slots);
     this.instructions = operands.reduce((sum, { instructions }) => sum + instructions, 1);
-    const [first, second] = this.operands;
-    this.slots = Math.max(first?.slots ?? 1, (second?.slots ?? 0) + 1);
+    this.slots = this.operands.reduce((most, { slots }, at) => Math.max(most, slots + at), 1);
     if (this.instructions > MAX_TAPE_INSTRUCTIONS) {
       throw invalid(
         `The body's instruction tape exceeds its maximum of ${MAX_TAPE_INSTRUCTIONS} instructions.`,

@@ -186,23 +186,37 @@ export const changes = {
   },
 };
 
-/** What it makes of two, in the place of the first. */
-export const pairs = {
-  nearest(into: Samples, other: Samples) {
-    for (let at = 0; at < into.length; at++) if (other[at]! < into[at]!) into[at] = other[at]!;
+/** What an operation makes of several fields, in the place of the first. */
+export const joins = {
+  nearest([into, other]) {
+    for (let at = 0; at < into.length; at++) if (other![at]! < into[at]!) into[at] = other![at]!;
   },
-  farthest(into: Samples, other: Samples) {
-    for (let at = 0; at < into.length; at++) if (other[at]! > into[at]!) into[at] = other[at]!;
+  farthest([into, other]) {
+    for (let at = 0; at < into.length; at++) if (other![at]! > into[at]!) into[at] = other![at]!;
   },
-  /** The smaller of both, lowered by a parabola where they are nearly equal. */
-  blend(into: Samples, other: Samples, constants: readonly number[]) {
+  /**
+   * The smallest, lowered by a parabola where the next one is nearly equal. Only these two count: if each body added to the
+   * filling, a hub would swell with the number of its spokes.
+   */
+  blend(fields, constants) {
+    const [into] = fields;
     const radius = constants[0]!;
     for (let at = 0; at < into.length; at++) {
-      const a = into[at]!;
-      const b = other[at]!;
-      const overlap = radius - Math.abs(a - b);
-      const least = a < b ? a : b;
+      let least = into[at]!;
+      let next = Infinity;
+      for (let field = 1; field < fields.length; field++) {
+        const value = fields[field]![at]!;
+        if (value < least) {
+          next = least;
+          least = value;
+        } else if (value < next) {
+          next = value;
+        }
+      }
+      const overlap = radius - (next - least);
       into[at] = overlap > 0 ? least - (overlap * overlap) / (4 * radius) : least;
     }
   },
-};
+} satisfies Partial<Record<Operation, Join>>;
+
+type Join = (fields: readonly [Samples, ...Samples[]], constants: readonly number[]) => void;

@@ -33,7 +33,7 @@ export function distance(body: Body, point: Point): number {
   checkBodies('distance', [body]);
   const [x, y, z] = checkPoint('distance point', point);
   const places = [Float64Array.of(x), Float64Array.of(y), Float64Array.of(z)] as const;
-  return new Evaluator([1, 1, 1], body.slots).evaluate(tapeOf(body), places)[0]!;
+  return new Evaluator([1, 1, 1]).evaluate(tapeOf(body), places)[0]!;
 }
 
 /** What a closed mesh encloses, in cubic millimetres. */

@@ -64,11 +64,11 @@ export function subtract(body: Body, ...tools: readonly Body[]): Body {
  */
 export function smoothUnion(radius: number, ...bodies: readonly Body[]): Body {
   checkSize('smoothUnion radius', radius);
-  return checkBodies('smoothUnion', bodies).reduce((a, b) => {
-    // The filling lowers the field by a quarter of the radius at most.
-    const bounds = grow(around(a.bounds, b.bounds), radius / 4);
-    return new Body('blend', [radius], bounds, [a, b]);
-  });
+  const bounds = checkBodies('smoothUnion', bodies)
+    .map((body) => body.bounds)
+    .reduce(around);
+  // The filling lowers the field by a quarter of the radius at most.
+  return new Body('blend', [radius], grow(bounds, radius / 4), bodies);
 }
 
 /** Grows a body by a distance on all sides, or shrinks it by a negative one. */

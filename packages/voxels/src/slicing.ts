@@ -19,10 +19,10 @@ export function slice(body: Body, { z, voxelSize }: { z: number; voxelSize: numb
   checkDistance('slice z', z);
   checkSize('voxelSize', voxelSize);
   const layout = layOut(body, voxelSize);
-  const { first, counts, slots } = layout;
+  const { first, counts } = layout;
   const layer = Math.floor((z / voxelSize - FIRST_SAMPLE) / BLOCK) - first[2];
   const { blocks } = findSurfaceBlocks(layout, { from: layer, to: layer + 1 });
-  const evaluator = new Evaluator([SIDE, SIDE, 1], slots);
+  const evaluator = new Evaluator([SIDE, SIDE, 1]);
   const axes: Axes = [new Float64Array(SIDE), new Float64Array(SIDE), Float64Array.of(z)];
   const lines: Lines = new Map();
   // Each cell has an edge along x, whose number is even, and one along y, whose number is odd.

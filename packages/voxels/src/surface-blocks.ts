@@ -17,7 +17,6 @@ const MAX_BLOCKS = 262_144;
 /** A body on a grid of blocks. It is plain data, which threads are sent. */
 export interface Layout {
   readonly tape: Tape;
-  readonly slots: number;
   readonly voxelSize: number;
   /**
    * The first block along each axis. They are counted from the world's origin, so that cropping a body doesn't move the
@@ -40,7 +39,6 @@ export function layOut(body: Body, voxelSize: number): Layout {
   if (counts[0]! * counts[1]! * counts[2]! > Number.MAX_SAFE_INTEGER) throw tooLarge(voxelSize);
   return {
     tape: tapeOf(body),
-    slots: body.slots,
     voxelSize,
     first: first as unknown as Layout['first'],
     counts: counts as unknown as Layout['counts'],
@@ -66,13 +64,13 @@ export interface SurfaceBlock {
  * tape gets shorter on the way, so that a lattice of a thousand rods costs little more for each sample than a few.
  */
 export function findSurfaceBlocks(
-  { tape, slots, voxelSize, first, counts }: Layout,
+  { tape, voxelSize, first, counts }: Layout,
   layers: Layers,
 ): { readonly blocks: readonly SurfaceBlock[]; readonly bytes: number } {
   const edge = BLOCK * voxelSize;
   const blocks: SurfaceBlock[] = [];
   let bytes = 0;
-  const evaluator = new Evaluator([1, 1, 1], slots);
+  const evaluator = new Evaluator([1, 1, 1]);
   const centre: Axes = [new Float64Array(1), new Float64Array(1), new Float64Array(1)];
   let size = 1;
   while (size < Math.max(...counts)) size *= 2;

@@ -60,9 +60,9 @@ export function meshLayers(
   mesh: MeshBuffer,
   adaptivity = 0,
 ): MeshedLayers {
-  const { voxelSize, first, counts, slots } = layout;
+  const { voxelSize, first, counts } = layout;
   const { blocks, bytes } = findSurfaceBlocks(layout, layers);
-  const evaluator = new Evaluator([SIDE, SIDE, SIDE], slots);
+  const evaluator = new Evaluator([SIDE, SIDE, SIDE]);
   const axes: Axes = [new Float64Array(SIDE), new Float64Array(SIDE), new Float64Array(SIDE)];
   const cells = createActiveCells();
   const layer = counts[0] * counts[1];

@@ -29,7 +29,7 @@ test('what is left out of a tape around a point changes no sample there', () => 
     const centre = randomPoint(random);
     const half = 0.1 + random() * 3;
     const reach = Math.sqrt(3) * half * 1.000_001;
-    const focused = new Evaluator([1, 1, 1], body.slots).focus(
+    const focused = new Evaluator([1, 1, 1]).focus(
       tape,
       centre.map((value) => Float64Array.of(value)) as unknown as Axes,
       reach,
@@ -39,8 +39,8 @@ test('what is left out of a tape around a point changes no sample there', () => 
     const axes = centre.map((value) =>
       Float64Array.from({ length: SIDE }, (_, i) => value + half * (i / 2 - 1)),
     ) as unknown as Axes;
-    const whole = new Evaluator([SIDE, SIDE, SIDE], body.slots).evaluate(tape, axes);
-    const part = new Evaluator([SIDE, SIDE, SIDE], body.slots).evaluate(focused.tape, axes);
+    const whole = new Evaluator([SIDE, SIDE, SIDE]).evaluate(tape, axes);
+    const part = new Evaluator([SIDE, SIDE, SIDE]).evaluate(focused.tape, axes);
     expect(part, `round ${round}`).toEqual(whole);
     // The promise by which empty space is skipped.
     for (const value of whole) expect(Math.abs(value - focused.value)).toBeLessThanOrEqual(reach);
@@ -67,7 +67,7 @@ function randomBody(random: () => number, depth: number): Body {
     () => union(next(), next(), next()),
     () => intersect(next(), next()),
     () => subtract(next(), next()),
-    () => smoothUnion(size, next(), next()),
+    () => smoothUnion(size, next(), next(), next()),
     () => offset(next(), size / 2 - 1),
     () => translate(next(), randomPoint(random)),
     () => rotate(next(), random() * 360, { axis: randomPoint(random), centre: [1, 2, 3] }),

@@ -1,5 +1,5 @@
 import type { Body, Operation } from './body.ts';
-import { changes, pairs, type Places, type Samples, shapes } from './fields.ts';
+import { changes, joins, type Places, type Samples, shapes } from './fields.ts';
 import type { TriangleTree } from './mesh-input/triangle-tree.ts';
 import { type Placement, within } from './moves.ts';
 
@@ -9,6 +9,8 @@ export interface Instruction {
   readonly tree?: TriangleTree;
   /** Of a shape that was moved. */
   readonly placement?: Placement;
+  /** How many fields it joins. */
+  readonly count?: number;
 }
 
 /** A body as instructions for a stack: operands come before their operation. It is plain data, which threads are sent. */
@@ -35,7 +37,7 @@ export function tapeOf(body: Body): Tape {
     } else {
       // All that these know of are lengths.
       const lengths = placement ? constants.map((length) => length * placement.scale) : constants;
-      backwards.push({ operation, constants: lengths });
+      backwards.push({ operation, constants: lengths, count: operands.length });
     }
     for (const operand of operands) open.push({ body: operand, ...(placement && { placement }) });
   }
@@ -46,14 +48,14 @@ export type Axes = readonly [xs: Float64Array, ys: Float64Array, zs: Float64Arra
 
 /** Runs tapes on a stack of whole grids: each loop then does one operation on hundreds of samples. */
 export class Evaluator {
-  readonly #stack: readonly Samples[];
+  readonly #stack: Samples[] = [];
+  readonly #length: number;
   readonly #grid: Pick<Places, 'ofX' | 'ofY' | 'ofZ'>;
 
-  /** The grids have so many samples along each axis; `slots` is that of the body. */
-  constructor([width, depth, height]: readonly [number, number, number], slots: number) {
-    const length = width * depth * height;
-    this.#stack = Array.from({ length: slots }, () => new Float64Array(length));
-    const samples = new Uint16Array(length);
+  /** The grids have so many samples along each axis. */
+  constructor([width, depth, height]: readonly [number, number, number]) {
+    this.#length = width * depth * height;
+    const samples = new Uint16Array(this.#length);
     this.#grid = {
       ofX: samples.map((_, at) => at % width),
       ofY: samples.map((_, at) => Math.floor(at / width) % depth),
@@ -87,12 +89,12 @@ export class Evaluator {
 
   /** Gives the number of fields on the stack afterwards. */
   #run(
-    { operation, constants, tree, placement }: Instruction,
+    { operation, constants, tree, placement, count = 1 }: Instruction,
     depth: number,
     findPlaces: (placement: Placement | undefined) => Places,
   ): number {
     if (operation in shapes) {
-      const out = this.#stack[depth]!;
+      const out = (this.#stack[depth] ??= new Float64Array(this.#length));
       shapes[operation as keyof typeof shapes](out, constants, findPlaces(placement), tree);
       if (placement && placement.scale !== 1) {
         for (let at = 0; at < out.length; at++) out[at]! *= placement.scale;
@@ -103,9 +105,9 @@ export class Evaluator {
       changes[operation as keyof typeof changes](this.#stack[depth - 1]!, constants);
       return depth;
     }
-    const into = this.#stack[depth - 2]!;
-    pairs[operation as keyof typeof pairs](into, this.#stack[depth - 1]!, constants);
-    return depth - 1;
+    const fields = this.#stack.slice(depth - count, depth) as [Samples, ...Samples[]];
+    joins[operation as keyof typeof joins](fields, constants);
+    return depth - count + 1;
   }
 
   /** Finds the samples in the space of a moved shape. Many shapes that were moved as one have the same placement. */
@@ -158,9 +160,14 @@ function moveInward(places: Places, { inward }: Placement): Places {
  */
 function decisivePart(tape: Tape, values: readonly number[], reach: number): Tape {
   const begins: number[] = []; // where the operands of each instruction begin
+  /** The last instruction of each operand. */
+  const operandsOf = (at: number) => {
+    const operands = [at - 1];
+    while (operands.length < tape[at]!.count!) operands.push(begins[operands.at(-1)!]! - 1);
+    return operands;
+  };
   tape.forEach(({ operation }, at) => {
-    if (operation in shapes) begins.push(at);
-    else begins.push(operation in changes ? begins[at - 1]! : begins[begins[at - 1]! - 1]!);
+    begins.push(operation in shapes ? at : begins[operandsOf(at).at(-1)!]!);
   });
 
   const backwards: Instruction[] = [];
@@ -170,19 +177,22 @@ function decisivePart(tape: Tape, values: readonly number[], reach: number): Tap
     const { at } = next;
     const instruction = tape[at]!;
     const { operation, constants } = instruction;
-    if (!(operation in pairs)) {
+    if (!(operation in joins)) {
       backwards.push(instruction);
       if (operation in changes) open.push({ at: at - 1 });
       continue;
     }
     const isBlend = operation === 'blend';
     const result = next.joined === operation && !isBlend ? next.result! : values[at]!;
-    // A blend lies up to a quarter of its radius below both fields, and ends where they differ by the radius.
+    // A blend lies up to a quarter of its radius below the least field, and ends where the next differs by the radius.
     const range = 2 * reach + (isBlend ? 1.25 * constants[0]! : 0);
-    const operands = [begins[at - 1]! - 1, at - 1];
+    const operands = operandsOf(at);
     const decisive = operands.filter((operand) => Math.abs(values[operand]! - result) <= range);
-    if (decisive.length === 2) backwards.push(instruction);
-    for (const operand of decisive) open.push({ at: operand, joined: operation, result });
+    const count = decisive.length;
+    if (count > 1)
+      backwards.push(count < operands.length ? { ...instruction, count } : instruction);
+    for (const operand of decisive.toReversed())
+      open.push({ at: operand, joined: operation, result });
   }
   return backwards.length < tape.length ? backwards.toReversed() : tape;
 }

@@ -124,6 +124,9 @@ test('a smooth union fills the inner edge, and no more', () => {
   const smooth = volumeOf(meshOf(smoothUnion(2, ball, rod), 0.2));
   expect(smooth).toBeGreaterThan(sharp * 1.01);
   expect(smooth).toBeLessThan(sharp * 1.2);
+  // Where all lie in one face it stands out by a quarter of the radius, however many there are.
+  const hub = meshOf(smoothUnion(2, ball, ball, ball, ball), 0.2);
+  expect(volumeOf(hub) / ballVolume(5.5)).toBeCloseTo(1, 2);
 });
 
 test('a gyroid has closed walls, the same in each period', () => {
