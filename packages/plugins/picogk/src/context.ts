@@ -10,6 +10,9 @@ import { kernelId } from './identity.ts';
 import { createComputeWorkerTransport, type ComputeWorkerTransport } from './reuse/transport.ts';
 import { createPicogkSession, type PicogkSession } from './worker-protocol.ts';
 
+/** The project's picture, which no model reads. */
+export const thumbnailPath = 'thumbnail.webp';
+
 export interface PicogkContext {
   readonly session: PicogkSession;
   readonly mirror: WorkspaceMirror;
@@ -28,7 +31,7 @@ export async function initialize(
   });
   const mirror = createDotnetWorkspaceMirror({
     temporaryPrefix: 'qiv-picogk-',
-    excludedPaths: ['thumbnail.webp'],
+    excludedPaths: [thumbnailPath],
   });
   const { workspacePath, artifactPath } = mirror;
   const session = createPicogkSession({ ...bound, workspacePath, artifactPath, logger });

@@ -112,6 +112,7 @@ describe.skipIf(process.platform === 'win32')('a C# model', () => {
       'a.csproj': '<PackageReference Include="PicoGK" Version="1.0" />',
       'scan.csv': '',
       'qiv.json': '{}',
+      'qiv.identity.json': '{}',
       'thumbnail.webp': '',
       'obj/made.cs': '',
     });

@@ -1,5 +1,6 @@
 import { isAtOrBelow, parentPathOf } from '@zorlen/core';
 import { transformGltfExportBytes } from '@zorlen/gltf';
+import { projectIdentityPath, projectManifestPath } from '@zorlen/project';
 import {
   createKernelError,
   createKernelSuccess,
@@ -22,7 +23,7 @@ import {
 } from '@zorlen/runtime/kernel-services';
 import type { KernelIssue, ParameterDeclaration } from '@zorlen/types';
 import { issuesOf, withKernelIssues } from './build-error.ts';
-import type { PicogkContext } from './context.ts';
+import { thumbnailPath, type PicogkContext } from './context.ts';
 import type { PicogkHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
 import { libraryVersionMismatches } from './library-versions.ts';
@@ -39,7 +40,7 @@ export { deserializeHandle, serializeHandle } from './handle.ts';
 export { exportModel as export };
 
 /** What Qiv itself writes beside a project's sources. */
-const qivSystemArtifacts = new Set(['qiv.json', 'thumbnail.webp']);
+const qivSystemArtifacts = new Set([projectManifestPath, projectIdentityPath, thumbnailPath]);
 
 /** A model may read any file of its project, but of the sources only those that are compiled. */
 export async function resolve(
