@@ -7,6 +7,7 @@ import { _vec } from '../../values/vector.ts';
 import { type Piece, _pointAtAngle, _sweep, bsplinePoint, segments } from './curves.ts';
 import type { Value } from './file.ts';
 import type { _Interp } from './interpreter.ts';
+import { _smoothPieces } from './kinks.ts';
 import type { SplineSurface } from './surfaces.ts';
 
 /** A piece of a face's boundary, and whether the boundary runs along it. */
@@ -20,7 +21,7 @@ export const _endOf = ({ piece, forward }: Run): Point => (forward ? piece.p1 : 
 export const _turned = ({ piece, forward }: Run): Run => ({ piece, forward: !forward });
 
 const alongThem = (pieces: readonly Piece[]): Run[] =>
-  pieces.map((piece) => ({ piece, forward: true }));
+  pieces.flatMap(_smoothPieces).map((piece) => ({ piece, forward: true }));
 
 /** The boundary that a bounded surface has. */
 export function _boundary(interp: _Interp, pointer: Value | undefined, within: Matrix): Run[] {
@@ -57,7 +58,9 @@ export function _onSurface(
     );
   }
   const unscaled = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
-  return segments(interp, flat, unscaled).map((piece) => raised(surface, piece));
+  return segments(interp, flat, unscaled)
+    .flatMap(_smoothPieces)
+    .map((piece) => raised(surface, piece));
 }
 
 /** The piece in space that one in u and v stands for. */
