@@ -4,6 +4,7 @@ import type { Kernel } from '../objects.ts';
 import { invalidInput } from '../runtime/failures.ts';
 import { createBody, type Body, type Marks } from './body.ts';
 import { bodyOfPieces } from './descent.ts';
+import { linkedGroups } from './linked-groups.ts';
 import { compoundOf, shellOf, solidOf } from './native-shapes.ts';
 import { regionsOf, type RegionKind } from './regions.ts';
 
@@ -89,18 +90,9 @@ function joinedMarks(parts: readonly Body[]): Marks {
 
 /** The solids, those that share faces together. They belong to the prototype. */
 function connectedSolids({ prototype, data }: Body): TopoDS_Shape[][] {
+  const shellsOf = Map.groupBy(data.shells, ({ solid }) => solid);
   const solids = prototype.nativeSolids;
-  const groupOf = Array.from({ length: solids.length }, (_, solid) => solid);
-  const solidAt = new Map<number, number>();
-  for (const { solid, faces } of data.shells) {
-    if (solid < 0) continue;
-    for (const { face } of faces) {
-      const other = groupOf[solidAt.getOrInsert(face, solid)]!;
-      const own = groupOf[solid]!;
-      if (own === other) continue;
-      for (const [index, group] of groupOf.entries()) if (group === own) groupOf[index] = other;
-    }
-  }
-  const groups = Map.groupBy(solids.keys(), (solid) => groupOf[solid]!);
-  return [...groups.values()].map((members) => members.map((solid) => solids[solid]!));
+  return linkedGroups([...solids.keys()], (solid) =>
+    (shellsOf.get(solid) ?? []).flatMap(({ faces }) => faces.map(({ face }) => face)),
+  ).map((members) => members.map((solid) => solids[solid]!));
 }

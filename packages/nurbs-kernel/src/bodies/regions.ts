@@ -1,5 +1,6 @@
 import { distance } from '../vectors.ts';
 import type { BodyData } from './data.ts';
+import { linkedGroups } from './linked-groups.ts';
 import { boxOfFace, holdsBox, joinBoxes } from './boxes.ts';
 import type { Box } from '../curves/box.ts';
 
@@ -103,22 +104,7 @@ function materialOf({ shells }: BodyData): Side[][][] {
 }
 
 /** Groups sides whose faces share edges. */
-function connected({ faces, edges }: BodyData, sides: readonly Side[]): Side[][] {
-  const leaders = sides.map((_, index) => index);
-  const leaderOf = (index: number): number => {
-    let leader = index;
-    while (leaders[leader] !== leader) leader = leaders[leader]!;
-    leaders[index] = leader;
-    return leader;
-  };
-  const firstAt = new Map<number, number>();
-  for (const [index, { face }] of sides.entries()) {
-    for (const { edge } of faces[face]!.loops.flat()) {
-      if (!edges[edge]!.curve) continue;
-      const first = firstAt.getOrInsert(edge, index);
-      leaders[leaderOf(index)] = leaderOf(first);
-    }
-  }
-  const groups = Map.groupBy(sides.keys(), leaderOf);
-  return [...groups.values()].map((members) => members.map((index) => sides[index]!));
-}
+const connected = ({ faces, edges }: BodyData, sides: readonly Side[]): Side[][] =>
+  linkedGroups(sides, ({ face }) =>
+    faces[face]!.loops.flat().flatMap(({ edge }) => (edges[edge]!.curve ? [edge] : [])),
+  );

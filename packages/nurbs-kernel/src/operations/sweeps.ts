@@ -1,13 +1,16 @@
 import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
 import { createBody, type Body } from '../bodies/body.ts';
 import { buildBody } from '../bodies/build.ts';
+import { bodyOfPieces } from '../bodies/descent.ts';
 import { descentThrough } from '../bodies/history.ts';
 import type { FaceData } from '../bodies/data.ts';
+import { linkedGroups } from '../bodies/linked-groups.ts';
 import { compoundOf, isSound } from '../bodies/native-shapes.ts';
 import { outwardNormalOf } from '../bodies/outward-normal.ts';
 import { enumerations, type Point, type RawCalls, type SweepCalls } from '../contract.ts';
 import { lineBetween } from '../curves/make.ts';
 import type { Kernel } from '../objects.ts';
+import { invertedRigid, moveVector } from '../placements.ts';
 import { invalidInput, noResult, notSupported } from '../runtime/failures.ts';
 import { dot, norm, scaled, unit } from '../vectors.ts';
 import { sweptSheet } from './open-sweeps.ts';
@@ -127,19 +130,23 @@ function offsetFace(oc: OpenCascadeInstance, section: Body, outward: number, rou
 
 /** The solids that flat faces sweep along a vector. Each keeps the tag of its face at its foot. */
 function extrude(oc: OpenCascadeInstance, body: Body, vector: Point): Body {
-  const { prototype } = body;
+  const { prototype, placement } = body;
+  const { data, nativeFaces } = prototype;
+  using along = new oc.gp_Vec(...moveVector(invertedRigid(placement), vector));
   using stack = new DisposableStack();
   const owned = (shape: TopoDS_Shape) => stack.adopt(shape, (item) => item.delete());
-  const faces = prototype.data.faces.map((_, face) =>
-    owned(body.placeItem(prototype.nativeFaces.FindKey(face + 1))),
+  // OpenCascade takes seconds for the prism of hundreds of faces at once, so only those that touch share one.
+  const groups = linkedGroups([...data.faces.keys()], (face) =>
+    data.faces[face]!.loops.flat().map(({ edge }) => data.edges[edge]!.start),
   );
-  const section = faces.length === 1 ? faces[0]! : owned(compoundOf(oc, faces));
-  using along = new oc.gp_Vec(...vector);
-  using maker = new oc.BRepPrimAPI_MakePrism(section, along);
-  if (!maker.IsDone()) throw noResult('the faces do not sweep a solid');
-  const solid = createBody(oc, maker.Shape());
-  solid.marks = descentThrough(maker, [body], solid);
-  return solid;
+  const prisms = groups.map((group) => {
+    const faces = group.map((face) => nativeFaces.FindKey(face + 1));
+    const section = faces.length === 1 ? faces[0]! : owned(compoundOf(oc, faces));
+    using maker = new oc.BRepPrimAPI_MakePrism(section, along);
+    if (!maker.IsDone()) throw noResult('the faces do not sweep a solid');
+    return maker.Shape();
+  });
+  return bodyOfPieces(body, prisms.length === 1 ? prisms[0]! : compoundOf(oc, prisms.map(owned)));
 }
 
 /** The prism with all faces but its two ends turned about the edges at its foot. */
