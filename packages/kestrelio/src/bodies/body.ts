@@ -11,6 +11,7 @@ import { Shape } from '../topology/shape.ts';
 import { Vertex } from '../topology/vertex.ts';
 import { BoundBox } from '../values/box.ts';
 import type { Plane } from '../values/plane.ts';
+import { _formatG } from '../values/text.ts';
 
 declareOptions<EdgesOptions>('_Body.edges', 0, ['seams']);
 
@@ -154,6 +155,16 @@ export abstract class _Body extends Shape {
 
   _measure(): number {
     return this.area;
+  }
+
+  override toString(): string {
+    const name = this.name ? `'${this.name}', ` : '';
+    const kind = this.constructor.name;
+    return `${kind}(${name}${k.brep_face_count(this._brep)} faces, ${this._measureText()})`;
+  }
+
+  _measureText(): string {
+    return `area=${_formatG(this.area)}`;
   }
 
   #box(tight: boolean): BoundBox {

@@ -1,3 +1,4 @@
+import { inspect } from 'node:util';
 import { contentDigestOf } from '@zorlen/core';
 import { expect, test, vi } from 'vitest';
 import {
@@ -5,6 +6,7 @@ import {
   Cylinder,
   fromSmb,
   Part,
+  Rectangle,
   Rot,
   Sphere,
   toSmb,
@@ -83,6 +85,8 @@ test('writes itself with its name and volume', () => {
   const box = Box(10, 10, 10);
   expect(String(box.named('lid'))).toBe("Part('lid', 6 faces, volume=1000)");
   expect(String(box)).toBe('Part(6 faces, volume=1000)');
+  expect(inspect([box])).toBe('[ Part(6 faces, volume=1000) ]');
+  expect(String(Rectangle(2, 3).named('Label'))).toBe("Sketch('Label', 1 faces, area=6)");
 });
 
 test('carries the bends of folded sheets along', () => {

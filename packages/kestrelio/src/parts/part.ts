@@ -220,17 +220,12 @@ export class Part extends _Body {
     return this.volume;
   }
 
-  override toString(): string {
-    const name = this.name ? `'${this.name}', ` : '';
-    return `Part(${name}${k.brep_face_count(this._brep)} faces, volume=${this.#volumeText()})`;
-  }
-
-  #volumeText(): string {
+  override _measureText(): string {
     try {
-      return _formatG(this._props().volume);
+      return `volume=${_formatG(this._props().volume)}`;
     } catch (error) {
       if (_isCrash(error)) throw _crashOf(error);
-      if (error instanceof KernelError) return 'not a closed solid';
+      if (error instanceof KernelError) return 'volume=not a closed solid';
       throw error;
     }
   }

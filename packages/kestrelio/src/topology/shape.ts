@@ -32,4 +32,9 @@ export abstract class Shape extends Placeable {
   equals(other: Shape): boolean {
     return this._identity() === other._identity();
   }
+
+  /** What `console.log` shows of it in a model. */
+  [Symbol.for('nodejs.util.inspect.custom')](): string {
+    return this.toString();
+  }
 }
