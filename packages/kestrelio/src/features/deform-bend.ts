@@ -6,7 +6,7 @@ import { _opts, declareOptions } from '../kernel/options.ts';
 import { type FoldRecord, Part } from '../parts/part.ts';
 import { _runThrough } from '../sheet-metal/collisions.ts';
 import { Face } from '../topology/face.ts';
-import { Axis, Z } from '../values/axis.ts';
+import { Axis, Z, _asAxis } from '../values/axis.ts';
 import { Location } from '../values/location.ts';
 import { Plane } from '../values/plane.ts';
 import { _formatG } from '../values/text.ts';
@@ -14,7 +14,6 @@ import { type PointLike, type Vector, _vec } from '../values/vector.ts';
 import { _layout, _run } from './deform-run.ts';
 import {
   _angle,
-  _asAxis,
   type _AxialRange,
   _checkShape,
   type Deformable,

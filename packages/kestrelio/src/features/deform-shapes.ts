@@ -96,11 +96,6 @@ export function _angle(angle: unknown, what: string): number {
   return angle;
 }
 
-export function _asAxis(axis: unknown, what: string): Axis {
-  if (axis instanceof Axis) return axis;
-  throw new TypeError(`${what}: axis must be an Axis`);
-}
-
 /** How close fitted faces and curves follow a deformation, in millimetres. */
 const TOLERANCE = 1e-5;
 

@@ -1,14 +1,13 @@
 import type { SpacePiece } from '@zorlen/nurbs-kernel';
 import { scope } from '../kernel/handles.ts';
 import { _opts, declareOptions } from '../kernel/options.ts';
-import { type Axis, Z } from '../values/axis.ts';
+import { type Axis, Z, _asAxis } from '../values/axis.ts';
 import { Location } from '../values/location.ts';
 import { Plane } from '../values/plane.ts';
 import type { Vector } from '../values/vector.ts';
 import { _layout, _run } from './deform-run.ts';
 import {
   _angle,
-  _asAxis,
   _checkShape,
   type Deformable,
   type Deformed,

@@ -71,4 +71,12 @@ test('profiles revolve: regions to solids, open curves to sheets around z', () =
   near(dome.area, 18 * Math.PI, 1e-6);
   assert.equal(dome.faces().one().geomType, 'sphere');
   assert.throws(() => revolve(meridian, null, 0), /the angle must not be zero/);
+  assert.throws(
+    () => revolve(meridian, [0, 0, 1] as never),
+    /^TypeError: revolve: axis must be an/,
+  );
+  assert.throws(
+    () => meridian.rotate('z' as never, 90),
+    /^TypeError: rotate: axis must be an Axis/,
+  );
 });

@@ -10,7 +10,7 @@ import '../parts/booleans.ts';
 import { _requireSolid } from '../parts/require-solid.ts';
 import { _freed } from '../topology/curves.ts';
 import type { Wire } from '../topology/wire.ts';
-import { Axis } from '../values/axis.ts';
+import { Axis, _asAxis } from '../values/axis.ts';
 import { _finite } from '../values/checks.ts';
 import { _fmtPoint, _formatG } from '../values/text.ts';
 import { type PointLike, type Vector, _direction } from '../values/vector.ts';
@@ -152,7 +152,8 @@ export function finished(sketch: Sketch, solid: Part, what: string, hint: string
 }
 
 /** The axis and the positive angle of a revolution, at most 360. */
-export function _revolveAxisAngle(axis: Axis, angle: number): readonly [Axis, number] {
+export function _revolveAxisAngle(given: Axis, angle: number): readonly [Axis, number] {
+  const axis = _asAxis(given, 'revolve');
   const degrees = Number(angle);
   if (!Number.isFinite(degrees) || degrees === 0) {
     throw new RangeError('revolve: the angle must not be zero');

@@ -27,6 +27,12 @@ export class Axis {
   }
 }
 
+/** `what` names the operation in messages. */
+export function _asAxis(axis: unknown, what: string): Axis {
+  if (axis instanceof Axis) return axis;
+  throw new TypeError(`${what}: axis must be an Axis`);
+}
+
 export const X = new Axis(new Vector(), [1, 0, 0]);
 export const Y = new Axis(new Vector(), [0, 1, 0]);
 export const Z = new Axis(new Vector(), [0, 0, 1]);

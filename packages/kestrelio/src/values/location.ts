@@ -6,7 +6,7 @@ import {
   mapPoint,
   productOf,
 } from './matrices.ts';
-import { type Axis, X, Y, Z } from './axis.ts';
+import { type Axis, X, Y, Z, _asAxis } from './axis.ts';
 import { Plane } from './plane.ts';
 import { _rotAxis } from './turns.ts';
 import { type PointLike, Vector, _vec } from './vector.ts';
@@ -36,7 +36,7 @@ export class Location {
 
   /** The turn about an axis, counterclockwise seen from its tip. */
   static about(axis: Axis, degrees: number): Location {
-    const { origin } = axis;
+    const { origin } = _asAxis(axis, 'rotate');
     const turn = _rotAxis(axis, degrees);
     return Location.#of(turn, (turned) => origin.sub(turned.rotateVector(origin)));
   }
