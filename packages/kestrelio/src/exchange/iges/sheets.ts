@@ -3,6 +3,7 @@ import { KernelError } from '../../kernel/errors.ts';
 import { BrepHandle } from '../../kernel/handles.ts';
 import { ext, k } from '../../kernel/module.ts';
 import { _crashOf, _isCrash } from '../../kernel/native-failures.ts';
+import { tessellate } from '../../meshes/tessellation.ts';
 import '../../parts/booleans.ts';
 import { Part } from '../../parts/part.ts';
 import { Shell } from '../../sheets/shell.ts';
@@ -91,10 +92,11 @@ function imported(brep: number): BrepHandle {
   return handle;
 }
 
-function isSliver({ pointer }: BrepHandle, size: number): boolean {
-  const [face, ...others] = k.brep_faces(pointer);
-  if (!face || others.length > 0) return false;
-  return !(k.face_measure(face, 1e-2).area > NO_AREA * size ** 2);
+function isSliver(piece: BrepHandle, size: number): boolean {
+  if (k.brep_face_count(piece.pointer) !== 1) return false;
+  // An exact area of next to nothing takes seconds.
+  const mesh = unlessKernelFails(() => tessellate(Shell._wrap(piece), 1e-3 * size));
+  return mesh !== null && !(mesh.area > NO_AREA * size ** 2);
 }
 
 function asPart(piece: BrepHandle): Part | null {
