@@ -1,4 +1,5 @@
 import { BLOCK } from './surface-blocks.ts';
+import { PATCHES } from './cell-patches.ts';
 import type { Samples } from './fields.ts';
 
 // A block of 8³ cells has 9 samples along each edge: neighbours both take those of their common face.
@@ -11,34 +12,8 @@ export const CORNERS = Array.from({ length: 8 }, (_, corner) =>
   STRIDES.reduce((sum, stride, axis) => sum + ((corner >> axis) & 1) * stride, 0),
 );
 
-interface Edge {
-  readonly from: number;
-  readonly axis: number;
-  /** Of its first corner. */
-  readonly x: number;
-  readonly y: number;
-  readonly z: number;
-}
-
-const EDGES: readonly Edge[] = Array.from({ length: 24 }, (_, edge) => {
-  const [corner, axis] = [Math.floor(edge / 3), edge % 3];
-  return {
-    corner,
-    from: CORNERS[corner]!,
-    axis,
-    x: corner & 1,
-    y: (corner >> 1) & 1,
-    z: corner >> 2,
-  };
-}).filter(({ corner, axis }) => ((corner >> axis) & 1) === 0);
-
-/** For each set of corners inside the body, the edges that leave it. */
-const CROSSED_EDGES = Array.from({ length: 256 }, (_, inside) =>
-  EDGES.filter(({ from, axis }) => {
-    const corner = CORNERS.indexOf(from);
-    return ((inside >> corner) & 1) !== ((inside >> (corner | (1 << axis))) & 1);
-  }),
-);
+/** Two sheets of the surface may pass a cell, and sometimes more. */
+export const MOST_PATCHES = 4;
 
 /** The cells of a block that the surface passes, in the order of their samples. */
 export interface ActiveCells {
@@ -47,12 +22,14 @@ export interface ActiveCells {
   readonly first: Uint16Array;
   /** Which corners are inside the body. */
   readonly inside: Uint8Array;
+  /** Where the vertices of each begin in the lists below: one for each patch of the surface in it. */
+  readonly vertices: Uint16Array;
+  /** The cell whose vertices each one takes: an earlier one, or itself. */
+  readonly leaders: Uint16Array;
   /** The vertices, counted in cells from the block's first sample. */
   readonly xs: Float64Array;
   readonly ys: Float64Array;
   readonly zs: Float64Array;
-  /** The cell whose vertex each one takes: an earlier one, or itself. */
-  readonly leaders: Uint16Array;
 }
 
 export function createActiveCells(): ActiveCells {
@@ -60,16 +37,17 @@ export function createActiveCells(): ActiveCells {
     count: 0,
     first: new Uint16Array(CELLS),
     inside: new Uint8Array(CELLS),
-    xs: new Float64Array(CELLS),
-    ys: new Float64Array(CELLS),
-    zs: new Float64Array(CELLS),
+    vertices: new Uint16Array(CELLS + 1),
     leaders: new Uint16Array(CELLS),
+    xs: new Float64Array(MOST_PATCHES * CELLS),
+    ys: new Float64Array(MOST_PATCHES * CELLS),
+    zs: new Float64Array(MOST_PATCHES * CELLS),
   };
 }
 
 const [RIGHT, BACK, UP, BACK_UP] = [CORNERS[1]!, CORNERS[2]!, CORNERS[4]!, CORNERS[6]!];
 
-/** Finds the cells that the surface passes, with one vertex for each. */
+/** Finds the cells that the surface passes, with a vertex for each of its patches there. */
 export function findActiveCells(samples: Samples, cells: ActiveCells): void {
   cells.count = 0;
   for (let k = 0; k < BLOCK; k++) {
@@ -105,23 +83,28 @@ function addCell(
   j: number,
   k: number,
 ): void {
-  let x = 0;
-  let y = 0;
-  let z = 0;
-  const edges = CROSSED_EDGES[inside]!;
-  for (let edge = 0; edge < edges.length; edge++) {
-    const crossed = edges[edge]!;
-    const start = samples[at + crossed.from]!;
-    const part = start / (start - samples[at + crossed.from + STRIDES[crossed.axis]!]!);
-    x += crossed.axis === 0 ? part : crossed.x;
-    y += crossed.axis === 1 ? part : crossed.y;
-    z += crossed.axis === 2 ? part : crossed.z;
-  }
   const cell = cells.count++;
+  const patches = PATCHES[inside]!;
+  const vertices = cells.vertices[cell]!;
+  for (let patch = 0; patch < patches.length; patch++) {
+    const edges = patches[patch]!;
+    let x = 0;
+    let y = 0;
+    let z = 0;
+    for (let edge = 0; edge < edges.length; edge++) {
+      const { corner, axis } = edges[edge]!;
+      const from = at + CORNERS[corner]!;
+      const part = samples[from]! / (samples[from]! - samples[from + STRIDES[axis]!]!);
+      x += axis === 0 ? part : corner & 1;
+      y += axis === 1 ? part : (corner >> 1) & 1;
+      z += axis === 2 ? part : corner >> 2;
+    }
+    cells.xs[vertices + patch] = i + x / edges.length;
+    cells.ys[vertices + patch] = j + y / edges.length;
+    cells.zs[vertices + patch] = k + z / edges.length;
+  }
   cells.first[cell] = at;
   cells.inside[cell] = inside;
-  cells.xs[cell] = i + x / edges.length;
-  cells.ys[cell] = j + y / edges.length;
-  cells.zs[cell] = k + z / edges.length;
   cells.leaders[cell] = cell;
+  cells.vertices[cell + 1] = vertices + patches.length;
 }

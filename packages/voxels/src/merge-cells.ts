@@ -98,21 +98,23 @@ function isToldByCorners(samples: Samples, start: number, half: number): boolean
 
 function areFlat(
   samples: Samples,
-  { first, xs, ys, zs }: ActiveCells,
+  { first, vertices, xs, ys, zs }: ActiveCells,
   members: readonly number[],
   tolerance: number,
 ): boolean {
   const slopes = members.map((member) => slopeAt(samples, first[member]!));
   const sum = [0, 0, 0, 0, 0, 0];
   members.forEach((member, at) => {
-    [...slopes[at]!, xs[member]!, ys[member]!, zs[member]!].forEach((one, i) => (sum[i]! += one));
+    const vertex = vertices[member]!;
+    [...slopes[at]!, xs[vertex]!, ys[vertex]!, zs[vertex]!].forEach((one, i) => (sum[i]! += one));
   });
   const length = lengthOf(sum[0]!, sum[1]!, sum[2]!);
   const [nx, ny, nz] = [sum[0]! / length, sum[1]! / length, sum[2]! / length];
   const height = (nx * sum[3]! + ny * sum[4]! + nz * sum[5]!) / members.length;
   return members.every((member, at) => {
     const [x, y, z] = slopes[at]!;
-    const away = nx * xs[member]! + ny * ys[member]! + nz * zs[member]! - height;
+    const vertex = vertices[member]!;
+    const away = nx * xs[vertex]! + ny * ys[vertex]! + nz * zs[vertex]! - height;
     return Math.abs(away) <= tolerance && nx * x + ny * y + nz * z >= LEAST_AGREEMENT;
   });
 }
@@ -130,20 +132,16 @@ function slopeAt(samples: Samples, at: number): readonly [number, number, number
 }
 
 /** Puts each shared vertex amid those that it stands for. */
-function moveLeaders({ count, leaders, xs, ys, zs }: ActiveCells): void {
-  const followers = new Uint16Array(count);
-  for (let at = 0; at < count; at++) {
-    const leader = leaders[at]!;
-    followers[leader]!++;
-    if (leader === at) continue;
-    xs[leader]! += xs[at]!;
-    ys[leader]! += ys[at]!;
-    zs[leader]! += zs[at]!;
+function moveLeaders({ count, leaders, vertices, xs, ys, zs }: ActiveCells): void {
+  const shares = new Uint16Array(count);
+  for (let cell = 0; cell < count; cell++) {
+    const leader = leaders[cell]!;
+    shares[leader]!++;
+    if (leader === cell) continue;
+    for (const axis of [xs, ys, zs]) axis[vertices[leader]!]! += axis[vertices[cell]!]!;
   }
-  for (let at = 0; at < count; at++) {
-    if (leaders[at] !== at) continue;
-    xs[at]! /= followers[at]!;
-    ys[at]! /= followers[at]!;
-    zs[at]! /= followers[at]!;
+  for (let cell = 0; cell < count; cell++) {
+    if (shares[cell]! < 2) continue;
+    for (const axis of [xs, ys, zs]) axis[vertices[cell]!]! /= shares[cell]!;
   }
 }

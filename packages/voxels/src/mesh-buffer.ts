@@ -31,13 +31,12 @@ export class MeshBuffer {
     this.#usedVertices = this.#usedTriangles = this.vertices = this.triangles = 0;
   }
 
-  /** Gives the vertex's number. */
-  addVertex(x: number, y: number, z: number): number {
+  addVertex(x: number, y: number, z: number): void {
     const at = 3 * this.#usedVertices++;
     this.#vertices[at] = x;
     this.#vertices[at + 1] = y;
     this.#vertices[at + 2] = z;
-    return this.vertices++;
+    this.vertices++;
   }
 
   addTriangle(a: number, b: number, c: number): void {

@@ -1,5 +1,6 @@
 import { checkDistance, checkPoint, type Point } from './arguments.ts';
 import { GranulithError, invalid } from './error.ts';
+import { lengthOf } from './vectors.ts';
 
 /** Meshes of the exact lane have the same bytes on every run; those of the fast lane may not. */
 export type Lane = 'exact' | 'fast';
@@ -30,7 +31,7 @@ export function writeStl(
       "This mesh is of the fast lane, whose bytes may differ between runs. Pass acceptLane: 'fast' to write it.",
     );
   }
-  const place = placementOf(options);
+  const { scale, offset, millimetres } = placementOf(options);
   const count = triangles.length / 3;
   if (!Number.isInteger(count))
     throw invalid('An STL file needs three vertices for each triangle.');
@@ -48,11 +49,12 @@ export function writeStl(
         throw invalid(`Triangle ${triangle} names vertex ${vertex}, which the mesh doesn't have.`);
       }
       for (let axis = 0; axis < 3; axis++) {
-        corners[3 * corner + axis] = place(vertices[3 * vertex + axis]!, axis);
+        corners[3 * corner + axis] =
+          (vertices[3 * vertex + axis]! * scale + offset[axis]!) / millimetres;
       }
     }
     const at = HEADER_BYTES + triangle * TRIANGLE_BYTES;
-    normalOf(corners).forEach((value, axis) => view.setFloat32(at + 4 * axis, value, true));
+    writeNormal(view, at, corners);
     for (let i = 0; i < 9; i++) view.setFloat32(at + 12 + 4 * i, corners[i]!, true);
   }
   return bytes;
@@ -62,16 +64,26 @@ function placementOf({ unit = 'millimeter', scale = 1, offset = [0, 0, 0] }: Stl
   if (unit !== 'millimeter' && unit !== 'meter') throw invalid(`Unknown STL unit ${String(unit)}.`);
   // A mirrored body would be inside out.
   if (!(checkDistance('STL scale', scale) > 0)) throw invalid('STL scale must be above 0.');
-  const by = checkPoint('STL offset', offset);
-  const divisor = unit === 'meter' ? 1000 : 1;
-  return (value: number, axis: number) => (value * scale + by[axis]!) / divisor;
+  return {
+    scale,
+    offset: checkPoint('STL offset', offset),
+    /** In a unit of the file. */
+    millimetres: unit === 'meter' ? 1000 : 1,
+  };
 }
 
-function normalOf(corners: Float32Array): [number, number, number] {
-  const [ax, ay, az, bx, by, bz, cx, cy, cz] = corners as unknown as number[] & { length: 9 };
-  const [ux, uy, uz] = [bx! - ax!, by! - ay!, bz! - az!];
-  const [vx, vy, vz] = [cx! - ax!, cy! - ay!, cz! - az!];
-  const [x, y, z] = [uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx];
-  const length = Math.sqrt(x * x + y * y + z * z) || 1;
-  return [x / length, y / length, z / length];
+function writeNormal(view: DataView, at: number, corners: Float32Array): void {
+  const ux = corners[3]! - corners[0]!;
+  const uy = corners[4]! - corners[1]!;
+  const uz = corners[5]! - corners[2]!;
+  const vx = corners[6]! - corners[0]!;
+  const vy = corners[7]! - corners[1]!;
+  const vz = corners[8]! - corners[2]!;
+  const x = uy * vz - uz * vy;
+  const y = uz * vx - ux * vz;
+  const z = ux * vy - uy * vx;
+  const length = lengthOf(x, y, z) || 1;
+  view.setFloat32(at, x / length, true);
+  view.setFloat32(at + 4, y / length, true);
+  view.setFloat32(at + 8, z / length, true);
 }

@@ -1,10 +1,12 @@
 import { TOUCH } from './body.ts';
+import { COMMON_EDGES, PATCH_AT, UNKNOWN } from './cell-patches.ts';
 import {
   type ActiveCells,
   CELLS,
   CORNERS,
   createActiveCells,
   findActiveCells,
+  MOST_PATCHES,
   SIDE,
   STRIDES,
 } from './cells.ts';
@@ -25,8 +27,13 @@ export interface MeshingFigures {
   readonly memoryBytes: number;
 }
 
-/** The numbers of the vertices in a block's cells, with a margin for the cells before them in each direction. */
-type CellVertices = Uint32Array;
+/** The vertices in a block's cells, with a margin for the cells before them in each direction. */
+interface CellVertices {
+  /** The number of the first vertex in each cell. */
+  readonly numbers: Uint32Array;
+  /** Which corners of each cell are inside: with `PATCH_AT` that tells which of its vertices belongs to an edge. */
+  readonly inside: Uint16Array;
+}
 
 /** A layer of cells between two blocks, one above the other, with its margin. */
 export const FACE = SIDE * SIDE;
@@ -36,7 +43,10 @@ export const BELOW = 0x8000_0000;
 
 /** What joins the mesh of some layers to those of their neighbours. */
 export interface Seams {
-  /** The blocks of the lowest layer: vertex `BELOW + place * 81 + cell` lies under the block at that place. */
+  /**
+   * The blocks of the lowest layer. Vertex `BELOW + 4 * (81 * place + cell) + edge` lies in that cell under the block at
+   * that place, where the surface cuts one of the `COMMON_EDGES`.
+   */
   readonly below: readonly number[];
   /** The vertices in the topmost cells, by the number of their block. */
   readonly above: ReadonlyMap<number, CellVertices>;
@@ -48,7 +58,7 @@ export interface MeshedLayers extends MeshingFigures {
 }
 
 /**
- * Surface nets: each cell that the surface passes gets one vertex, amid the points where the surface cuts its edges, and
+ * Surface nets: each sheet of the surface in a cell gets one vertex, amid the points where it cuts the cell's edges, and
  * each cut edge a square between the four cells around it. Blocks come in the order of their numbers; only the last
  * layer of them is remembered, so memory grows with the surface and not with the volume.
  *
@@ -92,14 +102,20 @@ export function meshLayers(
       spare.push(passed.get(old)!);
       passed.delete(old);
     }
-    const vertices = spare.pop() ?? new Uint32Array(SIDE ** 3);
+    const vertices = spare.pop() ?? {
+      numbers: new Uint32Array(SIDE ** 3),
+      inside: new Uint16Array(SIDE ** 3),
+    };
     [1, counts[0], layer].forEach((step, axis) => {
       const before = place[axis]! > 0 && passed.get(number - step);
       if (before) copyLastFace(before, vertices, axis);
     });
     if (place[2] === layers.from && layers.from > 0) {
-      const start = BELOW + FACE * (below.push(number) - 1);
-      for (let cell = 0; cell < FACE; cell++) vertices[cell] = start + cell;
+      const start = FACE * (below.push(number) - 1);
+      for (let cell = 0; cell < FACE; cell++) {
+        vertices.numbers[cell] = BELOW + COMMON_EDGES.length * (start + cell);
+        vertices.inside[cell] = UNKNOWN;
+      }
     }
     passed.set(number, vertices);
     mostPassed = Math.max(mostPassed, passed.size);
@@ -107,18 +123,23 @@ export function meshLayers(
     findActiveCells(samples, cells);
     activeVoxels += cells.count;
     if (adaptivity > 0) mergeFlatCells(samples, cells, adaptivity);
-    mesh.makeRoom(CELLS, 6 * CELLS);
+    mesh.makeRoom(MOST_PATCHES * CELLS, 6 * CELLS);
     writeCells(cells, { axes, voxelSize, vertices, mesh });
-    if (place[2] === layers.to - 1) above.set(number, vertices.slice(-FACE));
+    if (place[2] === layers.to - 1) {
+      const { numbers, inside } = vertices;
+      above.set(number, { numbers: numbers.slice(-FACE), inside: inside.slice(-FACE) });
+    }
   }
   mesh.flush();
   return {
     activeVoxels,
-    memoryBytes: bytes + evaluator.bytes + mesh.bytes + mostPassed * 4 * SIDE ** 3,
+    memoryBytes: bytes + evaluator.bytes + mesh.bytes + mostPassed * CELL_VERTICES_BYTES,
     seams: { below, above },
     blocks: blocks.length,
   };
 }
+
+const CELL_VERTICES_BYTES = 6 * SIDE ** 3;
 
 function isOneSided(samples: Samples): boolean {
   const inside = samples[0]! < 0;
@@ -134,7 +155,8 @@ function copyLastFace(from: CellVertices, to: CellVertices, axis: number): void 
   for (let i = 0; i < SIDE; i++) {
     for (let j = 0; j < SIDE; j++) {
       const at = i * along + j * across;
-      to[at] = from[at + last]!;
+      to.numbers[at] = from.numbers[at + last]!;
+      to.inside[at] = from.inside[at + last]!;
     }
   }
 }
@@ -148,29 +170,38 @@ interface BlockMesh {
 
 function writeCells(cells: ActiveCells, { axes, voxelSize, vertices, mesh }: BlockMesh): void {
   const [x, y, z] = axes.map((axis) => axis[0]!) as [number, number, number];
+  const { numbers, inside } = vertices;
+  const vertexOf = (cell: number, edge: number) =>
+    numbers[cell]! + PATCH_AT[12 * inside[cell]! + edge]!;
   const margin = CORNERS[7]!;
   for (let at = 0; at < cells.count; at++) {
     const cell = cells.first[at]! + margin;
+    const corners = cells.inside[at]!;
     const leader = cells.leaders[at]!;
-    vertices[cell] =
-      leader === at
-        ? mesh.addVertex(
-            x + cells.xs[at]! * voxelSize,
-            y + cells.ys[at]! * voxelSize,
-            z + cells.zs[at]! * voxelSize,
-          )
-        : vertices[cells.first[leader]! + margin]!;
+    inside[cell] = corners;
+    if (leader === at) {
+      numbers[cell] = mesh.vertices;
+      for (let vertex = cells.vertices[at]!; vertex < cells.vertices[at + 1]!; vertex++) {
+        mesh.addVertex(
+          x + cells.xs[vertex]! * voxelSize,
+          y + cells.ys[vertex]! * voxelSize,
+          z + cells.zs[vertex]! * voxelSize,
+        );
+      }
+    } else {
+      numbers[cell] = numbers[cells.first[leader]! + margin]!;
+    }
 
-    const inside = cells.inside[at]!;
-    const startsInside = (inside & 1) === 1;
+    const startsInside = (corners & 1) === 1;
     for (let axis = 0; axis < 3; axis++) {
-      if ((((inside >> (1 << axis)) & 1) === 1) === startsInside) continue;
+      if ((((corners >> (1 << axis)) & 1) === 1) === startsInside) continue;
       const along = STRIDES[(axis + 1) % 3]!;
       const across = STRIDES[(axis + 2) % 3]!;
-      const a = vertices[cell - along - across]!;
-      const b = vertices[cell - across]!;
-      const c = vertices[cell]!;
-      const d = vertices[cell - along]!;
+      const edge = 4 * axis;
+      const a = vertexOf(cell - along - across, edge + 3);
+      const b = vertexOf(cell - across, edge + 2);
+      const c = vertexOf(cell, edge);
+      const d = vertexOf(cell - along, edge + 1);
       if (a === c) continue; // both triangles are lines
       if (a !== b && b !== c) mesh.addTriangle(a, startsInside ? b : c, startsInside ? c : b);
       if (a !== d && d !== c) mesh.addTriangle(a, startsInside ? c : d, startsInside ? d : c);

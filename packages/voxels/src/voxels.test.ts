@@ -49,16 +49,16 @@ function meshOf(body: Body, voxelSize: number, adaptivity = 0) {
 
 type Mesh = ReturnType<typeof meshOf>;
 
-/** How many edges lack the triangle on their other side. */
-function openEdgesOf({ triangles }: Mesh): number {
-  const balance = new Map<string, number>();
+/** How many edges don't belong to exactly two triangles, one on either side. */
+function faultyEdgesOf({ triangles }: Mesh): number {
+  const uses = new Map<string, number>();
   for (let at = 0; at < triangles.length; at++) {
     const from = triangles[at]!;
     const to = triangles[at % 3 === 2 ? at - 2 : at + 1]!;
     const edge = from < to ? `${from} ${to}` : `${to} ${from}`;
-    balance.set(edge, (balance.get(edge) ?? 0) + (from < to ? 1 : -1));
+    uses.set(edge, (uses.get(edge) ?? 0) + (from < to ? 1 : 1000));
   }
-  return [...balance.values()].filter((count) => count !== 0).length;
+  return [...uses.values()].filter((count) => count !== 1001).length;
 }
 
 const ball = sphere([0, 0, 0], 5);
@@ -92,7 +92,7 @@ test.each<[string, Body, number]>([
 ])('%s has its volume, and a closed surface', (_, body, volume) => {
   const mesh = meshOf(body, 0.2);
   expect(volumeOf(mesh) / volume).toBeCloseTo(1, 1.7);
-  expect(openEdgesOf(mesh)).toBe(0);
+  expect(faultyEdgesOf(mesh)).toBe(0);
 });
 
 // Samples lie on the planes where these meet.
@@ -134,7 +134,7 @@ test('a gyroid has closed walls, the same in each period', () => {
     meshOf(intersect(box(from, to), gyroid({ period: 10, wall: 1 })), 0.25);
   const one = fill([0, 0, 0], [10, 10, 10]);
   const far = fill([500, -70, 30], [510, -60, 40]);
-  expect(openEdgesOf(one)).toBe(0);
+  expect(faultyEdgesOf(one)).toBe(0);
   expect(volumeOf(far)).toBeCloseTo(volumeOf(one), 0);
   // The gyroid's surface measures 3.09 times the square of its period; its walls are 1 to 1.5 mm thick.
   expect(volumeOf(one)).toBeGreaterThan(309);
@@ -150,7 +150,7 @@ test.each<[string, Body, number]>([
 ])('a cell of the %s lattice is closed and has about its volume', (_, lattice, volume) => {
   // Not cut through the middle of rods, which would halve them
   const cell = meshOf(intersect(box([-3, -3, -3], [7, 7, 7]), lattice), 0.2);
-  expect(openEdgesOf(cell)).toBe(0);
+  expect(faultyEdgesOf(cell)).toBe(0);
   expect(volumeOf(cell) / volume).toBeGreaterThan(0.75); // rods share their ends
   expect(volumeOf(cell) / volume).toBeLessThan(1.15);
 });
@@ -159,7 +159,7 @@ test('larger triangles stay closed and near the surface', () => {
   const body = subtract(smoothUnion(2, cube, rod), cylinder([0, 0, -9], [0, 0, 9], 1.5));
   const [plain, adaptive] = [meshOf(body, 0.2), meshOf(body, 0.2, 0.2)];
   expect(adaptive.triangles.length).toBeLessThan(plain.triangles.length / 4);
-  expect(openEdgesOf(adaptive)).toBe(0);
+  expect(faultyEdgesOf(adaptive)).toBe(0);
   expect(volumeOf(adaptive) / volumeOf(plain)).toBeCloseTo(1, 2);
 });
 
@@ -186,7 +186,7 @@ test('a body has the same bytes on every run and engine', () => {
   const { vertices, triangles } = meshOf(body, 0.25);
   const bytes = writeStl(vertices, triangles, { unit: 'meter', scale: 1.1, offset: [1, 2, 3] });
   expect(createHash('sha256').update(bytes).digest('hex')).toBe(
-    '13b6fd2f35afbba50066b62dc33ce8b27aab1ee91a1531fe5338cfa9e083ad2f',
+    '538db9f5e0e8bb209bd59000169fbf115392d6593437c61a7cc7815cff94c995',
   );
 });
 

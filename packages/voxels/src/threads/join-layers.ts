@@ -1,3 +1,4 @@
+import { COMMON_EDGES, PATCH_AT } from '../cell-patches.ts';
 import type { MeshChunk, WriteMesh } from '../mesh-buffer.ts';
 import { BELOW, FACE, type Seams } from '../surface-nets.ts';
 
@@ -14,8 +15,11 @@ export function createLayerJoiner(
   let lastAbove: Seams['above'] = new Map();
   return (chunks, { below, above }) => {
     const vertexBelow = (place: number) => {
-      const block = below[Math.floor(place / FACE)]! - blocksInLayer;
-      return lastStart + lastAbove.get(block)![place % FACE]!;
+      const edge = COMMON_EDGES[place % COMMON_EDGES.length]!;
+      const cell = Math.floor(place / COMMON_EDGES.length);
+      const block = below[Math.floor(cell / FACE)]! - blocksInLayer;
+      const { numbers, inside } = lastAbove.get(block)!;
+      return lastStart + numbers[cell % FACE]! + PATCH_AT[12 * inside[cell % FACE]! + edge]!;
     };
     let count = 0;
     for (const { vertices, triangles } of chunks) {
