@@ -73,6 +73,17 @@ describe('removeFaces', () => {
     expect(plain.name).toBe('Lid');
   });
 
+  test('takes a boss out together with the hole through it, and never only one of them', () => {
+    const boss = Pos(3, 3, 7).mul(Cylinder(3, 4));
+    const hole = Pos(3, 3).mul(Cylinder(1, 40));
+    const wall = Pos(0, -9, 10).mul(Box(20, 2, 20));
+    const plain = block().fuse(wall);
+    const part = plain.fuse(boss).cut(hole);
+    expect(part.removeFaces(curved(part)).volume).toBeCloseTo(plain.volume, 6);
+    const highest = block().fuse(boss).cut(hole);
+    expect(() => highest.removeFaces(curved(highest))).toThrow('a part that shrank along Z');
+  });
+
   test('leaves what cannot be removed where that is wished, and else tells why', () => {
     const part = block().cut(Pos(5, 0).mul(Cylinder(3, 20)));
     const selection = [faceAt(part, [-10, 0, 0]), faceAt(part, [8, 0, 0])];

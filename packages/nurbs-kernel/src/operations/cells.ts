@@ -1,9 +1,10 @@
-import type { OpenCascadeInstance, TopoDS_Shape } from '@zorlen/opencascade';
+import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import { type Body, createBody } from '../bodies/body.ts';
-import { boxOfFace, joinBoxes } from '../bodies/boxes.ts';
+import { boxesMeet, boxOfBody, boxOfFace, faceBoxesOf, joinBoxes } from '../bodies/boxes.ts';
 import { patchOf } from '../bodies/patch.ts';
 import type { BodyData } from '../bodies/data.ts';
 import { bodyOfPieces } from '../bodies/descent.ts';
+import { nearestOf } from '../bodies/distance.ts';
 import { facesAfter } from '../bodies/history.ts';
 import { adjacencyOf } from '../bodies/items.ts';
 import { compoundOf } from '../bodies/native-shapes.ts';
@@ -37,8 +38,9 @@ export type Closing = 'extend' | 'planar_cap';
 
 /**
  * The body without features, each a set of faces that hang together. A box around each is divided by the feature's faces
- * and by what closes the gap. Cells that the faces bound are filled where they lie outside the body, as in a pocket, and
- * else cut off, as on a boss. Null where there are none.
+ * and by what closes the gap. Cells that the faces bound are filled where they lie outside the body, as in a pocket. Where
+ * some of the faces are left then, as on a boss, the cells inside the body are cut off. Null where that doesn't take all
+ * of them out.
  */
 export function withoutFeatures(
   oc: OpenCascadeInstance,
@@ -48,28 +50,56 @@ export function withoutFeatures(
 ): Body | null {
   using stack = new DisposableStack();
   const owned = (made: Body) => stack.adopt(made, (one) => one.release());
-  const tools = { outside: [] as TopoDS_Shape[], inside: [] as TopoDS_Shape[] };
-  for (const feature of features) {
+  const found = features.map((feature) => {
     checkTime();
-    const cells = cellsAround(oc, body, feature, closing);
-    if (!cells) return null;
-    tools[cells.side].push(owned(cells.body).shape);
-  }
-  let result = body;
-  const apply = (cells: readonly TopoDS_Shape[], operation: number) => {
-    if (cells.length === 0) return;
-    const tool = owned(createBody(oc, compoundOf(oc, cells)));
-    result = owned(combine(oc, result, tool, operation));
+    return cellsAround(oc, body, feature, closing, owned);
+  });
+  const apply = (target: Body, cells: readonly (Body | null)[], operation: number): Body => {
+    const shapes = cells.flatMap((cell) => cell?.shape ?? []);
+    if (shapes.length === 0) return target;
+    const tool = owned(createBody(oc, compoundOf(oc, shapes)));
+    const result = owned(combine(oc, target, tool, operation));
     // What closes a gap belongs to the faces that grow over it.
     const foreign = new Set([tool.tags.faces, tool.tags.edges].flat(2));
     const [faces, edges] = [result.tags.faces, result.tags.edges].map((items) =>
       items.map((tags) => tags.filter((tag) => !foreign.has(tag))),
     ) as [Tag[][], Tag[][]];
     result.marks = { ...result.marks, tags: { faces, edges } };
+    return result;
   };
-  apply(tools.outside, enumerations.BooleanOp.UNION);
-  apply(tools.inside, enumerations.BooleanOp.DIFFERENCE);
-  return result.copy();
+  const filled = apply(
+    body,
+    found.map(({ outside }) => outside),
+    enumerations.BooleanOp.UNION,
+  );
+  const left = found.filter(({ walls }) => hasFacesOn(filled, walls));
+  const result = apply(
+    filled,
+    left.map(({ inside }) => inside),
+    enumerations.BooleanOp.DIFFERENCE,
+  );
+  return left.some(({ walls }) => hasFacesOn(result, walls)) ? null : result.copy();
+}
+
+/** Whether some face of a body lies on one of these walls. */
+function hasFacesOn({ data }: Body, walls: Body): boolean {
+  if (walls.data.faces.length === 0) return false;
+  const around = boxOfBody(walls.data);
+  const boxes = faceBoxesOf(data);
+  return data.faces.some((face, index) => {
+    if (!boxesMeet(boxes[index]!, around)) return false;
+    const middle = pointOnSurface(face.surface, ...regionOf(face).middle);
+    return nearestOf(walls.data, middle).distance <= TOUCHING;
+  });
+}
+
+const TOUCHING = 1e-6;
+
+interface Cells {
+  /** The feature's faces, without those that some neighbour continues: it grows over their place. */
+  readonly walls: Body;
+  readonly outside: Body | null;
+  readonly inside: Body | null;
 }
 
 function cellsAround(
@@ -77,20 +107,21 @@ function cellsAround(
   body: Body,
   feature: ReadonlySet<number>,
   closing: Closing,
-): { readonly body: Body; readonly side: 'inside' | 'outside' } | null {
-  using stack = new DisposableStack();
-  const owned = (made: Body) => stack.adopt(made, (one) => one.release());
+  owned: (made: Body) => Body,
+): Cells {
   const { data, prototype } = body;
   const [low, high] = joinBoxes([...feature].map((face) => boxOfFace(data, face)));
   const size = distance(low, high);
   const room = owned(boxAround(oc, [low, high], size));
-  const natives = [...feature].map((face) => prototype.nativeFaces.FindKey(face + 1));
-  const walls = owned(bodyOfPieces(body, compoundOf(oc, natives)));
+  const sheetOf = (faces: readonly number[]) => {
+    const natives = faces.map((face) => prototype.nativeFaces.FindKey(face + 1));
+    return owned(bodyOfPieces(body, compoundOf(oc, natives)));
+  };
+  const walls = sheetOf([...feature]);
+  const neighbours = neighboursOf(data, feature);
   const lids =
     closing === 'extend'
-      ? neighboursOf(data, feature).map((face) =>
-          extend(oc, data.faces[face]!, 4 * size, everySide, 1),
-        )
+      ? neighbours.map((face) => extend(oc, data.faces[face]!, 4 * size, everySide, 1))
       : rimPlanes(data, feature).map((plane) => {
           const reach = [-4 * size, 4 * size] as const;
           return patchOf(oc, plane, reach, reach);
@@ -119,10 +150,19 @@ function cellsAround(
     const outward = outwardNormalOf({ ...wall, natural: cut.natural }, ...middle);
     return dot(outward, normal) < 0 ? 'outside' : 'inside';
   });
-  const side = sides.includes('outside') ? 'outside' : 'inside';
-  const solids = pieces.prototype.nativeSolids.filter((_, solid) => sides[solid] === side);
-  if (solids.length === 0) return null;
-  return { body: bodyOfPieces(pieces, compoundOf(oc, solids)), side };
+  const cellsOn = (side: 'outside' | 'inside') => {
+    const solids = pieces.prototype.nativeSolids.filter((_, solid) => sides[solid] === side);
+    return solids.length > 0 ? owned(bodyOfPieces(pieces, compoundOf(oc, solids))) : null;
+  };
+  const continued = (face: number) =>
+    neighbours.some((other) =>
+      isSameSurface(data.faces[other]!.surface, data.faces[face]!.surface),
+    );
+  return {
+    walls: sheetOf([...feature].filter((face) => !continued(face))),
+    outside: cellsOn('outside'),
+    inside: cellsOn('inside'),
+  };
 }
 
 function boxAround(oc: OpenCascadeInstance, [low, high]: Box, margin: number): Body {
