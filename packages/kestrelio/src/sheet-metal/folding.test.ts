@@ -264,6 +264,13 @@ describe('unfold', () => {
     expect(drilled.volume).toBeLessThan(bent.volume - 20);
     expect(unfold(drilled).isValid()).toBe(true);
     expect(() => flatPattern(drilled)).toThrow(/the part is not a flat sheet$/);
+    const wall = flange(plate(), rimOf(plate(), X, -1), 20, { radius: 2 });
+    const grooved = wall.cut(
+      Pos(30, 0, 2.5)
+        .mul(Rot(0, 45, 0))
+        .mul(Cylinder(2, 20)),
+    );
+    expect(unfold(grooved).isValid()).toBe(true);
   });
 
   test('takes neither holes nor rounds nor stepped holes for bends', () => {

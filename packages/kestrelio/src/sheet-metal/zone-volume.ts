@@ -46,18 +46,36 @@ function awayFrom({ origin, axis }: _BendGeom, point: Vector): [direction: Vecto
 
 /** For the walls of holes that were drilled through a finished bend. */
 function integrated(face: Face, bend: _BendGeom, neutral: number): number {
-  using mesh = tessellate(face, 1e-3 * bend.thickness);
+  using mesh = tessellate(face, 1e-4 * bend.thickness);
   const { vertices, triangles } = mesh;
   const pointAt = (corner: number) => {
     const at = 3 * triangles[corner]!;
     return new Vector(vertices[at]!, vertices[at + 1]!, vertices[at + 2]!);
   };
+  const flowAt = (point: Vector): Vector => {
+    const [away, far] = awayFrom(bend, point);
+    return away.mul(neutral - far / 2);
+  };
   let sum = 0;
   for (let at = 0; at < triangles.length; at += 3) {
-    const [a, b, c] = [pointAt(at), pointAt(at + 1), pointAt(at + 2)];
-    const [away, far] = awayFrom(bend, a.add(b).add(c).div(3));
-    const area = b.sub(a).cross(c.sub(a)).div(2);
-    sum += (neutral - far / 2) * away.dot(area);
+    const corners = [pointAt(at), pointAt(at + 1), pointAt(at + 2)] as const;
+    for (const [a, b, c] of smallTriangles(corners, bend.thickness / 4)) {
+      const flow = flowAt(a.add(b).div(2))
+        .add(flowAt(b.add(c).div(2)))
+        .add(flowAt(c.add(a).div(2)));
+      sum += flow.dot(b.sub(a).cross(c.sub(a))) / 6;
+    }
   }
   return sum;
+}
+
+type Triangle = readonly [Vector, Vector, Vector];
+
+/** Walls are straight along the hole, so their triangles can be as long as that, whatever the tolerance. */
+function smallTriangles([a, b, c]: Triangle, longest: number): readonly Triangle[] {
+  const [ab, bc, ca] = [a.distanceTo(b), b.distanceTo(c), c.distanceTo(a)];
+  if (Math.max(ab, bc, ca) <= longest) return [[a, b, c]];
+  if (ab < bc || ab < ca) return smallTriangles(bc >= ca ? [b, c, a] : [c, a, b], longest);
+  const middle = a.add(b).div(2);
+  return [...smallTriangles([a, middle, c], longest), ...smallTriangles([middle, b, c], longest)];
 }
