@@ -1,21 +1,18 @@
 import type { KernelRuntime } from '@zorlen/runtime';
 import { bindNativeKernel } from '../binding/bind.ts';
 import type { NativeDeployment } from '../contract.ts';
-import type { KernelFailures } from '../kernel/failures.ts';
 import type { PythonKernelOptions } from '../kernel/options.ts';
 import { createPythonSession, type PythonSession } from '../python/session.ts';
 import type { PythonWorkerOptions, PythonWorkerRecord } from '../python/worker-options.ts';
 import { createPythonWorkspaceMirror } from '../python/workspace-mirror.ts';
 import type { WorkspaceMirror } from '../session/workspace-mirror.ts';
 import type { Analysis } from './analysis.ts';
+import type { PythonModelHandle } from './evaluation.ts';
 
 export interface PythonKernelContext {
+  readonly kernelId: string;
   readonly session: PythonSession;
   readonly mirror: WorkspaceMirror;
-  /** What messages call the kernel, such as "Build123d". */
-  readonly displayName: string;
-  readonly kernelId: string;
-  readonly failures: KernelFailures;
   /** The files that the latest model has read as it ran, which its source may not tell. */
   observedDependencies: readonly string[];
   analysis?: {
@@ -30,17 +27,31 @@ export async function createContext(
   {
     worker,
     deployment,
-    ...facts
-  }: Pick<PythonKernelContext, 'displayName' | 'failures'> & {
+  }: {
     readonly worker: PythonWorkerRecord;
     readonly deployment: NativeDeployment<PythonWorkerOptions>;
   },
-  options: PythonKernelOptions,
+  given: PythonKernelOptions,
   { logger }: KernelRuntime,
 ): Promise<PythonKernelContext> {
   const { kernelId } = worker;
-  const bound = await bindNativeKernel({ deployment, kernel: kernelId, options });
+  const { options } = await bindNativeKernel({ deployment, kernel: kernelId, options: given });
   const mirror = createPythonWorkspaceMirror({ kernelId });
-  const session = createPythonSession({ worker, options: bound.options, mirror, logger });
-  return { ...facts, kernelId, session, mirror, observedDependencies: [] };
+  const session = createPythonSession({ worker, options, mirror, logger });
+  return { kernelId, session, mirror, observedDependencies: [] };
+}
+
+export async function syncProject(
+  { filesystem, operationId }: KernelRuntime,
+  { mirror }: PythonKernelContext,
+): Promise<void> {
+  await mirror.sync(filesystem, operationId);
+}
+
+/** Whether the worker still lives that has the model. */
+export function isLive(
+  { sessionGeneration }: PythonModelHandle,
+  { session }: PythonKernelContext,
+): boolean {
+  return session.isHandleGenerationValid(sessionGeneration);
 }

@@ -1,1 +1,2 @@
 export { startPlainWorker } from './plain-workers.ts';
+export { offerPlayedKernel } from './played-kernel.ts';

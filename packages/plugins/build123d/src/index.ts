@@ -33,7 +33,7 @@ const build123dKernel = defineKernel({
     },
     step: { title: 'STEP', mimeType: 'application/STEP', extension: 'step' },
   },
-  operations: () => import('./kernel.ts'),
+  operations: async () => (await import('./kernel.ts')).build123dOperations,
 });
 
 /** Builds models from Python scripts with build123d. Nothing where it isn't known which Python that would be. */

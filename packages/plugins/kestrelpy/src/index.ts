@@ -40,7 +40,7 @@ const kestrelpyKernel = defineKernel({
     },
     step: { title: 'STEP', mimeType: 'model/step', extension: 'step' },
   },
-  operations: () => import('./kernel.ts'),
+  operations: async () => (await import('./kernel.ts')).kestrelpyOperations,
 });
 
 /** Builds exact NURBS models from Python scripts. Nothing where it isn't known which Python that would be. */

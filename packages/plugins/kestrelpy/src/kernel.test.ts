@@ -1,12 +1,9 @@
-import { existsSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { existsSync } from 'node:fs';
 import { readCadTopology, readGlbChunks, readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
-import { installNativeKernels, setNativeWorkerHosting } from '@zorlen/native-kernels';
 import type { PythonModelHandle } from '@zorlen/native-kernels/python-kernel';
-import { startPlainWorker } from '@zorlen/native-kernels/testing';
-import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { offerPlayedKernel } from '@zorlen/native-kernels/testing';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { makePlayedClosure } from './fixtures/played-closure.ts';
 
 const crate = `
@@ -16,23 +13,12 @@ def main(width: float = 40, name: str = "Crate"):
     return [Box(width, 20, 5, name=name), Box(1, 1, 1)]
 `;
 
-let folder: string;
-
 describe.runIf(existsSync('/usr/bin/python3'))('a Python model of NURBS solids', () => {
+  let withdraw: () => void;
   beforeAll(() => {
-    folder = realpathSync(mkdtempSync(join(tmpdir(), 'qiv-kestrelpy-')));
-    vi.stubEnv('QIV_NATIVE_PACKAGES', folder);
-    const closure = makePlayedClosure(folder);
-    const kernel = { kernel: 'kestrelpy', package: closure.package, extensions: [], closure };
-    installNativeKernels({ type: 'native-kernels', store: '', kernels: [kernel] });
-    setNativeWorkerHosting({ launch: startPlainWorker });
+    withdraw = offerPlayedKernel(makePlayedClosure);
   });
-
-  afterAll(() => {
-    setNativeWorkerHosting(undefined);
-    vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true, force: true });
-  });
+  afterAll(() => withdraw());
 
   async function start(files: Readonly<Record<string, string>>) {
     const { kestrelpy } = await import('./index.ts');
@@ -68,7 +54,7 @@ describe.runIf(existsSync('/usr/bin/python3'))('a Python model of NURBS solids',
     expect(accessors![0]!.max).toEqual([60, 5, 0]);
     expect(extensions).toBeUndefined();
     expect((await kernel.export('gltf', handle)).files).toMatchObject([{ name: 'model.gltf' }]);
-    expect((await kernel.export('step', handle)).files).toMatchObject([{ name: 'model.step' }]);
+    expect((await kernel.export('step', handle)).files).toMatchObject([{ name: 'assembly.step' }]);
   });
 
   test('is refused with what is wrong, and with what its worker left out', async () => {

@@ -1,10 +1,6 @@
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { readCadTopology, readGlbChunks, readGlbJson } from '@zorlen/gltf';
 import { startKernel } from '@zorlen/module-vm/testing';
-import { installNativeKernels, setNativeWorkerHosting } from '@zorlen/native-kernels';
-import { startPlainWorker } from '@zorlen/native-kernels/testing';
+import { offerPlayedKernel } from '@zorlen/native-kernels/testing';
 import type { KernelOperations } from '@zorlen/runtime';
 import { createComputeCapabilityHost } from '@zorlen/runtime/compute';
 import type { KernelIssue } from '@zorlen/types';
@@ -12,26 +8,15 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 
 import { makePlayedClosure } from './fixtures/played-closure.ts';
 import type { PicogkHandle } from './handle.ts';
 
-let folder: string;
-
 /** A model that has the played worker do something. */
 const modelOf = (actions: object) => `// ${JSON.stringify(actions)}\nclass Model {}`;
 
 describe.skipIf(process.platform === 'win32')('a C# model', () => {
+  let withdraw: () => void;
   beforeAll(() => {
-    folder = realpathSync(mkdtempSync(join(tmpdir(), 'qiv-picogk-')));
-    vi.stubEnv('QIV_NATIVE_PACKAGES', folder);
-    const closure = makePlayedClosure(folder);
-    const kernel = { kernel: 'picogk', package: closure.package, extensions: [], closure };
-    installNativeKernels({ type: 'native-kernels', store: '', kernels: [kernel] });
-    setNativeWorkerHosting({ launch: startPlainWorker });
+    withdraw = offerPlayedKernel(makePlayedClosure);
   });
-
-  afterAll(() => {
-    setNativeWorkerHosting(undefined);
-    vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true, force: true });
-  });
+  afterAll(() => withdraw());
 
   async function start(files: Readonly<Record<string, string>>) {
     const { picogk } = await import('./index.ts');
