@@ -65,10 +65,11 @@ test.each([
 test('a frame keeps the model on its pixels, so that only its change shows', () => {
   const before = render(plate, { ...small, view: 'top' });
   const longer = plate.fuse(Pos([22, 0, 0]).mul(Box(4, 30, 4)));
-  const { bbox } = diffImages(before, render(longer, { ...small, view: 'top', frame: before }));
-  const edge = 60 + 20 * before.frame!.scale;
-  expect(bbox![0]).toBeGreaterThan(edge - 2);
-  expect(diffImages(before, render(longer, { ...small, view: 'top' })).bbox![0]).toBeLessThan(20);
+  // Round edges may get other triangles, which differ by a tenth of a pixel.
+  const firstChange = (options: RenderOptions) =>
+    diffImages(before, render(longer, { ...small, view: 'top', ...options }), 50).bbox![0];
+  expect(firstChange({ frame: before })).toBeGreaterThan(60 + 20 * before.frame!.scale - 2);
+  expect(firstChange({})).toBeLessThan(60);
   const zoomed = render(plate, { ...small, view: 'top', zoom: 2, lookAt: [20, 15, 0] });
   expect(zoomed.frame).toEqual({ scale: 2 * before.frame!.scale, midX: 20, midY: 15 });
 });
@@ -97,6 +98,12 @@ test('a section between two parts shows the lower one as it is, and nothing of t
   const cut = render(base, pin, { ...view, frame, section: Plane.XY });
   // Lines along the cut follow the triangles, others the exact edges.
   expect(diffImages(render(base, { ...view, frame }), cut).changed).toBeLessThan(20);
+});
+
+test('faces have colours of their own', () => {
+  const painted = plate.colored('red', { faces: plate.faces().top() });
+  expect(at(render(painted, { ...small, view: 'top' }), 10, 0)).toBe('red');
+  expect(at(render(painted, { ...small, view: 'bottom' }), 10, 0)).toBe('blue');
 });
 
 test('faces, edges and points are marked, also those behind others', () => {

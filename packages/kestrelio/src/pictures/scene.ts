@@ -80,13 +80,14 @@ export class _Scene {
     this.points = joined([
       ...this.bodies.map(({ tris }) => tris),
       ...this.overlays.map(({ segments }) => segments),
-      ...this.items.filter((item) => item instanceof Vertex).map(({ point }) => [...point]),
     ]);
   }
 
   #add(item: Shape | Mesh): void {
     if (item instanceof Edge || item instanceof Wire) {
       this.overlays.push({ segments: this.#segmentsOf(item), color: CURVE });
+    } else if (item instanceof Vertex) {
+      this.overlays.push({ segments: Float64Array.of(...item.point, ...item.point), color: CURVE });
     } else if (item instanceof Mesh) {
       this.bodies.push(bodyOfMesh(item));
     } else if (item instanceof _Body || item instanceof Face) {
