@@ -6,6 +6,7 @@ export const examples = [
   { name: 'lamp.replicad.ts', title: 'A lamp with joints' },
   { name: 'enclosure.scad', title: 'A box for a circuit board' },
   { name: 'box.manifold.ts', title: 'A box with a hole for a cable' },
+  { name: 'pen-cup.granulith.ts', title: 'A pen cup with a lattice for a wall' },
   { name: 'blinker.circuit.tsx', title: 'A blinking light' },
 ] as const;
 
