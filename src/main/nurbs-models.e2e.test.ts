@@ -15,12 +15,13 @@ test('a model of exact NURBS solids is shown, changed, drawn, mended and exporte
   const save = (holes: string) =>
     writeFileSync(
       path,
-      `import { Box, Cylinder } from 'kestrelio';
+      `import { Box, Cylinder, render } from 'kestrelio';
       export const defaultParams = { width: 40 };
       export function main({ width }) {
         const plate = Box(width, 20, 5);
         const outline = plate.faces().top().one().outerWire();
         const pin = Cylinder(${holes});
+        render(plate, { width: 80, height: 60 }).save('plate.png');
         return [
           plate.cut(pin).named('Plate' + width).colored('steelblue'),
           { shape: outline, name: 'Outline' },
@@ -32,6 +33,9 @@ test('a model of exact NURBS solids is shown, changed, drawn, mended and exporte
   const app = await startApp(home, { folder, args: [path] });
   onTestFinished(app.quit);
   await app.until(`${partsShown}?.endsWith('Plate40')`);
+  await eventually(() => {
+    expect(readFileSync(join(folder, 'plate.png')).toString('latin1', 1, 4)).toBe('PNG');
+  });
 
   const width = `document.querySelector('#parameters [type=text]')`;
   await app.until(width);

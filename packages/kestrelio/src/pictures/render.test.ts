@@ -201,6 +201,9 @@ test('curves, flat parts seen from their side, and parts of any size are drawn',
   expect(
     new Set(render(sheet, { ...small, edges: true, view: 'front' }).pixels).size,
   ).toBeGreaterThan(1);
+  expect(
+    render(plate, { width: 9, height: 9, curvature: 'mean', annotate: true }).frame!.scale,
+  ).toBeGreaterThan(0);
   for (const size of [1e-3, 1e5]) {
     const scaled = plate.scale(size).colored('blue');
     const picture = render(scaled, { ...small, view: 'top', annotate: true });

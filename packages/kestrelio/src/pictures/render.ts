@@ -8,6 +8,7 @@ import { _formatG, _reprValue } from '../values/text.ts';
 import { _annotate } from './annotate.ts';
 import { _Camera, type PictureView } from './camera.ts';
 import { type _Canvas, _unitOf } from './canvas.ts';
+import { _fit, _fitBeside } from './fit.ts';
 import {
   type CurvatureKind,
   type CurvatureOptions,
@@ -26,7 +27,7 @@ import { type ViewOptions, _paintView } from './paint-view.ts';
 import { WHITE } from './palette.ts';
 import { type Frame, Picture } from './picture.ts';
 import { type FloatImage, _png, _toBytes } from './png.ts';
-import { _Scene, _fitBeside } from './scene.ts';
+import { _Scene } from './scene.ts';
 import { type DrawingOptions, type Projection, _drawing, _sheet } from './sheets.ts';
 import { _stepModelsDrawn } from './step-models.ts';
 
@@ -110,23 +111,27 @@ export function render(...shapesAndOptions: (Drawable | RenderOptions)[]): Pictu
   _opts('render', options);
   const size = sizeOf(options);
   return scope(() => {
+    // Whatever is wrong is told before the work begins.
+    const section = _section(options.section, options.cap ?? true);
+    const zebra = _zebraSpec(options.zebra);
+    const curvature = _curvatureSpec(options.curvature);
+    const given = _markers(options.markers);
     const [drawn, markers] = _stepModelsDrawn(shapes);
     const { tolerance = null, angle = 15 } = options;
-    const isSurfaceCheck = Boolean(options.zebra || options.curvature);
+    const isSurfaceCheck = zebra !== null || curvature !== null;
     const scene = new _Scene(drawn, { tolerance, angle, isSurfaceCheck });
     scene.addHighlights(options.highlight, options.highlightAt);
-    const curvature = _curvatureSpec(options.curvature);
     const { image, frame } = paint(scene, size, options, {
       samples: size.samples,
       bg: options.background ? toRgb(options.background) : WHITE,
       edges: options.edges ?? true,
       lines: options.lines ?? false,
       xray: options.xray ?? false,
-      section: _section(options.section, options.cap ?? true),
-      zebra: _zebraSpec(options.zebra),
+      section,
+      zebra,
       curvature: curvature && [curvature[0], ...scene.curvatureRange(...curvature)],
       legend: true,
-      markers: [...markers, ..._markers(options.markers)],
+      markers: [...markers, ...given],
     });
     const { width, height } = image;
     const pixels = _toBytes(image);
@@ -162,8 +167,11 @@ function paint(
     right: viewOptions.curvature ? 60 * unit : 0,
     bottom: options.annotate ? 30 * unit : 0,
   };
-  const frame =
-    _frame(options.frame) ?? _fitBeside(scene, camera, width, height, margins, zoom, lookAt);
+  const fitted = () =>
+    lookAt === undefined
+      ? _fitBeside(scene, camera, width, height, margins, zoom)
+      : _fit(scene, camera, width, height, zoom, lookAt);
+  const frame = _frame(options.frame) ?? fitted();
   const annotate = options.annotate ? (canvas: _Canvas) => _annotate(canvas, scene) : undefined;
   return { image: _paintView(scene, camera, width, height, viewOptions, frame, annotate), frame };
 }

@@ -16,11 +16,9 @@ import { toRgb } from '../values/colours.ts';
 import { _reprValue, _typeName } from '../values/text.ts';
 import { type CircleAxis, _axesOf } from './axes.ts';
 import type { Color } from './bitmap-text.ts';
-import { type _Camera, _dot } from './camera.ts';
 import type { Triple } from './mesh-cuts.ts';
 import { type CurvatureKind, type NumberRange, _isPlace, _vec3 } from './options.ts';
 import { BODY, CURVE } from './palette.ts';
-import type { Frame } from './picture.ts';
 import { _polylineOf, _segments } from './polylines.ts';
 import { SceneBody, _meshArrays } from './scene-body.ts';
 
@@ -37,7 +35,6 @@ export interface Fineness {
 const FINE = 3e-4; // a fraction of a pixel
 const FINEST = 4e-5;
 const EDGE_ANGLE = 4; // degrees between the pieces of an edge
-const FILLED = 0.86; // the share of a picture that the model fills
 
 /** What a picture shows. The kernel objects in it belong to the surrounding `scope`. */
 export class _Scene {
@@ -161,12 +158,15 @@ export class _Scene {
     }
     return flattened(items).flatMap((item) => {
       if (item instanceof Face) return [item];
-      if (item instanceof Vertex) this.hlPoints.push(item.point.toArray());
-      else if (item instanceof Edge || item instanceof Wire)
+      if (item instanceof Vertex) {
+        this.hlPoints.push(item.point.toArray());
+      } else if (item instanceof Edge || item instanceof Wire) {
         this.hlSegs.push(this.#segmentsOf(item));
-      else if (item instanceof Mesh) this.hlTris.push(_meshArrays(item));
-      else if (item instanceof _Body) this.#markBody(item);
-      else if (!(item instanceof Shape)) {
+      } else if (item instanceof Mesh) {
+        this.hlTris.push(_meshArrays(item));
+      } else if (item instanceof _Body) {
+        this.#markBody(item);
+      } else if (!(item instanceof Shape)) {
         throw new TypeError(`highlight takes shapes, got ${_typeName(item)}`);
       }
       return [];
@@ -176,8 +176,9 @@ export class _Scene {
   #facesAt(places: unknown): Face[] {
     if (places === null || places === undefined) return [];
     const points = _isPlace(places) ? [places] : places;
-    if (!Array.isArray(points))
+    if (!Array.isArray(points)) {
       throw new RangeError(`expected a point [x, y, z], got ${_reprValue(places)}`);
+    }
     const faces = this.items.flatMap((item) =>
       item instanceof Face ? [item] : item instanceof _Body ? [...item.faces()] : [],
     );
@@ -237,54 +238,4 @@ function joined(lists: readonly ArrayLike<number>[]): Float64Array {
     at += list.length;
   }
   return all;
-}
-
-/** The frame in which the scene fills a picture of so many pixels. */
-export function _fit(
-  { points }: Pick<_Scene, 'points'>,
-  { right, up }: _Camera,
-  width: number,
-  height: number,
-  zoom = 1,
-  lookAt: unknown = null,
-): Frame {
-  if (!(zoom > 0)) throw new RangeError(`zoom must be positive, got ${_reprValue(zoom)}`);
-  let [x0, x1, y0, y1] = [Infinity, -Infinity, Infinity, -Infinity];
-  for (let at = 0; at < points.length; at += 3) {
-    const x = points[at]! * right[0] + points[at + 1]! * right[1] + points[at + 2]! * right[2];
-    const y = points[at]! * up[0] + points[at + 1]! * up[1] + points[at + 2]! * up[2];
-    if (x < x0) x0 = x;
-    if (x > x1) x1 = x;
-    if (y < y0) y0 = y;
-    if (y > y1) y1 = y;
-  }
-  const spanX = Math.max(x1 - x0, 1e-9);
-  const spanY = Math.max(y1 - y0, 1e-9);
-  const scale = Math.min((width * FILLED) / spanX, (height * FILLED) / spanY) * zoom;
-  if (lookAt === null || lookAt === undefined) {
-    return { scale, midX: (x0 + x1) / 2, midY: (y0 + y1) / 2 };
-  }
-  const target = _vec3(lookAt);
-  return { scale, midX: _dot(target, right), midY: _dot(target, up) };
-}
-
-export interface Margins {
-  /** In pixels of the picture. */
-  readonly right: number;
-  readonly bottom: number;
-}
-
-/** The same with room for texts at the right or at the bottom. */
-export function _fitBeside(
-  scene: Pick<_Scene, 'points'>,
-  camera: _Camera,
-  width: number,
-  height: number,
-  { right, bottom }: Margins,
-  zoom?: number,
-  lookAt?: unknown,
-): Frame {
-  const frame = _fit(scene, camera, width - right, height - bottom, zoom, lookAt);
-  const { scale, midX, midY } = frame;
-  return { scale, midX: midX + right / 2 / scale, midY: midY - bottom / 2 / scale };
 }

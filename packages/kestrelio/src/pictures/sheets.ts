@@ -3,10 +3,11 @@ import { _reprValue } from '../values/text.ts';
 import { _text, _textWidth } from './bitmap-text.ts';
 import { _Camera, _isSide } from './camera.ts';
 import { _filled } from './canvas.ts';
+import { _fitBeside } from './fit.ts';
 import { type ViewOptions, _paintView } from './paint-view.ts';
 import { DIVIDER, LABEL } from './palette.ts';
 import type { FloatImage } from './png.ts';
-import { type _Scene, _fitBeside } from './scene.ts';
+import type { _Scene } from './scene.ts';
 
 const CAPTION = 40; // pixels that are kept free for a caption
 
@@ -26,7 +27,7 @@ export function _sheet(
   const panels = views.flatMap((view, at) => {
     if (view === null || view === undefined) return [];
     const camera = _Camera.of(view);
-    const bottom = at === band ? Math.min(CAPTION, Math.floor(height / 3)) : 0;
+    const bottom = at === band ? CAPTION : 0;
     const frame = _fitBeside(scene, camera, width, height, { right: 0, bottom });
     return [{ view, at, camera, frame, lines: lines?.[at] ?? options.lines }];
   });
