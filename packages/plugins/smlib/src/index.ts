@@ -40,6 +40,8 @@ const smlibKernel = defineKernel({
       content,
     },
     step: { title: 'STEP', mimeType: 'model/step', extension: 'step' },
+    brep: { title: 'BREP', mimeType: 'application/octet-stream', extension: 'brep' },
+    usda: { title: 'USD', mimeType: 'application/octet-stream', extension: 'usda' },
   },
   operations: () => import('./kernel.ts'),
 });

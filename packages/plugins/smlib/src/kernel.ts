@@ -20,11 +20,11 @@ import type { KernelIssue } from '@zorlen/types';
 import { SmlibBuildError } from './build-error.ts';
 import type { SmlibKernelContext } from './context.ts';
 import { renderDrawing } from './drawings.ts';
+import { exportExactModel, isExactFormat } from './exact-files.ts';
 import type { SmlibHandle } from './handle.ts';
 import { kernelId } from './identity.ts';
 import { formatSmlibError } from './issues.ts';
 import { runAlone } from './run-alone.ts';
-import { exportStepModel } from './step.ts';
 import { renderTessellated } from './tessellation.ts';
 
 export { initialize } from './context.ts';
@@ -55,7 +55,7 @@ async function exportModel(
   _runtime: KernelRuntime,
   context: SmlibKernelContext,
 ): Promise<KernelExportResult> {
-  if (exportId === 'step') return exportStepModel(handle, context);
+  if (isExactFormat(exportId)) return exportExactModel(exportId, handle, context);
   const { scene, issues } = await createModelScene(handle, context, {
     ...(options as MeshExportOptions),
     explicitDefaults: occtExplicitTessellationDefaults.export,

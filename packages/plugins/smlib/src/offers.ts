@@ -9,7 +9,7 @@ export function offersFor(
 ): EvaluationOffers {
   const hasModel = shapes.length > 0;
   const isExact = shapes.some(({ shape }) => !(shape instanceof Mesh));
-  const exports = isExact ? {} : { exports: ['glb', 'gltf'] }; // STEP takes no triangles
+  const exports = isExact ? {} : { exports: ['glb', 'gltf'] }; // the others take no triangles
   if (drawings.length === 0) return { views: ['model'], ...exports };
   const byName = Map.groupBy(drawings, ({ name }) => name);
   const titles = [...byName].flatMap(([name, { length }]) => (length === 1 ? [name] : []));

@@ -83,6 +83,21 @@ test('a STEP file has the names and colours that the model shows', async () => {
   expect(issues).toEqual([expect.objectContaining({ message: expect.stringContaining('mesh') })]);
 });
 
+test('programs built on OpenCascade, and those that show stages, get files of their own', async () => {
+  const kernel = await startKernel<SmlibHandle>(smlib(), {
+    'a.smlib.ts': `
+      import { Box } from 'kestrelio';
+      export const main = () => [Box(1, 1, 1).named('pin'), Box(2, 2, 2).faces()[0]];`,
+  });
+  const handle = await kernel.evaluate('a.smlib.ts');
+  const write = async (format: string) => {
+    const { files } = await kernel.export(format, handle);
+    return [files[0]!.name, new TextDecoder().decode(files[0]!.bytes)];
+  };
+  expect(await write('brep')).toEqual(['model.brep', expect.stringContaining('CASCADE Topology')]);
+  expect(await write('usda')).toEqual(['model.usda', expect.stringContaining('def Xform "pin"')]);
+});
+
 test('a merged part is exported alike when it comes from a snapshot', async () => {
   const kernel = await startKernel<SmlibHandle>(smlib(), {
     'a.smlib.ts': `

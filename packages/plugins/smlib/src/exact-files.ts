@@ -7,14 +7,27 @@ import { SmlibBuildError } from './build-error.ts';
 import type { SmlibKernelContext } from './context.ts';
 import type { Body, MeshableShape, ShapeConfig, SmlibHandle } from './handle.ts';
 import { formatSmlibError } from './issues.ts';
+import type { KestrelioLibrary } from './library.ts';
 import { runAlone } from './run-alone.ts';
 
+/** The formats that hold exact shapes. */
+const formats = {
+  step: { name: 'STEP', write: ({ toStep }: KestrelioLibrary, bodies: Body[]) => toStep(bodies) },
+  brep: { name: 'BREP', write: ({ toBrep }: KestrelioLibrary, bodies: Body[]) => toBrep(bodies) },
+  usda: { name: 'USD', write: ({ toUsd }: KestrelioLibrary, bodies: Body[]) => toUsd(bodies) },
+};
+
+export const isExactFormat = (exportId: string): exportId is keyof typeof formats =>
+  Object.hasOwn(formats, exportId);
+
 /** Exports the exact shapes of a model under the names and in the colours that it shows. */
-export function exportStepModel(
+export function exportExactModel(
+  exportId: keyof typeof formats,
   { shapes }: SmlibHandle,
   context: SmlibKernelContext,
 ): Promise<KernelExportResult> {
-  const { Face, Mesh, toStep } = context.library;
+  const { Face, Mesh } = context.library;
+  const { name: format, write } = formats[exportId];
   return runAlone(context, async (warnings) => {
     try {
       const exact = shapes.filter(({ shape }) => !(shape instanceof Mesh));
@@ -25,11 +38,11 @@ export function exportStepModel(
         const body: Body = shape instanceof Face ? shape.toShell() : shape;
         return body.named(name).colored(colorOf(config) ?? body.color);
       });
-      const bytes = new TextEncoder().encode(toStep(bodies));
+      const bytes = new TextEncoder().encode(write(context.library, bodies));
       const meshes = shapes.filter(({ shape }) => shape instanceof Mesh);
       return {
-        files: [createExportFile('step', 'model.step', bytes)],
-        issues: [...meshes.map(({ name }) => leftOut(name)), ...warnings.toIssues()],
+        files: [createExportFile(exportId, `model.${exportId}`, bytes)],
+        issues: [...meshes.map(({ name }) => leftOut(name, format)), ...warnings.toIssues()],
       };
     } catch (error) {
       throw new SmlibBuildError([formatSmlibError(error)], { cause: error });
@@ -37,7 +50,7 @@ export function exportStepModel(
   });
 }
 
-/** STEP files hold no materials, only their colours. */
+/** These files hold no materials, only their colours. */
 function colorOf({ color, material }: ShapeAppearance): readonly number[] | string | undefined {
   const { baseColorFactor } = material?.pbrMetallicRoughness ?? {};
   return baseColorFactor?.slice(0, 3).map(toSrgb) ?? color;
@@ -46,8 +59,8 @@ function colorOf({ color, material }: ShapeAppearance): readonly number[] | stri
 /** Without the traces of calculation. */
 const toSrgb = (linear: number) => Number(linearToSrgb(linear).toFixed(6));
 
-const leftOut = (name: string): KernelIssue => ({
-  message: `"${name}" is a mesh, which STEP files can't hold: it was left out. Export GLB or STL to have it.`,
+const leftOut = (name: string, format: string): KernelIssue => ({
+  message: `"${name}" is a mesh, and the ${format} file holds only exact shapes: it was left out. Export GLB or STL to have it.`,
   code: 'GEOMETRY_INVALID',
   type: 'kernel',
   severity: 'warning',
