@@ -35,30 +35,19 @@ export {
 } from './binding/deployment.ts';
 export { UnpreparedKernelError } from './binding/unprepared-kernel.ts';
 export {
-  defineDotnetKernelAdopter,
-  type DotnetClosureLayout,
-  type DotnetWorkerOptions,
-} from './dotnet/adopter.ts';
-export {
   createDotnetSession,
   type DotnetSessionOptions,
   type DotnetWorkerRecord,
 } from './dotnet/session.ts';
 export { createDotnetWorkspaceMirror } from './dotnet/workspace-mirror.ts';
-export {
-  createKernelFailures,
-  type KernelFailures,
-  type KernelFailuresOptions,
-} from './kernel/failures.ts';
+export { createKernelFailures } from './kernel/failures.ts';
 export {
   dotnetKernelOptionsSchema,
   pythonKernelOptionsSchema,
   type DotnetKernelOptions,
-  type PythonKernelOptions,
 } from './kernel/options.ts';
 export type { PythonWorkerOptions, PythonWorkerRecord } from './python/worker-options.ts';
 export type { WorkspaceMirror } from './session/workspace-mirror.ts';
-export { runtimeDamaged } from './sandbox/verify-resources.ts';
 export { setNativeWorkerHosting, type NativeWorkerHosting } from './session/hosting.ts';
 export {
   NativeProcessSession,
@@ -70,6 +59,5 @@ export {
   WorkerIssuesError,
   workerIssueSchema,
   workerResponseSchema,
-  type WorkerIssue,
 } from './session/worker-issues.ts';
 export { NativeWorkerReportedError } from './session/worker.ts';

@@ -1,11 +1,13 @@
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdirSync } from 'node:fs';
+import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { JsonObject } from '@zorlen/core';
+import { createSerialQueue, type JsonObject } from '@zorlen/core';
 import type {
   ActionDigest,
   CanonicalAction,
   ComputeStoreEntry,
   KernelRuntime,
+  ResidentComputeStore,
 } from '@zorlen/runtime';
 import { digestAction, digestContent } from '@zorlen/runtime/compute';
 import {
@@ -63,21 +65,36 @@ export function createComputeWorkerTransport({
   ...options
 }: ComputeWorkerTransportOptions): ComputeWorkerTransport {
   const { maxEncodedBytes, maxNativeBytes } = options;
-  const resident = createPicogkComputeReuse(options);
+  const store = createPicogkComputeReuse(options);
   const fragments = createCanonicalFragments(options);
   const discovery: JsonObject = { ...fragments };
   const known = join(workspacePath, '.qiv-computed'); // projects' own files of such names aren't copied there
   const computed = join(artifactPath, 'computed');
+  mkdirSync(known);
 
+  const inTurn = createSerialQueue();
   /** Makes the files that the worker finds those that the store holds. */
-  const offer = async () => {
-    await Promise.all([known, computed].map((folder) => mkdir(folder, { recursive: true })));
-    const offered = new Set(await readdir(known));
-    for (const entry of resident.entries.values()) {
-      const name = filenameOf(entry.actionDigest, validateComputeAction(entry.action));
-      if (!offered.delete(name)) await writeFile(join(known, name), entry.bytes);
-    }
-    await Promise.all([...offered].map((name) => rm(join(known, name))));
+  const offer = () =>
+    inTurn(async () => {
+      const offered = new Set(await readdir(known));
+      for (const { actionDigest, action, bytes } of store.entries.values()) {
+        const name = filenameOf(actionDigest, validateComputeAction(action));
+        if (offered.delete(name)) continue;
+        const path = join(known, name);
+        await writeFile(`${path}.part`, bytes);
+        await rename(`${path}.part`, path); // the worker may look for it just now
+      }
+      await Promise.all([...offered].map((name) => rm(join(known, name))));
+    });
+
+  /** What was stored at an earlier start arrives while the first build runs, which can use it. */
+  const resident: ResidentComputeStore = {
+    ...store,
+    async importEntries(request) {
+      const outcome = await store.importEntries(request);
+      await offer();
+      return outcome;
+    },
   };
 
   const take = async ({ action, byteLength }: ComputedRecord, signal: AbortSignal) => {
@@ -98,7 +115,7 @@ export function createComputeWorkerTransport({
       bytes,
       determinism: 'byte-exact',
     };
-    return (await resident.valid(entry)) && resident.store(entry) ? actionDigest : undefined;
+    return (await store.valid(entry)) && store.store(entry) ? actionDigest : undefined;
   };
 
   return {
@@ -107,6 +124,7 @@ export function createComputeWorkerTransport({
       const scope = compute.openScope({ resident, discovery });
       let outcome = 'failed';
       try {
+        await mkdir(computed, { recursive: true });
         await offer();
         const result = await build({ compute: { ...fragments, known, computed } });
         for (const record of result.computed ?? []) {
