@@ -199,6 +199,27 @@ describe('moved and offset faces', () => {
       () => pocketed().offsetFaces(faceAt(pocketed(), [0, 0, 0]), -8),
       'do not close the part again',
     ],
+    ...[12, 25].map((distance): (typeof refused)[number] => [
+      `a piece that grows ${distance} into the next one, flush with it`,
+      () => {
+        const pieces = Box(10, 10, 10).fuse(Pos(20, 0).mul(Box(10, 10, 10)));
+        return pieces.offsetFaces(faceAt(pieces, [5, 0, 0]), distance);
+      },
+      'do not close the part again',
+    ]),
+    [
+      'a pocket that ends in one from below, just as wide',
+      () => {
+        const slots = [Pos(-5, 0, 5), Pos(5, 0, -5)].map((place) => place.mul(Box(4, 4, 12)));
+        const part = block().cut(slots);
+        const upper = part.faces().filter((face) => {
+          const { x, z } = face.interiorPoint();
+          return x < -2 && x > -8 && z > -2 && z < 5;
+        });
+        return part.moveFaces(upper, [10, 0, 0]);
+      },
+      'do not close the part again',
+    ],
     ['a ball', () => Sphere(5).offsetFaces(Sphere(5).faces(), 1), 'meets no other face'],
     [
       'a top that meets a cavity',
