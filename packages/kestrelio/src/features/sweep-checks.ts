@@ -9,6 +9,8 @@ import type { Sketch } from '../sketches/sketch.ts';
 import type { Edge } from '../topology/edge.ts';
 import { _fmtPoint, _formatG } from '../values/text.ts';
 import { Vector } from '../values/vector.ts';
+import type { ScaleLaw } from './laws.ts';
+import { _joinedRun, _spansOf, _tangentRuns } from './sweep-path.ts';
 
 const WIDEST_GAP = 1e-4; // of a part's size: a wider one is a defect that no tolerance may hide
 const SAMPLES = 16;
@@ -38,13 +40,6 @@ export function _soundPiece(
 ): Part {
   _requireSolid(piece, 'sweep', hint);
   if (!isAcross) return piece;
-  const clear = clearanceOf(local) * Math.min(...SHARES.map(sizeAt));
-  const crossing = clear > 0 ? crossingOf(chain, clear) : null;
-  if (crossing) {
-    throw new ModelingError(
-      `sweep: the path comes back to itself at ${_fmtPoint(crossing)}, closer than the profile allows, so the solid would run through itself`,
-    );
-  }
   if (centroidOf(local).length > 1e-6 * local._extent()) return piece;
   const squares = SHARES.map((share) => sizeAt(share) ** 2);
   const expected = (local.area * chain.length * sumOf(squares)) / squares.length;
@@ -64,6 +59,25 @@ function centroidOf(local: Sketch): Vector {
   return faces
     .reduce((sum, face) => sum.add(face.center().mul(face.area)), new Vector())
     .div(local.area);
+}
+
+/**
+ * Refuses a path that comes too close to itself for a profile that stands square to it. Nothing may be swept before: its
+ * pieces alone would be sound, and joining them takes minutes.
+ */
+export function _requireApart(local: Sketch, edges: readonly Edge[], scale: ScaleLaw | null): void {
+  const radius = clearanceOf(local);
+  if (radius === 0) return;
+  const runs = _tangentRuns(edges).map(_joinedRun);
+  for (const [at, [start, end]] of _spansOf(runs).entries()) {
+    const sizes = SHARES.map((share) => scale?.(start + (end - start) * share) ?? 1);
+    const clear = radius * Math.min(...sizes);
+    const crossing = crossingOf(runs[at]!, clear);
+    if (!crossing || runs[at]!._minRadius()[0] < clear) continue; // the kernel refuses tight bends
+    throw new ModelingError(
+      `sweep: the path comes back to itself at ${_fmtPoint(crossing)}, closer than the profile allows, so the solid would run through itself`,
+    );
+  }
 }
 
 /** The radius of the disc around the path that the profile holds. */

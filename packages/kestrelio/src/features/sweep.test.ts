@@ -118,8 +118,8 @@ test('a profile is put on the path by its anchor', () => {
 test('open curves sweep sheets', () => {
   const plain = sweep(Line([0, 0, 0], [2, 0, 0]), Line([0, 0, 0], [0, 0, 10]));
   expect(plain.area).toBeCloseTo(20, 9);
-  const [twisted] = [45].map((twist) => sweep(Polyline([0, 0], [2, 0], [2, 2]), wave(), { twist }));
-  expect(twisted!.faces()).toHaveLength(2);
+  const twisted = sweep(Polyline([0, 0], [2, 0], [2, 2]), wave(), { twist: 45 });
+  expect(twisted.faces()).toHaveLength(2);
 });
 
 const refused: [what: string, make: () => unknown, message: RegExp][] = [

@@ -23,7 +23,7 @@ import {
   _scaleLaw,
 } from './laws.ts';
 import { type ProfileShape, _asSketch, _openCurve } from './profiles.ts';
-import { _attempt, _bendError } from './sweep-checks.ts';
+import { _attempt, _bendError, _requireApart } from './sweep-checks.ts';
 import { _CURVATURE_HINT, _framedSurface, _swept } from './sweep-edge.ts';
 import { type SweepPath, _closureOf, _joinedRun, _pathEdges, _tangentRuns } from './sweep-path.ts';
 import { type AnchorSetting, _openFrame, _profileFrame } from './sweep-profile.ts';
@@ -188,6 +188,7 @@ function sweepOnward(
   const axes = turn ? (own.map(_turn(own[2], t0)) as unknown as Axes) : own;
   if (tangentClosure && scale) checkClosingScale(scale);
   if (tangentClosure && law) checkClosingTwist(local, law);
+  if (!translational && axes[2].dot(t0) > 1 - 1e-9) _requireApart(local, edges, scale);
   const closing = tangentClosure && turn ? closingLaw(law, edges, axes) : law;
   const carried = (halved: boolean) => {
     const closes = tangentClosure && !halved;
