@@ -1,5 +1,5 @@
 import { TOUCH } from './body.ts';
-import { COMMON_EDGES, PATCH_AT, UNKNOWN } from './cell-patches.ts';
+import { PATCH_AT } from './cell-patches.ts';
 import {
   type ActiveCells,
   CELLS,
@@ -13,6 +13,7 @@ import {
 import type { Samples } from './fields.ts';
 import { mergeFlatCells } from './merge-cells.ts';
 import type { MeshBuffer } from './mesh-buffer.ts';
+import { type CellVertices, PassedBlocks, type Seams } from './passed-blocks.ts';
 import {
   BLOCK,
   findSurfaceBlocks,
@@ -25,31 +26,6 @@ import { type Axes, Evaluator } from './tape.ts';
 export interface MeshingFigures {
   readonly activeVoxels: number;
   readonly memoryBytes: number;
-}
-
-/** The vertices in a block's cells, with a margin for the cells before them in each direction. */
-interface CellVertices {
-  /** The number of the first vertex in each cell. */
-  readonly numbers: Uint32Array;
-  /** Which corners of each cell are inside: with `PATCH_AT` that tells which of its vertices belongs to an edge. */
-  readonly inside: Uint16Array;
-}
-
-/** A layer of cells between two blocks, one above the other, with its margin. */
-export const FACE = SIDE * SIDE;
-
-/** From this number on, a vertex stands for one of the layers below, which others may be meshing at the same time. */
-export const BELOW = 0x8000_0000;
-
-/** What joins the mesh of some layers to those of their neighbours. */
-export interface Seams {
-  /**
-   * The blocks of the lowest layer. Vertex `BELOW + 4 * (81 * place + cell) + edge` lies in that cell under the block at
-   * that place, where the surface cuts one of the `COMMON_EDGES`.
-   */
-  readonly below: readonly number[];
-  /** The vertices in the topmost cells, by the number of their block. */
-  readonly above: ReadonlyMap<number, CellVertices>;
 }
 
 export interface MeshedLayers extends MeshingFigures {
@@ -75,19 +51,14 @@ export function meshLayers(
   const evaluator = new Evaluator([SIDE, SIDE, SIDE]);
   const axes: Axes = [new Float64Array(SIDE), new Float64Array(SIDE), new Float64Array(SIDE)];
   const cells = createActiveCells();
-  const layer = counts[0] * counts[1];
-  const passed = new Map<number, CellVertices>();
-  const spare: CellVertices[] = [];
-  const below: number[] = [];
-  const above = new Map<number, CellVertices>();
-  let mostPassed = 0;
+  const passed = new PassedBlocks(layout, layers);
   let activeVoxels = 0;
 
   for (const { number, tape } of blocks) {
     const place = [
       number % counts[0],
       Math.floor(number / counts[0]) % counts[1],
-      Math.floor(number / layer),
+      Math.floor(number / (counts[0] * counts[1])),
     ] as const;
     place.forEach((block, axis) => {
       const start = (first[axis]! + block) * BLOCK;
@@ -97,68 +68,26 @@ export function meshLayers(
     for (let at = 0; at < samples.length; at++) samples[at]! -= TOUCH;
     if (isOneSided(samples)) continue;
 
-    for (const old of passed.keys()) {
-      if (old >= number - layer) break;
-      spare.push(passed.get(old)!);
-      passed.delete(old);
-    }
-    const vertices = spare.pop() ?? {
-      numbers: new Uint32Array(SIDE ** 3),
-      inside: new Uint16Array(SIDE ** 3),
-    };
-    [1, counts[0], layer].forEach((step, axis) => {
-      const before = place[axis]! > 0 && passed.get(number - step);
-      if (before) copyLastFace(before, vertices, axis);
-    });
-    if (place[2] === layers.from && layers.from > 0) {
-      const start = FACE * (below.push(number) - 1);
-      for (let cell = 0; cell < FACE; cell++) {
-        vertices.numbers[cell] = BELOW + COMMON_EDGES.length * (start + cell);
-        vertices.inside[cell] = UNKNOWN;
-      }
-    }
-    passed.set(number, vertices);
-    mostPassed = Math.max(mostPassed, passed.size);
-
     findActiveCells(samples, cells);
     activeVoxels += cells.count;
     if (adaptivity > 0) mergeFlatCells(samples, cells, adaptivity);
     mesh.makeRoom(MOST_PATCHES * CELLS, 6 * CELLS);
-    writeCells(cells, { axes, voxelSize, vertices, mesh });
-    if (place[2] === layers.to - 1) {
-      const { numbers, inside } = vertices;
-      above.set(number, { numbers: numbers.slice(-FACE), inside: inside.slice(-FACE) });
-    }
+    writeCells(cells, { axes, voxelSize, vertices: passed.enter(number, place), mesh });
+    passed.leave(number, place);
   }
   mesh.flush();
   return {
     activeVoxels,
-    memoryBytes: bytes + evaluator.bytes + mesh.bytes + mostPassed * CELL_VERTICES_BYTES,
-    seams: { below, above },
+    memoryBytes: bytes + evaluator.bytes + mesh.bytes + passed.bytes,
+    seams: passed.seams,
     blocks: blocks.length,
   };
 }
-
-const CELL_VERTICES_BYTES = 6 * SIDE ** 3;
 
 function isOneSided(samples: Samples): boolean {
   const inside = samples[0]! < 0;
   for (let at = 1; at < samples.length; at++) if (samples[at]! < 0 !== inside) return false;
   return true;
-}
-
-/** What the block before has in its last cells along an axis becomes this block's margin there. */
-function copyLastFace(from: CellVertices, to: CellVertices, axis: number): void {
-  const along = STRIDES[(axis + 1) % 3]!;
-  const across = STRIDES[(axis + 2) % 3]!;
-  const last = BLOCK * STRIDES[axis]!;
-  for (let i = 0; i < SIDE; i++) {
-    for (let j = 0; j < SIDE; j++) {
-      const at = i * along + j * across;
-      to.numbers[at] = from.numbers[at + last]!;
-      to.inside[at] = from.inside[at + last]!;
-    }
-  }
 }
 
 interface BlockMesh {

@@ -53,7 +53,7 @@ export const kernelOptionsSchema = z.strictObject({
   recycleHeapBytes: z
     .int()
     .positive()
-    .default(512 * 1024 * 1024),
+    .default(256 * 1024 * 1024),
 });
 
 export type KernelOptions = z.output<typeof kernelOptionsSchema>;

@@ -1,6 +1,6 @@
 import { COMMON_EDGES, PATCH_AT } from '../cell-patches.ts';
 import type { MeshChunk, WriteMesh } from '../mesh-buffer.ts';
-import { BELOW, FACE, type Seams } from '../surface-nets.ts';
+import { BELOW, FACE, type Seams } from '../passed-blocks.ts';
 
 /**
  * Takes the meshes of a body's layers from bottom to top, and writes them as the one mesh that they are. The numbers of
