@@ -173,7 +173,12 @@ export function build(
 
 /** What an odd number of regions covers. Those that lie apart go through one Boolean together. */
 function oddlyCovered(sketches: readonly Sketch[], plane: Plane, what: string): Sketch {
-  return _disjointBatches(sketches)
-    .map((batch) => _unionDisjoint(batch, plane, what))
-    .reduce((covered, batch) => covered.xor(batch));
+  return xorOf(_disjointBatches(sketches).map((batch) => _unionDisjoint(batch, plane, what)));
+}
+
+/** In halves, so that few of the Booleans have to do with many pieces. */
+function xorOf(sketches: readonly Sketch[]): Sketch {
+  if (sketches.length === 1) return sketches[0]!;
+  const middle = Math.ceil(sketches.length / 2);
+  return xorOf(sketches.slice(0, middle)).xor(xorOf(sketches.slice(middle)));
 }

@@ -91,7 +91,7 @@ export class Wire extends Shape {
 
   /** The plane that it lies in. */
   plane(): Plane {
-    const points = [...this._edges.flatMap((edge) => pointsAlong(edge)), this.end];
+    const points = [...this._edges.flatMap((edge) => _pointsAlong(edge)), this.end];
     const plane = _fitPlane(points, this.isClosed);
     const size = Math.max(1, this.bbox().diagonal);
     if (points.some((point) => Math.abs(plane.distanceTo(point)) > 1e-6 * size)) {
@@ -278,12 +278,12 @@ export function _chain(edges: readonly Edge[], tolerance = 1e-6): readonly Edge[
 
 /** The area that a flat closed wire encloses: exact for lines, from `samples` points on others. */
 export function _loopArea(wire: Wire, samples = 24): number {
-  const points = wire._edges.flatMap((edge) => pointsAlong(edge, samples));
+  const points = wire._edges.flatMap((edge) => _pointsAlong(edge, samples));
   return enclosedBy(points).length / 2;
 }
 
 /** Points along an edge, without its end. */
-function pointsAlong(edge: Edge, samples = 24): Vector[] {
+export function _pointsAlong(edge: Edge, samples = 24): Vector[] {
   if (edge.geomType === 'line') return [edge.start];
   return Array.from({ length: samples }, (_, at) => edge.pointAt(at / samples));
 }

@@ -31,6 +31,27 @@ test('outlines that cross leave out what both cover', () => {
   expect(sketch.area).toBeCloseTo(25, 9);
 });
 
+test('an outline that crosses itself bounds its loops, and specks of them are left out', () => {
+  const bow = ['LINE 11=4 21=4', 'LINE 10=4 20=4 11=4', 'LINE 10=4 21=4', 'LINE 20=4'];
+  const overshot = [
+    'LINE 10=10 11=20',
+    'LINE 10=20 11=20 21=10.01',
+    'LINE 10=20 20=10.01 11=20.01 21=10',
+    'LINE 10=20.01 20=10 11=10 21=10',
+    'LINE 10=10 20=10 11=10',
+  ];
+  const sketch = fromDxf(entities(...bow, ...overshot));
+  const areas = sketch.faces().map(({ area }) => area);
+  expect(areas.toSorted((a, b) => a - b)).toEqual(
+    [4, 4, 100].map((area) => expect.closeTo(area, 9)),
+  );
+  expect(sketch.extrude(1).check()).toEqual([]);
+
+  const knots = '40=0 40=0 40=0 40=0 40=1 40=1 40=1 40=1';
+  const ribbon = `SPLINE 71=3 ${knots} 10=0 10=12 20=6 10=-4 20=6 10=8`;
+  expect(fromDxf(entities(ribbon, 'LINE 10=8 11=0')).faces()).toHaveLength(2);
+});
+
 test('corners that miss each other meet halfway, and lines come to the ends of arcs', () => {
   const [corner] = fromDxfWires(entities(...square(0, 20, 0.001)));
   expect(corner!.isClosed).toBe(true);

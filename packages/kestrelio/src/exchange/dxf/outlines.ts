@@ -1,10 +1,11 @@
 import { ThreePointArc } from '../../curves/arcs.ts';
 import { Line } from '../../curves/lines.ts';
 import { kernelCall } from '../../kernel/calls.ts';
-import { ModelingError } from '../../kernel/errors.ts';
+import { KernelError, ModelingError } from '../../kernel/errors.ts';
 import { _orElse } from '../../kernel/fallback.ts';
 import { scope } from '../../kernel/handles.ts';
 import { ext } from '../../kernel/module.ts';
+import { _isCrash } from '../../kernel/native-failures.ts';
 import { _opts, declareOptions } from '../../kernel/options.ts';
 import { build, plan } from '../../sketches/loop-plan.ts';
 import type { Point2 } from '../../sketches/polygons.ts';
@@ -13,17 +14,18 @@ import { _canonicalCurve, _freed } from '../../topology/curves.ts';
 import { Edge } from '../../topology/edge.ts';
 import { _mergedLines } from '../../topology/merged-lines.ts';
 import { type ShapeList, _list } from '../../topology/shape-list.ts';
-import { Wire } from '../../topology/wire.ts';
+import { Wire, _pointsAlong } from '../../topology/wire.ts';
 import { _readFile } from '../../values/files.ts';
 import type { Matrix } from '../../values/matrices.ts';
 import { Plane } from '../../values/plane.ts';
-import type { Vector } from '../../values/vector.ts';
+import type { PointLike, Vector } from '../../values/vector.ts';
 import type { Chain } from '../../topology/chains.ts';
 import { _edge } from './curve-edges.ts';
 import { type _Curve, transformed } from './curve-record.ts';
 import { type Loop, areaOf, loopsOf } from './loops.ts';
 import { tellOfOpenChains } from './open-outlines.ts';
 import { READ_DXF_OPTIONS, type ReadDxfOptions, _prepared } from './prepare.ts';
+import { _withoutCrossings } from './self-crossings.ts';
 
 export type { ReadDxfOptions };
 
@@ -79,19 +81,41 @@ function sketchOf(data: unknown, options: ReadDxfOptions | null | undefined, wha
     const [drawn, chains, , , tolerance] = prepared;
     const loops = loopsOf(chains, drawn);
     const [curves, plane] = flattened(drawn, loops, tolerance, what);
-    const polygons = loops.map(({ points }) =>
-      points.map((point): Point2 => {
-        const { x, y } = plane.toLocal(point);
-        return [x, y];
-      }),
-    );
-    const curvesOf = (loop: number) =>
-      scope(() => {
-        const edges = joinedUp(edgesOf(loops[loop]!.chain, curves, what), what);
-        return _mergedLines(Wire._raw(edges))._copyCurves();
+    const edgesOfLoop = ({ chain }: Loop) => joinedUp(edgesOf(chain, curves, what), what);
+    const outlines = loops.map((loop): Outline => {
+      return { points: loop.points, edges: () => edgesOfLoop(loop) };
+    });
+    try {
+      return regionWithin(outlines, plane, what);
+    } catch (error) {
+      if (_isCrash(error) || !(error instanceof KernelError)) throw error;
+      // Outlines that cross themselves bound no faces, but their loops do.
+      const simple = loops.flatMap((loop) => _withoutCrossings(edgesOfLoop(loop), tolerance));
+      const simpleOutlines = simple.map((edges): Outline => {
+        const points = edges.flatMap((edge) => _pointsAlong(edge));
+        return { points, edges: () => joinedUp(edges, what) };
       });
-    return build(plan(polygons, 'evenodd', polygons.map(areaOf)), curvesOf, plane, what);
+      return regionWithin(simpleOutlines, plane, what);
+    }
   });
+}
+
+interface Outline {
+  readonly points: readonly PointLike[];
+  /** Made anew each time: drawings may have a hundred thousand. */
+  edges(): readonly Edge[];
+}
+
+function regionWithin(outlines: readonly Outline[], plane: Plane, what: string): Sketch {
+  const polygons = outlines.map(({ points }) =>
+    points.map((point): Point2 => {
+      const { x, y } = plane.toLocal(point);
+      return [x, y];
+    }),
+  );
+  const curvesOf = (outline: number) =>
+    scope(() => _mergedLines(Wire._raw(outlines[outline]!.edges()))._copyCurves());
+  return build(plan(polygons, 'evenodd', polygons.map(areaOf)), curvesOf, plane, what);
 }
 
 /** Where the outlines lie, and the curves brought exactly there if they are level but for the tolerance. */
