@@ -4,6 +4,7 @@ import { ext } from '../kernel/module.ts';
 import { Shell } from '../sheets/shell.ts';
 import { _freed } from '../topology/curves.ts';
 import type { Edge } from '../topology/edge.ts';
+import '../topology/edge-edits.ts';
 import '../topology/meetings.ts';
 import { _fmtPoint, _formatG } from '../values/text.ts';
 import { _refit } from './refit.ts';
@@ -63,6 +64,13 @@ export function _crossing(edge: Edge, other: Edge, tolerance: number, prefix: st
     ...Array.from({ length: 65 }, (_, at) => edge.distanceTo(other.pointAt(at / 64))),
   );
   throw new RangeError(`${prefix} do not meet: they lie ${_formatG(gap, 3)} apart`);
+}
+
+/** The stretch of an edge between two fractions of its length, turned round where the second one comes first. */
+export function _stretch(edge: Edge, start: number, end: number): Edge {
+  const [along, from, to] =
+    start > end ? [edge.reversed(), 1 - start, 1 - end] : [edge, start, end];
+  return from <= 1e-12 && to >= 0.999999999999 ? along : along.trim(from, to);
 }
 
 function requireOrder(marks: readonly (readonly number[])[], name: string, what: string): void {

@@ -1,9 +1,8 @@
 import { Spline } from '../curves/splines.ts';
 import type { Shell } from '../sheets/shell.ts';
 import { Edge } from '../topology/edge.ts';
-import '../topology/edge-edits.ts';
 import { Wire } from '../topology/wire.ts';
-import { _crossing, _gordon } from './gordon.ts';
+import { _crossing, _gordon, _stretch } from './gordon.ts';
 import { _oneEdge } from './one-edge.ts';
 import { _openCurve } from './profiles.ts';
 
@@ -48,8 +47,5 @@ function betweenSections(
   const crossings = sections.map((section, at) =>
     _crossing(given, section, tolerance, `${name} and section ${at + 1}`),
   );
-  const [start, end] = [crossings[0]!, crossings.at(-1)!];
-  const [rail, from, to] =
-    start > end ? [given.reversed(), 1 - start, 1 - end] : [given, start, end];
-  return from <= 1e-12 && to >= 0.999999999999 ? rail : rail.trim(from, to);
+  return _stretch(given, crossings[0]!, crossings.at(-1)!);
 }

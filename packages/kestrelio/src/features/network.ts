@@ -6,12 +6,11 @@ import { ext } from '../kernel/module.ts';
 import type { Shell } from '../sheets/shell.ts';
 import { _freed } from '../topology/curves.ts';
 import { Edge } from '../topology/edge.ts';
-import '../topology/edge-edits.ts';
 import { Wire } from '../topology/wire.ts';
 import { _isIterable } from '../values/checks.ts';
 import { _formatG, _typeName } from '../values/text.ts';
 import type { Vector } from '../values/vector.ts';
-import { _crossing, _gordon } from './gordon.ts';
+import { _crossing, _gordon, _stretch } from './gordon.ts';
 
 /**
  * A smooth sheet through a network of curves: each of one family crosses each of the other once. They may be given in
@@ -112,12 +111,8 @@ function arranged(
       .toSorted((a, b) => a.at - b.at)
       .map(({ curve }) => curve);
   const [acrossU, acrossV] = [inOrder(us, vs[0]!), inOrder(vs, us[0]!)];
-  const between = (curve: Edge, [first, last]: readonly [Edge, Edge]): Edge => {
-    const [start, end] = [crossing(curve, first, tolerance), crossing(curve, last, tolerance)];
-    const [along, from, to] =
-      start > end ? [curve.reversed(), 1 - start, 1 - end] : [curve, start, end];
-    return from <= 1e-9 && to >= 1 - 1e-9 ? along : along.trim(from, to);
-  };
+  const between = (curve: Edge, [first, last]: readonly [Edge, Edge]): Edge =>
+    _stretch(curve, crossing(curve, first, tolerance), crossing(curve, last, tolerance));
   const bordersOf = (family: readonly Edge[]) => [family[0]!, family.at(-1)!] as const;
   return [
     acrossU.map((curve) => between(curve, bordersOf(acrossV))),

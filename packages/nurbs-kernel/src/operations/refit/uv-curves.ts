@@ -1,5 +1,5 @@
 import { breaksBetween } from '../../curves/breaks.ts';
-import type { BsplineCurve, Curve } from '../../curves/data.ts';
+import type { Curve } from '../../curves/data.ts';
 import { pointOn } from '../../curves/evaluate.ts';
 import { fitCurve } from '../../curves/fit.ts';
 import { closestOnSurface, refineOnSurface } from '../../surfaces/closest.ts';
@@ -8,6 +8,7 @@ import type { Surface } from '../../surfaces/data.ts';
 import { evaluateSurface } from '../../surfaces/evaluate.ts';
 import { periodsOf } from '../../surfaces/periods.ts';
 import { distance, norm, type Vector } from '../../vectors.ts';
+import { evenly } from '../skin-edges.ts';
 
 /** How far an edge in u and v may lead off the surface. */
 const FIT = 2e-8;
@@ -129,14 +130,5 @@ export function lineInUv(start: Vector, end: Vector, from: number, to: number): 
     const origin: Vector = [start[0] - from * direction[0], start[1] - from * direction[1], 0];
     return { kind: 'line', origin, direction, from, to };
   }
-  return {
-    kind: 'bspline',
-    degree: 1,
-    knots: [from, from, to, to],
-    poles: [start, end],
-    weights: null,
-    periodic: false,
-    from,
-    to,
-  } satisfies BsplineCurve;
+  return evenly(from, to, start, end);
 }
