@@ -1,6 +1,7 @@
 import type { KernelFace } from '@zorlen/nurbs-kernel';
 import type { Edge } from '../topology/edge.ts';
 import type { Face } from '../topology/face.ts';
+import { _linkedNumbers } from '../values/linked-numbers.ts';
 import type { _Blends } from './defeature-blends.ts';
 
 /** The faces around each face, looked up once. */
@@ -57,24 +58,11 @@ function grouped(
   pairs: readonly (readonly [one: Face, other: Face])[],
 ): Face[][] {
   const places = new Map(faces.map((face, at) => [face._f, at]));
-  const leaders = faces.map((_, at) => at);
-  const leaderOf = (face: number): number => {
-    let at = face;
-    while (leaders[at] !== at) {
-      leaders[at] = leaders[leaders[at]!]!;
-      at = leaders[at]!;
-    }
-    return at;
-  };
-  for (const pair of pairs) {
+  const numbers = pairs.flatMap((pair) => {
     const [one, other] = pair.map(({ _f }) => places.get(_f));
-    if (one === undefined || other === undefined) continue;
-    const [low, high] = [leaderOf(one), leaderOf(other)].toSorted((a, b) => a - b);
-    leaders[high!] = low!;
-  }
-  return [...Map.groupBy(faces.keys(), leaderOf).values()].map((members) =>
-    members.map((at) => faces[at]!),
-  );
+    return one === undefined || other === undefined ? [] : [[one, other] as const];
+  });
+  return _linkedNumbers(faces.length, numbers).map((group) => group.map((at) => faces[at]!));
 }
 
 /**

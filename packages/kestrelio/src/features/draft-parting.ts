@@ -8,6 +8,7 @@ import { Edge } from '../topology/edge.ts';
 import { type ShapeList, _list } from '../topology/shape-list.ts';
 import { Wire } from '../topology/wire.ts';
 import type { Axis } from '../values/axis.ts';
+import { _linkedNumbers } from '../values/linked-numbers.ts';
 import { type PointLike, _direction } from '../values/vector.ts';
 
 declare module '../parts/part.ts' {
@@ -34,24 +35,11 @@ attachMethods(Part, {
 
 /** Edges of a body that hang together at their vertices, in chains. */
 export function _loops(body: BrepId, edges: readonly KernelEdge[]): KernelEdge[][] {
-  const leaders = edges.map((_, at) => at);
-  const leaderOf = (edge: number): number => {
-    let at = edge;
-    while (leaders[at] !== at) {
-      leaders[at] = leaders[leaders[at]!]!;
-      at = leaders[at]!;
-    }
-    return at;
-  };
   const firstAt = new Map<number, number>();
-  for (const [at, edge] of edges.entries()) {
-    for (const vertex of ext.vertex_indices(body, k.edge_vertices(edge))) {
-      const first = firstAt.getOrInsert(vertex, at);
-      // The chain of the earliest edge leads, so that chains come in the order of their first edges.
-      const [low, high] = [leaderOf(first), leaderOf(at)].toSorted((a, b) => a - b);
-      leaders[high!] = low!;
-    }
-  }
-  const chains = Map.groupBy(edges.keys(), leaderOf);
-  return [...chains.values()].map((members) => members.map((at) => edges[at]!));
+  const pairs = edges.flatMap((edge, at) =>
+    ext
+      .vertex_indices(body, k.edge_vertices(edge))
+      .map((vertex) => [firstAt.getOrInsert(vertex, at), at] as const),
+  );
+  return _linkedNumbers(edges.length, pairs).map((chain) => chain.map((at) => edges[at]!));
 }

@@ -16,6 +16,7 @@ import { Edge } from '../topology/edge.ts';
 import { Wire } from '../topology/wire.ts';
 import { _alignment, Align, type AlignSetting } from '../values/align.ts';
 import { _finite, _isPositive } from '../values/checks.ts';
+import { _linkedNumbers } from '../values/linked-numbers.ts';
 import { Plane } from '../values/plane.ts';
 import { _formatG, _repr, _reprValue, _typeName } from '../values/text.ts';
 import { Font, type FontSource, loadFont } from './font.ts';
@@ -255,25 +256,12 @@ function buildGlyph({ plan, pieces }: Glyph, scale: number): Sketch {
 /** Each group holds glyphs that overlap others of it, in the order of the text. */
 function overlappingGroups(drawn: readonly DrawnGlyph[]): DrawnGlyph[][] {
   const boxes = drawn.map(({ polygons }) => boxOf(polygons));
-  const leaders = [...drawn.keys()];
-  const leaderOf = (index: number): number => {
-    let at = index;
-    while (leaders[at] !== at) {
-      leaders[at] = leaders[leaders[at]!]!;
-      at = leaders[at]!;
-    }
-    return at;
-  };
   const pairs = overlappingBoxes(
     boxes.map(([lo]) => lo),
     boxes.map(([, hi]) => hi),
   );
-  for (const [a, b] of pairs) {
-    if (!_overlap(drawn[a]!.polygons, drawn[b]!.polygons)) continue;
-    const [one, other] = [leaderOf(a), leaderOf(b)].toSorted((x, y) => x - y);
-    leaders[other!] = one!;
-  }
-  return [...Map.groupBy(drawn, (_, index) => leaderOf(index)).values()];
+  const overlapping = pairs.filter(([a, b]) => _overlap(drawn[a]!.polygons, drawn[b]!.polygons));
+  return _linkedNumbers(drawn.length, overlapping).map((group) => group.map((at) => drawn[at]!));
 }
 
 function boxOf(polygons: readonly (readonly Point2[])[]): readonly [lo: Point2, hi: Point2] {
