@@ -151,20 +151,29 @@ export class _Law {
   readonly up: Vector | null;
   /** In radians. */
   readonly twist: (fraction: number) => number;
+  /** How far the profile comes back turned around a closed path. */
+  readonly closingTwist: number;
   /** The angle about the path from the mode's own axis to the profile's x axis, without the twist. */
   theta0: number | null = null;
   /** The profile's x axis at the end of the last edge. */
   endX: Vector | null = null;
 
-  constructor(mode: FrameMode, up: Vector | null, twist: ((fraction: number) => number) | null) {
+  constructor(
+    mode: FrameMode,
+    up: Vector | null,
+    twist: ((fraction: number) => number) | null,
+    closingTwist?: number,
+  ) {
     this.mode = mode;
     this.up = up;
     this.twist = twist ?? (() => 0);
+    this.closingTwist = closingTwist ?? this.twist(1) - this.twist(0);
   }
 
-  /** The same law with a turn more, spread evenly over the path. */
+  /** The same law with a turn more, spread evenly over the path, which makes up for one of the path itself. */
   withTurn(radians: number): _Law {
-    return new _Law(this.mode, this.up, (fraction) => this.twist(fraction) + radians * fraction);
+    const twist = (fraction: number) => this.twist(fraction) + radians * fraction;
+    return new _Law(this.mode, this.up, twist, this.closingTwist);
   }
 
   /** Where it twists most from one of the fractions to the next, and by how much. */

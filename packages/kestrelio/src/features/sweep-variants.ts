@@ -72,7 +72,10 @@ export function _analyticSweep(
 
 const plain = (make: () => Part) => _attempt(make)?._shared({ name: null, color: null }) ?? null;
 
-/** Each run without corners at once, or with `halved` each edge, with the frame handed on from one to the next. */
+/**
+ * Each run without corners at once, or with `halved` each edge, with the frame handed on from one to the next. With
+ * `tangentClosure` the edges are the pieces of a ring.
+ */
 export function _carriedSweep(
   local: Sketch,
   edges: readonly Edge[],
@@ -84,7 +87,7 @@ export function _carriedSweep(
   law: _Law | null = null,
   scale: ScaleLaw | null = null,
 ): Part {
-  const chains = chainsOf(local, edges, halved, tangentClosure);
+  const chains = halved || tangentClosure ? edges : _tangentRuns(edges).map(_joinedRun);
   const spans = _spansOf(chains);
   const isAcross = !translational && axes[2].dot(chains[0]!.tangentAt(0)) > 1 - 1e-9;
   const walls: Shell[] = [];
@@ -108,15 +111,18 @@ export function _carriedSweep(
   return _soundPiece(ring, local, _joinedRun(edges), isAcross, scale ?? (() => 1), hint);
 }
 
-function chainsOf(
+/**
+ * What a path that closes without a corner is swept in: a face that closes up both ways has no edge that anybody could
+ * pick, and one that ends at a corner of its own start, as after a quarter turn, can't be meshed by OpenCascade.
+ */
+export function _ringPieces(
   local: Sketch,
   edges: readonly Edge[],
-  halved: boolean,
-  tangentClosure: boolean,
+  law: _Law | null,
 ): readonly Edge[] {
-  if (!tangentClosure) return halved ? edges : _tangentRuns(edges).map(_joinedRun);
-  // A face that closes up both ways has no edge that anybody could pick.
-  return edges.length === 1 && _isRound(local) ? _halves(edges[0]!) : [_joinedRun(edges)];
+  const isTurned = law !== null && Math.abs(Math.sin(law.closingTwist / 2)) > 1e-6;
+  const whole = edges.length === 1 ? edges[0]! : _joinedRun(edges);
+  return isTurned || (edges.length === 1 && _isRound(local)) ? _halves(whole) : [whole];
 }
 
 /** The solid within walls that run on into each other. */

@@ -98,6 +98,7 @@ for (const [what, make] of Object.entries(sweeps)) {
     expect(part.check()).toEqual([]);
     expect(part.isValid()).toBe(true);
     expect(part.volume / volume).toBeCloseTo(1, 5);
+    expect(part.mesh().volume / volume).toBeCloseTo(1, 1);
     if (!kinds) return;
     const found = part.faces().map((face) => face.geomType);
     expect([...new Set(found)].toSorted().join(' ')).toBe(kinds);

@@ -35,6 +35,7 @@ import {
   _isRound,
   _mitredSweep,
   _planeNormal,
+  _ringPieces,
   _splitSweep,
 } from './sweep-variants.ts';
 
@@ -189,10 +190,12 @@ function sweepOnward(
   if (tangentClosure && scale) checkClosingScale(scale);
   if (tangentClosure && law) checkClosingTwist(local, law);
   if (!translational && axes[2].dot(t0) > 1 - 1e-9) _requireApart(local, edges, scale);
-  const closing = tangentClosure && turn ? closingLaw(law, edges, axes) : law;
+  const ring = tangentClosure ? _ringPieces(local, edges, law) : edges;
+  const closing = tangentClosure && turn ? closingLaw(law, ring, axes) : law;
   const carried = (halved: boolean) => {
     const closes = tangentClosure && !halved;
-    return _carriedSweep(local, edges, axes, halved, closes, translational, hint, closing, scale);
+    const pieces = closes ? ring : edges;
+    return _carriedSweep(local, pieces, axes, halved, closes, translational, hint, closing, scale);
   };
   try {
     return carried(false);
@@ -243,8 +246,7 @@ function closingLaw(law: _Law | null, edges: readonly Edge[], axes: Axes): _Law 
 
 /** A closed path needs a profile that lies on its own start after the twist. */
 function checkClosingTwist(local: Sketch, law: _Law): void {
-  const angle = law.twist(1) - law.twist(0);
-  const turn = _rotation(new Vector(0, 0, 1), angle);
+  const turn = _rotation(new Vector(0, 0, 1), law.closingTwist);
   const edges = local.edges();
   const tolerance = 1e-6 * Math.max(1, local.bbox().diagonal);
   const fits = edges.every((edge) =>
@@ -254,7 +256,7 @@ function checkClosingTwist(local: Sketch, law: _Law): void {
     }),
   );
   if (fits) return;
-  const degrees = _formatG((angle * 180) / Math.PI);
+  const degrees = _formatG((law.closingTwist * 180) / Math.PI);
   throw new RangeError(
     `sweep: the path is closed, and the profile doesn't fit its own start after a twist of ${degrees} degrees; choose one that turns it onto itself`,
   );
