@@ -37,9 +37,14 @@ export function buildBody(
   const faces = Array.from({ length: nativeFaces.Extent() }, (_, index) => {
     const face = nativeFaces.FindKey(index + 1);
     // Flat faces need no places on their surface.
-    const { surface, isOpen, mayBePierced } = plan.faces[order[index]!]!;
+    const { surface, loops, isOpen, mayBePierced } = plan.faces[order[index]!]!;
     if (flatFacesAreSound && surface.kind === 'plane' && !isOpen) return face;
-    return stack.adopt(repairFace(oc, face, mayBePierced), (made) => made.delete());
+    const repair = (from: TopoDS_Shape, pierced?: boolean) =>
+      stack.adopt(repairFace(oc, from, pierced), (made) => made.delete());
+    const repaired = repair(face, mayBePierced);
+    // Which side of a free-form seam an edge meets can only be told once all edges have their places.
+    const isFreeForm = surface.kind === 'bspline' || surface.kind === 'revolution';
+    return isFreeForm && loops.some(hasSeam) ? repair(repaired) : repaired;
   });
   const joined = compoundOf(oc, faces);
   // The edges' places were found with parameters of their own: Booleans then lose bodies without a word.
@@ -48,6 +53,10 @@ export function buildBody(
   if (marks) marked(complete, plan, marks);
   return enclose(oc, owned(sew(oc, complete).body));
 }
+
+/** Whether a loop runs along an edge both ways. */
+const hasSeam = (loop: BodyPlan['faces'][number]['loops'][number]): boolean =>
+  new Set(loop.map(({ edge }) => edge)).size < loop.length;
 
 /**
  * The face with its edges placed on its surface, and with seams, tips and orientations put right. Where its loops may be

@@ -30,7 +30,7 @@ function buildSheet(data: BodyData, what: string, heal: boolean): Part | Shell {
 
 function buildSolid(data: BodyData, what: string, heal: boolean): Part | Shell {
   const built = withCavities(data, what);
-  const problem = built._shapeProblem();
+  const problem = built._shapeProblem() ?? freeFormProblem(built, data);
   if (problem === null) return built;
   const [part, rest] = heal ? _repaired(built, data, what) : [built, problem];
   if (rest === null) return part;
@@ -40,6 +40,12 @@ function buildSolid(data: BodyData, what: string, heal: boolean): Part | Shell {
   }
   _warn(`${what}: the faces of ${_label(data)} do not close up: it is read as a Shell`);
   return Shell._wrap(part._h, attributesOf(data));
+}
+
+/** Free-form faces may miss their edges in the file. All others follow from them, so that measuring them is no use. */
+function freeFormProblem(part: Part, { surfaces }: BodyData): string | null {
+  const hasFreeForm = surfaces.some(({ kind }) => kind === 'bspline');
+  return hasFreeForm ? part._solidProblem(null, true) : null;
 }
 
 /** The solid of a body. Cavities that touch its outside, where they are no spaces of their own, are cut out of it. */

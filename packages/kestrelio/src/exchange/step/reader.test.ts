@@ -129,6 +129,29 @@ for (const [name, shape] of Object.entries(shapes)) {
   });
 }
 
+test('a free-form ball with a hole across its seam comes back as it was', () => {
+  const hole = Cylinder(1.5, 9, { align: ['center', 'center', 'min'] });
+  for (const direction of [
+    [1, 0, 0],
+    [1, 0, 0.4],
+  ] as const) {
+    const pierced = Sphere(5)
+      .toNurbs()
+      .cut(hole.moved(new Plane([0, 0, 0], null, direction).location));
+    const [copy] = read(toStep(pierced)) as [Part];
+    expect(copy.volume / pierced.volume).toBeCloseTo(1, 6);
+  }
+});
+
+test('a solid whose free-form side bulges away from its edges is told', () => {
+  const text = toStep(Cylinder(5, 10).toNurbs().named('pin'));
+  const bulging = text.replace(/(?<=CARTESIAN_POINT\('',\()5.0(?=,5.0\d*,-5.0)/, '25.0');
+  expect(read(bulging)[0]).toBeInstanceOf(Part);
+  expect(
+    warnings.find((warning) => warning.includes("'pin' is open between its faces")),
+  ).toBeDefined();
+});
+
 test('bodies have the name that people know: that of their product, or their own among several', () => {
   const nameOf = (own: string) => {
     const text = toStep(Box(1, 1, 1).named('bolt'));
