@@ -132,9 +132,9 @@ export function _foldAlong(
     .map((point) => plane.toLocal(point).y);
   const uncut = () =>
     new ModelingError(
-      `${what}: the two sides of the bend hang together beside it; ${HINT}.${_reliefNote(partial)}`,
+      `${what}: the two sides of the bend hang together beside it; ${HINT}.${_reliefNote(true)}`,
     );
-  if (partial && reach.length === 0) throw uncut();
+  if (reach.length === 0) throw uncut();
   const isWhole = [-1, 1].every((side) =>
     reach.some((y) => Math.abs(y - (side * width) / 2) <= 10 * tol),
   );

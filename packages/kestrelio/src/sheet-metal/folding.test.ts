@@ -72,6 +72,21 @@ describe('fold', () => {
     expect(() => fold(plate(), line, 90)).toThrow(/hang together beside it.*relief cuts/);
   });
 
+  test('raises a tab within a window only where slots cut it free', () => {
+    const framed = plate().cut(Box(20, 20, 4));
+    const raised = (part: Part) => {
+      const root = part.edges().find((edge) => edge.center().isClose([-10, 0, 1], 1e-6))!;
+      return flange(part, root, 8, { radius: 1 });
+    };
+    expect(() => raised(framed)).toThrow(/hang together beside it.*relief cuts/);
+    const slots = [9.5, -9.5].map((y) => Pos(-10, y).mul(Box(6, 1, 4)));
+    expect(
+      raised(framed.cut(slots))
+        .bends()
+        .map(({ length }) => length),
+    ).toEqual([18]);
+  });
+
   test('refuses a fold that runs into another wall, and makes one that passes it', () => {
     const wall = fold(plate(), across(-15), 90, { radius: 2 });
     const onto = (angle: number) =>
