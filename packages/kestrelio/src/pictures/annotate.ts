@@ -1,17 +1,22 @@
-import type { Color } from './bitmap-text.ts';
+import { type Color, _textWidth } from './bitmap-text.ts';
 import { type _Canvas, _screenLines } from './canvas.ts';
 import { type Line, _enlarged } from './lines.ts';
 import type { Triple } from './mesh-cuts.ts';
-import { AXES, LABEL, WHITE } from './palette.ts';
+import { AXES, LABEL, WHITE, _inkOn } from './palette.ts';
 import type { _Scene } from './scene.ts';
 
 /** Writes the model's size into a picture, and draws its axes and a scale. */
 export function _annotate(canvas: _Canvas, { lo, hi }: Pick<_Scene, 'lo' | 'hi'>): void {
   const { w, h, u } = canvas;
-  const size = hi.map((end, axis) => shortText(end - lo[axis]!)).join(' x ');
-  canvas.text(w - 10 * u, h - 10 * u - 7 * (u + 1), size, LABEL, u + 1, 'end');
   drawAxes(canvas);
-  drawScale(canvas);
+  const end = drawScale(canvas);
+  const size = hi.map((end, axis) => shortText(end - lo[axis]!)).join(' x ');
+  const isBeside = (scale: number) => w - 10 * u - _textWidth(size, scale) > end + 4 * u;
+  // In small pictures it is written smaller, or above the scale.
+  const scale = isBeside(u + 1) ? u + 1 : u;
+  const bottom = h - (isBeside(scale) ? 10 : 34) * u;
+  const ink = _inkOn(canvas.background, LABEL);
+  canvas.text(w - 10 * u, bottom - 7 * scale, size, ink, scale, 'end');
 }
 
 function drawAxes(canvas: _Canvas): void {
@@ -28,8 +33,10 @@ function drawAxes(canvas: _Canvas): void {
   }
 }
 
-function drawScale(canvas: _Canvas): void {
+/** Returns where it ends at the right. */
+function drawScale(canvas: _Canvas): number {
   const { w, h, k, u, s } = canvas;
+  const ink = _inkOn(canvas.background, LABEL);
   const scale = s / k / u;
   const power = 10 ** Math.floor(Math.log10(100 / scale));
   const bar = power * ([1, 2, 5].find((factor) => power * factor * scale >= 60) ?? 10);
@@ -43,10 +50,11 @@ function drawScale(canvas: _Canvas): void {
   _screenLines(
     canvas,
     lines.map((line) => _enlarged(line, k)),
-    LABEL,
+    ink,
     0.5 * u * k,
   );
-  canvas.text(w / 2, h - 30 * u, `${shortText(bar)} mm`, LABEL, u, 'middle');
+  canvas.text(w / 2, h - 30 * u, `${shortText(bar)} mm`, ink, u, 'middle');
+  return right;
 }
 
 /** Four digits, and all of those before the point. */

@@ -41,7 +41,7 @@ export class _Canvas {
   readonly zbuf: Float64Array;
   /** The number of the triangle or cut face at each pixel of the band, or −1. */
   readonly tbuf: Int32Array;
-  readonly #background: Color;
+  readonly background: Color;
   /** Of the picture. */
   readonly #rowsOfBand: number;
   #texts: QueuedText[] = [];
@@ -57,7 +57,7 @@ export class _Canvas {
     this.mx = frame.midX;
     this.my = frame.midY;
     this.u = _unitOf(w, h);
-    this.#background = background;
+    this.background = background;
     this.#rowsOfBand = Math.min(Math.ceil(BAND / (this.W * k)), h);
     const pixels = this.W * k * (this.#rowsOfBand + 2);
     this.img = new Float32Array(3 * pixels);
@@ -74,7 +74,7 @@ export class _Canvas {
       // A row more on each side, because edges are seen by what is beside them.
       this.top = Math.max(first - 1, 0) * k;
       this.bottom = Math.min(end + 1, height) * k;
-      _filled(this.img, this.#background);
+      _filled(this.img, this.background);
       this.zbuf.fill(-Infinity);
       this.tbuf.fill(-1);
       this.#texts = [];
@@ -133,20 +133,24 @@ export class _Canvas {
   /** Enters rows of the picture: each pixel is the mean of those on the canvas. */
   #average(data: Float64Array, first: number, end: number): void {
     const { w, k, W, img, top } = this;
-    for (let row = first * k; row < end * k; row += 1) {
-      const to = 3 * w * Math.floor(row / k);
+    const count = k * k;
+    for (let row = first; row < end; row += 1) {
       for (let column = 0; column < w; column += 1) {
-        const at = to + 3 * column;
-        const start = 3 * ((row - top) * W + column * k);
-        for (let from = start; from < start + 3 * k; from += 3) {
-          data[at]! += img[from]!;
-          data[at + 1]! += img[from + 1]!;
-          data[at + 2]! += img[from + 2]!;
+        let [red, green, blue] = [0, 0, 0];
+        for (let line = 0; line < k; line += 1) {
+          const start = 3 * ((row * k + line - top) * W + column * k);
+          for (let from = start; from < start + 3 * k; from += 3) {
+            red += img[from]!;
+            green += img[from + 1]!;
+            blue += img[from + 2]!;
+          }
         }
+        const at = 3 * (row * w + column);
+        data[at] = red / count;
+        data[at + 1] = green / count;
+        data[at + 2] = blue / count;
       }
     }
-    const count = k * k;
-    for (let at = 3 * w * first; at < 3 * w * end; at += 1) data[at]! /= count;
   }
 }
 

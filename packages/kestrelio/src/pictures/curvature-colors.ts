@@ -2,7 +2,7 @@ import type { Color } from './bitmap-text.ts';
 import { type _Canvas, _screenLines } from './canvas.ts';
 import { type Line, _enlarged } from './lines.ts';
 import type { CurvatureKind } from './options.ts';
-import { LABEL, WHITE } from './palette.ts';
+import { LABEL, WHITE, _inkOn } from './palette.ts';
 import { _formatG } from '../values/text.ts';
 
 /** From hollow over flat to bulging. */
@@ -25,6 +25,9 @@ export function _curvatureMap(position: number): Color {
   return [a[0] + (b[0] - a[0]) * share, a[1] + (b[1] - a[1]) * share, a[2] + (b[2] - a[2]) * share];
 }
 
+/** How much it takes of the right border, in the units of marks. */
+export const LEGEND_WIDTH = 60;
+
 /** Draws the scale of the colours at the right border. */
 export function _legend(canvas: _Canvas, kind: CurvatureKind, low: number, high: number): void {
   const { w, h, u, k, W, top: begin, bottom: end, img } = canvas;
@@ -38,7 +41,8 @@ export function _legend(canvas: _Canvas, kind: CurvatureKind, low: number, high:
     for (let x = Math.max(x0 * k, 0); x < Math.min(x1 * k, W); x += 1)
       img.set(color, 3 * ((row - begin) * W + x));
   }
-  const draw = (line: Line) => _screenLines(canvas, [_enlarged(line, k)], LABEL, 0.5 * k);
+  const ink = _inkOn(canvas.background, LABEL);
+  const draw = (line: Line) => _screenLines(canvas, [_enlarged(line, k)], ink, 0.5 * k);
   draw([x0, y0, x1, y0]);
   draw([x1, y0, x1, y1]);
   draw([x1, y1, x0, y1]);

@@ -15,6 +15,7 @@ import {
   HIGHLIGHT,
   HIGHLIGHT_LINE,
   SMOOTH_EDGE,
+  _inkOn,
 } from './palette.ts';
 import type { Frame } from './picture.ts';
 import type { FloatImage } from './png.ts';
@@ -64,12 +65,13 @@ function facesOf(canvas: _Canvas, scene: _Scene, options: ViewOptions): () => vo
   const opened = beyondFaces(options.section, scene, -1);
   const triangles = new _Triangles(
     canvas,
-    scene.bodies.map((body) => seenTriangles(body, canvas.cam, { ...options, section })),
+    scene.bodies.flatMap((body) =>
+      seenTriangles(body, canvas.cam, scene.slack, { ...options, section }),
+    ),
     scene.hlTris.map(([tris, norms]) => {
-      const set = { tris, norms, rgb: HIGHLIGHT };
+      const set = { tris, norms, rgb: HIGHLIGHT, lift: scene.slack };
       return section ? _cutTriangles(set, section) : set;
     }),
-    scene.slack,
   );
   const caps = section?.cap
     ? scene.bodies.flatMap((body, at) => (body.closed ? [{ body, at }] : []))
@@ -95,7 +97,12 @@ function beyondFaces(section: _Cut | null, { diagonal }: _Scene, side: 1 | -1): 
 
 const INSIDE = 0.7; // how bright the back of a face is
 
-function seenTriangles(body: SceneBody, { back }: _Camera, options: ViewOptions): TriangleSet {
+function seenTriangles(
+  body: SceneBody,
+  { back }: _Camera,
+  slack: number,
+  options: ViewOptions,
+): TriangleSet[] {
   const { section, curvature, lines } = options;
   const whole: TriangleSet = {
     tris: body.tris,
@@ -106,16 +113,19 @@ function seenTriangles(body: SceneBody, { back }: _Camera, options: ViewOptions)
   };
   const set = section ? _cutTriangles(whole, section) : whole;
   const facing = _facing(set.tris, back);
-  const isOpen = !body.closed || (section && !section.cap);
-  return isOpen
-    ? { ...set, factor: facing.map((towards) => (towards < 0 ? INSIDE : 1)) }
-    : _select(set, facing, (towards) => towards > 0);
+  const fronts = _select(set, facing, (towards) => towards > 0);
+  if (body.closed && (!section || section.cap)) return [fronts];
+  const backs = _select(set, facing, (towards) => towards < 0);
+  const factor = new Float64Array(backs.tris.length / 9).fill(INSIDE);
+  // Who looks into an opened body sees its walls, and not what touches them from outside.
+  return [fronts, { ...backs, factor, lift: body.closed ? slack / 2 : 0 }];
 }
 
 function linesOf(canvas: _Canvas, scene: _Scene, options: ViewOptions): () => void {
   const { k, u, cam } = canvas;
   const { xray, lines, edges, zebra } = options;
   const section = beyondFaces(options.section, scene, -1);
+  const edgeColor = lines ? _inkOn(canvas.background, EDGE) : EDGE;
   const thin = Math.max(0.3 * u, 0.5) * (lines ? 1.4 : 1) * k;
   const clipped = (segments: Float64Array) =>
     section ? _clipSegments(segments, section) : segments;
@@ -144,7 +154,7 @@ function linesOf(canvas: _Canvas, scene: _Scene, options: ViewOptions): () => vo
   return () => {
     for (const one of dashes) _screenLines(canvas, sorted(one).hidden, HIDDEN_EDGE, 0.7 * thin);
     for (const one of smooth) _screenLines(canvas, sorted(one).seen, SMOOTH_EDGE, 0.6 * thin);
-    for (const one of sharp) _screenLines(canvas, sorted(one).seen, EDGE, thin);
+    for (const one of sharp) _screenLines(canvas, sorted(one).seen, edgeColor, thin);
     for (const axis of dottedAxes) draw(axis, CENTER_LINE, 0.6 * thin);
     for (const [segments, color] of overlays) draw(segments, color, 1.5 * thin);
     for (const segments of marked) draw(segments, HIGHLIGHT_LINE, 3 * thin);

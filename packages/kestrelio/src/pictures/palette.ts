@@ -23,3 +23,9 @@ export const HATCH = rgb(95, 104, 118);
 export const ZEBRA_LIGHT: Color = [0.96, 0.96, 0.96];
 export const ZEBRA_DARK: Color = [0.08, 0.08, 0.1];
 export const AXES: readonly Color[] = [rgb(200, 40, 40), rgb(40, 150, 40), rgb(40, 70, 200)];
+
+/** The colour of a text or line on its own, made light where the background is dark. */
+export function _inkOn([red, green, blue]: Color, ink: Color): Color {
+  const isDark = 0.299 * red + 0.587 * green + 0.114 * blue < 0.4;
+  return isDark ? [1 - ink[0], 1 - ink[1], 1 - ink[2]] : ink;
+}

@@ -3,6 +3,7 @@ import {
   Box,
   Cylinder,
   Line,
+  Mesh,
   type Picture,
   Plane,
   Pos,
@@ -100,6 +101,20 @@ test('a section between two parts shows the lower one as it is, and nothing of t
   expect(diffImages(render(base, { ...view, frame }), cut).changed).toBeLessThan(20);
 });
 
+test('a section without cut faces shows the inside of parts, and not what touches them', () => {
+  const base = plate.translate([0, 0, -2]);
+  const section = Plane.XY.offset(4);
+  const opened = render(base, pin, { ...small, view: 'top', section, cap: false });
+  const inside = [-2, -1, 0, 1, 2].flatMap((x) => [-1, 0, 1].map((y) => at(opened, 12 + x, y)));
+  expect(new Set(inside)).toEqual(new Set(['red']));
+});
+
+test('a mesh that is inside out hides what it encloses', () => {
+  const { vertices, triangles } = Box(40, 40, 40).mesh();
+  const hollow = new Mesh(vertices, triangles.toReversed());
+  expect(at(render(pin, hollow, { ...small, view: 'top' }), 12, 0)).not.toBe('red');
+});
+
 test('faces have colours of their own', () => {
   const painted = plate.colored('red', { faces: plate.faces().top() });
   expect(at(render(painted, { ...small, view: 'top' }), 10, 0)).toBe('red');
@@ -145,6 +160,8 @@ test('lines alone leave the paper white', () => {
   expect(at(drawn, 10, 10)).toBe('white');
   expect(at(drawn, 20, 5)).not.toBe('white');
   expect(at(drawn, 5 * Math.SQRT1_2, 5 * Math.SQRT1_2)).not.toBe('white');
+  const onBlack = render(plate, { ...small, view: 'top', lines: true, background: 'black' });
+  expect(onBlack.pixels.reduce((most, part) => Math.max(most, part))).toBeGreaterThan(128);
   const hidden = Pos([0, 0, -4]).mul(Box(20, 15, 4)); // below the plate
   const [solid, dashed] = [false, true].map((xray) =>
     render(plate, hidden, { ...small, view: 'top', lines: true, xray }),

@@ -8,6 +8,7 @@ import { _formatG, _reprValue } from '../values/text.ts';
 import { _annotate } from './annotate.ts';
 import { _Camera, type PictureView } from './camera.ts';
 import { type _Canvas, _unitOf } from './canvas.ts';
+import { LEGEND_WIDTH } from './curvature-colors.ts';
 import { _fit, _fitBeside } from './fit.ts';
 import {
   type CurvatureKind,
@@ -33,6 +34,8 @@ import { _stepModelsDrawn } from './step-models.ts';
 
 /** What pictures are taken of. */
 export type Drawable = Shape | Mesh | StepModel | Iterable<Drawable>;
+
+type Markable = Shape | Mesh | readonly Markable[];
 
 export interface RenderOptions {
   /** In pixels: 1200 × 900, unless given. */
@@ -66,7 +69,7 @@ export interface RenderOptions {
   /** Shows by colours how faces bend. */
   curvature?: CurvatureKind | CurvatureOptions;
   /** Shapes to mark: bodies, faces, edges or points. */
-  highlight?: Drawable;
+  highlight?: Markable;
   /** Marks the face nearest to each point. */
   highlightAt?: Place | readonly Place[];
   markers?: MarkerLike | readonly MarkerLike[];
@@ -74,7 +77,7 @@ export interface RenderOptions {
   annotate?: boolean;
   /** How far triangles may lie off the model. */
   tolerance?: number | null;
-  /** Degrees between the normals of neighbouring triangles: 15, unless given. */
+  /** Degrees between the normals of neighbouring triangles: 30, or 15 to show zebra stripes or curvatures. */
   angle?: number;
   /** How many pixels along each side are averaged into one: 3, or fewer in large pictures. */
   samples?: number;
@@ -117,8 +120,8 @@ export function render(...shapesAndOptions: (Drawable | RenderOptions)[]): Pictu
     const curvature = _curvatureSpec(options.curvature);
     const given = _markers(options.markers);
     const [drawn, markers] = _stepModelsDrawn(shapes);
-    const { tolerance = null, angle = 15 } = options;
     const isSurfaceCheck = zebra !== null || curvature !== null;
+    const { tolerance = null, angle = isSurfaceCheck ? 15 : 30 } = options;
     const scene = new _Scene(drawn, { tolerance, angle, isSurfaceCheck });
     scene.addHighlights(options.highlight, options.highlightAt);
     const { image, frame } = paint(scene, size, options, {
@@ -164,7 +167,7 @@ function paint(
   const camera = _Camera.of(view);
   const unit = _unitOf(width, height);
   const margins = {
-    right: viewOptions.curvature ? 60 * unit : 0,
+    right: viewOptions.curvature ? LEGEND_WIDTH * unit : 0,
     bottom: options.annotate ? 30 * unit : 0,
   };
   const fitted = () =>

@@ -33,7 +33,7 @@ export interface Fineness {
 
 // Of the model's size.
 const FINE = 3e-4; // a fraction of a pixel
-const FINEST = 4e-5;
+const FINEST = 1e-4; // stripes of finer meshes look the same
 const EDGE_ANGLE = 4; // degrees between the pieces of an edge
 
 /** What a picture shows. The kernel objects in it belong to the surrounding `scope`. */
@@ -219,7 +219,7 @@ function bodyOfMesh(mesh: Mesh): SceneBody {
     tris,
     norms,
     rgb: colorOf(mesh.color),
-    closed: mesh.isClosed(),
+    closed: mesh.isClosed() && mesh.volume > 0, // some files have meshes that are inside out
     segs: Float64Array.from(detectEdges(mesh.vertices, mesh.triangles).positions),
     smoothSegs: new Float64Array(0),
     mesh,

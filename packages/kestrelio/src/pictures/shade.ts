@@ -5,7 +5,7 @@ import type { _Camera } from './camera.ts';
 import type { _Canvas } from './canvas.ts';
 import { _curvatureMap } from './curvature-colors.ts';
 import type { CurvatureKind, Zebra } from './options.ts';
-import { HATCH, HIGHLIGHT, ZEBRA_DARK, ZEBRA_LIGHT } from './palette.ts';
+import { HATCH, HIGHLIGHT, ZEBRA_DARK, ZEBRA_LIGHT, _inkOn } from './palette.ts';
 import type { _Triangles } from './triangles.ts';
 
 export interface ShadeOptions {
@@ -70,7 +70,7 @@ function hatchOf([r, g, b]: Color, body: number, { lines, bg }: ShadeOptions) {
   const pale = (part: number) => 0.55 * 0.9 * part + 0.45;
   return {
     fill: lines ? bg : ([pale(r), pale(g), pale(b)] as const),
-    ink: lines ? HATCH : ([0.27 * r, 0.27 * g, 0.27 * b] as const),
+    ink: lines ? _inkOn(bg, HATCH) : ([0.27 * r, 0.27 * g, 0.27 * b] as const),
     slant: body % 2 === 0 ? 1 : -1,
   };
 }

@@ -2,10 +2,11 @@ import { isPlainRecord } from '@zorlen/core';
 import { _reprValue } from '../values/text.ts';
 import { _text, _textWidth } from './bitmap-text.ts';
 import { _Camera, _isSide } from './camera.ts';
-import { _filled } from './canvas.ts';
+import { _filled, _unitOf } from './canvas.ts';
+import { LEGEND_WIDTH } from './curvature-colors.ts';
 import { _fitBeside } from './fit.ts';
 import { type ViewOptions, _paintView } from './paint-view.ts';
-import { DIVIDER, LABEL } from './palette.ts';
+import { DIVIDER, LABEL, _inkOn } from './palette.ts';
 import type { FloatImage } from './png.ts';
 import type { _Scene } from './scene.ts';
 
@@ -24,26 +25,30 @@ export function _sheet(
 ): FloatImage {
   const rows = views.length === 2 ? 1 : 2;
   const [width, height] = [Math.floor(w / 2), Math.floor(h / rows)];
+  const hasLines = (at: number) => lines?.[at] ?? options.lines;
+  const explained = views.findLastIndex((view, at) => isGiven(view) && !hasLines(at));
   const panels = views.flatMap((view, at) => {
-    if (view === null || view === undefined) return [];
+    if (!isGiven(view)) return [];
     const camera = _Camera.of(view);
-    const bottom = at === band ? CAPTION : 0;
-    const frame = _fitBeside(scene, camera, width, height, { right: 0, bottom });
-    return [{ view, at, camera, frame, lines: lines?.[at] ?? options.lines }];
+    const hasLegend = options.curvature && at === explained;
+    const margins = {
+      // Views from a side keep their place, to line up.
+      right: hasLegend && !_isSide(view) ? LEGEND_WIDTH * _unitOf(width, height) : 0,
+      bottom: at === band ? CAPTION : 0,
+    };
+    return [{ view, at, camera, frame: _fitBeside(scene, camera, width, height, margins) }];
   });
   const common = Math.min(
     ...panels.filter(({ view }) => _isSide(view)).map(({ frame }) => frame.scale),
   );
-  const explained = panels.findLast((panel) => !panel.lines);
   const image = { data: _filled(new Float64Array(3 * w * h), options.bg), width: w, height: h };
-  for (const panel of panels) {
-    const { view, at, camera, frame } = panel;
+  for (const { view, at, camera, frame } of panels) {
     const tile = _paintView(
       scene,
       camera,
       width,
       height,
-      { ...options, lines: panel.lines, legend: panel === explained },
+      { ...options, lines: hasLines(at), legend: at === explained },
       _isSide(view) ? { ...frame, scale: common } : frame,
     );
     const [x, y] = [(at % 2) * width, Math.floor(at / 2) * height];
@@ -52,13 +57,15 @@ export function _sheet(
       image.data.set(line, 3 * ((y + row) * w + x));
     }
     const label = labels?.[at] || camera.label || 'ABCD'[at]!;
-    _text(image, x + 8, y + 8, label, LABEL, 2);
+    _text(image, x + 8, y + 8, label, _inkOn(options.bg, LABEL), 2);
   }
   const divide = (x: number, y: number) => image.data.set(DIVIDER, 3 * (y * w + x));
   if (rows === 2) for (let x = 0; x < w; x += 1) divide(x, Math.floor(h / 2));
   for (let y = 0; y < h; y += 1) divide(Math.floor(w / 2), y);
   return image;
 }
+
+const isGiven = (view: unknown) => view !== null && view !== undefined;
 
 export type Projection = 'first-angle' | 'third-angle';
 
@@ -118,6 +125,6 @@ export function _drawing(
   const scale = _textWidth(caption, 2) <= width - 20 ? 2 : 1;
   const x = (free % 2) * width + width - 10;
   const y = Math.floor(free / 2) * height + height - 12 - 7 * scale;
-  _text(image, x, y, caption, LABEL, scale, 'end');
+  _text(image, x, y, caption, _inkOn(options.bg, LABEL), scale, 'end');
   return image;
 }

@@ -16,6 +16,8 @@ export interface TriangleSet {
   readonly factor?: Float64Array | undefined;
   /** A colour for each triangle, no numbers where it has that of the set. */
   readonly colors?: Float64Array | undefined;
+  /** How far they are moved towards the viewer, to be seen in front of faces that they touch. */
+  readonly lift?: number | undefined;
 }
 
 /** Positive for each triangle whose front the viewer sees. */
@@ -60,6 +62,7 @@ export function _select(
     rgb: set.rgb,
     factor: set.factor && pick(set.factor, 1),
     colors: set.colors && pick(set.colors, 3),
+    lift: set.lift,
   };
 }
 
@@ -99,6 +102,7 @@ export function _cutTriangles(set: TriangleSet, cut: _Cut): TriangleSet {
     rgb: set.rgb,
     factor: whole.factor && both(whole.factor, ofOwners(crossed.factor!, 1)),
     colors: whole.colors && both(whole.colors, ofOwners(crossed.colors!, 3)),
+    lift: set.lift,
   };
 }
 
@@ -151,13 +155,7 @@ export class _Triangles {
   readonly factor: Float64Array;
   readonly rgb: Float64Array;
 
-  /** `lift` moves highlights towards the viewer, or the faces that they mark would show through. */
-  constructor(
-    canvas: _Canvas,
-    bodies: readonly TriangleSet[],
-    highlights: readonly TriangleSet[],
-    lift: number,
-  ) {
+  constructor(canvas: _Canvas, bodies: readonly TriangleSet[], highlights: readonly TriangleSet[]) {
     const countOf = (sets: readonly TriangleSet[]) =>
       sets.reduce((sum, { tris }) => sum + tris.length / 9, 0);
     this.nBody = countOf(bodies);
@@ -171,13 +169,14 @@ export class _Triangles {
     this.rgb = numbers(3);
     let first = 0;
     for (const set of [...bodies, ...highlights]) {
-      this.#add(canvas, set, first, first < this.nBody ? 0 : lift);
+      this.#add(canvas, set, first);
       first += set.tris.length / 9;
     }
   }
 
-  #add(canvas: _Canvas, set: TriangleSet, first: number, lift: number): void {
+  #add(canvas: _Canvas, set: TriangleSet, first: number): void {
     const { right, up, back } = canvas.cam;
+    const { lift = 0 } = set;
     const [xs, ys, depths] = canvas.screen(set.tris);
     for (let at = 0; at < set.tris.length / 9; at += 1) {
       const t = first + at;
