@@ -1,12 +1,5 @@
 import { type Complex, J, cx } from './complex.ts';
-import {
-  type Box2,
-  areApart,
-  boxOf,
-  segmentIntersections,
-  signedArea,
-  simplify,
-} from './crossings.ts';
+import { areApart, boxOf, segmentIntersections, signedArea, simplify } from './crossings.ts';
 import type { Loop, Region, RegionFace } from './pieces.ts';
 import { type Seg, turn } from './segments.ts';
 import { insideOf } from './winding.ts';
@@ -140,23 +133,14 @@ function facesOf(loops: readonly Loop[]): Region {
   return outers.map(({ loop, holes }): RegionFace => [loop, holes]);
 }
 
-/** A test for points that lie in any of many small regions. */
+/** A test for points that lie in any of the regions. */
 export function insideAny(regions: readonly Region[]): (p: Complex) => boolean {
-  const tests = regions
-    .filter((region) => region.length > 0)
-    .map((region) => {
-      const boxes = region.flatMap(([outer]) => outer.map(boxOf));
-      const box: Box2 = [
-        Math.min(...boxes.map((one) => one[0])),
-        Math.min(...boxes.map((one) => one[1])),
-        Math.max(...boxes.map((one) => one[2])),
-        Math.max(...boxes.map((one) => one[3])),
-      ];
-      return { box, contains: insideOf(region) };
-    });
-  return (p) =>
-    tests.some(
-      ({ box, contains }) =>
-        p.re >= box[0] && p.re <= box[2] && p.im >= box[1] && p.im <= box[3] && contains(p),
-    );
+  const tests = regions.map(insideOf);
+  return (p) => tests.some((contains) => contains(p));
+}
+
+/** A test for points that lie in an odd number of the regions. */
+export function insideOdd(regions: readonly Region[]): (p: Complex) => boolean {
+  const tests = regions.map(insideOf);
+  return (p) => tests.reduce((isOdd, contains) => isOdd !== contains(p), false);
 }

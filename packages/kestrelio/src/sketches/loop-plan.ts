@@ -4,8 +4,10 @@ import { KernelError, ModelingError } from '../kernel/errors.ts';
 import { scope } from '../kernel/handles.ts';
 import { ext } from '../kernel/module.ts';
 import { _crashOf, _isCrash } from '../kernel/native-failures.ts';
+import { insideAny, insideOdd } from '../planar/overlay.ts';
 import type { Plane } from '../values/plane.ts';
 import { _unionDisjoint } from './booleans.ts';
+import { overlaid } from './overlaid.ts';
 import { type Point2, overlappingBoxes, pointInPolygon, polygonsCross } from './polygons.ts';
 import { _planarFaces } from './regions.ts';
 import { Sketch } from './sketch.ts';
@@ -150,7 +152,8 @@ export function build(
   return scope(() => {
     if (p.kind === 'components') {
       const [first, ...others] = p.components.map(([outer, holes]) => facesOf([outer, ...holes]));
-      if (first) return others.length > 0 ? first.fuse(others) : first;
+      if (first && others.length === 0) return first;
+      if (first) return overlaid([first, ...others], insideAny, what) ?? first.fuse(others);
     } else if (p.keep.length > 0) {
       const apart = () =>
         oddlyCovered(
@@ -171,9 +174,12 @@ export function build(
   });
 }
 
-/** What an odd number of regions covers. Those that lie apart go through one Boolean together. */
+/** What an odd number of regions covers. Those that lie apart go through one Boolean together, if any is needed. */
 function oddlyCovered(sketches: readonly Sketch[], plane: Plane, what: string): Sketch {
-  return xorOf(_disjointBatches(sketches).map((batch) => _unionDisjoint(batch, plane, what)));
+  return (
+    overlaid(sketches, insideOdd, what) ??
+    xorOf(_disjointBatches(sketches).map((batch) => _unionDisjoint(batch, plane, what)))
+  );
 }
 
 /** In halves, so that few of the Booleans have to do with many pieces. */
