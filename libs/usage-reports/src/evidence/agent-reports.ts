@@ -9,9 +9,15 @@ import type { SourceFile } from './content.ts';
 import { canonicalEvidence, evidenceKeys, sealed, summaryOfContent } from './envelope.ts';
 import type { EvidenceEnvelope } from './envelope.ts';
 import { readGrant, type PurposeGrant } from './grant.ts';
-import { filePendingStore, type PendingEvidence, type PendingStore } from './pending-store.ts';
+import {
+  filePendingStore,
+  type PendingEvidence,
+  type PendingFiles,
+  type PendingStore,
+} from './pending-store.ts';
 import { factsOf, projectedEnvelope } from './projection.ts';
 import { submitEvidence } from './submit.ts';
+import { fileUnreportedRuns } from './unreported-runs.ts';
 
 export interface AgentReportsOptions {
   readonly apiOrigin: string;
@@ -56,6 +62,7 @@ const largestSource = 1024 * 1024;
 export class AgentReports {
   readonly #options: AgentReportsOptions;
   readonly #store: PendingStore;
+  readonly #unreported: ReturnType<typeof fileUnreportedRuns>;
   readonly #grants = new Map<string, { readonly at: number; readonly grant?: PurposeGrant }>();
   readonly #ending = new AbortController();
   readonly #inOrder = createSerialQueue();
@@ -64,33 +71,49 @@ export class AgentReports {
 
   constructor(options: AgentReportsOptions) {
     this.#options = options;
-    this.#store = filePendingStore(join(options.directory, 'pending.json'), {
+    const files: PendingFiles = {
       readFile: (path) => readFile(path, 'utf8'),
       async replaceFile(path, text) {
         await mkdir(dirname(path), { recursive: true });
         await writeFileAtomic(path, text, 0o600);
       },
-    });
+    };
+    this.#store = filePendingStore(join(options.directory, 'pending.json'), files);
+    this.#unreported = fileUnreportedRuns(join(options.directory, 'unreported-runs.json'), files);
   }
 
   observe(project: ObservedProject): RunObserver {
     const closing = new AbortController();
     const signal = AbortSignal.any([closing.signal, this.#ending.signal]);
     const followed = new Set<Promise<void>>();
+    const { projectId } = project;
+    const track = (work: Promise<void>) => {
+      const following = work
+        .catch((error: unknown) => this.#options.onError?.(error))
+        .finally(() => followed.delete(following));
+      followed.add(following);
+      return following;
+    };
+    const follow = (chatId: string, runId: string) =>
+      track(
+        this.#reportRun(project, chatId, runId, signal).catch((error: unknown) => {
+          if (!signal.aborted) throw error;
+          if (this.#options.preference.current().preference === 'off') return undefined;
+          return this.#unreported.keep({ projectId, chatId, runId }); // the project closes first
+        }),
+      );
+    const followUnreported = async () => {
+      for (const { chatId, runId } of await this.#unreported.take(projectId)) {
+        void follow(chatId, runId);
+      }
+    };
     this.#deliverSoon(); // what an earlier start has left
+    void track(followUnreported());
     return {
-      follow: (chatId, runId) => {
-        const following = this.#reportRun(project, chatId, runId, signal)
-          .catch((error: unknown) => {
-            if (!signal.aborted) this.#options.onError?.(error);
-          })
-          .finally(() => followed.delete(following));
-        followed.add(following);
-        return following;
-      },
+      follow,
       async close() {
         closing.abort();
-        await Promise.all(followed);
+        while (followed.size > 0) await Promise.all(followed);
       },
     };
   }
@@ -110,8 +133,9 @@ export class AgentReports {
   ): Promise<void> {
     const { projectId, launcher } = project;
     await launcher.followRuns(chatId, [runId], signal);
+    signal.throwIfAborted();
     const signedIn = this.#signedIn();
-    if (signal.aborted || !signedIn) return;
+    if (!signedIn) return;
     // A project that closes must not wait for a silent server.
     const grant = await this.#grantFor(projectId, signedIn, signal);
     if (!grant) return;

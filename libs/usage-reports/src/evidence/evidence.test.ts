@@ -1,7 +1,9 @@
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { ObservedTurn } from '@zorlen/agent-host';
 import { eventually } from '@zorlen/core/testing';
 import { expect, onTestFinished, test } from 'vitest';
 import { startMakerServer, type ServedAnswer } from '../fixtures/maker-server.ts';
@@ -132,9 +134,11 @@ test('a large result is told by its digest alone', async () => {
 });
 
 test('only checks of the finished design tell whether a run succeeded', () => {
-  const edit = { call: 'e', toolName: 'edit_file', startedAt: 1, settledAt: 5 };
+  const source = { leaderEpoch: 'e', sequence: 1 };
+  const edit = { call: 'e', source, toolName: 'edit_file', startedAt: 1, settledAt: 5 };
   const check = (startedAt: number, result: 'passed' | 'failed', revision = ['a']) => ({
     call: 'c',
+    source,
     toolName: 'test_model',
     startedAt,
     output: { isError: false },
@@ -288,4 +292,93 @@ test('records go on waiting while the account can’t tell what it allows', asyn
   await reports.close();
   expect(await readFile(path, 'utf8')).toBe(waiting);
   expect(server.posted(evidencePath)).toEqual([]);
+});
+
+test('a run that ends with its project is told when that is opened again, with all that it did', async () => {
+  const directory = await mkdtemp(join(tmpdir(), 'evidence-'));
+  onTestFinished(() => rm(directory, { recursive: true }));
+  const purposes = [{ purpose: 'summary', allowed: true, allowedSince: 0 }];
+  const server = await startMakerServer({
+    '/v1/telemetry-purposes': () => ({
+      body: { projectId: 'gear', epoch: 'e1', answeredAt: 10, purposes },
+    }),
+    [evidencePath]: () => ({ body: { receipt: 'r' } }),
+  });
+  onTestFinished(server.close);
+  const row = { leaderEpoch: 'e', sequence: 4 };
+  const at = Date.now() + 60_000;
+  const run: ObservedTurn = {
+    chatId: 'c',
+    runId: 'r',
+    turnId: 't',
+    isOutsideAgent: false,
+    termination: 'failed',
+    invocations: [
+      { attemptId: 'r:1:1', purpose: 'generation', modelId: 'm', startedAt: at, settledAt: at + 5 },
+    ],
+    tools: [{ call: '1', source: row, toolName: 'read_file', startedAt: at }],
+    transformations: [],
+    intervals: [
+      { phase: 'admission', start: at, end: at + 1 },
+      { phase: 'approval', interruptId: 'i', start: at, end: at + 7, outcome: 'approved' },
+    ],
+    ending: { source: row, at },
+    filesChanged: 0,
+    priorTurns: 0,
+    lastFactAt: at,
+    sources: [row],
+  };
+  const open = (isOver: boolean) => {
+    const reports = new AgentReports({
+      apiOrigin: server.url,
+      directory,
+      preference: {
+        current: () => ({ preference: 'unset', explicitOptIn: false, source: 'default' }),
+      },
+      identity: () => ({ kind: 'signed-in', principalId: 'ada', authorization: 'Bearer a' }),
+      release: '1',
+      onError: (error) => expect.fail(String(error)),
+    });
+    const launcher = {
+      followRuns: (_chat: string, _runs: readonly string[], signal: AbortSignal) =>
+        isOver ? Promise.resolve() : once(signal, 'abort').then(() => undefined),
+      observeTurns: async () => ({ runs: [run], ownsEpoch: () => true }),
+    };
+    const readNothing = async () => new Uint8Array();
+    return {
+      reports,
+      observer: reports.observe({ projectId: 'gear', launcher, readFile: readNothing }),
+    };
+  };
+  const before = open(false);
+  const following = before.observer.follow('c', 'r');
+  await before.observer.close();
+  await following;
+  await before.reports.close();
+  expect(server.posted(evidencePath)).toEqual([]);
+
+  const after = open(true);
+  const facts = await eventually(() => {
+    const posted = server.posted(evidencePath);
+    expect(posted).toHaveLength(4);
+    return posted;
+  });
+  const factOf = (kind: string, source: object, fact: object = {}) =>
+    expect.objectContaining({
+      source,
+      payload: { plane: 'summary', fact: expect.objectContaining({ kind, ...fact }) },
+    });
+  const ofRow = { kind: 'row', chat: 'c', ...row };
+  expect(facts).toEqual([
+    factOf('turn', ofRow),
+    factOf('model-call', { kind: 'invocation', invocation: 'r:1:1' }, { milliseconds: 5 }),
+    factOf('tool-call', ofRow),
+    factOf(
+      'approval',
+      { kind: 'interaction', interaction: 'r/i' },
+      { milliseconds: 7, outcome: 'approved' },
+    ),
+  ]);
+  await after.observer.close();
+  await after.reports.close();
 });

@@ -103,7 +103,7 @@ function plainEnvelope(
   };
 }
 
-/** The run as a whole first, then each call of a tool. Nothing of a run that goes on. */
+/** The run as a whole first, then what it did, each by itself. Nothing of a run that goes on. */
 export function factsOf(run: ObservedTurn, sources: readonly SourceFile[]): readonly RunFact[] {
   const { ending, chatId, runId, tools, content } = run;
   if (!ending) return [];
@@ -119,9 +119,9 @@ export function factsOf(run: ObservedTurn, sources: readonly SourceFile[]): read
     }),
   };
   const calls = tools.map((tool): RunFact => {
-    const { call, toolName, startedAt, settledAt, output, check } = tool;
+    const { call, source, toolName, startedAt, settledAt, output, check } = tool;
     return {
-      source: { kind: 'invocation', invocation: `${runId}/${call}` },
+      source: { kind: 'row', chat: chatId, ...source },
       semantic: { kind: 'tool-call', id: `${runId}/${call}` },
       occurredAt: startedAt,
       lineage: [],
@@ -135,7 +135,50 @@ export function factsOf(run: ObservedTurn, sources: readonly SourceFile[]): read
       ...(content && { content: (scale) => toolContent(tool, scale) }),
     };
   });
-  return [root, ...calls];
+  return [root, ...run.invocations.map(modelCallFact), ...calls, ...approvalFacts(run)];
+}
+
+function modelCallFact({
+  attemptId,
+  purpose,
+  modelId,
+  startedAt,
+  settledAt,
+  status,
+}: ObservedTurn['invocations'][number]): RunFact {
+  return {
+    source: { kind: 'invocation', invocation: attemptId },
+    semantic: { kind: 'model-call', id: attemptId },
+    occurredAt: startedAt,
+    lineage: [],
+    fact: {
+      kind: 'model-call',
+      purpose,
+      model: contractId('model', modelId),
+      milliseconds: settledAt === undefined ? null : settledAt - startedAt,
+      status: status ?? null,
+    },
+  };
+}
+
+/** What the person was asked, without the question. */
+function approvalFacts({ runId, intervals }: ObservedTurn): RunFact[] {
+  return intervals.flatMap((interval) => {
+    if (interval.phase !== 'approval') return [];
+    const { interruptId, start, end, outcome = null } = interval;
+    const interaction = `${runId}/${interruptId}`;
+    return {
+      source: { kind: 'interaction', interaction },
+      semantic: { kind: 'approval', id: interaction },
+      occurredAt: start,
+      lineage: [],
+      fact: {
+        kind: 'approval',
+        outcome,
+        milliseconds: end === undefined ? null : end - start,
+      },
+    };
+  });
 }
 
 /** How long people and places were waited for, in milliseconds. */

@@ -35,7 +35,10 @@ test('what a run did is read back from its log, page by page', async () => {
     {
       runId: 'one',
       termination: 'completed',
-      invocations: [{ purpose: 'generation' }, { purpose: 'generation' }],
+      invocations: [
+        { purpose: 'generation', status: 'terminal', settledAt: expect.any(Number) },
+        { purpose: 'generation' },
+      ],
       tools: [
         { toolName: 'read_file', output: { isError: false }, arguments: { targetFile: 'a' } },
       ],

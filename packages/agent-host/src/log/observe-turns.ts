@@ -7,7 +7,13 @@ import { isClearedContent } from '../contract/cleared-results.ts';
 import { keyOf } from '../contract/ledger.ts';
 import type { ProviderMessage, ToolOutputMessage } from '../contract/messages.ts';
 import { admissionOf } from '../contract/project-row.ts';
-import type { ChatLogRow, ChatLogRowOf, FailureDetail, RowKey } from '../contract/rows.ts';
+import type {
+  ApprovalOutcome,
+  ChatLogRow,
+  ChatLogRowOf,
+  FailureDetail,
+  RowKey,
+} from '../contract/rows.ts';
 import { isPersonsMessage, outsideAgentMarkOf } from '../contract/whose-words.ts';
 import type { BatchAnswer, BatchRequest } from './batch.ts';
 import { checkOf, type ObservedCheck } from './observed-checks.ts';
@@ -22,7 +28,7 @@ export interface ObservedTurn {
   /** On which the turn began. */
   readonly revision?: string;
   /** The model calls that an account paid for. */
-  readonly invocations: readonly { readonly purpose: string; readonly modelId: string }[];
+  readonly invocations: readonly ObservedInvocation[];
   readonly tools: readonly ObservedTool[];
   /** How the history was changed, other than by what was said. */
   readonly transformations: readonly ObservedTransformation[];
@@ -44,8 +50,20 @@ export interface ObservedTurn {
   readonly sources: readonly RowKey[];
 }
 
+export interface ObservedInvocation {
+  readonly attemptId: string;
+  readonly purpose: string;
+  readonly modelId: string;
+  readonly startedAt: number;
+  readonly settledAt?: number;
+  /** "voided": it was not paid for after all. */
+  readonly status?: 'voided' | 'terminal';
+}
+
 export interface ObservedTool {
   readonly call: string;
+  /** The row that began it. */
+  readonly source: RowKey;
   readonly toolName: string;
   readonly startedAt: number;
   readonly settledAt?: number;
@@ -60,11 +78,18 @@ export interface ObservedTransformation {
   readonly at: number;
 }
 
-export interface ObservedInterval {
-  readonly phase: 'admission' | 'approval';
+export type ObservedInterval = {
   readonly start: number;
   readonly end?: number;
-}
+} & (
+  | { readonly phase: 'admission' }
+  | {
+      readonly phase: 'approval';
+      readonly interruptId: string;
+      /** Absent where the run ended without an answer. */
+      readonly outcome?: ApprovalOutcome;
+    }
+);
 
 export interface ObservedEnding {
   readonly source: RowKey;
@@ -116,7 +141,8 @@ export async function observeOwnTurns(
   };
 }
 
-type ToolDraft = { -readonly [Field in keyof ObservedTool]: ObservedTool[Field] };
+type Mutable<Facts> = { -readonly [Field in keyof Facts]: Facts[Field] };
+type ToolDraft = Mutable<ObservedTool>;
 
 interface Draft {
   readonly chatId: string;
@@ -126,7 +152,7 @@ interface Draft {
   ending?: ObservedEnding & { readonly state: ObservedTurn['termination'] };
   revision?: string;
   finalRevision?: string;
-  readonly invocations: { readonly purpose: string; readonly modelId: string }[];
+  readonly invocations: Mutable<ObservedInvocation>[];
   /** By call. */
   readonly tools: Map<string, ToolDraft>;
   readonly transformations: ObservedTransformation[];
@@ -173,13 +199,18 @@ function takeFact(draft: Draft, row: ChatLogRow, at: number): boolean {
       return true;
     case 'interrupt.recorded': {
       if (row.phase === 'requested') draft.approvals.set(row.interruptId, at);
-      else closeApproval(draft, row.interruptId, at);
+      else closeApproval(draft, row.interruptId, at, row.payload.outcome);
       return true;
     }
     case 'model.invocation-prepared': {
-      const { purpose, modelId } = row;
-      draft.invocations.push({ purpose, modelId });
+      const { attemptId, purpose, modelId } = row;
+      draft.invocations.push({ attemptId, purpose, modelId, startedAt: at });
       return true;
+    }
+    case 'model.invocation-settled': {
+      const invocation = draft.invocations.find(({ attemptId }) => attemptId === row.attemptId);
+      if (invocation) Object.assign(invocation, { settledAt: at, status: row.status });
+      return invocation !== undefined;
     }
     case 'turn.finalized':
       if (row.revisionId !== undefined) draft.finalRevision = row.revisionId;
@@ -190,11 +221,11 @@ function takeFact(draft: Draft, row: ChatLogRow, at: number): boolean {
       readContent(draft, row.message);
       return true;
     case 'message.appended':
-      return takeMessage(draft, row.message, at);
+      return takeMessage(draft, row.message, row, at);
     case 'message.envelope-replaced':
       // Clearing marks its first row alone, and each cleared result by its text.
       if (row.details) draft.transformations.push({ kind: 'clearing', at });
-      return row.details !== undefined || takeMessage(draft, row.replacement, at);
+      return row.details !== undefined || takeMessage(draft, row.replacement, row, at);
     case 'history.rewound':
     case 'history.compacted': {
       const kind = row.type === 'history.rewound' ? 'rewind' : 'compaction';
@@ -234,20 +265,27 @@ function takeLifecycle(draft: Draft, row: ChatLogRowOf<'run.lifecycle'>, at: num
   draft.ending = { state, source: keyOf(row), at, ...(failure && { failure }) };
 }
 
-function closeApproval({ approvals, closed }: Draft, interruptId: string, end: number): void {
+function closeApproval(
+  { approvals, closed }: Draft,
+  interruptId: string,
+  end: number,
+  outcome?: ApprovalOutcome,
+): void {
   const start = approvals.get(interruptId);
   approvals.delete(interruptId);
-  if (start !== undefined) closed.push({ phase: 'approval', start, end });
+  if (start === undefined) return;
+  closed.push({ phase: 'approval', interruptId, start, end, ...(outcome && { outcome }) });
 }
 
-function takeMessage(draft: Draft, message: ProviderMessage, at: number): boolean {
+function takeMessage(draft: Draft, message: ProviderMessage, row: ChatLogRow, at: number): boolean {
   if (outsideAgentMarkOf(message)) draft.isOutsideAgent = true;
   if (message.role === 'tool-input') {
     const { toolCallId: call, toolName } = message;
-    draft.tools.getOrInsertComputed(call, () => ({ call, toolName, startedAt: at }));
+    const source = keyOf(row);
+    draft.tools.getOrInsertComputed(call, () => ({ call, source, toolName, startedAt: at }));
   } else if (message.role === 'tool-output') {
     if (isClearedContent(message.content)) return false;
-    takeOutput(draft, message, at);
+    takeOutput(draft, message, keyOf(row), at);
   }
   readContent(draft, message);
   return true;
@@ -259,9 +297,10 @@ const fileChanges: ReadonlySet<string> = new Set([
   toolNames.deleteFile,
 ]);
 
-function takeOutput(draft: Draft, message: ToolOutputMessage, at: number): void {
+function takeOutput(draft: Draft, message: ToolOutputMessage, source: RowKey, at: number): void {
   const { toolCallId: call, toolName, content, isError = false } = message;
-  const tool = draft.tools.getOrInsertComputed(call, () => ({ call, toolName, startedAt: at }));
+  const begun = { call, source, toolName, startedAt: at };
+  const tool = draft.tools.getOrInsertComputed(call, () => begun);
   tool.settledAt ??= at;
   tool.output = { isError };
   const check = toolName === toolNames.testModel && !isError ? checkOf(content) : undefined;
@@ -296,7 +335,10 @@ export function settle(draft: Draft, priorTurns: number, content: boolean): Obse
     ...(draft.admittedAt === undefined
       ? []
       : [{ phase: 'admission', start: draft.admittedAt } as const]),
-    ...Array.from(draft.approvals.values(), (start) => ({ phase: 'approval', start }) as const),
+    ...Array.from(
+      draft.approvals,
+      ([interruptId, start]) => ({ phase: 'approval', interruptId, start }) as const,
+    ),
   ];
   const changedPaths = [...draft.changedPaths].toSorted();
   return {
