@@ -124,7 +124,7 @@ test('the extension of a name chooses the format', () => {
   expect(fromFile(toStl(triangle), 'a.stl')).toBeInstanceOf(Mesh);
   expect(() => toFile(triangle, 'a.xyz')).toThrow("unknown file type '.xyz'; use .step, .stl");
   expect(() => fromFile(42, 'a.xyz')).toThrow('not a number');
-  expect(() => fromFile('', 'a')).toThrow("unknown file type ''; fromFile reads .step, .stp, .stl");
+  expect(() => fromFile('', 'a')).toThrow("unknown file type ''; fromFile reads .step, .stp, .igs");
 });
 
 test('a line of HTML sums up what a page shows', () => {

@@ -42,6 +42,8 @@ const COLORS: readonly Rgb[] = [
 /** How far a matrix may stray from a rotation and a uniform scale: files round its entries. */
 const CONFORMITY = 1e-6;
 const LONGEST_CHAIN = 33;
+/** In millimetres. Damaged numbers make edges that OpenCascade follows for hours. */
+const FARTHEST = 1e8;
 
 /** What all readers of the file's entities need. They give geometry in millimetres. */
 export class _Interp {
@@ -125,7 +127,9 @@ export class _Interp {
   }
 
   P(m: Matrix, point: readonly number[]): Point {
-    return mapPoint(m, point);
+    const place = mapPoint(m, point);
+    if (place.every((coordinate) => Math.abs(coordinate) <= FARTHEST)) return place;
+    throw new RangeError('IGES: a point lies more than 100 km from the origin');
   }
 
   D(m: Matrix, direction: readonly number[]): Point {

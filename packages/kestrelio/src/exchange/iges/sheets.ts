@@ -105,7 +105,8 @@ function asPart(piece: BrepHandle): Part | null {
   }
   if (!k.brep_is_manifold_solid(piece.pointer)) return null;
   const part = Part._wrap(piece);
-  return part._quickVolume() > 0 ? part : null;
+  const volume = unlessKernelFails(() => part._quickVolume());
+  return volume !== null && volume > 0 ? part : null;
 }
 
 /** The walls of a cavity may be a group of their own: what lies within the material of another part is one. */
