@@ -127,8 +127,11 @@ function linesOf(canvas: _Canvas, scene: _Scene, options: ViewOptions): () => vo
   const section = beyondFaces(options.section, scene, -1);
   const edgeColor = lines ? _inkOn(canvas.background, EDGE) : EDGE;
   const thin = Math.max(0.3 * u, 0.5) * (lines ? 1.4 : 1) * k;
-  const clipped = (segments: Float64Array) =>
-    section ? _clipSegments(segments, section) : segments;
+  const clippedBy = (cut: _Cut | null) => (segments: Float64Array) =>
+    cut ? _clipSegments(segments, cut) : segments;
+  const clipped = clippedBy(section);
+  // Lines that aren't drawn as borders of faces are seen also where they run along the section.
+  const kept = clippedBy(beyondFaces(options.section, scene, 1));
   const sharp =
     edges || lines
       ? scene.bodies.flatMap((body) => [
@@ -142,11 +145,11 @@ function linesOf(canvas: _Canvas, scene: _Scene, options: ViewOptions): () => vo
   const dashes = xray
     ? sharp.map((segments) => _dashed(canvas, segments, [4 * u * k, 3 * u * k]))
     : [];
-  const axes = lines ? scene.axes().map((axis) => centerLines(canvas, axis)) : [];
+  const axes = lines ? scene.axes().map((axis) => kept(centerLines(canvas, axis))) : [];
   const pattern = [10, 3, 2, 3].map((length) => length * u * k);
   const dottedAxes = axes.map((segments) => _dashed(canvas, segments, pattern));
-  const overlays = scene.overlays.map(({ segments, color }) => [clipped(segments), color] as const);
-  const marked = scene.hlSegs.map(clipped);
+  const overlays = scene.overlays.map(({ segments, color }) => [kept(segments), color] as const);
+  const marked = scene.hlSegs.map(kept);
 
   const sorted = (segments: Float64Array) => _sortBySight(canvas, segments, scene.slack);
   const draw = (segments: Float64Array, color: Color, radius: number) =>

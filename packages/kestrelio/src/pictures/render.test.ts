@@ -101,6 +101,15 @@ test('a section between two parts shows the lower one as it is, and nothing of t
   expect(diffImages(render(base, { ...view, frame }), cut).changed).toBeLessThan(20);
 });
 
+test('a section keeps curves that run along it, and takes axes with their holes', () => {
+  const view = { ...small, view: 'top', section: Plane.XZ } as const;
+  expect(at(render(Line([-20, 0], [20, 0]), view), 12, 0)).toBe('blue');
+  const holes = Box(40, 30, 4).cut(Pos([0, -8, 0]).mul(Cylinder(3, 9)));
+  const whole = Box(40, 30, 4);
+  const [drilled, plain] = [holes, whole].map((part) => render(part, { ...view, lines: true }));
+  expect(diffImages(drilled!, plain!).changed).toBe(0);
+});
+
 test('a section without cut faces shows the inside of parts, and not what touches them', () => {
   const base = plate.translate([0, 0, -2]);
   const section = Plane.XY.offset(4);

@@ -114,7 +114,7 @@ export function render(...shapesAndOptions: (Drawable | RenderOptions)[]): Pictu
   _opts('render', options);
   const size = sizeOf(options);
   return scope(() => {
-    // Whatever is wrong is told before the work begins.
+    // What is wrong with these is told before the work begins.
     const section = _section(options.section, options.cap ?? true);
     const zebra = _zebraSpec(options.zebra);
     const curvature = _curvatureSpec(options.curvature);
