@@ -7,6 +7,7 @@ import {
   Face,
   type Part,
   Plane,
+  type PointLike,
   Polyline,
   Rectangle,
   Shell,
@@ -111,9 +112,36 @@ test('regions are outlines or corners', () => {
   );
 });
 
-const post = Cylinder(10, 40); // its seam lies along x
-const side = post.faces().find((face) => face.geomType === 'cylinder')!;
-const ball = Sphere(10);
+const sideOf = (part: Part): Face => part.faces().find((face) => face.geomType === 'cylinder')!;
+const onSide = new Plane([10, 0, 0], null, [1, 0, 0]);
+
+test('round faces change where their seam was', () => {
+  const post = Cylinder(10, 40);
+  const dented = post.push(sideOf(post), { at: [10, 0, 0], by: -1, radius: 5 });
+  const flat = post.flatten(
+    sideOf(post),
+    Rectangle(6, 6).on(onSide),
+    new Plane([9, 0, 0], null, [1, 0, 0]),
+  );
+  const ball = Sphere(10);
+  const top = Circle(4).translate([0, 0, 10]);
+  const stood = ball.flatten(ball.faces().one(), top, new Plane([0, 0, 9]));
+  const changed: readonly (readonly [Part, PointLike])[] = [
+    [dented, [9, 0, 0]],
+    [flat, [9, 0, 0]],
+    [stood, [0, 0, 9]],
+  ];
+  for (const [part, point] of changed) {
+    assert.ok(part.isValid());
+    assert.deepEqual(part.check(), []);
+    near(Math.min(...part.faces().map((face) => face.distanceTo(point))), 0, 1e-6);
+    const whole = part === stood ? ball : post;
+    assert.ok(part.volume < whole.volume && part.volume > 0.98 * whole.volume);
+  }
+});
+
+const plain = Cylinder(10, 40);
+const bevelled = plain.chamfer(plain.edges(), 2); // its bevels hold the seam
 const refusals: readonly (readonly [edit: () => unknown, message: RegExp])[] = [
   [
     () => plate.push(top, { by: 1, to: [0, 0, 9] }),
@@ -147,15 +175,11 @@ const refusals: readonly (readonly [edit: () => unknown, message: RegExp])[] = [
     /^warp: the region needs three points or more$/,
   ],
   [
-    () => post.push(side, { at: [10, 0, 0], by: 1, radius: 5 }),
+    () => bevelled.push(sideOf(bevelled), { at: [10, 0, 0], by: 1, radius: 5 }),
     /the seam of the face .* lies within 5 of the point/,
   ],
   [
-    () => post.warp(side, Rectangle(4, 4).on(new Plane([10, 0, 0], null, [1, 0, 0])), 1),
-    /the region lies across the seam of the face/,
-  ],
-  [
-    () => ball.flatten(ball.faces().one(), Circle(3).translate([0, 0, 10]), new Plane([0, 0, 9.7])),
+    () => bevelled.warp(sideOf(bevelled), Rectangle(4, 4).on(onSide), 1),
     /the region lies across the seam of the face/,
   ],
   [() => plate.warp(top, 'all' as never, 1), /or a list of points, got string$/],

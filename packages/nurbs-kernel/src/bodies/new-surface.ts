@@ -7,6 +7,7 @@ import type { Body } from './body.ts';
 import { uvBoxOf } from './boxes.ts';
 import { buildBody } from './build.ts';
 import type { FaceData } from './data.ts';
+import type { FacePlan } from './text/write-shape.ts';
 
 /** What becomes of a face, and of the edges and corners that move with it, which are told by their numbers. */
 export interface FaceChange {
@@ -34,11 +35,22 @@ export function withSurface(
     faces: data.faces.map((face, at) =>
       at === changed
         ? { ...face, surface, loops: loops ?? face.loops }
-        : { ...face, surface: writable(face) },
+        : { ...face, surface: writable(face), loops: withoutOldPlaces(face, curves) },
     ),
     shells: data.shells,
   };
   return buildBody(oc, plan, { ...body.marks, tags: body.tags });
+}
+
+/** Edges that have moved lie elsewhere in the u and v of their other faces. Flat ones do without. */
+function withoutOldPlaces(
+  { surface, loops }: FaceData,
+  curves: FaceChange['curves'],
+): FacePlan['loops'] {
+  if (surface.kind !== 'plane' || !curves) return loops;
+  return loops.map((loop) =>
+    loop.map((use) => (curves.has(use.edge) ? { edge: use.edge, forward: use.forward } : use)),
+  );
 }
 
 /** The text of a body has no surfaces that go round: those are laid out as far as the face reaches. */

@@ -2,7 +2,7 @@ import type { OpenCascadeInstance } from '@zorlen/opencascade';
 import type { Body } from '../bodies/body.ts';
 import type { FaceData } from '../bodies/data.ts';
 import { withSurface } from '../bodies/new-surface.ts';
-import type { FaceBumpCalls, KernelFace } from '../contract.ts';
+import type { FaceBumpCalls, KernelFace, Point } from '../contract.ts';
 import { findSpan } from '../curves/basis.ts';
 import { pointOn } from '../curves/evaluate.ts';
 import type { Kernel } from '../objects.ts';
@@ -11,21 +11,29 @@ import type { BsplineSurface } from '../surfaces/data.ts';
 import { add, dot, scaled, subtract, unit, type Vector } from '../vectors.ts';
 import { pushed } from './push.ts';
 import { SEAM, seamsOf, withRegionMoved } from './region-moves.ts';
+import { seamTurnedAway } from './seam-turned.ts';
 
 /**
  * Moving a part of one face while its edges and all other faces stay. The face's surface gets more control points there,
  * and those whose influence ends within the part move.
  */
 export function faceBumpCalls({ oc, bodies }: Kernel): FaceBumpCalls {
-  const change = (id: number, item: KernelFace, to: (face: FaceData) => Bump) => {
-    const body = bodies.get(id);
-    const face = item.body === id ? body.data.faces[item.index] : undefined;
-    if (!face) throw invalidInput('the face belongs to another body');
-    return bodies.add(bumped(oc, body, item.index, to(face)));
+  const change = (id: number, item: KernelFace, place: Point, to: (face: FaceData) => Bump) => {
+    const given = bodies.get(id);
+    if (item.body !== id || !given.data.faces[item.index]) {
+      throw invalidInput('the face belongs to another body');
+    }
+    const turned = seamTurnedAway(oc, given, item.index, place);
+    try {
+      const body = turned ?? given;
+      return bodies.add(bumped(oc, body, item.index, to(body.data.faces[item.index]!)));
+    } finally {
+      turned?.release();
+    }
   };
   return {
     push_face: (id, item, at, move, normal, radius, level, shrinks) =>
-      change(id, item, (face) => {
+      change(id, item, at, (face) => {
         for (let reach = radius; ; reach *= 0.9) {
           const bump = pushed(face, at, move, normal, reach, level);
           const moved = movedRim(face, bump);
@@ -38,15 +46,25 @@ export function faceBumpCalls({ oc, bodies }: Kernel): FaceBumpCalls {
         }
       }),
     warp_face: (id, item, region, move, level) =>
-      change(id, item, (face) => withRegionMoved(face, region, level, (pole) => add(pole, move))),
+      change(id, item, middleOf(region), (face) =>
+        withRegionMoved(face, region, level, (pole) => add(pole, move)),
+      ),
     flatten_face: (id, item, region, origin, normal, level) =>
-      change(id, item, (face) => {
+      change(id, item, middleOf(region), (face) => {
         const across = unit(normal);
         const ontoPlane = (pole: Vector) =>
           subtract(pole, scaled(across, dot(subtract(pole, origin), across)));
         return withRegionMoved(face, region, level, ontoPlane);
       }),
   };
+}
+
+function middleOf(region: readonly number[]): Point {
+  const corners = Array.from(
+    { length: region.length / 3 },
+    (_, at) => region.slice(3 * at, 3 * at + 3) as unknown as Vector,
+  );
+  return scaled(corners.reduce(add), 1 / corners.length);
 }
 
 /** A surface with some of its poles moved, and which ones these are. */
