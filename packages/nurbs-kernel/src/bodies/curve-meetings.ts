@@ -35,7 +35,9 @@ export function meetingsWithFace(
       const [before, after] = [heights[at]!, heights[at + 1]!];
       if (before === 0) return [from];
       if (before * after < 0) return [crossingBetween(heightAt, from, to)];
-      const isLeast = Math.abs(after) <= Math.min(Math.abs(before), Math.abs(heights[at + 2] ?? 0));
+      const next = heights[at + 2];
+      if (next === undefined) return [];
+      const isLeast = Math.abs(after) <= Math.min(Math.abs(before), Math.abs(next));
       return isLeast ? [leastBetween(distanceAt, from, places[at + 2]!)] : [];
     });
     if (heights.at(-1) === 0) found.push(places.at(-1)!);

@@ -89,6 +89,8 @@ for (const [what, brep] of bodies) {
 
 const box = create_box([-5, -5, -5], 10, 10, 10);
 const ball = create_sphere([0, 0, 0], 5);
+const stretched = create_cylinder([0, 0, -3], 4, 6);
+kernel.transform_brep(stretched, [1.5, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]);
 const line = (from: Point, to: Point) => kernel.create_line_segment(from, to);
 const meetings: [what: string, curve: number, brep: BrepId, places: Point[]][] = [
   [
@@ -132,6 +134,7 @@ const meetings: [what: string, curve: number, brep: BrepId, places: Point[]][] =
     ],
   ],
   ['lies on a ball', kernel.create_circle([0, 0, 0], 5), ball, [[5, 0, 0]]],
+  ['ends on a free-form face', line([9, 0, 0], [6, 0, 0]), stretched, [[6, 0, 0]]],
 ];
 for (const [what, curve, brep, places] of meetings) {
   test(`finds where a curve ${what}`, () => {
