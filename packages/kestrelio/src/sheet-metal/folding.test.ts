@@ -288,6 +288,17 @@ describe('unfold', () => {
     expect(unfold(grooved).isValid()).toBe(true);
   });
 
+  test('refuses a sheet whose walls would lie on each other in the flat', () => {
+    const corner = [X, Y].reduce(
+      (part, axis) => flange(part, rimOf(part, axis, -1), 60, { radius: 1 }),
+      Box(20, 20, 1) as Part,
+    );
+    const upper = corner.fuse(Pos(11.5, 40, 50).mul(Box(1, 60, 20)));
+    const both = upper.fuse(Pos(40, 11.5, 29).mul(Box(60, 1, 18)));
+    expect(unfold(upper).isValid()).toBe(true);
+    expect(() => unfold(both)).toThrow('the flat sheet would overlap itself');
+  });
+
   test('takes neither holes nor rounds nor stepped holes for bends', () => {
     const stepped = Box(40, 40, 6)
       .cut(Cylinder(3, 10))

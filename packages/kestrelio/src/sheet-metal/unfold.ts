@@ -8,6 +8,7 @@ import { Plane } from '../values/plane.ts';
 import { _formatG, _typeName } from '../values/text.ts';
 import type { Vector } from '../values/vector.ts';
 import { _volumeAgrees } from './checks.ts';
+import { _runThrough } from './collisions.ts';
 import { _continuations } from './continuations.ts';
 import { _deformed, _explained } from './deformed.ts';
 import { type _BendGeom, _findBends } from './find-bends.ts';
@@ -95,6 +96,11 @@ export function _unfold(part: Part, { kFactor, fixed }: UnfoldOptions, what: str
   }
   const pieces = placed.map((region) => _pieceOf(region, windings));
   const flat = _explained(() => _deformed(divided, regions, pieces, what), explain);
+  if (overlaps(flat, regions, tol)) {
+    throw new ModelingError(
+      `${what}: the flat sheet would overlap itself, so it can't be cut in one piece; make the part of several sheets`,
+    );
+  }
 
   const gains = regions.map((region, at) => {
     const bend = bendOfRegion[at]!;
@@ -120,6 +126,13 @@ export function _unfold(part: Part, { kFactor, fixed }: UnfoldOptions, what: str
   const fixedFace = new Face(flat, k.brep_faces(flat._brep)[anchorFace!.index]!);
   const shared = kFactors.every((one) => one === common) ? common : null;
   return _finish(flat, fixedFace, done, thickness, expected, volume, shared, what);
+}
+
+function overlaps(flat: Part, regions: readonly Region[], tol: number): boolean {
+  return regions.some(({ faces }, at) => {
+    const others = regions.slice(at + 1).flatMap((other) => other.faces);
+    return others.length > 0 && _runThrough(flat, faces, others, tol);
+  });
 }
 
 function ownFlatFace(part: Part, fixed: Face, what: string): Face {
