@@ -13,8 +13,10 @@ import { ProjectArtifacts } from './project-artifacts.ts';
 async function openPart(storeRoot?: string) {
   const folder = storeRoot ?? (await mkdtemp(join(tmpdir(), 'qiv-machines-')));
   const log = vi.fn();
+  const record = vi.fn();
   const services = {
     log,
+    reports: { record } as never,
     trustedRoots: () => [],
     providerForAgentRoot: () => expect.fail(),
     isReviewingQuit: vi.fn(() => false),
@@ -32,11 +34,11 @@ async function openPart(storeRoot?: string) {
     onTestFinished(close);
     return facet.available ? facet : expect.fail();
   };
-  return { folder, part, log, services, loadProviders, connect };
+  return { folder, part, log, record, services, loadProviders, connect };
 }
 
 test('machines are opened once for all who ask, and again after a failure', async () => {
-  const { connect, loadProviders, services, part, folder } = await openPart();
+  const { connect, loadProviders, services, part, folder, record } = await openPart();
   services.isReviewingQuit.mockReturnValueOnce(true);
   await expect(connect().list({})).rejects.toThrow('reviewing a quit request');
   loadProviders.mockRejectedValueOnce(new Error('No drivers.'));
@@ -62,6 +64,9 @@ test('machines are opened once for all who ask, and again after a failure', asyn
   await expect(agent.facet.removeBinding({ machineId: 'x' })).rejects.toMatchObject({
     code: 'HOST_OPERATION_DENIED',
   });
+  const refused = { operation: 'admission', outcome: 'refused', code: 'HOST_OPERATION_DENIED' };
+  const detail = { ...refused, caller: 'agent' };
+  expect(record).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ detail }));
 });
 
 test('the program of a job is found wherever its project lies, by its content', async () => {

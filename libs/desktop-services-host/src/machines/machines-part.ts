@@ -5,6 +5,7 @@ import {
   createNodeMachineHost,
   createNodeMachineRuntime,
   MachineHostStartInFlightError,
+  observeAdmissionRefusals,
   openMachineHostIdentity,
   openSecretVault,
   type HostAdmissionAuthority,
@@ -12,7 +13,7 @@ import {
 } from '@zorlen/machine-host';
 import { wrapMessagePort, wrapMessagePortMain, type ChannelPort } from '@zorlen/rpc';
 import type { MachineProvider, MachinesRoute } from '@zorlen/runtime/machines';
-import { machineEntry } from '@zorlen/usage-reports';
+import { admissionEntry, machineEntry } from '@zorlen/usage-reports';
 import type { HostServices, MachinesPart } from '../parts.ts';
 import { agentSession, approvalSession, personSession } from './grants.ts';
 import { ProjectArtifacts } from './project-artifacts.ts';
@@ -114,7 +115,10 @@ class DesktopMachinesPart implements DesktopMachines {
     const { services, storeRoot, loadProviders } = this.#options;
     const { log, reports } = services;
     const { hostId, authorityId } = await openMachineHostIdentity(storeRoot);
-    const admission = createHostAdmissionAuthority({ hostId });
+    const authority = createHostAdmissionAuthority({ hostId });
+    const admission = reports
+      ? observeAdmissionRefusals(authority, (refusal) => reports.record(admissionEntry(refusal)))
+      : authority;
     const vault = openSecretVault({ directory: storeRoot, env: process.env });
     log('machines.vault', { kind: vault.kind });
     const secrets = createMachineSecretStore({ vault, legacyDirectory: storeRoot });

@@ -1,7 +1,7 @@
 // What is reported of one piece of work. Everything is reduced here, before it is queued: numbers are held within
 // bounds, and labels are taken from closed lists, so that no text of a person's can be among them.
 
-import type { OperationReport } from '@zorlen/machine-host';
+import type { AdmissionRefusalReport, OperationReport } from '@zorlen/machine-host';
 import type {
   ClientOperationRecord,
   LateOperationRecord,
@@ -197,6 +197,16 @@ export function machineEntry(
       ...context,
       caller: requester === 'person' ? 'editor' : 'agent',
     }),
+  };
+}
+
+/** Somebody was kept from using a machine. */
+export function admissionEntry({ code, actor }: AdmissionRefusalReport): RuntimeEntry {
+  const caller = actor && (actor === 'user' ? 'editor' : 'agent');
+  return {
+    name: RuntimeEntryName.OPERATION,
+    duration: 0,
+    detail: present({ operation: 'admission', outcome: 'refused', code: closedCode(code), caller }),
   };
 }
 
