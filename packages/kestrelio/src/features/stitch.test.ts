@@ -79,9 +79,13 @@ for (const [points, options, message] of refusals) {
   });
 }
 
-test('points on a line fit no sheet', () => {
+test('points on a line or all around a body fit no sheet', () => {
   const line = [0, 1, 2, 3, 4].map((x) => [x, x, x]);
   assert.throws(() => surface(line), /surface.*line/s);
+  const around = wave(20, 20).map((row, i) =>
+    row.map((_, j) => [9 * Math.cos(i / 3), 9 * Math.sin(i / 3), j]),
+  );
+  assert.throws(() => surface(around.flat()), /surface.*the points lie in several layers/s);
 });
 
 test('straight lines join two curves at equal parameters', () => {

@@ -115,10 +115,47 @@ function placesInPlane(points: readonly Vector[]): PlacedPoint[] {
   const y = cross(normal, x);
   const flat = points.map((point): Flat => [dot(point, x), dot(point, y)]);
   const { turn, low, size } = smallestRectangle(flat);
-  return flat.map((place, at) => {
+  const placed = flat.map((place, at) => {
     const [a, b] = turned(place, turn);
     return { point: points[at]!, u: (a - low[0]) / size[0], v: (b - low[1]) / size[1] };
   });
+  const heights = points.map((point) => dot(point, normal));
+  if (isLayered(placed, heights, Math.min(...size))) {
+    throw noResult(
+      'the points lie in several layers, as around a body: fit a sheet to those of each side',
+    );
+  }
+  return placed;
+}
+
+const PER_CELL = 8; // points, on average
+const FLAT = 0.2; // of the width: how high a layer may be that is only rough
+
+/** Whether points that lie beside each other in the plane mostly lie far apart across it. */
+function isLayered(
+  placed: readonly PlacedPoint[],
+  heights: readonly number[],
+  width: number,
+): boolean {
+  const heightOf = (numbers: readonly number[]) => {
+    let [low, high] = [Infinity, -Infinity];
+    for (const at of numbers) {
+      low = Math.min(low, heights[at]!);
+      high = Math.max(high, heights[at]!);
+    }
+    return high - low;
+  };
+  const depth = heightOf([...heights.keys()]);
+  if (depth < FLAT * width) return false;
+  const cells = Math.ceil(Math.sqrt(placed.length / PER_CELL));
+  const cellOf = (share: number) => Math.min(Math.floor(share * cells), cells - 1);
+  const groups = Map.groupBy(placed.keys(), (at) => {
+    const { u, v } = placed[at]!;
+    return cellOf(u) * cells + cellOf(v);
+  });
+  const full = [...groups.values()].filter(({ length }) => length >= PER_CELL / 2);
+  const thick = full.filter((numbers) => heightOf(numbers) > depth / 2);
+  return cells >= 3 && thick.length > full.length / 2;
 }
 
 /** Across the plane that the points lie along. */
